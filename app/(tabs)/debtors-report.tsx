@@ -1,3 +1,1 @@
-import { CollectionsDueScreen } from '#features/reports/till/collections-due-screen.tsx';
-
-export default () => <CollectionsDueScreen title="Debtors" columnPrefsId="debtors" />;
+export { CollectionsDueScreen as default } from '#features/reports/till/collections-due-screen.tsx';

@@ -9,7 +9,7 @@ const INVENTORY_RETURNS = '/inventory-returns';
 export function ReturnsScreen() {
   const { can } = useBayloft();
   return (
-    <BayloftScreen title="Returns" maxWidth={FORM_SCREEN_DEFAULT_MAX_WIDTH}>
+    <BayloftScreen maxWidth={FORM_SCREEN_DEFAULT_MAX_WIDTH}>
       <Card>
         <EmptyState
           icon="return-up-back-outline"

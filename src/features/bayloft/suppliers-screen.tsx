@@ -17,7 +17,6 @@ export function SuppliersScreen() {
   const [search, setSearch] = useState('');
   return (
     <BayloftScreen
-      title="Suppliers"
       waiting={loading}
       subtitle="Rolodex only. Choosing a supplier here does not change stock."
       searchQuery={search}

@@ -1,4 +1,4 @@
-// Offered to callers to come: ways from the team to the stock, cards for the Control Centre, and a page header for a
+// Offered to callers to come: ways from the team to the stock, a page's title, cards for the Control Centre, and a page header for a
 // screen with a frame of its own.
 import { use, useLayoutEffect } from 'react';
 import type { MerchantPageHeaderProps } from './kit/pieces.tsx';
@@ -24,4 +24,5 @@ export function useMerchantPageHeader({ eyebrow, title, subtitle, right }: Merch
   }, [shell, eyebrow, title, subtitle, right]);
 }
 
+export { titleOf as titleForMerchantPath } from '#features/shell/routing/pages.ts';
 export { MerchantFeaturedCard, MerchantQuickOverview } from './kit/cards.tsx';

@@ -139,7 +139,6 @@ export function MessagesScreen() {
 
   return (
     <Page
-      title="Messages"
       subtitle="Announcements & notifications"
       scrollable={false}
       actions={

@@ -132,7 +132,7 @@ export function NotificationsScreen() {
   const forPeople = history.data?.filter((entry) => !isOfSync(entry));
 
   return (
-    <Page title="Notifications" maxWidth={FORM_SCREEN_SETTINGS_MAX_WIDTH} onRefresh={history.reload}>
+    <Page maxWidth={FORM_SCREEN_SETTINGS_MAX_WIDTH} onRefresh={history.reload}>
       {unreadMessages > 0 && (
         // The status glyph leads here for them too.
         <Banner

@@ -40,11 +40,7 @@ export function ApprovalsScreen() {
     return <EmptyState icon="lock-closed-outline" title="Only outlet owners and managers can approve requests." />;
   }
 
-  return (
-    <PartnersPage title="Approvals" onRefresh={reload}>
-      {content()}
-    </PartnersPage>
-  );
+  return <PartnersPage onRefresh={reload}>{content()}</PartnersPage>;
 }
 
 function Approvals({ storeId }: { storeId: string }) {

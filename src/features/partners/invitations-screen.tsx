@@ -55,7 +55,6 @@ export function InvitationsScreen() {
 
   return (
     <PartnersPage
-      title="Invitations"
       subtitle="A shopper who opens a link joins its partner, or asks to."
       onRefresh={invites.reload}
       actions={canUpdate && <Button size="chrome" icon="add" title="New link" onPress={() => setOpen('form')} />}

@@ -13,7 +13,7 @@ export function MembersScreen() {
   const partners = sortPartnersForList(read.data ?? []);
   const selected = partners.find(({ id }) => id === chosenId) ?? partners[0];
   return (
-    <PartnersPage title="Membership" subtitle="Pick a partner, then add or remove its people." keepSubtitle>
+    <PartnersPage subtitle="Pick a partner, then add or remove its people." keepSubtitle>
       <LoadState of={read} empty={<NoPartners reason="Create a partner first, then add its members." />}>
         {() => (
           <>

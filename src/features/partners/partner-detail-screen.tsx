@@ -45,7 +45,7 @@ function PartnerDetail({ id, firstTab }: { id: string; firstTab: string }) {
   const edit = () => router.push({ pathname: `${partnersHome()}/[id]/edit`, params: { id } });
   return (
     <PartnersPage
-      title={data?.name ?? 'Partner'}
+      title={data?.name}
       subtitle={data ? dotted(PARTNER_KIND_LABELS[data.kind ?? ''], partnerStatus(data).label) : WORDS_TO_COME}
       keepSubtitle
       onRefresh={read.reload}

@@ -24,23 +24,21 @@ import {
 } from '#ui/index.ts';
 import { PartnersPage, partnersHome, useGatedScope, usePartnersBack } from './partners-frame.tsx';
 
-const TITLES = { create: 'New partner', edit: 'Edit partner', sub: 'Sub-partner' };
 const KINDS = PARTNER_KINDS.map((id) => ({ id, label: PARTNER_KIND_LABELS[id] ?? id }));
 const NO_BOOK = 'none';
 
 /** The form stands only once its partner has loaded: an edit without one would be saved as a second partner. */
-export function PartnerFormScreen({ mode }: { mode: keyof typeof TITLES }) {
+export function PartnerFormScreen({ mode }: { mode: 'create' | 'edit' | 'sub' }) {
   const { storeId, canCreate, canUpdate, loading } = useGatedScope();
   const { id = '' } = useRouteParams();
   const named = useCloudQuery(partnerQuery, mode === 'create' ? null : { storeId, partnerId: id });
-  const title = TITLES[mode];
   const allowed = loading || (mode === 'edit' ? canUpdate : canCreate);
   if (allowed && (mode === 'create' || named.data)) {
     const role = mode === 'edit' ? { partner: named.data } : { parent: named.data };
-    return <PartnerForm key={id} title={title} {...role} />;
+    return <PartnerForm key={id} {...role} />;
   }
   return (
-    <PartnersPage title={title}>
+    <PartnersPage>
       {allowed ? (
         <LoadState shape="form" of={named}>
           {() => null}
@@ -52,7 +50,7 @@ export function PartnerFormScreen({ mode }: { mode: keyof typeof TITLES }) {
   );
 }
 
-function PartnerForm({ title, partner, parent }: { title: string; partner?: Partner; parent?: Partner }) {
+function PartnerForm({ partner, parent }: { partner?: Partner; parent?: Partner }) {
   const { storeId, canReadBooks } = useGatedScope();
   const goBack = usePartnersBack();
   const { isOnline } = useNetworkStatus();
@@ -88,7 +86,6 @@ function PartnerForm({ title, partner, parent }: { title: string; partner?: Part
 
   return (
     <FormScreenLayout
-      title={title}
       subtitle={parentName ? `Under ${parentName}, whose terms apply where these are blank.` : undefined}
       onBack={goBack}
       onSubmit={form.submit}

@@ -58,7 +58,7 @@ function PartnersAccessGate({ children }: GateProps) {
   );
   return (
     <>
-      {!isOpen && <PartnersPage title="Partners">{loading ? <Placeholder /> : refusal}</PartnersPage>}
+      {!isOpen && <PartnersPage>{loading ? <Placeholder /> : refusal}</PartnersPage>}
       {/* Hidden, not removed: rights are checked again when the network returns, and a half-filled form must survive. */}
       {storeId && (
         <Activity key={storeId} mode={isOpen ? 'visible' : 'hidden'}>

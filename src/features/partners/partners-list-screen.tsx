@@ -58,7 +58,6 @@ export function PartnersListScreen() {
     : "No partners yet. A customer who belongs to a partner gets that partner's price book at the till.";
   return (
     <PartnersPage
-      title="Partners"
       onRefresh={partners.reload}
       actions={
         canCreate && (
@@ -89,7 +88,6 @@ export function BenefitsScreen() {
   const bookNames = useBookNames();
   return (
     <PartnersPage
-      title="Partner benefits"
       subtitle="Open a partner to manage its price book, coupons, vouchers, and promos in one place. The same records also appear on each coupon or promo screen."
       onRefresh={partners.reload}
     >

@@ -62,12 +62,7 @@ export function PartnerSalesScreen() {
   const partners = useCloudQuery(partnersQuery, { storeId });
   const sales = useCloudQuery(partnerSalesQuery, { storeId, ...range, partnerId: chosen === ALL.id ? '' : chosen });
   return (
-    <PartnersPage
-      keepSubtitle
-      title="Partner sales"
-      subtitle="Sold here on partner terms, before returns."
-      onRefresh={sales.reload}
-    >
+    <PartnersPage keepSubtitle subtitle="Sold here on partner terms, before returns." onRefresh={sales.reload}>
       <Grid min={300}>
         <DateRangeField value={range} onChange={setRange} />
         <PartnerSelect first={ALL} partners={partners.data ?? []} value={chosen} onChange={setChosen} />

@@ -35,7 +35,7 @@ export function TillPreviewScreen() {
   const wanted = chosen && chosen.linked === linked ? chosen.id : linked;
   const partner = partners.find(({ id }) => id === wanted) ?? partners[0];
   return (
-    <PartnersPage title="Till preview" subtitle="What a member is charged here today, once the till has synced.">
+    <PartnersPage subtitle="What a member is charged here today, once the till has synced.">
       <LoadState of={read} empty={<NoPartners reason="Create a partner first, then see its prices here." />}>
         {() =>
           partner && (

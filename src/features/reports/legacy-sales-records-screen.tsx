@@ -45,13 +45,7 @@ export function LegacySalesRecordsScreen() {
     store ? { storeId: store.id, from: addCalendarDay(to, -daysBack), to } : null,
   );
   return (
-    <Page
-      title="Legacy sales records"
-      subtitle={store?.name}
-      onBack={useSafeBackHandler()}
-      onRefresh={read.reload}
-      maxWidth={900}
-    >
+    <Page subtitle={store?.name} onBack={useSafeBackHandler()} onRefresh={read.reload} maxWidth={900}>
       <Row wrap>
         {PERIODS.map((period) => (
           <FilterChip

@@ -107,12 +107,7 @@ export function DataUsageScreen() {
   const [range, setRange] = useState('7d');
   const report = useLocalQuery([], async () => readNetworkUsage(range), [range]);
   return (
-    <Page
-      title="Data usage"
-      maxWidth={FORM_SCREEN_SETTINGS_MAX_WIDTH}
-      onBack={useSafeBackHandler()}
-      onRefresh={report.reload}
-    >
+    <Page maxWidth={FORM_SCREEN_SETTINGS_MAX_WIDTH} onBack={useSafeBackHandler()} onRefresh={report.reload}>
       <Stack gap="xs">
         <Text>What this device has sent to and fetched from the cloud.</Text>
         <Text variant="sm" tone="muted">

@@ -16,7 +16,7 @@ const KINDS_OF_HELP = [
 
 export function HelpScreen() {
   return (
-    <Page title="Help">
+    <Page>
       <Stack gap="group" className={styles.help}>
         <IconDisc icon="help-circle-outline" size={112} tone="primary" />
         <Text as="h2" variant="xl" weight="bold" align="center">

@@ -85,7 +85,7 @@ export function SettingsScreen() {
   const update = useUpdateCheck();
   const signOut = useAction(askAndSignOut);
   return (
-    <Page title="Settings" subtitle={store?.name}>
+    <Page subtitle={store?.name}>
       <Grid min={400} gap="group" align="start">
         <Stack gap="group">
           <DisplaySection />

@@ -14,7 +14,6 @@ export function SyncReviewScreen() {
   const changes = useLocalQuery(['sync_queue'], () => countChangesWaiting(decider), [decider]);
   return (
     <Page
-      title="Needs review"
       subtitle={review.data?.length ? reviewIntro(review.data) : undefined}
       keepSubtitle
       maxWidth={880}

@@ -197,7 +197,7 @@ function OutletStatus() {
 export function SyncStatusScreen() {
   const { canView } = useSyncAccess();
   return (
-    <Page title="Sync status" onBack={useSafeBackHandler()} actions={<SyncStatusIcon />}>
+    <Page onBack={useSafeBackHandler()} actions={<SyncStatusIcon />}>
       {canView ? (
         <OutletStatus />
       ) : (

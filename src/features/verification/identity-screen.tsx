@@ -4,7 +4,7 @@ import { PersonalIdentityForm } from './personal-identity-form.tsx';
 
 export function IdentityScreen() {
   return (
-    <Page title="Photo ID" onBack={useSafeBackHandler()} maxWidth={640}>
+    <Page onBack={useSafeBackHandler()} maxWidth={640}>
       <Stack gap="xs">
         <Text as="h2" variant="lg" weight="bold">
           Identity verification

@@ -88,7 +88,6 @@ export function CatalogueScreen() {
 
   return (
     <Page
-      title="Product Catalogue"
       subtitle="Item Definitions"
       onBack={useSafeBackHandler('/warehouse')}
       toolbar={<SearchField data-wants-codes placeholder="Search catalogue..." value={search} onChange={setSearch} />}

@@ -22,6 +22,7 @@ import {
   Stack,
   Text,
   useMasterDetailSplit,
+  usePageTitle,
   VirtualList,
 } from '#ui/index.ts';
 
@@ -50,6 +51,7 @@ export function RecordsPage<Item extends { id: string }>(props: RecordsPageProps
   const { title, subtitle, actions, of, rows, detail, loadingText } = props;
   const split = useMasterDetailSplit();
   const goBack = useSafeBackHandler('/warehouse');
+  const label = usePageTitle(title) ?? undefined;
   if (!split && detail) return <ScreenWrapper>{detail}</ScreenWrapper>;
 
   // Figures of a list that could not be read would all say 0.
@@ -97,7 +99,7 @@ export function RecordsPage<Item extends { id: string }>(props: RecordsPageProps
           <ListPane header={header} onRefresh={of.reload}>
             {props.obstacle || (
               <LoadState of={of} skeleton={loading} empty={props.empty} isEmpty={() => rows.length === 0}>
-                {() => <VirtualList label={title} rows={rows} renderRow={renderRow} />}
+                {() => <VirtualList label={label} rows={rows} renderRow={renderRow} />}
               </LoadState>
             )}
           </ListPane>

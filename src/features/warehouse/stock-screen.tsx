@@ -74,7 +74,6 @@ export function WarehouseStockScreen() {
   return (
     <>
       <RecordsPage
-        title="Warehouse stock"
         subtitle={warehouse?.name ?? (isLoading ? WORDS_TO_COME : undefined)}
         of={{ ...slower, data: items, reload }}
         search={{ value: search, onChange: setSearch, placeholder: 'Search stock...' }}

@@ -1,8 +1,18 @@
-import { useEffect } from 'react';
+import { createContext, use, useEffect } from 'react';
 import { APP_CONFIG } from '#platform/app-config.ts';
 
-/** Names the browser's tab after the heading that is in view; the one before it comes back afterwards. */
-export function useTabTitle(title: string | undefined): void {
+/** What the page in view is called. */
+export const PageTitleContext = createContext<string | null>(null);
+
+/** The page's title, unless it is given one of its own. Null is none. */
+export function usePageTitle(own?: string | null): string | null {
+  const title = use(PageTitleContext);
+  return own === undefined ? title : own;
+}
+
+/** Names the browser's tab after the heading that is in view, and returns it; the one before it comes back afterwards. */
+export function useTabTitle(own?: string | null): string | null {
+  const title = usePageTitle(own);
   useEffect(() => {
     if (!title) return;
     const before = document.title;
@@ -11,4 +21,5 @@ export function useTabTitle(title: string | undefined): void {
       document.title = before;
     };
   }, [title]);
+  return title;
 }

@@ -8,7 +8,8 @@ import styles from './page-header.module.css';
 export interface PageHeaderProps {
   /** The group that the page belongs to, above its title. */
   eyebrow?: string;
-  title?: string;
+  /** That of the page by default. Null: none. */
+  title?: string | null;
   /** A line about the page; left out on a phone and in the largest text, unless `keepSubtitle`. */
   subtitle?: ReactNode;
   keepSubtitle?: boolean;
@@ -32,8 +33,8 @@ const LONG_TITLE = 40;
 export const PageMenuContext = createContext<ReactNode>(null);
 
 export function PageHeader(props: PageHeaderProps & { menu?: ReactNode }) {
-  const { menu, eyebrow, title, subtitle, keepSubtitle, onBack, leading, toolbar, actions, compact } = props;
-  useTabTitle(title);
+  const { menu, eyebrow, subtitle, keepSubtitle, onBack, leading, toolbar, actions, compact } = props;
+  const title = useTabTitle(props.title);
   if (!title && !onBack && !toolbar && !actions) return null;
   return (
     <div className={cx(styles.header, compact && styles.compact)}>

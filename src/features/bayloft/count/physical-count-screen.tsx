@@ -64,7 +64,6 @@ export function PhysicalCountScreen() {
 
   return (
     <BayloftScreen
-      title="Stock Count Audit"
       early={count.early}
       maxWidth={FORM_SCREEN_SETTINGS_MAX_WIDTH}
       headerActionsEnd={isMobile ? undefined : <StatusBadge label="AUDIT" />}

@@ -91,7 +91,6 @@ function Movements({ productId, doc, byRef }: { productId?: string; doc?: string
 
   return (
     <BayloftScreen
-      title="Movements"
       early={!productId}
       subtitle="Green is in. Red is out. Tap a movement for the full receive or sale."
       scrollable={false}

@@ -83,7 +83,6 @@ export function OpeningStockScreen() {
   }
   return (
     <BayloftScreen
-      title="Opening Stock"
       subtitle="The first quantity at a place that has never held the product."
       maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}
       {...(!productId && { searchQuery: search, onSearchChange: setSearch })}

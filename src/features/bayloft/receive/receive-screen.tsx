@@ -90,7 +90,6 @@ function Delivery({ onSaved }: { onSaved(receipt: ReceiveReceipt): void }) {
 
   return (
     <BayloftScreen
-      title="Receive Stock"
       maxWidth={FORM_SCREEN_DEFAULT_MAX_WIDTH}
       headerActionsEnd={isMobile ? undefined : <StatusBadge label={receiveDocBadge(invoiceRef)} />}
       footer={

@@ -107,7 +107,6 @@ export function LowStockScreen() {
       : { title: 'No product matches that search.', description: 'Try another name, SKU, or barcode.' };
   return (
     <BayloftScreen
-      title="Low Stock"
       subtitle="Floor first. Switch warehouse to see that location. Floor uses each product’s reorder point."
       scrollable={false}
       searchQuery={search}

@@ -84,7 +84,7 @@ export function PlaceDetailScreen() {
   const [tab, setTab] = useState<Tab>('stock');
   if (!place) {
     return (
-      <BayloftScreen title="Stock">
+      <BayloftScreen>
         <p>That Floor or warehouse is not available at this outlet.</p>
       </BayloftScreen>
     );

@@ -61,7 +61,6 @@ export function StockScreen() {
     : 'Try another warehouse or qty filter.';
   return (
     <BayloftScreen
-      title="Stocks"
       early={!search && stockQtyFilter === 'all'}
       scrollable={false}
       searchQuery={search}

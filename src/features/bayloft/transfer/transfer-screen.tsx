@@ -95,7 +95,6 @@ export function TransferScreen() {
 
   return (
     <BayloftScreen
-      title="Stock Transfer"
       subtitle={transferRouteLabel(from?.name, to?.name)}
       maxWidth={FORM_SCREEN_DEFAULT_MAX_WIDTH}
       headerActionsEnd={isMobile ? undefined : <StatusBadge label="NEW-TRF" />}

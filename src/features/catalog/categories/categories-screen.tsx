@@ -79,7 +79,6 @@ export function CategoriesScreen() {
   return (
     <Page
       eyebrow={outletName}
-      title="Shelf Labels"
       maxWidth={720}
       onBack={useSafeBackHandler('/(tabs)/products')}
       actions={<IconButton variant="framed" icon="add" label="Add shelf label" onPress={() => setEditing({})} />}

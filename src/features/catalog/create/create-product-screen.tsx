@@ -54,7 +54,6 @@ export function CreateProductScreen() {
   return (
     <WizardFrame
       eyebrow={madeAt?.name}
-      title="New product"
       steps={CREATE_PRODUCT_STAGE_CHIPS}
       current={step}
       heading={createProductStageTitle(step)}

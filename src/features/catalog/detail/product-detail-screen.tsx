@@ -171,7 +171,7 @@ export function ProductDetailScreen({ productId }: { productId: string }) {
   if (!details || details.product.deleted_at || access.loading) {
     const isGone = !query.loading && (!details || Boolean(details.product.deleted_at));
     return (
-      <Page title="Product" onBack={onBack}>
+      <Page onBack={onBack}>
         <LoadState
           of={query}
           isEmpty={() => isGone}

@@ -72,7 +72,6 @@ export function StoreProductsScreen() {
 
   return (
     <Page
-      title="Products"
       subtitle="Store catalog"
       onBack={useSafeBackHandler('/(tabs)/store')}
       onRefresh={refresh.run}

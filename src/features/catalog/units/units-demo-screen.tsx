@@ -12,7 +12,6 @@ export function UnitsDemoScreen() {
       onSave={async () => {}}
       frame={(form, footer) => (
         <FormScreenLayout
-          title="Units & pricing"
           subtitle="Design-review demo"
           maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}
           onBack={goBack}

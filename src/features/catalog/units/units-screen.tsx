@@ -64,7 +64,6 @@ export function UnitsScreen() {
 
   const frame = (body: ReactNode, footer?: ReactNode) => (
     <FormScreenLayout
-      title="Units & Pricing"
       subtitle={details?.product.name ?? WORDS_TO_COME}
       maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}
       onBack={goBack}

@@ -82,7 +82,7 @@ export function CustomerDetailScreen(props: CustomerDetailScreenProps) {
   const isCurrent = read.data?.viewerId === viewerId && read.data.askedId === customerId;
   if (read.data && isCurrent) return <Account {...props} profile={read.data} onBack={onBack} />;
   return (
-    <Page title="Customer" onBack={onBack}>
+    <Page onBack={onBack}>
       <LoadState of={{ ...read, data: read.data === null ? null : undefined }}>
         {() => (
           <Obstacle

@@ -107,7 +107,6 @@ export function ChequesScreen({ storeId, currencyCode, countryCode }: ChequesScr
   return (
     <Page
       scrollable={false}
-      title="Cheques"
       subtitle={cheques.data ? `${countOpenCheques(cheques.data)} open` : WORDS_TO_COME}
       toolbar={<SearchField placeholder="Search customer or cheque number" value={search} onChange={setSearch} />}
       actions={

@@ -35,7 +35,6 @@ function AssignmentWorkstation({ storeId, initialView, initialMode, customerId }
 
   return (
     <Page
-      title="Assignment"
       subtitle="Cover while away and transfer ownership — not a stock move."
       scrollable={view !== 'transfer'}
       onBack={useSafeBackHandler()}

@@ -65,7 +65,7 @@ export function CustomersDirectory(props: DirectoryProps) {
   const book = useCustomerOwnerBook(store?.id, userId);
   if (!store || !userId || !book.roleResolved) {
     return (
-      <Page title="Customers">
+      <Page>
         <LoadState of={{ data: undefined, loading: true, error: book.error, reload: book.reload }}>
           {() => null}
         </LoadState>
@@ -164,7 +164,6 @@ function Directory({ purpose, storeId, currencyCode, userId, book }: OpenDirecto
 
   return (
     <Page
-      title="Customers"
       toolbar={
         <SearchField
           ref={field}

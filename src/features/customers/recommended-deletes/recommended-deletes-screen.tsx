@@ -85,7 +85,6 @@ function Queue({ storeId }: { storeId: string }) {
 
   return (
     <Page
-      title="Recommended for delete"
       subtitle="Manager queue: customer, Sales Rep, reason, time. Delete or Dismiss."
       onBack={useSafeBackHandler()}
       onRefresh={queue.reload}

@@ -108,7 +108,6 @@ function RepCustomers({ storeId, currency }: { storeId: string; currency: string
 
   return (
     <Page
-      title="Rep Customers"
       subtitle="Manager book of Sales Rep customers. Cover and store-pool stay on this grid — not the Customers tab."
       onBack={useSafeBackHandler()}
       toolbar={

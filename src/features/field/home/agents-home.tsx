@@ -25,7 +25,7 @@ import { useDutyActions } from './use-duty-actions.ts';
 import { useFieldWorkspaceNotice } from './use-workspace-notice.ts';
 
 function RepHome() {
-  useTabTitle('Home');
+  useTabTitle();
   const { storeId, userId } = useFieldIds();
   const user = useAuthStore((auth) => auth.user);
   const timezone = useStoreTimezone(storeId);

@@ -14,6 +14,7 @@ import {
   type PageProps,
   SearchField,
   Stack,
+  usePageTitle,
 } from '#ui/index.ts';
 import { ALL, filterByChip, filterBySearch, type ListModel, toggleChip } from './list-model.ts';
 
@@ -50,6 +51,7 @@ const NO_MATCH = { description: 'Try clearing filters or another search term.' }
 export function FieldListPage<Row>(props: FieldListPageProps<Row>) {
   const { title, subtitle, onBack, actions, onRefresh, maxWidth, rows, model, empty, denied } = props;
   const { columns, renderCard, keyExtractor, onRowPress, groups, asCards } = props;
+  const label = usePageTitle(title) ?? undefined;
   const [search, setSearch] = useState('');
   const [chip, setChip] = useState(props.initialChip ?? ALL);
 
@@ -79,7 +81,7 @@ export function FieldListPage<Row>(props: FieldListPageProps<Row>) {
             {props.metaTitle && <MetaTitle>{props.metaTitle(shown.length)}</MetaTitle>}
             <DataTable<Row>
               variant="list"
-              label={title}
+              label={label}
               rows={shown}
               columns={columns}
               renderCard={renderCard}

@@ -67,7 +67,7 @@ export function AgentMapScreen() {
   const currency = useTillCurrency();
   const isWide = useMinWidth(WIDE);
   const onBack = useSafeBackHandler('/store/field-plan');
-  useTabTitle('Rep map');
+  useTabTitle();
   const [period, setPeriod] = useState<MapPeriod>('today');
   const [focused, setFocused] = useState<string[]>([]);
   const [selectedId, select] = useState<string | null>(null);

@@ -83,7 +83,6 @@ export function StoreOpenVisitsPanel() {
 
   return (
     <FieldListPage<AgentVisit>
-      title="Open visits"
       subtitle="Leftover Sales Rep visits. Force-end closes their visit — you cannot continue it."
       onBack={useSafeBackHandler('/store/field-plan')}
       actions={<OversightMenu />}

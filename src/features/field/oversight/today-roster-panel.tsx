@@ -1,6 +1,7 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { titleOf } from '#features/shell/routing/pages.ts';
 import { formatBusinessDate } from '#lib/calendar/index.ts';
 import { counted } from '#lib/quantity.ts';
 import { dotted } from '#lib/values.ts';
@@ -22,7 +23,7 @@ import {
   todayRosterStatusLine,
 } from './oversight-models.ts';
 
-const TITLE = 'Today roster';
+const TITLE = titleOf('/store/today-roster');
 const EMPTY = { icon: 'sunny-outline', title: 'No duty sessions yet', hint: COPY.rosterEmptyHint } as const;
 
 function useTodayRoster() {
@@ -82,7 +83,6 @@ export function StoreTodayRosterPanel() {
     );
   return (
     <FieldListPage<AgentDutySession>
-      title={TITLE}
       subtitle={COPY.forceEndDayImmediate}
       onBack={useSafeBackHandler('/store/field-plan')}
       actions={<OversightMenu />}

@@ -17,11 +17,6 @@ import { LoadState, Page, Stack, Tabs } from '#ui/index.ts';
 import { useToday } from '../use-today.ts';
 import { FieldworkView, MerchandisingView, PhotosView, StockCountView } from './own-report-views.tsx';
 
-const FIELD_OWN_REPORT_COPY = {
-  title: 'My reports',
-  subtitle: 'Your visits, attendance, and visit-stamped money. No other Sales Reps.',
-};
-
 const VIEWS = [
   { id: 'fieldwork', label: 'Fieldwork' },
   { id: 'merchandising', label: 'Merchandising' },
@@ -51,7 +46,7 @@ export function FieldOwnReportsPanel() {
 
   return (
     <Page
-      {...FIELD_OWN_REPORT_COPY}
+      subtitle="Your visits, attendance, and visit-stamped money. No other Sales Reps."
       toolbar={<DatePresets selectedId={preset} onSelect={setPreset} />}
       onRefresh={reports.reload}
     >

@@ -63,7 +63,6 @@ export function FieldMerchandisingGalleryScreen() {
 
   return (
     <ReportScreenLayout
-      title={COPY.galleryTitle}
       subtitle={viewer.scope === 'own' ? COPY.ownGallerySubtitle : COPY.gallerySubtitle}
       showBackButton
       onBack={onBack}

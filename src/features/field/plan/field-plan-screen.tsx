@@ -43,7 +43,6 @@ export function FieldPlanScreen() {
   return (
     <Page
       eyebrow={outlet?.name}
-      title="Field Activities"
       subtitle="What the Sales Reps aim for, and where they call."
       onBack={goBack}
       onRefresh={() => refreshQueries(planTargetsQuery, focusProductsQuery, planRouteQuery, recruitingQuery)}

@@ -216,7 +216,7 @@ export function StopHubScreen() {
     );
   }
   return (
-    <Page title="Visit">
+    <Page>
       <LoadState<unknown> of={open.data ? van : { ...open, data: isFresh ? open.data : undefined }}>
         {() => (
           <EmptyState

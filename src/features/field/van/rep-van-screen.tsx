@@ -13,8 +13,6 @@ import type { ListModel } from '../list-page/list-model.ts';
 import { useMyVan } from '../use-my-van.ts';
 import { renderVanLine } from './van-line.tsx';
 
-const TITLE = 'Van Inventory';
-
 const SEE_OWN_VAN: Gate = {
   ...needs(['agents:read', 'visits:create'], 'view Van Inventory'),
   title: 'Van Inventory unavailable',
@@ -35,7 +33,6 @@ function RepVan() {
   const van = query.data;
   return (
     <FieldListPage
-      title={TITLE}
       maxWidth={FORM_SCREEN_SETTINGS_MAX_WIDTH}
       onRefresh={query.refresh}
       rows={{ ...query, data: van?.lines }}
@@ -64,7 +61,7 @@ function RepVan() {
 }
 
 export const RepVanScreen = () => (
-  <PermissionGate right={SEE_OWN_VAN} frame={(state) => <Page title={TITLE}>{state}</Page>}>
+  <PermissionGate right={SEE_OWN_VAN} frame={(state) => <Page>{state}</Page>}>
     <RepVan />
   </PermissionGate>
 );

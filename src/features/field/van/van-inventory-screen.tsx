@@ -40,7 +40,7 @@ import {
 } from './van-rows.ts';
 import { CreateVanSheet } from './van-sheets.tsx';
 
-const HEADING = { title: 'Van Inventory', subtitle: 'Sales Rep bags' };
+const SUBTITLE = 'Sales Rep bags';
 
 interface OutletVansProps {
   storeId: string;
@@ -148,7 +148,7 @@ function OutletVans({ storeId, outletName, outletChips, onBack }: OutletVansProp
 
   return (
     <Page
-      {...HEADING}
+      subtitle={SUBTITLE}
       eyebrow={outletName}
       onBack={onBack}
       scrollable={false}
@@ -181,7 +181,7 @@ export function VanInventoryScreen() {
     <MerchantOutletPickerChips scrolls outlets={outlets} selectedId={storeId} onSelect={setManagedStoreId} />
   );
   const frame = (state: ReactNode) => (
-    <Page {...HEADING} eyebrow={selectedOutlet?.name} onBack={onBack}>
+    <Page subtitle={SUBTITLE} eyebrow={selectedOutlet?.name} onBack={onBack}>
       {chips}
       {state}
     </Page>

@@ -50,12 +50,7 @@ export function InventoryLowStockScreen() {
   }
 
   return (
-    <Page
-      title="Low stock"
-      subtitle="What is running out on the floor"
-      maxWidth={880}
-      onBack={useSafeBackHandler(INVENTORY_ROUTE)}
-    >
+    <Page subtitle="What is running out on the floor" maxWidth={880} onBack={useSafeBackHandler(INVENTORY_ROUTE)}>
       <LoadState
         of={alerts}
         isEmpty={({ all }) => all.length === 0}

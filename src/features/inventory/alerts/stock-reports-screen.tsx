@@ -66,11 +66,7 @@ export function InventoryReportsScreen() {
   ];
 
   return (
-    <Page
-      title="Stock movements"
-      subtitle="As this device knows them; totals in base units"
-      onBack={useSafeBackHandler(INVENTORY_ROUTE)}
-    >
+    <Page subtitle="As this device knows them; totals in base units" onBack={useSafeBackHandler(INVENTORY_ROUTE)}>
       <Stack gap="md">
         <Chips
           label="Period"

@@ -102,7 +102,6 @@ export function InventoryTabScreen() {
 
   return (
     <ReportScreenLayout
-      title="Inventory"
       onBack={useSafeBackHandler('/(tabs)/store')}
       toolbar={
         <SearchField

@@ -1,3 +1,4 @@
+import { titleOf } from '#features/shell/routing/pages.ts';
 import { counted, roundQuantity, splitsNoUnit } from '#lib/quantity.ts';
 import { holdsSearch } from '#lib/search.ts';
 import { dotted, sumBy } from '#lib/values.ts';
@@ -5,7 +6,7 @@ import type { IsolationRow } from '#services/warehouse/isolation.ts';
 
 export type IsolationAction = 'write_off' | 'release';
 
-export const ISOLATION_DEPOT_TITLE = 'Isolation Depot';
+export const ISOLATION_DEPOT_TITLE = titleOf('/inventory-isolation');
 export const ISOLATION_DEPOT_SUBTITLE = 'Damaged and expired stock held under review (non-sellable)';
 export const ISOLATION_DEPOT_SEARCH_PLACEHOLDER = 'Search isolated products...';
 export const ISOLATION_DEPOT_EMPTY_COPY = 'No items in Isolation Depot';

@@ -149,7 +149,6 @@ export function InventoryIsolationScreen() {
 
   return (
     <Page
-      title={ISOLATION_DEPOT_TITLE}
       subtitle={ISOLATION_DEPOT_SUBTITLE}
       onBack={useSafeBackHandler(INVENTORY_ROUTE)}
       onRefresh={depot.reload}

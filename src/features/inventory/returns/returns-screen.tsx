@@ -99,7 +99,6 @@ export function InventoryReturnsScreen() {
 
   return (
     <Page
-      title="Returns"
       subtitle={texts.subtitle}
       onBack={useSafeBackHandler(INVENTORY_ROUTE)}
       toolbar={<SearchField data-wants-codes placeholder={texts.placeholder} value={search} onChange={setSearch} />}

@@ -108,7 +108,6 @@ function EscrowActivityScreen() {
 
   return (
     <ReportScreenLayout
-      title="Escrow activity"
       subtitle={scope === 'failed' ? 'Failed only' : undefined}
       actions={[
         {

@@ -126,7 +126,6 @@ function EscrowPayoutOverviewScreen() {
 
   return (
     <ReportScreenLayout
-      title="Payouts"
       searchQuery={typed}
       onSearchChange={setTyped}
       searchPlaceholder="Customer or reference"

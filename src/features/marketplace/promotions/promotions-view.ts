@@ -1,4 +1,5 @@
 // The texts and layout rules of the promotions screen.
+import { titleOf } from '#features/shell/routing/pages.ts';
 import type { Campaign } from '#services/marketplace/promotions/campaign-api.ts';
 import { KIT_WIDE_BREAKPOINT } from '#ui/index.ts';
 
@@ -10,7 +11,7 @@ export const PROMOTIONS_ALL_COLUMNS = 1000;
 /** A campaign list and such a table side by side. */
 export const PROMOTIONS_PAGE_WIDTH = 1560;
 
-export const PROMOTIONS_TITLE = 'Promotions';
+export const PROMOTIONS_TITLE = titleOf('/promotions');
 export const PROMOTIONS_SUBTITLE = 'Marketplace campaign opt-in for this till store.';
 export const PROMOTIONS_SEARCH_PLACEHOLDER = 'Search by name or SKU…';
 export const PROMOTIONS_CAMPAIGN_SEARCH_PLACEHOLDER = 'Filter campaigns…';

@@ -54,7 +54,7 @@ function OutletCatalogs({ merchantId }: { merchantId: string }) {
   return (
     <RecordBrowser
       of={outlets}
-      page={{ eyebrow: 'Organisation', title: 'Outlet assets', subtitle: 'Assign a product catalog to each outlet.' }}
+      page={{ eyebrow: 'Organisation', subtitle: 'Assign a product catalog to each outlet.' }}
       current={{ id: storeId, onChange: setSelectedId }}
       searchPlaceholder="Search outlets…"
       matches={({ name }, query) => name.toLowerCase().includes(query)}

@@ -3,14 +3,14 @@ import { PermissionGate } from '#features/shared/permission-gate.tsx';
 import { useRoute } from '#features/shell/navigation.tsx';
 import { rightOfPath } from '#features/shell/routing/pages.ts';
 import { Page, type PageProps, Placeholder } from '#ui/index.ts';
-import { sectionForMerchantPath, titleForMerchantPath } from '../shell/nav-items.ts';
+import { sectionForMerchantPath } from '../shell/nav-items.ts';
 import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
 import { MerchantOutletPickerChips } from './pieces.tsx';
 
-/** A `Page` that takes its title and eyebrow from the menu, unless it is given its own. */
+/** A `Page` that takes its eyebrow from the menu, unless it is given its own. */
 export function MerchantPage(props: PageProps) {
   const { pathname } = useRoute();
-  return <Page eyebrow={sectionForMerchantPath(pathname)} title={titleForMerchantPath(pathname)} {...props} />;
+  return <Page eyebrow={sectionForMerchantPath(pathname)} {...props} />;
 }
 
 interface OutletPageProps extends Omit<PageProps, 'children'> {

@@ -23,6 +23,7 @@ import {
   Stack,
   Text,
   useMasterDetailSplit,
+  usePageTitle,
   VirtualList,
 } from '#ui/index.ts';
 import { useActiveMerchantId } from '../use-active-merchant.ts';
@@ -114,6 +115,7 @@ interface RecordBrowserProps<Item> {
 export function RecordBrowser<Item extends { id: string }>(props: RecordBrowserProps<Item>) {
   const { of, current, ribbon, detailTitle, children } = props;
   const split = useMasterDetailSplit();
+  const label = usePageTitle(props.page.title) ?? undefined;
   const [search, setSearch] = useState('');
   const [chosen, setChosen] = useState<{ id: string; split: boolean }>();
   if (chosen?.split && !split) setChosen(undefined);
@@ -166,7 +168,7 @@ export function RecordBrowser<Item extends { id: string }>(props: RecordBrowserP
             <LoadState of={of} empty={props.empty} isEmpty={() => found.length === 0}>
               {() => (
                 <VirtualList
-                  label={props.page.title}
+                  label={label}
                   rows={found}
                   onEndReached={props.onEndReached}
                   renderRow={(item) => (

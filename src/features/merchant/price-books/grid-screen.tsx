@@ -145,7 +145,7 @@ function BookGrid({ storeId, merchantId, bookId }: Record<'storeId' | 'merchantI
     <MerchantPage
       key={phase}
       eyebrow="Book prices"
-      title={book.data?.name ?? 'Book prices'}
+      title={book.data?.name}
       subtitle={SUBTITLES[phase]}
       footer={book.data && steps[phase]}
       actions={

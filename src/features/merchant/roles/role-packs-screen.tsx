@@ -52,7 +52,6 @@ function PackList({ merchantId }: { merchantId: string }) {
       <RecordBrowser
         of={packs}
         page={{
-          title: 'Role packs',
           subtitle: 'Extra rights that stack on top of a job, shared by all outlets.',
           actions: (
             <MerchantGradientButton

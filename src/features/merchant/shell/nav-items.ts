@@ -128,8 +128,6 @@ export function matchMerchantNavKey(path: string): string | null {
   return MERCHANT_NAV_ALL_ITEMS.find(({ href }) => href === entry)?.key ?? null;
 }
 
-export const titleForMerchantPath = titleOf;
-
 export function sectionForMerchantPath(path: string): string | undefined {
   const shown = matchMerchantNavKey(path);
   return MERCHANT_NAV_SECTIONS.find(({ items }) => items.some(({ key }) => key === shown))?.title;

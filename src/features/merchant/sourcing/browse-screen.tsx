@@ -29,7 +29,6 @@ export function SourcingBrowseScreen() {
   return (
     <SourcingPage
       eyebrow="Sourcing · Online · Mockup"
-      title="Sourcing"
       subtitle="Sample sellers and prices. An order here creates no stock and no warehouse receive."
       actions={<CartChip onPress={() => setCartOpen(true)} />}
     >

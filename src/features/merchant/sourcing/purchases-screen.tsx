@@ -30,7 +30,6 @@ export function SourcingPurchasesScreen() {
   return (
     <SourcingPage
       eyebrow="Sourcing · Online · Mockup"
-      title="Purchases"
       subtitle="Prototype purchase history only. It does not create stock or a warehouse receive document."
       maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}
     >

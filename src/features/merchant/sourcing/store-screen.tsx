@@ -26,7 +26,7 @@ export function SourcingStoreScreen() {
   const add = useAddOffer();
   if (!seller) {
     return (
-      <SourcingPage title="Seller">
+      <SourcingPage>
         <EmptyState title="Seller not found in mock data." actionLabel="Back to Sourcing" onAction={goBack} />
       </SourcingPage>
     );

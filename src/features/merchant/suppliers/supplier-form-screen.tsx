@@ -52,7 +52,7 @@ export function SupplierFormScreen() {
       <SupplierForm key={supplierId} merchantId={merchantId} outlet={outlet} supplier={supplier} goBack={goBack} />
     );
   return (
-    <MerchantPage title="Edit supplier" onBack={goBack}>
+    <MerchantPage onBack={goBack}>
       <LoadState shape="form" of={suppliers}>
         {() => <EmptyState icon="cube-outline" title="This supplier no longer exists." />}
       </LoadState>
@@ -122,7 +122,6 @@ function SupplierForm({ merchantId, outlet, supplier, goBack }: FormProps) {
 
   return (
     <FormScreenLayout
-      title={supplier ? 'Edit supplier' : 'New supplier'}
       eyebrow={outlet?.name}
       subtitle="Shared by every outlet that it is assigned to."
       onBack={goBack}

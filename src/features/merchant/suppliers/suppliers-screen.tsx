@@ -26,7 +26,6 @@ function SupplierList({ merchantId }: { merchantId: string }) {
       of={useCloudQuery(suppliersQuery, { merchantId })}
       page={{
         eyebrow: 'Organisation',
-        title: 'Suppliers',
         subtitle: 'Create suppliers here, then assign them to outlets under Outlet setup.',
         actions: (
           <MerchantGradientButton

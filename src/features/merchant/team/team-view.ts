@@ -1,6 +1,7 @@
+import { titleOf } from '#features/shell/routing/pages.ts';
 import { PATTERN_B_MASTER_WIDTH, PATTERN_B_SPLIT_MIN, type Tone } from '#ui/index.ts';
 
-export const TEAM_TITLE = 'Team';
+export const TEAM_TITLE = titleOf('/users');
 export const TEAM_SUBTITLE = 'Team access, roles, and invitations';
 export const TEAM_EMPTY_DETAIL_TITLE = 'Select a team member';
 export const TEAM_EMPTY_DETAIL_COPY = 'Choose a row to view profile details, role, status, and management actions.';

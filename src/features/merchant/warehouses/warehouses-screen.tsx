@@ -29,7 +29,6 @@ function WarehouseList({ merchantId }: { merchantId: string }) {
       of={{ ...read, data: data?.warehouses, error: data?.failed ? NOT_LOADED : error, needsNetwork: !isOnline }}
       page={{
         eyebrow: 'Outlets',
-        title: 'Warehouses',
         subtitle: 'Organisation stock locations. Assign warehouses to outlets under Outlet setup.',
         actions: (
           <MerchantGradientButton

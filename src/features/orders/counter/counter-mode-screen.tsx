@@ -69,7 +69,7 @@ export function CounterModeScreen() {
     />
   );
   return (
-    <Page title="Counter" subtitle={live.data ? `${open.length} open` : WORDS_TO_COME}>
+    <Page subtitle={live.data ? `${open.length} open` : WORDS_TO_COME}>
       {notice}
       <LoadState of={live} empty={nothing} isEmpty={() => tickets.length === 0}>
         {() => <CounterQueue tickets={tickets} currency={currency} onSelect={setSelectedId} />}

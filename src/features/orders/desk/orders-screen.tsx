@@ -120,7 +120,7 @@ export function OrdersScreen() {
     />
   );
 
-  useTabTitle('Orders');
+  const title = useTabTitle();
 
   const filtering = { filters, onChange: (changes: Partial<OrderFilters>) => setFilters({ ...filters, ...changes }) };
   const isFiltered = JSON.stringify(filters) !== JSON.stringify(NO_FILTERS);
@@ -156,6 +156,7 @@ export function OrdersScreen() {
   return (
     <>
       <WorkPage
+        title={null}
         toolbar={<OrderSearch {...filtering} />}
         actions={<DeskMenu onExport={() => exportOrders(rows)} />}
         top={<StageFilters {...filtering} countAt={countAt} />}
@@ -163,7 +164,7 @@ export function OrdersScreen() {
         panelOpen={openId !== null && !open.loading}
         onPanelClose={() => setOpenId(null)}
       >
-        <h1 className="sr">Orders</h1>
+        <h1 className="sr">{title}</h1>
         <LoadState of={desk} empty={nothing} isEmpty={() => rows.length === 0}>
           {({ hasOlder }) => (
             <Stack gap={0}>

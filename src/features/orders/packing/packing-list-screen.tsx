@@ -125,7 +125,6 @@ export function PackingListScreen() {
   );
   return (
     <QueueFrame
-      title="Packing lists"
       toolbar={
         <SearchField
           data-wants-codes

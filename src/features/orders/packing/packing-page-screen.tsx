@@ -41,7 +41,7 @@ export function PackingPageScreen() {
     </Row>
   );
   return (
-    <Page title="Packing list" onBack={goBack}>
+    <Page onBack={goBack}>
       <LoadState of={queue.orders} skeleton={waiting}>
         {() => (
           <Obstacle

@@ -82,7 +82,6 @@ export function WarehouseBatchScreen() {
   );
   return (
     <QueueFrame
-      title="Warehouse"
       subtitle="Open a batch to work on"
       actions={
         <IconButton

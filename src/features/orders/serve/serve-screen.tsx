@@ -107,7 +107,6 @@ export function ServeScreen() {
 
   return (
     <QueueFrame
-      title="Process"
       subtitle={
         queue.query.data && (waiting > 0 ? `${waiting} waiting · Finish one order at a time` : 'No orders waiting')
       }

@@ -128,7 +128,6 @@ export function CounterChitScreen() {
   }
   return (
     <QueueFrame
-      title="Counter chit"
       actions={
         <Row>
           <StatusBadge label="Demo" tone="warning" />

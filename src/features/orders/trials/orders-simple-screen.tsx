@@ -126,7 +126,6 @@ export function OrdersSimpleScreen() {
 
   return (
     <QueueFrame
-      title="Today's Orders"
       subtitle="Comparison prototype. Fulfil tickets in Serve."
       top={top}
       list={

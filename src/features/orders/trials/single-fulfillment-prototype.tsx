@@ -237,7 +237,6 @@ export function SingleFulfillmentPrototype() {
   ));
   return (
     <QueueFrame
-      title="One order at a time"
       subtitle="A trial. Finishing a live order marks it delivered."
       top={
         live.error && (

@@ -191,7 +191,6 @@ export function WalkUpSaleScreen() {
   const back = () => setOpenedId(null);
   return (
     <QueueFrame
-      title="Walk-up sale"
       subtitle="Confirm the goods, take payment, close"
       top={
         selected && (

@@ -106,7 +106,6 @@ export function InvitationsScreen() {
   const hasOutlet = useAuthStore((state) => state.selectedStore !== null);
   return (
     <Page
-      title="Store invitations"
       subtitle="Stores that want you on their team."
       maxWidth={640}
       onBack={useSafeBackHandler()}

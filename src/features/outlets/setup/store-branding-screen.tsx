@@ -7,7 +7,7 @@ export function StoreBrandingScreen() {
   const store = useAuthStore((state) => state.selectedStore);
   const goBack = useSafeBackHandler();
   return (
-    <Page eyebrow={store?.name} title="Store Branding" onBack={goBack} maxWidth={640}>
+    <Page eyebrow={store?.name} onBack={goBack} maxWidth={640}>
       <Card>
         <StoreBrandingPicker
           initialLogoUrl={store?.logo_url}

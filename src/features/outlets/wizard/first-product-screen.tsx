@@ -20,7 +20,7 @@ export function FirstProductScreen() {
   );
 
   return (
-    <Page title="Create Product" maxWidth={640} footer={!loading && count === 0 && add}>
+    <Page maxWidth={640} footer={!loading && count === 0 && add}>
       <Row>
         <Button
           variant="ghost"

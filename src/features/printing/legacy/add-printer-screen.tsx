@@ -83,7 +83,7 @@ export function AddPrinterScreen() {
   }
 
   return (
-    <Page title="Add Printer" maxWidth={720} onBack={() => safeGoBack()}>
+    <Page maxWidth={720} onBack={() => safeGoBack()}>
       <Stack gap="md">
         <Banner
           action={

@@ -28,7 +28,6 @@ export function PrinterSettingsScreen() {
   );
   return (
     <Page
-      title="Printers"
       subtitle="For receipts and labels on this device"
       maxWidth={720}
       onBack={() => safeGoBack()}

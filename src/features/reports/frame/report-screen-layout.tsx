@@ -20,7 +20,7 @@ export interface ActiveStatFilter {
 }
 
 export interface ReportHeaderProps {
-  title: string;
+  title?: string;
   subtitle?: string;
   onBack?(): void;
   showBackButton?: boolean;

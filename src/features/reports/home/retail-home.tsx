@@ -47,7 +47,7 @@ export function RetailHome() {
 
   if (!gate.storeId || !gate.canView) {
     return (
-      <Page title="Home" subtitle={gate.storeName}>
+      <Page subtitle={gate.storeName}>
         {gate.loading ? (
           <Placeholder of="figures chart" />
         ) : (
@@ -66,7 +66,6 @@ export function RetailHome() {
   }
   return (
     <Page
-      title="Home"
       subtitle={gate.storeName}
       toolbar={<DatePresets selectedId={preset} onSelect={setPreset} />}
       actions={mayOpen('/reports', can) && <PageHeaderActions actions={[REPORTS]} />}

@@ -56,7 +56,6 @@ export function ReportsHubScreen() {
 
   return (
     <Page
-      title="Reports"
       subtitle={store?.name}
       onBack={goBack}
       toolbar={<SearchField value={search} onChange={find.setSearch} placeholder="Search reports" />}

@@ -88,7 +88,6 @@ export function InsightsScreen() {
 
   return (
     <ReportScreenLayout
-      title="Insights"
       subtitle="This outlet · best sellers, categories and days"
       onBack={frame.onBack}
       exportMenu={download ?? { items: [refused] }}

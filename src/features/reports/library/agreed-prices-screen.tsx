@@ -67,7 +67,6 @@ export function AgreedPricesReportScreen() {
 
   return (
     <ReportFrame<AgreedLine>
-      title="Agreed prices"
       subtitle={formatBusinessDates(from, to)}
       onBack={useSafeBackHandler('/merchant/reports')}
       loading={read.loading && !empty}

@@ -42,7 +42,7 @@ export function OutletWorkforceReportScreen({ reportId }: { reportId: string }) 
   if (gate.canView) return <MerchantReportArtifactScreen reportId={reportId} onBack={onBack} />;
   return (
     gate.loading && (
-      <Page title="Report" onBack={onBack}>
+      <Page onBack={onBack}>
         <Placeholder of="figures chart table" />
       </Page>
     )

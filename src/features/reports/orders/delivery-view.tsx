@@ -70,7 +70,6 @@ export function DeliveryView(props: ViewProps) {
   return (
     <OrderReportPage
       report={report}
-      title="Delivery schedule"
       ignoresCap={report.preset === 'all' && !report.filters.statuses.includes('delivered')}
       subtitle="Value is what is still due on these orders."
       stats={

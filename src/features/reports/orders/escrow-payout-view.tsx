@@ -169,7 +169,6 @@ export function EscrowPayoutView({ scope }: ViewProps) {
     <>
       <OrderReportPage
         report={report}
-        title="Escrow holds"
         dates={<PayoutPeriodBar picker={picker} />}
         controls={choice.picker}
         stats={

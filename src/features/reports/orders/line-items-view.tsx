@@ -200,7 +200,7 @@ export function LineItemsView(props: ViewProps) {
   return (
     <OrderReportPage
       report={report}
-      title={props.list === 'products' ? 'Sales by Products' : 'Line items'}
+      title={props.list === 'products' ? 'Sales by Products' : undefined}
       onBack={useSafeBackHandler('/(tabs)/reports')}
       controls={controls}
       ignoresCap={list === 'warehouse' || (isCapped && list === 'products')}

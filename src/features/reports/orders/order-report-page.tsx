@@ -54,7 +54,7 @@ interface Detail extends FirstRecord<string> {
 
 interface OrderReportPageProps {
   report: OrderReportState;
-  title: string;
+  title?: string;
   subtitle?: string;
   /** Of a page that was opened from another. */
   onBack?(): void;

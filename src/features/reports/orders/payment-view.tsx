@@ -143,7 +143,6 @@ export function PaymentView(props: ViewProps) {
     <>
       <OrderReportPage
         report={report}
-        title="Outstanding"
         controls={<Segmented label="List" options={LISTS} value={list} onChange={(id) => setList(id)} />}
         ignoresCap={list === 'customers' && report.preset === 'all'}
         stats={<PageStats items={untilLoaded(report.query.data && debtors.read.data, stats)} />}

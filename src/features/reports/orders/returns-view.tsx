@@ -132,7 +132,6 @@ export function ReturnsView(props: ViewProps) {
       <OrderReportPage
         report={report}
         offersAllSales
-        title="Order history"
         stats={
           <>
             {props.focusSaleId && query.data && !focused && <Banner>{SALE_NOT_HERE}</Banner>}

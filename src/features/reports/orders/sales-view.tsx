@@ -175,7 +175,6 @@ export function SalesView(props: ViewProps) {
     <>
       <OrderReportPage
         report={report}
-        title="Sales"
         offersAllSales
         controls={controls}
         actions={[

@@ -24,7 +24,6 @@ export function CategorySalesScreen() {
   return (
     <ReportFrame<CategorySales>
       {...report.frame}
-      title="Sales by category"
       subtitle="This outlet · shelf categories by qty and value"
       columnPrefsId="category-sales"
       kpis={[

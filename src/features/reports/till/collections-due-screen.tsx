@@ -3,7 +3,6 @@ import { buildCustomerDetailHref } from '#features/customers/account/detail-href
 import { router } from '#features/shell/navigation.tsx';
 import { holdsSearch } from '#lib/search.ts';
 import { nowIso, nowMs } from '#lib/time.ts';
-import type { PermissionKey } from '#services/auth/permissions/role-table.ts';
 import { type CollectionDueRow, summarizeCollections } from '#services/customers/collecting/debtors.ts';
 import { isViewerSalesRep } from '#services/reports/sales-rep-viewer.ts';
 import { buildCollectionsCsv } from '#services/reports/till/till-csv.ts';
@@ -13,12 +12,6 @@ import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';
 import { formatCount, kpi, moneyColumn } from './report-parts.tsx';
 
-interface CollectionsDueProps {
-  title?: string;
-  permission?: PermissionKey;
-  columnPrefsId?: string;
-}
-
 /** Marked only from the second week on, so that the old ones are seen. */
 function Age({ row: { ageDays, ageLabel } }: { row: CollectionDueRow }) {
   if (ageDays === null || ageDays <= 7) return <Text tone="muted">{ageLabel}</Text>;
@@ -27,13 +20,9 @@ function Age({ row: { ageDays, ageLabel } }: { row: CollectionDueRow }) {
 
 const openAccount = (row: CollectionDueRow) => router.push(buildCustomerDetailHref(row.customerId, { tab: 'credit' }));
 
-export function CollectionsDueScreen({
-  title = 'Collections due',
-  permission = 'reports:view_sales',
-  columnPrefsId = 'collections-due',
-}: CollectionsDueProps) {
+export function CollectionsDueScreen() {
   const report = useTillReport({
-    permission,
+    permission: 'reports:view_sales',
     logTag: 'collections-due',
     loadFailed: 'Could not load collections from this device.',
     tables: ['customers', 'credit_transactions', 'store_members'],
@@ -49,9 +38,8 @@ export function CollectionsDueScreen({
   return (
     <ReportFrame<CollectionDueRow>
       {...report.frame}
-      title={title}
       subtitle="Customer account due · age of the oldest open order"
-      columnPrefsId={columnPrefsId}
+      columnPrefsId="debtors"
       searchQuery={search}
       onSearchChange={setSearch}
       searchPlaceholder="Search customers"

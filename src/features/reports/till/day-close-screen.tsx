@@ -1,3 +1,4 @@
+import { titleOf } from '#features/shell/routing/pages.ts';
 import { businessRangeOf, formatBusinessDates } from '#lib/calendar/index.ts';
 import { errorMessage } from '#lib/values.ts';
 import { showPrintResultFeedback } from '#services/printing/feedback.ts';
@@ -25,7 +26,7 @@ import { loadDayTotals, NO_TOTALS, type Period } from './day-totals.ts';
 import { basketText, formatCount, kpi } from './report-parts.tsx';
 import { tenderTable } from './tender-view.tsx';
 
-const TITLE = 'Day close';
+const TITLE = titleOf('/day-close');
 
 const NO_CASH: CashDrawer = {
   salesCents: 0,
@@ -90,7 +91,6 @@ export function DayCloseScreen() {
           onCustomRange={(from, to) => setPicked(businessRangeOf([from, to]))}
         />
       }
-      title={TITLE}
       subtitle="This outlet · what was sold, and what should be in the drawer"
       columnPrefsId="day-close"
       actions={

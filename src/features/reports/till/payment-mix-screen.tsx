@@ -17,7 +17,6 @@ export function PaymentMixScreen() {
   return (
     <ReportFrame
       {...report.frame}
-      title="Payment mix"
       subtitle="Merchandise tender split · shipping excluded"
       columnPrefsId="payment-mix"
       kpis={[

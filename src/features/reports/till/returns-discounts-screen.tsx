@@ -31,7 +31,6 @@ export function ReturnsDiscountsScreen() {
   return (
     <ReportFrame
       {...report.frame}
-      title="Returns & discounts"
       subtitle="This outlet · what was given back or taken off, and by whom"
       columnPrefsId="returns-discounts"
       notice={isCapped ? `${ROW_CAP_NOTICE} The figures hold all of the period.` : undefined}

@@ -56,7 +56,6 @@ export function SalesByCashierScreen() {
   return (
     <ReportFrame<CashierPerformance>
       {...report.frame}
-      title="Sales by cashier"
       subtitle="This outlet · who sold how much"
       columnPrefsId="sales-by-cashier"
       kpis={[

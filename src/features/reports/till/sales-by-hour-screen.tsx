@@ -25,7 +25,6 @@ export function SalesByHourScreen() {
   return (
     <ReportFrame
       {...report.frame}
-      title="Sales by hour"
       subtitle="This outlet · when sales happen (store timezone)"
       columnPrefsId="sales-by-hour"
       kpis={[

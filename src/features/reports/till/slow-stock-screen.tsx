@@ -49,7 +49,6 @@ export function SlowStockScreen() {
   return (
     <ReportFrame<SlowStock>
       {...report.frame}
-      title="Slow-moving stock"
       subtitle={`This outlet · on-hand items with no sale in ${SLOW_DAYS}+ days`}
       columnPrefsId="slow-stock"
       actions={[

@@ -64,7 +64,6 @@ function OnHandReport() {
   return (
     <ReportFrame
       {...frame}
-      title="Stock on hand"
       subtitle="This outlet · floor stock by category"
       columnPrefsId="stock-on-hand"
       kpis={[
@@ -125,7 +124,6 @@ function LowReport() {
   return (
     <ReportFrame
       {...frame}
-      title="Low stock"
       subtitle="This outlet · floor stock at or below its reorder point"
       columnPrefsId="low-stock"
       kpis={[

@@ -41,7 +41,6 @@ export function StockValuationScreen() {
   return (
     <ReportFrame
       {...report.frame}
-      title="Stock value"
       subtitle={`This outlet · floor stock ${seesCost ? 'at cost and ' : ''}at selling price`}
       columnPrefsId="stock-valuation"
       kpis={[

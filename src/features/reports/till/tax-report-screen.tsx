@@ -49,7 +49,6 @@ export function TaxReportScreen() {
   return (
     <ReportFrame<TaxComponentRow>
       {...report.frame}
-      title="Tax calculator"
       subtitle="Ghana VAT, NHIL, and GETFund from sales"
       columnPrefsId="tax-calculator"
       lead={<TillFiscalOutletBanner onKnown={() => setNoticeKnown(true)} />}

@@ -68,7 +68,6 @@ export function TopCustomersScreen() {
     <ReportFrame<TopCustomer & { rank: number }>
       {...report.frame}
       lead={choice}
-      title="Sales by Customers"
       subtitle="This outlet · ranked by net spend"
       columnPrefsId="top-customers"
       kpis={[

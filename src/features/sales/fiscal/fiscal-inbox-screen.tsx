@@ -107,7 +107,6 @@ export function FiscalInboxScreen({ onBack }: { onBack?(): void }) {
 
   return (
     <MerchantPage
-      title="Fiscal inbox"
       subtitle={inbox.data ? fiscalModeLabel(inbox.data.mode) : WORDS_TO_COME}
       keepSubtitle
       onBack={onBack ?? toReports}

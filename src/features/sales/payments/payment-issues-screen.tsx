@@ -106,7 +106,7 @@ export function PaymentIssuesScreen() {
   const place = { currency, timeZone };
 
   return (
-    <Page title="Payment issues" maxWidth={720} onBack={useSafeBackHandler('/orders')} onRefresh={refresh}>
+    <Page maxWidth={720} onBack={useSafeBackHandler('/orders')} onRefresh={refresh}>
       <PaidTwiceCases cases={open} {...place} />
       <WaitingRefunds refunds={waiting} storeId={storeId} currency={currency} />
       <Segmented label="Show" options={STATES} value={state} onChange={setState} />

@@ -201,7 +201,7 @@ const PAGES: Record<PageAddress, Page> = {
   '/store/transfer-customer': 'leads on',
   '/switch-store': ['everybody', 'Switch store'],
   '/sync': ['everybody', 'Sync'],
-  '/tax-report': ['the screen asks', 'Tax', '/reports'],
+  '/tax-report': ['the screen asks', 'Tax calculator', '/reports'],
   '/top-customers': ['the screen asks', 'Sales by Customers', '/reports'],
   '/users': [rights.SEE_TEAM, 'Team'],
   '/walk-up-sale': [rights.SEE_ALL_ORDERS, 'Walk-up sale', '/orders'],
@@ -216,7 +216,7 @@ const PAGES: Record<PageAddress, Page> = {
   '/warehouse/transfers': [rights.SEE_WAREHOUSES, 'Transfers', '/warehouse'],
   '/warehouse/transfers/[id]': [rights.SEE_WAREHOUSES, 'Transfer', '/warehouse'],
   '/warehouse/transfers/new': [rights.SEND_FROM_WAREHOUSE, 'New transfer', '/warehouse'],
-  '/warehouse/units/[id]': [rights.CHANGE_UNITS, 'Units', '/warehouse'],
+  '/warehouse/units/[id]': [rights.CHANGE_UNITS, 'Unit settings', '/warehouse'],
 
   // In the Control Centre
   '/merchant': ['everybody', 'Organisation'],
@@ -225,7 +225,7 @@ const PAGES: Record<PageAddress, Page> = {
   '/merchant/bulk': [rights.IMPORT_PRODUCTS, 'Bulk upload'],
   '/merchant/catalog-listings': [rights.SEE_BUSINESS_PRODUCTS, 'Catalog listings'],
   '/merchant/catalogs': [rights.SEE_CATALOGS, 'Catalogs'],
-  '/merchant/catalogs/[catalogId]': [rights.SEE_CATALOGS, 'Catalogs', '/merchant/catalogs'],
+  '/merchant/catalogs/[catalogId]': [rights.SEE_CATALOGS, 'Catalog products', '/merchant/catalogs'],
   '/merchant/classify': [rights.CHANGE_PRODUCTS, 'Classify'],
   '/merchant/demo-hub': [rights.SEE_BUSINESS_SETUP, 'Organisation'],
   '/merchant/demo-hub/assets': [rights.SEE_BUSINESS_SETUP, 'Organisation'],

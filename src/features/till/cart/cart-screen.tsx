@@ -12,7 +12,7 @@ export function CartScreen() {
   const split = useMinWidth(PATTERN_C_SPLIT_MIN);
   return (
     <CartActionsProvider onContinue={toCheckout}>
-      <SalePage title="Cart" summary={split && <SaleSummary />} pay={<CartPay onCheckout={toCheckout} />}>
+      <SalePage summary={split && <SaleSummary />} pay={<CartPay onCheckout={toCheckout} />}>
         <CartCustomer />
         <CartLines quantityBy={split ? 'open-field' : 'field'} />
       </SalePage>

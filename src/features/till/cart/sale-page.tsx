@@ -16,15 +16,14 @@ import styles from './sale-page.module.css';
 import { useOutletTax } from './use-outlet-tax.ts';
 
 interface SalePageProps {
-  title: string;
   children: ReactNode;
   summary: ReactNode;
   pay: ReactNode;
 }
 
-export function SalePage({ title, children, summary, pay }: SalePageProps) {
+export function SalePage({ children, summary, pay }: SalePageProps) {
   const goBack = useSafeBackHandler(REGISTER_ROUTE);
-  useTabTitle(title);
+  const title = useTabTitle();
   useShortcut('clearSearchOrBack', goBack);
   const [scanRefusal, tellOfScan] = useScanNotice();
   useScanToCart(tellOfScan);

@@ -71,7 +71,7 @@ export function CheckoutScreen() {
   );
   return (
     <CartActionsProvider>
-      <SalePage title="Checkout" summary={summary} pay={<CartPay />}>
+      <SalePage summary={summary} pay={<CartPay />}>
         <SaleChoices />
       </SalePage>
     </CartActionsProvider>

@@ -184,7 +184,7 @@ export function Goods() {
     changeSearch('');
   }
 
-  useTabTitle('Register');
+  const title = useTabTitle();
   const renderCard = useCallback(
     (product: RegisterProduct, index: number, isStop?: boolean) => (
       <ProductCard
@@ -202,7 +202,7 @@ export function Goods() {
 
   return (
     <div className={styles.goods}>
-      <h1 className="sr">Register</h1>
+      <h1 className="sr">{title}</h1>
       <OutletMissingBanner />
       <PrinterAttentionBanner />
       {isAtWork && <OpenVisitBanner />}

@@ -65,7 +65,7 @@ export function KeyboardShortcutsScreen() {
     ]);
 
   return (
-    <Page title="Keyboard Shortcuts" maxWidth={FORM_SCREEN_SETTINGS_MAX_WIDTH} onBack={useSafeBackHandler('/settings')}>
+    <Page maxWidth={FORM_SCREEN_SETTINGS_MAX_WIDTH} onBack={useSafeBackHandler('/settings')}>
       <div className={styles.prompt}>
         {capturing && (
           <Banner

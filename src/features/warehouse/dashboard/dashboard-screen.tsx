@@ -51,7 +51,7 @@ export function WarehouseDashboardScreen() {
   const { can } = usePermission();
   const { warehouse, options, choose, isLoading } = useChosenWarehouse();
   return (
-    <Page title="Warehouse" subtitle={warehouse?.name ?? (isLoading ? WORDS_TO_COME : undefined)}>
+    <Page subtitle={warehouse?.name ?? (isLoading ? WORDS_TO_COME : undefined)}>
       <Row wrap>
         {SECTIONS.filter(({ path }) => mayOpen(path, can)).map(({ path, ...look }) => (
           <Button

@@ -153,7 +153,6 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
 
   return (
     <PaperPage
-      title="Receive Stock"
       subtitle="New entry"
       onBack={goBack}
       reads={[suppliers, products]}

@@ -62,7 +62,6 @@ export function StockReceiveScreen() {
 
   return (
     <RecordsPage
-      title="Receive Stock"
       subtitle="Deliveries from suppliers"
       actions={
         hasWarehouseNodes &&

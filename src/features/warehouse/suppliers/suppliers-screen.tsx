@@ -52,7 +52,6 @@ export function WarehouseSuppliersScreen() {
 
   return (
     <RecordsPage
-      title="Suppliers"
       subtitle="Vendors"
       actions={mayOpen(NEW_SUPPLIER_PATH, can) && <Button size="chrome" icon="add" title="New" onPress={addSupplier} />}
       of={suppliers}

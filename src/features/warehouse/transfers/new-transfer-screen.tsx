@@ -111,7 +111,6 @@ function TransferForm({ storeId, onDone }: { storeId: string; onDone(): void }) 
 
   return (
     <PaperPage
-      title="New transfer"
       subtitle="Warehouse to retail floor"
       onBack={goBack}
       reads={[stores, products]}

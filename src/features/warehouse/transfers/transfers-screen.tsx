@@ -43,7 +43,6 @@ export function WarehouseTransfersScreen() {
 
   return (
     <RecordsPage
-      title="Transfers"
       subtitle="Distribution to floor"
       actions={
         hasWarehouseNodes &&

@@ -97,7 +97,6 @@ function UnitSettings({ productId }: { productId: string }) {
   const addable = shared.data?.filter(({ id }) => !rows.some((row) => row.uom_id === id)) ?? [];
   return (
     <FormScreenLayout
-      title="Unit settings"
       subtitle={stored.data?.name ?? WORDS_TO_COME}
       maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}
       onBack={goBack}

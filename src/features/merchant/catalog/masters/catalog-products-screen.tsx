@@ -54,7 +54,7 @@ function Masters({ merchantId }: { merchantId: string }) {
   return (
     <MerchantPage
       maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}
-      title={catalog?.name ?? 'Catalog products'}
+      title={catalog?.name}
       subtitle="Define product masters here. New products list at assigned outlets by default — delist later from Outlet listings."
       onBack={useSafeBackHandler('/merchant/catalogs')}
       onRefresh={page.reload}

@@ -70,7 +70,6 @@ function Products({ merchantId }: { merchantId: string }) {
     <>
       <RecordBrowser
         page={{
-          title: 'Products',
           actions: offersWriting && (
             <Button size="chrome" icon="add" title="Add product" onPress={() => router.push('/merchant/add-product')} />
           ),

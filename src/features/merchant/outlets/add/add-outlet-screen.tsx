@@ -20,8 +20,6 @@ import { useActiveMerchantId } from '../../use-active-merchant.ts';
 import { ConnectionNotice } from '../outlet-frame.tsx';
 import { type Business, ProductsStep, ReviewStep, ShopStep, WarehousesStep } from './add-outlet-steps.tsx';
 
-const TITLE = 'Add outlet';
-
 const STEPS = [
   { key: 'shop', label: 'This shop' },
   { key: 'products', label: 'Products' },
@@ -60,7 +58,7 @@ export function AddOutletScreen() {
       <AddOutletForm key={merchantId} merchantId={merchantId} query={query} business={query.data} onLeave={back} />
     );
   return (
-    <MerchantPage title={TITLE} onBack={back}>
+    <MerchantPage onBack={back}>
       <LoadState shape="form" of={query}>
         {() => null}
       </LoadState>
@@ -115,7 +113,6 @@ function AddOutletForm({ merchantId, query, business, onLeave }: FormProps) {
   const shared = { business, entry, set: (changes: Partial<NewOutlet>) => setEntry((now) => ({ ...now, ...changes })) };
   return (
     <WizardFrame
-      title={TITLE}
       onBack={onLeave}
       steps={STEPS}
       current={step}
