@@ -1,4 +1,5 @@
 import { type KeyboardEvent, useRef } from 'react';
+import { watchReadingTime } from '../hooks/reading-time.ts';
 
 /** An Enter that comes this soon was pressed before the notice could be read. */
 const UNREAD_MS = 400;
@@ -6,14 +7,14 @@ const UNREAD_MS = 400;
 /** The one button of a notice has the focus, so that Enter presses it. */
 export function useOnlyAnswer() {
   const ref = useRef<HTMLButtonElement>(null);
-  const focusedAt = useRef(0);
+  const readingTime = useRef<() => number>(() => 0);
   return {
     ref,
     onFocus() {
-      focusedAt.current = performance.now();
+      readingTime.current = watchReadingTime();
     },
     onKeyDown(event: KeyboardEvent) {
-      const isUnread = event.repeat || performance.now() - focusedAt.current < UNREAD_MS;
+      const isUnread = event.repeat || readingTime.current() < UNREAD_MS;
       if (event.key === 'Enter' && isUnread) event.preventDefault();
     },
   };

@@ -26,6 +26,7 @@ import {
   Text,
   Total,
   useAction,
+  watchReadingTime,
 } from '#ui/index.ts';
 import { formatQuantityNumber } from '../line-quantity.ts';
 import { OrderSalePaymentsSection } from '../order-sale-payments-section.tsx';
@@ -98,13 +99,13 @@ export function OrderPanel({ order, steps, corrections, busy, isUnasked, currenc
     const reprint = async () => (await import('#services/printing/order-receipt.ts')).reprintOrderReceipt(order);
     return prefersDigitalReceiptDelivery() ? withPrintWindow(reprint) : reprint();
   });
-  const arrival = useRef({ stage, at: -Infinity });
+  const arrival = useRef({ stage, readingTime: () => Infinity });
   useEffect(() => {
     if (arrival.current.stage === stage) return;
-    arrival.current = { stage, at: performance.now() };
+    arrival.current = { stage, readingTime: watchReadingTime() };
     setChosenStage(null);
   }, [stage]);
-  useShortcut('primaryContinue', () => performance.now() - arrival.current.at > DOUBLE_PRESS_MS && next?.onPress(), {
+  useShortcut('primaryContinue', () => arrival.current.readingTime() > DOUBLE_PRESS_MS && next?.onPress(), {
     enabled: !busy && !isUnasked,
   });
 

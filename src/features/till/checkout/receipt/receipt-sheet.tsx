@@ -14,7 +14,7 @@ import {
 } from '#services/sales/receipt-data.ts';
 import { paymentTenderLabel } from '#services/till/checkout/tender-list.ts';
 import type { CompletedSaleRecord } from '#services/till/checkout/types.ts';
-import { Banner, Button, Icon, Modal, ModalTitle, Money } from '#ui/index.ts';
+import { Banner, Button, Icon, Modal, ModalTitle, Money, watchReadingTime } from '#ui/index.ts';
 import { chordOf } from '../../shortcuts/bindings.ts';
 import { chordFromKeyboardEvent } from '../../shortcuts/chords.ts';
 import { useShortcut, useShortcutLabel } from '../../shortcuts/use-shortcut.ts';
@@ -93,7 +93,10 @@ function Sums({ transaction: sale, currency }: Pick<ReceiptSheetProps, 'transact
 export function ReceiptSheet(props: ReceiptSheetProps) {
   const { transaction: sale, currency, isPrinting, digitalReceiptMode: digital, onClose } = props;
   const actions = useRef<HTMLDivElement>(null);
-  const [shownAt] = useState(() => performance.now());
+  const readingTime = useRef<() => number>(() => 0);
+  useEffect(() => {
+    readingTime.current = watchReadingTime();
+  }, []);
   const fiscal = useFiscalPrintArtifact(sale.id, { sale });
   const change = nonNegativeCents(sale.metadata.change);
   const print = digital ? props.onSharePdf : props.onPrint;
@@ -104,7 +107,7 @@ export function ReceiptSheet(props: ReceiptSheetProps) {
   const keys = { inDialog: true, within: actions, enabled: !isCorrecting };
 
   function closeByKey() {
-    if (change === 0 || performance.now() - shownAt > READ_CHANGE_MS) onClose();
+    if (change === 0 || readingTime.current() > READ_CHANGE_MS) onClose();
   }
   useShortcut('primaryContinue', closeByKey, keys);
   useShortcut('printReceipt', print, keys);
