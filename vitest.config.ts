@@ -1,4 +1,5 @@
 import { defineConfig } from 'vitest/config';
+import { PATIENCE_MS } from './tests/support/patience.ts';
 
 export default defineConfig({
   cacheDir: '.cache/vitest',
@@ -8,19 +9,21 @@ export default defineConfig({
     onUnhandledError: ({ name, message }) =>
       !(name === 'EnvironmentTeardownError' && message.includes('"onUserConsoleLog"')),
     experimental: { fsModuleCache: true },
+    expect: { poll: { timeout: PATIENCE_MS } },
+    // Ends what hangs, also on a slow machine. Only those that try hundreds of cases need longer, and say so.
+    testTimeout: 600_000,
+    hookTimeout: 600_000,
     projects: [
       {
         extends: true,
         test: {
           name: 'unit',
           include: ['{src,cloud,desktop,scripts}/**/*.test.{ts,tsx}'],
-          testTimeout: 20_000,
-          hookTimeout: 30_000,
         },
       },
       {
         extends: true,
-        test: { name: 'simulation', include: ['tests/simulation/*.test.ts'], testTimeout: 60_000 },
+        test: { name: 'simulation', include: ['tests/simulation/*.test.ts'] },
       },
       {
         extends: true,
@@ -34,9 +37,6 @@ export default defineConfig({
           sequence: { groupOrder: 1 },
           // A busy machine makes journeys miss their waits. The report names each test that needed another try.
           retry: process.env.CI ? 2 : 0,
-          testTimeout: 150_000,
-          hookTimeout: 120_000,
-          expect: { poll: { timeout: 15_000 } },
         },
       },
     ],

@@ -35,12 +35,12 @@ test('a sale at an agreed total, made offline, gets its stamp when the line is b
 
   await goOnline(page);
   const sold = async () => (await shop.cloud.rows('sales', { total_cents: 3000 }))[0];
-  await expect.poll(sold, { timeout: 60_000 }).toBeDefined();
+  await expect.poll(sold).toBeDefined();
   const document = async () => (await shop.cloud.rows('fiscal_events', { sale_id: (await sold()).id }))[0];
   await expect.poll(document).toMatchObject({ status: 'stamped' });
   await stamp.getByText((await document()).sdc_id).waitFor();
   await stamp.getByRole('img', { name: 'EVAT QR' }).waitFor();
-}, 180_000);
+});
 
 test('a key that was changed works on the register, and leaves typing alone', async () => {
   const page = await shop.openAs('akosua', '/settings/keyboard-shortcuts');
@@ -60,4 +60,4 @@ test('a key that was changed works on the register, and leaves typing alone', as
   await search.blur();
   await page.keyboard.press('F8');
   await page.waitForURL('**/cart');
-}, 120_000);
+});

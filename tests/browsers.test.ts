@@ -53,7 +53,7 @@ function sellsInEveryWay(launch: () => Promise<Browser>, prepare: () => void = (
     await finishSale(page);
 
     await goOnline(page);
-    await expect.poll(countSales, { timeout: 45_000 }).toBe(before + 2);
+    await expect.poll(countSales).toBe(before + 2);
   });
 }
 

@@ -76,7 +76,7 @@ test('a list is imported, repriced by keyboard and given a cropped picture', asy
   await sees(page, 'Delete this image?');
   await press(page, 'Delete');
   await page.getByText('zomi-oil-1l').waitFor({ state: 'detached' });
-}, 240_000);
+});
 
 test('a price list makes 200 products, raises their prices when it comes again, and they sell at the second outlet', async () => {
   const page = await shop.openAs('abena', '/merchant/bulk');
@@ -112,4 +112,4 @@ test('a price list makes 200 products, raises their prices when it comes again, 
   await addToCart(page, 'Zomi 142');
   await payCash(page);
   await expect.poll(() => shop.cloud.rows('sales', { store_id, total_cents: 642 })).toHaveLength(1);
-}, 240_000);
+});

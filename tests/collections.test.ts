@@ -58,7 +58,7 @@ test('a wallet payment lowers the Due once, and a cheque lowers it when a manage
   await press(page, 'Prompt customer');
   await press(page, 'Continue');
   await sees(page, 'Payment of ₵60.00 recorded');
-  await expect.poll(() => row.innerText(), { timeout: 20_000 }).toContain('200.00');
+  await expect.poll(() => row.innerText()).toContain('200.00');
 
   await goTo(page, '/cheques-report');
   await page.getByRole('button', { name: /#004512/ }).click();
@@ -68,7 +68,7 @@ test('a wallet payment lowers the Due once, and a cheque lowers it when a manage
   await sees(page, 'Cheque cleared');
   const [cheque] = await shop.cloud.rows('credit_transactions', { type: 'cheque', amount_cents: -228000 });
   const owed = async () => (await shop.cloud.row('customers', cheque!.customer_id)).credit_balance_cents;
-  await expect.poll(owed, { timeout: 20_000 }).toBe(0);
+  await expect.poll(owed).toBe(0);
 });
 
 test('a customer who has paid her whole account by phone is asked for it on no screen', async () => {
@@ -93,7 +93,7 @@ test('a customer who has paid her whole account by phone is asked for it on no s
   await sees(page, 'Payment of ₵260.00 recorded');
 
   const listed = page.getByRole('listitem').filter({ hasText: 'Mama Adwoa' });
-  await expect.poll(() => listed.count(), { timeout: 20_000 }).toBe(0);
+  await expect.poll(() => listed.count()).toBe(0);
   for (const list of ['Orders', 'Customers']) {
     await page.getByText(list, { exact: true }).first().click();
     expect(await listed.count()).toBe(0);

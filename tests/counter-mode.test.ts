@@ -28,13 +28,11 @@ test('the counter sends an order out and takes a card for it; Serve takes a wall
   await page.keyboard.press('Enter');
   await sees(page, 'Registered wallet name');
   await press(page, 'Prompt customer');
-  await expect
-    .poll(() => shop.cloud.row('sales', booked.id), { timeout: 60_000 })
-    .toMatchObject({ buyer_payment_status: 'paid' });
+  await expect.poll(() => shop.cloud.row('sales', booked.id)).toMatchObject({ buyer_payment_status: 'paid' });
   await syncByKey(page);
   await sees(page, /^Paid · mobile money · /);
   await press(page, 'Continue');
   await sees(page, 'MoMo paid — held in escrow');
   const ledger = await shop.cloud.rows('credit_transactions', { customer_id: booked.customer_id });
   expect(ledger).toContainEqual(expect.objectContaining({ type: 'mobile_money', amount_cents: -booked.total_cents }));
-}, 240_000);
+});

@@ -40,7 +40,7 @@ test('offline, a customer is added, edited and pays; the cloud then has the same
 
   await goOnline(page);
   await expect
-    .poll(() => inCloud('Esi Boateng'), { timeout: 40_000 })
+    .poll(() => inCloud('Esi Boateng'))
     .toMatchObject({ town: null, phone: '+233551234567', credit_balance_cents: -2500 });
 
   await press(page, 'Order');
@@ -107,9 +107,9 @@ test('5,000 rows are imported with a count, a bad row is named, and the list fin
   await sees(page, 'Already exists as existing customer "Kofi Asante"');
   await page.getByRole('button', { name: /^Import [\d,]+ customers/ }).click();
   await sees(page, /^[1-9][\d,]* of [\d,]+$/);
-  await page.getByText(/^[\d,]+ customers imported/).waitFor({ timeout: 90_000 });
+  await page.getByText(/^[\d,]+ customers imported/).waitFor();
   await press(page, 'Done');
   await sees(page, 'Shop 0');
   await page.getByRole('searchbox').fill('055 110 5000');
   await sees(page, 'Shop 4999');
-}, 180_000);
+});

@@ -77,7 +77,7 @@ test('the back office is fetched only once the register is up, and then without 
   expect([await isKept('/config.js'), await isCached()]).toEqual([true, false]);
 
   await signIn(page, 'akosua');
-  await expect.poll(isCached, { timeout: 90_000 }).toBe(true);
+  await expect.poll(isCached).toBe(true);
 });
 
 test('a page that started without its configuration calls no other cloud, and its own once it is there', async () => {
@@ -127,7 +127,7 @@ test('a new version waits for the open sale and for whoever is typing, then relo
 
   await release('next');
   const notice = page.getByText('Update Available');
-  await notice.waitFor({ state: 'attached', timeout: 60_000 });
+  await notice.waitFor({ state: 'attached' });
   await page.waitForFunction(async () => !(await navigator.serviceWorker.ready).waiting);
   await page.clock.runFor(45_000);
   expect([await page.evaluate('window.sameDocument'), await notice.isVisible()]).toEqual([true, false]);
@@ -148,9 +148,7 @@ test('a version that can not be fetched whole does not replace the working one',
   rmSync(join(dir, 'icon-512.png'));
 
   await release('broken');
-  await expect
-    .poll(() => page.evaluate(async () => (await navigator.serviceWorker.ready).installing), { timeout: 90_000 })
-    .toBeNull();
+  await expect.poll(() => page.evaluate(async () => (await navigator.serviceWorker.ready).installing)).toBeNull();
   expect(await cacheNames(page)).toEqual(before);
 });
 
@@ -174,7 +172,7 @@ test('emptied caches get the whole build again at the next start', async () => {
 
   await page.reload();
   const isCached = () => page.evaluate(async () => Boolean(await caches.match('/icon-512-maskable.png')));
-  await expect.poll(isCached, { timeout: 90_000 }).toBe(true);
+  await expect.poll(isCached).toBe(true);
 });
 
 test('a sync push reaches the open page, also a silent one', async () => {
@@ -189,7 +187,7 @@ test('a sync push reaches the open page, also a silent one', async () => {
   ]) {
     await push({ silent: true, data });
   }
-  await expect.poll(() => page.evaluate('window.heard'), { timeout: 10_000 }).toEqual(['members']);
+  await expect.poll(() => page.evaluate('window.heard')).toEqual(['members']);
 });
 
 test('on a local host nothing is cached, and without its configuration the page still starts', async () => {

@@ -25,4 +25,4 @@ test('the customer display follows the cart, until its monitor goes', async () =
 
   await machine.setOtherDisplays([]);
   await sees(page, 'Second monitor disconnected. Dual monitor turned off.');
-}, 180_000);
+});

@@ -1,15 +1,13 @@
 import type { Page } from 'playwright-core';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { useTestCloud } from '#tests/cloud.ts';
 import { DESKTOP_ORIGIN, startDesktop } from '#tests/desktop.ts';
 import { leaveWelcome, openOutletFromHome, press, signIn } from '#tests/steps.ts';
 
-vi.setConfig({ testTimeout: 240_000 });
-
 const cloud = useTestCloud();
 
 const expectAt = (page: Page, address: string) =>
-  expect.poll(() => page.url().slice(DESKTOP_ORIGIN.length), { timeout: 30_000 }).toBe(address);
+  expect.poll(() => page.url().slice(DESKTOP_ORIGIN.length)).toBe(address);
 
 test('a new machine welcomes; a cashier starts at the register and returns to the screen of a reload', async () => {
   const { page } = await startDesktop({ cloud });

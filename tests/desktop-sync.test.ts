@@ -33,4 +33,4 @@ test('a sale that could not be sent goes up when the computer wakes, while the t
   await machine.power('resume');
   await expect.poll(countSales).toBe(before + 1);
   expect(await passcodePad.isVisible()).toBe(true);
-}, 180_000);
+});

@@ -44,4 +44,4 @@ test('an open cart outlasts a reload, is asked about on closing, and is there af
   await next.page.waitForURL((url) => url.pathname !== '/index.html');
   await signIn(next.page);
   await riceInCart(next.page);
-}, 300_000);
+});

@@ -83,10 +83,8 @@ test("a rep's day without a network adds up in his own report and on the manager
 
   await goOnline(rep);
   await syncByKey(rep);
-  await expect.poll(() => [inVan('NP-117'), inVan('NP-137')], { timeout: 20_000 }).toEqual([99, 79]);
-  await expect
-    .poll(() => shop.cloud.cloud.db.where('agent_duty_sessions', { status: 'open' }), { timeout: 20_000 })
-    .toEqual([]);
+  await expect.poll(() => [inVan('NP-117'), inVan('NP-137')]).toEqual([99, 79]);
+  await expect.poll(() => shop.cloud.cloud.db.where('agent_duty_sessions', { status: 'open' })).toEqual([]);
   await goTo(rep, '/field-own-reports');
   await rep.getByRole('radiogroup', { name: 'Date range' }).getByRole('radio', { name: 'Today' }).click();
   for (const name of [/^Stops 1$/, /^Van .8\.00/, /^Booked .0\.00/, /^Collected .10\.00/])
@@ -109,7 +107,7 @@ test("a rep's day without a network adds up in his own report and on the manager
   await goTo(manager, '/store/field-stock');
   await tap(manager, "Yaw's stock");
   await sees(manager, '6 SKUs / 506 units');
-}, 300_000);
+});
 
 test('each shop pays for the goods that were rung up for it, though the rep paused both sales', async () => {
   const rep = await shop.openAs('yaw', '/home', ON_THE_ROAD);
@@ -167,7 +165,5 @@ test('each shop pays for the goods that were rung up for it, though the rep paus
        WHERE s.customer_id = ? AND v.customer_id = s.customer_id AND s.placed_at > strftime('%FT%TZ', 'now', '-1 hour')`,
       demoCustomerId(customer),
     );
-  await expect
-    .poll(() => [paidBy('suame'), paidBy('adwoa')], { timeout: 20_000 })
-    .toEqual([[{ name: PASTE }], [{ name: NOODLES }]]);
-}, 300_000);
+  await expect.poll(() => [paidBy('suame'), paidBy('adwoa')]).toEqual([[{ name: PASTE }], [{ name: NOODLES }]]);
+});

@@ -29,7 +29,7 @@ const PAGES = [
 
 test('on a phone nothing is cut off, covered or broken in the largest text', async () => {
   const page = await shop.openAs('abena', '/home', { viewport: { width: 390, height: 768 } });
-  const comesToRest = watchActivity(page, 20_000);
+  const comesToRest = watchActivity(page);
   await chooseLook(page, 'largest', 'abena');
   const misfits: Record<string, string[]> = {};
   for (const path of PAGES) {

@@ -70,7 +70,7 @@ async function priceRiceAtBantama(page: Page, price: string) {
 async function hireEfuaAtBantama(page: Page) {
   await goTo(page, '/merchant');
   await page.getByRole('button', { name: 'Open outlet Bantama' }).click();
-  await page.waitForURL((url) => !url.pathname.startsWith('/merchant'), { timeout: 60_000 });
+  await page.waitForURL((url) => !url.pathname.startsWith('/merchant'));
   await goTo(page, '/users');
   await press(page, 'Add member');
   await page.getByRole('textbox', { name: 'Phone number' }).fill(EFUA.phone);
@@ -109,15 +109,14 @@ test('a new cashier sells at a new outlet with its taxes, tenders and prices, un
   await till.getByRole('textbox', { name: 'Mobile number' }).fill(EFUA.phone);
   await till.keyboard.press('Enter');
   await typePasscode(till, EFUA.passcode);
-  await till.waitForURL('**/store', { timeout: 60_000 });
+  await till.waitForURL('**/store');
   await addToCart(till, RICE);
   await openPayment(till);
   const tenders = till.getByRole('button', { name: /Works offline|Requires internet/ });
   expect(await tenders.allInnerTexts()).toEqual([expect.stringMatching(/^Cash/), expect.stringMatching(/^Card/)]);
   await press(till, 'Complete sale');
   await finishSale(till);
-  const inCloud = (table: 'sales' | 'fiscal_events') =>
-    expect.poll(() => shop.cloud.rows(table, { store_id }), { timeout: 60_000 });
+  const inCloud = (table: 'sales' | 'fiscal_events') => expect.poll(() => shop.cloud.rows(table, { store_id }));
   await inCloud('sales').toMatchObject([{ total_cents: 2400, tax_cents: 400, payment_method: 'cash' }]);
   await inCloud('fiscal_events').toMatchObject([{ doc_type: 'sale', mode: 'simulator' }]);
 
@@ -126,7 +125,7 @@ test('a new cashier sells at a new outlet with its taxes, tenders and prices, un
   await sees(till, 'Access Suspended');
   await press(till, 'OK');
   await till.waitForURL('**/auth/login');
-}, 300_000);
+});
 
 test('an outlet added from the home sells what its neighbour does; a trade outlet does not become a shop unasked', async () => {
   const page = await shop.openAs('abena', '/merchant');

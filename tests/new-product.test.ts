@@ -66,7 +66,7 @@ test('a product made offline with a pack, a photo and stock sells at once and re
   const rows = shop.cloud.rows;
   await expect.poll(() => rows('products', { name: NAME })).toHaveLength(1);
   const product_id = String((await rows('products', { name: NAME }))[0]?.id);
-  await expect.poll(() => rows('product_images', { product_id }), { timeout: 60_000 }).toHaveLength(1);
+  await expect.poll(() => rows('product_images', { product_id })).toHaveLength(1);
   await expect.poll(() => rows('inventory_adjustments', { product_id })).toHaveLength(2);
 
   const other = await shop.openAs('kwabena');
@@ -83,6 +83,6 @@ test('a product made offline with a pack, a photo and stock sells at once and re
   await sees(page, 'Unit settings saved successfully.');
   const prices = async () =>
     (await rows('product_uom_stacks', { product_id, deleted_at: null })).map((row) => row.sell_price_cents);
-  await expect.poll(async () => new Set(await prices()), { timeout: 30_000 }).toEqual(new Set([1800, 21000]));
+  await expect.poll(async () => new Set(await prices())).toEqual(new Set([1800, 21000]));
   expect(await rows('product_price_tiers', { product_id, deleted_at: null })).toHaveLength(2);
-}, 300_000);
+});

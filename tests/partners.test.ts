@@ -61,10 +61,10 @@ test('a new partner gets a book, a member and a coupon, and the till charges by 
   await finishSale(page);
 
   const sold = () => shop.cloud.rows('sales').then((sales) => sales.filter((sale) => sale.partner_id));
-  await expect.poll(sold, { timeout: 60_000 }).toHaveLength(1);
+  await expect.poll(sold).toHaveLength(1);
   const [sale] = await sold();
   expect(sale.discount_cents).toBeGreaterThan(0);
   expect(sale.total_cents + sale.discount_cents).toBe(5000);
   await goTo(page, '/partners/sales');
   await sees(page, '1 × ₵50.00');
-}, 240_000);
+});

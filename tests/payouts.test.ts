@@ -26,7 +26,7 @@ test('a payout whose answer is lost survives a reload and pays once; a bulk disc
   await sees(page, 'Payout of ₵818.00 submitted');
   await page.getByRole('button', { name: /^Money you can send.*₵0\.00/ }).waitFor();
   await expect
-    .poll(async () => (await shop.cloud.rows('payouts')).map((payout) => payout.status), { timeout: 60_000 })
+    .poll(async () => (await shop.cloud.rows('payouts')).map((payout) => payout.status))
     .toEqual(['paid', 'paid']);
 
   await goTo(page, '/promotions');

@@ -45,7 +45,7 @@ test('a power cut neither brings a paid cart back nor loses a parked sale', asyn
   await unlock(page);
   await paused(page, 1);
   await emptyCart(page);
-  await expect.poll(async () => (await shop.cloud.rows('sales')).length, { timeout: 60_000 }).toBe(before + 2);
+  await expect.poll(async () => (await shop.cloud.rows('sales')).length).toBe(before + 2);
 });
 
 /** In the page: stops a first download where its sales stand in the file, and the rest does not. */
@@ -89,7 +89,7 @@ test('a power cut in the middle of the first download leaves nothing to sell fro
   await signIn(page);
   await device.shutDown();
   expect(device.ask([...rows, schema])).toEqual(untouched.ask([...rows, schema]));
-}, 240_000);
+});
 
 test('an outlet downloaded just before a power cut opens without the cloud', async () => {
   const device = poweredDevice(shop.url);

@@ -106,7 +106,7 @@ test('the desktop sets a network printer up at the first receipt, and catches up
   await machine.chooseMenuItem('Print Test Receipt');
   await expect.poll(() => printer.slips()[4]).toContain('TEST PRINT');
   expect(printer.slips().map((slip) => slip.startsWith(DRAWER_KICK))).toEqual([false, true, false, false, false]);
-}, 240_000);
+});
 
 /** A printer that the browser reaches by itself. Its paper outlives the page. */
 function browserSerialPrinter() {
@@ -168,7 +168,7 @@ test('a receipt that waits for its printer outlives a power cut, and a second cu
   // Nobody need be signed in for it.
   printer.isOn = true;
   page = await switchOn('/');
-  await expect.poll(() => printer.slips()[2], { timeout: 60_000 }).toContain(OIL);
+  await expect.poll(() => printer.slips()[2]).toContain(OIL);
   await page.waitForFunction(() => !localStorage.getItem('printing:queue'));
   await signInAgain(page);
   await device.cutPower();
@@ -177,7 +177,7 @@ test('a receipt that waits for its printer outlives a power cut, and a second cu
   await signInAgain(page);
   await page.getByRole('button', { name: 'Printer status: connected', exact: true }).waitFor();
   expect(printer.slips()).toHaveLength(3);
-}, 240_000);
+});
 
 /** Whether the session had reached the disk is chance. */
 async function signInAgain(page: Page): Promise<void> {
@@ -226,4 +226,4 @@ test('the desktop pairs a serial printer, and says what to do when its cable is 
   printer.unplug();
   await press(page, 'Test');
   await page.getByRole('alertdialog').getByText('Check its cable and power').waitFor();
-}, 240_000);
+});

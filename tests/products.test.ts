@@ -18,7 +18,7 @@ test('offline the camera reads a code and takes a photo, which outlives a power 
 
   await goTo(page, '/product/create');
   await press(page, 'Scan barcode');
-  await expect.poll(() => field(page, 'Barcode').inputValue(), { timeout: 30_000 }).toBe('036000291452');
+  await expect.poll(() => field(page, 'Barcode').inputValue()).toBe('036000291452');
   await page.getByRole('dialog', { name: 'Scan Barcode' }).waitFor({ state: 'detached' });
 
   await goTo(page, `/product/${gari}`);
@@ -46,10 +46,10 @@ test('offline the camera reads a code and takes a photo, which outlives a power 
   expect(await onCloud()).toEqual([]);
 
   await goOnline(page);
-  await expect.poll(onCloud, { timeout: 60_000 }).toHaveLength(1);
+  await expect.poll(onCloud).toHaveLength(1);
   await page.getByText('Primary', { exact: true }).waitFor();
   expect(await photo.count()).toBe(1);
-}, 180_000);
+});
 
 test('a manager finds a product, reprices it, takes a new SKU for one in use, and deletes it', async () => {
   const page = await shop.openAs('kwabena', '/products');
@@ -66,9 +66,7 @@ test('a manager finds a product, reprices it, takes a new SKU for one in use, an
   await sees(page, 'Price Updated');
   await press(page, 'OK');
   const onCloud = () => shop.cloud.row('products', gari);
-  await expect
-    .poll(onCloud, { timeout: 30_000 })
-    .toMatchObject({ price_cents: 3150, sku: expect.stringMatching(/^GAR/) });
+  await expect.poll(onCloud).toMatchObject({ price_cents: 3150, sku: expect.stringMatching(/^GAR/) });
 
   await press(page, 'Delete product');
   await field(page, "Type the product's name to confirm").fill((await onCloud()).name.toUpperCase());
@@ -76,7 +74,7 @@ test('a manager finds a product, reprices it, takes a new SKU for one in use, an
   await sees(page, 'was removed from every till');
   await press(page, 'OK');
   await sees(page, 'No products match your filters');
-}, 120_000);
+});
 
 test("a manager changes a carton's price and gives trade a lower one, and the guided set-up adds a pack", async () => {
   const margarine = demoProductId('NP-116');
@@ -94,7 +92,7 @@ test("a manager changes a carton's price and gives trade a lower one, and the gu
   await press(page, 'OK');
   const of = { product_id: margarine, deleted_at: null };
   await expect
-    .poll(() => shop.cloud.rows('product_price_tiers', of), { timeout: 30_000 })
+    .poll(() => shop.cloud.rows('product_price_tiers', of))
     .toMatchObject([{ channel: 'b2b', min_quantity: 2, unit_price_cents: 117000 }]);
 
   await carton.getByRole('textbox', { name: 'Sell price' }).fill('1');
@@ -107,8 +105,8 @@ test("a manager changes a carton's price and gives trade a lower one, and the gu
   await press(page, 'OK');
   await page.getByRole('region', { name: 'Bundle' }).waitFor();
   const prices = async () => (await shop.cloud.rows('product_uom_stacks', of)).map((row) => row.sell_price_cents);
-  await expect.poll(async () => new Set(await prices()), { timeout: 30_000 }).toEqual(new Set([1450, 117000, 7975]));
-}, 180_000);
+  await expect.poll(async () => new Set(await prices())).toEqual(new Set([1450, 117000, 7975]));
+});
 
 test('the owner hears of corrected prices only once unlocked, gives a discount, and borrows two pictures', async () => {
   const page = await shop.openAs('abena', '/products');
@@ -124,7 +122,7 @@ test('the owner hears of corrected prices only once unlocked, gives a discount, 
   await page.getByLabel('Percent off').pressSequentially('2.5');
   await page.keyboard.press('Control+s');
   await press(page, 'OK');
-  const onCloud = () => expect.poll(() => shop.cloud.row('products', gari), { timeout: 30_000 });
+  const onCloud = () => expect.poll(() => shop.cloud.row('products', gari));
   await onCloud().toMatchObject({ discount_percentage: 2, discount_price_cents: 1372 });
 
   for (const name of ['Toilet roll', 'Cola 350 ml']) {
@@ -139,4 +137,4 @@ test('the owner hears of corrected prices only once unlocked, gives a discount, 
   await page.getByRole('button', { name: 'Remove photo' }).first().click();
   await press(page, 'Remove');
   await onCloud().toMatchObject(await pictureOf('Toilet roll'));
-}, 180_000);
+});

@@ -100,7 +100,7 @@ test('goods are received, moved to the floor, sold and counted, each once, and e
     (await shop.cloud.rows('inventory_adjustments', { product_id: milk, location_id: floor?.id }))
       .map((row) => row.quantity_change)
       .sort((a, b) => b - a);
-  await expect.poll(changes, { timeout: 30_000 }).toEqual([12 * 160, 1600, -1, onFloor - (1600 + 12 * 160 - 1)]);
+  await expect.poll(changes).toEqual([12 * 160, 1600, -1, onFloor - (1600 + 12 * 160 - 1)]);
   expect([await stored(milk), await stored(milk, floor?.id)]).toEqual([0, onFloor]);
 
   await goTo(page, '/bayloft');
@@ -114,7 +114,7 @@ test('goods are received, moved to the floor, sold and counted, each once, and e
   await refs.first().waitFor();
   const titles = (await refs.allInnerTexts()).map((text) => text.split('\n')[0]);
   expect(titles.slice(0, 4)).toEqual(['Physical count', 'Sold', 'Stock moved', 'Stock received']);
-}, 240_000);
+});
 
 test('a delivery that is corrected in another tab after a lost answer arrives once, as last typed', async () => {
   const path = '/bayloft/receive';

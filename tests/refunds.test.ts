@@ -43,7 +43,7 @@ test('a wallet sale that was paid out comes back, and its customer is paid in ca
   await sees(page, 'Refunded in cash');
   await syncByKey(page);
   await expect
-    .poll(() => shop.cloud.rows('transactions', { payment_ref: sale.id }), { timeout: 30_000 })
+    .poll(() => shop.cloud.rows('transactions', { payment_ref: sale.id }))
     .toMatchObject([{ payment_method: 'cash' }]);
 
   await goTo(page, '/sales');
@@ -66,4 +66,4 @@ test('a wallet sale that was paid out comes back, and its customer is paid in ca
     .click();
   await press(page, "Can't supply some");
   await sees(page, /goes to the customer's store credit\. Hand back no cash\./);
-}, 240_000);
+});

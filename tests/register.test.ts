@@ -9,9 +9,7 @@ const shop = useShop({ akosua: 'adum' });
 const cartOf = (page: Page) => page.getByRole('complementary', { name: 'Cart' });
 
 const expectTotal = (page: Page, amount: string) =>
-  expect
-    .poll(() => cartOf(page).getByRole('status', { name: 'Total' }).innerText(), { timeout: 10_000 })
-    .toContain(amount);
+  expect.poll(() => cartOf(page).getByRole('status', { name: 'Total' }).innerText()).toContain(amount);
 
 test('a sale is rung up, paused and resumed by keyboard alone, offline, and outlives a reload', async () => {
   const page = await shop.openRegister('akosua');

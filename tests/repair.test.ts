@@ -36,7 +36,7 @@ test('a power cut in mid-repair costs neither the refused sale nor the paused on
   await shop.cloud.addRule({ when: { path: '/sync/push' }, times: 0, do: { result } });
   await addToCart(page, RICE);
   await payCash(page);
-  await expect.poll(async () => (await shop.cloud.requests('/sync/push')).length, { timeout: 30_000 }).not.toBe(0);
+  await expect.poll(async () => (await shop.cloud.requests('/sync/push')).length).not.toBe(0);
   await addToCart(page, RICE);
   await page.getByRole('button', { name: /^Pause( sale)?$/ }).click();
   await device.shutDown();
@@ -66,7 +66,7 @@ test('a power cut in mid-repair costs neither the refused sale nor the paused on
   await unlock(page);
   await chooseOutlet(page, 'adum');
   await page.getByRole('button', { name: 'Paused sales, 1' }).waitFor();
-  await expect.poll(salesInCloud, { timeout: 60_000 }).toBe(before + 1);
+  await expect.poll(salesInCloud).toBe(before + 1);
 
   // One that runs to its end leaves a till that sells.
   await askForRepair();
@@ -81,19 +81,19 @@ test('a power cut in mid-repair costs neither the refused sale nor the paused on
       async () =>
         (await navigator.locks.query()).pending?.filter(({ name }) => name?.endsWith('-instance')).length ?? 0,
     );
-  await expect.poll(waitingTabs, { timeout: 30_000 }).toBeGreaterThan(0);
+  await expect.poll(waitingTabs).toBeGreaterThan(0);
   await press(page, 'Repair this device');
   await sees(page, 'Close the app’s other tabs');
   await other.close();
-  await expect.poll(waitingTabs, { timeout: 30_000 }).toBe(0);
+  await expect.poll(waitingTabs).toBe(0);
   await press(page, 'Repair this device');
   await sees(page, 'Fixed');
   await assistant(page).waitFor({ state: 'detached' });
   await page.getByRole('button', { name: 'Paused sales, 1' }).waitFor();
   await addToCart(page, RICE);
   await payCash(page);
-  await expect.poll(salesInCloud, { timeout: 60_000 }).toBe(before + 2);
-}, 180_000);
+  await expect.poll(salesInCloud).toBe(before + 2);
+});
 
 test('while a repair downloads the outlet, the till sells on, and keeps an open sale and all that was sold', async () => {
   const before = await salesInCloud();
@@ -111,9 +111,9 @@ test('while a repair downloads the outlet, the till sells on, and keeps an open 
   await page.waitForTimeout(10_000);
   expect(await assistant(page).count()).toBe(0);
   await payCash(page);
-  await assistant(page).getByText('Fixed').waitFor({ timeout: 60_000 });
-  await expect.poll(salesInCloud, { timeout: 60_000 }).toBe(before + 2);
-}, 180_000);
+  await assistant(page).getByText('Fixed').waitFor();
+  await expect.poll(salesInCloud).toBe(before + 2);
+});
 
 test('offline data is cleared without a network: the app still starts, and the unsent sale arrives', async () => {
   const before = await salesInCloud();
@@ -130,5 +130,5 @@ test('offline data is cleared without a network: the app still starts, and the u
 
   await goOnline(page);
   await typePasscode(page, DEMO_PEOPLE.abena.passcode);
-  await expect.poll(salesInCloud, { timeout: 60_000 }).toBe(before + 1);
+  await expect.poll(salesInCloud).toBe(before + 1);
 });

@@ -74,15 +74,14 @@ test('a past sale is partly returned offline and has its slip; a debt and a deli
   await page.getByRole('heading', { name: /^Bantama.* · / }).waitFor();
 
   await syncByKey(page);
-  const patience = { timeout: 30_000 };
-  await expect.poll(refunds, patience).toBe(refundsBefore + 1);
-  await expect.poll(() => shop.cloud.rows('payment_allocations', { amount_cents: 500 }), patience).toHaveLength(1);
+  await expect.poll(refunds).toBe(refundsBefore + 1);
+  await expect.poll(() => shop.cloud.rows('payment_allocations', { amount_cents: 500 })).toHaveLength(1);
   await expect
-    .poll(() => shop.cloud.row('sales', packed.id), patience)
+    .poll(() => shop.cloud.row('sales', packed.id))
     .toMatchObject({
       fulfillment_status: 'shipped',
       shipping_cents: 1500,
       delivery_payment_status: 'collected',
       total_cents: packed.total_cents,
     });
-}, 240_000);
+});

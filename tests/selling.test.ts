@@ -111,7 +111,7 @@ test('a new till that loses its line at once knows its customers and tenders, pr
   await press(page, 'Print receipt');
   await page.getByRole('dialog', { name: 'Set up a printer' }).waitFor();
   await goOnline(page);
-  await expect.poll(async () => (await cloud.sales()).length, { timeout: 60_000 }).toBe(2);
+  await expect.poll(async () => (await cloud.sales()).length).toBe(2);
 });
 
 test('by keyboard alone: scan, Enter, Enter, and the next scan starts the next sale', async () => {
@@ -296,7 +296,7 @@ test('a morning offline with every tender reaches the cloud once, with its stock
   await chooseTender(page, 'Create CoD order');
   await finishSale(page);
 
-  await expect.poll(cloud.sales, { timeout: 30_000 }).toEqual([
+  await expect.poll(cloud.sales).toEqual([
     ['cash', 7400, 1233, 2],
     ['cash', 3200, 533, 1],
     ['cash', 3200, 533, 1],
@@ -311,17 +311,17 @@ test('a morning offline with every tender reaches the cloud once, with its stock
   await expect
     .poll(() => cloud.balances('akua', 'kofi', 'adwoa', 'suame', 'yaa', 'bantama'))
     .toEqual([0, 0, 26000 + 8400, 3200, 3000, 31600 + 3200]);
-  const [cheque] = await shop.cloud.rows('credit_transactions', {
-    customer_id: demoCustomerId('suame'),
-    type: 'cheque',
-  });
-  expect(cheque.cheque_details).toMatchObject({
-    cheque_number: '000451',
-    due_date: '2026-12-01',
-    status: 'pending',
-    photo_url: expect.stringMatching(/^data:image\/jpeg/),
-  });
-}, 150_000);
+  const ofSuame = { customer_id: demoCustomerId('suame'), type: 'cheque' };
+  // The photo goes up with the cheque, and soon after to an address of its own.
+  await expect
+    .poll(async () => (await shop.cloud.rows('credit_transactions', ofSuame))[0].cheque_details)
+    .toMatchObject({
+      cheque_number: '000451',
+      due_date: '2026-12-01',
+      status: 'pending',
+      photo_url: expect.stringContaining('/cheques/'),
+    });
+});
 
 test('two tills sell the same goods to the same customer offline, and all agree afterwards', async () => {
   const cloud = await watchCloud();
@@ -338,7 +338,7 @@ test('two tills sell the same goods to the same customer offline, and all agree 
   await Promise.all(tills.map(goOnline));
 
   await expect
-    .poll(async () => (await cloud.sales()).toSorted(), { timeout: 30_000 })
+    .poll(async () => (await cloud.sales()).toSorted())
     .toEqual([
       ['cash', 10600, 1767, 2],
       ['cash', 10600, 1767, 2],
@@ -352,11 +352,11 @@ test('two tills sell the same goods to the same customer offline, and all agree 
     await page.keyboard.press('Control+Shift+KeyS');
     await page.getByRole('searchbox', { name: 'Search products' }).fill(RICE);
     // 234 bags, in bales of twenty.
-    await page.getByRole('button', { name: new RegExp(`Add ${RICE}.* 11 .* 14 `) }).waitFor({ timeout: 45_000 });
+    await page.getByRole('button', { name: new RegExp(`Add ${RICE}.* 11 .* 14 `) }).waitFor();
     await chooseCustomer(page, 'Akua Donkor');
     await page.getByText('Owes ₵29.00').waitFor();
   }
-}, 150_000);
+});
 
 /** From the chosen moment on nothing that the page does reaches its database or its storage. */
 function dieAt(moment: string): void {
@@ -399,7 +399,7 @@ test.each(['before the commit', 'after the commit'])('a page killed %s sells onc
   await emptyCart(page).waitFor();
 
   await goOnline(page);
-  await expect.poll(cloud.sales, { timeout: 30_000 }).toEqual([['cash', 7400, 1233, 2]]);
+  await expect.poll(cloud.sales).toEqual([['cash', 7400, 1233, 2]]);
   await expect.poll(cloud.taken).toEqual({ rice: 1, oil: 1 });
   await expect.poll(() => cloud.balances('akua')).toEqual([2400]);
 });

@@ -34,7 +34,7 @@ test('an announcement is acknowledged at the till; a pushed suspension then sign
   await sees(till, 'Your access has been suspended: Short drawer.');
   await press(till, 'OK');
   await till.waitForURL('**/auth/login');
-}, 180_000);
+});
 
 test('the console stays within its tables and its time, and the settings outlive a restart', async () => {
   const page = await shop.openAs('abena', '/settings');
@@ -59,7 +59,7 @@ test('the console stays within its tables and its time, and the settings outlive
   for (const toggle of switches) await toggle.check();
   await page.reload();
   await unlockAs(page, 'abena');
-  for (const toggle of switches) expect(await toggle.isChecked()).toBe(true);
+  for (const toggle of switches) await expect.poll(() => toggle.isChecked()).toBe(true);
   // No room is kept for the panel that a wide page has at its side.
   await goTo(page, '/orders');
   const { x, width } = (await page.getByRole('button', { name: 'More actions' }).boundingBox())!;
@@ -67,4 +67,4 @@ test('the console stays within its tables and its time, and the settings outlive
 
   await goTo(page, '/settings/business');
   await page.waitForURL('**/merchant/profile');
-}, 180_000);
+});

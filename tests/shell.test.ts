@@ -8,8 +8,7 @@ import { useShop } from '#tests/till.ts';
 const shop = useShop({ akosua: 'adum' });
 const PHONE = { viewport: { width: 390, height: 600 } };
 
-const expectAt = (page: Page, address: string) =>
-  expect.poll(() => page.url().slice(shop.url.length), { timeout: 20_000 }).toBe(address);
+const expectAt = (page: Page, address: string) => expect.poll(() => page.url().slice(shop.url.length)).toBe(address);
 const tab = (page: Page, name: string) => page.getByRole('navigation').getByRole('button', { name, exact: true });
 const search = (page: Page) => page.getByPlaceholder('Search products or scan');
 const neverAnswer = () => {};
@@ -99,14 +98,11 @@ test('the register keeps what was typed and where its list stood', async () => {
   // The placeholders scroll too, and a slow machine shows them for seconds.
   await page.getByRole('button', { name: /^Add / }).first().waitFor();
   await expect
-    .poll(
-      async () => {
-        await page.mouse.move(195, 350);
-        await page.mouse.wheel(0, 1500);
-        return scrolled();
-      },
-      { timeout: 10_000 },
-    )
+    .poll(async () => {
+      await page.mouse.move(195, 350);
+      await page.mouse.wheel(0, 1500);
+      return scrolled();
+    })
     .toBeGreaterThan(1000);
   await tab(page, 'Orders').hover();
   await page.waitForTimeout(300);

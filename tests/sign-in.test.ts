@@ -269,7 +269,7 @@ test('a blocked device meets the wall, also after a reload, until the owner lets
 
   await setStatus('active');
   await goOnline(page);
-  await page.waitForURL('/store', { timeout: 30_000 });
+  await page.waitForURL('/store');
 });
 
 test('an owner of two outlets lands in the business, and a manager of two is asked which', async () => {

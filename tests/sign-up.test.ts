@@ -131,9 +131,7 @@ async function finishWizard(page: Page): Promise<void> {
   await press(page, 'Start selling');
 }
 
-test('from a phone number to the first sale, through reloads, Back and a lost answer', {
-  timeout: 240_000,
-}, async () => {
+test('from a phone number to the first sale, through reloads, Back and a lost answer', async () => {
   await shop.cloud.reset({ seed: 'empty' });
   const page = await shop.openTill('/', PHONE_IN_ACCRA);
   await createAccount(page, 'Kofi', '205550199');
@@ -183,10 +181,10 @@ test('from a phone number to the first sale, through reloads, Back and a lost an
   await addToCart(page, 'Gari 1 kg');
   await choose(page, 'Open cart');
   await payCash(page);
-  await expect.poll(() => shop.cloud.rows('transactions'), { timeout: 60_000 }).toMatchObject([{ total_cents: 1200 }]);
+  await expect.poll(() => shop.cloud.rows('transactions')).toMatchObject([{ total_cents: 1200 }]);
   expect(await shop.cloud.rows('merchants')).toMatchObject([{ tin: 'P0012345678', kyc_status: 'pending' }]);
 
-  await cashier.getByRole('button', { name: 'Add Gari 1 kg' }).first().waitFor({ timeout: 60_000 });
+  await cashier.getByRole('button', { name: 'Add Gari 1 kg' }).first().waitFor();
 });
 
 test('when the passcode cannot be set up for a new store, only that is tried again', async () => {
@@ -206,9 +204,7 @@ test('when the passcode cannot be set up for a new store, only that is tried aga
   expect(await shop.cloud.rows('stores', { name: 'Kofi Stores' })).toHaveLength(1);
 });
 
-test('a shop at no address that a map knows opens, and sells three goods of its own', {
-  timeout: 240_000,
-}, async () => {
+test('a shop at no address that a map knows opens, and sells three goods of its own', async () => {
   await shop.cloud.reset({ seed: 'empty' });
   const page = await shop.openTill('/', { viewport: PHONE_IN_ACCRA.viewport });
   await choose(page, 'Get Started');
@@ -269,7 +265,7 @@ test('a shop at no address that a map knows opens, and sells three goods of its 
   for (const name of ['Gari 1 kg', 'Shito', 'Sobolo']) await addToCart(page, name);
   await choose(page, 'Open cart');
   await payCash(page);
-  await expect.poll(() => shop.cloud.rows('transactions'), { timeout: 60_000 }).toMatchObject([{ total_cents: 4500 }]);
+  await expect.poll(() => shop.cloud.rows('transactions')).toMatchObject([{ total_cents: 4500 }]);
 
   await goTo(page, '/store-setup');
   await sees(page, 'Add New Store');

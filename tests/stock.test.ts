@@ -10,6 +10,10 @@ const oilRow = (page: Page) => page.getByRole('row').filter({ hasText: OIL });
 const holds = (page: Page, text: string) => oilRow(page).getByText(text, { exact: true }).waitFor();
 const field = (page: Page, name: string) => page.getByRole('textbox', { name });
 
+/** In the page: a notice takes no Enter that was pressed within half a second of its first frame. */
+const readNotice = () =>
+  new Promise((resolve) => requestAnimationFrame(() => setTimeout(() => setTimeout(resolve, 500))));
+
 test('a cashier may look at the stock, and change it by no road', async () => {
   const page = await shop.openAs('akosua', '/inventory');
   await sees(page, 'Cashier access is read-only here.');
@@ -49,8 +53,7 @@ test('damage is isolated offline and partly released; a lost answer adjusts the 
   await page.getByRole('radio', { name: 'Damaged' }).click();
   await press(page, 'Save adjustment');
   await sees(page, 'Stock removed from floor and moved to Isolation Depot');
-  // A notice takes no Enter that was pressed before it could be read.
-  await page.waitForTimeout(500);
+  await page.evaluate(readNotice);
   await page.keyboard.press('Enter');
   await holds(page, '10 ctn · 10 btl');
   await goOnline(page);

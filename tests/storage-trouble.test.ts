@@ -42,7 +42,7 @@ async function sellUnsent(page: Page): Promise<void> {
 async function sellsAgain(page: Page, salesBefore: number): Promise<void> {
   await addToCart(page, RICE);
   await payCash(page);
-  await expect.poll(salesInCloud, { timeout: 60_000 }).toBe(salesBefore + 2);
+  await expect.poll(salesInCloud).toBe(salesBefore + 2);
 }
 
 test('a till whose file can’t be opened any more is repaired by its cashier, and no sale is lost', async () => {
@@ -81,7 +81,7 @@ test('a till that can’t read its products any more is repaired by its cashier,
   await press(page, 'Repair this device');
   await sees(page, 'Fixed');
   await sellsAgain(page, before);
-}, 120_000);
+});
 
 /** Kills the page when its repair says this, with the database's worker at whatever it was doing. Opens the next. */
 async function cutRepairAt(page: Page, words: string): Promise<Page> {
@@ -157,8 +157,8 @@ test('a sale that finds no room is kept while the cashier makes some, and then g
   await free.click();
   await sees(page, 'Fixed');
   await payCash(page);
-  await expect.poll(salesInCloud, { timeout: 60_000 }).toBe(before + sold + 1);
-}, 180_000);
+  await expect.poll(salesInCloud).toBe(before + sold + 1);
+});
 
 test('a till opens and sells on a disk that is full to the last byte, and what was unsent goes up', async () => {
   const before = await salesInCloud();

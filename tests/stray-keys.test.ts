@@ -63,7 +63,7 @@ const KEEPS_TEXT =
 
 test('on every screen a scan changes nothing unless a code is wanted, and Back asks about what was typed', async () => {
   const page = await shop.openAs('abena', '/home');
-  const comesToRest = watchActivity(page, 20_000);
+  const comesToRest = watchActivity(page);
   const question = page.getByRole('alertdialog').getByText('Leave without saving?');
   const faults: string[] = [];
   let scans = 0;
@@ -82,15 +82,11 @@ test('on every screen a scan changes nothing unless a code is wanted, and Back a
     if (KEEPS_TEXT.test(pathname) || !(await page.evaluate(focusOn, PLACES['a field']))) continue;
     await page.keyboard.type('12', { delay: 100 });
     await page.evaluate(() => history.back());
-    const isAsked = await question.waitFor({ timeout: 3000 }).then(
-      () => true,
-      () => false,
-    );
-    if (!isAsked) faults.push(`${path}: Back does not ask`);
-    else {
-      await press(page, 'Leave');
-      await page.waitForURL((url) => url.pathname !== pathname);
-    }
+    const hasLeft = page.waitForURL((url) => url.pathname !== pathname);
+    await Promise.race([hasLeft, question.waitFor()]);
+    if (await question.isVisible()) await press(page, 'Leave');
+    else faults.push(`${path}: Back does not ask`);
+    await hasLeft;
   }
   expect(faults).toEqual([]);
 }, 900_000);

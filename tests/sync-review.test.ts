@@ -6,7 +6,6 @@ import { addToCart, goTo, payCash, press, sees, unlockAs } from '#tests/steps.ts
 import { useShop } from '#tests/till.ts';
 
 const shop = useShop({ abena: 'adum', kwabena: 'adum' });
-const PATIENT = { timeout: 30_000 };
 
 const syncNow = (page: Page) => page.getByRole('button', { name: 'Sync now' }).click();
 
@@ -28,12 +27,12 @@ test('a manager sees both sides of a conflict; a sale that the cloud keeps refus
   await goTo(page, '/sync');
   await sees(page, 'Safe here');
   const parked = page.getByRole('heading', { name: '1 change needs your choice' });
-  await expect.poll(async () => (await parked.isVisible()) || syncNow(page), { timeout: 60_000 }).toBe(true);
+  await expect.poll(async () => (await parked.isVisible()) || syncNow(page)).toBe(true);
   await sees(page, 'This sale did not save online. It is safe on this device.');
   await sees(page, 'Online said: The day is closed.');
   expect(await page.getByRole('button', { name: /Use the saved version|Leave it/ }).count()).toBe(0);
   await expect
-    .poll(async () => (await shop.cloud.requests('/sync/health/heartbeat')).at(-1)?.body, PATIENT)
+    .poll(async () => (await shop.cloud.requests('/sync/health/heartbeat')).at(-1)?.body)
     .toMatchObject({ needs_review_count: 1, divergence_kinds: ['pending_errors'] });
 
   // After its grace, the till itself says so.
@@ -68,9 +67,9 @@ test('a manager sees both sides of a conflict; a sale that the cloud keeps refus
   await sees(page, 'Everything is saved online');
   expect(await shop.cloud.rows('transactions')).toHaveLength(before + 1);
   await expect
-    .poll(async () => (await shop.cloud.requests('/sync/health/heartbeat')).at(-1)?.body, PATIENT)
+    .poll(async () => (await shop.cloud.requests('/sync/health/heartbeat')).at(-1)?.body)
     .toMatchObject({ failed_count: 0, divergence_kinds: null });
-}, 150_000);
+});
 
 test('a crash and a diagnostic report reach support without passcode or phone', async () => {
   const { passcode, phone } = DEMO_PEOPLE.abena;
@@ -92,9 +91,9 @@ test('a crash and a diagnostic report reach support without passcode or phone', 
 
   await page.evaluate(`history.replaceState(history.state, '', '?phone=${encodeURIComponent(phone)}&pin=${passcode}&tab=1');
     onerror('Broken', 'till.js', 1, 1, new Error('Broken'))`);
-  await expect.poll(() => shop.cloud.rows('error_reports'), PATIENT).toHaveLength(1);
+  await expect.poll(() => shop.cloud.rows('error_reports')).toHaveLength(1);
   const [{ event }] = await shop.cloud.rows('error_reports');
   expect(event).toMatchObject({ tags: { runtime: 'web' }, request: { url: expect.stringMatching(/\?tab=1$/) } });
   expect(event.breadcrumbs.filter(({ category }: { category: string }) => /^(ui|console)/.test(category))).toEqual([]);
   expect(JSON.stringify([event, report])).not.toMatch(new RegExp(`\\b${passcode}\\b|${phone.slice(-9)}`));
-}, 90_000);
+});

@@ -66,4 +66,4 @@ test('a power cut in the middle of a card or wallet payment leads back to that c
   const charges = (await shop.cloud.rows('charges')).filter(({ id }) => !earlier.has(id));
   expect(charges).toMatchObject([{ status: 'success' }, { status: 'success' }]);
   expect(await shop.cloud.rows('sales')).toHaveLength(before + 2);
-}, 240_000);
+});

@@ -4,14 +4,12 @@ import axe from 'axe-core';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { watchActivity } from '#tests/activity.ts';
+import { PATIENCE_MS } from '#tests/patience.ts';
 import { ROUTES, WAYS_IN, withId } from '#tests/routes.ts';
 import { goTo } from '#tests/steps.ts';
 import { cutOff, useShop } from '#tests/till.ts';
 
 const { TOUR_AS: AS = '', TOUR_AT: AT = '' } = process.env;
-const PATIENCE_MS = 60_000;
-/** A redirect or a late answer may first show what would be a fault if it stayed. */
-const SECOND_LOOK_MS = 15_000;
 
 const shop = useShop({ abena: 'adum', akosua: 'adum', kwabena: 'adum', yaw: 'adum' });
 
@@ -88,7 +86,7 @@ async function seriousFindings(page: Page): Promise<string[]> {
 
 /** Notes down in `faults` what is wrong on the routes that it opens, one after another on one page. */
 function guide(page: Page, faults: string[]) {
-  const comesToRest = watchActivity(page, PATIENCE_MS);
+  const comesToRest = watchActivity(page);
   const errors: string[] = [];
   page.on('console', (message) => {
     // The app's and the browser's own lines for a refused or failed request; the screen must tell of those.
@@ -98,7 +96,8 @@ function guide(page: Page, faults: string[]) {
 
   return async (who: string, route: string, judge: Judge, withAxe = false): Promise<View> => {
     await goTo(page, await withId(route, shop.cloud));
-    for (const end = Date.now() + SECOND_LOOK_MS; ; ) {
+    // A redirect or a late answer may first show what would be a fault if it stayed.
+    for (const end = Date.now() + PATIENCE_MS; ; ) {
       const rests = await comesToRest();
       const view = await page.evaluate(look);
       const found = [!rests && 'never stops loading', ...judge(view, new URL(page.url()).pathname)].filter(Boolean);
@@ -117,7 +116,6 @@ const nothings = ({ text }: View) => text.match(/^(No|Nothing) (?!access).*$/gm)
 
 async function tourAs(person: Visitor, faults: string[]): Promise<void> {
   const page = await shop.openAs(person);
-  page.setDefaultTimeout(PATIENCE_MS * 2);
   const open = guide(page, faults);
   const judge = judgeAs(person);
   await open(person, '/home', judge);

@@ -1,11 +1,9 @@
 import type { Page } from 'playwright-core';
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { DEMO_BUSINESS, DEMO_OUTLETS, demoProductId } from '#tests/cloud.ts';
 import { openSecondBusiness, SPICES } from '#tests/second-business.ts';
 import { addToCart, finishSale, goTo, lockOf, openPayment, press, sees, unlockAs } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
-
-vi.setConfig({ testTimeout: 150_000 });
 
 const shop = useShop({ abena: 'adum' });
 const { adum, tafo } = DEMO_OUTLETS;
@@ -160,7 +158,7 @@ test('a tab that opens an outlet of the other business takes the other tabs ther
   await press(third, 'Download');
 
   const lock = lockOf(tab, 'abena');
-  await lock.getByText(SPICES.outlets.bantama.name).waitFor({ timeout: 60_000 });
+  await lock.getByText(SPICES.outlets.bantama.name).waitFor();
   for (const [page, name] of [
     [office, 'Name'],
     [desk, 'Product name'],
@@ -187,7 +185,7 @@ test('a receipt stays on the screen while another tab opens an outlet elsewhere,
   await unlockAs(other, 'abena');
   await other.getByRole('button', { name: `Open ${SPICES.outlets.bantama.name}` }).click();
   await press(other, 'Download');
-  await other.getByRole('heading', { name: 'Offline snapshot ready' }).waitFor({ timeout: 60_000 });
+  await other.getByRole('heading', { name: 'Offline snapshot ready' }).waitFor();
   await other.waitForURL((url) => url.pathname !== '/store-selection');
 
   await sees(till, 'Sale complete');

@@ -36,9 +36,7 @@ async function openSecondTab(first: Page): Promise<Page> {
   return second;
 }
 
-test('sales taken offline in one tab arrive once when the other tab is opened first', {
-  timeout: 240_000,
-}, async () => {
+test('sales taken offline in one tab arrive once when the other tab is opened first', async () => {
   const before = await inCloud();
   const afterSelling = (count: number) => ({ sales: before.sales + count, rice: before.rice - count });
   const first = await shop.openAs('akosua');
@@ -92,9 +90,7 @@ function pressAtOnce(tabs: Page[], name: string): Promise<unknown> {
   );
 }
 
-test('a sale that is completed in both tabs at once has one receipt, and the other tab says so', {
-  timeout: 120_000,
-}, async () => {
+test('a sale that is completed in both tabs at once has one receipt, and the other tab says so', async () => {
   const before = await inCloud();
   const first = await shop.openRegister('akosua');
   const tabs = [first, await openSecondTab(first)];

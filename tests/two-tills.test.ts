@@ -1,13 +1,22 @@
 import { expect, test } from 'vitest';
-import { addToCart, payCash, syncByKey } from '#tests/steps.ts';
+import { addToCart, payCash, syncByKey, unlockAs } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
 
 const shop = useShop({ akosua: 'adum', kwabena: 'adum' });
 
 const RICE = 'Perfumed rice 1 kg';
 
-test('a sale on one till shows on the other within seconds, unasked, and counts once on both', async () => {
+/** In the page: nothing is asked for by the clock, so that only the cloud's word can bring news. */
+function leaveOutPolls(): void {
+  const own = window.setInterval.bind(window);
+  window.setInterval = ((run: TimerHandler, ms = 0) => (ms < 10_000 ? own(run, ms) : 0)) as typeof setInterval;
+}
+
+test("a sale on one till shows on the other at the cloud's word, and counts once on both", async () => {
   const [seller, other] = [await shop.openAs('akosua'), await shop.openAs('kwabena')];
+  await other.addInitScript(leaveOutPolls);
+  await other.reload();
+  await unlockAs(other, 'kwabena');
   const stockOn = async (page: typeof other) => {
     const search = page.getByRole('searchbox', { name: 'Search products' });
     await search.fill(RICE);
@@ -22,9 +31,7 @@ test('a sale on one till shows on the other within seconds, unasked, and counts 
   const before = await stockOn(other);
   await addToCart(seller, RICE);
   await payCash(seller);
-  const paidAt = performance.now();
   await expect.poll(() => stockOn(other)).toBe(before - 1);
-  console.info(`The other till showed the sale after ${Math.round(performance.now() - paidAt)} ms`);
 
   for (const page of [seller, other]) {
     await (await syncByKey(page)).response();

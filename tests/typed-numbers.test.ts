@@ -15,7 +15,7 @@ test('half kilograms reach the cloud as they were typed', async () => {
   await page.getByLabel(/^Opening Groundnuts.* olonka$/).fill('2');
   await page.getByLabel(/^Opening Groundnuts.* kg$/).fill('2,5');
   await press(page, 'Save opening');
-  await expect.poll(stored, { timeout: 20_000 }).toBe(7.5);
+  await expect.poll(stored).toBe(7.5);
 
   await goTo(page, '/inventory');
   await page.getByRole('button', { name: /^Location Oforikrom/ }).click();

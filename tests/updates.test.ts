@@ -14,7 +14,6 @@ const SITE = join(FOLDER, 'site');
 const [OLD, NEW] = [APP_CONFIG.version, '9.0.0'];
 const RICE = 'Perfumed rice 1 kg';
 const OIL = 'Vegetable oil 1 L';
-const SLOW = { timeout: 90_000 };
 
 const clear = () => rmSync(FOLDER, { recursive: true, force: true });
 beforeEach(() => {
@@ -69,8 +68,8 @@ async function leaveWork(page: Page): Promise<void> {
 }
 
 async function reloadedBy(page: Page, button: string): Promise<void> {
-  await Promise.all([page.waitForEvent('load', SLOW), press(page, button)]);
-  await page.getByRole('textbox', { name: 'Mobile number' }).waitFor(SLOW);
+  await Promise.all([page.waitForEvent('load'), press(page, button)]);
+  await page.getByRole('textbox', { name: 'Mobile number' }).waitFor();
 }
 
 test('a release waits for the open sale and until it is whole, then comes up with all work in place', async () => {
@@ -92,10 +91,10 @@ test('a release waits for the open sale and until it is whole, then comes up wit
 
   const refusal = page.getByText('this device keeps its version').first();
   await press(page, 'Update');
-  await refusal.waitFor(SLOW);
+  await refusal.waitFor();
   await page.reload();
   await unlock(page);
-  await page.getByRole('button', { name: 'Update', exact: true }).waitFor(SLOW);
+  await page.getByRole('button', { name: 'Update', exact: true }).waitFor();
   await goOffline(page);
   await press(page, 'Update');
   await refusal.waitFor();
@@ -112,13 +111,13 @@ test('a release waits for the open sale and until it is whole, then comes up wit
   expect(await countSales()).toBe(before);
   await shop.cloud.clearRules();
   await page.keyboard.press('Control+Shift+S');
-  await expect.poll(countSales, SLOW).toBe(before + 2);
+  await expect.poll(countSales).toBe(before + 2);
 
   await page.context().setOffline(true);
   await page.reload();
   await unlock(page);
   expect(await isOnNewBuild(page)).toBe(true);
-}, 300_000);
+});
 
 test('on a disk without room a release leaves the sales alone, and is not fetched again and again', async () => {
   const before = await countSales();
@@ -129,16 +128,16 @@ test('on a disk without room a release leaves the sales alone, and is not fetche
   deploy();
   await lookForRelease(page);
   const caches = () => page.evaluate(() => window.caches.keys());
-  await expect.poll(caches, SLOW).toContainEqual(expect.stringMatching(/^tavo-pos-disk-full-\d+-\d+$/));
+  await expect.poll(caches).toContainEqual(expect.stringMatching(/^tavo-pos-disk-full-\d+-\d+$/));
   for (const _ of [1, 2, 3]) {
     await addToCart(page, RICE);
     await payCash(page);
   }
-  await expect.poll(countSales, SLOW).toBe(before + 3);
+  await expect.poll(countSales).toBe(before + 3);
 
   await announce(page, { forceUpdate: true });
   await press(page, 'Update');
-  await page.getByText(/needs \d+ MB of free storage/).waitFor(SLOW);
+  await page.getByText(/needs \d+ MB of free storage/).waitFor();
   expect(await gateOf(page).count()).toBe(0);
   await makeRoom();
   await lookForRelease(page);
@@ -148,7 +147,7 @@ test('on a disk without room a release leaves the sales alone, and is not fetche
   // Who asks for it has made room.
   await reloadedBy(page, 'Update');
   expect(await isOnNewBuild(page)).toBe(true);
-}, 300_000);
+});
 
 test('a compulsory release closes a till only once it is there, waits for a payment, and keeps the cart', async () => {
   const before = await countSales();
@@ -162,7 +161,7 @@ test('a compulsory release closes a till only once it is there, waits for a paym
   await openPayment(page);
   deploy();
   await lookForRelease(page);
-  await page.waitForFunction(() => globalThis.__POS_NEW_VERSION_HELD__, null, SLOW);
+  await page.waitForFunction(() => globalThis.__POS_NEW_VERSION_HELD__);
   expect(await gateOf(page).count()).toBe(0);
   await page.keyboard.press('Escape');
   await gateOf(page).waitFor();
@@ -170,14 +169,14 @@ test('a compulsory release closes a till only once it is there, waits for a paym
   expect(await gateOf(page).isVisible()).toBe(true);
   await shop.cloud.clearRules();
   await page.evaluate("dispatchEvent(new Event('online'))");
-  await expect.poll(countSales, SLOW).toBe(before + 1);
+  await expect.poll(countSales).toBe(before + 1);
 
   await reloadedBy(page, 'Update the app now');
   expect(await isOnNewBuild(page)).toBe(true);
   await signIn(page);
   await inCart(page, RICE);
   await paused(page, 1);
-}, 300_000);
+});
 
 test('the desktop downloads a release, waits for the open sale, and restarts with all work in place', async () => {
   const before = await countSales();
@@ -197,7 +196,7 @@ test('the desktop downloads a release, waits for the open sale, and restarts wit
   expect(existsSync(join(FOLDER, 'installed'))).toBe(false);
 
   await press(desktop.page, 'Restart to install update');
-  await expect.poll(desktop.hasExited, SLOW).toBe(true);
+  await expect.poll(desktop.hasExited).toBe(true);
   expect(existsSync(join(FOLDER, 'installed'))).toBe(true);
   const backups = readdirSync(join(desktop.dataFolder, 'documents'), { recursive: true, encoding: 'utf8' });
   expect(backups).toContainEqual(expect.stringMatching(/\.json$/));
@@ -208,8 +207,8 @@ test('the desktop downloads a release, waits for the open sale, and restarts wit
   await page.goto(`${DESKTOP_ORIGIN}/auth/login`);
   await signIn(page);
   await paused(page, 1);
-  await expect.poll(countSales, SLOW).toBe(before + 2);
-}, 300_000);
+  await expect.poll(countSales).toBe(before + 2);
+});
 
 test('on the desktop a compulsory release whose installer fails lets the till sell on for the day', async () => {
   writeFileSync(join(FOLDER, 'version'), NEW);
@@ -218,9 +217,9 @@ test('on the desktop a compulsory release whose installer fails lets the till se
   const desktop = await startDesktop({ cloud: shop.cloud, updateFeed: FOLDER });
   await desktop.page.goto(`${DESKTOP_ORIGIN}/auth/login`);
   await signIn(desktop.page);
-  await gateOf(desktop.page).waitFor(SLOW);
+  await gateOf(desktop.page).waitFor();
   await press(desktop.page, 'Update the app now');
-  await expect.poll(desktop.hasExited, SLOW).toBe(true);
+  await expect.poll(desktop.hasExited).toBe(true);
 
   // The same version is back, as after a "No" to the system's question.
   const second = await desktop.startAgain();
@@ -234,7 +233,7 @@ test('on the desktop a compulsory release whose installer fails lets the till se
   await sees(second.page, `Restart to update · v${NEW}`);
   await second.page.waitForTimeout(5000);
   expect(await gateOf(second.page).count()).toBe(0);
-}, 300_000);
+});
 
 test('the download page stands by itself, and the app never answers for it', async () => {
   await shop.cloud.configure({ release: { version: NEW, requiresReinstall: true }, releases_folder: FOLDER });

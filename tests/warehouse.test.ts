@@ -95,6 +95,7 @@ test('a half-typed warehouse, units and product outlast a reload, but not the wa
   await press(page, 'OK');
   await shop.cloud.clearRules();
   await reload();
+  await expect.poll(() => field('Warehouse Name').inputValue()).toBe('Kejetia Depot');
   await press(page, 'Create Warehouse');
   await page.waitForURL((url) => !url.pathname.endsWith('/create'));
   const made = () => shop.cloud.rows('inventory_locations', { name: 'Kejetia Depot' });

@@ -59,4 +59,4 @@ test('a booking is changed and then cancelled offline; another order is delivere
   await expect
     .poll(() => shop.cloud.row('sales', packed.id))
     .toMatchObject({ buyer_payment_status: 'partially_refunded' });
-}, 240_000);
+});

@@ -40,7 +40,7 @@ test('money to hand back is told again after another alert has taken its place',
   showInfo('Printer offline');
   showUntilRead('Refund', 'Hand back 20');
   for (const message of [undefined, 'Hand back 13', 'Hand back 20']) {
-    await vi.waitFor(() => expect(shown?.message || undefined).toBe(message));
+    await expect.poll(() => shown?.message || undefined).toBe(message);
     answerActionSheet(shown!.buttons[0]);
   }
   await new Promise((resolve) => setTimeout(resolve, 300));

@@ -13,13 +13,13 @@ test('the app starts with every hook hung', async () => {
   await start();
   const { unhungHooks } = await import('#lib/hooks.ts');
   expect(unhungHooks()).toEqual([]);
-}, 60_000);
+});
 
 test('the app does not start without its read-only guard', async () => {
   vi.doMock('./sync.ts', () => ({ wireSyncEngine() {}, wireHealers() {} }));
   await expect(start()).rejects.toThrow(/assertCanMutateOffline/);
   vi.doUnmock('./sync.ts');
-}, 60_000);
+});
 
 test('hooks are declared only where the start looks for them', () => {
   const declaring = globSync('src/**/*.{ts,tsx}').filter((file) =>

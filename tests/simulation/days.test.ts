@@ -60,32 +60,30 @@ test.each([
     EDITS,
     'not sent yet',
   ],
-])('an engine that %s is found out by noon', { timeout: 300_000 }, async (_, sound, broken, themes, words) => {
+])('an engine that %s is found out by noon', async (_, sound, broken, themes, words) => {
   expect(await problemsWith(sound, broken, themes)).toMatch(new RegExp(`after a cycle: .*${words}`));
 });
 
 test.each([
   ['takes a lost answer for a yes', 'unanswered.push(row)', 'accepted.push({ row, result })'],
   ['forgets what a dead page was sending', 'await reclaimStuckProcessing(reclaimReason, { leaseMs: 0 })', ''],
-])('an engine that %s is found out', { timeout: 300_000 }, async (_, sound, broken) => {
+])('an engine that %s is found out', async (_, sound, broken) => {
   expect(await problemsWith(sound, broken)).toMatch(/the books say|still holds|in the cloud/);
 });
 
-test('a till that lets an older change undo a newer one, once it gets through, is found out', {
-  timeout: 300_000,
-}, async () => {
+test('a till that lets an older change undo a newer one, once it gets through, is found out', async () => {
   const themes = [...Array(4).fill('edit customer'), 'fault', 'fault'];
   const trims = 'async function trimOvertakenEdits(saved, db) {';
   expect(await problemsWith(trims, `${trims} return;`, themes)).toMatch(/the cloud has the .*the books say/);
 });
 
-test('a till that restocks a sale which another has voided already is found out', { timeout: 300_000 }, async () => {
+test('a till that restocks a sale which another has voided already is found out', async () => {
   const isRestocked =
     /if \(await getRow\S*\("inventory_adjustments", idOf\(productId\), db\)\) stillOut\.delete\(productId\)/;
   expect(await problemsWith(isRestocked, 'void 0', ORDERS)).toContain('void failed');
 });
 
-test('a till that sends a count as a mere difference is found out', { timeout: 300_000 }, async () => {
+test('a till that sends a count as a mere difference is found out', async () => {
   const themes = ['shelf counted', 'cash sale', 'cash sale', 'offline or back'];
   const problems = await problemsWith('counted_quantity: quantity', 'counted: quantity', themes);
   expect(problems).toMatch(/the cloud has stock of .*the books say/);
@@ -109,6 +107,6 @@ test.each([
   ['cash as card', `if (sent.payment_method === 'cash') sent.payment_method = 'card'`, 'tender'],
   ['no discount', 'sent.metadata.discount_cents = 0', 'discount'],
   ['no store credit', 'sent.metadata.creditApplied = 0', 'store credit'],
-])('an upload that sends %s is found out', { timeout: 300_000 }, async (_, fault, figure) => {
+])('an upload that sends %s is found out', async (_, fault, figure) => {
   expect(await problemsWith(QUEUED, queuedWith(fault))).toContain(`the cloud has the ${figure} of`);
 });

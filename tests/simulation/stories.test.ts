@@ -51,7 +51,7 @@ async function expectAllToAgree(): Promise<void> {
 
 beforeAll(async () => {
   program = compileProgram(await bundlePage());
-}, 120_000);
+});
 
 beforeEach(async () => {
   shop = new Shop();
@@ -63,7 +63,7 @@ beforeEach(async () => {
   [a, b] = shop.tills as [Till, Till];
   opening = readOpening(shop);
   await sync(a, b);
-}, 120_000);
+});
 
 afterEach(() => shop.close());
 

@@ -84,13 +84,11 @@ beforeAll(async () => {
   opening = readOpening(shop);
   diary = new Diary(shop, storeId);
   before = await readAll();
-}, 120_000);
+});
 
 afterAll(() => shop.close());
 
-test('a week of trade reads the same in every report, on every device, in the cloud and in the ledger', {
-  timeout: 300_000,
-}, async () => {
+test('a week of trade reads the same in every report, on every device, in the cloud and in the ledger', async () => {
   onTestFailed(() => console.log(shop.time.log.join('\n')));
 
   // Monday. A delivery comes, and at first nobody hears whether the cloud has booked it.

@@ -1,4 +1,5 @@
 import type { Page, Request } from 'playwright-core';
+import { PATIENCE_MS } from './patience.ts';
 
 const LOADING = '[aria-busy=true], [class*=skeleton], [class*=spinner]';
 const QUIET_MS = 120;
@@ -16,7 +17,7 @@ async function comesToRest({ loading, quietMs, end }: { loading: string; quietMs
 }
 
 /** Returns a wait for the page to have no request open and to stop changing. It tells whether that came in time. */
-export function watchActivity(page: Page, patienceMs: number): () => Promise<boolean> {
+export function watchActivity(page: Page, patienceMs = PATIENCE_MS): () => Promise<boolean> {
   const open = new Set<Request>();
   page.on('request', (request) => !request.url().includes('socket.io') && open.add(request));
   page.on('requestfinished', (request) => open.delete(request));

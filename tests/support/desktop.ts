@@ -11,6 +11,7 @@ import { configScript } from '../../scripts/pages/config-script.ts';
 import { localAddress } from '../../scripts/pages/local-site.ts';
 import { launchOptions } from './browser.ts';
 import { TEST_PAGES } from './build-pages.ts';
+import { PATIENCE_MS } from './patience.ts';
 
 /** Where `app://bundle` is for a page on the stand-in. */
 export { CHROMIUM_ORIGIN as DESKTOP_ORIGIN } from '../../desktop/testing/addresses.ts';
@@ -106,7 +107,7 @@ async function startIn(appFolder: string, options: DesktopOptions): Promise<Desk
   const address = await machine.devToolsAddress();
   async function connect(): Promise<Page> {
     const context = (await chromium.connectOverCDP(address)).contexts()[0]!;
-    context.setDefaultTimeout(20_000);
+    context.setDefaultTimeout(PATIENCE_MS);
     // The stand-in answers these itself.
     context.on('dialog', (dialog) => dialog.type() === 'beforeunload' || void dialog.dismiss());
     return context.pages().find((page) => !page.url().startsWith('file:'))!;

@@ -10,6 +10,7 @@ import { afterAll, afterEach, beforeAll, expect } from 'vitest';
 import { builtPages } from '../../scripts/pages/built-pages.ts';
 import { launchBrowser } from './browser.ts';
 import { madeOnce } from './made-once.ts';
+import { PATIENCE_MS } from './patience.ts';
 
 /** With all that tests load into it, and with React's warnings, which a build that ships leaves out. */
 async function buildKit(outDir: string): Promise<void> {
@@ -58,11 +59,11 @@ export function useKitPage() {
   return {
     async open(query: string, { width = 1366, height = 900 } = {}): Promise<Page> {
       const page = await browser.newPage({ viewport: { width, height } });
+      page.setDefaultTimeout(PATIENCE_MS);
       page.on('pageerror', (error) => errors.push(error.message));
       page.on('console', (message) => message.type() === 'error' && errors.push(message.text()));
       await page.goto(`http://localhost:${(server.address() as AddressInfo).port}/kit.html?${query}`);
       await page.getByRole('heading', { name: 'Kit', exact: true }).waitFor();
-      page.setDefaultTimeout(15_000);
       return page;
     },
   };

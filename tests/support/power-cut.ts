@@ -6,6 +6,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
 import { launchOptions } from './browser.ts';
+import { PATIENCE_MS } from './patience.ts';
 import { PAST_THE_NAME } from './storage.ts';
 import { cacheBuild } from './till.ts';
 
@@ -54,7 +55,7 @@ export function poweredDevice(baseURL: string, browserArgs: string[] = []): Powe
         viewport,
         reducedMotion: 'reduce',
       });
-      context.setDefaultTimeout(30_000);
+      context.setDefaultTimeout(PATIENCE_MS);
       const page = await context.newPage();
       await page.goto(path);
       // A till that has been in use holds the whole app.

@@ -46,7 +46,7 @@ export async function signIn(
 ): Promise<void> {
   await enterPhone(page, person);
   await typePasscode(page, passcode);
-  await page.waitForURL((url) => url.pathname !== '/auth/login', { timeout: 60_000 });
+  await page.waitForURL((url) => url.pathname !== '/auth/login');
   if (page.url().includes('/store-selection')) await chooseOutlet(page, outlet);
 }
 
@@ -61,7 +61,7 @@ export async function chooseOutlet(page: Page, outlet: DemoOutletKey): Promise<v
   const isSaved = (await card.getByText(/Offline ready|Online only/).innerText()) === 'Offline ready';
   await card.click();
   if (!isSaved) await page.getByRole('button', { name: 'Download', exact: true }).click();
-  await page.waitForURL((url) => url.pathname !== list, { timeout: 60_000 });
+  await page.waitForURL((url) => url.pathname !== list);
 }
 
 /** By the register's search: one of the first product found. */
@@ -139,7 +139,7 @@ export const press = (page: Page, name: string): Promise<void> =>
 
 /** Answers the pull that follows. A press that meets a running cycle only joins it, so the key is pressed again. */
 export async function syncByKey(page: Page): Promise<Request> {
-  const pull = page.waitForRequest('**/sync/pull', { timeout: 15_000 });
+  const pull = page.waitForRequest('**/sync/pull');
   for (;;) {
     await page.keyboard.press('Control+Shift+S');
     const request = await withTimeoutOr(pull, 2000, null);

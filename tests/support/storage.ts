@@ -60,5 +60,5 @@ export async function roomIsKept(page: Page): Promise<void> {
       const isLog = await Promise.all(files.map(async (file) => (await file.slice(0, 100).text()).includes('-wal')));
       return Math.max(...files.filter((_, index) => isLog[index]).map(({ size }) => size));
     });
-  await expect.poll(longestLog, { timeout: 60_000 }).toBeGreaterThan(12_000_000);
+  await expect.poll(longestLog).toBeGreaterThan(12_000_000);
 }

@@ -10,6 +10,7 @@ import { launchBrowser } from './browser.ts';
 import { TEST_PAGES } from './build-pages.ts';
 import { type DemoOutletKey, type DemoPersonKey, startTestCloud, type TestCloud } from './cloud.ts';
 import { madeOnce } from './made-once.ts';
+import { PATIENCE_MS } from './patience.ts';
 import { EMPTY_PAGE, enterAs, openCopy, saveDevice } from './signed-in.ts';
 import { unlockAs } from './steps.ts';
 
@@ -62,7 +63,7 @@ export function useShop<Person extends DemoPersonKey = never>(
         reducedMotion: 'reduce',
         ...options,
       });
-      context.setDefaultTimeout(20_000);
+      context.setDefaultTimeout(PATIENCE_MS);
       await context.addInitScript(holdBackBuild);
       await context.addInitScript(removeBlur);
       context.on('weberror', (failure) => {

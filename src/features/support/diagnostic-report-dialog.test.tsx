@@ -17,8 +17,8 @@ test('a report is about the outlet that the dialog shows, also when nobody picke
   const root = createRoot(document.body.appendChild(document.createElement('div')));
   root.render(<DiagnosticReportDialog onClose={() => {}} />);
   onTestFinished(() => root.unmount());
-  await vi.waitFor(() => expect(document.body.textContent).toContain('Osu'), 15_000);
+  await expect.poll(() => document.body.textContent).toContain('Osu');
   [...document.querySelectorAll('button')].find(({ textContent }) => textContent === 'Send report')!.click();
-  await vi.waitFor(() => expect(document.body.textContent).toContain('Report saved'), 15_000);
+  await expect.poll(() => document.body.textContent).toContain('Report saved');
   expect(submitDiagnosticReport).toHaveBeenCalledWith({ storeId: 'osu', note: '' });
-}, 60_000);
+});

@@ -8,7 +8,7 @@ import { UpdateOverlays } from './update-overlays.tsx';
 
 vi.mock('#services/sync/rescue/backup.ts', () => ({ backupPendingUploadsBeforeUpdate: async () => ({ ok: true }) }));
 
-const sees = (text: string) => vi.waitFor(() => expect(document.body.textContent).toContain(text), 15_000);
+const sees = (text: string) => expect.poll(() => document.body.textContent).toContain(text);
 
 function press(title: string): void {
   const buttons = [...document.querySelectorAll('button')];
@@ -29,8 +29,8 @@ test('on a phone the banner applies an update that comes over the air', async ()
 
   await sees('is ready to install');
   press('Update');
-  await vi.waitFor(() => expect(overTheAir.reload).toHaveBeenCalled(), 15_000);
-}, 60_000);
+  await expect.poll(() => overTheAir.reload).toHaveBeenCalled();
+});
 
 test('on a phone the banner opens the card, which tells of a failed download and tries again', async () => {
   resetDevice(({ path }) => (path.startsWith('/version') ? { version: '9.0.0', releaseNotes: 'Faster' } : {}));
@@ -49,4 +49,4 @@ test('on a phone the banner opens the card, which tells of a failed download and
   await sees('Faster');
   press('Update');
   await sees('Follow the installer');
-}, 60_000);
+});

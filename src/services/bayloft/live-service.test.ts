@@ -101,7 +101,7 @@ test('the last product of a large catalog is scanned and counted, and the first 
   const look = await loadFirstLook(owner);
   expect(look.products.slice(0, 50)).toEqual(products.slice(0, 50));
   expect([byId(look.products, last.id), qtyAt(look.balances, last.id, floor!.id)]).toEqual([last, 7]);
-}, 120_000);
+});
 
 test('a receive that stopped half-way goes on from there, and changed lines are not received on top', async () => {
   const [floor, progress] = [await floorId(), new Map()];
@@ -277,7 +277,7 @@ test.each([3100, 3150])('a warehouse count that went unanswered ends at what is 
   expect(await stock(noodles, warehouseId)).toBe(second);
 });
 
-const LINE_MS = 300;
+const LINE_MS = 1000;
 
 test('the lines of a warehouse count do not wait for each other, and only what was lost is sent again', async () => {
   const products = (await loadSnapshot(owner)).products.filter(({ id }) => id !== noodles).slice(0, 20);

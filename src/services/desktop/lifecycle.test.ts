@@ -80,7 +80,7 @@ test('staying on the till brings back the customer display', async () => {
   await vi.advanceTimersByTimeAsync(1);
   dialog().resolve(false);
   expect(await answer).toBe(false);
-  await vi.waitFor(() => expect(openCustomerDisplay).toHaveBeenCalledOnce());
+  await expect.poll(() => openCustomerDisplay).toHaveBeenCalledOnce();
 });
 
 test('a till that cannot be saved does not trap the user', async () => {

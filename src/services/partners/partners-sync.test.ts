@@ -78,7 +78,7 @@ test('a grid price, the outlet’s own price and a book price each reach the til
   expect(await charged(setPartnerActiveAtOutlet(storeId, groupId, true))).toEqual([13_300, 12_200]);
   expect(await charged(inBook(null))).toEqual([12_200, 12_200]);
   expect(await charged(atOutlet(null))).toEqual([10_000, 10_000]);
-}, 120_000);
+});
 
 test('a sync also reaches the sale of a member that is already open, but not during its payment', async () => {
   useCartStore.setState({ storeId });
@@ -94,7 +94,7 @@ test('a sync also reaches the sale of a member that is already open, but not dur
   expect(await bookInUse()).toBe(bookId);
   useCartStore.setState({ paymentProcessing: false });
   expect(await bookInUse()).toBeUndefined();
-}, 60_000);
+});
 
 test('a member moves only when asked to, and then pays by the new partner’s book, which cannot be deleted', async () => {
   const input = {
@@ -124,7 +124,7 @@ test('a member moves only when asked to, and then pays by the new partner’s bo
   });
   await expect(deletePriceBook(storeId, input.id)).rejects.toThrow('Annex uses this price book');
   await expect(deletePartner(storeId, groupId)).rejects.toMatchObject({ statusCode: 409 });
-}, 60_000);
+});
 
 test('a coupon gives a member the better of itself and the book, and nobody else anything', async () => {
   const line = (unit_price_cents: number) => ({

@@ -9,7 +9,6 @@ import type { enhancedPrinterService as service } from './printer-service.ts';
 const { locks } = navigator;
 const CUT = '\x1dV\x01';
 const LINES_OF_A_ROLL = 1000;
-const SLOW = { timeout: 20_000, interval: 200 };
 
 /** Serves one connection at a time, says how it is, and prints what it holds once it has a new roll. */
 async function networkPrinter() {
@@ -122,9 +121,9 @@ test('from one roll of paper to the next, each customer of two windows gets one 
         await vi.advanceTimersByTimeAsync(30_000);
         await sell(till);
         return counter.count(CUT) - before;
-      }, SLOW)
+      })
       .toBe(1);
   expect(counter.count(CUT)).toBe(cutsBefore + 2);
   expect(slips().filter((count) => count !== '1+0' && count !== '0+1')).toEqual([]);
   expect(one.getAllJobs()).toEqual([]);
-}, 60_000);
+});

@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import { insertRow, upsertRows } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { listBusinessDates } from '#lib/calendar/index.ts';
@@ -18,8 +18,6 @@ import { loadReceived } from './till/received.ts';
 import { listConcessions } from './till/returns-discounts.ts';
 import { listCategorySales, listHourlySalePoints, listTopCustomers } from './till/sales-breakdowns.ts';
 import { loadTaxReport } from './till/tax-report.ts';
-
-vi.setConfig({ testTimeout: 60_000 });
 
 useTestDatabase();
 afterEach(() => setClock());

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import { addCalendarDay, businessDateInTimezone, listBusinessDates } from '#lib/calendar/index.ts';
 import { nowMs } from '#lib/time.ts';
@@ -33,8 +33,6 @@ import { loadReceived } from './till/received.ts';
 import { listCategorySales, listHourlySalePoints, listTopCustomers } from './till/sales-breakdowns.ts';
 import { buildTaxCsv, loadTaxReport } from './till/tax-report.ts';
 import { buildCashierCsv, buildCollectionsCsv, buildDayCloseCsv, buildTenderCsv } from './till/till-csv.ts';
-
-vi.setConfig({ testTimeout: 120_000 });
 
 const { db, cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
 const cashierId = DEMO_PEOPLE.abena.id;

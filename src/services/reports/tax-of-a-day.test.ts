@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { addCalendarDay, businessDateInTimezone, listBusinessDates } from '#lib/calendar/index.ts';
 import { nowMs } from '#lib/time.ts';
 import { GHANA_TAXES } from '#lib/trade/money/ghana-taxes.ts';
@@ -18,8 +18,6 @@ import { wireAllocations } from '../../start/allocations.ts';
 import { listCommercialSales } from './commercial-sales.ts';
 import { computeDayClose } from './till/day-close.ts';
 import { loadTaxReport } from './till/tax-report.ts';
-
-vi.setConfig({ testTimeout: 120_000 });
 
 const { db, storeId, sync } = useSyncedDevice();
 const actorId = DEMO_PEOPLE.abena.id;

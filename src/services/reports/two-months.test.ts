@@ -22,4 +22,4 @@ test('two months of trade read the same on the device and in the library, and le
     Object.fromEntries(DEMO_GOODS.map(({ sku, stock }) => [sku, stock])),
   );
   expect((await cloud.rows('inventory_adjustments')).filter(({ quantity_after }) => quantity_after < 0)).toEqual([]);
-}, 60_000);
+});

@@ -62,8 +62,8 @@ test('many reports made offline leave the page’s storage to the cart, and all 
   for (let n = 0; n < 80; n++) await submitDiagnosticReport({ storeId });
   expect(keyValueStorage.getItem('support:diagnostic_outbox')?.length).toBeLessThan(130_000);
   device.setOnline(true);
-  await expect.poll(() => cloud.rows('diagnostic_reports'), { timeout: 20_000 }).toHaveLength(80);
+  await expect.poll(() => cloud.rows('diagnostic_reports')).toHaveLength(80);
   await flushDiagnosticOutbox();
   expect((await cloud.rows('diagnostic_reports')).every(({ payload }) => payload.triage)).toBe(true);
   expect(await listAppState('support:')).toEqual([]);
-}, 40_000);
+});

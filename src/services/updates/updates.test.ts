@@ -133,7 +133,7 @@ describe('on the desktop', () => {
     downloading(40);
     expect(installUpdate).not.toHaveBeenCalled();
     report({ status: 'downloaded', version: '1.32.0' });
-    await vi.waitFor(() => expect(installUpdate).toHaveBeenCalled());
+    await expect.poll(() => installUpdate).toHaveBeenCalled();
     expect(progress).toEqual([0.35, 0.4, 1]);
   });
 
@@ -144,7 +144,7 @@ describe('on the desktop', () => {
     report({ status: 'downloaded', version: '1.32.0' });
     const applied = service.applyUpdate();
     applied.catch(() => {});
-    await vi.waitFor(() => expect(installUpdate).toHaveBeenCalled());
+    await expect.poll(() => installUpdate).toHaveBeenCalled();
     await happen();
     await expect(applied).rejects.toThrow(error);
     const info = await service.checkForUpdate(true);

@@ -51,7 +51,7 @@ describe.each(['adum', 'tafo'] as const)('at %s', (outlet) => {
     );
     await newDevice();
     expect(await stock()).toEqual({ floor: 30, depot: 2 });
-  }, 120_000);
+  });
 
   test('a refused or half-failed adjustment moves nothing', async () => {
     const before = await stock();

@@ -31,6 +31,6 @@ test('an action is not at work while it asks, and is again from the moment of th
   await act(async () => answerActionSheet((asked as ActionSheetRequest | null)?.buttons[1]));
   expect(shown.busy).toBe(true);
   save.resolve();
-  await act(() => vi.waitFor(() => expect(answered).toBe(true)));
+  await act(async () => await expect.poll(() => answered).toBe(true));
   expect(shown.busy).toBe(false);
 });

@@ -33,5 +33,5 @@ test('a name that the cloud refuses leaves the reason in the dialog', async () =
     input.dispatchEvent(new Event('input', { bubbles: true }));
   });
   await press('Save');
-  expect(document.body.textContent).toContain('This outlet has too many devices');
+  await expect.poll(() => document.body.textContent).toContain('This outlet has too many devices');
 });

@@ -86,8 +86,5 @@ test('a gallery picture for a product that has not reached the cloud waits for i
   setOnline(true);
   await sync();
   await imageUploadQueue.processQueue();
-  await vi.waitFor(
-    async () => expect(await cloud.rows('product_images', { product_id: progress.product!.id })).toHaveLength(1),
-    10_000,
-  );
+  await expect.poll(() => cloud.rows('product_images', { product_id: progress.product!.id })).toHaveLength(1);
 });

@@ -70,4 +70,4 @@ test('finishing a live order delivers it, needs the right, and pays nothing', as
     expected,
     expected,
   ]);
-}, 60_000);
+});

@@ -24,14 +24,14 @@ test('a tap on a product draws nothing of a payment that is not open, and an ope
   const tap = () => act(async () => void addToCart({ product: milk(), sellOption: TIN }));
   await act(async () => root.render(<Sale />));
   await tap();
-  await vi.waitFor(() => act(async () => expect(drawn.at(-1)?.canStartSale()).toBe(true)));
+  await expect.poll(() => act(async () => drawn.at(-1)?.canStartSale())).toBe(true);
 
   const before = drawn.length;
   await tap();
   expect(drawn.length).toBe(before);
 
   await act(async () => drawn.at(-1)?.openPayment());
-  await vi.waitFor(() => act(async () => expect(drawn.at(-1)?.showPaymentModal).toBe(true)));
+  await expect.poll(() => act(async () => drawn.at(-1)?.showPaymentModal)).toBe(true);
   const charged = () => [drawn.at(-1)?.total, drawn.at(-1)?.transactionItems.map(({ quantity }) => quantity)];
   expect(charged()).toEqual([1000, [2]]);
   await tap();

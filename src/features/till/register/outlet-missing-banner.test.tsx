@@ -23,17 +23,19 @@ test('a till whose new database has no outlet yet says so until one is downloade
   const container = document.createElement('div');
   const root = createRoot(container);
   root.render(<OutletMissingBanner />);
-  await vi.waitFor(() => expect(container.textContent).toContain('can’t sell until its outlet has been downloaded'));
+  await expect.poll(() => container.textContent).toContain('can’t sell until its outlet has been downloaded');
   const press = () => container.querySelector('button')?.click();
   press();
-  await vi.waitFor(() => expect(useToastStore.getState().message).toBe('Refused with 503.'));
+  await expect.poll(() => useToastStore.getState().message).toBe('Refused with 503.');
   download.mockImplementation(async (storeId) => {
     await clearSyncRecoveryState(storeId);
     return {} as Awaited<ReturnType<typeof downloadAndBootstrapStore>>;
   });
-  await vi.waitFor(() => {
-    press();
-    expect(container.textContent).toBe('');
-  });
+  await expect
+    .poll(() => {
+      press();
+      return container.textContent;
+    })
+    .toBe('');
   root.unmount();
 });

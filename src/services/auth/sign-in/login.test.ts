@@ -209,7 +209,7 @@ describe('a passcode that the owner has replaced', () => {
   test('opens the lock only until the cloud has answered', async () => {
     lock().lock();
     await unlockSession(akosua.passcode);
-    await expect.poll(() => lock().isLocked, { timeout: 10_000 }).toBe(true);
+    await expect.poll(() => lock().isLocked).toBe(true);
     await expect(unlockSession(akosua.passcode)).rejects.toThrow('Incorrect passcode.');
     await unlockSession(NEW);
     expect(lock().isLocked).toBe(false);

@@ -37,7 +37,7 @@ test('the cloud is asked about a name that the device cannot place, and only abo
   expect(suggested).toMatchObject({ source: 'api', leaf: { name: 'Soft drinks' } });
   const onMatch = vi.fn();
   for (const name of ['Pad', 'Padl', 'Padlock']) scheduleAiTaxonomyFallback(null, storeId, name, onMatch);
-  await vi.waitUntil(() => onMatch.mock.calls.length > 0, 30_000);
+  await expect.poll(() => onMatch).toHaveBeenCalled();
   expect(onMatch.mock.calls).toMatchObject([[{ source: 'ai', leaf: { name: 'Padlocks' } }]]);
   expect(await cloud.requests('*taxonomy-match')).toHaveLength(1);
 });

@@ -142,7 +142,7 @@ test('the rep who loses a claim learns who won', async () => {
   const manager = await cloud.signIn('kwabena');
   await manager.succeed('POST', `/stores/${storeId}/customers/${akua}/transfer`, { to_owner_id: akosua });
   await expect(claimCustomer(storeId, akua)).rejects.toMatchObject({ kind: 'already_claimed' });
-  await expect.poll(() => mayOpen(yaw, akua, true), { timeout: 20_000 }).toBe(false);
+  await expect.poll(() => mayOpen(yaw, akua, true)).toBe(false);
   await device.sync();
 });
 

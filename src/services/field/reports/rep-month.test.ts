@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import { HOUR_MS, setClock } from '#lib/time.ts';
 import { daysInMonthKey, isoDateOf, isoWeekdayOf, shiftIsoDate, shiftMonthKey } from '#lib/trade/field/calendar.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
@@ -29,8 +29,6 @@ import { beginVisit, endVisit, getActiveVisit } from '../agent-visit-service.ts'
 import { startDutySession } from '../duty-session-service.ts';
 import { followOpenVisit } from '../visits/cart-visit.ts';
 import { loadFieldOwnReport } from './own-report.ts';
-
-vi.setConfig({ testTimeout: 240_000 });
 
 const MONTH = shiftMonthKey(isoDateOf().slice(0, 7), 2);
 const day = (number: number) => `${MONTH}-${String(number).padStart(2, '0')}`;

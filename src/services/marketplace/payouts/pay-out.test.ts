@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { DAY_MS, nowMs, toIso } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
 import { collectPaymentsToRecords } from '#services/reports/orders/account-collects.ts';
@@ -15,8 +15,6 @@ import { buildPayoutCards, buildPayoutLedgerRows } from './ledger.ts';
 import { loadPayoutMoneyPicture } from './money-picture.ts';
 import { reviewPayout, sendPayout, unansweredPayout } from './pay-out.ts';
 import { loadEscrowLog, loadSaleHolds } from './sale-holds.ts';
-
-vi.setConfig({ testTimeout: 120_000 });
 
 const { db, cloud, storeId, sync, newDevice } = useSyncedDevice();
 const BATCHES = { method: 'POST', path: '/payments/escrow/payout-batches' };

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
 import { orderReceiptOf } from '#services/printing/order-receipt.ts';
 import { formatReceipt } from '#services/printing/receipt/formatter.ts';
@@ -25,8 +25,6 @@ import { deliveryReceiptOf, loadHistoryReceipt, type TicketReceipt } from './tic
 import { methodLabelOf, searchTextOf } from './ticket-words.ts';
 import { loadOrderReport, loadOrderTicket } from './tickets.ts';
 import { isOwing, soldLines, ticketsValueCents } from './view-rows.ts';
-
-vi.setConfig({ testTimeout: 120_000 });
 
 const { db, cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
 const cashierId = DEMO_PEOPLE.abena.id;

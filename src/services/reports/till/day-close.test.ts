@@ -10,8 +10,6 @@ import { computeDayClose, formatTenderMethod } from './day-close.ts';
 import { buildDayCloseHtml, buildDayCloseReceiptText } from './day-close-print.ts';
 import { buildCollectionsCsv, buildDayCloseCsv } from './till-csv.ts';
 
-vi.setConfig({ testTimeout: 30_000 });
-
 const db = useTestDatabase();
 const json = JSON.stringify;
 const DAY = '2026-03-10';

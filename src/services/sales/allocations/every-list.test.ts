@@ -1,5 +1,5 @@
 // What is open on each order and each customer, wherever somebody reads it, over two months of trade.
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { openCents } from '#lib/trade/orders/open-orders.ts';
 import { sumBy } from '#lib/values.ts';
@@ -19,8 +19,6 @@ import { returnItems } from '../returns/return-items.ts';
 import { loadReturnableSale } from '../returns/returned-so-far.ts';
 import { recordCustomerSettlement } from './customer-payments.ts';
 import { listCustomerDebtLines, resolveDefaultAllocationLines } from './debt-lines.ts';
-
-vi.setConfig({ testTimeout: 120_000 });
 
 const { cloud, storeId, sync, newDevice } = useSyncedDevice('abena', 'adum', 'trading');
 const cashierId = DEMO_PEOPLE.abena.id;

@@ -1,5 +1,5 @@
 // What a customer owes, wherever it is read, after part of a sale on account was paid and the rest went another way.
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
@@ -25,8 +25,6 @@ import { loadReturnableSale } from '../returns/returned-so-far.ts';
 import { recordCustomerSettlement } from './customer-payments.ts';
 import { listCustomerDebtLines, resolveDefaultAllocationLines } from './debt-lines.ts';
 import { getOutstandingSalePaymentCents } from './open-orders.ts';
-
-vi.setConfig({ testTimeout: 60_000 });
 
 const { db, cloud, storeId, sync, newDevice } = useSyncedDevice();
 const cashierId = DEMO_PEOPLE.abena.id;

@@ -37,7 +37,6 @@ useTestDatabase();
 
 const storeId = DEMO_OUTLETS.adum.id;
 const [rice, riceReturn, drinks] = ['rice', 'return', 'drinks'].map((key) => demoId('transactions', key)) as string[];
-const SLOW = { timeout: 20_000 };
 let device: TestDevice;
 
 beforeEach(async () => {
@@ -60,7 +59,7 @@ test('a till that heard no event catches up on what is open and on what has ende
   await upsertLocalFiscalEvent({ ...(await stampOf()), status: 'queued' });
   await cloud.configure({ fiscal_outcome: 'reprint_needed', fiscal_delay_ms: 0 });
   await credit(100);
-  await expect.poll(() => cloud.rows('fiscal_events', { reprint_needed: 1 }), SLOW).toHaveLength(2);
+  await expect.poll(() => cloud.rows('fiscal_events', { reprint_needed: 1 })).toHaveLength(2);
   await catchUpFiscalEvents(storeId);
   expect(await loadTillFiscalBadge(storeId)).toEqual({ reprintNeeded: 2, pending: 0, failed: 0 });
 
@@ -132,13 +131,13 @@ test.each([
   await cloud.configure({ fiscal_outcome, fiscal_delay_ms: 0 });
   await credit(1200);
   const stuck = async () => (await fetchFiscalInbox(storeId)).needs_you.find((event) => event.credit_note_id);
-  await expect.poll(stuck, SLOW).toMatchObject({ needs_you_reason: fiscal_outcome });
+  await expect.poll(stuck).toMatchObject({ needs_you_reason: fiscal_outcome });
   const event = (await stuck())!;
   expect([fiscalInboxActions(event, true), fiscalInboxActions(event, false)]).toEqual([[action], []]);
 
   await cloud.configure({ fiscal_outcome: 'stamped' });
   await act(storeId, event.id);
-  await expect.poll(async () => (await stampOf(rice, { receiptType: 'Credit Note' }))?.status, SLOW).toBe('stamped');
+  await expect.poll(async () => (await stampOf(rice, { receiptType: 'Credit Note' }))?.status).toBe('stamped');
   const { tax_picture } = await fetchFiscalInbox(storeId);
   expect(tax_picture).toMatchObject({ credit_notes_cents: 200, stamped_cents: tax_picture.net_collected_cents });
   expect(await loadLocalFiscalEventsForSale(storeId, rice!)).toHaveLength(3);

@@ -28,8 +28,6 @@ import { applyTicketCommand } from './tickets/commands.ts';
 import { loadFulfilmentQueue } from './tickets/load-tickets.ts';
 import type { TicketCommand, TicketViewer } from './tickets/types.ts';
 
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
-
 const device = useSyncedDevice('abena');
 const { db, cloud, storeId } = device;
 
@@ -435,6 +433,6 @@ test("a device's batch follows its orders up without anybody opening the warehou
   device.setOnline(false);
   const { batch } = await createFulfillmentBatch({ storeId, saleIds: [await book()], assignedTo: actorId });
   await sync();
-  await expect.poll(() => getRow('fulfillment_batches', batch.id), { timeout: 20_000 }).toMatchObject({ synced: 1 });
+  await expect.poll(() => getRow('fulfillment_batches', batch.id)).toMatchObject({ synced: 1 });
   expect(await cloud.row('fulfillment_batches', batch.id)).toMatchObject({ code: batch.code });
 });

@@ -16,8 +16,6 @@ import { createFulfillmentBatch, listFulfillmentBatches, markBatchPicked } from 
 import { applyTicketCommand } from './tickets/commands.ts';
 import { loadFulfilmentQueue } from './tickets/load-tickets.ts';
 
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
-
 const device = useSyncedDevice('abena', 'tafo');
 const { cloud, storeId } = device;
 

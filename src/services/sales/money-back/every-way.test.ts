@@ -41,8 +41,6 @@ import { readSaleMoney } from './read-sale-money.ts';
 import { decideWaitingRefund, listWaitingRefunds } from './waiting-refunds.ts';
 import { moneyBackInWords, refundInWords } from './words.ts';
 
-vi.setConfig({ testTimeout: 240_000 });
-
 const { db, cloud, storeId, sync, newDevice, layAside, setOnline } = useSyncedDevice();
 const RICE = demoProductId('NP-101');
 const cashierId = DEMO_PEOPLE.abena.id;

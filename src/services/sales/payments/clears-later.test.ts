@@ -1,5 +1,5 @@
 // Every method whose money clears later, on two tills and in the cloud. A new one is tried here by itself.
-import { expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import { nowIso } from '#lib/time.ts';
 import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
@@ -21,8 +21,6 @@ import { settleOutstandingSalePayment } from '../fulfillment/settlement.ts';
 import { salesService } from '../records/sales-service.ts';
 import { returnItems } from '../returns/return-items.ts';
 import { paymentService } from './payment-service.ts';
-
-vi.setConfig({ testTimeout: 120_000 });
 
 const { cloud, storeId, sync, newDevice, layAside } = useSyncedDevice();
 const LINE = { product_id: demoProductId('NP-101'), product_name: 'Rice', quantity: 5, unit_price_cents: 2000 };

@@ -27,8 +27,6 @@ import { legacyLocalToSales } from '../projection/legacy-local-to-sales.ts';
 import { salesService } from '../records/sales-service.ts';
 import { returnItems } from './return-items.ts';
 
-vi.setConfig({ testTimeout: 60_000 });
-
 const { db, cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
 const RICE = demoProductId('NP-101');
 const cashierId = DEMO_PEOPLE.abena.id;

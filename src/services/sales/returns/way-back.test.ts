@@ -36,8 +36,6 @@ import { returnItems } from './return-items.ts';
 import { listMissingReplacements } from './return-stock.ts';
 import { loadReturnableSale } from './returned-so-far.ts';
 
-vi.setConfig({ testTimeout: 60_000 });
-
 const { db, cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
 const RICE = demoProductId('NP-101');
 const cashierId = DEMO_PEOPLE.abena.id;

@@ -139,8 +139,8 @@ test('after a repair that was cut short people can sign in offline, and the outl
   await triggerForegroundSync();
   expect(isSavedHere(await getLocalStoreStatus(storeId))).toBe(false);
   await cloud.clearRules();
-  await expect.poll(async () => isSavedHere(await getLocalStoreStatus(storeId)), { timeout: 15_000 }).toBe(true);
-}, 40_000);
+  await expect.poll(async () => isSavedHere(await getLocalStoreStatus(storeId))).toBe(true);
+});
 
 test.each(['receiving', 'clearing'])(
   'what is sold while the repair is %s goes along, and counts once',

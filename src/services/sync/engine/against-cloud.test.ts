@@ -182,7 +182,7 @@ test('two people change one customer: the later edit holds on both sides', async
   ]);
 });
 
-test('a day of a thousand sales goes up in one cycle, a hundred rows a request', { timeout: 120_000 }, async () => {
+test('a day of a thousand sales goes up in one cycle, a hundred rows a request', async () => {
   const [before] = await riceOnBothSides();
   await withDbTransaction(async (db) => {
     for (let sale = 0; sale < 1000; sale += 1) await sellRice(db);

@@ -71,7 +71,7 @@ beforeEach(async () => {
 afterEach(async () => {
   stopSync();
   vi.useRealTimers();
-  await vi.waitFor(() => expect(isSyncInProgress()).toBe(false));
+  await expect.poll(isSyncInProgress).toBe(false);
 });
 
 test('impatient requests share one cycle, which sends, fetches and stamps its success', async () => {
@@ -195,7 +195,7 @@ test('questions that follow a cycle are no reason to sign anybody out of a sessi
   device = resetDevice((request) => (answers[request.path] ?? refuse(401))(request));
   await pretendSignedIn();
   expect((await triggerForegroundSync()).status).toBe('success');
-  await vi.waitFor(() => expect(device.requests.some(({ path }) => !HEALTHY_PATHS.includes(path))).toBe(true));
+  await expect.poll(() => device.requests.some(({ path }) => !HEALTHY_PATHS.includes(path))).toBe(true);
   handleApiError(new ApiError('No', 401));
   await reportSyncHealthHeartbeat(skippedResult('manual', undefined));
   expect(seen).toMatchObject({ routes: [], ends: [] });
@@ -265,7 +265,7 @@ test('a cycle that hangs gives up its lock', async () => {
   const hang = vi.fn(() => new Promise(() => {}));
   engineHooks.hang({ runIntegrityAfterSyncCycle: hang });
   const stuck = triggerForegroundSync();
-  await vi.waitFor(() => expect(hang).toHaveBeenCalled());
+  await expect.poll(() => hang).toHaveBeenCalled();
   engineHooks.hang({ runIntegrityAfterSyncCycle: () => {} });
   await vi.advanceTimersByTimeAsync(WATCHDOG_MS);
   expect(await stuck).toMatchObject({ status: 'failed', durationMs: WATCHDOG_MS });
@@ -280,13 +280,13 @@ test('pauses nest', async () => {
   expect((await triggerForegroundSync()).status).toBe('success');
 });
 
-const allSent = () => vi.waitFor(async () => expect(await listOpenQueueItems()).toEqual([]));
+const allSent = () => expect.poll(() => listOpenQueueItems()).toEqual([]);
 
 test('what waits is sent at the start, when the network is back, and by the poll', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] });
   await queueChange('transactions', 'yesterday');
   stopSync = startSync();
-  const settled = () => allSent().then(() => vi.waitFor(() => expect(isSyncInProgress()).toBe(false)));
+  const settled = () => allSent().then(() => expect.poll(isSyncInProgress).toBe(false));
   await settled();
 
   device.setOnline(false);

@@ -1,6 +1,6 @@
 // Whatever the cloud answers to a sync request, and however long: no sale is lost, doubled or sent to Review, and the
 // person at the till reads what is true.
-import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { HOUR_MS, MINUTE_MS, nowIso, nowMs, setClock } from '#lib/time.ts';
@@ -124,7 +124,7 @@ test('a till with nothing to send stays in touch by its reports while downloads 
   for (const hours of [10, 20, 30, 40]) {
     setClock(() => start + hours * HOUR_MS);
     expect(await triggerForegroundSync()).toMatchObject({ pullSuccess: false, processed: 0 });
-    await vi.waitFor(async () => expect(await isOfflineMutationBlocked(start + (hours + 23) * HOUR_MS)).toBe(false));
+    await expect.poll(() => isOfflineMutationBlocked(start + (hours + 23) * HOUR_MS)).toBe(false);
   }
   await sellRice();
 });

@@ -63,54 +63,50 @@ async function shownHere(id: string, outlet = storeId) {
 test.each([
   ['one', [0, 1]],
   ['other', [1, 0]],
-])(
-  'whatever two people change of a product, it has one price; the %s comes back first',
-  { timeout: 120_000 },
-  async (_, order) => {
-    const products = new Map<string, readonly [string, string]>();
-    for (const pair of PAIRS) {
-      const made = { storeId, name: pair.join(' and '), priceCents: price, discountPercentage: percent };
-      products.set((await productService.create(made)).id, pair);
-    }
-    await sync();
-    const resume = [layAside()];
-    await newDevice('kwabena');
-    resume.push(layAside());
-    async function at(device: number, work: () => Promise<void>): Promise<void> {
-      await resume[device]!();
-      await work();
-      resume[device] = layAside();
-    }
+])('whatever two people change of a product, it has one price; the %s comes back first', async (_, order) => {
+  const products = new Map<string, readonly [string, string]>();
+  for (const pair of PAIRS) {
+    const made = { storeId, name: pair.join(' and '), priceCents: price, discountPercentage: percent };
+    products.set((await productService.create(made)).id, pair);
+  }
+  await sync();
+  const resume = [layAside()];
+  await newDevice('kwabena');
+  resume.push(layAside());
+  async function at(device: number, work: () => Promise<void>): Promise<void> {
+    await resume[device]!();
+    await work();
+    resume[device] = layAside();
+  }
 
-    for (const device of [0, 1]) {
-      await at(device, async () => {
-        setOnline(false);
-        for (const [id, pair] of products) await EDITS[pair[device]!]![0](id);
-      });
-    }
-    for (const device of order) await at(device, sync);
-
-    const owner = await cloud.signIn('abena');
-    const { merchant_id } = await cloud.row('stores', storeId);
-    const grid = await owner.succeed('GET', `/merchants/${merchant_id}/price-grid?limit=500`);
-    const expected = [...products].map(([id, pair]) => {
-      // The first device's people typed first, whenever it comes back.
-      const costs = [0, 1].reduce<Costs>((before, device) => EDITS[pair[device]!]![1](before), { price, percent });
-      const offer = costs.percent ? Math.round((costs.price * (100 - costs.percent)) / 100) : (costs.offer ?? null);
-      return [id, pair, { till: offer ?? costs.price, list: costs.price, page: costs.price, unit: costs.price, offer }];
+  for (const device of [0, 1]) {
+    await at(device, async () => {
+      setOnline(false);
+      for (const [id, pair] of products) await EDITS[pair[device]!]![0](id);
     });
-    for (const [id, , { list }] of expected as [string, unknown, { list: number }][])
-      expect(grid.rows.find((row: { product_id: string }) => row.product_id === id).sell_price_cents).toBe(list);
-    for (const device of [0, 1]) {
-      await at(device, async () => {
-        await sync();
-        const shown = [];
-        for (const [id, pair] of products) shown.push([id, pair, await shownHere(id)]);
-        expect(shown).toEqual(expected);
-      });
-    }
-  },
-);
+  }
+  for (const device of order) await at(device, sync);
+
+  const owner = await cloud.signIn('abena');
+  const { merchant_id } = await cloud.row('stores', storeId);
+  const grid = await owner.succeed('GET', `/merchants/${merchant_id}/price-grid?limit=500`);
+  const expected = [...products].map(([id, pair]) => {
+    // The first device's people typed first, whenever it comes back.
+    const costs = [0, 1].reduce<Costs>((before, device) => EDITS[pair[device]!]![1](before), { price, percent });
+    const offer = costs.percent ? Math.round((costs.price * (100 - costs.percent)) / 100) : (costs.offer ?? null);
+    return [id, pair, { till: offer ?? costs.price, list: costs.price, page: costs.price, unit: costs.price, offer }];
+  });
+  for (const [id, , { list }] of expected as [string, unknown, { list: number }][])
+    expect(grid.rows.find((row: { product_id: string }) => row.product_id === id).sell_price_cents).toBe(list);
+  for (const device of [0, 1]) {
+    await at(device, async () => {
+      await sync();
+      const shown = [];
+      for (const [id, pair] of products) shown.push([id, pair, await shownHere(id)]);
+      expect(shown).toEqual(expected);
+    });
+  }
+});
 
 test('each outlet takes an offer off its own price, up to its own cap, and the cloud knows what it charges', async () => {
   const soap = demoProductId('NP-151');

@@ -22,7 +22,7 @@ test('the notice does not wait for the prompt, and a sync by hand asks for the p
   prompt.getState().dismiss();
   cloud.cloud.db.run('DELETE FROM sessions');
   expect(await triggerForegroundSync('schedule')).toMatchObject({ errorMessage: SESSION_EXPIRED_MESSAGE });
-  await vi.waitFor(() => expect(useAuthStore.getState().offlineRecoveryMessage).toMatch('Enter your passcode to sync'));
+  await expect.poll(() => useAuthStore.getState().offlineRecoveryMessage).toMatch('Enter your passcode to sync');
   expect(prompt.getState().isOpen).toBe(false);
   await forceSync();
   expect(prompt.getState().isOpen).toBe(true);

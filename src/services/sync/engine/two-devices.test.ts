@@ -143,7 +143,7 @@ const CASES = KINDS.flatMap((kind) => [
   { ...kind, first: 'other', order: [1, 0] },
 ]);
 
-test.each(CASES)('$table, with the $first back first', { timeout: 120_000 }, async (kind) => {
+test.each(CASES)('$table, with the $first back first', async (kind) => {
   const { table, prepare, edit, special = {}, order } = kind;
   const { columns } = tableOf(table);
   const fields = enteredColumns(table as 'products')

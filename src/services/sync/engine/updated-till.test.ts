@@ -1,5 +1,5 @@
 // A till takes the update while a day's money is still unsent. What it had written into notes then stands in columns.
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { resetDatabaseConnection } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
@@ -21,8 +21,6 @@ import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { wireAllocations } from '../../../start/allocations.ts';
 import { wireReturns } from '../../../start/returns.ts';
-
-vi.setConfig({ testTimeout: 60_000 });
 
 const { db, storeId, sync, setOnline, newDevice } = useSyncedDevice();
 const RICE = demoProductId('NP-101');

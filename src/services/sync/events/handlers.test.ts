@@ -37,7 +37,6 @@ const cloud = useTestCloud();
 const store_id = DEMO_OUTLETS.adum.id;
 const rice = demoProductId('NP-101');
 const inMinutes = (minutes: number) => toIso(nowMs() + minutes * MINUTE_MS);
-const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 20_000 });
 const queue = (entity_type: string, entity_id: string) =>
   insertRow('sync_queue', { id: newSyncUuid(), entity_type, entity_id, operation: 'update' });
 /** Of a row that was made here and has none, the cloud's first version is the same row. */
@@ -65,9 +64,9 @@ afterEach(() => socketService.disconnect());
 test('a till that was removed while in use hears its outlet again once the cloud has served it', async () => {
   initializeRealtimeSyncHandlers();
   await socketService.connect();
-  await eventually(socketService.isConnected).toBe(true);
+  await expect.poll(socketService.isConnected).toBe(true);
   await cloud.emit('device:removed', undefined, { store_id });
-  await eventually(socketService.getState).toBe('disconnected');
+  await expect.poll(socketService.getState).toBe('disconnected');
 
   const cycle = (pullRan: boolean) =>
     syncCycleEnded.emit({
@@ -78,7 +77,7 @@ test('a till that was removed while in use hears its outlet again once the cloud
   cycle(false);
   expect(socketService.getState()).toBe('disconnected');
   cycle(true);
-  await eventually(socketService.isConnected).toBe(true);
+  await expect.poll(socketService.isConnected).toBe(true);
 });
 
 test('a burst of events shares one pull, and events that never pause do not put it off', async () => {
@@ -99,16 +98,16 @@ test('a burst of events shares one pull, and events that never pause do not put 
 test("another till's sale and its stock arrive over the socket, and an echo is ignored", async () => {
   initializeRealtimeSyncHandlers();
   await socketService.connect();
-  await eventually(() => triggers.triggerThrottledSync).toHaveBeenCalled();
+  await expect.poll(() => triggers.triggerThrottledSync).toHaveBeenCalled();
   triggers.triggerThrottledSync.mockClear();
   const [id, before] = [newSyncUuid(), await readBalance(db, rice, location_id)];
   await (await cloud.signIn('kwabena')).push(sale(id), movement(-2));
-  await eventually(() => readBalance(db, rice, location_id)).toBe(before - 2);
+  await expect.poll(() => readBalance(db, rice, location_id)).toBe(before - 2);
   const [{ version, total_cents }] = await cloud.rows('sales', { id });
-  await eventually(() => getRow('sales', id)).toMatchObject({ version, total_cents });
+  await expect.poll(() => getRow('sales', id)).toMatchObject({ version, total_cents });
   expect((await getRow('sales', id))?.source).not.toContain('local_backfill');
   expect(await db.all('SELECT id FROM sale_items WHERE sale_id = ?', [id])).toHaveLength(1);
-  await eventually(() => triggers.triggerThrottledSync).toHaveBeenCalledWith(5000, 'manual');
+  await expect.poll(() => triggers.triggerThrottledSync).toHaveBeenCalledWith(5000, 'manual');
 
   const echo = { origin_device_id: socketService.getDeviceId(), changes: { location_quantity: 1 } };
   await onInventoryUpdate({ id: rice, store_id, location_id, timestamp: inMinutes(1), ...echo });

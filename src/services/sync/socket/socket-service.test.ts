@@ -22,8 +22,6 @@ useTestDatabase();
 const cloud = useTestCloud();
 let till: TestTill;
 
-const eventually = <T>(read: () => T) => expect.poll(read, { timeout: 10_000 });
-
 /** The line between the till and the cloud, which a test can cut. */
 const line = {
   up: true,
@@ -52,7 +50,7 @@ function listenTo(event: RealtimeEvent): JsonRecord[] {
 /** Done when the pull that follows every connect has been asked for. */
 async function connected(): Promise<void> {
   await socketService.connect();
-  await eventually(() => triggerThrottledSync).toHaveBeenCalled();
+  await expect.poll(() => triggerThrottledSync).toHaveBeenCalled();
   triggerThrottledSync.mockClear();
 }
 
@@ -85,11 +83,11 @@ test('the till registers once, however many ask it to connect, and hears its out
   const outlet = { store_id: till.storeId };
   await cloud.emit('duty:update', { id: 'd1' }, outlet);
   await cloud.emit('sync:catchup', { bootstrap_required: true }, outlet);
-  await eventually(() => demands).toHaveLength(1);
+  await expect.poll(() => demands).toHaveLength(1);
   expect([duties, batches]).toEqual([[{ id: 'd1' }], []]);
 
   await cloud.emit('device:removed', undefined, outlet);
-  await eventually(socketService.getState).toBe('disconnected');
+  await expect.poll(socketService.getState).toBe('disconnected');
   expect(await socketService.getOnlineDevices()).toEqual([]);
 });
 
@@ -98,7 +96,7 @@ test('after a cut it returns with the token of that moment, catches up and pulls
   await writePullCursor(toIso(nowMs() - MINUTE_MS), till.storeId);
   const batches = listenTo('sync:catchup');
   line.cut();
-  await eventually(socketService.getState).toBe('disconnected');
+  await expect.poll(socketService.getState).toBe('disconnected');
 
   await cloud.change('product_categories', 'create', {
     id: crypto.randomUUID(),
@@ -109,8 +107,8 @@ test('after a cut it returns with the token of that moment, catches up and pulls
   await secureStorage.setAuthToken((await cloud.signIn('abena')).token);
   line.up = true;
 
-  await eventually(() => JSON.stringify(batches)).toContain('Missed');
-  await eventually(() => triggerThrottledSync).toHaveBeenCalledWith(5000, 'manual');
+  await expect.poll(() => JSON.stringify(batches)).toContain('Missed');
+  await expect.poll(() => triggerThrottledSync).toHaveBeenCalledWith(5000, 'manual');
 });
 
 test('an expired token is never sent, and a refused one is tried again once it is renewed', async () => {
@@ -121,9 +119,9 @@ test('an expired token is never sent, and a refused one is tried again once it i
   await secureStorage.setAuthToken(sessionToken());
   await socketService.connect();
   expect(socketService.getState()).toBe('connecting');
-  await eventually(socketService.getState).toBe('disconnected');
+  await expect.poll(socketService.getState).toBe('disconnected');
   await secureStorage.setAuthToken(till.token);
-  await eventually(socketService.getState).toBe('authenticated');
+  await expect.poll(socketService.getState).toBe('authenticated');
 });
 
 test('three wake signals in a row make one pull', async () => {
@@ -138,15 +136,15 @@ test('the connection follows the session from outlet to outlet, each with its ow
   const other = DEMO_OUTLETS.tafo.id;
   const cursor = toIso(nowMs() - MINUTE_MS);
   useAuthStore.setState({ isAuthenticated: true, authMode: 'online', currentStoreId: till.storeId });
-  await eventually(socketService.isConnected).toBe(true);
+  await expect.poll(socketService.isConnected).toBe(true);
   await cloud.emit('sync:current', { cursor }, { store_id: till.storeId });
-  await eventually(() => readPullCursor(till.storeId)).not.toBeNull();
+  await expect.poll(() => readPullCursor(till.storeId)).not.toBeNull();
 
   setCurrentStore(other);
-  await eventually(() => socketService.isConnected() && socketService.getStoreId()).toBe(other);
+  await expect.poll(() => socketService.isConnected() && socketService.getStoreId()).toBe(other);
   await sleep(400);
   expect(await readPullCursor(other)).toBeNull();
 
   useAuthStore.setState({ isAuthenticated: false });
-  await eventually(socketService.getState).toBe('disconnected');
+  await expect.poll(socketService.getState).toBe('disconnected');
 });

@@ -96,7 +96,9 @@ describe('the download of a package', () => {
   ])('pauses when %s, and goes on when it is back', async (_, leave) => {
     midway(leave);
     const outcome = download();
-    await vi.waitUntil(() => Number(loadResumeSnapshot('production')?.resumeData) >= APK.length * 0.4, 15_000);
+    await expect
+      .poll(() => Number(loadResumeSnapshot('production')?.resumeData))
+      .toBeGreaterThanOrEqual(APK.length * 0.4);
     const joined = download();
     phone.setAppState('active');
     expect([isWhole(await outcome), await joined]).toEqual([true, await outcome]);
@@ -145,7 +147,7 @@ describe('the download of a package', () => {
   test('a cancel during a pause leaves nothing, and the next download works', async () => {
     midway(() => phone.setAppState('background'));
     const outcome = download();
-    await vi.waitUntil(() => service.getDownloadPhase() === 'paused', 15_000);
+    await expect.poll(() => service.getDownloadPhase()).toBe('paused');
     await service.cancelDownload();
     expect((await outcome).error).toBe('Download cancelled');
     expect([kept(), loadResumeSnapshot('production'), service.getDownloadPhase()]).toEqual([[], null, 'idle']);
@@ -224,8 +226,8 @@ describe('an update of the phone app', () => {
     onTestFinished(new NativeUpdateCoordinator().onUpdateAvailable(heard));
     phone.overTheAir.check.mockResolvedValue({ isAvailable: true });
     await updateService.checkWithThrottle();
-    await vi.waitFor(() => expect(heard).toHaveBeenCalledOnce(), 15_000);
-  }, 30_000);
+    await expect.poll(() => heard).toHaveBeenCalledOnce();
+  });
 
   test('from the store goes through the store', async () => {
     const { openUrl } = startPhone();

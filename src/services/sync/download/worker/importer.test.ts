@@ -45,7 +45,7 @@ test('a transaction whose turn comes after the download was given up does not st
   const turn = Promise.withResolvers<void>();
   const transact = vi.fn((write: (db: LocalDb) => Promise<void>) => turn.promise.then(() => write(sharedDb)));
   const receiving = importer.receive('', {}, { early: { name: '', runManyLater: vi.fn(), transact } });
-  await vi.waitFor(() => expect(transact).toHaveBeenCalled());
+  await expect.poll(() => transact).toHaveBeenCalled();
   importer.end();
   turn.resolve();
   await expect(receiving).rejects.toThrow('given up');
