@@ -14,7 +14,7 @@ import { create } from './core/rows.ts';
 import { type Actor, activeActor, can } from './members/access.ts';
 import { ROUTES } from './routes.ts';
 
-const cloud = useTestCloud();
+const cloud = useTestCloud({ holdsRequests: false });
 const { adum } = DEMO_OUTLETS;
 const [store_id, merchant_id] = [adum.id, DEMO_BUSINESS.id];
 
@@ -28,6 +28,7 @@ function addRecords(): void {
   const row = { id, store_id, merchant_id, reference_number: id, destination_location_id: id };
   for (const table of ['institutions', 'inventory_locations', 'consignments', 'transfers', 'charges'] as const)
     create(cloud.cloud, table, { ...row, ...place, ...ways, ...charge });
+  create(cloud.cloud, 'warehouse_details', { id });
 }
 
 const PARAMS: Record<string, string> = {

@@ -20,11 +20,12 @@ function whoMay(route: Route): string {
   return 'isOwnFree' in route && route.isOwnFree ? `${needs}; one's own: member` : needs;
 }
 
-test('the contract names every call with who may make it, and none that is not answered', () => {
+test('the page of the contract names each call that its file does not have yet, with who may make it', () => {
   const page = readFileSync(new URL('../docs/cloud-contract.md', import.meta.url), 'utf8');
   const named = page.matchAll(/^(?:\| |`)([A-Z]+ \/[^\s?`|]+)(?:[^|\n]*\| |` \()([^|)\n]+?)(?: \||\))/gm);
   const told = new Set(Array.from(named, ([, call = '', who]) => `${withoutNames(call)}: ${who}`));
-  const answered = new Set(Object.entries(ROUTES).map(([call, route]) => `${withoutNames(call)}: ${whoMay(route)}`));
+  const left = Object.entries(ROUTES).filter(([, { shape }]) => !shape);
+  const answered = new Set(left.map(([call, route]) => `${withoutNames(call)}: ${whoMay(route)}`));
   expect({
     missing: [...answered.difference(told)],
     unanswered: [...told.difference(answered)],

@@ -5,10 +5,9 @@ import { expect, onTestFinished, test } from 'vitest';
 import { toIso } from '#lib/time.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, demoCustomerId, demoId, startTestCloud, type TestCloud } from '#tests/cloud.ts';
 import { ROUTES } from './routes.ts';
-import type { CloudOptions } from './server.ts';
 import { allocation, ledgerRow, operation, RICE, sale, saleOnAccount } from './testing/operations.ts';
 
-async function start(options?: CloudOptions) {
+async function start(options?: Parameters<typeof startTestCloud>[0]) {
   const cloud = await startTestCloud(options);
   onTestFinished(() => cloud.close());
   return cloud;
@@ -56,7 +55,7 @@ test('with a fallback, only /api is the API', async () => {
 });
 
 test('no call fails inside the cloud, whatever is missing from it', async () => {
-  const owner = await (await start()).signIn('abena');
+  const owner = await (await start({ holdsRequests: false })).signIn('abena');
   const ids: Record<string, string> = {
     storeId: DEMO_OUTLETS.adum.id,
     merchantId: DEMO_BUSINESS.id,
@@ -153,7 +152,7 @@ test('the data of an earlier version gets in columns what stood in notes alone, 
 test('a signed upload becomes the main photo of a product, once', async () => {
   const cloud = await start();
   const manager = await cloud.signIn('kwabena');
-  const permit = await manager.succeed('GET', '/media/imagekit/auth');
+  const { uploadFolder: _, ...permit } = await manager.succeed('GET', '/media/imagekit/auth');
   const upload = (fields: object) => {
     const body = new FormData();
     for (const [name, value] of Object.entries({ ...permit, fileName: '../rice.png', folder: '/a/../b', ...fields }))

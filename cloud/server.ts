@@ -29,6 +29,8 @@ export interface CloudOptions {
   seed?: Seed;
   /** False for a caller with a clock of its own, who then calls `settleDueDocuments`. */
   stampsByItself?: boolean;
+  /** Stands around the answers that the cloud gives by itself. */
+  around?: (answer: RunningCloud['fetch']) => RunningCloud['fetch'];
   /** Gets everything outside /api and /socket.io. Without it the API answers at the root too. */
   fallback?: RequestListener;
 }
@@ -93,8 +95,9 @@ export async function startCloud(options: CloudOptions = {}): Promise<RunningClo
     httpServer.close();
     throw error;
   }
-  const behave: RunningCloud['fetch'] = async (request, address = 'this process') =>
+  const answer: RunningCloud['fetch'] = async (request, address = 'this process') =>
     api.fetch(request, { cloud, address });
+  const behave = options.around?.(answer) ?? answer;
   const fetch = cloud.isForTests ? withMisbehaviour(cloud, behave) : behave;
   httpServer.on('request', nodeListener(fetch, options.fallback));
   const sockets = attachSockets(cloud, httpServer);

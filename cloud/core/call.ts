@@ -1,4 +1,5 @@
 import type { JsonRecord } from '#lib/values.ts';
+import type { CallShape } from '../contract/words.ts';
 import type { Need } from '../members/rights.ts';
 import type { Cloud } from './cloud.ts';
 import { Refusal } from './refusal.ts';
@@ -35,12 +36,22 @@ export interface Call extends OpenCall {
 export type RouteRight = 'anybody' | 'account' | readonly Need[];
 
 /** What `answer` returns is sent as JSON, unless it is a `Response`. `isOwnFree`: the right is for what is a colleague's. */
-export type Route =
+export type Route = { shape?: CallShape } & (
   | { right: 'anybody'; open: (call: OpenCall) => unknown }
-  | { right: Exclude<RouteRight, 'anybody'>; isOwnFree?: boolean; answer: (call: Call) => unknown };
+  | { right: Exclude<RouteRight, 'anybody'>; isOwnFree?: boolean; answer: (call: Call) => unknown }
+);
 
 /** By "METHOD /path". */
 export type Routes = Record<string, Route>;
+
+/** The routes with what they take and answer. The compiler asks for the one where the other is there. */
+export const described = <Name extends string>(
+  shapes: Record<Name, CallShape>,
+  routes: Record<NoInfer<Name>, Route>,
+): Routes =>
+  Object.fromEntries(
+    Object.entries<Route>(routes).map(([name, route]) => [name, { ...route, shape: shapes[name as Name] }]),
+  );
 
 /** A call that needs no bearer. */
 export const open = (answer: (call: OpenCall) => unknown): Route => ({ right: 'anybody', open: answer });

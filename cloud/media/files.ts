@@ -3,12 +3,13 @@
 import { randomHex } from '#lib/ids.ts';
 import { HOUR_MS } from '#lib/time.ts';
 import { firstText } from '#lib/values.ts';
-import { type Call, open, type Routes, withAccount } from '../core/call.ts';
+import { type Call, described, open, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { requireText } from '../core/input.ts';
 import { found, invalid, Refusal } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { digest, sameSecret, signature } from '../core/signing.ts';
+import { fileCalls } from './calls.ts';
 
 export const MAX_FILE_BYTES = 10 * 1024 * 1024;
 
@@ -93,7 +94,7 @@ export function servePaper(cloud: Cloud, filePath: string | null): Response {
   return new Response(Buffer.from(base64, 'base64'), { headers });
 }
 
-export const fileRoutes: Routes = {
+export const fileRoutes = described(fileCalls, {
   'GET /media/imagekit/auth': withAccount((call) => uploadPermit(call, '/products')),
 
   'GET /auth/identity/imagekit-auth': withAccount((call) => uploadPermit(call, `/identity/${call.caller.userId}`)),
@@ -115,4 +116,4 @@ export const fileRoutes: Routes = {
       headers: { ...FILE_HEADERS, 'Content-Type': file.mime_type },
     });
   }),
-};
+});

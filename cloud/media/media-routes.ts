@@ -1,7 +1,7 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { clamp, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { ofProduct, productOf } from '../catalog/catalog-routes.ts';
-import type { Call, Routes } from '../core/call.ts';
+import { type Call, described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, pickTyped, requireOneOf, requireText, slugOf } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
@@ -9,6 +9,7 @@ import { create, remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
 import { inBusiness, type WorkCall } from '../members/entries.ts';
+import { mediaCalls } from './calls.ts';
 import { photosOf, savePhoto } from './photos.ts';
 
 type Asset = Row<'business_media_assets'>;
@@ -42,7 +43,7 @@ function addPhoto({ cloud, body }: Call, productId: string, file: JsonRecord): J
   return wire(cloud.db, 'product_images', photo);
 }
 
-export const mediaRoutes: Routes = {
+export const mediaRoutes = described(mediaCalls, {
   'POST /products/:productId/images': ofProduct('product_media:create', (call) => {
     const product = productOf(call);
     requireText(call.body, 'image_url');
@@ -99,4 +100,4 @@ export const mediaRoutes: Routes = {
     if (productsUsing(call.cloud, id).length > 0) throw conflict('Products still use this picture.');
     remove(call.cloud, 'business_media_assets', { id });
   }),
-};
+});

@@ -120,7 +120,7 @@ test('damaged goods are lost once, when they are written off', async () => {
     moveDemoStock(cloud.cloud, place, { product_id, quantity_change, adjustment_type, reason });
   move(floorId(till.storeId), -3, 'damage', 'Floor removal (damage)');
   move(isolationId(till.storeId), 3, 'received', 'Isolated from floor (damage)');
-  const body = { product_id, quantity: 2, quantity_base: 2, reason_type: 'damage' };
+  const body = { product_id, quantity_base: 2, reason_type: 'damage' };
   await till.succeed('POST', `/stores/${till.storeId}/isolation/write-off`, body);
   expect(await lost()).toBe(2);
 });

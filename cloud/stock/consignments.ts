@@ -2,7 +2,7 @@ import { withoutDust } from '#lib/quantity.ts';
 import type { Right } from '#lib/trade/people/rights.ts';
 import { asRecords, firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
 import { changeProduct, passCostOn } from '../catalog/products.ts';
-import { type Call, oncePerKey, type Routes } from '../core/call.ts';
+import { type Call, described, oncePerKey } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, requirePositive, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
@@ -11,6 +11,7 @@ import type { Row } from '../core/tables.ts';
 import { type Actor, actorAt } from '../members/access.ts';
 import { costsFor } from '../members/costs.ts';
 import { atOutlet, entry } from '../members/entries.ts';
+import { consignmentCalls } from './calls.ts';
 import { requireLocation } from './locations.ts';
 import { addLines, lineRecords, linesOf, moveLines } from './shipments.ts';
 
@@ -83,7 +84,7 @@ const consignmentOf = ({ cloud, params }: Call): Consignment =>
 /** At the outlet that the consignment of the path is for. */
 const ofConsignment = entry((call, ...needs) => actorAt(call, consignmentOf(call).store_id, ...needs));
 
-export const consignmentRoutes: Routes = {
+export const consignmentRoutes = described(consignmentCalls, {
   'GET /consignments': atOutlet('inventory:read', (call) => {
     const store_id = call.actor.store.id;
     const consignments = call.cloud.db.where('consignments', { store_id }).map((each) => summary(call.cloud, each));
@@ -128,4 +129,4 @@ export const consignmentRoutes: Routes = {
   'GET /consignments/:id/allocations': ofConsignment('inventory:read', (call) => ({
     allocations: parseJson(consignmentOf(call).allocations),
   })),
-};
+});

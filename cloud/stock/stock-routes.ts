@@ -2,7 +2,7 @@ import { splitsNoUnit } from '#lib/quantity.ts';
 import { isSoldInParts } from '#lib/trade/goods/sold-in-parts.ts';
 import { readStockCount } from '#lib/trade/goods/stock-count.ts';
 import { asRecord, firstText } from '#lib/values.ts';
-import { type Call, oncePerKey, type Routes } from '../core/call.ts';
+import { type Call, described, oncePerKey } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { clockAheadOf, timeHere } from '../core/device-clock.ts';
 import { pick, pickTyped, requireNumber, requireOneOf, requirePositive, requireText } from '../core/input.ts';
@@ -11,6 +11,7 @@ import { save } from '../core/rows.ts';
 import { wire } from '../core/wire.ts';
 import { type Actor, actorOf, businessActorOf, can, outletMadeFor, requireRight } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet, entry, inBusiness } from '../members/entries.ts';
+import { stockCalls } from './calls.ts';
 import {
   createWarehouse,
   floorId,
@@ -66,7 +67,7 @@ const warehouseOf = ({ cloud, params }: Call): Location =>
 /** At an outlet of the business that the warehouse of the path belongs to. */
 const ofWarehouse = entry((call, ...needs) => businessActorOf(call, warehouseOf(call).merchant_id, ...needs));
 
-export const stockRoutes: Routes = {
+export const stockRoutes = described(stockCalls, {
   'GET /warehouses': atOutlet(ANY_MEMBER, (call) => {
     const { db } = call.cloud;
     const { actor } = call;
@@ -209,4 +210,4 @@ export const stockRoutes: Routes = {
       };
     });
   }),
-};
+});

@@ -7,9 +7,9 @@ const cloud = useTestCloud();
 const { adum, tafo } = DEMO_OUTLETS;
 const { warehouseId } = DEMO_BUSINESS;
 
-const bales = (quantity: number) => [
-  { product_id: RICE, uom_id: demoUnitId('Bale'), quantity, quantity_ordered: quantity, cost_per_unit: 54000 },
-];
+const bale = { product_id: RICE, uom_id: demoUnitId('Bale') };
+const ordered = (quantity_ordered: number, cost_per_unit = 54000) => ({ ...bale, quantity_ordered, cost_per_unit });
+const sent = (quantity: number) => ({ ...bale, quantity });
 const balances = async (location_id: string, product_id = RICE) =>
   (await cloud.rows('inventory_balances', { location_id, product_id })).map((row) => [row.store_id, row.quantity_base]);
 
@@ -18,7 +18,7 @@ test("a consignment is received once, into the warehouse's one balance whichever
   const { id } = await office.succeed('POST', '/consignments', {
     store_id: tafo.id,
     destination_location_id: warehouseId,
-    items: [...bales(1), ...bales(0.5).map((free) => ({ ...free, cost_per_unit: 0 }))],
+    items: [ordered(1), ordered(0.5, 0)],
   });
   const first = await office.succeed('POST', `/consignments/${id}/receive`, {});
 
@@ -59,7 +59,7 @@ test('a transfer ships no more than is there, and each end moves once', async ()
   const office = await cloud.signIn('kwabena');
   const plan = async (items: unknown) =>
     `/transfers/${(await office.succeed('POST', '/transfers', { source_store_id: adum.id, destination_store_id: tafo.id, source_location_id: warehouseId, items })).id}`;
-  const [tooMuch, transfer] = [await plan([...bales(20), ...bales(11)]), await plan(bales(2))];
+  const [tooMuch, transfer] = [await plan([sent(20), sent(11)]), await plan([sent(2)])];
 
   expect(await office.call('POST', `${tooMuch}/ship`, {})).toMatchObject({
     status: 409,
@@ -126,7 +126,11 @@ test('goods leave isolation for the floor or for good, and no more than it holds
   const office = await cloud.signIn('kwabena');
   const product_id = demoProductId('NP-148');
   const take = (how: string, quantity_base: number) =>
-    office.call('POST', `/stores/${adum.id}/isolation/${how}`, { product_id, quantity_base, reason_type: 'damage' });
+    office.call('POST', `/stores/${adum.id}/isolation/${how}`, {
+      product_id,
+      quantity_base,
+      ...(how === 'write-off' && { reason_type: 'damage' }),
+    });
   expect((await take('write-off', 0.5)).body.error).toBe('Enter a whole number.');
   expect([
     (await take('release', 2)).status,
@@ -151,4 +155,30 @@ test('whoever counts has seen what was taken before, also where that is saved la
   await adjust({ adjustment_type: 'damage', quantity_change: -20, changed_at: minutesAgo(2) });
   await adjust({ adjustment_type: 'damage', quantity_change: -5 });
   expect(await balances(warehouseId)).toEqual([[adum.id, 475]]);
+});
+
+test('a warehouse is renamed, and keeps what is not said anew', async () => {
+  const office = await cloud.signIn('abena');
+  const form = { name: 'Suame Depot', phone: '+233200000001', latitude: 6.71, longitude: -1.63, store_id: tafo.id };
+  const { id } = await office.succeed('POST', '/warehouses', form);
+  await office.succeed('PATCH', `/warehouses/${id}`, { name: 'Suame Yard', phone: null });
+  const warehouses: any[] = await office.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/warehouses`);
+  expect(warehouses.find((each) => each.id === id)).toMatchObject({
+    name: 'Suame Yard',
+    phone: null,
+    latitude: 6.71,
+    assigned_stores: [{ id: tafo.id }],
+  });
+});
+
+test('no more of a delivery is planned for outlets than was ordered', async () => {
+  const office = await cloud.signIn('kwabena', 'tafo');
+  const order = { store_id: tafo.id, destination_location_id: warehouseId, items: [ordered(1)] };
+  const paper = `/consignments/${(await office.succeed('POST', '/consignments', order)).id}`;
+  const plan = (quantity_base: number) =>
+    office.call('POST', `${paper}/allocate`, {
+      allocations: [{ product_id: RICE, store_id: adum.id, quantity_base }],
+    });
+  expect([(await plan(21)).status, (await plan(20)).status]).toEqual([400, 200]);
+  expect((await office.succeed('GET', `${paper}/allocations`)).allocations).toMatchObject([{ quantity_base: 20 }]);
 });

@@ -2,7 +2,7 @@ import { withoutDust } from '#lib/quantity.ts';
 import type { Right } from '#lib/trade/people/rights.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import { setListing } from '../catalog/listings.ts';
-import { type Call, oncePerKey, type Routes } from '../core/call.ts';
+import { type Call, described, oncePerKey } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
@@ -10,6 +10,7 @@ import type { Row } from '../core/tables.ts';
 import { type Actor, actorAt, currentOutletId, membershipOf } from '../members/access.ts';
 import { costsFor } from '../members/costs.ts';
 import { atOutlet, entry } from '../members/entries.ts';
+import { transferCalls } from './calls.ts';
 import { requireLocation } from './locations.ts';
 import { stockAt } from './movements.ts';
 import { addLines, lineRecords, linesOf, moveLines } from './shipments.ts';
@@ -125,7 +126,7 @@ const atSender = entry((call, ...needs) =>
 
 const DIRECTIONS: Record<string, keyof Transfer> = { outgoing: 'source_store_id', incoming: 'destination_store_id' };
 
-export const transferRoutes: Routes = {
+export const transferRoutes = described(transferCalls, {
   'GET /transfers': atOutlet('inventory:read', (call) => {
     const { id } = call.actor.store;
     const { status, type } = call.query;
@@ -170,4 +171,4 @@ export const transferRoutes: Routes = {
   'POST /transfers/:id/receive': atDestination(RECEIVE, (call) =>
     receiveTransfer(call.cloud, transferOf(call), call.caller.userId),
   ),
-};
+});

@@ -6,13 +6,23 @@ import { growDemoBusiness } from '../../cloud/demo/grow.ts';
 import { type CloudOptions, startCloud } from '../../cloud/server.ts';
 import type { NewRule } from '../../cloud/testing/rules.ts';
 import { cloudCalls, newDeviceId } from './cloud-calls.ts';
+import { heldToContract } from './held-to-contract.ts';
 
 export * from '../../cloud/demo/business.ts';
 export type { TestTill } from './cloud-calls.ts';
 
-/** A cloud in memory with the demo business and the switches for tests. It also listens, at `url`. */
-export async function startTestCloud(options: CloudOptions = {}) {
-  const running = await startCloud({ dataFile: ':memory:', test: true, ...options });
+interface TestCloudOptions extends CloudOptions {
+  /** False where a test sends what no client would. */
+  holdsRequests?: boolean;
+}
+
+/**
+ * A cloud in memory with the demo business and the switches for tests. It also listens, at `url`. Closing it fails if
+ * something was not as the contract says.
+ */
+export async function startTestCloud({ holdsRequests, ...options }: TestCloudOptions = {}) {
+  const contract = heldToContract({ holdsRequests });
+  const running = await startCloud({ dataFile: ':memory:', test: true, around: contract.around, ...options });
   const apiUrl = `${running.url}/api`;
 
   const { call, succeed, till } = cloudCalls(apiUrl, running.fetch);
@@ -30,6 +40,10 @@ export async function startTestCloud(options: CloudOptions = {}) {
 
   return {
     ...running,
+    async close() {
+      await running.close();
+      contract.verdict();
+    },
     apiUrl,
     call,
     succeed,
@@ -78,7 +92,7 @@ export async function startTestCloud(options: CloudOptions = {}) {
 export type TestCloud = Awaited<ReturnType<typeof startTestCloud>>;
 
 /** A fresh cloud for each test of the file. Its members are there from `beforeEach` on. */
-export function useTestCloud(options?: CloudOptions): TestCloud {
+export function useTestCloud(options?: TestCloudOptions): TestCloud {
   const cloud = {} as TestCloud;
   beforeEach(async () => void Object.assign(cloud, await startTestCloud(options)));
   afterEach(() => cloud.close());

@@ -7,6 +7,7 @@ import { DEMO_PEOPLE } from '../../cloud/demo/business.ts';
 import { startCloud } from '../../cloud/server.ts';
 import { operation } from '../../cloud/testing/operations.ts';
 import { type Answer, cloudCalls, type PushedOperation } from './cloud-calls.ts';
+import { heldToContract } from './held-to-contract.ts';
 
 const { CLOUD_URL, CLOUD_OWNER_PHONE, CLOUD_OWNER_PASSCODE } = process.env;
 
@@ -23,9 +24,16 @@ export const OPENING_STOCK = 100;
 
 /** The cloud that `CLOUD_URL` names, else a local one without its switches for tests. */
 async function reachCloud() {
-  if (CLOUD_URL) return { ...cloudCalls(CLOUD_URL.replace(/\/$/, '')), close: async () => {} };
-  const { url, close } = await startCloud({ dataFile: ':memory:', test: false });
-  return { ...cloudCalls(url), close };
+  const local = CLOUD_URL ? undefined : await startCloud({ dataFile: ':memory:', test: false });
+  const url = (local?.url ?? CLOUD_URL ?? '').replace(/\/$/, '');
+  const contract = heldToContract({ mayAnswerMore: !local, base: new URL(url).pathname.replace(/\/$/, '') });
+  return {
+    ...cloudCalls(url, contract.around(fetch)),
+    async close() {
+      await local?.close();
+      contract.verdict();
+    },
+  };
 }
 
 /** What a till sends of the shop's one product. */

@@ -62,6 +62,9 @@ export const agent_visit_activities = table({
   visit_id: text,
   agent_user_id: text,
   activity_type: text, // shelf_audit, merchandising, feedback, stock_count
+  // merchandising {product_ids, photo_urls}; stock_count {lines: [{product_id, name, qty, uom_id, uom_name}]}; feedback
+  // {outcome (customer_closed, unavailable, no_order, come_back_later, other), latitude, longitude, notes, photo_urls,
+  // competitor_price_cents}; shelf_audit anything
   payload: json.default('{}'),
   synced: flag.default(0), // 1 once the cloud has the row as it stands, so also on rows that come down
   ...versioned,

@@ -23,7 +23,10 @@ export const orders = table({
   fulfillment_status: text.orNull, // stages as in `sales`
   expected_delivery_at: time.orNull,
   delivered_at: time.orNull,
+  // not_applicable, awaiting_payment, held_in_escrow, held_manual, funds_captured, awaiting_buyer_confirmation,
+  // release_queued, released, release_failed, disputed, refunded
   escrow_status: text.orNull.default('not_applicable'),
+  // not_ready, held, queued, submitting, processing, unknown, paid, failed, on_hold
   payout_status: text.orNull.default('not_ready'),
   escrow_hold_reason: text.orNull,
   escrow_dispute_reason: text.orNull,
@@ -78,7 +81,9 @@ export const order_items = table({
 export const fulfillment_batches = table({
   id: key,
   store_id: text,
-  code: text, // read aloud and written on bags; not unique
+  // Read aloud and written on bags, not unique: YYMMDDhhmm-RR-SS, of the UTC time, two random hex digits and two letters of
+  // the outlet's name
+  code: text,
   status: text.default('processing'), // processing, packing, packed, closed, cancelled
   assigned_to: text.orNull,
   assigned_to_name: text.orNull,

@@ -50,11 +50,12 @@ export const stores = table({
 export const store_settings = table({
   store_id: key,
   receipt_template: json.orNull.entered, // header, footer
+  // taxes_enabled, tax_included, jurisdiction, default_tax_rate, fiscal_mode, components [{code, name, rate_percent, enabled}]
   tax_configuration: json.orNull.entered,
   payment_methods: json.orNull.entered,
   pos_payment_methods: json.orNull, // methods, ledger_enabled; or a bare list; null = the general policy
   marketplace_checkout_payment_methods: json.orNull,
-  delivery_pricing_policy: json.orNull.entered,
+  delivery_pricing_policy: json.orNull.entered, // mode, flat_fee_cents, free_delivery_threshold_cents
   business_hours: json.orNull.entered, // monday … sunday
   currency_code: text.orNull.entered,
   timezone: text.orNull.entered, // blank = Africa/Accra

@@ -12,7 +12,10 @@ export const credit_transactions = table({
   amount_cents: cents, // signed: above 0 raises the debt
   type: text.default('payment'), // debit, payment, mobile_money, cheque, credit, adjustment
   tender: method.orNull, // how money came in: cash, card, mobile_money, cheque; a `payment` without one is cash
-  cause: text.orNull, // where the type leaves it open, as in `LedgerCause`
+  // Where money hangs on why the row stands here: credit_spent (a debit: store credit spent with a sale), debts_cleared and
+  // change_kept (payments: given beyond a sale's total), added_to_credit, credit_used, goods_returned, return_refused,
+  // sale_voided, order_changed, refunded_twice, opening_balance
+  cause: text.orNull,
   request_key: text.orNull, // of the settlement that it was saved by; a second save finds it
   notes: text.orNull, // for people, and for builds that know no `cause`
   recorded_by: text.orNull,

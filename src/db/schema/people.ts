@@ -20,8 +20,8 @@ export const users = table({
 });
 
 /**
- * The salted hash against which a user's passcode is checked offline, one per user. Written after an online sign-
- * in and by the staff service. Not in the outbox; sent down only inside the members of a snapshot and of staff
+ * The salted hash against which a user's passcode is checked offline, one per user. Written after an online
+ * sign-in and by the staff service. Not in the outbox; sent down only inside the members of a snapshot and of staff
  * answers.
  */
 export const user_passcodes = table({

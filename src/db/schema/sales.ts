@@ -24,10 +24,15 @@ export const transactions = table({
   total_amount_cents: cents.orNull, // amount charged; readers take it before `total_cents`, so never fill it with 0
   payment_method: method.orNull, // cash, card, mobile_money, cheque, on_account, cod; returns also store_credit
   payment_status: text.orNull, // completed, pending, cancelled (voided or refused), refunded, partially_refunded
-  outcome: text.orNull, // voided = its money was handed back; refused = a return that the cloud did not take
+  // voided = its money was handed back, refused = a return that the cloud did not take; no later state takes it away
+  outcome: text.orNull,
   payment_ref: text.orNull, // tender reference; on a return the returned sale's id
   notes: text.orNull,
-  metadata: json.orNull, // fulfilment, delivery, tender and return details, `source`
+  // source {type, platform, channel, visit_id, fulfillment_mode, fulfillment_source_type, fulfillment_source_location_id},
+  // fulfillmentStatus and fulfillment_status (always both), tax_breakdown, creditApplied, cheque_details,
+  // cod_delivery_override; on returns type "return", originalTransactionId, refundMethod, reason, returnedItems [{productId,
+  // condition, baseQuantity, returnQuantity}]
+  metadata: json.orNull,
   partner_id: text.orNull,
   price_book_id: text.orNull,
   synced: flag.default(0), // 1 = the cloud holds this version
@@ -57,7 +62,8 @@ export const transaction_items = table({
   unit_cost_cents: cents.orNull,
   agreed_approver_user_id: text.orNull,
   agreed_approved_at: time.orNull,
-  // sku, barcode, tax_components, tax_exempt, price_book_label; on returns originalItemId, condition, reasonCode
+  // sku, barcode, tax_components [{code, name, rate_percent, cents}], tax_exempt, price_book_label; on returns
+  // originalItemId, condition, reasonCode
   metadata: json.orNull,
   ...lineVersion,
 }).with(

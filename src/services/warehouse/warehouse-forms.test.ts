@@ -125,11 +125,11 @@ test('a form that is changed after a lost answer leaves no second entry for some
   await loseAnswers('*/consignments');
   await loseAnswers('*/transfers');
   await expect(saveReceiveEntry(await delivery([2, 1999]), progress)).rejects.toThrow();
-  await expect(saveNewTransfer(await transfer(2), 'paper')).rejects.toThrow();
+  await expect(saveNewTransfer(await transfer(2), 'other paper')).rejects.toThrow();
   await cloud.clearRules();
   const pending = (await getConsignments(storeId)).filter(({ status }) => status === 'ordered').length;
   await saveReceiveEntry(await delivery([3, 1999]), progress);
-  await saveNewTransfer(await transfer(3), 'paper');
+  await saveNewTransfer(await transfer(3), 'other paper');
   expect((await getConsignments(storeId)).filter(({ status }) => status === 'ordered')).toHaveLength(pending - 1);
   expect(await getTransfers(storeId, { status: 'pending' })).toMatchObject([{ item_count: 1 }]);
 });

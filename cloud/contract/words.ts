@@ -1,0 +1,105 @@
+// The words in which the shapes of calls are declared. A plain object has these members, and `[X]` is a list of X.
+
+import type { JsonRecord } from '#lib/values.ts';
+
+export class Word {
+  readonly schema: JsonRecord;
+  readonly mayMiss: boolean;
+  /** Other than JSON. */
+  readonly contentType: string | undefined;
+
+  constructor(schema: JsonRecord, more: { mayMiss?: boolean; contentType?: string } = {}) {
+    this.schema = schema;
+    this.mayMiss = more.mayMiss ?? false;
+    this.contentType = more.contentType;
+  }
+}
+
+export interface Members {
+  readonly [name: string]: Shape;
+}
+
+export type Shape = Word | Members | readonly [Shape];
+
+/** What a call takes and answers. What its name, right and shapes tell already is not said again. */
+export interface CallShape {
+  about?: string;
+  query?: Members;
+  body?: Shape;
+  /** Left out where the answer is `{}`. */
+  reply?: Shape;
+  /** When it refuses, by status. */
+  refuses?: Record<number, string>;
+  /** With an `Idempotency-Key` it may come again. */
+  isRepeatable?: boolean;
+}
+
+/** By "METHOD /path". */
+export type CallShapes = Record<string, CallShape>;
+
+const isList = (shape: Shape): shape is readonly [Shape] => Array.isArray(shape);
+
+/** The shape as JSON Schema. */
+export function schemaOf(shape: Shape): JsonRecord {
+  if (shape instanceof Word) return shape.schema;
+  if (isList(shape)) return { type: 'array', items: schemaOf(shape[0]) };
+  const members = Object.entries(shape);
+  const required = members.filter(([, each]) => !(each instanceof Word && each.mayMiss)).map(([name]) => name);
+  return {
+    type: 'object',
+    properties: Object.fromEntries(members.map(([name, each]) => [name, schemaOf(each)])),
+    ...(required.length > 0 && { required }),
+  };
+}
+
+export const text = new Word({ type: 'string' });
+/** ISO-8601 in UTC, with milliseconds. */
+export const time = new Word({ type: 'string', format: 'date-time' });
+/** YYYY-MM-DD. */
+export const date = new Word({ type: 'string', format: 'date' });
+export const flag = new Word({ type: 'boolean' });
+export const integer = new Word({ type: 'integer' });
+export const cents = new Word({ type: 'integer' });
+export const number = new Word({ type: 'number' });
+export const anything = new Word({});
+
+export const oneOf = (...choices: string[]): Word => new Word({ type: 'string', enum: choices });
+
+/** An object with an entry for each id, day or the like. */
+export const mapOf = (shape: Shape): Word => new Word({ type: 'object', additionalProperties: schemaOf(shape) });
+
+function nullable(schema: JsonRecord): JsonRecord {
+  if (Object.keys(schema).length === 0) return schema;
+  const { type, enum: choices, ...rest } = schema;
+  if (typeof type !== 'string') return { anyOf: [schema, { type: 'null' }] };
+  return { type: [type, 'null'], ...(Array.isArray(choices) && { enum: [...choices, null] }), ...rest };
+}
+
+/** Always there, and null where there is nothing to tell. */
+export const orNull = (shape: Shape): Word => new Word(nullable(schemaOf(shape)));
+
+/** May be left out or null. */
+export const maybe = (shape: Shape): Word => new Word(nullable(schemaOf(shape)), { mayMiss: true });
+
+/** What the name of a member does not tell. */
+export function note(shape: Shape, description: string | undefined): Word {
+  const schema = { ...schemaOf(shape), ...(description && { description }) };
+  return shape instanceof Word ? new Word(schema, shape) : new Word(schema);
+}
+
+/** A form with files. */
+export const form = (members: Members): Word => new Word(schemaOf(members), { contentType: 'multipart/form-data' });
+
+/** An answer that is not JSON. */
+export const file = (contentType: string): Word => new Word({}, { contentType });
+
+const named = new Map<string, JsonRecord>();
+
+/** A shape that several calls share. The file has it once, under this name. */
+export function record(name: string, shape: Shape): Word {
+  if (named.has(name)) throw new Error(`Two records are called ${name}.`);
+  named.set(name, schemaOf(shape));
+  return new Word({ $ref: `#/components/schemas/${name}` });
+}
+
+export const recordSchemas = (): Record<string, JsonRecord> => Object.fromEntries(named);
