@@ -13,7 +13,7 @@ interface PaymentMethodFacts {
   paid: 'at_once' | 'once_cleared' | 'later';
   /** The platform holds the money until it pays the outlet out. */
   heldInEscrow: boolean;
-  /** Every till offers "on account", and a cheque where debts may be paid by cheque. */
+  /** Every till offers "on account", and what clears later where debts may be paid by it. */
   offered: readonly Place[];
 }
 
