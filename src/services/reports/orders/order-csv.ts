@@ -15,7 +15,7 @@ import { isReturnTicket, type OrderTicket } from './tickets.ts';
 import { outstandingCents, type PickRow, type SoldLine } from './view-rows.ts';
 
 type Field<Row> = [title: string, value: (row: Row) => CsvValue];
-type Ticket = OrderReportRow;
+type Ticket = OrderReportRow & Partial<Pick<OrderTicket, 'dueCents'>>;
 
 const guarded = (value: CsvValue): CsvValue => (typeof value === 'string' ? spreadsheetText(value) : value);
 
@@ -32,13 +32,19 @@ const chosen = <Row>(fields: Record<string, Field<Row>>, keys: readonly string[]
 const storedMethodOf = (row: Ticket) =>
   isReturnTicket(row) && row.totalCents === 0 ? methodLabelOf(row) : row.paymentMethod;
 
+/** The till closes a sale whose cheque has yet to clear, or whose rest is owed. */
+function paymentStatusOf({ paymentStatus, valueCents, dueCents = 0 }: Ticket): string {
+  if (dueCents <= 0 || !['completed', 'pending'].includes(paymentStatus)) return paymentStatus;
+  return dueCents < valueCents ? 'partially_paid' : 'pending';
+}
+
 const ticketFields = (timeZone: string) =>
   ({
     orderId: ['Order ID', (row) => orderNumber(row.id, row.paymentRef)],
     date: ['Order Date', (row) => formatStoreDateTime(row.orderDate, timeZone)],
     status: ['Status', (row) => row.displayStatusLabel],
     source: ['Source', (row) => row.sourceLabel],
-    payment: ['Payment', (row) => `${storedMethodOf(row) ?? 'N/A'} / ${row.paymentStatus}`],
+    payment: ['Payment', (row) => `${storedMethodOf(row) ?? 'N/A'} / ${paymentStatusOf(row)}`],
     customer: ['Customer', customerLabelOf],
     institution: ['Institution', (row) => row.institutionName ?? 'N/A'],
     salesperson: ['Salesperson', (row) => row.cashierName ?? 'Unassigned'],
@@ -81,7 +87,7 @@ export function buildOutstandingCsv(rows: readonly OrderTicket[], timeZone: stri
     orderId,
     customer,
     ['Payment Method', (row) => row.paymentMethod ?? 'N/A'],
-    ['Payment Status', (row) => row.paymentStatus],
+    ['Payment Status', paymentStatusOf],
     status,
     delivery,
     total,

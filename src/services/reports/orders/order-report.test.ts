@@ -238,6 +238,18 @@ test.each<[string, string, (saleId: string) => Promise<unknown>, string]>([
     expect(slip).toMatch(new RegExp(`^Status: +${status}$`, 'm'));
 });
 
+test('no file calls a sale completed that is still owed, or waits for a cheque', async () => {
+  const cheque = { chequeNumber: '0042', bankCode: 'GCB', chequeDate: '2026-03-05', dueDate: '2026-04-05' };
+  const sold = [
+    await sell('cash'),
+    await sell('cash', { amountReceived: 6000, isPartial: true, newCredit: 4000 }, 6000),
+    await sell('cheque', { chequeDetails: cheque }),
+  ];
+  const file = buildHistoryCsv(await Promise.all(sold.map(ticket)), ZONE, { keys: ['payment'] });
+  const words = ['"Payment"', '"cash / completed"', '"cash / partially_paid"', '"cheque / pending"'];
+  expect(file.split('\n')).toEqual(words);
+});
+
 test('a return and a void read as such, on screen, on paper and in the file', async () => {
   await sync();
   const [sold, voided] = [await sell('cash'), await sell('cash')];
