@@ -2,6 +2,7 @@
 import { contextBridge, ipcRenderer } from 'electron';
 import type { DesktopHostApi } from '#platform/bridge/api.ts';
 import { IPC_CHANNELS, type IpcChannel } from '#platform/bridge/channels.ts';
+import type { Failed } from '#platform/bridge/payloads.ts';
 import { listen } from './listen.ts';
 
 /** The page shows a failure's text to the cashier, and Electron puts the channel's name in front of it. */
@@ -9,10 +10,16 @@ function rethrowPlainly(error: Error): never {
   throw new Error(error.message.replace(/^Error invoking remote method '[^']*': (\w*Error: )?/, ''));
 }
 
+const hasFailed = (answer: unknown): answer is Failed =>
+  typeof answer === 'object' && answer !== null && 'failure' in answer;
+
+/** A plain record passes the bridge whole, where an error would lose its code. */
 const request =
   (channel: IpcChannel) =>
-  (...args: unknown[]) =>
-    ipcRenderer.invoke(channel, ...args).catch(rethrowPlainly);
+  async (...args: unknown[]) => {
+    const answer = await ipcRenderer.invoke(channel, ...args).catch(rethrowPlainly);
+    return hasFailed(answer) ? Promise.reject(answer.failure) : answer;
+  };
 
 async function answerClose(mayClose: () => boolean | Promise<boolean>): Promise<void> {
   let allow = true;

@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import type { SerialPort } from 'serialport';
 import type { Ok, SerialPortInfo, SerialPortList } from '#platform/bridge/payloads.ts';
+import { printerTrouble } from '#platform/bridge/printer-trouble.ts';
 import { messageOf } from '../values.ts';
 
 /** Slow USB printers have small buffers, and lose what doesn't fit. */
@@ -38,7 +39,7 @@ export async function listSerialPorts(): Promise<SerialPortList> {
 
 export async function openSerialPort(path: string, baudRate: number): Promise<Ok<{ path: string; baudRate?: number }>> {
   const Port = await loadLibrary();
-  if (!Port) throw new Error('serial port library not installed');
+  if (!Port) throw printerTrouble('no_serial_support');
   if (openPorts.has(path)) return { ok: true, path };
 
   const port = new Port({ path, baudRate, dataBits: 8, stopBits: 1, parity: 'none', autoOpen: false });
@@ -70,7 +71,7 @@ export async function writeSerialPort(path: string, bytes: Buffer): Promise<true
     new Promise<void>((resolve, reject) => {
       if (!port?.isOpen) return reject(new Error(`Serial port not open: ${path}`));
       const timer = setTimeout(() => {
-        reject(new Error('The printer takes no more data'));
+        reject(printerTrouble('stalled'));
         void abandon(path, port);
       }, STALL_MS);
       run(port, (error) => {

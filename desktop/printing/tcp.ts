@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { connect, type Socket } from 'node:net';
 import { setTimeout as pause } from 'node:timers/promises';
+import { type HostPrinterTrouble, printerTrouble } from '#platform/bridge/printer-trouble.ts';
 
 /** Also for an open connection: many printers serve one till at a time. */
 const IDLE_TIMEOUT_MS = 8000;
@@ -69,13 +70,13 @@ async function learnWhetherItAnswers(socket: Socket, isNew: boolean): Promise<vo
   keepAnswering([...answering]);
 }
 
-async function troubleOf(socket: Socket, state: number): Promise<string | null> {
+async function troubleOf(socket: Socket, state: number): Promise<HostPrinterTrouble | null> {
   const paper = (await ask(socket, HOW_THE_PAPER_IS, ANSWER_MS)) ?? 0;
-  if ((paper & PAPER_MISSING) !== 0) return 'No paper';
+  if ((paper & PAPER_MISSING) !== 0) return 'no_paper';
   if ((state & OFFLINE) === 0) return null;
   const cause = (await ask(socket, WHY_IT_STOPPED, ANSWER_MS)) ?? 0;
-  if ((cause & LID_OPEN) !== 0) return 'The lid is open';
-  return (cause & PAPER_ENDED) === 0 ? 'The printer is offline' : 'No paper';
+  if ((cause & LID_OPEN) !== 0) return 'lid_open';
+  return (cause & PAPER_ENDED) === 0 ? 'offline' : 'no_paper';
 }
 
 /** `isNew`: somebody is setting the printer up. */
@@ -99,23 +100,23 @@ export function connectTcp(host: string, port: number, isNew = false): Promise<s
 /** Nothing is sent to a printer that has stopped: its memory would bring the slip out later, beside the one from another. */
 async function requireReady(socket: Socket): Promise<void> {
   const state = await ask(socket, HOW_IT_IS, READY_MS);
-  const trouble = state === null ? 'The printer takes no more data' : await troubleOf(socket, state);
-  if (trouble) throw new Error(trouble);
+  const trouble = state === null ? 'stalled' : await troubleOf(socket, state);
+  if (trouble) throw printerTrouble(trouble);
 }
 
 export async function writeTcp(id: string, bytes: Buffer): Promise<true> {
   const socket = sockets.get(id);
-  if (!socket?.writable) throw new Error('TCP socket not connected');
+  if (!socket?.writable) throw printerTrouble('hung_up');
   const mustConfirm = answering.has(addressOf(socket));
   if (mustConfirm) await requireReady(socket);
-  let problem = 'The TCP connection broke in the middle of the job';
+  let problem = new Error('The TCP connection broke in the middle of the job');
   function giveUp(): void {
-    problem = 'The printer takes no more data';
+    problem = printerTrouble('stalled');
     // What it has not read yet must not come out later: the page prints the whole job again.
     socket?.resetAndDestroy();
   }
   const ended = Promise.withResolvers<never>();
-  const end = () => ended.reject(socket.errored ?? new Error(problem));
+  const end = () => ended.reject(socket.errored ?? problem);
   socket.prependListener('timeout', giveUp).once('close', end);
   if (mustConfirm) socket.setTimeout(CONFIRM_MS);
   try {
@@ -129,7 +130,7 @@ export async function writeTcp(id: string, bytes: Buffer): Promise<true> {
     });
     const answer = await Promise.race([taken, ended.promise]);
     const trouble = mustConfirm && (await troubleOf(socket, stateIn(answer)));
-    if (trouble) throw new Error(trouble);
+    if (trouble) throw printerTrouble(trouble);
     return true;
   } finally {
     socket.off('timeout', giveUp).off('close', end).setTimeout(IDLE_TIMEOUT_MS);

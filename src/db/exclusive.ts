@@ -1,6 +1,6 @@
 import { sleep } from '#lib/async.ts';
+import { reportOf } from '#lib/attempt.ts';
 import { nowMs } from '#lib/time.ts';
-import { errorMessage } from '#lib/values.ts';
 import { recoverWebSqliteConnection } from './connection.ts';
 import type { Connection } from './driver/protocol.ts';
 import { isWebLockOrVfsError, STORAGE_BLOCKED_MESSAGE } from './errors.ts';
@@ -34,7 +34,7 @@ async function connectPatiently(): Promise<Connection> {
       return await connect();
     } catch (error) {
       console.warn(`[DB] Web database access attempt ${attempt}/${CONNECT_ATTEMPTS} failed:`, error);
-      if (attempt === CONNECT_ATTEMPTS || errorMessage(error) === STORAGE_BLOCKED_MESSAGE) throw error;
+      if (attempt === CONNECT_ATTEMPTS || reportOf(error) === STORAGE_BLOCKED_MESSAGE) throw error;
       if (!isWebLockOrVfsError(error)) continue;
       console.warn('[DB] Web lock/VFS during exclusive access; recovering connection (no wipe)...');
       await recoverWebSqliteConnection();

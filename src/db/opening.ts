@@ -2,6 +2,7 @@
 import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowMs, SECOND_MS } from '#lib/time.ts';
+import { UserError } from '#lib/user-error.ts';
 import { canAutoHealBaselineBreach, evaluateLocalSchemaBaseline } from './baseline.ts';
 import { compactDatabase } from './compact.ts';
 import { databaseDriver } from './driver/index.ts';
@@ -118,7 +119,7 @@ export async function connect(): Promise<Connection> {
     const connection = await current.ready;
     if (session === current) return connection;
   } catch (error) {
-    if (isOfflineStorageBlockedError(error)) throw new Error(STORAGE_BLOCKED_MESSAGE, { cause: error });
+    if (isOfflineStorageBlockedError(error)) throw new UserError(STORAGE_BLOCKED_MESSAGE, { cause: error });
     if (!isWebLockOrVfsError(error)) throw error;
     if (session === current) {
       if (recoveryTried) throw error;

@@ -1,6 +1,6 @@
 // How the outbox tells that a row failed on a missing local column or table, and that a repair has run since.
+import { reportOf } from '#lib/attempt.ts';
 import { DAY_MS } from '#lib/time.ts';
-import { errorMessage } from '#lib/values.ts';
 
 export const SCHEMA_LAST_HEAL_AT_KEY = 'schema:last_heal_at';
 export const SCHEMA_FAULT_SKIP_CYCLES_KEY = 'schema:fault_skip_cycles';
@@ -16,7 +16,7 @@ export const SCHEMA_FAULT_STUCK_ATTENTION_MESSAGE = 'This till needs an update o
 const FAULT_TEXTS = ['no such column', 'no such table', 'has no column named'];
 
 export function isLocalSchemaFaultError(error: unknown): boolean {
-  const text = errorMessage(error, '').toLowerCase();
+  const text = reportOf(error).toLowerCase();
   return FAULT_TEXTS.some((fault) => text.includes(fault));
 }
 

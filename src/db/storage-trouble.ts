@@ -1,5 +1,6 @@
 // What can be wrong with the device's own storage, told to whoever stands at the till.
 import { createSignal } from '#lib/signal.ts';
+import { UserError } from '#lib/user-error.ts';
 
 export type StorageTrouble = 'damaged' | 'full';
 
@@ -15,7 +16,7 @@ const TROUBLES: Record<StorageTrouble, { signs: RegExp; message: string }> = {
 };
 
 /** Its message is for the screen; what the database said is the cause. */
-export class StorageError extends Error {
+export class StorageError extends UserError {
   override name = 'StorageError';
   readonly trouble: StorageTrouble;
   constructor(trouble: StorageTrouble, cause: unknown) {

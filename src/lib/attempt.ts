@@ -1,6 +1,8 @@
-/** For another thread: the name of a browser's error tells what kind of failure it is. */
+import { firstText, isRecord } from './values.ts';
+
+/** For logs and records, never for a screen. The name of a browser's error tells what kind of failure it is. */
 export const reportOf = (error: unknown): string =>
-  error instanceof Error && !(error instanceof DOMException) ? error.message : String(error);
+  (isRecord(error) && !(error instanceof DOMException) && firstText(error.message)) || String(error);
 
 /** For a side step whose failure must stop nothing: it is logged as `warning` and answers undefined. */
 export async function attempt<T>(warning: string, step: () => T | Promise<T>): Promise<T | undefined> {

@@ -1,4 +1,5 @@
 // Readers for values of unknown shape: answers of the cloud, stored JSON, outbox payloads.
+import { NOT_DONE_MESSAGE, UserError } from './user-error.ts';
 
 export type JsonRecord = Record<string, unknown>;
 
@@ -46,8 +47,19 @@ export function firstNumber(...values: unknown[]): number | null {
 /** Flags arrive as booleans, as 0 and 1, and as the texts of both. */
 export const isFlagOn = (value: unknown): boolean => value === true || value === 1 || value === '1' || value === 'true';
 
-export function errorMessage(error: unknown, fallback = 'Unknown error'): string {
-  return (isRecord(error) ? firstText(error.told, error.message) : firstText(error)) ?? fallback;
+/** A screen may ask for the same failure at each drawing. */
+const logged = new WeakSet<object>();
+
+/**
+ * What people read of a failure: a text as it is, an error's own words where it has some for them. All other errors are
+ * `fallback` to them, and go to the log whole.
+ */
+export function errorMessage(error: unknown, fallback = NOT_DONE_MESSAGE): string {
+  if (error instanceof UserError) return firstText(error.told, error.message) ?? fallback;
+  if (typeof error === 'string' || error == null) return firstText(error) ?? fallback;
+  if (!logged.has(Object(error))) console.error(`[App] ${fallback}`, error);
+  logged.add(Object(error));
+  return fallback;
 }
 
 const isPlain = (value: unknown): value is JsonRecord =>

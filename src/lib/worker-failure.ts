@@ -1,8 +1,10 @@
+import { UserError } from './user-error.ts';
+
 export const MISSING_FILE =
   'A part of the app could not be fetched. Check your connection, reload this page, then try again.';
 
 /** The line lost the worker's file, or a newer version of the app has taken its place: then only a reload helps. */
-export class MissingWorkerError extends Error {
+export class MissingWorkerError extends UserError {
   override name = 'MissingWorkerError';
   constructor() {
     super(MISSING_FILE);

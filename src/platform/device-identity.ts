@@ -1,5 +1,6 @@
 import { singleFlight } from '#lib/async.ts';
 import { newSyncUuid, randomHex } from '#lib/ids.ts';
+import { UserError } from '#lib/user-error.ts';
 import { secureStorage } from './secure-storage.ts';
 import { keyValueStorage } from './storage.ts';
 import { APP_VERSION } from './version.ts';
@@ -13,7 +14,7 @@ export interface DeviceIdentity {
   platformId: string;
 }
 
-export class DeviceLabelRequiredError extends Error {
+export class DeviceLabelRequiredError extends UserError {
   override name = 'DeviceLabelRequiredError';
   constructor() {
     super('Device label is required.');
@@ -75,7 +76,7 @@ export const normalizeDeviceLabel = (input: string): string => lettersAndDigits(
 
 export async function saveDeviceLabel(input: string): Promise<DeviceIdentity> {
   const label = normalizeDeviceLabel(input);
-  if (label.length < LABEL_LENGTH.min) throw new Error('Label must be 3-7 letters or numbers.');
+  if (label.length < LABEL_LENGTH.min) throw new UserError('Label must be 3-7 letters or numbers.');
   await secureStorage.setDeviceLabel(label);
   return getDeviceIdentity();
 }

@@ -1,4 +1,5 @@
 // What a phone app offers and a page does not. In the browser and the desktop host there is none.
+import { UserError } from '#lib/user-error.ts';
 
 /** Replaces the app's code without an installer. */
 export interface OverTheAirClient {
@@ -83,7 +84,7 @@ export function setNativePlatform(next: NativePlatform | null): void {
 
 /** For code that only a phone app reaches. */
 export function requireNativePlatform(): NativePlatform {
-  if (!platform) throw new Error('This needs the phone app');
+  if (!platform) throw new UserError('This needs the phone app');
   return platform;
 }
 

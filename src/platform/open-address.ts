@@ -1,3 +1,4 @@
+import { UserError } from '#lib/user-error.ts';
 import { getDesktopHostApi } from './runtime.ts';
 
 const LOOPBACK = /^(localhost|.+\.localhost|127(\.\d+){3}|\[::1\])$/;
@@ -11,9 +12,9 @@ export function isSecureAddress(address: string): boolean {
 
 /** Opens a secure address in the system's browser, with no way back to this page. Throws for any other. */
 export async function openSecureAddress(address: string): Promise<void> {
-  if (!isSecureAddress(address)) throw new Error('This address is not secure, so it was not opened.');
+  if (!isSecureAddress(address)) throw new UserError('This address is not secure, so it was not opened.');
   const { href } = new URL(address);
   const host = getDesktopHostApi();
   if (!host) return void globalThis.window?.open(href, '_blank', 'noopener,noreferrer');
-  if (!(await host.openExternal(href)).ok) throw new Error('Could not open the browser.');
+  if (!(await host.openExternal(href)).ok) throw new UserError('Could not open the browser.');
 }

@@ -1,6 +1,7 @@
+import { UserError } from '#lib/user-error.ts';
 import { getDesktopHostApi } from './runtime.ts';
 
-export class PrintWindowBlockedError extends Error {}
+export class PrintWindowBlockedError extends UserError {}
 
 interface PrintOptions {
   /** The name in the system's print queue. */
@@ -52,7 +53,7 @@ export async function printDocument(page: string, options: PrintOptions): Promis
   // The desktop host refuses new windows.
   if (host?.printHtml) {
     if (await host.printHtml(page, { jobName })) return;
-    throw new Error('Desktop print dialog was cancelled or failed');
+    throw new UserError('Desktop print dialog was cancelled or failed');
   }
   const popup = takeWindow(preview?.features);
   if (!popup) throw new PrintWindowBlockedError(whenBlocked);

@@ -1,3 +1,4 @@
+import { UserError } from '#lib/user-error.ts';
 import { showAlert } from './alerts.ts';
 import { showSuccessToast } from './toast.ts';
 
@@ -7,7 +8,7 @@ import { showSuccessToast } from './toast.ts';
  */
 export async function copyText(text: string | Promise<string>): Promise<void> {
   const { clipboard } = navigator;
-  if (!clipboard) throw new Error('This browser cannot copy text.');
+  if (!clipboard) throw new UserError('This browser cannot copy text.');
   if (typeof text === 'string' || !globalThis.ClipboardItem) return clipboard.writeText(await text);
   const type = 'text/plain';
   await clipboard.write([new ClipboardItem({ [type]: text.then((written) => new Blob([written], { type })) })]);

@@ -8,7 +8,7 @@
 import { availableParallelism, loadavg } from 'node:os';
 import { resolve } from 'node:path';
 import { parseArgs } from 'node:util';
-import { errorMessage } from '#lib/values.ts';
+import { reportOf } from '#lib/attempt.ts';
 import { deskSteps } from './desk.ts';
 import { quietCycles } from './healing.ts';
 import { customerList, openingLists, productList, stockLists } from './lists.ts';
@@ -99,8 +99,8 @@ try {
   }
   console.log(`\nAt the end: ${load()}`);
 } catch (error) {
-  const shown = await rig.page.innerText('body').catch(errorMessage);
-  console.log(`\nThe rest could not be measured (${load()}): ${errorMessage(error)}\nThe page shows: ${shown}`);
+  const shown = await rig.page.innerText('body').catch(reportOf);
+  console.log(`\nThe rest could not be measured (${load()}): ${reportOf(error)}\nThe page shows: ${shown}`);
 } finally {
   await rig.close();
 }

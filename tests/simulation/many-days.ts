@@ -2,7 +2,7 @@
 import { once } from 'node:events';
 import { availableParallelism } from 'node:os';
 import { Worker } from 'node:worker_threads';
-import { errorMessage } from '#lib/values.ts';
+import { reportOf } from '#lib/attempt.ts';
 
 export interface Run {
   from: number;
@@ -37,7 +37,7 @@ export async function playMany(script: string, run: Run): Promise<Map<number, st
       // An uncaught error of a page ends its thread, and fails its seed.
       const [problems] = await once(worker, 'message').catch((error) => {
         worker = start();
-        return [[`uncaught: ${errorMessage(error)}`]];
+        return [[`uncaught: ${reportOf(error)}`]];
       });
       if (problems.length > 0) failures.set(seed, problems);
       onPlayed?.(seed, problems);

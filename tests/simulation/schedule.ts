@@ -1,7 +1,7 @@
 // A day in the shop, drawn from a seed, and how it is played.
+import { reportOf } from '#lib/attempt.ts';
 import { createDice } from '#lib/dice.ts';
 import { MINUTE_MS, SECOND_MS } from '#lib/time.ts';
-import { errorMessage } from '#lib/values.ts';
 import { audit, readOpening } from './audit.ts';
 import { closeTheDay } from './closing.ts';
 import { DEEDS, HAPPENINGS } from './rooms.ts';
@@ -77,7 +77,7 @@ export async function play(program: Program, { seed, tills, pageSize, steps }: S
     await closeTheDay(shop);
     shop.problems.push(...(await audit(shop, opening)));
   } catch (error) {
-    shop.problems.push(error instanceof Error ? String(error.stack) : errorMessage(error));
+    shop.problems.push(error instanceof Error ? String(error.stack) : reportOf(error));
   } finally {
     await shop.close();
   }

@@ -1,8 +1,8 @@
 // A cloud, its tills and the books, for the length of one day.
+import { reportOf } from '#lib/attempt.ts';
 import { createDice, type Dice } from '#lib/dice.ts';
 import { setRandomSource } from '#lib/ids.ts';
 import { SECOND_MS, setClock } from '#lib/time.ts';
-import { errorMessage } from '#lib/values.ts';
 import { settleDueDocuments } from '../../cloud/fiscal/stamping.ts';
 import { type RunningCloud, startCloud } from '../../cloud/server.ts';
 import { Books } from './books.ts';
@@ -74,8 +74,8 @@ export class Shop {
     hands.done = hands.done
       .then(perform)
       .catch((error) => {
-        this.time.note(till.name, `is refused: ${errorMessage(error)}`);
-        if (!isFairRefusal(errorMessage(error))) this.problems.push(`${name} failed: ${errorMessage(error)}`);
+        this.time.note(till.name, `is refused: ${reportOf(error)}`);
+        if (!isFairRefusal(reportOf(error))) this.problems.push(`${name} failed: ${reportOf(error)}`);
       })
       .finally(() => {
         hands.doing = null;

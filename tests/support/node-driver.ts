@@ -4,7 +4,8 @@ import { type BoundValue, toBound } from '#db/driver/bound-value.ts';
 import { type Engine, execute } from '#db/driver/execute.ts';
 import type { DatabaseDriver } from '#db/driver/protocol.ts';
 import { storageErrorOf } from '#db/storage-trouble.ts';
-import { errorMessage, sumBy } from '#lib/values.ts';
+import { reportOf } from '#lib/attempt.ts';
+import { sumBy } from '#lib/values.ts';
 
 /** Node binds every number as a real; the worker binds whole ones as integers, which division and text columns show. */
 const bound = (values: BoundValue[]) =>
@@ -60,7 +61,7 @@ export function nodeDriver(path?: string): DatabaseDriver {
           try {
             return execute(engine, request);
           } catch (error) {
-            throw storageErrorOf(errorMessage(error)) ?? error;
+            throw storageErrorOf(reportOf(error)) ?? error;
           }
         },
         async close() {

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { PrinterStatusBadge } from '#features/printing/status/status-badge.tsx';
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
+import { UserError } from '#lib/user-error.ts';
 import { errorMessage } from '#lib/values.ts';
 import { prefersDigitalReceiptDelivery } from '#services/printing/capabilities.ts';
 import { labelPrinterChoice, printLabelsByDialog, printPriceLabels } from '#services/printing/label-print-service.ts';
@@ -51,7 +52,7 @@ function LabelSheet({ products, storeName, currencyCode, onClose, onPrinted }: P
     try {
       const result = await send(labels, { copies, printerId });
       if (result.needsPrinterSetup) return requestPrinterSetup(onPrinter, () => print.run(printLabelsByDialog));
-      if (!result.success && !result.queued) throw new Error(result.error);
+      if (!result.success && !result.queued) throw new UserError(result.error);
       if (result.queued) showInfoToast('The labels will print when the printer is back.');
       else if (result.mode === 'thermal') showSuccessToast('Labels sent to the printer.');
       onPrinted?.();

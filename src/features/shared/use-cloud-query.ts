@@ -1,8 +1,8 @@
 // The only file that knows the query library, so that every screen loads and fails alike.
 import { QueryClient, useQuery } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useRef } from 'react';
+import { UserError } from '#lib/user-error.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
-import { ApiError } from '#services/cloud/api-error.ts';
 import { isDeviceOffline } from '#services/cloud/api-failures.ts';
 import type { CloudQuery } from '#services/cloud/query.ts';
 import { type AuthStoreState, useAuthStore } from '#stores/auth-store.ts';
@@ -57,9 +57,9 @@ export function useCloudQuery<Params, Data>(
         ? query.offline(params as Params)
         : query.fetch(params as Params, signal));
     } catch (cause) {
-      if (cause instanceof ApiError) throw cause;
+      if (cause instanceof UserError) throw cause;
       console.error(`[CloudQuery] ${query.name} failed:`, cause);
-      throw new Error(query.failure ?? 'Something went wrong.', { cause });
+      throw new UserError(query.failure ?? 'Something went wrong.', { cause });
     }
   }
 

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useDraft } from '#features/shared/use-draft.ts';
 import { attempt } from '#lib/attempt.ts';
+import { UserError } from '#lib/user-error.ts';
 import { errorMessage } from '#lib/values.ts';
 import { openSecureAddress } from '#platform/open-address.ts';
 import {
@@ -86,7 +87,7 @@ export function useBusinessVerification({ businessId, onUpdated, ...given }: Ver
     setUploading((types) => [...types, docType]);
     await reporting('Upload failed', async () => {
       if (profile.entityType === 'business' && !profile.legalName.trim())
-        throw new Error('Enter the registered legal name before uploading business documents.');
+        throw new UserError('Enter the registered legal name before uploading business documents.');
       // A browser opens the file dialog only just after a press, so it cannot wait for the save.
       const saving = save.run();
       const paper = await withPickedPaper(async (uri, picked) => {

@@ -6,6 +6,11 @@ export type Bytes = number[];
 export type Ok<Fields = unknown> = { ok: true } & Fields;
 export type Outcome<Fields = unknown> = Ok<Fields> | { ok: false; error: string };
 
+/** In place of an answer, as Electron brings nothing of an error across but its text. The page's request rejects with it. */
+export interface Failed {
+  failure: { message: string; code: string };
+}
+
 export interface HostEnv {
   platform: string;
   arch: string;

@@ -1,3 +1,4 @@
+import { UserError } from '#lib/user-error.ts';
 import { isDesktopHost } from '../runtime.ts';
 
 export interface Coordinates {
@@ -10,14 +11,14 @@ export interface CapturedCoordinates extends Coordinates {
   accuracy: number | null;
 }
 
-export class LocationPermissionDeniedError extends Error {
+export class LocationPermissionDeniedError extends UserError {
   override name = 'LocationPermissionDeniedError';
   constructor() {
     super('Location permission denied');
   }
 }
 
-export class LocationCaptureError extends Error {
+export class LocationCaptureError extends UserError {
   override name = 'LocationCaptureError';
   constructor(message?: string) {
     super(message || 'Unable to capture location');

@@ -1,3 +1,4 @@
+import { UserError } from '#lib/user-error.ts';
 import { requestWebCameraCapture } from './camera-capture.ts';
 
 const PICTURE_TYPES = 'image/jpeg,image/png,image/webp,image/gif,image/heic,image/heif';
@@ -38,7 +39,7 @@ async function openDocument(picked: PickedDocument): Promise<Blob | Response> {
 }
 
 function unreadable(cause: unknown): never {
-  throw new Error('Could not read file.', { cause });
+  throw new UserError('Could not read file.', { cause });
 }
 
 export const readDocumentPickerText = async (picked: PickedDocument): Promise<string> =>

@@ -1,3 +1,5 @@
+import { UserError } from '#lib/user-error.ts';
+
 /** In the picture's own pixels. It may reach beyond the picture. */
 export interface PictureArea {
   x: number;
@@ -14,13 +16,13 @@ export async function cropImage(uri: string, areaOf: (width: number, height: num
   const image = new Image();
   image.src = uri;
   await image.decode().catch((cause) => {
-    throw new Error('That file is not a picture that can be read here.', { cause });
+    throw new UserError('That file is not a picture that can be read here.', { cause });
   });
   const { x, y, width, height } = areaOf(image.naturalWidth, image.naturalHeight);
   const scale = Math.min(1, MAX_SIDE_PX / Math.max(width, height));
   const canvas = new OffscreenCanvas(Math.round(width * scale), Math.round(height * scale));
   const context = canvas.getContext('2d');
-  if (!context) throw new Error('Could not crop that picture.');
+  if (!context) throw new UserError('Could not crop that picture.');
   // A JPEG has no transparency, and a logo's would turn black.
   context.fillStyle = 'white';
   context.fillRect(0, 0, width, height);

@@ -1,4 +1,5 @@
 // Brings a photo under the upload cap. Every step starts from the original, so losses do not add up.
+import { UserError } from '#lib/user-error.ts';
 import { type EncodingStep, encodeJpeg } from './encode-jpeg.ts';
 import { ensureFileUri, getImageSizeBytes } from './image-files.ts';
 
@@ -23,7 +24,7 @@ export const merchandisingCompressionPlan = (): EncodingStep[] => [
   ...steps([440, 0.52], [374, 0.5], [318, 0.48], [270, 0.48]),
 ];
 
-export class ImageTooLargeError extends Error {
+export class ImageTooLargeError extends UserError {
   override name = 'ImageTooLargeError';
   readonly maxSizeKB: number;
   readonly actualSizeKB?: number;
@@ -98,5 +99,5 @@ export async function compressImageUnderCap(
       console.warn('[image-helpers][compressImageUnderCap] Step failed, trying next', { step, error });
     }
   }
-  throw new Error('Could not prepare that photo for upload. Try another photo.');
+  throw new UserError('Could not prepare that photo for upload. Try another photo.');
 }

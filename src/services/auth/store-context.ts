@@ -1,7 +1,8 @@
+import { UserError } from '#lib/user-error.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { activeStoreId } from '#stores/auth-store.ts';
 
-export class StoreContextError extends Error {
+export class StoreContextError extends UserError {
   override name = 'StoreContextError';
   constructor(message = 'No store selected. Please select a store first.') {
     super(message);

@@ -4,6 +4,7 @@ import { listOf } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
+import { UserError } from '#lib/user-error.ts';
 import { errorMessage, type JsonRecord } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import {
@@ -23,7 +24,7 @@ import { loadSnapshot } from './snapshot.ts';
 
 type Stop = Pick<BayloftRefusal, 'id' | 'stage'> & { reload?: boolean };
 
-class Refused extends Error {
+class Refused extends UserError {
   readonly stop: Stop;
 
   constructor(reason: string, stop: Stop) {

@@ -1,5 +1,6 @@
 // The goods received slip.
 import { escapeHtml } from '#lib/html.ts';
+import { UserError } from '#lib/user-error.ts';
 import { PAPER_CONFIG, type PaperSize } from '#platform/bridge/paper.ts';
 import { withPrintWindow } from '#platform/print-document.ts';
 import { ESCPOS, LF } from '../printing/escpos/commands.ts';
@@ -65,6 +66,6 @@ async function print(input: Omit<SlipInput, 'width'>): Promise<PrintResult> {
   const service = await loadPrinterService();
   const write = (target: Printer) => buildReceiveStockEscpos(slipFor(paperOf(target)));
   const result = await service.print(write, { printerId: printer.id, cutPaper: true });
-  if (!result.success) throw new Error(result.error || 'Failed to print receipt');
+  if (!result.success) throw new UserError(result.error || 'Failed to print receipt');
   return result;
 }

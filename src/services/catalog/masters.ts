@@ -2,6 +2,7 @@
 import { withDbTransaction } from '#db/transaction.ts';
 import { attempt } from '#lib/attempt.ts';
 import { UNREADABLE } from '#lib/typed-number.ts';
+import { UserError } from '#lib/user-error.ts';
 import { deleteCatalogProductMaster } from '../cloud/business/catalogs.ts';
 import {
   bulkAssignCatalogByShelfLabel,
@@ -30,7 +31,7 @@ export const masterListingCounts = (listings: readonly { is_active: boolean; is_
 
 /** Null for the catalog's price. */
 function branchCents(text: string): number | null {
-  if (text === UNREADABLE) throw new Error('A branch price is no number.');
+  if (text === UNREADABLE) throw new UserError('A branch price is no number.');
   return parseGhsToCents(text);
 }
 

@@ -2,6 +2,7 @@ import * as v from 'valibot';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { shortestSpelling } from '#lib/barcode.ts';
+import { UserError } from '#lib/user-error.ts';
 import { isFlagOn, isRecord } from '#lib/values.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { hasApiStatus } from '../cloud/api-error.ts';
@@ -85,7 +86,7 @@ async function searchProducts(storeId: string, query: string): Promise<ProductLi
 async function getProduct(storeId: string, productId: string): Promise<ProductListRow> {
   try {
     const product = await checked(v.nullable(CloudProduct), apiClient.get(apiPath`/products/${productId}`));
-    if (!product?.id) throw new Error('Product not found');
+    if (!product?.id) throw new UserError('Product not found');
     return product;
   } catch (error) {
     console.warn('[productService] Failed to get product:', error);

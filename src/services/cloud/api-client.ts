@@ -1,4 +1,5 @@
 import { singleFlight } from '#lib/async.ts';
+import { reportOf } from '#lib/attempt.ts';
 import { asRecord, errorMessage } from '#lib/values.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
@@ -92,6 +93,10 @@ function isExpected(error: ApiError, path: string, options: ApiRequestOptions): 
   );
 }
 
+/** Such as a device whose storage cannot be read: nothing was sent. */
+const unforeseen = (thrown: unknown): ApiError =>
+  Object.assign(new ApiError(reportOf(thrown)), { told: errorMessage(thrown), cause: thrown });
+
 function withMethod(method: ApiMethod) {
   return async <T = unknown>(
     path: string,
@@ -110,7 +115,7 @@ function withMethod(method: ApiMethod) {
       await reactToRefusal(request, answer.refusal);
       throw answer.refusal;
     } catch (thrown) {
-      const error = thrown instanceof ApiError ? thrown : new ApiError(errorMessage(thrown));
+      const error = thrown instanceof ApiError ? thrown : unforeseen(thrown);
       if (!isExpected(error, path, options)) {
         console.error('[ApiClient] Fetch error:', error.name, error.message, method, path);
         apiRequestFailed.emit({ error, path, method });

@@ -1,3 +1,4 @@
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, errorMessage, firstText } from '#lib/values.ts';
 
 export const API_ERROR_REASON = {
@@ -10,7 +11,6 @@ export const API_ERROR_REASON = {
 
 export const TIMED_OUT_MESSAGE = 'The request timed out. Please check your connection and try again.';
 export const SERVERS_UNAVAILABLE_MESSAGE = 'Our servers are temporarily unavailable.';
-export const NOT_DONE_MESSAGE = 'That did not work. Please try again.';
 export const NOT_OFFERED_MESSAGE = 'This is not available here yet.';
 /** A Wi-Fi that wants a log-in answers every request with its own page. */
 export const NETWORK_WANTS_LOG_IN_MESSAGE = 'This network may need you to log in first.';
@@ -20,7 +20,7 @@ export const TOO_MANY_ATTEMPTS_MESSAGE =
 export const isGatewayStatus = (status?: number): boolean => status === 502 || status === 503 || status === 504;
 
 /** Every failure of a call to the cloud. */
-export class ApiError extends Error {
+export class ApiError extends UserError {
   override name = 'ApiError';
   /** Absent when no HTTP answer came. */
   readonly statusCode?: number;
@@ -30,8 +30,6 @@ export class ApiError extends Error {
   /** One of `API_ERROR_REASON`, or the server's own. */
   readonly reason?: string;
   readonly retryAfterMs?: number;
-  /** What `errorMessage` gives, where the message itself is for the log. */
-  told?: string;
 
   constructor(
     message: string,

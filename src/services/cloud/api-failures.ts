@@ -1,4 +1,5 @@
-import { errorMessage, isRecord } from '#lib/values.ts';
+import { reportOf } from '#lib/attempt.ts';
+import { isRecord } from '#lib/values.ts';
 import { API_ERROR_REASON, ApiError, isGatewayStatus } from './api-error.ts';
 
 const NO_ANSWER_REASONS: (string | undefined)[] = [
@@ -24,7 +25,7 @@ export const isMissingApiRouteError = (error: unknown): boolean =>
   isRecord(error) &&
   error.statusCode === 404 &&
   error.payload == null &&
-  /non-json response|endpoint exists/i.test(errorMessage(error));
+  /non-json response|endpoint exists/i.test(reportOf(error));
 
 /** A batch of orders names one that has not gone up yet. */
 export const isSalesNotFound = (error: unknown): boolean =>
@@ -33,7 +34,7 @@ export const isSalesNotFound = (error: unknown): boolean =>
 
 export const isServerError = (error: unknown): boolean => error instanceof ApiError && (error.statusCode ?? 0) >= 500;
 
-export const mentionsTimeout = (error: unknown): boolean => /timed out|timeout/i.test(errorMessage(error));
+export const mentionsTimeout = (error: unknown): boolean => /timed out|timeout/i.test(reportOf(error));
 
 /** The failure may lie in the network rather than in the account. */
 export const isConnectivityFailure = (error: unknown): boolean =>
@@ -41,4 +42,4 @@ export const isConnectivityFailure = (error: unknown): boolean =>
   isMissingApiRouteError(error) ||
   isServerError(error) ||
   mentionsTimeout(error) ||
-  /network request failed/i.test(errorMessage(error));
+  /network request failed/i.test(reportOf(error));

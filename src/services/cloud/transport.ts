@@ -1,6 +1,7 @@
 import { combineAbortSignals, isAbortError } from '#lib/abort.ts';
 import { SECOND_MS } from '#lib/time.ts';
-import { asRecord, errorMessage, firstText, parseJson } from '#lib/values.ts';
+import { NOT_DONE_MESSAGE } from '#lib/user-error.ts';
+import { asRecord, firstText, parseJson } from '#lib/values.ts';
 import { API_BASE_URL, atKnownCloud } from '#platform/api-base-url.ts';
 import { isOnline } from '#platform/network.ts';
 import {
@@ -8,7 +9,6 @@ import {
   ApiError,
   isGatewayStatus,
   NETWORK_WANTS_LOG_IN_MESSAGE,
-  NOT_DONE_MESSAGE,
   NOT_OFFERED_MESSAGE,
   SERVERS_UNAVAILABLE_MESSAGE,
   TIMED_OUT_MESSAGE,
@@ -48,7 +48,7 @@ export async function failureBelowHttp(
     console.warn(`${TAG} Request aborted (timeout or cancel):`, method, path);
     return failure(TIMED_OUT_MESSAGE, NETWORK_TIMEOUT);
   }
-  console.warn(`${TAG} No answer:`, method, path, errorMessage(error));
+  console.warn(`${TAG} No answer:`, method, path, error);
   return (await isOnline())
     ? failure(SERVERS_UNAVAILABLE_MESSAGE, SERVER_UNREACHABLE)
     : failure('This device is offline.', DEVICE_OFFLINE);

@@ -5,6 +5,7 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { escapeLike } from '#db/like.ts';
 import type { LocalDb } from '#db/types.ts';
 import { storedPhonePart } from '#lib/trade/people/phone-keys.ts';
+import { UserError } from '#lib/user-error.ts';
 import { type BookScope, type Condition, joinConditions, viewerBookSql } from './books/scope.ts';
 import type { Customer } from './types.ts';
 
@@ -64,7 +65,7 @@ export const getCustomerById = (id: string, db?: LocalDb): Promise<Customer | nu
 
 export async function requireCustomer(id: string, db?: LocalDb): Promise<Customer> {
   const customer = await getCustomerById(id, db);
-  if (!customer) throw new Error('Customer not found');
+  if (!customer) throw new UserError('Customer not found');
   return customer;
 }
 

@@ -13,6 +13,7 @@ import { mayStillClearSql } from '#lib/trade/money/ledger-rows.ts';
 import { UNDONE } from '#lib/trade/orders/called-off.ts';
 import { OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { formatPhoneForStorage } from '#lib/trade/people/phone-keys.ts';
+import { UserError } from '#lib/user-error.ts';
 import { pick } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { editRow, enqueue, enqueueEdit } from '#services/outbox/enqueue.ts';
@@ -60,8 +61,8 @@ export interface CustomerChanges extends CustomerFields {
 type Organisation = Pick<Customer, 'party_type' | 'institution_id' | 'employer_institution_id' | 'department_id'>;
 
 function assertNamed(name: string | undefined): void {
-  if (name?.trim() === '') throw new Error('Customer name cannot be empty');
-  if (name && name.trim().length > MAX_NAME_LENGTH) throw new Error(NAME_TOO_LONG_MESSAGE);
+  if (name?.trim() === '') throw new UserError('Customer name cannot be empty');
+  if (name && name.trim().length > MAX_NAME_LENGTH) throw new UserError(NAME_TOO_LONG_MESSAGE);
 }
 
 /** Each party type keeps only the links that it can have. */
@@ -70,7 +71,7 @@ export function organisationOf(fields: Partial<Organisation>): Organisation {
   const linkOf = (type: PartyType, id?: Text) => (party_type === type && id) || null;
   const institution_id = linkOf('institution', fields.institution_id);
   if (party_type === 'institution' && !institution_id) {
-    throw new Error('Business client customers require an institution.');
+    throw new UserError('Business client customers require an institution.');
   }
   return {
     party_type,
@@ -90,7 +91,7 @@ export function customerColumns(fields: object): Partial<Row<'customers'>> {
 
 async function assertNoDuplicate(storeId: string, candidate: CustomerCandidate, id: string, db: LocalDb) {
   const refusal = await checkDuplicateCustomer(storeId, candidate, id, db);
-  if (refusal) throw new Error(refusal);
+  if (refusal) throw new UserError(refusal);
 }
 
 const writeCustomer = <T>(label: string, work: (db: LocalDb) => Promise<T>): Promise<T> =>
@@ -183,7 +184,7 @@ export function countUnfinishedBusiness(customerId: string) {
 export const customerOwedBalanceBlocksDelete = (balanceCents: unknown): boolean => wholeCents(balanceCents) > 0;
 
 export function assertCustomerDeleteAllowedByBalance(balanceCents: unknown): void {
-  if (customerOwedBalanceBlocksDelete(balanceCents)) throw new Error(CUSTOMER_OWED_DELETE_MESSAGE);
+  if (customerOwedBalanceBlocksDelete(balanceCents)) throw new UserError(CUSTOMER_OWED_DELETE_MESSAGE);
 }
 
 /** The row stays, so that old sales keep their names. On the wire a removal is an update. */
@@ -192,7 +193,7 @@ export function deleteCustomer(id: string): Promise<void> {
     await assertCanMutateOffline(db);
     const customer = await getCustomerById(id, db);
     if (!customer) return;
-    if (customer.is_default) throw new Error('Cannot delete the default customer');
+    if (customer.is_default) throw new UserError('Cannot delete the default customer');
     assertCustomerDeleteAllowedByBalance(customer.credit_balance_cents);
 
     const now = nowIso();

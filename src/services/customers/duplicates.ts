@@ -2,10 +2,12 @@
 import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
+import { reportOf } from '#lib/attempt.ts';
 import { normalizePhoneDigits } from '#lib/dial-codes.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { customerPhoneKey, formatPhoneForStorage, normalizeDefaultCountry } from '#lib/trade/people/phone-keys.ts';
-import { errorMessage, firstText, statusWord } from '#lib/values.ts';
+import { UserError } from '#lib/user-error.ts';
+import { firstText, statusWord } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
@@ -31,7 +33,7 @@ export interface CustomerCandidate {
 
 const kindOf = (partyType: Text): CustomerKind => (partyType === 'business' ? 'business' : 'person');
 
-const isAlreadyExistsError = (error: unknown): boolean => /already exists/i.test(errorMessage(error));
+const isAlreadyExistsError = (error: unknown): boolean => /already exists/i.test(reportOf(error));
 
 /** The country that a number without a calling code belongs to. */
 export const storeCountryCode = async (storeId: string, db?: LocalDb): Promise<string> =>
@@ -92,9 +94,9 @@ export async function assertPhoneUniqueOnline(
   try {
     await apiClient.post('/sync/customers/check-phone', body, undefined, { timeoutMs: PHONE_CHECK_TIMEOUT_MS });
   } catch (cause) {
-    if (hasApiStatus(cause, 409)) throw new Error(SAME_OUTLET_PHONE_MESSAGE, { cause });
+    if (hasApiStatus(cause, 409)) throw new UserError(SAME_OUTLET_PHONE_MESSAGE, { cause });
     if (isAlreadyExistsError(cause)) throw cause;
-    throw new Error('Unable to verify phone uniqueness online. Please try again.', { cause });
+    throw new UserError('Unable to verify phone uniqueness online. Please try again.', { cause });
   }
 }
 

@@ -1,3 +1,5 @@
+import { UserError } from '#lib/user-error.ts';
+
 export type FieldErrorCode =
   | 'NOT_FOUND'
   | 'FORBIDDEN'
@@ -11,7 +13,7 @@ export type FieldErrorCode =
   | 'ENDED_VISIT_ACTIVITY';
 
 /** A refusal of field work. The message is for the user; screens branch on the code. */
-export class FieldError extends Error {
+export class FieldError extends UserError {
   override name = 'FieldError';
   readonly code: FieldErrorCode;
 

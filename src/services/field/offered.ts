@@ -2,6 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { Row } from '#db/schema/index.ts';
 import { nowMs, parseTimeMs } from '#lib/time.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, dotted } from '#lib/values.ts';
 import { type Coordinates, roundCoordinate } from '#platform/capabilities/location.ts';
 import type { Path } from '#platform/href.ts';
@@ -106,7 +107,7 @@ export const bagMoveOfflineMessage = (kind: 'loadout' | 'return'): string =>
     : 'Connect to load stock into Van Inventory at the warehouse before heading out.';
 
 async function moveBagStock(storeId: string, kind: 'loadout' | 'return', body: object) {
-  if (!(await isOnline())) throw new Error(bagMoveOfflineMessage(kind));
+  if (!(await isOnline())) throw new UserError(bagMoveOfflineMessage(kind));
   return checked(AgentBagReply, apiClient.post(apiPath`/stores/${storeId}/agent-bags/me/${kind}`, body));
 }
 

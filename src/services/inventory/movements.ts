@@ -4,6 +4,7 @@ import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { withoutDust } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
+import { UserError } from '#lib/user-error.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { enqueueAll } from '#services/outbox/enqueue.ts';
 import { upsertMetadata } from '#services/outbox/metadata.ts';
@@ -73,7 +74,7 @@ type Cause = MovementCause & { timestamp: string };
 async function assertSellableFrom(db: LocalDb, locationId: string): Promise<void> {
   const location = await getRow('inventory_locations', locationId, db);
   if (location?.location_type === 'isolation') {
-    throw new Error('Cannot sell from Isolation Depot. Isolated stock is not sellable.');
+    throw new UserError('Cannot sell from Isolation Depot. Isolated stock is not sellable.');
   }
 }
 

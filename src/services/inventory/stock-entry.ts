@@ -3,6 +3,7 @@
 import { isWholeInPacks, numberText, roundQuantity, unitNameFor } from '#lib/quantity.ts';
 import { unitName } from '#lib/trade/goods/unit-name.ts';
 import { QUANTITY_DECIMALS, readNumber } from '#lib/typed-number.ts';
+import { UserError } from '#lib/user-error.ts';
 import { sumBy } from '#lib/values.ts';
 import { formatStockLong, type PackagingUnit } from './packaging.ts';
 
@@ -84,7 +85,7 @@ export const formatOpeningStockTotal = (total: number, baseName: string): string
   `Total ${numberText(total)} ${pluralizeUnitName(baseName.toLowerCase(), total)} on the shelf`;
 
 /** An entry that cannot be booked as it stands. It is shown under its own title, and is no fault to log. */
-export class StockRefusal extends Error {
+export class StockRefusal extends UserError {
   readonly title: string;
 
   constructor(title: string, message: string) {

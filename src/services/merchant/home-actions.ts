@@ -4,6 +4,7 @@ import { unbrickLocalSqlite } from '#db/unbrick.ts';
 import { sleep } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
+import { UserError } from '#lib/user-error.ts';
 import { errorMessage } from '#lib/values.ts';
 import { type ActionSheetButton, showAlert } from '#platform/alerts.ts';
 import { router } from '#platform/navigation.ts';
@@ -114,9 +115,9 @@ export async function loadMerchantHome(visit: Visit): Promise<MerchantHome | und
       return await loadOnce(visit);
     } catch (cause) {
       console.warn('[MerchantHome] bootstrap failed', round, cause);
-      if (!isDbBusyError(cause)) throw new Error(errorMessage(cause, 'Could not load account'), { cause });
+      if (!isDbBusyError(cause)) throw new UserError(errorMessage(cause, 'Could not load account'), { cause });
       if (round === ATTEMPTS) {
-        throw new Error('This device is still finishing a save. Tap Retry — your outlets are on the server.', {
+        throw new UserError('This device is still finishing a save. Tap Retry — your outlets are on the server.', {
           cause,
         });
       }

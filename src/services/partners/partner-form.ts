@@ -1,3 +1,4 @@
+import { UserError } from '#lib/user-error.ts';
 import { changedFields, omit } from '#lib/values.ts';
 import { formatMajorUnitsFromCents, parseMajorUnitsToCents } from './partner-text.ts';
 import type { Partner, PartnerInput } from './partners-api.ts';
@@ -18,7 +19,7 @@ export function partnerFormToInput(
   { loaded, canReadBooks }: { loaded?: typeof form; canReadBooks: boolean },
 ): PartnerInput {
   const minimum_order_cents = parseMajorUnitsToCents(form.minimumOrder);
-  if (minimum_order_cents === null) throw new Error('Minimum order must be a non-negative whole number.');
+  if (minimum_order_cents === null) throw new UserError('Minimum order must be a non-negative whole number.');
   const changed: Partial<typeof form> = loaded ? changedFields(loaded, form) : omit(form, ['isActive']);
   return {
     ...(changed.name !== undefined && { name: changed.name.trim() }),

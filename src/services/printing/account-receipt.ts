@@ -4,6 +4,7 @@ import { formatCurrency, knownCurrency, wholeCents } from '#lib/money.ts';
 import { nowMs, parseTimeMs } from '#lib/time.ts';
 import { isPaymentMethod } from '#lib/trade/money/payment-methods.ts';
 import { personName } from '#lib/trade/people/person-name.ts';
+import { UserError } from '#lib/user-error.ts';
 import { firstText } from '#lib/values.ts';
 import { entryNotes } from '#services/customers/account/ledger-view.ts';
 import type { CreditTransaction, Customer } from '#services/customers/types.ts';
@@ -89,6 +90,6 @@ export async function printCustomerAccountReceipt(input: AccountReceiptInput) {
     { ...receiptData, transaction: { ...receiptData.transaction, cashier_name } },
     { customFooter, printerId: printer?.id, cutPaper: true },
   );
-  if (!result.success) throw new Error(result.error || 'Failed to print receipt');
+  if (!result.success) throw new UserError(result.error || 'Failed to print receipt');
   return result;
 }

@@ -1,15 +1,15 @@
 // One connection for each printer: opened, written to in order, watched, and opened again when it is lost.
 import { createChain, sleep } from '#lib/async.ts';
-import { attempt } from '#lib/attempt.ts';
+import { attempt, reportOf } from '#lib/attempt.ts';
 import { nowMs } from '#lib/time.ts';
-import { errorMessage } from '#lib/values.ts';
+import { asPrinterError, noteOf, PrinterError } from './advice.ts';
 import { recordPrinterDiag } from './diagnostics.ts';
 import { drawForeignLines } from './escpos/line-picture.ts';
 import { paperOf } from './escpos/paper.ts';
 import { largestImageBytes, rasterizeEscposQr } from './escpos/qr-raster.ts';
 import { printerEvents } from './events.ts';
 import { AUTO_CONNECT_CONFIG } from './settings.ts';
-import { ensure, type Link } from './transports/link.ts';
+import type { Link } from './transports/link.ts';
 import { needsChooser, openLink, transportOf } from './transports/open-link.ts';
 import type { ConnectionStatus, Printer, PrinterStatus } from './types.ts';
 
@@ -19,7 +19,8 @@ interface Connection {
   link: Link | null;
   lastHealthCheck: number;
   consecutiveFailures: number;
-  error?: string;
+  /** The last one, until it is connected again. */
+  failure?: unknown;
 }
 
 interface ConnectionResult {
@@ -48,20 +49,22 @@ function inTurn<T>(printer: Printer, work: () => Promise<T>): Promise<T> {
   return chain(work);
 }
 
-function announce(printerId: string, status: ConnectionStatus, error?: string): void {
+const problemOf = (failure: unknown) => (failure === undefined ? undefined : noteOf(failure, 'Connection failed'));
+
+function announce(printerId: string, status: ConnectionStatus, failure?: unknown): void {
   const connection = connections.get(printerId);
-  if (connection) connection.error = error;
-  printerEvents.emitStatusChanged(printerId, status, error);
+  if (connection) connection.failure = failure;
+  printerEvents.emitStatusChanged(printerId, status, problemOf(failure));
 }
 
 function store(printer: Printer, status: ConnectionStatus, link: Link | null, consecutiveFailures = 0): void {
   connections.set(printer.id, { printer, status, link, consecutiveFailures, lastHealthCheck: nowMs() });
 }
 
-function countFailure(connection: Connection, status: ConnectionStatus, error?: string): void {
+function countFailure(connection: Connection, status: ConnectionStatus, failure?: unknown): void {
   connection.status = status;
   connection.consecutiveFailures += 1;
-  announce(connection.printer.id, status, error);
+  announce(connection.printer.id, status, failure);
 }
 
 const isAlive = async ({ link }: Connection): Promise<boolean> =>
@@ -80,12 +83,12 @@ async function open(printer: Printer): Promise<void> {
   console.info(`${TAG} Successfully connected to:`, printer.name);
 }
 
-function noteFailedConnect(printer: Printer, error: string): void {
+function noteFailedConnect(printer: Printer, failure: unknown): void {
   const { id: printerId, name, type, address } = printer;
   const transport = printer.metadata?.transport ?? null;
-  recordPrinterDiag('error', 'connect.failed', error, { printerId, name, type, address, transport });
+  recordPrinterDiag('error', 'connect.failed', reportOf(failure), { printerId, name, type, address, transport });
   store(printer, 'error', null, (connections.get(printerId)?.consecutiveFailures ?? 0) + 1);
-  announce(printerId, 'error', error);
+  announce(printerId, 'error', failure);
 }
 
 /** Never throws. */
@@ -95,9 +98,8 @@ const connect = (printer: Printer): Promise<ConnectionResult> =>
       await open(printer);
       return { success: true, printerId: printer.id, status: 'connected' };
     } catch (failure) {
-      const error = errorMessage(failure, 'Connection failed');
-      noteFailedConnect(printer, error);
-      return { success: false, printerId: printer.id, status: 'error', error };
+      noteFailedConnect(printer, failure);
+      return { success: false, printerId: printer.id, status: 'error', error: problemOf(failure) };
     }
   });
 
@@ -115,7 +117,8 @@ const send = (printer: Printer, job: string): Promise<void> =>
   inTurn(printer, async () => {
     const connection = connections.get(printer.id);
     // The job before this one may have learned why.
-    ensure(connection?.status === 'connected' && connection.link, connection?.error ?? 'Printer not connected');
+    if (connection?.status !== 'connected' || !connection.link)
+      throw connection?.failure ?? new PrinterError('Printer not connected', 'not_connected');
     const paperSize = paperOf(printer);
     const written = connection.link.drawsQrItself
       ? job
@@ -126,11 +129,12 @@ const send = (printer: Printer, job: string): Promise<void> =>
       unfinishedImages.delete(printer.id);
       connection.consecutiveFailures = 0;
       connection.lastHealthCheck = nowMs();
-    } catch (error) {
+    } catch (failure) {
+      const error = asPrinterError(failure);
       unfinishedImages.set(printer.id, Math.max(unfinished, largestImageBytes(written)));
       // Another window may reach it now, and many take one connection only.
       if (!sharesLink(printer)) await closeLink(connection);
-      countFailure(connection, 'error', errorMessage(error, 'Send failed'));
+      countFailure(connection, 'error', error);
       throw error;
     }
   });
@@ -147,8 +151,10 @@ async function reconnect(connection: Connection): Promise<void> {
   await sleep(Math.min(INITIAL_RETRY_DELAY * 2 ** consecutiveFailures, MAX_RETRY_DELAY));
   // Meanwhile it may have been removed, or connected by a print.
   if (connections.get(printer.id) !== connection) return;
-  if (needsChooser(printer)) countFailure(connection, 'error', 'Failed to establish Bluetooth connection');
-  else await connect(printer);
+  if (needsChooser(printer)) {
+    const failure = new PrinterError('Failed to establish Bluetooth connection', 'no_bluetooth');
+    countFailure(connection, 'error', failure);
+  } else await connect(printer);
 }
 
 async function checkHealth(): Promise<void> {
@@ -165,8 +171,9 @@ async function checkHealth(): Promise<void> {
 }
 
 function getStatus(printerId: string): PrinterStatus {
-  const { status = 'disconnected', lastHealthCheck = 0, error } = connections.get(printerId) ?? {};
-  return { printerId, status, isOnline: status === 'connected', lastChecked: lastHealthCheck, errorMessage: error };
+  const { status = 'disconnected', lastHealthCheck = 0, failure } = connections.get(printerId) ?? {};
+  const isOnline = status === 'connected';
+  return { printerId, status, isOnline, lastChecked: lastHealthCheck, errorMessage: problemOf(failure) };
 }
 
 export const printerConnectionManager = {

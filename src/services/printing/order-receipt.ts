@@ -1,3 +1,5 @@
+import { reportOf } from '#lib/attempt.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { showInfoToast, showSuccessToast } from '#platform/toast.ts';
@@ -5,6 +7,7 @@ import { isPartPaidMoneyLabel } from '#services/sales/part-paid.ts';
 import type { SalesDetail } from '#services/sales/records/types.ts';
 import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
 import { getTransaction } from '#services/sales/transactions/stored-sale.ts';
+import { printerAdvice } from './advice.ts';
 import { asSupplied } from './as-supplied.ts';
 import { prefersDigitalReceiptDelivery } from './capabilities.ts';
 import { showPrintResultFeedback } from './feedback.ts';
@@ -35,8 +38,8 @@ const KNOWN_FAILURES: [message: RegExp, title: string, advice: string][] = [
 
 function tellFailure(error: unknown): void {
   console.error('[OrdersScreen] Print error:', error);
-  const message = error instanceof Error ? error.message : 'Unknown error';
-  const known = KNOWN_FAILURES.find(([pattern]) => pattern.test(message));
+  const known = KNOWN_FAILURES.find(([pattern]) => pattern.test(reportOf(error)));
+  const message = printerAdvice(error, '');
   if (known) showInfo(known[1], known[2]);
   else if (message) showInfo('Print Error', `${message}\n\nPlease check your printer connection.`);
   else showInfo('Print Error', 'Failed to print receipt. Please try again.');
@@ -94,7 +97,7 @@ export async function reprintOrderReceipt(order: SalesDetail): Promise<void> {
   if (prefersDigitalReceiptDelivery()) return void (await byDialog());
   const print = async (): Promise<void> => {
     // The printer service would quietly fall back on the print dialog.
-    if (!hasPrinter()) throw new Error('No printer configured');
+    if (!hasPrinter()) throw new UserError('No printer configured');
     tellResult(await sendSaleReceipt(receipt, { openCashDrawer: false, cutPaper: true, again: true }));
   };
   await runPrintOrOfferSetup(print, tellFailure, byDialog);

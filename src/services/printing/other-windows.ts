@@ -1,9 +1,11 @@
 // A printer serves one window at a time. Whoever holds it prints for the others, and opens the drawer.
 import { sleep } from '#lib/async.ts';
+import { reportOf } from '#lib/attempt.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { createSignal } from '#lib/signal.ts';
 import { nowMs, SECOND_MS } from '#lib/time.ts';
-import { errorMessage } from '#lib/values.ts';
+import { printerTrouble } from '#platform/bridge/printer-trouble.ts';
+import { asPrinterError, type PrinterTrouble, troubleOf } from './advice.ts';
 import type { PrintOptions, PrintResult } from './types.ts';
 
 interface Order {
@@ -13,7 +15,7 @@ interface Order {
 }
 
 /** What became of an order. After a failure, `copiesLeft` are still to come. */
-type Outcome = { result: PrintResult } | { error: string; copiesLeft: number };
+type Outcome = { result: PrintResult } | { error: string; code?: PrinterTrouble; copiesLeft: number };
 
 type Message =
   | ({ orderId: string; until: number } & Order)
@@ -141,7 +143,7 @@ export function serveOtherWindows({ print, letGo }: Service): void {
     try {
       return { result: await print(order, (left) => (copiesLeft = left)) };
     } catch (error) {
-      return { error: errorMessage(error, 'Print failed'), copiesLeft };
+      return { error: reportOf(error), code: troubleOf(error), copiesLeft };
     }
   }
 
@@ -160,7 +162,7 @@ export async function printInHolder(order: Order, onCopy: (copiesLeft: number) =
   const channel = openChannel();
   const orderId = newSyncUuid();
   const answered = Promise.withResolvers<PrintResult>();
-  const giveUp = () => answered.reject(new Error('The printer takes no more data'));
+  const giveUp = () => answered.reject(asPrinterError(printerTrouble('stalled')));
   const timers = [setTimeout(giveUp, PATIENCE_MS)];
   const isOver = new AbortController();
   channel.onmessage = ({ data }: MessageEvent<Message>) => {
@@ -168,7 +170,7 @@ export async function printInHolder(order: Order, onCopy: (copiesLeft: number) =
     const copiesLeft = 'result' in data ? 0 : data.copiesLeft;
     if (copiesLeft < (order.options.copies ?? 1)) onCopy(copiesLeft);
     if ('result' in data) answered.resolve(data.result);
-    else answered.reject(new Error(data.error));
+    else answered.reject(asPrinterError(Object.assign(new Error(data.error), { code: data.code })));
   };
   channel.postMessage({ orderId, until: nowMs() + PATIENCE_MS, ...order } satisfies Message);
   whenFree(order.printerId, isOver.signal)?.then(

@@ -3,11 +3,13 @@ import { createChain } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { DAY_MS, nowMs } from '#lib/time.ts';
-import { errorMessage, isRecord } from '#lib/values.ts';
+import { UserError } from '#lib/user-error.ts';
+import { isRecord } from '#lib/values.ts';
 import type { PaperSize } from '#platform/bridge/paper.ts';
 import { durableStorage } from '#platform/durable-storage.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { oneTabAtATime } from '#platform/tabs/one-tab-at-a-time.ts';
+import { noteOf } from './advice.ts';
 import { printerEvents } from './events.ts';
 import { STORAGE_KEYS } from './settings.ts';
 import type { PrintOptions, PrintPriority } from './types.ts';
@@ -70,7 +72,7 @@ function save(jobs: PrintJob[]): void {
 /** Throws when the job cannot be kept. */
 async function addJob(payload: string, options: JobOptions): Promise<PrintJob> {
   const jobs = getAllJobs();
-  if (jobs.length >= MAX_JOBS) throw new Error('The print queue is full. Reconnect the printer, then print again.');
+  if (jobs.length >= MAX_JOBS) throw new UserError('The print queue is full. Reconnect the printer, then print again.');
   const job: PrintJob = { ...options, id: newSyncUuid(), payload, status: 'pending', attempts: 0, createdAt: nowMs() };
   save([...jobs, job]);
   if (keyValueStorage.getItem(STORAGE_KEYS.PRINT_QUEUE)?.includes(job.id)) return job;
@@ -103,7 +105,11 @@ async function tryJob(job: PrintJob, print: PrintHandler): Promise<boolean> {
     return true;
   } catch (error) {
     const attempts = job.attempts + 1;
-    updateJob(job.id, { attempts, status: attempts < MAX_ATTEMPTS ? 'pending' : 'failed', error: errorMessage(error) });
+    updateJob(job.id, {
+      attempts,
+      status: attempts < MAX_ATTEMPTS ? 'pending' : 'failed',
+      error: noteOf(error, 'Print failed'),
+    });
     return false;
   }
 }

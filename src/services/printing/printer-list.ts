@@ -1,5 +1,6 @@
 // The printers of this device. While there are any, exactly one is the default.
 import { nowMs } from '#lib/time.ts';
+import { UserError } from '#lib/user-error.ts';
 import { isRecord, parseJson } from '#lib/values.ts';
 import { isLikelyThermalName } from '#platform/bridge/queue-classifier.ts';
 import { durableKeyRestored, durableStorage } from '#platform/durable-storage.ts';
@@ -128,7 +129,7 @@ export async function updatePrinter(id: string, changes: Partial<Omit<Printer, '
 export async function removePrinter(id: string): Promise<boolean> {
   const printer = id ? findPrinter(id) : null;
   if (!printer) return false;
-  if (printer.type === 'device') throw new Error('Built-in device printers cannot be removed');
+  if (printer.type === 'device') throw new UserError('Built-in device printers cannot be removed');
   await disconnect(printer);
   save(getPrinters().filter((other) => other.id !== id));
   return true;

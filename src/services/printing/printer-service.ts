@@ -1,13 +1,13 @@
 // The single entry point for all printing.
 import { getRow } from '#db/rows.ts';
 import { sleep } from '#lib/async.ts';
-import { attempt } from '#lib/attempt.ts';
+import { attempt, reportOf } from '#lib/attempt.ts';
 import { nowMs, SECOND_MS } from '#lib/time.ts';
-import { errorMessage } from '#lib/values.ts';
+import { UserError } from '#lib/user-error.ts';
 import { getDesktopHostApi, isDesktopHost } from '#platform/runtime.ts';
 import { isFiscalStamped } from '#services/sales/fiscal/evat-view.ts';
 import { noteStampPrinted } from '#services/sales/fiscal/receipt-stamp.ts';
-import { hasStopped, printerSays } from './advice.ts';
+import { hasStopped, noteOf, printerSays } from './advice.ts';
 import { printerConnectionManager as connections } from './connections.ts';
 import { printerDiscovery } from './discovery/discovery.ts';
 import { paperOf } from './escpos/paper.ts';
@@ -136,7 +136,7 @@ async function sendCopies(
       onCopy(copies - copy);
     }
   } catch (error) {
-    printerEvents.emitPrintFailed(printerId, jobId, errorMessage(error, 'Print failed'));
+    printerEvents.emitPrintFailed(printerId, jobId, noteOf(error, 'Print failed'));
     throw error;
   }
   const duration = nowMs() - started;
@@ -163,7 +163,7 @@ async function whyItStopped(printer: Printer): Promise<string | null> {
     return null;
   } catch (error) {
     if (!hasStopped(error)) throw error;
-    return errorMessage(error);
+    return reportOf(error);
   }
 }
 
@@ -278,13 +278,13 @@ async function print(draft: Draft, options: PrintOptions = {}): Promise<PrintRes
   initialize();
   const printer = findPrinter(options.printerId);
   if (!printer) {
-    const failure = new Error('No printer available');
+    const failure = new UserError('No printer available');
     if (typeof draft !== 'string') throw failure;
     return queueOrFail(draft, options, failure);
   }
   const payload = typeof draft === 'string' ? draft : draft(printer);
   let rest = { ...options, printerId: printer.id };
-  let failure: unknown = new Error('Cannot connect to printer');
+  let failure: unknown = new UserError('Cannot connect to printer');
   async function printOn(own: Printer): Promise<PrintResult | null> {
     try {
       if (!(await reach(own, options.mayAsk))) return null;

@@ -1,5 +1,5 @@
 // A print that finds no printer offers to set one up, and runs again afterwards. Light: any screen may import it.
-import { errorMessage } from '#lib/values.ts';
+import { reportOf } from '#lib/attempt.ts';
 import { usePrinterSetupPrompt } from '#stores/printer-setup-store.ts';
 import { loadPrinterService } from './triggers.ts';
 import type { Printer } from './types.ts';
@@ -7,7 +7,7 @@ import type { Printer } from './types.ts';
 export const requestPrinterSetup = (retry?: () => unknown, byDialog?: () => unknown): void =>
   usePrinterSetupPrompt.getState().open(retry, byDialog);
 
-export const isMissingPrinterError = (error: unknown): boolean => /no printer configured/i.test(errorMessage(error));
+export const isMissingPrinterError = (error: unknown): boolean => /no printer configured/i.test(reportOf(error));
 
 export async function loadStorePrinter(): Promise<Printer | null> {
   const service = await loadPrinterService();

@@ -1,3 +1,4 @@
+import { UserError } from '#lib/user-error.ts';
 import { paperOf } from './escpos/paper.ts';
 import { generateLineReceiptPayload } from './escpos/sample-pages.ts';
 import { spellCedis } from './escpos/text.ts';
@@ -8,7 +9,7 @@ import type { Printer, PrintResult } from './types.ts';
 /** Plain lines on the receipt printer. They are never queued: figures that come out hours later would mislead. */
 export async function printTextSlip(text: string): Promise<PrintResult> {
   const { printer } = await prepareStorePrinter();
-  if (!printer) throw new Error('No printer configured');
+  if (!printer) throw new UserError('No printer configured');
   const lines = spellCedis(text)
     .split('\n')
     .map((left) => ({ left }));

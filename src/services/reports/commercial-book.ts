@@ -1,12 +1,13 @@
 // The home's figures: paid sales less returns, each sale once, whichever of its two tables it stands in.
 import type { LocalDb } from '#db/types.ts';
+import { reportOf } from '#lib/attempt.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { UNIT_SQL, unitsText } from '#lib/trade/goods/unit-counts.ts';
 import { hasComeInSql } from '#lib/trade/money/ledger-rows.ts';
 import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
 import { NEVER_COUNTED } from '#lib/trade/orders/called-off.ts';
 import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/orders/short-supply.ts';
-import { errorMessage, firstNumber, sumBy } from '#lib/values.ts';
+import { firstNumber, sumBy } from '#lib/values.ts';
 import { CLEARED_DEBT_CENTS, SOLD_BY } from '#services/sales/transactions/returns-sql.ts';
 
 export interface BookScope {
@@ -160,7 +161,7 @@ export async function readDashboardCommercialBook(
   try {
     return await readSides(db, [SALES, WITHOUT_SALE], scope, totalsOnly);
   } catch (error) {
-    if (!/no such table:\s*(sales|sale_items)\b/i.test(errorMessage(error))) throw error;
+    if (!/no such table:\s*(sales|sale_items)\b/i.test(reportOf(error))) throw error;
     return readSides(db, [TRANSACTIONS], scope, totalsOnly);
   }
 }

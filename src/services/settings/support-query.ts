@@ -1,7 +1,8 @@
 // A query that support dictates. The checks on its text give plain refusals; what it may read, SQLite decides.
 import { inspectLocalDb } from '#db/connection.ts';
+import { reportOf } from '#lib/attempt.ts';
 import { SECOND_MS } from '#lib/time.ts';
-import { errorMessage } from '#lib/values.ts';
+import { UserError } from '#lib/user-error.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
 
 const LIMITS = {
@@ -34,7 +35,7 @@ const NAMED_TABLES = new RegExp(`\\bfrom\\s+(?=(${TABLE}(?:\\s*,\\s*${TABLE})*))
 export const canRunSupportQueries = (can: PermissionCheck): boolean => can('settings', 'update');
 
 function refuseTables(names: string[]): void {
-  if (names.length > 0) throw new Error(`Query blocked: table not allowed (${names.join(', ')}).`);
+  if (names.length > 0) throw new UserError(`Query blocked: table not allowed (${names.join(', ')}).`);
 }
 
 const tablesNamedIn = (statement: string): string[] =>
@@ -43,31 +44,31 @@ const tablesNamedIn = (statement: string): string[] =>
   );
 
 function statementOf(text: string): string {
-  if (!text) throw new Error('Paste a support query first.');
-  if (!PREFIX.test(text)) throw new Error('Support queries must start with VUNO-SUPPORT:.');
+  if (!text) throw new UserError('Paste a support query first.');
+  if (!PREFIX.test(text)) throw new UserError('Support queries must start with VUNO-SUPPORT:.');
   const statement = text.replace(PREFIX, '').replace(/[;\s]+$/, '');
-  if (!/^select\b/i.test(statement)) throw new Error('Only read-only SELECT support queries are allowed.');
-  if (WRITING_WORD.test(statement)) throw new Error('Query blocked: only read-only SELECT statements are allowed.');
+  if (!/^select\b/i.test(statement)) throw new UserError('Only read-only SELECT support queries are allowed.');
+  if (WRITING_WORD.test(statement)) throw new UserError('Query blocked: only read-only SELECT statements are allowed.');
   refuseTables(tablesNamedIn(statement).filter((table) => !LIMITS.tables.includes(table)));
-  if (statement.includes(';')) throw new Error('Multiple statements are not allowed.');
+  if (statement.includes(';')) throw new UserError('Multiple statements are not allowed.');
   // SQLite does not ask its authorizer about the columns that such joins compare.
-  if (/\b(natural|using)\b/i.test(statement)) throw new Error('Query blocked: write joins with ON.');
+  if (/\b(natural|using)\b/i.test(statement)) throw new UserError('Query blocked: write joins with ON.');
 
   const limit = /\blimit\s+(\d+)/i.exec(statement)?.[1];
-  if (Number(limit) > LIMITS.maxRows) throw new Error('Support queries are capped at LIMIT 100.');
+  if (Number(limit) > LIMITS.maxRows) throw new UserError('Support queries are capped at LIMIT 100.');
   return limit ? statement : `${statement} LIMIT ${LIMITS.maxRows}`;
 }
 
 /** The result as JSON text, or why there is none. */
 export async function runSupportQuery(text: string, can: PermissionCheck): Promise<{ output: string; error?: string }> {
   try {
-    if (!canRunSupportQueries(can)) throw new Error('You do not have permission to run support queries.');
+    if (!canRunSupportQueries(can)) throw new UserError('You do not have permission to run support queries.');
     const query = statementOf(text.trim());
     const { rows, refusedTables } = await inspectLocalDb(query, LIMITS);
     refuseTables(refusedTables);
     return { output: JSON.stringify({ rowCount: rows.length, query, rows }, null, 2) };
   } catch (error) {
-    const message = errorMessage(error, 'Failed to execute query.');
+    const message = reportOf(error) || 'Failed to execute query.';
     return { output: '', error: message === 'interrupted' ? 'The query took too long and was stopped.' : message };
   }
 }

@@ -1,8 +1,8 @@
 // Checks the two things that a till needs before it can sell: a signed-in user, and their outlet with its products.
 import { getAppState } from '#db/app-state.ts';
 import { withLocalDb } from '#db/connection.ts';
+import { reportOf } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
-import { errorMessage } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { collectSupportEnvironment, formatSupportEnvironmentLines } from './environment.ts';
 
@@ -98,7 +98,7 @@ export async function diagnoseAuthAndStore(): Promise<AuthStoreDiagnosis> {
     ['3. Analysis', ...numbered(diagnosis.issues), ...numbered(diagnosis.recommendations)].forEach(log);
   } catch (error) {
     console.error('[DIAGNOSTIC] ❌ Error during diagnosis:', error);
-    diagnosis.error = errorMessage(error, String(error));
+    diagnosis.error = reportOf(error);
   }
   log('='.repeat(70));
   return diagnosis;

@@ -2,9 +2,9 @@
 import * as v from 'valibot';
 import { deleteAppState, getAppState, setAppState, UNSENT_PREFIX } from '#db/app-state.ts';
 import { singleFlight } from '#lib/async.ts';
-import { attempt } from '#lib/attempt.ts';
+import { attempt, reportOf } from '#lib/attempt.ts';
 import { DAY_MS, MINUTE_MS, nowIso, nowMs, parseTimeMs, SECOND_MS } from '#lib/time.ts';
-import { asRecord, asRecords, errorMessage, firstText, type JsonRecord, truncate } from '#lib/values.ts';
+import { asRecord, asRecords, firstText, type JsonRecord, truncate } from '#lib/values.ts';
 import { isOnline, subscribeToNetworkStatus } from '#platform/network.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -102,7 +102,7 @@ export const flushDiagnosticOutbox = singleFlight(async () => {
       const ticket = await send(report);
       if (ticket) tickets[id] = ticket;
     } catch (error) {
-      const lastError = truncate(errorMessage(error), 240);
+      const lastError = truncate(reportOf(error), 240);
       const failed = { ...report, attempts: report.attempts + 1, lastAttemptAt: nowIso(), lastError };
       changeOutbox((reports) => reports.map((each) => (each.clientReportId === id ? failed : each)));
       continue;

@@ -2,6 +2,7 @@
 import { attempt } from '#lib/attempt.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
@@ -62,7 +63,7 @@ async function queueReport(storeId: string, note: string | null, bundle: JsonRec
 export async function submitDiagnosticReport(input: { storeId?: string | null; note?: string | null } = {}) {
   ensureDiagnosticFlushListeners();
   const storeId = await resolveDiagnosticReportStoreId(input.storeId);
-  if (!storeId) throw new Error(NO_OUTLET);
+  if (!storeId) throw new UserError(NO_OUTLET);
   const note = firstText(input.note)?.slice(0, MAX_NOTE_LENGTH) ?? null;
   const bundle = await buildDiagnosticsBundle({ note, storeId, storeName: await outletName(storeId) });
   const clientReportId = await queueReport(storeId, note, bundle, useAuthStore.getState().user?.id);

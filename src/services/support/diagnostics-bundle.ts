@@ -1,6 +1,7 @@
 // The state of this device, for support. It names nobody: no tokens, no customers, no payloads.
+import { reportOf } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
-import { errorMessage, type JsonRecord, truncate } from '#lib/values.ts';
+import { type JsonRecord, truncate } from '#lib/values.ts';
 import { API_BASE_URL } from '#platform/api-base-url.ts';
 import { getDeviceIdentity } from '#platform/device-identity.ts';
 import { getStoragePersistenceSnapshot } from '#platform/storage-persistence.ts';
@@ -38,7 +39,7 @@ async function section<T>(gather: () => T | Promise<T>): Promise<T | { error: st
   try {
     return await gather();
   } catch (error) {
-    return { error: errorMessage(error) };
+    return { error: reportOf(error) };
   }
 }
 

@@ -9,6 +9,7 @@ import { DAY_MS, nowIso, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
 import { FUNDS_SETTLED } from '#lib/trade/money/store-funds.ts';
 import { CALLED_OFF, UNDONE } from '#lib/trade/orders/called-off.ts';
 import { HANDED_OVER } from '#lib/trade/orders/fulfillment-stage.ts';
+import { UserError } from '#lib/user-error.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { purgeSynced } from '#services/outbox/purge.ts';
 import { countOutboxRows } from '#services/outbox/queries.ts';
@@ -37,17 +38,17 @@ const OLD_SETTLED_SALES = `
     END`;
 
 export function assertNoOpenSale(before: string): void {
-  if (useCartStore.getState().items.length > 0) throw new Error(`Finish or clear the open sale before ${before}.`);
+  if (useCartStore.getState().items.length > 0) throw new UserError(`Finish or clear the open sale before ${before}.`);
 }
 
 function assertTillIsIdle(before: string): void {
-  if (isSyncInProgress()) throw new Error(SYNC_IN_PROGRESS);
+  if (isSyncInProgress()) throw new UserError(SYNC_IN_PROGRESS);
   assertNoOpenSale(before);
 }
 
 async function assertOutboxIsEmpty(db?: LocalDb): Promise<void> {
   if ((await countOutboxRows(SQL_OPEN, [], db)) === 0) return;
-  throw new Error('Sync queue still has pending, failed, or processing items. Sync first.');
+  throw new UserError('Sync queue still has pending, failed, or processing items. Sync first.');
 }
 
 export async function clearSyncedQueueNow(): Promise<number> {
@@ -74,9 +75,9 @@ export async function freeUpDeviceSpace({ keepDays = KEEP_DAYS } = {}) {
   const storeId = await secureStorage.getCurrentStoreId();
   const lastSync = parseTimeMs(await readLastSuccessfulSync(storeId));
   if (lastSync === null || nowMs() - lastSync > DAY_MS) {
-    throw new Error('Last successful sync must be within 24 hours before freeing space.');
+    throw new UserError('Last successful sync must be within 24 hours before freeing space.');
   }
-  if (!storeId) throw new Error('No active store selected.');
+  if (!storeId) throw new UserError('No active store selected.');
 
   const trimmed = await withDbTransaction((db) => deleteOldSales(storeId, toIso(nowMs() - keepDays * DAY_MS), db), {
     changed: ['transactions', 'transaction_items', 'sales', 'sale_items', 'orders'],

@@ -1,5 +1,5 @@
 // What happened with the printers, as a text that a user can paste to support.
-import { errorMessage } from '#lib/values.ts';
+import { reportOf } from '#lib/attempt.ts';
 import { copyText } from '#platform/share.ts';
 import { getPrinterDiagEvents, getPrinterDiagSnapshot } from '#services/printing/diagnostics.ts';
 import { collectSupportEnvironment, formatSupportEnvironmentLines } from './environment.ts';
@@ -24,6 +24,6 @@ export async function copyPrinterDiagForSupport(): Promise<{ ok: boolean; empty:
     await copyText(formatPrinterDiagForSupport());
     return { ok: true, empty };
   } catch (error) {
-    return { ok: false, empty, error: errorMessage(error) };
+    return { ok: false, empty, error: reportOf(error) };
   }
 }

@@ -1,3 +1,4 @@
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, errorMessage } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
@@ -38,13 +39,13 @@ function report(onProgress: OnProgress | undefined, text: string, tillStands = f
 async function commitUpgrade(storeId: string, onProgress?: OnProgress): Promise<void> {
   report(onProgress, 'Checking pending uploads…');
   const { remainingCritical } = await flushCriticalOutboundBeforeUpgrade();
-  if (remainingCritical > 0) throw new Error(UPLOADS_WAITING);
+  if (remainingCritical > 0) throw new UserError(UPLOADS_WAITING);
 
   report(onProgress, 'Upgrading this outlet…');
   const reply = await apiClient.post(apiPath`/stores/${storeId}/protocol/upgrade`, {
     max_store_protocol_version: CURRENT_MAX_STORE_PROTOCOL_VERSION,
   });
-  if (asRecord(reply).upgrade_committed !== true) throw new Error(NOT_COMMITTED);
+  if (asRecord(reply).upgrade_committed !== true) throw new UserError(NOT_COMMITTED);
 }
 
 async function downloadAgain(storeId: string, skipPreSync: boolean): Promise<void> {

@@ -4,6 +4,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { nowIso } from '#lib/time.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
+import { UserError } from '#lib/user-error.ts';
 import { firstText } from '#lib/values.ts';
 import { SQL_MAY_WORK } from '#services/auth/passcodes/local-users.ts';
 import { verifyApproval } from '#services/auth/sign-in/approval.ts';
@@ -56,7 +57,7 @@ const NO_APPROVER = 'Only an owner or manager can approve this price.';
 /** Throws what the cashier must read when the passcode is wrong or the approver is locked out. */
 export async function approveWithPasscode(storeId: string, memberId: string, passcode: string) {
   const approvers = await listApprovers(storeId);
-  if (!approvers.some((approver) => approver.memberId === memberId)) throw new Error(NO_APPROVER);
+  if (!approvers.some((approver) => approver.memberId === memberId)) throw new UserError(NO_APPROVER);
   return approvalBy(await verifyApproval({ storeId, memberId, passcode }));
 }
 

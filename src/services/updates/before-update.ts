@@ -1,4 +1,5 @@
 // What protects a sale from an update.
+import { UserError } from '#lib/user-error.ts';
 import { isPendingSaleGuardActive } from '#services/till/session/pending-sale.ts';
 
 declare global {
@@ -6,7 +7,7 @@ declare global {
   var __POS_UPDATING__: boolean | undefined;
 }
 
-/** A code, not a text: the screens show `FINISH_THE_SALE` for it. */
+/** The error's code. Screens may show `FINISH_THE_SALE` under its title. */
 export const ACTIVE_SALE_BLOCKS_UPDATE = 'ACTIVE_SALE_BLOCKS_UPDATE';
 
 export const FINISH_THE_SALE = {
@@ -15,7 +16,9 @@ export const FINISH_THE_SALE = {
 };
 
 export function assertNoSaleBlocksUpdate(isCompulsory: boolean | undefined): void {
-  if (!isCompulsory && isPendingSaleGuardActive()) throw new Error(ACTIVE_SALE_BLOCKS_UPDATE);
+  if (isCompulsory || !isPendingSaleGuardActive()) return;
+  const told = `${FINISH_THE_SALE.title}. ${FINISH_THE_SALE.message}`;
+  throw Object.assign(new UserError(ACTIVE_SALE_BLOCKS_UPDATE), { told });
 }
 
 /** An update leaves the database alone, so it goes on without the backup too; a failure is logged as `warning`. */

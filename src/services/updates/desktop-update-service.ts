@@ -4,6 +4,7 @@ import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { createSignal } from '#lib/signal.ts';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
+import { UserError } from '#lib/user-error.ts';
 import { clamp, firstText } from '#lib/values.ts';
 import type { HostUpdateState } from '#platform/bridge/payloads.ts';
 import { getDesktopHostApi } from '#platform/runtime.ts';
@@ -89,7 +90,7 @@ export class DesktopHostUpdateService {
     if (!this.#isOnItsWay()) {
       onFraction(0);
       const answer = await this.#askHost();
-      if (!answer?.ok && !this.#isDownloaded && this.#lastError) throw new Error(this.#lastError);
+      if (!answer?.ok && !this.#isDownloaded && this.#lastError) throw new UserError(this.#lastError);
     }
     if (!this.#isOnItsWay()) {
       await this.#offerDownloadPage();
@@ -115,7 +116,7 @@ export class DesktopHostUpdateService {
     this.#refuseInstall = undefined;
     globalThis.__POS_UPDATING__ = false;
     void this.#emitMerged();
-    throw new Error(reason ? `${CANNOT_INSTALL} (${reason})` : CANNOT_INSTALL);
+    throw new UserError(reason ? `${CANNOT_INSTALL} (${reason})` : CANNOT_INSTALL);
   }
 
   #askHost = () => attempt(`${TAG} The host could not check:`, () => getDesktopHostApi()?.checkForUpdates());
@@ -128,7 +129,7 @@ export class DesktopHostUpdateService {
     const wanted = [this.#policy?.latestVersion, this.#policy?.minSupportedVersion];
     if (!wanted.some((version) => isNewerVersion(version, currentVersion))) return;
     await openAddress(getReinstallPageUrl());
-    throw new Error('Opened the download page in your browser. Install the new version, then reopen the app.');
+    throw new UserError('Opened the download page in your browser. Install the new version, then reopen the app.');
   }
 
   async #waitForDownloaded(onFraction: Waiter['onFraction']): Promise<void> {
@@ -141,7 +142,7 @@ export class DesktopHostUpdateService {
         settle: (error) => {
           clearTimeout(timer);
           this.#waiters.delete(waiter);
-          if (error) reject(new Error(error));
+          if (error) reject(new UserError(error));
           else resolve();
         },
       };

@@ -1,6 +1,7 @@
 // Updates that a phone app takes without an installer. Elsewhere they are simply not enabled.
 import { createSignal } from '#lib/signal.ts';
 import { DAY_MS, MINUTE_MS, nowMs } from '#lib/time.ts';
+import { UserError } from '#lib/user-error.ts';
 import { errorMessage, firstNumber } from '#lib/values.ts';
 import { getNativePlatform, onNativeForeground } from '#platform/native.ts';
 import { keyValueStorage } from '#platform/storage.ts';
@@ -99,7 +100,7 @@ export async function reloadApp(): Promise<void> {
   await backUpBeforeUpdate(`${TAG} Pending-upload backup failed before reload; continuing:`);
   try {
     const client = getNativePlatform()?.overTheAir;
-    if (!client) throw new Error(NOT_ENABLED);
+    if (!client) throw new UserError(NOT_ENABLED);
     await client.reload();
   } catch (error) {
     console.error(`${TAG} Could not reload:`, error);

@@ -218,7 +218,7 @@ describe('in a phone app', () => {
     resetDevice();
     const check = vi.fn().mockRejectedValueOnce(new Error('Offline')).mockResolvedValue({ isAvailable: false });
     phoneWith({ check });
-    for (const error of ['Offline', undefined, undefined]) {
+    for (const error of ['Failed to check for updates', undefined, undefined]) {
       expect((await updateService.checkWithThrottle()).error).toBe(error);
     }
     expect(check).toHaveBeenCalledTimes(2);

@@ -1,6 +1,7 @@
 // The files of a release come with its service worker, which takes over only when it holds them all.
 import { withTimeoutOr } from '#lib/async.ts';
 import { MINUTE_MS, SECOND_MS } from '#lib/time.ts';
+import { UserError } from '#lib/user-error.ts';
 
 declare global {
   /** From the splash script: a newer worker has taken over, and the reload waits for a sale. */
@@ -69,14 +70,14 @@ export async function fetchWebRelease(): Promise<WebRelease> {
 export async function assertFetched(release: WebRelease): Promise<void> {
   if (release === 'fetched') return;
   if (release === 'unchanged') {
-    throw new Error('The new version is not ready for this device yet. Keep working, and try again later.');
+    throw new UserError('The new version is not ready for this device yet. Keep working, and try again later.');
   }
   if (release === 'no-room') {
     const bytes = Math.max(...(await fullDiskNotes()).map((note) => Number(note.split('-').at(-1))));
     const needed = `${Math.ceil(bytes / MB)} MB of free storage`;
-    throw new Error(`The update needs ${needed}, so this device keeps its version. Free up space, then try again.`);
+    throw new UserError(`The update needs ${needed}, so this device keeps its version. Free up space, then try again.`);
   }
-  throw new Error(
+  throw new UserError(
     'The update could not be downloaded, so this device keeps its version. Check your connection and try again.',
   );
 }

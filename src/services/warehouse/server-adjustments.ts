@@ -4,6 +4,7 @@ import * as v from 'valibot';
 import { withDbTransaction } from '#db/transaction.ts';
 import { nowIso } from '#lib/time.ts';
 import { countMetadata } from '#lib/trade/goods/stock-count.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { apiClient } from '../cloud/api-client.ts';
@@ -85,7 +86,7 @@ export async function moveOnServer(path: string): Promise<{ success: boolean }> 
 
 /** Waits for a receive or a shipment, and fails unless the stock has moved. */
 export async function requireMoved(move: Promise<{ success: boolean }>): Promise<void> {
-  if (!(await move).success) throw new Error('The stock was not moved.');
+  if (!(await move).success) throw new UserError('The stock was not moved.');
   // An outlet that is not on balances learns its new floor stock only from a pull.
   requestSync();
 }

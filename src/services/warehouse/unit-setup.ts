@@ -1,6 +1,7 @@
 // Between a product's stored units and volume prices, and what the editors of units hold.
 import type { EnteredColumn } from '#db/schema/index.ts';
 import { attempt } from '#lib/attempt.ts';
+import { UserError } from '#lib/user-error.ts';
 import { getGlobalUnits } from '../catalog/global-units.ts';
 import { productService } from '../catalog/product-service.ts';
 import { validateUomStackBeforeSave } from '../catalog/unit-stack.ts';
@@ -134,9 +135,9 @@ export async function persistUomConfiguratorPayload(productId: string, payload: 
     return uom_id !== baseUomId && (given ?? (was !== undefined && isPricedByContents(was) && isAsShown));
   };
   const problem = validateUomStackBeforeSave(stack, undefined, baseUomId);
-  if (problem) throw new Error(problem);
+  if (problem) throw new UserError(problem);
   if (new Set(stack.map((row) => row.uom_id)).size < stack.length)
-    throw new Error('Two packs are the same unit. Remove one of them.');
+    throw new UserError('Two packs are the same unit. Remove one of them.');
   await saveProductUomStack(
     productId,
     stack.map((row) => (isAutomatic(row) ? { ...row, sell_price_cents: null } : row)),
@@ -147,7 +148,7 @@ export async function persistUomConfiguratorPayload(productId: string, payload: 
 /** Replaces all of the product's volume prices. */
 export async function persistProductPriceTiers(productId: string, tiers: readonly PriceTierDraft[]): Promise<void> {
   const problem = validateProductPriceTiers(tiers);
-  if (problem) throw new Error(problem);
+  if (problem) throw new UserError(problem);
   await saveProductPriceTiers(productId, tiers);
 }
 

@@ -10,6 +10,7 @@ import { attempt } from '#lib/attempt.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { baseUnitOf, discountAfter } from '#lib/trade/money/product-prices.ts';
+import { UserError } from '#lib/user-error.ts';
 import { activeStoreId } from '#stores/auth-store.ts';
 import { assertCanMutateOffline } from '../auth/session/offline-read-only.ts';
 import { passToNewBaseUnit } from '../catalog/price-changes.ts';
@@ -129,7 +130,7 @@ async function writeStack(db: LocalDb, product_id: string, stack: UomStackEntry[
   let ofBase: Partial<Row<'product_uom_stacks'>> = {};
   if (baseUomId) {
     const stored = await getRow('products', product_id, db);
-    if (!stored) throw new Error('The product is not on this device.');
+    if (!stored) throw new UserError('The product is not on this device.');
     const base = stack.find(({ uom_id }) => uom_id === baseUomId);
     const costBefore = live.find(({ uom_id }) => uom_id === stored.base_uom_id)?.buy_cost_cents ?? null;
     const price_cents = base?.sell_price_cents ?? stored.price_cents;

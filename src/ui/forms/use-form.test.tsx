@@ -3,6 +3,7 @@ import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import * as v from 'valibot';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { UserError } from '#lib/user-error.ts';
 import { registerActionSheet } from '#platform/alerts.ts';
 import { DatePickerField } from '../fields/date-field.tsx';
 import { NumberField } from '../fields/number-field.tsx';
@@ -81,7 +82,7 @@ test.each([
   [{ store_id: 'Unknown outlet' }, [], [['Refused']]],
   [undefined, [], [['Refused']]],
 ])('a refusal that names %j is never silent', async (errors, atFields, told) => {
-  const { send, onError } = await open(() => Promise.reject(Object.assign(new Error('Refused'), { errors })));
+  const { send, onError } = await open(() => Promise.reject(Object.assign(new UserError('Refused'), { errors })));
   await send(FILLED);
   expect([alerts(), onError.mock.calls]).toEqual([atFields, told]);
   if (atFields.length) expect(focused()).toBe('email');
@@ -95,7 +96,7 @@ test('a save that fails after the screen was left is told where the user is now'
   const { send, leave } = await open(() => saving.promise);
   await send(FILLED);
   await leave();
-  await act(async () => saving.reject(new Error('Refused')));
+  await act(async () => saving.reject(new UserError('Refused')));
   expect(told).toHaveBeenCalledWith(
     expect.objectContaining({ title: 'Not saved', message: expect.stringContaining('Refused') }),
   );

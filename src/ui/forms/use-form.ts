@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useId, useRef, useState } from 'react';
 // Types only: a form without a schema, such as those of the sign-in, does not load the library.
 import type { BaseIssue, GenericSchema } from 'valibot';
 import { rebase } from '#lib/rebase.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, errorMessage, firstText, isRecord } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { hasOpenLayer } from '../overlays/layers.ts';
@@ -12,7 +13,7 @@ import { useAction } from './use-action.ts';
 export type FieldErrors = Record<string, string | undefined>;
 
 /** Thrown from `onSubmit`, it shows at the fields it names, as a refusal of the cloud does. */
-export class FormError extends Error {
+export class FormError extends UserError {
   readonly errors: FieldErrors;
 
   constructor(errors: FieldErrors) {

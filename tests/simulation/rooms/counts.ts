@@ -1,6 +1,7 @@
 // Somebody counts a busy shelf or a van. They see what lies there, whatever the devices and the cloud have heard by then.
+import { reportOf } from '#lib/attempt.ts';
 import { SECOND_MS } from '#lib/time.ts';
-import { asRecord, errorMessage, firstNumber, firstText, sumBy } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { DEMO_BUSINESS, DEMO_PEOPLE } from '../../../cloud/demo/business.ts';
 import { floorId } from '../../../cloud/stock/locations.ts';
 import { stockAt } from '../../../cloud/stock/movements.ts';
@@ -30,7 +31,7 @@ async function readUnheard({ cloud: { cloud }, tills, time }: Shop) {
   while (await isAnyWriting()) await time.pass(20);
   const sql = `SELECT payload FROM sync_queue WHERE entity_type = 'inventory' AND sync_status <> 'synced'`;
   const rows = await Promise.all(tills.map((till) => till.peek<{ payload: string }>(sql))).catch((error) => {
-    if (/connection was closed/.test(errorMessage(error))) return null;
+    if (/connection was closed/.test(reportOf(error))) return null;
     throw error;
   });
   if (!rows) return null;

@@ -1,6 +1,6 @@
 // What goes wrong on a day, and what people do about it.
+import { reportOf } from '#lib/attempt.ts';
 import { HOUR_MS } from '#lib/time.ts';
-import { errorMessage } from '#lib/values.ts';
 import { decideReviews } from '../closing.ts';
 import { FAULTS } from '../line.ts';
 import type { Happening, Room } from '../room.ts';
@@ -10,7 +10,7 @@ import type { Till } from '../till.ts';
 /** Work that may fail on a bad line, as it may for a person. */
 function tryTo({ time }: Shop, till: Till, what: string, work: Promise<unknown>): void {
   time.note(till.name, what);
-  work.catch((error) => time.note(till.name, `${what}: ${errorMessage(error)}`));
+  work.catch((error) => time.note(till.name, `${what}: ${reportOf(error)}`));
 }
 
 const happenings: Record<string, Happening> = {

@@ -1,6 +1,6 @@
 // Somebody repairs a till or clears its data, on whatever line there is, and the page may die at any step.
+import { reportOf } from '#lib/attempt.ts';
 import { SECOND_MS } from '#lib/time.ts';
-import { errorMessage } from '#lib/values.ts';
 import type { Happening, Room } from '../room.ts';
 import type { Shop } from '../shop.ts';
 import type { Till } from '../till.ts';
@@ -27,7 +27,7 @@ const wiping =
     time.note(till.name, told);
     const ended = work(till).then(
       (result) => time.note(till.name, `${told}: ${JSON.stringify(result) ?? 'done'}`),
-      (error) => time.note(till.name, `${told}: ${errorMessage(error)}`),
+      (error) => time.note(till.name, `${told}: ${reportOf(error)}`),
     );
     if (dice.chance(0.5)) {
       await time.pass(dice.between(0, dice.pick([100, 600, 2 * SECOND_MS])));

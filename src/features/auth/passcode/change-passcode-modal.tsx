@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { UserError } from '#lib/user-error.ts';
 import { acknowledge } from '#platform/alerts.ts';
 import { updatePasscode } from '#services/auth/account/passcode-change.ts';
 import { Button, ModalDescription, ModalTitle, Sheet, Stack, Text, useForm } from '#ui/index.ts';
@@ -20,7 +21,7 @@ function ChangePasscodeModal({ currentPasscode, onSuccess }: { currentPasscode: 
     failure: 'Failed to update passcode',
     async onSubmit(change) {
       const problem = checkForcedChange(change);
-      if (problem) throw new Error(problem);
+      if (problem) throw new UserError(problem);
       await updatePasscode({ currentPasscode: change.current, newPasscode: change.next });
       void acknowledge('Success', 'Passcode updated successfully').then(onSuccess);
     },

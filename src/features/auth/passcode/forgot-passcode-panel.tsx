@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import { UserError } from '#lib/user-error.ts';
 import { errorMessage } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { requestPasscodeReset, resetPasscode, verifyPasscodeReset } from '#services/auth/account/passcode-change.ts';
@@ -58,14 +59,14 @@ export function ForgotPasscodePanel({ phone, onCancel, onComplete }: ForgotPassc
   async function advance(entry: string): Promise<void> {
     if (step.name === 'verify') {
       const { verification_token: verificationToken } = await verifyPasscodeReset(phone, entry);
-      if (!verificationToken) throw new Error('Verification failed. Request a new code.');
+      if (!verificationToken) throw new UserError('Verification failed. Request a new code.');
       return setStep({ name: 'new-pin', verificationToken });
     }
     const { verificationToken } = step;
     if (step.name === 'new-pin') return setStep({ name: 'confirm-pin', verificationToken, newPasscode: entry });
     if (entry !== step.newPasscode) {
       setStep({ name: 'new-pin', verificationToken });
-      throw new Error('Passcodes do not match. Try again.');
+      throw new UserError('Passcodes do not match. Try again.');
     }
     await resetPasscode({ phone, verificationToken, newPasscode: entry });
     onComplete();

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { UserError } from '#lib/user-error.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { updatePasscode } from '#services/auth/account/passcode-change.ts';
 import { updatePassword, updateProfile } from '#services/auth/account/profile.ts';
@@ -39,7 +40,7 @@ export function DetailsForm({ user }: { user: AuthUser }) {
     failure: 'Failed to update profile',
     async onSubmit(details) {
       const problem = checkProfile(details);
-      if (problem) throw new Error(problem);
+      if (problem) throw new UserError(problem);
       // What is sent empty is cleared.
       setUser((await updateProfile(details)).user);
       showInfo('Success', 'Profile updated successfully');
@@ -87,7 +88,7 @@ export function SecretForm({ secret }: { secret: Secret }) {
     failure: `Failed to update ${secret.name.toLowerCase()}`,
     async onSubmit(change) {
       const problem = secret.check(change);
-      if (problem) throw new Error(problem);
+      if (problem) throw new UserError(problem);
       await secret.send(change);
       form.reset();
       showInfo('Success', `${secret.name} updated successfully`);

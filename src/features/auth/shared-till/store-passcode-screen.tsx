@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { Redirect, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { isAbortError } from '#lib/abort.ts';
+import { UserError } from '#lib/user-error.ts';
 import { errorMessage } from '#lib/values.ts';
 import { getSessionTokenRole } from '#services/auth/session/session-token.ts';
 import { storeLogin } from '#services/auth/sign-in/login.ts';
@@ -25,7 +26,7 @@ export function StorePasscodeScreen() {
 
   async function openTill(digits: string): Promise<void> {
     const { user, store, token } = await storeLogin(memberId, digits);
-    if (!store) throw new Error(INCORRECT);
+    if (!store) throw new UserError(INCORRECT);
     if (!(await settlePasscodeRotation(digits))) return;
     // The token carries the job at this outlet; the user's own role is that of the account.
     const memberRole = getSessionTokenRole(token) ?? user.role;

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { preloadRoute } from '#features/shell/routing/routes.ts';
 import { attempt } from '#lib/attempt.ts';
+import { UserError } from '#lib/user-error.ts';
 import { errorMessage } from '#lib/values.ts';
 import { MISSING_FILE } from '#lib/worker-failure.ts';
 import { showInfo } from '#platform/alerts.ts';
@@ -15,7 +16,7 @@ import type { Credentials, Refusal } from './attempts.ts';
 
 const loadAttempts = () =>
   import('./attempts.ts').catch((cause) => {
-    throw new Error(MISSING_FILE, { cause });
+    throw new UserError(MISSING_FILE, { cause });
   });
 const loadWayIn = () => import('#services/outlets/entry/way-in.ts');
 export const loadStoreCards = () => import('./store-cards.tsx');

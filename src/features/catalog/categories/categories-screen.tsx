@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { UserError } from '#lib/user-error.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { categoryService, type ShelfLabel } from '#services/catalog/category-service.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
@@ -31,7 +32,7 @@ async function loadLabels(openStoreId: string | null) {
     return { storeId, labels: storeId ? await readLabels(storeId) : [] };
   } catch (cause) {
     console.error('Error loading categories:', cause);
-    throw new Error('Failed to load categories', { cause });
+    throw new UserError('Failed to load categories', { cause });
   }
 }
 

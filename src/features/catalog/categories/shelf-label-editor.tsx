@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { attempt } from '#lib/attempt.ts';
+import { UserError } from '#lib/user-error.ts';
 import { changedFields } from '#lib/values.ts';
 import { categoryOnboardingService } from '#services/catalog/category-onboarding.ts';
 import { categoryService, type ShelfLabel } from '#services/catalog/category-service.ts';
@@ -20,7 +21,7 @@ export function ShelfLabelEditor({ label, storeId, onClose }: ShelfLabelEditorPr
     initial: opened,
     async onSubmit(fields) {
       if (!fields.name.trim()) throw new FormError({ name: 'Shelf label name is required' });
-      if (!storeId) throw new Error('No store found');
+      if (!storeId) throw new UserError('No store found');
       // Nothing would tell the two apart where a label is chosen.
       const others = (await categoryService.getAll(storeId)).filter(({ id }) => id !== label?.id);
       const namesake = others.find(({ name }) => keyOf(name) === keyOf(fields.name));
@@ -30,7 +31,7 @@ export function ShelfLabelEditor({ label, storeId, onClose }: ShelfLabelEditorPr
         else await categoryService.create({ storeId, ...fields });
       } catch (cause) {
         console.error('Error saving category:', cause);
-        throw new Error('Failed to save shelf label', { cause });
+        throw new UserError('Failed to save shelf label', { cause });
       }
       // The label stands: reporting a failure now would have it made a second time.
       const markDone = () => categoryOnboardingService.markSetupCompleted(storeId);

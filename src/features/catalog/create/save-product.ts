@@ -2,6 +2,7 @@
 import type { Row } from '#db/schema/index.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecords, firstText, type JsonRecord } from '#lib/values.ts';
 import { catalogsOrNone, readOutletCatalog, STORE_HAS_NO_CATALOG_MESSAGE } from '#services/catalog/outlet-catalog.ts';
 import { productService } from '#services/catalog/product-service.ts';
@@ -19,7 +20,7 @@ import type { ProductForm, ProductHome, SetProductForm } from './product-form.ts
 export const SAVE_FAILED = 'Failed to save product details.';
 
 /** Stops the save with an alert of its own title. */
-export class SaveRefused extends Error {
+export class SaveRefused extends UserError {
   readonly title: string;
 
   constructor(title: string, message: string, options?: ErrorOptions) {
@@ -147,7 +148,7 @@ export async function saveProduct(form: ProductForm & { unit: CatalogUnit }, con
   const product = earlier
     ? await productService.update({ ...fields, id: earlier.id })
     : await create({ ...fields, ...catalog, alsoListAtStoreIds: form.alsoListAtStoreIds }, context);
-  if (!product) throw new Error(SAVE_FAILED);
+  if (!product) throw new UserError(SAVE_FAILED);
   progress.product = product;
 
   const packs = withPacks?.sellingUnits.filter(({ uomId }) => uomId !== fields.baseUomId) ?? [];

@@ -4,6 +4,7 @@ import { useIsForAnotherBusiness } from '#features/merchant/use-outlet-picker.ts
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { formatCurrency } from '#lib/money.ts';
+import { UserError } from '#lib/user-error.ts';
 import { dotted } from '#lib/values.ts';
 import { acknowledge } from '#platform/alerts.ts';
 import { canDeleteProducts } from '#services/catalog/products/delete-product.ts';
@@ -151,7 +152,7 @@ async function load(productId: string, storeId: string | null) {
     return await loadProductDetails(productId, storeId);
   } catch (cause) {
     console.error('[ProductDetailScreen] Failed to load:', cause);
-    throw new Error('Unable to load product details. Please try again.', { cause });
+    throw new UserError('Unable to load product details. Please try again.', { cause });
   }
 }
 

@@ -1,3 +1,4 @@
+import { UserError } from '#lib/user-error.ts';
 import { errorMessage } from '#lib/values.ts';
 import { EditRefusal } from '#services/catalog/products/discount-cap.ts';
 import { showInfo } from '#ui/index.ts';
@@ -8,7 +9,7 @@ const LOAD_FAILED = 'Failed to load unit settings.';
 export function reportLoadFailure(logTag: string, cause: unknown): never {
   console.error(`${logTag} load failed`, cause);
   showInfo('Error', LOAD_FAILED);
-  throw new Error(LOAD_FAILED, { cause });
+  throw new UserError(LOAD_FAILED, { cause });
 }
 
 export function reportSaveFailure(logTag: string, error: unknown): void {

@@ -1,5 +1,6 @@
 import { usePermission } from '#features/auth/use-permission.ts';
 import { counted } from '#lib/quantity.ts';
+import { UserError } from '#lib/user-error.ts';
 import { errorMessage } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
 import { canManageFieldActivities, canRunOwnVisits } from '#services/auth/permissions/field-grants.ts';
@@ -56,7 +57,7 @@ async function startOrder(profile: CustomerProfile): Promise<void> {
   if (!(await passOpenStopGuard(profile))) return;
   const { items, pendingOrder, paymentProcessing, checkout } = useCartStore.getState();
   const refusal = customerChangeBlockReason(paymentProcessing, checkout.customerId, id);
-  if (refusal) throw new Error(refusal);
+  if (refusal) throw new UserError(refusal);
   if ((items.length > 0 || pendingOrder) && effectiveCartCustomerId() !== id) {
     const question = `The sale that is open on the till will be for ${name}.`;
     if (!(await confirm('A sale is open', question, { confirmText: 'Change customer' }))) return;

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { attempt } from '#lib/attempt.ts';
+import { UserError } from '#lib/user-error.ts';
 import { errorMessage } from '#lib/values.ts';
 import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
 import { OfflineReadOnlyError } from '#services/auth/session/offline-read-only.ts';
@@ -120,7 +121,7 @@ export function useAddCustomer(storeId: string, searchText: string, onSaved: (cu
 
     const decision = (await lookUp(draft))?.decision;
     if (!decision) return undefined;
-    if (decision.action === 'duplicate') throw new Error(SAME_OUTLET_PHONE_MESSAGE);
+    if (decision.action === 'duplicate') throw new UserError(SAME_OUTLET_PHONE_MESSAGE);
     const prompt = decision.action === 'prompt' ? decision : undefined;
     if (prompt && answers.current.accepted !== prompt.profileId) {
       // A name that the answer has replaced is seen before it is saved.
@@ -146,7 +147,9 @@ export function useAddCustomer(storeId: string, searchText: string, onSaved: (cu
       if (message.includes('already exists')) throw refusal(message.includes('email') ? 'email' : 'phone', message);
       console.error('[AddCustomerModal] Error creating customer:', error);
       // Trying again does not help a device that must sync first.
-      throw error instanceof OfflineReadOnlyError ? error : new Error('Failed to create customer. Please try again.');
+      throw error instanceof OfflineReadOnlyError
+        ? error
+        : new UserError('Failed to create customer. Please try again.');
     });
     if (!customer) return;
     showSuccessToast('Customer saved');

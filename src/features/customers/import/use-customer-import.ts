@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { UserError } from '#lib/user-error.ts';
 import { errorMessage } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { selectCustomerImportRows } from '#services/customers/import/classify.ts';
@@ -16,10 +17,10 @@ type Step = 'file' | 'columns' | 'check' | 'import';
 
 async function readCsv(picked: File): Promise<SniffedCsv> {
   if (picked.size > MAX_FILE_MB * 2 ** 20)
-    throw new Error(`This file is over ${MAX_FILE_MB} MB. Split it into several.`);
+    throw new UserError(`This file is over ${MAX_FILE_MB} MB. Split it into several.`);
   const file = sniffCustomerCsv(decodeCsvBytes(new Uint8Array(await picked.arrayBuffer())));
-  if ('error' in file) throw new Error(file.error);
-  if (file.rowCount === 0) throw new Error('This file has a header but no customers.');
+  if ('error' in file) throw new UserError(file.error);
+  if (file.rowCount === 0) throw new UserError('This file has a header but no customers.');
   return file;
 }
 

@@ -1,6 +1,7 @@
 // From a tap on a shop to its open visit: a named customer, a van, no other visit, an open day, a position.
 import { withTimeoutOr } from '#lib/async.ts';
 import { SECOND_MS } from '#lib/time.ts';
+import { UserError } from '#lib/user-error.ts';
 import { confirm, showInfo } from '#platform/alerts.ts';
 import { router } from '#platform/navigation.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
@@ -88,7 +89,7 @@ export async function beginCustomerVisit(customerId: string, options: BeginOptio
   if (!actor) return;
   try {
     const customer = await getCustomerById(customerId);
-    if (customer?.store_id !== actor.storeId) throw new Error('This customer is not at this outlet.');
+    if (customer?.store_id !== actor.storeId) throw new UserError('This customer is not at this outlet.');
     if (customer.is_default) return showInfo('Named customer required', 'Pick a customer for the field visit.');
     const gate = await loadSellGate(actor, options.remoteVan);
     if (!gate.canBegin) return showInfo('No Van Inventory', gate.message ?? undefined);

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { nowMs } from '#lib/time.ts';
+import { UserError } from '#lib/user-error.ts';
 import { dotted } from '#lib/values.ts';
 import { apiErrorMessage, hasApiStatus } from '#services/cloud/api-error.ts';
 import { getDepartmentLabel } from '#services/customers/institutions.ts';
@@ -74,7 +75,7 @@ function Institutions() {
       } catch (error) {
         console.error('Failed to create institution:', error);
         const message = apiErrorMessage(error, 'Failed to create institution.');
-        throw hasApiStatus(error, 409) ? new FormError({ slug: message }) : new Error(message);
+        throw hasApiStatus(error, 409) ? new FormError({ slug: message }) : new UserError(message);
       }
       setCreating(false);
       form.reset();

@@ -4,6 +4,7 @@ import { useHeldForm } from '#features/shared/use-kept.ts';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { isEmail } from '#lib/email.ts';
 import { normalizePhoneDigits } from '#lib/phone.ts';
+import { UserError } from '#lib/user-error.ts';
 import { errorMessage } from '#lib/values.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
@@ -86,7 +87,7 @@ function SupplierForm({ merchantId, outlet, supplier, goBack }: FormProps) {
           !isEmail(texts.contact_email) && { contact_email: 'Enter a valid email address' }),
       };
       if (Object.keys(errors).length > 0) throw new FormError(errors);
-      if (!merchantId) throw new Error('No organisation context. Open Control Centre, then add a supplier.');
+      if (!merchantId) throw new UserError('No organisation context. Open Control Centre, then add a supplier.');
       if (supplier) {
         // Only what was changed: a colleague may have mended another field meanwhile.
         const changed = TEXTS.filter((field) => texts[field] !== loaded[field]);

@@ -1,6 +1,7 @@
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { formatStoreDate } from '#lib/calendar/index.ts';
+import { UserError } from '#lib/user-error.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { warehousesQuery } from '#services/merchant/queries.ts';
 import type { Warehouse } from '#services/warehouse/warehouses.ts';
@@ -13,7 +14,7 @@ import {
   WithMerchant,
 } from '../kit/index.ts';
 
-const NOT_LOADED = new Error('Could not load warehouses. These are the ones saved on this device.');
+const NOT_LOADED = new UserError('Could not load warehouses. These are the ones saved on this device.');
 
 const yesOrNo = (on: boolean) => (on ? 'Yes' : 'No');
 const nameOf = ({ name }: Warehouse) => name ?? 'Warehouse';

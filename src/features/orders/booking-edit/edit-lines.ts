@@ -1,5 +1,6 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { isWholeQuantity } from '#lib/quantity.ts';
+import { UserError } from '#lib/user-error.ts';
 import type { BookingItem, BookingProduct } from '#services/sales/booking-edit/booking-service.ts';
 import {
   getMaxSellQuantity,
@@ -29,9 +30,9 @@ export function addedLine(product: BookingProduct): EditLine {
 /** Throws what the user must read when the quantity can't be sold. */
 export function toSavedItem(line: EditLine) {
   const { quantity } = line;
-  if (!quantity) throw new Error(`Enter a valid quantity for ${line.product_name}.`);
+  if (!quantity) throw new UserError(`Enter a valid quantity for ${line.product_name}.`);
   if (!isPosFractionalQuantitySupported(line) && !isWholeQuantity(quantity))
-    throw new Error(WHOLE_UNIT_QUANTITY_MESSAGE);
+    throw new UserError(WHOLE_UNIT_QUANTITY_MESSAGE);
   const added = { product_id: line.product_id ?? undefined, selected_uom_id: line.selected_uom_id ?? undefined };
   return { id: line.id, quantity, ...(line.originalQuantity === null && added) };
 }

@@ -3,6 +3,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoredEdit } from '#features/shared/use-stored-edit.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { isPaidAtDoor } from '#lib/trade/money/credit-limit.ts';
+import { UserError } from '#lib/user-error.ts';
 import { sumBy } from '#lib/values.ts';
 import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
@@ -48,7 +49,7 @@ interface RepBookingEditModalProps {
 
 async function loadBooking(storeId: string, orderId: string) {
   const context = await loadRepBookingEditContext(storeId, orderId).catch((cause) => {
-    throw new Error(bookingEditErrorMessage(cause, 'Could not load this order.'), { cause });
+    throw new UserError(bookingEditErrorMessage(cause, 'Could not load this order.'), { cause });
   });
   return { ...context, taxConfig: await loadOutletTax(storeId), money: await readSaleMoney(orderId) };
 }

@@ -3,6 +3,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { storeLocalDayBounds, tillBusinessRange } from '#lib/calendar/index.ts';
 import type { FulfillmentStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
+import { UserError } from '#lib/user-error.ts';
 import { loadOrderDesk, repairOrderDesk } from '#services/sales/fulfillment/orders/order-desk.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
 import { filterBySaleOrigin, type SaleOrigin } from '#services/sales/sale-origin.ts';
@@ -55,7 +56,7 @@ const searchTextOf = (order: SalesRecord): string =>
     .toLowerCase();
 
 function failToLoad(cause: unknown): never {
-  throw new Error('Failed to load orders. Please try again.', { cause });
+  throw new UserError('Failed to load orders. Please try again.', { cause });
 }
 
 export function useOrderList({ storeId, scope }: OrderViewer, filters: OrderFilters, timeZone: string) {

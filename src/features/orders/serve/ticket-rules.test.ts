@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { MINUTE_MS, toIso } from '#lib/time.ts';
 import { isPartialFulfilment } from './line-supply.ts';
 import { nextTicketQueueUsesPicker, pickSelectedTicketId } from './ticket-route.ts';
-import { formatProcessAge, ticketFailureMessage } from './ticket-words.ts';
+import { formatProcessAge } from './ticket-words.ts';
 
 test.each([
   [-5, 'just now'],
@@ -38,9 +38,4 @@ test('the strip keeps its form at five tickets', () => {
     [false, false, true],
     [false, true, true],
   ]);
-});
-
-test("the database's own words are kept from the counter", () => {
-  expect(ticketFailureMessage(new Error('Error code 19: constraint'))).toBe('Could not update this ticket.');
-  expect(ticketFailureMessage(new Error('Sale not found'))).toBe('Sale not found');
 });

@@ -1,7 +1,7 @@
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
-import { dotted, errorMessage } from '#lib/values.ts';
+import { dotted } from '#lib/values.ts';
 import type { FulfilmentTicket, TicketCommand, TicketEffect } from '#services/sales/fulfillment/tickets/types.ts';
 
 export const actionOf = (ticket: FulfilmentTicket, type: TicketCommand['type']) =>
@@ -42,12 +42,4 @@ export function effectMessage(effect: TicketEffect, currency: string): string | 
     default:
       return null;
   }
-}
-
-/** What the database says is of no use to somebody at a counter. */
-export function ticketFailureMessage(error: unknown): string {
-  const message = errorMessage(error, '');
-  return message && !/error code\s*\d+|no such column|SQLITE_/i.test(message)
-    ? message
-    : 'Could not update this ticket.';
 }

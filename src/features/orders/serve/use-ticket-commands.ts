@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { SECOND_MS } from '#lib/time.ts';
+import { errorMessage } from '#lib/values.ts';
 import { showInfoToast, showSuccessToast, showWarningToast } from '#platform/toast.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { isOfflineMutationBlocked } from '#services/auth/session/offline-read-only.ts';
@@ -15,7 +16,7 @@ import { mayTakePayment } from '#services/sales/payments/online/under-way.ts';
 import { useAction } from '#ui/index.ts';
 import { tellShortRefunds } from '../short-refunds.ts';
 import { useOrderViewer } from '../use-order-viewer.ts';
-import { effectMessage, ticketFailureMessage } from './ticket-words.ts';
+import { effectMessage } from './ticket-words.ts';
 
 const RECHECK_MS = 5 * SECOND_MS;
 
@@ -59,7 +60,7 @@ export function useTicketCommands(
       await tellShortRefunds(refunds, currency);
     } catch (error) {
       console.error('[ServeScreen] Ticket command failed:', error);
-      refuse(ticketFailureMessage(error));
+      refuse(errorMessage(error, 'Could not update this ticket.'));
     }
   });
   return { run, busy, refuse, error: failure?.ticketId === ticket?.id ? failure?.message : undefined };

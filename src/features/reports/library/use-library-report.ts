@@ -4,6 +4,7 @@ import { useActiveMerchantId, useIsInControlCentre } from '#features/merchant/us
 import { useBusinessCurrency } from '#features/merchant/use-outlet-picker.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { UserError } from '#lib/user-error.ts';
 import { errorMessage, firstText, type JsonRecord } from '#lib/values.ts';
 import { fetchMerchantReportCsv } from '#services/reports/library/api.ts';
 import { aggregateCcReportArtifacts, ccAvailabilityLabel } from '#services/reports/library/merchant-catalog.ts';
@@ -82,7 +83,7 @@ export function useMerchantCcReport(reportId: string) {
     owner && view.agentId ? { merchantId: owner.merchantId, reportId, query: { ...query, agent_id: undefined } } : null,
   );
   const reps = isFieldReport(reportId) ? repsIn((view.agentId ? ofAll : read).data?.rows ?? []) : [];
-  const failure = read.error ?? (merchantId || merchant.loading ? null : new Error('Choose a business first.'));
+  const failure = read.error ?? (merchantId || merchant.loading ? null : new UserError('Choose a business first.'));
 
   const save = useAction(async (write: () => Promise<void>) => {
     try {

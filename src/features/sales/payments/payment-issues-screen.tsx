@@ -7,6 +7,7 @@ import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { newSyncUuid } from '#lib/ids.ts';
+import { UserError } from '#lib/user-error.ts';
 import { showSuccessToast } from '#platform/toast.ts';
 import { listPaidTwice } from '#services/sales/money-back/paid-twice.ts';
 import { listDecidedRefunds, listWaitingRefunds } from '#services/sales/money-back/waiting-refunds.ts';
@@ -61,7 +62,7 @@ function ResolutionForm({ storeId, issueId }: { storeId: string; issueId: string
       if (reason.length < 5) throw new FormError({ reason: 'Enter a resolution reason of at least five characters.' });
       setFailure(null);
       const answer = await resolveStoreCommerceReconciliationIssue({ storeId, issueId, reason, idempotencyKey });
-      if (!answer.ok) throw new Error(answer.reason ?? 'Issue resolution was rejected.');
+      if (!answer.ok) throw new UserError(answer.reason ?? 'Issue resolution was rejected.');
       showSuccessToast(answer.idempotent ? 'Resolution was already recorded.' : 'Issue resolved and audited.');
       form.reset();
       setKey(newSyncUuid());

@@ -1,6 +1,7 @@
 // @vitest-environment happy-dom
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
+import { UserError } from '#lib/user-error.ts';
 import { useToastStore } from '#platform/toast.ts';
 import { downloadAndBootstrapStore } from '#services/sync/download/store/download-store.ts';
 import {
@@ -19,7 +20,7 @@ useTestDatabase();
 test('a till whose new database has no outlet yet says so until one is downloaded', async () => {
   useAuthStore.setState({ selectedStore: { id: 'adum', name: 'Adum', currency_code: 'GHS' } });
   await setSyncRecoveryState('adum', createOutletMissingState());
-  const download = vi.mocked(downloadAndBootstrapStore).mockRejectedValue(new Error('Refused with 503.'));
+  const download = vi.mocked(downloadAndBootstrapStore).mockRejectedValue(new UserError('Refused with 503.'));
   const container = document.createElement('div');
   const root = createRoot(container);
   root.render(<OutletMissingBanner />);

@@ -3,6 +3,7 @@ import { ProductNotHere, useIsElsewhere } from '#features/catalog/detail/product
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoredEdit } from '#features/shared/use-stored-edit.ts';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { UserError } from '#lib/user-error.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { createGlobalUnit } from '#services/catalog/global-units.ts';
 import { productService } from '#services/catalog/product-service.ts';
@@ -84,7 +85,7 @@ function UnitSettings({ productId }: { productId: string }) {
     if (problem) return showInfo('Validation required', problem);
     try {
       const { success } = await saveProductUomStack(productId, rows, baseUomId);
-      if (!success) throw new Error('The cloud did not take the units.');
+      if (!success) throw new UserError('The cloud did not take the units.');
     } catch (error) {
       return showSaveFailure(error, 'Failed to save.');
     }

@@ -2,6 +2,7 @@ import { getRow, upsertRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
+import { UserError } from '#lib/user-error.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import type { AuthUser } from '#stores/auth-store.ts';
@@ -69,7 +70,7 @@ export async function updateProfile(changes: ProfileChanges): Promise<{ token: s
   );
   await attempt('[AuthService] Failed to mirror updated profile locally:', () => mirrorProfile(reply.user));
   // The caller would put the previous user in the place of the next.
-  if ((await secureStorage.getUserId()) !== askedFor) throw new Error('Somebody else has signed in since.');
+  if ((await secureStorage.getUserId()) !== askedFor) throw new UserError('Somebody else has signed in since.');
   if (changes.username) await secureStorage.setUsername(changes.username);
   return reply;
 }

@@ -1,3 +1,5 @@
+import { UserError } from '#lib/user-error.ts';
+
 export interface OfflinePasscodeChoice {
   memberId: string;
   store: { id: string; name: string };
@@ -6,7 +8,7 @@ export interface OfflinePasscodeChoice {
 }
 
 /** Its message is for the user. Only "invalid" counts towards the lockout. */
-export class OfflinePasscodeError extends Error {
+export class OfflinePasscodeError extends UserError {
   override name = 'OfflinePasscodeError';
   readonly code: 'not-found' | 'invalid' | 'locked' | 'ambiguous';
   /** With "ambiguous": the outlets that the passcode fits. */

@@ -1,6 +1,7 @@
 import { attempt, attemptSync } from '#lib/attempt.ts';
 import { createSignal } from '#lib/signal.ts';
 import { nowIso } from '#lib/time.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, isRecord, statusWord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { keyValueStorage } from '#platform/storage.ts';
@@ -54,7 +55,7 @@ export async function withdrawAccess(storeId: string, userId: string, reason?: s
 async function fetchGrants(storeId: string, userId: string): Promise<EffectivePermissions> {
   // The server returns the permissions of the token's user, who may not be the user asked about.
   if ((await secureStorage.getUserId()) !== userId || !(await secureStorage.getAuthToken())) {
-    throw new Error('Not authenticated');
+    throw new UserError('Not authenticated');
   }
   try {
     const path = apiPath`/stores/${storeId}/staff/me/permissions`;

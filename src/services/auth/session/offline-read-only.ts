@@ -6,6 +6,7 @@ import { isTransactionHandle } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { HOUR_MS, MINUTE_MS, nowIso, nowMs, parseTimeMs } from '#lib/time.ts';
+import { UserError } from '#lib/user-error.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { lastAcceptedUploadAtKeyForStore, successfulSyncFreshnessKeys } from '#services/outbox/state-keys.ts';
@@ -18,7 +19,7 @@ export function getOfflineReadOnlyMessage(online?: boolean, { escalated = false 
   return 'Welcome back — your device is catching up.';
 }
 
-export class OfflineReadOnlyError extends Error {
+export class OfflineReadOnlyError extends UserError {
   override name = 'OfflineReadOnlyError';
   constructor(message = getOfflineReadOnlyMessage()) {
     super(message);

@@ -4,6 +4,7 @@ import { exclusiveHeldMs, forceReleaseExclusiveWriter, isExclusiveDbAccessActive
 import { StorageError } from '#db/storage-trouble.ts';
 import { waitForDbTurnSlot, waitForLocalWriteIdle } from '#db/turns.ts';
 import { attempt } from '#lib/attempt.ts';
+import { UserError } from '#lib/user-error.ts';
 import { errorMessage } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
@@ -85,7 +86,7 @@ async function lockAgainIfOutdated(user: AuthUser, passcode: string): Promise<vo
 /** Lifts the session lock for the signed-in user's own passcode. Only one that the device refuses waits for the cloud. */
 export async function unlockSession(passcode: string): Promise<void> {
   const { user } = useAuthStore.getState();
-  if (!user) throw new Error('Current cashier details are unavailable. Sign in from the login screen.');
+  if (!user) throw new UserError('Current cashier details are unavailable. Sign in from the login screen.');
   const refusal = await runUnlockAgainstLocalDb(async () => {
     const refusal = await findLocalRefusal(user, passcode);
     if (!refusal && (await lookupStoreMembershipRole(activeStoreId(), user.id)).ended) {

@@ -1,4 +1,5 @@
 import { attempt } from '#lib/attempt.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, errorMessage, firstText, isFlagOn } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
@@ -121,7 +122,7 @@ export function login(
     const catchesUp = !session.requiresPasscodeRotation && (await isOutletDownloaded(session.currentStoreId));
     const convergence = await runCriticalConvergence(catchesUp ? session.currentStoreId : null, 'login');
     // The sync may have ended the session.
-    if ((await secureStorage.getUserId()) !== reply.user.id) throw new Error(SESSION_ENDED);
+    if ((await secureStorage.getUserId()) !== reply.user.id) throw new UserError(SESSION_ENDED);
     beginSession({ ...session, ...convergence });
     void migrateLegacyOfflinePasscodes({ username: reply.user.username, userId: reply.user.id });
   }, loginFailed);

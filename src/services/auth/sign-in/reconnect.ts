@@ -1,5 +1,6 @@
 import { StorageError } from '#db/storage-trouble.ts';
 import { attempt } from '#lib/attempt.ts';
+import { UserError } from '#lib/user-error.ts';
 import { errorMessage, firstText, isFlagOn } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -50,20 +51,20 @@ export async function explainRefusal(
   if (membershipRefusalReason(error)) await turnAway(userId, error.message);
   // The device's own refusal carries the lockout's countdown.
   else if (localRefusal instanceof OfflinePasscodeError && localRefusal.code !== 'not-found') throw localRefusal;
-  if (error.statusCode === 401) throw new Error('Incorrect passcode.');
+  if (error.statusCode === 401) throw new UserError('Incorrect passcode.');
   if (OUT_OF_REACH.includes(error.reason)) {
     if (localRefusal instanceof StorageError) throw localRefusal;
-    throw new Error('Could not reach Tavo yet. Keep selling and try again in a moment.');
+    throw new UserError('Could not reach Tavo yet. Keep selling and try again in a moment.');
   }
-  throw new Error(errorMessage(error, 'Could not sync this till. Try again.'));
+  throw new UserError(errorMessage(error, 'Could not sync this till. Try again.'));
 }
 
 /** Gives a session that began offline, or has lost its tokens, a server session, without leaving the till. */
 export async function reconnectOnlineWithPasscode(passcode: string): Promise<void> {
   const { user } = useAuthStore.getState();
   const phone = firstText(user?.phone);
-  if (!phone) throw new Error('This till does not have a saved phone number. Sign in from the login screen once.');
-  if (!user?.id) throw new Error('Current cashier details are unavailable. Sign in from the login screen.');
+  if (!phone) throw new UserError('This till does not have a saved phone number. Sign in from the login screen once.');
+  if (!user?.id) throw new UserError('Current cashier details are unavailable. Sign in from the login screen.');
   const storeId = activeStoreId();
 
   const localRefusal = await findLocalRefusal(user, passcode);
@@ -81,7 +82,7 @@ export async function resumeServerSession(reply: LoginResponse, passcode: string
     void attempt('[AuthStore] Failed to revoke the other session', () =>
       revokeServerSession(reply.token, reply.refresh_token),
     );
-    throw new Error('That passcode belongs to a different account. Ask that person to sign in.');
+    throw new UserError('That passcode belongs to a different account. Ask that person to sign in.');
   }
 
   await adoptLogin({ ...reply, store: reply.store ?? selectedStore }, passcode, user.phone ?? undefined);

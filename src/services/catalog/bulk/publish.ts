@@ -8,6 +8,7 @@ import { attempt } from '#lib/attempt.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
 import { readMoney } from '#lib/typed-number.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, asRecords, chunk, errorMessage, firstText } from '#lib/values.ts';
 import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';
 import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
@@ -126,9 +127,9 @@ function labelResolver(storeId: string | null | undefined): Run['labelIdOf'] {
 }
 
 async function draftOf(row: BulkRow, run: Run) {
-  if (!isBulkRowValid(row)) throw new Error('Name and unit price (> 0) are required.');
+  if (!isBulkRowValid(row)) throw new UserError('Name and unit price (> 0) are required.');
   const priceCents = readMoney(row.price).value;
-  if (!priceCents) throw new Error('Invalid unit price.');
+  if (!priceCents) throw new UserError('Invalid unit price.');
   const threshold = parseBulkStockQty(row.lowStockThreshold, DEFAULT_LOW_STOCK_THRESHOLD);
   return {
     name: row.name.trim(),
@@ -159,11 +160,12 @@ async function makeMaster(id: string, draft: Draft, run: Run) {
       origin_store_id: run.originStoreId ?? run.storeId,
     });
   } catch (error) {
-    if (isNonRetryableCatalogCreateError(error)) throw new Error(conflictMessage(error as ApiError), { cause: error });
+    if (isNonRetryableCatalogCreateError(error))
+      throw new UserError(conflictMessage(error as ApiError), { cause: error });
     if (!isUnreachable(error)) throw error;
     console.warn(`${TAG} createCatalogProductMaster failed, using local create`, error.message);
     if (!run.storeId) {
-      throw new Error('Could not create on the catalog. Open an outlet session to save offline, then try again.');
+      throw new UserError('Could not create on the catalog. Open an outlet session to save offline, then try again.');
     }
     run.isLineDead = error.reason === API_ERROR_REASON.NETWORK_TIMEOUT;
     return null;
@@ -182,7 +184,7 @@ interface Prepared {
 /** All that needs the network. */
 async function prepare(row: BulkRow, run: Run): Promise<Prepared> {
   const missing = missingBulkCatalogMessage(run.catalogId);
-  if (missing) throw new Error(missing);
+  if (missing) throw new UserError(missing);
   const draft = await draftOf(row, run);
   for (let seed = bulkRowSeed(row, run.catalogId); ; seed += '+') {
     const id = seededUuid(seed);
@@ -195,7 +197,7 @@ async function prepare(row: BulkRow, run: Run): Promise<Prepared> {
 
 async function writeProduct(db: LocalDb, { draft, id, master }: Prepared, run: Run): Promise<Row<'products'>> {
   const storeId = firstText(master?.store_id, run.storeId);
-  if (!storeId) throw new Error('Open an outlet session, or assign this catalog to an outlet, then try again.');
+  if (!storeId) throw new UserError('Open an outlet session, or assign this catalog to an outlet, then try again.');
   const opensByMovement = master !== null && (await isBalancesCanonical(storeId, db));
   const product = {
     ...draft,

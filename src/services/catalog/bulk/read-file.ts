@@ -1,4 +1,5 @@
 // From the bytes of a picked file to its lines. A wrong kind of file is known by its first bytes, not by its name.
+import { UserError } from '#lib/user-error.ts';
 
 export const MAX_BULK_FILE_BYTES = 5 * 1024 * 1024;
 const FILE_TOO_LARGE = 'File is too large. Split it into smaller CSV files (under 5 MB).';
@@ -49,11 +50,11 @@ function utf16OrderOf(bytes: Uint8Array, start: string): 'utf-16le' | 'utf-16be'
 
 /** Throws what to tell the person. */
 export function readBulkFileText(bytes: Uint8Array): string {
-  if (bytes.length === 0) throw new Error(FILE_EMPTY);
-  if (bytes.length > MAX_BULK_FILE_BYTES) throw new Error(FILE_TOO_LARGE);
+  if (bytes.length === 0) throw new UserError(FILE_EMPTY);
+  if (bytes.length > MAX_BULK_FILE_BYTES) throw new UserError(FILE_TOO_LARGE);
   const start = Array.from(bytes.subarray(0, 4), (byte) => byte.toString(16).padStart(2, '0')).join('');
   const other = OTHER_FORMATS.find(([signature]) => signature.test(start));
-  if (other) throw new Error(other[1]);
+  if (other) throw new UserError(other[1]);
 
   if (start.startsWith('efbbbf')) return new TextDecoder().decode(bytes);
   const order = utf16OrderOf(bytes, start);

@@ -1,6 +1,7 @@
 import * as v from 'valibot';
 import { newSyncUuid } from '#lib/ids.ts';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, errorMessage, firstText } from '#lib/values.ts';
 import { API_BASE_URL } from '#platform/api-base-url.ts';
 import { BUILD_SETTINGS } from '#platform/deployment.ts';
@@ -18,7 +19,7 @@ const TAG = '[ImageKit]';
 /** 400 KB on a poor line. Without a limit one stalled upload would hold up every photo behind it. */
 const TIMEOUT_MS = 2 * MINUTE_MS;
 
-export class ImageUploadError extends Error {
+export class ImageUploadError extends UserError {
   override name = 'ImageUploadError';
   readonly code: string;
   readonly statusCode?: number;

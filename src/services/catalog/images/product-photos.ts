@@ -3,6 +3,7 @@ import { getRow, upsertRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { nowMs } from '#lib/time.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, firstNumber, firstText } from '#lib/values.ts';
 import { pendingLocalImagePath } from '#platform/images/image-paths.ts';
 import { optimiseImageAsset } from '#platform/images/prepare-image.ts';
@@ -74,7 +75,7 @@ async function setProductPicture(id: string, photo?: ProductImageRow): Promise<v
     imagePath: photo?.image_path ?? null,
     imagekitFileId: photo?.imagekit_file_id ?? null,
   });
-  if (!updated) throw new Error('Product not found');
+  if (!updated) throw new UserError('Product not found');
 }
 
 export async function makePhotoPrimary(photo: ProductImageRow): Promise<void> {

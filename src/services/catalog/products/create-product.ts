@@ -7,6 +7,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
 import { UNPRICED } from '#lib/trade/money/product-prices.ts';
+import { UserError } from '#lib/user-error.ts';
 import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { OPENING_STOCK, recordInventoryAdjustment } from '#services/inventory/movements.ts';
@@ -61,7 +62,7 @@ async function writeProduct(db: LocalDb, input: NewProduct): Promise<Product> {
   const codes = await resolveCreateIdentifiers({ ...input, excludeProductId: id }, db);
   const store = await getRow('stores', store_id, db);
   const catalog_id = resolveCreateCatalogId(input.catalogId, store?.catalog_id);
-  if (!catalog_id) throw new Error('This product needs a catalog. Assign a catalog to the store, then save again.');
+  if (!catalog_id) throw new UserError('This product needs a catalog. Assign a catalog to the store, then save again.');
 
   // A pull may have brought the cloud's copy first.
   const stored = await getRow('products', id, db);

@@ -6,6 +6,7 @@ import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
+import { UserError } from '#lib/user-error.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/inventory/floor-stock.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
@@ -55,7 +56,7 @@ interface Deletion {
 }
 
 export async function deleteProductPermanently({ productId: id, storeId, role }: Deletion): Promise<void> {
-  if (!canDeleteProducts(role)) throw new Error('Only owners and managers can delete products.');
+  if (!canDeleteProducts(role)) throw new UserError('Only owners and managers can delete products.');
   await assertCanMutateOffline();
   await withDbTransaction(
     async (db) => {

@@ -2,9 +2,10 @@
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
+import { UserError } from '#lib/user-error.ts';
 
 /** Nothing was written; `title` and the message say why. */
-export class EditRefusal extends Error {
+export class EditRefusal extends UserError {
   readonly title: string;
 
   constructor(title: string, message: string) {

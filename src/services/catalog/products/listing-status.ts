@@ -4,6 +4,7 @@ import { getRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
+import { UserError } from '#lib/user-error.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath, withQuery } from '#services/cloud/api-request.ts';
@@ -41,7 +42,7 @@ export async function toggleActiveStatus(productId: string, isActive: boolean, s
     async (db) => {
       const product = await getRow('products', productId, db);
       const outlet = storeId || activeStoreId() || product?.store_id;
-      if (!product || product.deleted_at || !outlet) throw new Error('Product not found');
+      if (!product || product.deleted_at || !outlet) throw new UserError('Product not found');
       const byListing = await isCatalogListingMode(db, outlet);
       // A listing sells nothing while the product itself is switched off.
       if (!byListing || (isActive && product.is_active !== 1)) {

@@ -6,6 +6,7 @@ import { parseStoreInstant, storeLocalDayBounds } from '#lib/calendar/index.ts';
 import type { DateInput } from '#lib/dates.ts';
 import { toIso } from '#lib/time.ts';
 import { discountAfter, type ProductPrices, priceLessPercent } from '#lib/trade/money/product-prices.ts';
+import { UserError } from '#lib/user-error.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { normalizeExpiresOn, normalizeExpiryKind } from './expiry.ts';
 
@@ -46,7 +47,7 @@ export function discountBound(value: DateInput | null, edge: 'start' | 'end', ti
   if (value === null || value === '') return null;
   const instant = parseStoreInstant(value);
   // Read as "no date", a mistyped end would let the discount run for ever.
-  if (!instant) throw new Error(`The discount's ${edge} date cannot be read.`);
+  if (!instant) throw new UserError(`The discount's ${edge} date cannot be read.`);
   if (typeof value !== 'string' || !/^\d{4}-\d\d-\d\d$/.test(value.trim())) return instant.toISOString();
   const { startIso, endExclusiveIso } = storeLocalDayBounds(value.trim(), timeZone);
   return edge === 'start' ? startIso : toIso(Date.parse(endExclusiveIso) - 1);

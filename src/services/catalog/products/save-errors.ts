@@ -1,3 +1,4 @@
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, firstText, isRecord } from '#lib/values.ts';
 
 export const SKU_ALREADY_USED_TITLE = 'SKU already used';
@@ -46,7 +47,7 @@ const describe = (kind: CodeKind, holder: Holder) =>
 /** Shaped like the cloud's refusal, so that both are classified alike. */
 function conflictError(kind: CodeKind, holder: Holder) {
   const payload = { code: CONFLICTS[kind].code, existing_name: firstText(holder) };
-  return Object.assign(new Error(headline(kind, holder)), payload, { payload });
+  return Object.assign(new UserError(headline(kind, holder)), payload, { payload });
 }
 
 export const skuExistsError = (holder?: Holder) => conflictError('sku', holder);

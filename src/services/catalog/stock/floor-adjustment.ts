@@ -3,6 +3,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
 import { countMetadata } from '#lib/trade/goods/stock-count.ts';
+import { UserError } from '#lib/user-error.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { getStoreId } from '#services/auth/store-context.ts';
@@ -60,7 +61,7 @@ export async function saveFloorAdjustment(entry: FloorAdjustment): Promise<void>
     throw new StockRefusal('Offline', 'Connect to record opening stock.');
   }
   const [storeId, adjustedBy] = await Promise.all([getStoreId(), secureStorage.getUserId()]);
-  if (!storeId) throw new Error('Store ID not found');
+  if (!storeId) throw new UserError('Store ID not found');
   const notes = entry.notes.trim() && `: ${entry.notes.trim()}`;
   const at = entry.typedAt ?? nowIso();
   // Whoever counts between the typing and the saving has seen the change already.
@@ -85,7 +86,7 @@ export async function saveFloorAdjustment(entry: FloorAdjustment): Promise<void>
       return delta;
     }
     const locationId = await getIsolationLocationId(storeId, db);
-    if (!locationId) throw new Error('Isolation depot location not found locally. Please connect and sync first.');
+    if (!locationId) throw new UserError('Isolation depot location not found locally. Please connect and sync first.');
     const why = `(${reason})${notes}`;
     await recordInventoryAdjustment(
       { ...common, delta, adjustmentType: 'damage', reason: `Floor removal ${why}` },

@@ -4,6 +4,7 @@ import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { deriveAbbreviation } from '#lib/trade/goods/unit-name.ts';
+import { UserError } from '#lib/user-error.ts';
 import { createGlobalUnit, createUnitOnDevice, getGlobalUnits } from '../global-units.ts';
 import { resolvePieceUnitId } from '../piece-unit.ts';
 
@@ -111,7 +112,7 @@ export function pickDefaultBaseUnit(units: readonly CatalogUnit[], productName =
 /** An id that a stack can use at once, also offline. A unit that is new is made. */
 export async function resolveCatalogUnitId(unit: CatalogUnit): Promise<string> {
   const name = unit.name.trim();
-  if (!name) throw new Error('A sell unit is required.');
+  if (!name) throw new UserError('A sell unit is required.');
   if (isPersistedCatalogUnitId(unit.id) && !unit.isFallback) return unit.id;
 
   // SQLite lowers both sides: it knows only A to Z, so a key lowered here would never find "Ɔlonka" again.

@@ -3,6 +3,7 @@ import * as v from 'valibot';
 import { localDataEvents } from '#db/events.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { attempt } from '#lib/attempt.ts';
+import { UserError } from '#lib/user-error.ts';
 import { errorMessage } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -26,7 +27,7 @@ const UNREACHABLE: readonly unknown[] = [
 
 type ClaimFailure = 'offline' | 'already_claimed' | 'forbidden' | 'not_found' | 'failed';
 
-export class CustomerClaimError extends Error {
+export class CustomerClaimError extends UserError {
   override name = 'CustomerClaimError';
   readonly kind: ClaimFailure;
 

@@ -5,6 +5,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -78,16 +79,16 @@ async function askCloud<T>(
   texts: { offline: string; failed: string },
   work: () => Promise<T>,
 ): Promise<T> {
-  if (!(await isOnline())) throw new Error(texts.offline);
+  if (!(await isOnline())) throw new UserError(texts.offline);
   try {
     await uploadFirst(['customers'], [customerId]);
     return await work();
   } catch (cause) {
     refreshCustomerBookIfCoverRequired(cause);
     if (hasErrorCode(cause, 'OPEN_COVER_EXISTS')) {
-      throw new Error('That Sales Rep already has an open cover on this customer.', { cause });
+      throw new UserError('That Sales Rep already has an open cover on this customer.', { cause });
     }
-    throw cause instanceof Error ? cause : new Error(texts.failed, { cause });
+    throw cause instanceof Error ? cause : new UserError(texts.failed, { cause });
   }
 }
 
@@ -98,7 +99,7 @@ export function createCover(storeId: string, customerId: string, repUserId: stri
     async () => {
       const body = { rep_user_id: repUserId, reason, id: newSyncUuid() };
       const { data } = await checked(CoverReply, apiClient.post(`${customerPath(storeId, customerId)}/covers`, body));
-      if (!data) throw new Error('Cover was not created.');
+      if (!data) throw new UserError('Cover was not created.');
       await writeBook('cover-create', (db) => storeCover(data, storeId, customerId, db));
       return data;
     },
@@ -112,7 +113,7 @@ export function endCover(storeId: string, customerId: string, coverId: string) {
     async () => {
       const path = customerPath(storeId, customerId) + apiPath`/covers/${coverId}/end`;
       const { data } = await checked(CoverReply, apiClient.post(path, {}));
-      if (!data) throw new Error('Cover was not ended.');
+      if (!data) throw new UserError('Cover was not ended.');
       const ends_at = data.ends_at ?? nowIso();
       const ended = { ...data, ends_at, deleted_at: data.deleted_at ?? ends_at };
       await writeBook('cover-end', (db) => storeCover(ended, storeId, customerId, db));

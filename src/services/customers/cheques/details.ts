@@ -1,6 +1,7 @@
 // The details stored on a cheque's ledger row, and its status: received, then cleared or bounced.
 import { nowIso } from '#lib/time.ts';
 import { chequeStatus, creditRowBalanceAmount, type LedgerAmount } from '#lib/trade/money/ledger-rows.ts';
+import { UserError } from '#lib/user-error.ts';
 import { isRecord, parseJson, statusWord } from '#lib/values.ts';
 
 type ChequeStatus = 'pending' | 'deposited' | 'cleared' | 'bounced';
@@ -90,7 +91,7 @@ function transitionRefusal(current: string, next: string): string {
 }
 
 export function assertChequeStatusTransition(current: MaybeStatus, next: string): void {
-  if (!canTransitionChequeStatus(current, next)) throw new Error(transitionRefusal(orPending(current), next));
+  if (!canTransitionChequeStatus(current, next)) throw new UserError(transitionRefusal(orPending(current), next));
 }
 
 export function appendChequeStatusHistory(

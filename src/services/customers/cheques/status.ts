@@ -4,6 +4,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { clearingOf } from '#lib/trade/money/ledger-rows.ts';
+import { UserError } from '#lib/user-error.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
@@ -43,10 +44,10 @@ export function updateChequeStatus(
   const write = async (db: LocalDb) => {
     await assertCanMutateOffline(db);
     const before = await getRow('credit_transactions', chequeId, db);
-    if (!before || before.deleted_at || clearingOf(before) === null) throw new Error('Cheque not found');
+    if (!before || before.deleted_at || clearingOf(before) === null) throw new UserError('Cheque not found');
     const sql = `SELECT 1 FROM credit_transactions entry WHERE id = ? AND ${IS_TO_GIVE_BACK}`;
     if (await db.first(sql, [chequeId]))
-      throw new Error('The sale of this cheque was called off or returned. Give the cheque back.');
+      throw new UserError('The sale of this cheque was called off or returned. Give the cheque back.');
 
     const now = nowIso();
     const details = applyChequeStatus(parseChequeDetails(before.cheque_details), next, now, actor);

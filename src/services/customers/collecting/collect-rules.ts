@@ -7,6 +7,7 @@ import { joinNotes } from '#lib/trade/money/ledger-notes.ts';
 import { creditRowBalanceAmount } from '#lib/trade/money/ledger-rows.ts';
 import type { OfferedAt, PaymentEntry } from '#lib/trade/money/payment-methods.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
+import { UserError } from '#lib/user-error.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { type ChequeDetails, toBeCleared } from '../cheques/details.ts';
 
@@ -116,7 +117,7 @@ const RULES: Record<CollectTender, CollectRule> = {
 
 /** What the outlet does not take is paid in cash instead; a method that nobody knows is not. */
 function ruleFor(input: CollectInput): CollectRule {
-  if (!Object.hasOwn(RULES, input.tender)) throw new Error(`Unsupported payment method: ${input.tender}`);
+  if (!Object.hasOwn(RULES, input.tender)) throw new UserError(`Unsupported payment method: ${input.tender}`);
   const rule = RULES[input.tender];
   return rule.isTaken(input) ? rule : RULES.cash;
 }

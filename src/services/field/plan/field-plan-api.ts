@@ -1,6 +1,7 @@
 // The field plan is read from and written to the cloud only. The reps' devices get it by sync.
 import * as v from 'valibot';
 import { enteredColumns } from '#db/schema/index.ts';
+import { UserError } from '#lib/user-error.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { isMissingApiRouteError } from '#services/cloud/api-failures.ts';
@@ -113,6 +114,6 @@ export async function saveFieldPlanProductTargets(
   try {
     return await dataOf(ProductPlan, apiClient.put(pathOf(storeId, 'product-targets'), body, undefined, QUIET_404));
   } catch (error) {
-    throw lacksRoute(error) ? new Error(FOCUS_UNAVAILABLE, { cause: error }) : error;
+    throw lacksRoute(error) ? new UserError(FOCUS_UNAVAILABLE, { cause: error }) : error;
   }
 }

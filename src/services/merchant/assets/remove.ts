@@ -1,5 +1,6 @@
 // Switching off, archiving and deleting. The cloud decides; the device copies what it accepted.
 import { attempt } from '#lib/attempt.ts';
+import { UserError } from '#lib/user-error.ts';
 import { deleteMaster } from '#services/catalog/masters.ts';
 import {
   applyListActivatedProductLocally,
@@ -34,7 +35,7 @@ export function assetConfirmCopy({ type, name, deleteLabel: confirmLabel = 'Dele
 
 export async function deleteMerchantAsset(merchantId: string, asset: MerchantAsset): Promise<{ message: string }> {
   const { type, name, entityId } = asset;
-  if (!asset.canDelete || !entityId) throw new Error('This asset type cannot be deleted from Demo Hub.');
+  if (!asset.canDelete || !entityId) throw new UserError('This asset type cannot be deleted from Demo Hub.');
   if (type === 'product') {
     const is_active = asset.deleteLabel === 'Activate';
     await apiClient.put(apiPath`/products/${entityId}`, { is_active });
@@ -46,14 +47,14 @@ export async function deleteMerchantAsset(merchantId: string, asset: MerchantAss
     await archiveMerchantCatalog(merchantId, entityId);
     return { message: `Catalog “${name}” archived.` };
   }
-  if (type !== 'supplier') throw new Error('No delete API for this asset type.');
+  if (type !== 'supplier') throw new UserError('No delete API for this asset type.');
   await deleteMerchantSupplierLibrary(merchantId, entityId);
   return { message: `Supplier “${name}” deleted.` };
 }
 
 export async function retireMerchantProduct(merchantId: string, asset: MerchantAsset, confirmName: string) {
   if (asset.type !== 'product' || !asset.entityId) {
-    throw new Error('Only catalog products can be deleted from this list.');
+    throw new UserError('Only catalog products can be deleted from this list.');
   }
   await deleteMaster(merchantId, asset.entityId, confirmName);
   return { message: `Product “${asset.name}” deleted from the catalog.` };

@@ -1,4 +1,5 @@
 import { attempt } from '#lib/attempt.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { getOutletAssets, putOutletAssets } from '#services/cloud/business/outlet-assets.ts';
 import { isStoreTypeScopeComplete } from '#services/outlets/store-type-scope.ts';
@@ -36,7 +37,7 @@ export interface OutletSaveInput extends Edited, Tenders, Pick<HydratedOutlet, '
   saveMarketplaceVisibility?: boolean;
 }
 
-export class FiscalPendingDisableError extends Error {
+export class FiscalPendingDisableError extends UserError {
   readonly code = 'FISCAL_PENDING_EVENTS';
   readonly pending?: number;
 

@@ -4,6 +4,7 @@ import { getRow } from '#db/rows.ts';
 import { attempt } from '#lib/attempt.ts';
 import { isGhanaCountry, resolveOutletCountryCode } from '#lib/trade/money/tax-config.ts';
 import { resolveStoreAudience } from '#lib/trade/people/store-targets.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, isRecord, type JsonRecord } from '#lib/values.ts';
 import { BUILD_SETTINGS } from '#platform/deployment.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -88,7 +89,7 @@ function storeFields(storeId: string, store: JsonRecord) {
 /** The cloud's columns go before the device's, which may be old or missing. */
 async function readShopSettings(storeId: string, store: JsonRecord) {
   const local = await attempt('[OutletConfig] No local settings', () => getRow('store_settings', storeId));
-  if (!local && store.delivery_pricing_policy === undefined) throw new Error('The shop settings are unknown here.');
+  if (!local && store.delivery_pricing_policy === undefined) throw new UserError('The shop settings are unknown here.');
   const settings: JsonRecord = { ...local, ...store };
   const policy = parseDeliveryPricingPolicy(settings.delivery_pricing_policy);
   const threshold = policy.free_delivery_threshold_cents;

@@ -1,6 +1,7 @@
 // The requests of a save. Each is planned only for what differs from the loaded outlet.
 import { attempt } from '#lib/attempt.ts';
 import { UNREADABLE } from '#lib/typed-number.ts';
+import { UserError } from '#lib/user-error.ts';
 import { clamp, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
@@ -18,7 +19,7 @@ import {
 import { type OutletSource, readCheckout, SOURCE_NAMES } from './sources.ts';
 
 /** An entry that cannot be saved as it stands. Nothing has been sent. */
-export class OutletEntryError extends Error {
+export class OutletEntryError extends UserError {
   readonly title: string;
   /** Where the answer is missing. */
   readonly field?: keyof OutletForm;

@@ -1,3 +1,4 @@
+import { UserError } from '#lib/user-error.ts';
 import { router } from '#platform/navigation.ts';
 import { isOnline } from '#platform/network.ts';
 import { CONTROL_CENTRE_HOME_HREF, OUTLET_PICKER_HREF } from '#services/navigation/paths.ts';
@@ -21,7 +22,7 @@ interface Memberships {
 
 async function enterOnlyOutlet(store: StoreMembershipSummary, { userId, onProgress }: Memberships): Promise<void> {
   const saved = isSavedHere(await getLocalStoreStatus(store.id));
-  if (!saved && !(await isOnline())) throw new Error(OFFLINE_OUTLET_DOWNLOAD_MESSAGE);
+  if (!saved && !(await isOnline())) throw new UserError(OFFLINE_OUTLET_DOWNLOAD_MESSAGE);
   onProgress?.(saved ? 'Opening outlet…' : 'Downloading…');
   await enterOutletAndNavigate({
     storeId: store.id,

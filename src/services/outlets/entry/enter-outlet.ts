@@ -7,6 +7,7 @@ import { throwIfAborted } from '#lib/abort.ts';
 import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { SECOND_MS } from '#lib/time.ts';
+import { UserError } from '#lib/user-error.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import {
@@ -128,7 +129,7 @@ async function openSnapshot(entry: Entry): Promise<OutletEntryResult> {
       fetchCopy(storeId, { force, skipPreSync: true, skipCatchUp: true, signal, onProgress }),
     );
     const store = download ? toSelectedStore(download.store) : await loadSelectedStore(storeId);
-    if (!store) throw new Error('Could not open outlet');
+    if (!store) throw new UserError('Could not open outlet');
     throwIfAborted(signal);
     await makeCurrent(store, entry);
     return { storeId, deviceRequiresAuth: await isDeviceWalled(entry), download: download ?? undefined };

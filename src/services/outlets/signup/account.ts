@@ -1,9 +1,10 @@
 // From a mobile number to an account with a passcode. Each step saves its answers in the wizard.
 import * as v from 'valibot';
-import { attempt } from '#lib/attempt.ts';
+import { attempt, reportOf } from '#lib/attempt.ts';
 import { randomFraction } from '#lib/ids.ts';
 import { normalizePhoneDigits, type PhoneValue, parseE164, toE164 } from '#lib/phone.ts';
 import { nowIso, nowMs, SECOND_MS } from '#lib/time.ts';
+import { UserError } from '#lib/user-error.ts';
 import { clamp, errorMessage } from '#lib/values.ts';
 import { showInfoToast } from '#platform/toast.ts';
 import { completeOnboarding } from '#services/auth/account/passcode-change.ts';
@@ -116,8 +117,8 @@ export async function beginPhoneVerification(phone: PhoneValue, isDemo: boolean)
 export async function verifyCode(code: string): Promise<void> {
   const { isDemoMode, data, updateData } = wizard();
   if (isDemoMode) return updateData(demoVerification(code));
-  if (!data.phoneNumber) throw new Error('Return to the previous step and request a code first.');
-  if (!/^\d{6}$/.test(code)) throw new Error('Enter the 6-digit code we sent');
+  if (!data.phoneNumber) throw new UserError('Return to the previous step and request a code first.');
+  if (!/^\d{6}$/.test(code)) throw new UserError('Enter the 6-digit code we sent');
   const proof = await checked(Verification, apiClient.post('/auth/verify-otp', { phone: data.phoneNumber, code }));
   updateData({
     otp: code,
@@ -128,7 +129,7 @@ export async function verifyCode(code: string): Promise<void> {
 }
 
 /** The account can't be made until the number is proven again. */
-export class PhoneUnverifiedError extends Error {}
+export class PhoneUnverifiedError extends UserError {}
 
 /** An owner's set-up asks for it where it is missing, so a failure holds nobody up. */
 async function saveLastName(last_name: string): Promise<void> {
@@ -165,14 +166,14 @@ export async function createAccount(firstName: string, lastName = ''): Promise<v
     updateData({ ...data, firstName, lastName, username: user.username, password });
     if (lastName) await saveLastName(lastName);
   } catch (cause) {
-    console.error('Registration error:', errorMessage(cause));
+    console.error('Registration error:', cause);
     updateData({ ...data, firstName, lastName });
     if (hasApiStatus(cause, 409)) {
-      throw new Error(errorMessage(cause, 'This phone number is already registered. Please sign in instead.'), {
+      throw new UserError(errorMessage(cause, 'This phone number is already registered. Please sign in instead.'), {
         cause,
       });
     }
-    if (!hasApiStatus(cause, 403) && !errorMessage(cause, '').includes('verified')) throw cause;
+    if (!hasApiStatus(cause, 403) && !reportOf(cause).includes('verified')) throw cause;
     updateData(NEEDS_NEW_CODE);
     throw new PhoneUnverifiedError(
       errorMessage(cause, 'Your phone verification expired. Please verify your number again.'),

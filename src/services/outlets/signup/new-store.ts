@@ -5,6 +5,7 @@ import { attempt, attemptSync } from '#lib/attempt.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { outletProductsBody } from '#lib/trade/goods/outlet-products.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { tabStorage } from '#platform/storage.ts';
@@ -53,7 +54,7 @@ const Created = v.pipe(
   }),
 );
 
-export class SignInRefusedError extends Error {}
+export class SignInRefusedError extends UserError {}
 
 const wizard = () => useOnboardingStore.getState();
 
@@ -201,7 +202,7 @@ interface Creation {
 let underWay: Promise<Creation> | undefined;
 
 /** Somebody came back to the form, who has a store by now and did not ask for another. */
-export class OwnsStoreError extends Error {}
+export class OwnsStoreError extends UserError {}
 
 /** An owner chose to add one, or is still making it. */
 export function isStoreWanted({ data, isDemoMode }: { data: OnboardingData; isDemoMode: boolean }): boolean {

@@ -1,5 +1,6 @@
 // Papers go straight to the image service. The caller registers the returned path with the cloud.
 import { nowMs } from '#lib/time.ts';
+import { UserError } from '#lib/user-error.ts';
 import { errorMessage } from '#lib/values.ts';
 import { getImageSizeBytes, isPicture, toBase64 } from '#platform/images/image-files.ts';
 import { ImageTooLargeError, optimiseImageAsset, toKB } from '#platform/images/prepare-image.ts';
@@ -12,7 +13,7 @@ import { checked } from '#services/cloud/reply.ts';
 
 const KYC_MAX_FILE_SIZE_KB = 1024;
 
-class KycUploadError extends Error {
+class KycUploadError extends UserError {
   override name = 'KycUploadError';
   readonly code: string;
   readonly statusCode?: number;
@@ -87,7 +88,7 @@ async function requestPermit({ path, source, code, failure }: Destination['permi
   try {
     const permit = await checked(ImageUploadAuth, apiClient.get(path, undefined, { skipSessionInvalidation: true }));
     // Without a folder of its own the paper would land among the product photos.
-    if (!permit.uploadFolder) throw new Error(failure);
+    if (!permit.uploadFolder) throw new UserError(failure);
     return permit;
   } catch (error) {
     const status = error instanceof ApiError ? error.statusCode : undefined;

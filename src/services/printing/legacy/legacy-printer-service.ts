@@ -2,6 +2,7 @@
 import { sleep } from '#lib/async.ts';
 import { attempt, attemptSync } from '#lib/attempt.ts';
 import { nowMs, SECOND_MS } from '#lib/time.ts';
+import { UserError } from '#lib/user-error.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { getProfileById, PRINTER_PROFILES } from '../escpos/profiles.ts';
 import { generateTestPayload } from '../escpos/sample-pages.ts';
@@ -94,7 +95,7 @@ const printToBluetoothPrinter = ({ address }: Printer, text: string): Promise<bo
     .catch(logAndThrow('[PrinterService] Bluetooth printer error:'));
 
 async function printToDevicePrinter(): Promise<boolean> {
-  throw new Error('Integrated device printers are only available on Android hardware.');
+  throw new UserError('Integrated device printers are only available on Android hardware.');
 }
 
 async function send(printer: Printer, text: string): Promise<boolean> {

@@ -1,9 +1,10 @@
 // The sockets and the Bluetooth radio of a native app. A page has neither, and these say so.
+import { UserError } from '#lib/user-error.ts';
 import { webBluetoothPrinter } from '../transports/web-bluetooth.ts';
 
 function refuse(message: string): never {
   console.warn('[TCP Web] TCP sockets not supported on web');
-  throw new Error(message);
+  throw new UserError(message);
 }
 
 const nothing = async (): Promise<void> => {};

@@ -1,5 +1,6 @@
 // From what the user picked or typed in the set-up to a connected printer. It becomes the default when the set-up ends.
-import { errorMessage } from '#lib/values.ts';
+import { reportOf } from '#lib/attempt.ts';
+import { UserError } from '#lib/user-error.ts';
 import type { PaperSize } from '#platform/bridge/paper.ts';
 import { recordPrinterDiag } from '../diagnostics.ts';
 import { enhancedPrinterService as service } from '../printer-service.ts';
@@ -22,7 +23,7 @@ async function pairCandidate(candidate: UsbCandidate | undefined, usbOnly: boole
 }
 
 /** Nothing was picked in the browser's list, which may lack the printer. */
-export class NoPrinterChosenError extends Error {}
+export class NoPrinterChosenError extends UserError {}
 
 /** Without a candidate the browser's chooser opens. Throws what the user should read. */
 export async function connectUsbPrinter(candidate?: UsbCandidate, { usbOnly = true } = {}): Promise<Printer> {
@@ -30,7 +31,7 @@ export async function connectUsbPrinter(candidate?: UsbCandidate, { usbOnly = tr
   const chosen = { source, path, systemName, rawKind, vendorId, productId, recommended };
   recordPrinterDiag('info', 'usb.connect.start', 'Connecting to USB printer', chosen);
   const printer = await pairCandidate(candidate, usbOnly).catch((error) => {
-    recordPrinterDiag('error', 'usb.connect.error', errorMessage(error));
+    recordPrinterDiag('error', 'usb.connect.error', reportOf(error));
     throw error;
   });
   if (!printer) {

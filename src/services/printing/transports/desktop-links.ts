@@ -1,8 +1,9 @@
 // Printers that the desktop host reaches for the page.
 import { attempt } from '#lib/attempt.ts';
-import { errorMessage, firstText } from '#lib/values.ts';
+import { firstText } from '#lib/values.ts';
 import type { DesktopHostApi } from '#platform/bridge/api.ts';
 import { getDesktopHostApi } from '#platform/runtime.ts';
+import { PrinterError, troubleOf } from '../advice.ts';
 import { recordPrinterDiag } from '../diagnostics.ts';
 import { toBytes } from '../escpos/text.ts';
 import { escposToHtml } from '../html/roll-page.ts';
@@ -44,7 +45,7 @@ export async function openRawQueue(printer: Printer): Promise<Link> {
         win32Error,
         stage,
       });
-      throw new Error(message);
+      throw new PrinterError(message, troubleOf(answer));
     },
     async isAlive() {
       const list = await listQueues();
@@ -92,18 +93,16 @@ export async function openTcp(printer: Printer): Promise<Link> {
       const data = toBytes(job);
       const written = await host.tcpWrite({ id, data }).catch(async (error) => {
         // Printers drop an idle connection. Nothing was written, so a retry can't print the job twice.
-        if (!errorMessage(error).includes('TCP socket not connected')) throw error;
+        if (troubleOf(error) !== 'hung_up') throw error;
         id = await dial();
         return host.tcpWrite({ id, data });
       });
-      ensure(written, 'Desktop TCP print write failed');
+      ensure(written, 'Desktop TCP print write failed', 'unreachable');
     },
     isAlive: () => true,
     close: () => host.tcpClose(id),
   };
 }
-
-export const HOST_HAS_NO_SERIAL = /desktop_host_serial_unavailable|serial port library not installed/i;
 
 type SerialTarget = Pick<Printer, 'address' | 'metadata'>;
 
@@ -112,7 +111,7 @@ export const serialPathOf = ({ metadata, address }: SerialTarget): string | unde
 
 async function findSerialPath(host: DesktopHostApi, { metadata = {} }: SerialTarget): Promise<string> {
   const { supported, ports } = await host.serialListPorts();
-  ensure(supported || ports.length > 0, 'desktop_host_serial_unavailable');
+  ensure(supported || ports.length > 0, 'desktop_host_serial_unavailable', 'no_serial_support');
   const is = (hex: string | null | undefined, id?: number) => Number.parseInt(hex ?? '', 16) === id;
   const { usbVendorId, usbProductId } = metadata;
   const own = ports.find(
@@ -132,7 +131,7 @@ export async function openDesktopSerial(host: DesktopHostApi, printer: SerialTar
     async send(job) {
       // Sleep or a pulled cable closes the port without telling the page. Opening an open port is harmless.
       await open();
-      ensure(await host.serialWrite({ path, data: toBytes(job) }), 'Desktop serial print write failed');
+      ensure(await host.serialWrite({ path, data: toBytes(job) }), 'Desktop serial print write failed', 'unplugged');
     },
     async isAlive() {
       if (printer.metadata?.transport !== 'desktop-host-serial') return true;

@@ -1,3 +1,4 @@
+import { PrinterError, type PrinterTrouble } from '../advice.ts';
 import type { Printer } from '../types.ts';
 
 /** An open connection to one printer. */
@@ -10,6 +11,6 @@ export interface Link {
   close?(): Promise<unknown>;
 }
 
-export function ensure(holds: unknown, problem: string): asserts holds {
-  if (!holds) throw new Error(problem);
+export function ensure(holds: unknown, problem: string, code?: PrinterTrouble): asserts holds {
+  if (!holds) throw new PrinterError(problem, code);
 }

@@ -1,21 +1,14 @@
 // Which transport a printer takes, and the ones that the browser has by itself.
-import { errorMessage } from '#lib/values.ts';
 import { getDesktopHostApi } from '#platform/runtime.ts';
+import { PrinterError, troubleOf } from '../advice.ts';
 import type { Printer } from '../types.ts';
-import {
-  HOST_HAS_NO_SERIAL,
-  openDesktopSerial,
-  openRawQueue,
-  openSystemPrinter,
-  openTcp,
-  serialPathOf,
-} from './desktop-links.ts';
+import { openDesktopSerial, openRawQueue, openSystemPrinter, openTcp, serialPathOf } from './desktop-links.ts';
 import { ensure, type Link } from './link.ts';
 import { webBluetoothPrinter } from './web-bluetooth.ts';
 import { type SerialPort, webSerialPrinter } from './web-serial.ts';
 
 function explainMissingTap(error: unknown): never {
-  const needsTap = (error instanceof Error && error.name === 'SecurityError') || /gesture/.test(errorMessage(error));
+  const needsTap = error instanceof DOMException && error.name === 'SecurityError';
   ensure(!needsTap, 'Bluetooth connection requires user interaction. Please connect from printer settings.');
   throw error;
 }
@@ -25,17 +18,18 @@ async function openBluetooth(): Promise<Link> {
   if (!webBluetoothPrinter.isConnected()) {
     const device = await webBluetoothPrinter.requestPrinter().catch(explainMissingTap);
     ensure(device, 'User cancelled printer selection');
-    ensure(await webBluetoothPrinter.connect(device), 'Failed to establish Bluetooth connection');
+    ensure(await webBluetoothPrinter.connect(device), 'Failed to establish Bluetooth connection', 'no_bluetooth');
   }
   return {
-    send: async (job) => ensure(await webBluetoothPrinter.printEscPos(job), 'Web Bluetooth write failed'),
+    send: async (job) =>
+      ensure(await webBluetoothPrinter.printEscPos(job), 'Web Bluetooth write failed', 'no_bluetooth'),
     isAlive: webBluetoothPrinter.isConnected,
     close: async () => webBluetoothPrinter.disconnect(),
   };
 }
 
 export const webSerialLink = (port: SerialPort): Link => ({
-  send: async (job) => ensure(await webSerialPrinter.printEscPos(port, job), 'Serial print write failed'),
+  send: async (job) => ensure(await webSerialPrinter.printEscPos(port, job), 'Serial print write failed', 'unplugged'),
   isAlive: () => webSerialPrinter.isConnected(port),
   close: () => webSerialPrinter.disconnect(port),
 });
@@ -48,7 +42,7 @@ async function openWebSerial({ metadata = {} }: Printer): Promise<Link> {
     ? await webSerialPrinter.findAuthorizedPort(usbVendorId, usbProductId)
     : (allowed.find((one) => !one.getInfo().usbVendorId) ?? allowed[0]);
   ensure(port, 'No authorized serial ports found. Please pair the printer again (USB cable → Select port).');
-  ensure(await webSerialPrinter.connect(port, baudRate), 'Failed to connect to Serial printer');
+  ensure(await webSerialPrinter.connect(port, baudRate), 'Failed to connect to Serial printer', 'unplugged');
   return webSerialLink(port);
 }
 
@@ -57,7 +51,7 @@ async function openSerial(printer: Printer): Promise<Link> {
   // A Bluetooth port has no ids by which the host could find it.
   if (!host?.serialOpen || printer.metadata?.connectionType === 'bluetooth_spp') return openWebSerial(printer);
   return openDesktopSerial(host, printer).catch((error) => {
-    if (serialPathOf(printer) && !HOST_HAS_NO_SERIAL.test(errorMessage(error))) throw error;
+    if (serialPathOf(printer) && troubleOf(error) !== 'no_serial_support') throw error;
     console.warn('[Connection] Desktop serial unavailable, falling back to Web Serial:', error);
     return openWebSerial(printer);
   });
@@ -66,7 +60,7 @@ async function openSerial(printer: Printer): Promise<Link> {
 /** Neither a browser nor the desktop host can drive the printer inside a handheld terminal. */
 const openBuiltIn = async (): Promise<Link> => ({
   async send(_job, { metadata }) {
-    throw new Error(metadata ? 'Native device printing not available' : 'Device printer metadata missing');
+    throw new PrinterError(metadata ? 'Native device printing not available' : 'Device printer metadata missing');
   },
   isAlive: () => true,
 });

@@ -4,6 +4,7 @@ import { attempt } from '#lib/attempt.ts';
 import { createSignal } from '#lib/signal.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { chunk } from '#lib/values.ts';
+import { printerTrouble } from '#platform/bridge/printer-trouble.ts';
 import { toBytes } from '../escpos/text.ts';
 import { unlessChooserClosed } from './chooser.ts';
 
@@ -91,7 +92,7 @@ async function writePiece(target: Characteristic, piece: number[], withResponse:
   if ((await withTimeoutOr(writing, WRITE_TIMEOUT_MS, 'stalled')) !== 'stalled') return;
   // The browser takes no other write while this one hangs. The drop starts the reconnection.
   device?.gatt.disconnect();
-  throw new Error('The printer takes no more data');
+  throw printerTrouble('stalled');
 }
 
 async function askForStatus(): Promise<void> {

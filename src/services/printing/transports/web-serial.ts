@@ -71,7 +71,7 @@ async function printEscPos(port: SerialPort, job: string): Promise<boolean> {
   try {
     for (const piece of chunk(toBytes(job), CHUNK_BYTES)) {
       const outcome = await withTimeoutOr(writer.write(Uint8Array.from(piece)), WRITE_TIMEOUT_MS, 'stalled');
-      ensure(outcome !== 'stalled', 'The printer takes no more data');
+      ensure(outcome !== 'stalled', 'The printer takes no more data', 'stalled');
       await sleep(CHUNK_PAUSE_MS);
     }
     return true;

@@ -3,6 +3,7 @@ import { attempt } from '#lib/attempt.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { readBalance } from '#lib/trade/money/account-balance.ts';
 import { CLEARS_LATER, PAID_LATER } from '#lib/trade/money/payment-methods.ts';
+import { UserError } from '#lib/user-error.ts';
 import { buildCollectWrite, type CollectTender } from '#services/customers/collecting/collect-rules.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
 import type { CreditTransaction } from '#services/customers/types.ts';
@@ -62,9 +63,9 @@ const isSettledByCloud = ({ saleChannel, paymentMethod }: OrderTicket): boolean 
 async function switchToCash(ticket: OrderTicket, payment: TicketPayment): Promise<Collected> {
   const { amountCents, notes, paymentRef, cartSessionId } = payment;
   if (amountCents < collectableCents(ticket))
-    throw new Error('Enter the full outstanding amount to confirm this payment.');
+    throw new UserError('Enter the full outstanding amount to confirm this payment.');
   const { success, message } = await settleSaleWithCash(ticket.id, ticket.storeId, notes, paymentRef, cartSessionId);
-  if (!success) throw new Error(message || 'Could not record cash on this sale.');
+  if (!success) throw new UserError(message || 'Could not record cash on this sale.');
   // The cloud has the cash. Told of a failure, the cashier would ask for it again.
   await attempt('[OrderReportScreen] Cash settlement not mirrored', () =>
     applyServerCashSettlementLocally(ticket.id, notes),

@@ -10,6 +10,7 @@ import type { LedgerCause } from '#lib/trade/money/ledger-cause.ts';
 import { addedToCreditNote, paymentIdempotencyNote } from '#lib/trade/money/ledger-notes.ts';
 import { hasComeIn } from '#lib/trade/money/ledger-rows.ts';
 import { CLEARS_LATER, type PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
+import { UserError } from '#lib/user-error.ts';
 import { firstText } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import type { ChequeDetails } from '#services/customers/cheques/details.ts';
@@ -73,7 +74,7 @@ export function recordCustomerPaymentWithAllocations(
     const lines = withRestOnOldest(payingLines(input.allocationLines), debts, amountCents);
     const { dueCents } = readBalance((await requireCustomer(customerId, db)).credit_balance_cents);
     const check = validatePaymentAgainstCustomerDue({ dueCents, amountCents, type });
-    if (!check.ok) throw new Error(check.message);
+    if (!check.ok) throw new UserError(check.message);
 
     const entry = await recordCreditTransaction(customerId, storeId, -Math.round(amountCents), type, input, db);
     const payment = { creditTransactionId: entry.id, paymentType: type, createdAt: entry.created_at };
@@ -158,10 +159,10 @@ export async function recordCustomerSettlement(
   db?: LocalDb,
 ): Promise<{ creditTx: null; moneyTx: CreditTransaction | null }> {
   const key = firstText(input.idempotencyKey);
-  if (!key) throw new Error('Payment could not be saved. Try again.');
+  if (!key) throw new UserError('Payment could not be saved. Try again.');
   const creditLines = payingLines(input.creditLines).filter((line) => !isEarlierBalanceLineId(line.saleId));
   const money = input.money && input.money.amountCents > 0 ? input.money : null;
-  if (creditLines.length === 0 && !money) throw new Error('Nothing to record.');
+  if (creditLines.length === 0 && !money) throw new UserError('Nothing to record.');
 
   if (creditLines.length > 0) await settleFromCredit(input, key, creditLines, db);
   return { creditTx: null, moneyTx: money && (await payOnce(input, key, money, db)) };

@@ -5,8 +5,10 @@ import { listOf as idList, SQL_LIST } from '#db/json-sql.ts';
 import { getRow, updateRow, upsertRows } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
+import { reportOf } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
-import { errorMessage, isEqual } from '#lib/values.ts';
+import { UserError } from '#lib/user-error.ts';
+import { isEqual } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
@@ -71,7 +73,7 @@ function readLocalCopy(storeId: string, orderId: string) {
 export async function loadRepBookingEditContext(storeId: string, orderId: string): Promise<BookingEditContext> {
   async function localCopy(readOnly: boolean) {
     const copy = await readLocalCopy(storeId, orderId);
-    if (!copy) throw new Error(readOnly ? OFFLINE_BOOKING_EDIT_NOTE : BOOKING_EDIT_SYNCING_MESSAGE);
+    if (!copy) throw new UserError(readOnly ? OFFLINE_BOOKING_EDIT_NOTE : BOOKING_EDIT_SYNCING_MESSAGE);
     return { ...copy, readOnly };
   }
   if (!(await isOnline())) return localCopy(true);
@@ -80,7 +82,7 @@ export async function loadRepBookingEditContext(storeId: string, orderId: string
     return { ...(await checked(Context, reply)), readOnly: false };
   } catch (error) {
     if (isDeviceOffline(error)) return localCopy(true);
-    if (hasApiStatus(error, 404) || /booked order not found/i.test(errorMessage(error))) return localCopy(false);
+    if (hasApiStatus(error, 404) || /booked order not found/i.test(reportOf(error))) return localCopy(false);
     throw error;
   }
 }
@@ -123,14 +125,14 @@ export async function saveRepBookingEdit(edit: {
   customerConfirmed: boolean;
 }) {
   const { storeId, orderId, items } = edit;
-  if (!(await isOnline())) throw new Error('Connect to save the order changes.');
+  if (!(await isOnline())) throw new UserError('Connect to save the order changes.');
   // An unsent copy of the sale carries the old lines, and would put them back.
   if (await hasOpenOutbox(SALE_ENTITY_TYPES, saleMirrorEntityIds(orderId, storeId))) {
     requestSync();
-    throw new Error(BOOKING_EDIT_SYNCING_MESSAGE);
+    throw new UserError(BOOKING_EDIT_SYNCING_MESSAGE);
   }
   const current = await loadRepBookingEditContext(storeId, orderId);
-  if (!isEqual(quantitiesOf(current.items), quantitiesOf(edit.booked))) throw new Error(BOOKING_CHANGED_MESSAGE);
+  if (!isEqual(quantitiesOf(current.items), quantitiesOf(edit.booked))) throw new UserError(BOOKING_CHANGED_MESSAGE);
   const body = { store_id: storeId, items, customer_confirmed: edit.customerConfirmed };
   const saved = await checked(Saved, apiClient.patch(apiPath`/orders/${orderId}/booking`, body));
   await withDbTransaction((db) => adopt(db, orderId, saved), {

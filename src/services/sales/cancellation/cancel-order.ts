@@ -6,6 +6,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { moneyBack } from '#lib/trade/money/money-back.ts';
 import { CANCELLED, VOIDED } from '#lib/trade/orders/called-off.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
@@ -37,7 +38,7 @@ import {
 export const ORDER_CANCEL_ENTITY_TYPE = 'order_cancellations';
 export const ORDER_CANCEL_PAYLOAD_TYPE = 'order_cancel';
 
-export class OrderCancelError extends Error {
+export class OrderCancelError extends UserError {
   override name = 'OrderCancelError';
   readonly code: string;
 

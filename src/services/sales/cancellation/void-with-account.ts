@@ -11,6 +11,7 @@ import { type MoneyBack, moneyBack, type SaleMoney } from '#lib/trade/money/mone
 import { PAID_LATER } from '#lib/trade/money/payment-methods.ts';
 import { refundsOf } from '#lib/trade/money/refunds.ts';
 import { CANCELLED } from '#lib/trade/orders/called-off.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, sumBy } from '#lib/values.ts';
 import { accountHolderId } from '#services/customers/account-holder.ts';
 import { setAllocationsStatusForCreditTransaction } from '#services/customers/ledger/allocation-status.ts';
@@ -53,7 +54,7 @@ async function readVoid(db: LocalDb, sale: Sale, { rows }: SaleAccount) {
   const hasAccount = Boolean(await accountHolderId(sale.customer_id, db));
   if (!hasAccount || rows.some(isBookingDebit)) return { money, back, hasAccount };
   // Neither the ledger nor the sale tells yet how much of it went on the account.
-  if (sale.version === MADE_UP_VERSION) throw new Error(STILL_ARRIVING);
+  if (sale.version === MADE_UP_VERSION) throw new UserError(STILL_ARRIVING);
   const owed = debtByTender(sale);
   const cash = PAID_LATER.includes(sale.payment_method) ? 0 : back.cash;
   return { money, back: { ...back, owed, cash }, hasAccount };
@@ -61,7 +62,7 @@ async function readVoid(db: LocalDb, sale: Sale, { rows }: SaleAccount) {
 
 async function tenderOf(db: LocalDb, sale: Sale, money: SaleMoney, back: MoneyBack): Promise<RefundTender> {
   const detail = await loadReturnableSale(sale.store_id, sale.id, db);
-  if (!detail) throw new Error('Transaction not found');
+  if (!detail) throw new UserError('Transaction not found');
   return resolveRefundTender({ sale: normalizeSaleSnapshot(quoteBasisOf(detail, money).sale), back });
 }
 
@@ -114,9 +115,9 @@ export function voidSaleWithAccount(saleId: string): Promise<VoidMoney> {
   const work = async (db: LocalDb) => {
     // The cloud gives back the money and stock of a cancelled order; a void on top would do so again.
     if (CANCELLED.includes((await getRow('sales', saleId, db))?.lifecycle_status))
-      throw new Error('This order was cancelled.');
+      throw new UserError('This order was cancelled.');
     const sale = await getRow('transactions', saleId, db);
-    if (!sale) throw new Error('Transaction not found');
+    if (!sale) throw new UserError('Transaction not found');
     const { answer, reversal, credited, account } = await planVoid(db, sale);
     const { back, tender, refundedCents } = answer;
     await voidTransaction(saleId, undefined, db, { refundedCents, refundedBy: refundsBy(tender, back) });

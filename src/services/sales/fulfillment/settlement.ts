@@ -17,6 +17,7 @@ import {
 import { isSaleCalledOff } from '#lib/trade/orders/called-off.ts';
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { isBookedAtTill, type OpenOrder, openCents } from '#lib/trade/orders/open-orders.ts';
+import { UserError } from '#lib/user-error.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { accountHolderId } from '#services/customers/account-holder.ts';
@@ -93,7 +94,7 @@ export function markSalePaymentReceivedLocally(
     await writePaid(db, saleId, { notes });
     await updateRow('sales', saleId, { synced: 0 }, db);
     const sale = await getTransaction(saleId, db);
-    if (!sale) throw new Error('Sale not found after payment update');
+    if (!sale) throw new UserError('Sale not found after payment update');
     const paid = { payment_status: 'completed', notes: firstText(notes) ? sale.notes : undefined };
     await queueTransactionChange(db, { ...sale, store_id: sale.store_id || storeId }, paid);
   };
@@ -107,7 +108,7 @@ export const applyServerCashSettlementLocally = (saleId: string, notes?: string 
 export async function confirmMarketplaceCodPayment(saleId: string, storeId: string): Promise<void> {
   await assertCanMutateOffline();
   const result = await settleSaleWithCash(saleId, storeId);
-  if (!result.success) throw new Error(result.message ?? 'Could not confirm the payment.');
+  if (!result.success) throw new UserError(result.message ?? 'Could not confirm the payment.');
   await applyServerCashSettlementLocally(saleId);
 }
 
@@ -172,8 +173,8 @@ async function collectCodAndMarkSalePaid(
 async function loadPayableSale(db: LocalDb, saleId: string): Promise<SettlementSale> {
   await assertCanMutateOffline(db);
   const sale = await loadSettlementSale(saleId, db);
-  if (!sale) throw new Error('Sale not found');
-  if (isSaleCalledOff(sale)) throw new Error('This order was cancelled.');
+  if (!sale) throw new UserError('Sale not found');
+  if (isSaleCalledOff(sale)) throw new UserError('This order was cancelled.');
   return sale;
 }
 
@@ -202,7 +203,7 @@ async function payOntoAccount(
 ) {
   const { saleId, storeId, chequeDetails, recordedBy } = input;
   const customer = sale.customer_id && (await getRow('customers', sale.customer_id, db));
-  if (!customer) throw new Error('On-account sales require a customer to update Due');
+  if (!customer) throw new UserError('On-account sales require a customer to update Due');
   const type = entryTypeOf(input);
   const isMoney = !CLEARS_LATER.includes(type);
   const cheque = isMoney
@@ -241,21 +242,21 @@ async function settle(db: LocalDb, input: Settlement) {
   // The rest of a part payment, or the rise of an edited booking, went on the account.
   const onAccount = sale.payment_method === 'on_account' || (isClosed && outstanding > 0);
   if (isClosed && !onAccount && order.awaitingCents > 0)
-    throw new Error("This order was paid by a cheque that hasn't cleared yet.");
-  if (input.settlementMethod === 'on_account' && !onAccount) throw new Error(COD_ON_ACCOUNT_NOT_AVAILABLE_MESSAGE);
-  if (openCents(order) === 0 && isSaleSettled(sale)) throw new Error('This sale is already marked as paid');
+    throw new UserError("This order was paid by a cheque that hasn't cleared yet.");
+  if (input.settlementMethod === 'on_account' && !onAccount) throw new UserError(COD_ON_ACCOUNT_NOT_AVAILABLE_MESSAGE);
+  if (openCents(order) === 0 && isSaleSettled(sale)) throw new UserError('This sale is already marked as paid');
 
   const amount = Math.round(input.amountCents ?? outstanding);
   if (!onAccount && outstanding <= 0) {
-    if (order.awaitingCents > 0) throw new Error(COD_CHEQUE_NOT_CLEARED_MESSAGE);
-  } else if (!Number.isFinite(amount) || amount <= 0) throw new Error('Enter a valid amount');
+    if (order.awaitingCents > 0) throw new UserError(COD_CHEQUE_NOT_CLEARED_MESSAGE);
+  } else if (!Number.isFinite(amount) || amount <= 0) throw new UserError('Enter a valid amount');
 
   const facts = { paymentMethod: statusWord(sale.payment_method, 'unknown'), customerId: sale.customer_id };
   if (onAccount) return { ...facts, ...(await payOntoAccount(db, sale, input, amount, outstanding)) };
   if (CLEARS_LATER.includes(entryTypeOf(input)))
-    throw new Error(`${methodLabel(entryTypeOf(input))} pays only what is on the customer's account.`);
+    throw new UserError(`${methodLabel(entryTypeOf(input))} pays only what is on the customer's account.`);
   if (outstanding > 0 && amount < outstanding)
-    throw new Error('Enter the full outstanding amount to confirm this payment.');
+    throw new UserError('Enter the full outstanding amount to confirm this payment.');
   const creditTransaction = await collectCodAndMarkSalePaid(db, sale, input, order, 'CoD collected from Outstanding');
   return {
     ...facts,

@@ -7,6 +7,7 @@ import { PAID_BACK_TWICE } from '#db/schema/index-conditions.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { nowIso } from '#lib/time.ts';
 import { type PaidTwice, type PaidTwiceEnd, paidTwiceOf, withPaidTwiceClosed } from '#lib/trade/money/paid-twice.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, sumBy } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { SALE_TABLES } from '../transactions/stored-sale.ts';
@@ -48,7 +49,7 @@ export function endPaidTwice({ transactionId, at }: PaidTwiceCase, end: PaidTwic
     await assertCanMutateOffline(db);
     const row = await getRow('transactions', transactionId, db);
     const isOpen = row && paidTwiceOf(row).some((paid) => paid.at === at && !paid.closed);
-    if (!isOpen) throw new Error('Somebody has closed this case already.');
+    if (!isOpen) throw new UserError('Somebody has closed this case already.');
     const updated_at = nowIso();
     const closing = { [at]: { closedAt: updated_at, end } };
     const metadata = asRecord(row.metadata);

@@ -8,6 +8,7 @@ import { readBalance } from '#lib/trade/money/account-balance.ts';
 import { changedCents, moneyOfSale, type SaleMoney, tenderAtTill } from '#lib/trade/money/money-back.ts';
 import { refundsOf } from '#lib/trade/money/refunds.ts';
 import { isWalkInCustomer } from '#lib/trade/people/walk-in.ts';
+import { UserError } from '#lib/user-error.ts';
 import { readSaleAccount } from '../allocations/linked-ledger.ts';
 import { readOpenOrder } from '../allocations/open-orders.ts';
 import { projectSale } from '../projection/projected-sale.ts';
@@ -20,7 +21,7 @@ async function readSale(saleId: string, db: LocalDb) {
   const [sale, transaction] = [await getRow('sales', saleId, db), await getRow('transactions', saleId, db)];
   if (sale)
     return { sale, rungUp: transaction ?? { ...sale, payment_status: sale.buyer_payment_status, metadata: null } };
-  if (!transaction) throw new Error('Sale not found');
+  if (!transaction) throw new UserError('Sale not found');
   return { sale: { ...NOTHING_SHORT, ...projectSale(transaction, undefined, '') }, rungUp: transaction };
 }
 

@@ -12,6 +12,7 @@ import { decidedRefundCreditId } from '#lib/trade/money/ledger-ids.ts';
 import { BY_PROVIDER } from '#lib/trade/money/payment-methods.ts';
 import { type Refunds, refundedCents, refundsOf, UNDECIDED } from '#lib/trade/money/refunds.ts';
 import { wordGroup } from '#lib/trade/word-group.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { accountHolderId } from '#services/customers/account-holder.ts';
@@ -121,7 +122,7 @@ export function decideWaitingRefund(storeId: string, id: string, way: Decision):
     await assertCanMutateOffline(db);
     const waiting = (await readWaiting(storeId, db)).find((row) => row.id === id);
     const row = waiting && (await getTransaction(id, db));
-    if (!waiting || !row) throw new Error('This refund is no longer waiting. Hand back no cash.');
+    if (!waiting || !row) throw new UserError('This refund is no longer waiting. Hand back no cash.');
     const cents = refundedCents(refundOf(waiting), waysOf(waiting));
     const changes = { ...decided(waiting, way, cents), updated_at: nowIso() };
     const stored = { ...changes, metadata: JSON.stringify({ ...asRecord(row.metadata), ...changes.metadata }) };
@@ -134,7 +135,7 @@ export function decideWaitingRefund(storeId: string, id: string, way: Decision):
     }
     if (way === 'cash') return;
     const holderId = await accountHolderId(row.customer_id, db);
-    if (!holderId) throw new Error('Store credit needs a named customer. Pay in cash instead.');
+    if (!holderId) throw new UserError('Store credit needs a named customer. Pay in cash instead.');
     const entry = { id: decidedRefundCreditId(id), transactionId: id, notes: 'Refund as store credit' };
     await recordCreditTransaction(holderId, storeId, -cents, 'credit', entry, db);
   };

@@ -10,6 +10,7 @@ import {
   PAID_LATER,
   type PaymentMethodId,
 } from '#lib/trade/money/payment-methods.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, errorMessage } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { currentUserLacks } from '#services/auth/permissions/access.ts';
@@ -63,7 +64,7 @@ const COD_NEEDS_INTERNET = 'No internet connection. A cash-on-delivery order can
 const assertAllowed = (method: ClearsLaterId) => async (request: PaymentRequest) => {
   const storeId = checkoutStoreId(request);
   const allowed = storeId ? await resolveStoreLedgerEnabled(storeId) : [];
-  if (!allowed.includes(method)) throw new Error(`${METHOD_NAMES[method]} is not enabled for this store.`);
+  if (!allowed.includes(method)) throw new UserError(`${METHOD_NAMES[method]} is not enabled for this store.`);
 };
 
 const CASH: Handling = {

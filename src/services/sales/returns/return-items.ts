@@ -8,6 +8,7 @@ import { nowIso } from '#lib/time.ts';
 import { returnClearedDebtId } from '#lib/trade/money/ledger-ids.ts';
 import { RETURNED_GOODS_NOTE } from '#lib/trade/money/ledger-notes.ts';
 import { refundsOf } from '#lib/trade/money/refunds.ts';
+import { UserError } from '#lib/user-error.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { accountHolderId } from '#services/customers/account-holder.ts';
@@ -119,7 +120,7 @@ async function creditAccount(db: LocalDb, row: TransactionWithItems, saleId: str
   const holderId = await accountHolderId(row.customer_id, db);
   const creditCents = refundsOf(row).store_credit ?? 0;
   if (!holderId) {
-    if (creditCents > 0) throw new Error('Store credit needs a named customer. Choose another refund.');
+    if (creditCents > 0) throw new UserError('Store credit needs a named customer. Choose another refund.');
     return;
   }
   const entries = [
@@ -154,7 +155,7 @@ export function returnItems(input: NewReturn): Promise<ReturnQuote> {
   const record = async (db: LocalDb) => {
     await assertCanMutateOffline(db);
     const sale = await loadReturnableSale(input.storeId, input.saleId, db);
-    if (!sale) throw new Error('Original sale not found');
+    if (!sale) throw new UserError('Original sale not found');
     assertLinesAreHere(sale.items, sale.metadata);
     assertReturnWithinLimits(sale, input.items);
     const money = await readSaleMoney(sale.id, db);
@@ -163,7 +164,7 @@ export function returnItems(input: NewReturn): Promise<ReturnQuote> {
       requestedItems: input.items,
       requestedRefundMethod: input.refundMethod,
     });
-    if (!quote.ok) throw new Error(quote.message);
+    if (!quote.ok) throw new UserError(quote.message);
 
     const row = returnRow(input, sale, quote, {
       saleVersion: (await getRow('sales', sale.id, db))?.version,

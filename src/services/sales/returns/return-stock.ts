@@ -6,6 +6,7 @@ import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, asRecords, firstText } from '#lib/values.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/inventory/floor-stock.ts';
 import { getIsolationLocationId } from '#services/inventory/locations.ts';
@@ -24,7 +25,7 @@ async function shelfFor(db: LocalDb, row: Return, condition: string) {
   const locationId =
     firstText(asRecord(row.metadata).isolationLocationId) ?? (await getIsolationLocationId(row.store_id, db));
   // Without a place of their own, damaged goods would go back on sale.
-  if (!locationId) throw new Error('The Isolation Depot is not on this device yet. Sync, then try again.');
+  if (!locationId) throw new UserError('The Isolation Depot is not on this device yet. Sync, then try again.');
   return { locationId, skipFloorInventory: true };
 }
 

@@ -14,6 +14,7 @@ import { HELD_IN_ESCROW } from '#lib/trade/money/payment-methods.ts';
 import { isSaleCalledOff } from '#lib/trade/orders/called-off.ts';
 import { openCents } from '#lib/trade/orders/open-orders.ts';
 import { isShortRefund, taxesAsPaid } from '#lib/trade/orders/short-supply.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { readOpenOrder } from '../allocations/open-orders.ts';
 import { readSaleMoney } from '../money-back/read-sale-money.ts';
@@ -123,7 +124,7 @@ export function assertReturnWithinLimits(
   for (const { id, productName, returnableQuantity } of sale.items) {
     const asked = sumBy(lines, (line) => (line.itemId === id ? line.returnQuantity : 0));
     if (asked > returnableQuantity + QUANTITY_TOLERANCE)
-      throw new Error(`Cannot return ${asked} of ${productName}: only ${returnableQuantity} remaining`);
+      throw new UserError(`Cannot return ${asked} of ${productName}: only ${returnableQuantity} remaining`);
   }
 }
 

@@ -5,6 +5,7 @@ import type { LocalDb } from '#db/types.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { type MoneyBack, moneyBack } from '#lib/trade/money/money-back.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
+import { UserError } from '#lib/user-error.ts';
 import { sumBy } from '#lib/values.ts';
 import { readSaleMoney } from '../money-back/read-sale-money.ts';
 import { quoteLine } from './quote.ts';
@@ -28,7 +29,7 @@ export async function bookShortRefund(db: LocalDb, { back, ...refund }: ShortRef
   const id = shortRefundIdForSale(refund.saleId);
   if (await getRow('transactions', id, db)) return null;
   const sale = await loadReturnableSale(refund.storeId, refund.saleId, db);
-  if (!sale) throw new Error('Sale not found');
+  if (!sale) throw new UserError('Sale not found');
 
   const snapshot = normalizeSaleSnapshot(quoteBasisOf(sale, await readSaleMoney(sale.id, db)).sale);
   const lines = snapshot.lines.flatMap((line, index) => {

@@ -1,6 +1,7 @@
 import { insertRow, upsertRows } from '#db/rows.ts';
 import { inOneGo, withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
+import { UserError } from '#lib/user-error.ts';
 import { firstText } from '#lib/values.ts';
 import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
@@ -26,7 +27,7 @@ async function resolveSaleCashierOnCreate(db: LocalDb, sale: LocalSaleInput): Pr
 type SaleKey = Pick<LocalSaleInput, 'transactionId' | 'storeId' | 'totalCents' | 'paymentMethod'>;
 
 /** Another window has completed the same cart otherwise: by another tender, or without a line that was added here. */
-export class SaleIdTakenError extends Error {
+export class SaleIdTakenError extends UserError {
   override message = 'Another sale was recorded in place of this one. Nothing was recorded now.';
 }
 

@@ -3,6 +3,7 @@ import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import {
   planInventoryAdjustments,
@@ -34,7 +35,7 @@ function sumByProduct(entries: [productId: string | null, quantity: number][]): 
 
 async function vanOf(db: LocalDb, sale: SaleOfGoods): Promise<string> {
   const vanId = await getLocalAgentBagLocationId(sale.store_id, sale.cashier_id, db);
-  if (!vanId) throw new Error('Ask a manager to assign Van Inventory.');
+  if (!vanId) throw new UserError('Ask a manager to assign Van Inventory.');
   return vanId;
 }
 

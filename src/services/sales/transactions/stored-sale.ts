@@ -4,6 +4,7 @@ import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord } from '#lib/values.ts';
 import { isPaymentOnly } from '../server-sale-rules.ts';
 
@@ -18,7 +19,7 @@ export const STILL_ARRIVING = 'This sale is still arriving from another till. Sy
 
 /** Without its lines nobody knows which goods to take back. */
 export function assertLinesAreHere(lines: readonly unknown[], metadata: unknown): void {
-  if (lines.length === 0 && !isPaymentOnly(asRecord(metadata))) throw new Error(STILL_ARRIVING);
+  if (lines.length === 0 && !isPaymentOnly(asRecord(metadata))) throw new UserError(STILL_ARRIVING);
 }
 
 export async function withItems(db: LocalDb, transactions: Row<'transactions'>[]): Promise<TransactionWithItems[]> {

@@ -5,6 +5,7 @@ import { nowIso } from '#lib/time.ts';
 import type { Refunds } from '#lib/trade/money/refunds.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { voidedNotes } from '#lib/trade/orders/order-notes.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { giveBackSaleStock } from './sale-stock.ts';
@@ -29,8 +30,8 @@ export function voidTransaction(
     async (db) => {
       await assertCanMutateOffline(db);
       const sale = await getTransaction(id, db);
-      if (!sale) throw new Error('Transaction not found');
-      if (CALLED_OFF.includes(sale.payment_status)) throw new Error('Transaction already voided');
+      if (!sale) throw new UserError('Transaction not found');
+      if (CALLED_OFF.includes(sale.payment_status)) throw new UserError('Transaction already voided');
       assertLinesAreHere(sale.items, sale.metadata);
 
       const notes = voidedNotes(sale.notes, reason);

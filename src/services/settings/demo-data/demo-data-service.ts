@@ -5,6 +5,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { sleep } from '#lib/async.ts';
 import { SECOND_MS } from '#lib/time.ts';
+import { UserError } from '#lib/user-error.ts';
 import { isCatalogListingMode } from '#services/catalog/listing-mode.ts';
 import { seedSampleProducts } from '#services/catalog/products/sample-products.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -102,6 +103,6 @@ export const demoDataService = {
       if ((await getDemoDataStatus(storeId)).demoProductCount > 0) return;
       await sleep(SECOND_MS);
     }
-    throw new Error('No samples have reached this device yet. Sync, then look at Products.');
+    throw new UserError('No samples have reached this device yet. Sync, then look at Products.');
   },
 };

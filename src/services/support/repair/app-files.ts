@@ -1,8 +1,7 @@
 import { attempt } from '#lib/attempt.ts';
-import { errorMessage } from '#lib/values.ts';
 import { getNativePlatform } from '#platform/native.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
-import { ACTIVE_SALE_BLOCKS_UPDATE, backUpBeforeUpdate, FINISH_THE_SALE } from '#services/updates/before-update.ts';
+import { backUpBeforeUpdate } from '#services/updates/before-update.ts';
 import { clearAttention, failed, type OnProgress, type QuickFixResult, reporterFor, TAG } from './steps.ts';
 import { getRecoveryRuntime, updateStillNeeded } from './texts.ts';
 
@@ -24,10 +23,7 @@ export async function loadNewestAppFiles(): Promise<boolean> {
   if (getNativePlatform()) return restartPhoneApp();
   if (!isDesktopHost()) return (await browserUpdates()).applyUpdate();
   const { desktopHostUpdateService } = await import('#services/updates/desktop-update-service.ts');
-  return desktopHostUpdateService.applyUpdate().catch((error) => {
-    if (errorMessage(error) !== ACTIVE_SALE_BLOCKS_UPDATE) throw error;
-    throw new Error(`${FINISH_THE_SALE.title}. ${FINISH_THE_SALE.message}`);
-  });
+  return desktopHostUpdateService.applyUpdate();
 }
 
 export async function refreshWebAppFiles(): Promise<boolean> {

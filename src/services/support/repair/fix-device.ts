@@ -1,6 +1,7 @@
 // The guarded repair: a new database, and the outlet downloaded into it.
 import { isDatabaseDamaged } from '#db/damage.ts';
 import { attempt } from '#lib/attempt.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecords, errorMessage } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { enqueueSecurityAuditEvent } from '#services/auth/security-audit-queue.ts';
@@ -40,22 +41,22 @@ export const hasPushableQueueRows = async (): Promise<boolean> => (await getPend
 
 async function assertNothingToPush(): Promise<void> {
   const waits = await attempt(`${TAG} Could not inspect pushable queue before wipe`, () => hasPushableQueueRows());
-  if (waits !== false) throw new Error(UNSENT_SALES);
+  if (waits !== false) throw new UserError(UNSENT_SALES);
 }
 
 function assertWipeWouldHelp({ reason, localCapability }: SchemaHandshakeResult): void {
   // The outlet could not be downloaded again, and the till would be left with nothing to sell.
-  if (reason === 'request_failed' || reason === 'remote_capability_failed') throw new Error(OUTLET_DATA_MISSING);
+  if (reason === 'request_failed' || reason === 'remote_capability_failed') throw new UserError(OUTLET_DATA_MISSING);
   const missing = reason === 'local_capability_failed' ? asRecords(localCapability?.missing) : [];
   if (!missing.some((item) => item.reason === 'column_missing' || item.reason === 'table_missing')) return;
   const runtime = getRecoveryRuntime();
   console.warn(`${TAG} required columns missing after migration retry; not wiping`, { runtime, missing });
-  throw new Error(updateStillNeeded());
+  throw new UserError(updateStillNeeded());
 }
 
 async function backUp(): Promise<void> {
   const backup = await backupPendingUploadsBeforeUpdate();
-  if (!backup.ok) throw new Error(backup.error ?? BACKUP_FAILED);
+  if (!backup.ok) throw new UserError(backup.error ?? BACKUP_FAILED);
 }
 
 /** What was sold while the outlets arrived goes along into the new database. */
@@ -90,10 +91,10 @@ async function rebuild(isDamaged: boolean, report: OnProgress, untilFree: UntilF
 function assertIsFit({ reason }: SchemaHandshakeResult): void {
   if (reason === 'local_capability_failed') {
     console.warn(`${TAG} local capability still failing after wipe`);
-    throw new Error(updateStillNeeded());
+    throw new UserError(updateStillNeeded());
   }
   if (reason === 'remote_capability_failed') {
-    throw new Error('The server is still updating. Wait a minute, then tap Repair this device again.');
+    throw new UserError('The server is still updating. Wait a minute, then tap Repair this device again.');
   }
 }
 
@@ -102,7 +103,7 @@ async function downloadOutlet(storeId: string, report: OnProgress, beforeSaving?
   let phase: QuickFixPhase = beforeSaving ? 'receiving' : 'checking';
   report(phase, 'Downloading outlet data…');
   // It would go on to save into the old database.
-  if (beforeSaving && isBootstrapInProgress(storeId)) throw new Error(SYNC_IN_PROGRESS);
+  if (beforeSaving && isBootstrapInProgress(storeId)) throw new UserError(SYNC_IN_PROGRESS);
   async function giveWay(): Promise<void> {
     await beforeSaving?.();
     phase = 'checking';
@@ -114,7 +115,7 @@ async function downloadOutlet(storeId: string, report: OnProgress, beforeSaving?
     beforeSaving: beforeSaving && giveWay,
     onProgress: ({ message }) => report(phase, message),
   });
-  if (!(await getLocalStoreStatus(storeId)).available) throw new Error(OUTLET_DATA_MISSING);
+  if (!(await getLocalStoreStatus(storeId)).available) throw new UserError(OUTLET_DATA_MISSING);
 }
 
 interface Outlet {
@@ -170,13 +171,14 @@ async function replaceDatabase(
       else {
         const standing = isDamaged ? OUTLET_DATA_MISSING : NOTHING_CHANGED;
         const name = outlets.length > 1 ? `${outlet.name}: ` : '';
-        throw new Error(`${standing} ${name}${errorMessage(error)}`, { cause: error });
+        throw new UserError(`${standing} ${name}${errorMessage(error)}`, { cause: error });
       }
     }
   }
 
   await receiveFrom(0);
-  if (failures.length > 0) throw new Error(`${NOTHING_TO_SELL} ${errorMessage(failures[0])}`, { cause: failures[0] });
+  if (failures.length > 0)
+    throw new UserError(`${NOTHING_TO_SELL} ${errorMessage(failures[0])}`, { cause: failures[0] });
 }
 
 /**
@@ -196,7 +198,7 @@ async function repair(report: OnProgress, untilFree: UntilFree): Promise<QuickFi
 
   if (isEmpty) {
     await downloadOutlet(storeId, report).catch((cause) => {
-      throw new Error(`${NOTHING_TO_SELL} ${errorMessage(cause)}`, { cause });
+      throw new UserError(`${NOTHING_TO_SELL} ${errorMessage(cause)}`, { cause });
     });
     return succeeded(report);
   }

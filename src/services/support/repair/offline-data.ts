@@ -1,5 +1,6 @@
 import { isDatabaseDamaged } from '#db/damage.ts';
 import { attempt } from '#lib/attempt.ts';
+import { UserError } from '#lib/user-error.ts';
 import { reloadAtOnce } from '#platform/navigation.ts';
 import { getSummary, openRowCount } from '#services/outbox/summary.ts';
 import { countChangesWaiting } from '#services/outbox/whole-changes.ts';
@@ -48,7 +49,7 @@ export function clearOfflineDataAndReload(): Promise<void> {
   return withTillAtRest('clearing offline data', async () => {
     const isDamaged = await isDatabaseDamaged();
     const saved = isDamaged || (await saveMySalesBeforeWipe());
-    if (saved !== true && !saved.ok) throw new Error(saved.error);
+    if (saved !== true && !saved.ok) throw new UserError(saved.error);
     let isWiped = false;
     try {
       await rebuildDatabase({

@@ -2,6 +2,7 @@ import { reinitializeLocalDbAfterWipe } from '#db/connection.ts';
 import { localDataEvents } from '#db/events.ts';
 import { TABLE_NAMES } from '#db/schema/index.ts';
 import { sleep } from '#lib/async.ts';
+import { UserError } from '#lib/user-error.ts';
 import { isOpenInOtherTabs } from '#platform/tabs/single-instance.ts';
 import { imageUploadQueue } from '#services/catalog/images/upload-queue.ts';
 import { resetUnauthenticatedLandingCache } from '#services/navigation/unauthenticated-landing.ts';
@@ -23,9 +24,9 @@ export function withTillAtRest<T>(before: string, work: () => Promise<T>): Promi
   return withSyncPaused(async () => {
     assertNoOpenSale(before);
     // Another tab could sell or sync while the database goes, and can't be paused from here.
-    if (await isOpenInOtherTabs()) throw new Error(`Close the app’s other tabs before ${before}.`);
+    if (await isOpenInOtherTabs()) throw new UserError(`Close the app’s other tabs before ${before}.`);
     for (let waited = 0; isSyncInProgress() || imageUploadQueue.isSending(); waited += POLL_MS) {
-      if (waited >= CYCLE_PATIENCE_MS) throw new Error(SYNC_IN_PROGRESS);
+      if (waited >= CYCLE_PATIENCE_MS) throw new UserError(SYNC_IN_PROGRESS);
       await sleep(POLL_MS);
     }
     return work();

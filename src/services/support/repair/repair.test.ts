@@ -237,7 +237,7 @@ test.each([
   [
     'the file cannot be saved',
     () => vi.mocked(downloadTextFileInBrowser).mockImplementation(() => expect.unreachable('No room')),
-    'No room',
+    'Could not export backup',
   ],
 ])('offline data stays when %s', async (_, arrange, error) => {
   await till.sellRice();

@@ -4,9 +4,10 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { type TableName, tableOf } from '#db/schema/index.ts';
 import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
+import { reportOf } from '#lib/attempt.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
 import { CONFIRM_CARD_PAYMENTS } from '#lib/trade/money/facts-from-notes.ts';
-import { asRecord, errorMessage, firstNumber, type JsonRecord } from '#lib/values.ts';
+import { asRecord, firstNumber, type JsonRecord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { withKeptHere } from '#services/outbox/kept-here.ts';
 import { legacyLocalToSales } from '#services/sales/projection/legacy-local-to-sales.ts';
@@ -125,7 +126,7 @@ async function writeAllThatCanBe(
   const failures = await writeIsolatingFailures(changes, (part) => writeChanges(applier, part, context));
   return failures.map(({ row: change, error }) => {
     console.warn('[backgroundSync] Failed to apply change, routing to DLQ:', change.table, change.operation, error);
-    return { change, reason: errorMessage(error) };
+    return { change, reason: reportOf(error) };
   });
 }
 

@@ -4,8 +4,9 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { type Row, type TableName, tableOf } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
+import { reportOf } from '#lib/attempt.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
-import { asRecord, errorMessage, firstNumber, firstText } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import type { Applier, ApplyContext } from './applier.ts';
 import {
@@ -153,7 +154,7 @@ async function replayDeadLetters(
       tables.push(...(await replay(entry, context)));
     } catch (error) {
       failed += 1;
-      exhausted.push(...(await recordFailure(db, entry.letter, errorMessage(error))));
+      exhausted.push(...(await recordFailure(db, entry.letter, reportOf(error))));
       continue;
     }
     await db.run(

@@ -1,8 +1,7 @@
 // One cycle: tidy the outbox, push, pull, and the tasks that follow.
 import { shouldDeferBackgroundSync } from '#db/turns.ts';
-import { attempt } from '#lib/attempt.ts';
+import { attempt, reportOf } from '#lib/attempt.ts';
 import { nowMs } from '#lib/time.ts';
-import { errorMessage } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { isTerminalDeviceSyncDenial } from '#services/auth/devices/device-denial.ts';
@@ -93,7 +92,7 @@ function pushedOutcome({ processed, succeeded, excused, error, interruptedBy, se
     processed,
     succeeded,
     failed: processed - succeeded - excused,
-    errorMessage: interruptedBy ? errorMessage(interruptedBy) : error,
+    errorMessage: interruptedBy ? reportOf(interruptedBy) : error,
     serverTimestamp,
     clockSkewMs: serverTimestamp ? 0 - (useSyncAttentionStore.getState().clockAheadMs ?? 0) : undefined,
   };

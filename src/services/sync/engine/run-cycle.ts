@@ -1,8 +1,8 @@
 // The engine's door: which requests get a cycle, one at a time, and what each outcome means for the next request.
 
 import { withTimeoutOr } from '#lib/async.ts';
+import { reportOf } from '#lib/attempt.ts';
 import { MINUTE_MS } from '#lib/time.ts';
-import { errorMessage } from '#lib/values.ts';
 import { deviceDenialReason } from '#services/auth/devices/device-denial.ts';
 import { getApiRateLimitWaitMs } from '#services/cloud/rate-limit.ts';
 import { devicePausedOutcome, type SyncCycleResult, skippedResult } from '#services/outbox/cycle-result.ts';
@@ -97,7 +97,7 @@ async function runAdmitted(trigger: string, userRequested: boolean): Promise<Syn
       handleDeviceSyncDenial(denial);
       return skippedResult(trigger, undefined, devicePausedOutcome(denial));
     }
-    noteFailure(errorMessage(error, 'Unknown sync error'));
+    noteFailure(reportOf(error) || 'Unknown sync error');
     throw error;
   } finally {
     inFlight = null;

@@ -4,14 +4,13 @@ import { computeLocalFingerprint, type LocalFingerprint } from '#db/fingerprint.
 import type { LocalSchemaIntrospection } from '#db/introspection.ts';
 import { CURRENT_LOCAL_SCHEMA_VERSION, MIRRORED_ENSURES_SHAPE_VERSION } from '#db/schema/shape.ts';
 import { getStoredLocalSchemaVersion } from '#db/version-stamp.ts';
-import { errorMessage } from '#lib/values.ts';
 import { reconcileLocalSchema } from './reconcile.ts';
 import type { HandshakeOptions, HandshakeReply } from './types.ts';
 
 /** Null when the file cannot be read; the handshake goes on without it. */
 export function readLocalShape({ includeTables }: HandshakeOptions): Promise<LocalFingerprint | null> {
   return withLocalDb((db) => computeLocalFingerprint(db, { includeTables })).catch((error) => {
-    console.warn('[schemaHandshake] failed to compute local fingerprint:', errorMessage(error));
+    console.warn('[schemaHandshake] failed to compute local fingerprint:', error);
     return null;
   });
 }

@@ -4,7 +4,6 @@ import type { LocalSchemaIntrospection } from '#db/introspection.ts';
 import { runLocalMigrations } from '#db/migrations.ts';
 import { withDbTurn } from '#db/turns.ts';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
-import { errorMessage } from '#lib/values.ts';
 import {
   reclaimLocalSchemaFaultDeadLettersIfHealApplied,
   reclaimLocalSchemaFaultRows,
@@ -42,7 +41,7 @@ export async function reconcileLocalSchema(reason: string, force = false): Promi
   try {
     await withDbTurn('maintenance', 'schema-reconcile', () => runLocalMigrations());
   } catch (error) {
-    console.warn(`${TAG} Local schema reconciliation failed:`, errorMessage(error));
+    console.warn(`${TAG} Local schema reconciliation failed:`, error);
     return false;
   }
   await reclaimFailedChanges();

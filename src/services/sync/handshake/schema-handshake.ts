@@ -1,7 +1,6 @@
 import type { LocalSchemaIntrospection } from '#db/introspection.ts';
 import { MIRRORED_ENSURES_SHAPE_VERSION } from '#db/schema/shape.ts';
 import { nowMs } from '#lib/time.ts';
-import { errorMessage } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
@@ -128,7 +127,7 @@ async function shakeHands(options: HandshakeOptions): Promise<SchemaHandshakeRes
 /** A handshake request that fails never blocks sync. */
 function withoutVerdict(error: unknown): SchemaHandshakeResult {
   if (hasApiStatus(error, 404, 405)) return { ok: true, blockSync: false, reason: 'endpoint_unavailable' };
-  console.warn(`${TAG} handshake call failed (non-fatal):`, errorMessage(error));
+  console.warn(`${TAG} handshake call failed (non-fatal):`, error);
   return { ok: false, blockSync: false, reason: 'request_failed' };
 }
 

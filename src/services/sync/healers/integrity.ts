@@ -2,9 +2,9 @@
 import { setAppState } from '#db/app-state.ts';
 import { getLocalDb } from '#db/connection.ts';
 import { localDataEvents } from '#db/events.ts';
-import { attempt } from '#lib/attempt.ts';
+import { attempt, reportOf } from '#lib/attempt.ts';
 import { nowMs, toIso } from '#lib/time.ts';
-import { errorMessage, sumBy } from '#lib/values.ts';
+import { sumBy } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
@@ -45,7 +45,7 @@ async function runOne(reconciler: Reconciler, context: RunContext): Promise<Reco
     return { ...nothing, healed: await reconciler.run(context) };
   } catch (error) {
     console.warn(`${TAG} ${id} failed`, error);
-    return { ...nothing, error: errorMessage(error) };
+    return { ...nothing, error: reportOf(error) };
   }
 }
 

@@ -1,5 +1,4 @@
 // After a cycle the device tells the cloud how its sync fares.
-import { errorMessage } from '#lib/values.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { noteAcceptedUpload } from '#services/auth/session/offline-read-only.ts';
@@ -61,6 +60,6 @@ export async function reportSyncHealthHeartbeat(cycle: SyncCycleResult): Promise
     // A till without sales has nothing else to send.
     await noteAcceptedUpload();
   } catch (error) {
-    console.warn('[sync-health-heartbeat] Failed to report cycle heartbeat', errorMessage(error));
+    console.warn('[sync-health-heartbeat] Failed to report cycle heartbeat', error);
   }
 }

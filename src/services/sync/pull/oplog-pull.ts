@@ -1,6 +1,7 @@
 // Reads the outlet's change feed, page by page, from where it stood.
 
-import { asRecord, asRecords, errorMessage, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
+import { reportOf } from '#lib/attempt.ts';
+import { asRecord, asRecords, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { STOCK_AUTHORITY_CAPABILITY } from '#services/cloud/protocol-headers.ts';
 import { setLastPullServerCounts } from '../healers/server-counts.ts';
@@ -97,7 +98,7 @@ async function readFeed(run: PullRun): Promise<PullEnd> {
 }
 
 function reportFailure(error: unknown): never {
-  const message = errorMessage(error, 'oplog pull failed');
+  const message = reportOf(error) || 'oplog pull failed';
   console.warn('[backgroundSync] Oplog pull failed:', message);
   addDebugEvent(FEED_IS_UNAVAILABLE.test(message) ? 'pull:oplog:unavailable' : 'pull:oplog:error', message);
   throw error;

@@ -4,7 +4,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { singleFlight } from '#lib/async.ts';
 import { HOUR_MS, nowIso, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
-import { asRecord, asRecords, errorMessage, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
+import { asRecord, asRecords, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { applyChanges, openApplyContext } from '../apply/apply-change.ts';
@@ -86,6 +86,6 @@ export const runCustomerProfileHydrate = singleFlight(async (): Promise<void> =>
 
 export function scheduleCustomerProfileHydrate(): void {
   runCustomerProfileHydrate().catch((error) =>
-    console.warn('[customer-profile-hydrate] background copy paused', errorMessage(error)),
+    console.warn('[customer-profile-hydrate] background copy paused', error),
   );
 }

@@ -2,8 +2,9 @@
 import { localDataEvents } from '#db/events.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
+import { reportOf } from '#lib/attempt.ts';
 import { nowMs, SECOND_MS } from '#lib/time.ts';
-import { asRecord, asRecords, errorMessage, isRecord, type JsonRecord } from '#lib/values.ts';
+import { asRecord, asRecords, isRecord, type JsonRecord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { deviceDenialReason } from '#services/auth/devices/device-denial.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -113,7 +114,7 @@ export async function applyPulledPage(run: PullRun, page: JsonRecord, bookmark: 
     return null;
   } catch (error) {
     console.error('[backgroundSync] Oplog batch failed:', error);
-    return { ok: true, pageFailed: true, error: errorMessage(error), cause: COULD_NOT_SAVE };
+    return { ok: true, pageFailed: true, error: reportOf(error), cause: COULD_NOT_SAVE };
   }
 }
 
@@ -166,7 +167,7 @@ export async function runPull(target: PullTarget, readPages: (run: PullRun) => P
     return {
       processed: run.processed,
       ok: false,
-      error: errorMessage(error),
+      error: reportOf(error),
       cause: causeOf(error),
       terminalDeviceDenial,
     };

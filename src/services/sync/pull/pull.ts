@@ -1,5 +1,5 @@
 // The pull step of a sync cycle: by the feed where the cloud offers it, else by time.
-import { errorMessage } from '#lib/values.ts';
+import { reportOf } from '#lib/attempt.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { deviceDenialReason } from '#services/auth/devices/device-denial.ts';
@@ -98,7 +98,7 @@ export async function pullDuringCycle(userRequested = false, signal?: AbortSigna
       processed: 0,
       ok: false,
       skipped: true,
-      error: errorMessage(error),
+      error: reportOf(error),
       cause: causeOf(error),
       terminalDeviceDenial: deviceDenialReason(error),
     };

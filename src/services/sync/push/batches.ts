@@ -1,6 +1,6 @@
 // How many rows travel together, and how one bad row is kept from stopping its neighbours.
+import { reportOf } from '#lib/attempt.ts';
 import { SECOND_MS } from '#lib/time.ts';
-import { errorMessage } from '#lib/values.ts';
 import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
 import type { PushResponse, PushResult } from './types.ts';
 
@@ -38,7 +38,7 @@ export function splitPushBatches<T>(operations: readonly T[]): T[][] {
 const statusOf = (error: unknown) => (error instanceof ApiError ? error.statusCode : undefined);
 
 export function isEntityTooLargeError(error: unknown): boolean {
-  const text = errorMessage(error, '');
+  const text = reportOf(error);
   if (/(entity|payload) too large/i.test(text)) return true;
   return error instanceof ApiError ? error.statusCode === 413 : text.includes('413');
 }
@@ -48,7 +48,7 @@ export const isRowAttributablePushError = (error: unknown): boolean => hasApiSta
 export const requestRejectedResult = (id: string, error: unknown): PushResult => ({
   id,
   success: false,
-  error: `Server refused this change (HTTP ${statusOf(error) ?? '?'}): ${errorMessage(error, 'request failed')}`,
+  error: `Server refused this change (HTTP ${statusOf(error) ?? '?'}): ${reportOf(error) || 'request failed'}`,
   code: 'PUSH_REQUEST_REJECTED',
   request_status: statusOf(error),
 });
@@ -87,7 +87,7 @@ export async function pushBatchesIsolatingFailures<T extends { id: string }>(
       if (results.length === 0) throw cause;
       const ids = batches.slice(index).flatMap((rest) => rest.map(({ id }) => id));
       console.warn('[pushBatchIsolation] A later batch failed', { landed: results.length, unsent: ids.length });
-      return { results, unsent: { ids, error: errorMessage(cause, 'Push request failed'), cause } };
+      return { results, unsent: { ids, error: reportOf(cause) || 'Push request failed', cause } };
     }
   }
   return { results };

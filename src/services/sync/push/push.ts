@@ -3,8 +3,8 @@
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { createChain } from '#lib/async.ts';
+import { reportOf } from '#lib/attempt.ts';
 import { nowMs } from '#lib/time.ts';
-import { errorMessage } from '#lib/values.ts';
 import { noteCloudTime } from '#services/cloud/clock.ts';
 import { markProcessing, patchOutboxRows, withOutboxWrite } from '#services/outbox/marks.ts';
 import { countOutboxRows, selectOutboxRows } from '#services/outbox/queries.ts';
@@ -109,7 +109,7 @@ async function recordAnswers(sent: OutboxRow[], response: PushResponse, fallback
 const send = (rows: OutboxRow[]): Promise<PushResponse> =>
   pushOperations(rows).catch((cause) => ({
     results: [],
-    unsent: { ids: idsOf(rows), error: errorMessage(cause, 'Push request failed'), cause },
+    unsent: { ids: idsOf(rows), error: reportOf(cause) || 'Push request failed', cause },
   }));
 
 /** The cloud took the rows as they were, so nothing it said can change those behind them. */

@@ -1,5 +1,6 @@
+import { reportOf } from '#lib/attempt.ts';
 import { MINUTE_MS, nowIso, nowMs } from '#lib/time.ts';
-import { asRecords, errorMessage, parseJson } from '#lib/values.ts';
+import { asRecords, parseJson } from '#lib/values.ts';
 import { getDeviceMetadata, getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { APP_VERSION } from '#platform/version.ts';
@@ -88,7 +89,7 @@ export async function pushOperations(rows: readonly OutboxRow[]): Promise<PushRe
     addDebugEvent('push:ok', `applied=${response.results.length}`);
     return response;
   } catch (error) {
-    addDebugEvent('push:error', errorMessage(error, 'push failed'));
+    addDebugEvent('push:error', reportOf(error) || 'push failed');
     throw error;
   }
 }

@@ -1,7 +1,7 @@
 // A device that has fallen too far behind downloads its outlet again, once its sales and stock changes are sent.
 import { getAppState, setAppState } from '#db/app-state.ts';
+import { reportOf } from '#lib/attempt.ts';
 import { DAY_MS, HOUR_MS, MINUTE_MS, nowIso, nowMs, parseTimeMs } from '#lib/time.ts';
-import { errorMessage } from '#lib/values.ts';
 import { triggerThrottledSync } from '#services/outbox/triggers.ts';
 import { fetchBootstrapStatus } from '../download/receiving/snapshot-request.ts';
 import { downloadAndBootstrapStore, isBootstrapInProgress } from '../download/store/download-store.ts';
@@ -111,6 +111,6 @@ export async function attemptLongOfflineBootstrap(
     await noteRecovery(storeId);
     return 'downloaded';
   } catch (error) {
-    return putOff(errorMessage(error));
+    return putOff(reportOf(error));
   }
 }

@@ -5,6 +5,7 @@ import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { sha256Hex } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, asRecords, firstText, isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { APP_VERSION, BUILD_NUMBER } from '#platform/version.ts';
@@ -56,7 +57,7 @@ export interface RescuePack {
 }
 
 /** The pack itself is at fault: trying again won't help. */
-export class UnusablePackError extends Error {
+export class UnusablePackError extends UserError {
   override name = 'UnusablePackError';
 }
 

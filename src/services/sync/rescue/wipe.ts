@@ -3,6 +3,7 @@ import { withExclusiveDbAccess } from '#db/exclusive.ts';
 import { isStorageTrouble, StorageError } from '#db/storage-trouble.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
+import { UserError } from '#lib/user-error.ts';
 import { getStoreId } from '#services/auth/store-context.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { sweepOrphanedLocalWrites } from '#services/sales/transactions/outbox-sweep.ts';
@@ -20,7 +21,7 @@ export const BACKUP_FAILED =
 async function queueEveryUnsentSale(): Promise<void> {
   for (;;) {
     const { failed, deferred } = await sweepOrphanedLocalWrites({ force: true });
-    if (failed > 0) throw new Error(BACKUP_FAILED);
+    if (failed > 0) throw new UserError(BACKUP_FAILED);
     if (deferred === 0) return;
   }
 }
@@ -28,15 +29,15 @@ async function queueEveryUnsentSale(): Promise<void> {
 /** An empty pack is written too: it keeps the restore from taking an old one that the cloud may still hold. */
 async function saveQueue(storeId: string | null, hasOlderCopies: boolean, db: LocalDb): Promise<void> {
   const hasUnsent = (await listOpenQueueItems(db)).length > 0;
-  if (hasUnsent && !storeId) throw new Error(NO_STORE);
+  if (hasUnsent && !storeId) throw new UserError(NO_STORE);
   if (!storeId || !(hasUnsent || hasOlderCopies)) return;
   const isSaved = await writeDeviceCopies(await buildRescuePack(storeId, db));
-  if (hasUnsent && !isSaved) throw new Error(BACKUP_FAILED);
+  if (hasUnsent && !isSaved) throw new UserError(BACKUP_FAILED);
 }
 
 const saveTill = (db: LocalDb, options: Parameters<typeof beginTillHandOver>[1]): Promise<void> =>
   beginTillHandOver(db, options).catch((cause) => {
-    throw cause instanceof StorageError ? cause : new Error(BACKUP_FAILED, { cause });
+    throw cause instanceof StorageError ? cause : new UserError(BACKUP_FAILED, { cause });
   });
 
 /**

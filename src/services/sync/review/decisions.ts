@@ -7,6 +7,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, firstNumber, type JsonRecord } from '#lib/values.ts';
 import { isCustomerMergedReview } from '#services/customers/upload-payloads.ts';
 import { takeBackUnsentMovement } from '#services/inventory/unsent-stock.ts';
@@ -83,7 +84,7 @@ export function sendReviewedAgain(ids: readonly string[], { isChosen = false } =
 /** Over what is saved online. */
 export async function resolveReviewKeepDevice(id: string): Promise<void> {
   const row = await getOutboxRow(id);
-  if (!row || row.sync_status === 'synced') throw new Error('Review item not found');
+  if (!row || row.sync_status === 'synced') throw new UserError('Review item not found');
   await sendReviewedAgain([id], { isChosen: true });
 }
 
@@ -96,7 +97,7 @@ async function giveUpSaleChange(row: OutboxRow, db: LocalDb): Promise<void> {
     serverSnapshotOf(row) !== null ||
     (sale !== null && (sale.synced === 1 || sale.upload_intent === 0)) ||
     (await countOutboxRows(wasAccepted, [listOf(entityIds)], db)) > 0;
-  if (!isOnline && row.operation === 'create') throw new Error(SALE_NOT_ONLINE_MESSAGE);
+  if (!isOnline && row.operation === 'create') throw new UserError(SALE_NOT_ONLINE_MESSAGE);
   await markServerWins(row.id, null, db);
   if (isOnline && sale && !(await hasOpenOutbox(SALE_ENTITY_TYPES, entityIds, db))) {
     await db.run('UPDATE transactions SET synced = 1, upload_intent = 0 WHERE id = ?', [sale.id]);
@@ -152,7 +153,7 @@ async function giveUp(row: OutboxRow, db: LocalDb): Promise<void> {
 export async function resolveReviewKeepServer(id: string): Promise<void> {
   const row = await withOutboxWrite(async (db) => {
     const [row] = await getOpenRows([id], db);
-    if (row && isPartOfSale(row.entity_type, row.sale_id)) throw new Error(PART_OF_SALE_MESSAGE);
+    if (row && isPartOfSale(row.entity_type, row.sale_id)) throw new UserError(PART_OF_SALE_MESSAGE);
     if (row && SALE_ENTITY_TYPES.includes(row.entity_type)) await giveUpSaleChange(row, db);
     else if (row) {
       await markServerWins(id, null, db);

@@ -4,6 +4,7 @@ import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { findOutboxAuthorToken } from '#services/outbox/author-token.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
@@ -40,7 +41,7 @@ export async function resolveOrphanPayment(
   choice: OrphanPaymentChoice,
   decider: { role: Role; userId?: string | null },
 ): Promise<boolean> {
-  if (!canDecideOrphanPayment(decider.role)) throw new Error('Only an owner or manager can decide this.');
+  if (!canDecideOrphanPayment(decider.role)) throw new UserError('Only an owner or manager can decide this.');
   const keepsCredit = choice === 'keep_as_credit';
   const allocationId = await withOutboxWrite(async (db) => {
     const row = await getOutboxRow(id, db);

@@ -1,6 +1,7 @@
 // One download of a package. It pauses while the app is away, and leaves its partial file to the next one if it fails.
 import { attempt, attemptSync } from '#lib/attempt.ts';
 import { nowMs } from '#lib/time.ts';
+import { UserError } from '#lib/user-error.ts';
 import { clamp, errorMessage } from '#lib/values.ts';
 import { type AppState, type ResumableDownload, requireNativePlatform, type SavedDownload } from '#platform/native.ts';
 import type { UpdateProgress } from '../types.ts';
@@ -22,6 +23,8 @@ import {
   readResumeData,
   resolveDirectApkUrl,
 } from './apk-resume.ts';
+
+const INTERRUPTED = 'The download was interrupted. Try again, and it goes on where it stopped.';
 
 const SNAPSHOT_EVERY_MS = 2000;
 export const DOWNLOAD_CANCELLED = 'Download cancelled';
@@ -72,9 +75,9 @@ export class ApkDownload {
     this.#setPhase('downloading');
     const stopListening = requireNativePlatform().onAppState((state) => this.#handleAppStateChange(state));
     const result = await this.#fetchPackage().catch((error) => {
-      const log = isTransientDownloadInterruption(error) ? console.warn : console.error;
-      log(`${TAG} Download error:`, error);
-      return failure(errorMessage(error, 'Download failed'));
+      const isTransient = isTransientDownloadInterruption(error);
+      (isTransient ? console.warn : console.error)(`${TAG} Download error:`, error);
+      return failure(errorMessage(error, isTransient ? INTERRUPTED : 'Download failed'));
     });
     stopListening();
     if (this.#cancelRequested) return failure(DOWNLOAD_CANCELLED);
@@ -140,7 +143,7 @@ export class ApkDownload {
     if (this.#isSettled) return;
     if (!isInForeground()) return this.#pause();
     await this.#keepPartial();
-    this.#settle({ error: error ?? new Error('Download failed') });
+    this.#settle({ error: error ?? new UserError('Download failed') });
   }
 
   #handleAppStateChange(state: AppState): void {

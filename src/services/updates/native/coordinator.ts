@@ -3,6 +3,7 @@ import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { createSignal } from '#lib/signal.ts';
 import { nowMs } from '#lib/time.ts';
+import { UserError } from '#lib/user-error.ts';
 import { onNativeForeground } from '#platform/native.ts';
 import { APP_VERSION } from '#platform/version.ts';
 import { signOutBeforeAppUpdate } from '#services/auth/session/shutdown.ts';
@@ -52,10 +53,10 @@ async function installPackage(check: ReinstallCheck, onProgress: ApplyOptions['o
   const { success, error, versionUnchanged } = await apkUpdateService.downloadAndInstall(check, onProgress);
   if (success) return true;
   console.warn(`${TAG} The package was not installed:`, error);
-  if (versionUnchanged) throw new Error(error || getInstallDidNotCompleteMessage());
-  if (isResumableUpdateError(error)) throw new Error(error);
+  if (versionUnchanged) throw new UserError(error || getInstallDidNotCompleteMessage());
+  if (isResumableUpdateError(error)) throw new UserError(error);
   await updateService.openDownloadPage(true);
-  throw new Error(error || CANNOT_INSTALL);
+  throw new UserError(error || CANNOT_INSTALL);
 }
 
 async function updateOverTheAir(): Promise<boolean> {

@@ -128,7 +128,10 @@ describe('the download of a package', () => {
     ['starts afresh for another version', '9.1.0', undefined, 0],
   ])('after a cut line and a restart it %s', async (_, version, shortenedTo, offset) => {
     midway(cutLine);
-    expect([(await download()).error, service.getDownloadPhase()]).toEqual(['Connection reset', 'error']);
+    expect([(await download()).error, service.getDownloadPhase()]).toEqual([
+      expect.stringContaining('interrupted'),
+      'error',
+    ]);
     if (shortenedTo) truncateSync(phone.files.documentFolder + kept()[0], shortenedTo);
     service = new ApkUpdateService();
     expect(isWhole(await download(version))).toBe(true);
@@ -188,7 +191,13 @@ describe('an update of the phone app', () => {
       true,
       0,
     ],
-    ['no installer', () => phone.startActivity.mockRejectedValue(new Error('Not allowed')), 'Not allowed', true, 1],
+    [
+      'no installer',
+      () => phone.startActivity.mockRejectedValue(new Error('Not allowed')),
+      'Allow installs from this app',
+      true,
+      1,
+    ],
   ])('fails with %s', async (_, spoil, error, isSignedOut, pagesOpened) => {
     spoil();
     await expect(apply()).rejects.toThrow(error);

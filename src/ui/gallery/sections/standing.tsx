@@ -1,3 +1,4 @@
+import { UserError } from '#lib/user-error.ts';
 import {
   Banner,
   IconDisc,
@@ -34,7 +35,7 @@ export default function Standing() {
         <ProgressBar label="Preparing" value={null} />
       </Columns>
       <Columns>
-        <LoadState of={{ ...UNREAD, error: new Error('Our servers are temporarily unavailable.') }}>
+        <LoadState of={{ ...UNREAD, error: new UserError('Our servers are temporarily unavailable.') }}>
           {() => null}
         </LoadState>
         <LoadState of={{ ...UNREAD, needsNetwork: true }}>{() => null}</LoadState>

@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
+import { UserError } from '#lib/user-error.ts';
 import { errorMessage } from '#lib/values.ts';
 import { withPrintWindow } from '#platform/print-document.ts';
 import { canSharePdf } from '#platform/share.ts';
@@ -13,7 +14,7 @@ async function loadPrinting(): Promise<Printing> {
   try {
     return await import('#services/printing/sale-receipt.ts');
   } catch (cause) {
-    throw new Error('Printing is not on the device yet. It needs the network once. The sale is saved.', { cause });
+    throw new UserError('Printing is not on the device yet. It needs the network once. The sale is saved.', { cause });
   }
 }
 

@@ -1,6 +1,7 @@
 // A cash-on-delivery order is handed over only when it is paid, or when a manager gives a reason.
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import {
@@ -22,7 +23,7 @@ export interface CodContext {
 
 export type CodRefusal = Extract<CodDeliveryDecision, { ok: false }>;
 
-export class CodDeliveryBlockedError extends Error {
+export class CodDeliveryBlockedError extends UserError {
   override name = 'CodDeliveryBlockedError';
   readonly code = COD_UNPAID_DELIVERY_CODE;
   readonly decision: CodRefusal;

@@ -5,6 +5,7 @@ import type { LocalDb } from '#db/types.ts';
 import { dateFromCalendarYmd } from '#lib/calendar/index.ts';
 import { nowIso } from '#lib/time.ts';
 import { readMoney } from '#lib/typed-number.ts';
+import { UserError } from '#lib/user-error.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { parseTransactionMetadata } from '../../records/sale-metadata.ts';
@@ -44,8 +45,8 @@ function editOrder(saleId: string, name: string, edit: (db: LocalDb, rows: Order
   const work = async (db: LocalDb) => {
     await assertCanMutateOffline(db);
     const rows = await readOrderRows(saleId, db);
-    if (!rows.sale && !rows.transaction && !rows.order) throw new Error('Sale not found');
-    if (isCalledOff(rows)) throw new Error('This order was cancelled.');
+    if (!rows.sale && !rows.transaction && !rows.order) throw new UserError('Sale not found');
+    if (isCalledOff(rows)) throw new UserError('This order was cancelled.');
     await edit(db, rows);
   };
   return withDbTransaction(work, { changed: ORDER_TABLES, label: `orderReport:${name}:${saleId}` });

@@ -2,6 +2,7 @@
 
 import { nowIso } from '#lib/time.ts';
 import { parseStage } from '#lib/trade/orders/fulfillment-stage.ts';
+import { UserError } from '#lib/user-error.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import {
@@ -30,13 +31,13 @@ interface OrderStep
 export async function dispatchOrder(step: OrderStep & { expectedDeliveryAt: string }): Promise<TransitionOutcome> {
   const { saleId, storeId, expectedDeliveryAt } = step;
   const [rows] = await Promise.all([readOrderRows(saleId), assertCanMutateOffline()]);
-  if (isCalledOff(rows)) throw new Error(CALLED_OFF_MESSAGE);
+  if (isCalledOff(rows)) throw new UserError(CALLED_OFF_MESSAGE);
   const request = { ...step, stage: 'shipped', deliveryDate: { kind: 'proposed' } } as const;
   if (step.isPos) return writeSaleTransition({ ...request, push: { kind: 'outbox' } });
 
   const echo = await requestDispatch(saleId, storeId, expectedDeliveryAt).catch((error) => {
     if (!isUnanswered(error)) throw error;
-    throw new Error(
+    throw new UserError(
       'Dispatch requires an internet connection so the buyer confirmation code can be generated securely.',
     );
   });

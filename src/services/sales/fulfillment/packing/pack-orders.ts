@@ -2,6 +2,7 @@
 import { withDbTransaction } from '#db/transaction.ts';
 import { attempt } from '#lib/attempt.ts';
 import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
+import { UserError } from '#lib/user-error.ts';
 import { errorMessage } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
@@ -21,7 +22,7 @@ import {
 import { orderHasFulfillmentDecision, type PackingOrder } from './pages.ts';
 
 /** Its message is for the packer. */
-export class PackingRefusal extends Error {}
+export class PackingRefusal extends UserError {}
 
 export interface Packer {
   storeId: string;

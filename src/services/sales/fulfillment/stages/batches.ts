@@ -10,6 +10,7 @@ import { isAtOrPast, parseStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { newBatchCode } from '#lib/trade/orders/order-reference.ts';
 import { PICK_LINES_SQL, type PickRow, pickLinesOf } from '#lib/trade/orders/pick-lines.ts';
 import { personName } from '#lib/trade/people/person-name.ts';
+import { UserError } from '#lib/user-error.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { isSalesNotFound } from '#services/cloud/api-failures.ts';
@@ -125,7 +126,7 @@ async function makeBatch(request: BatchRequest): Promise<CreatedBatch> {
   const { storeId, saleIds, assignedTo, notes } = request;
   const state = await getSaleSyncState(storeId, saleIds);
   if (state === 'mixed') {
-    throw new Error(
+    throw new UserError(
       'Some selected orders have uploaded and some have not. Select only uploaded orders, or only orders still on this device.',
     );
   }

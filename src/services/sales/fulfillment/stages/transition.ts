@@ -5,6 +5,7 @@ import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { UNDONE } from '#lib/trade/orders/called-off.ts';
 import { type FulfillmentStage, isAtOrPast, orderStatusForStage } from '#lib/trade/orders/fulfillment-stage.ts';
+import { UserError } from '#lib/user-error.ts';
 import { isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#services/customers/collecting/cod-rules.ts';
@@ -104,7 +105,7 @@ async function transition(db: LocalDb, request: TransitionRequest): Promise<Tran
   const { saleId, storeId, actorId, stage } = request;
   await assertCanMutateOffline(db);
   const before = await readOrderRows(saleId, db);
-  if ((before.sale ?? before.transaction)?.store_id !== storeId) throw new Error('Sale not found');
+  if ((before.sale ?? before.transaction)?.store_id !== storeId) throw new UserError('Sale not found');
   const current = stageOf(before);
   const unchanged = { applied: false, stage: current, enqueued: false, stockCaptured: false } as const;
   if (isCalledOff(before) || UNDONE.includes(before.sale?.lifecycle_status)) return unchanged;

@@ -2,13 +2,14 @@
 import { getRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
+import { reportOf } from '#lib/attempt.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { type MoneyBack, moneyBack, offAccountCents, refundCents } from '#lib/trade/money/money-back.ts';
 import { NOTHING_SUPPLIED, SHORT_SUPPLY_NOTE, voidedNotes } from '#lib/trade/orders/order-notes.ts';
 import { planShortSupply } from '#lib/trade/orders/short-supply.ts';
-import { errorMessage } from '#lib/values.ts';
+import { UserError } from '#lib/user-error.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
@@ -62,8 +63,7 @@ export interface ShortPickQuote {
 type Plan = ReturnType<typeof planShortSupply>;
 
 /** Of a failed short pick: by a colleague, or by this till, whose answer was lost. */
-export const isDecidedAlready = (error: unknown): boolean =>
-  /already has a short-pick decision/i.test(errorMessage(error));
+export const isDecidedAlready = (error: unknown): boolean => /already has a short-pick decision/i.test(reportOf(error));
 
 export const buildFullSupplyLines = (
   items: readonly { id: string; quantity: number; selectedQuantity?: number | null }[],
@@ -72,9 +72,9 @@ export const buildFullSupplyLines = (
 
 async function readUndecided({ storeId, saleId }: ShortPick, db?: LocalDb): Promise<SalesDetail> {
   const sale = await salesService.getSaleDetail(storeId, saleId, db);
-  if (!sale) throw new Error('Sale not found');
+  if (!sale) throw new UserError('Sale not found');
   if (sale.items.some((item) => item.fulfilledSelectedQuantity !== null))
-    throw new Error('This order already has a short-pick decision.');
+    throw new UserError('This order already has a short-pick decision.');
   return sale;
 }
 
@@ -158,7 +158,7 @@ export async function refundMarketplaceShortage(
 
 export async function commitShortPick(pick: ShortPick): Promise<{ quote: ShortPickQuote }> {
   const { saleId, storeId, lines, isMarketplace } = pick;
-  if (isMarketplace && !pick.online) throw new Error('Connect to short-pick a marketplace order.');
+  if (isMarketplace && !pick.online) throw new UserError('Connect to short-pick a marketplace order.');
   await assertCanMutateOffline();
   const asked = isMarketplace ? await readUndecided(pick) : null;
   if (asked) await apiClient.post(apiPath`/orders/${saleId}/short-pick`, { store_id: storeId, lines });

@@ -1,5 +1,6 @@
 // Mobile money charged straight from a customer's wallet. The cloud makes the sale and holds the money.
 import * as v from 'valibot';
+import { UserError } from '#lib/user-error.ts';
 import { firstNumber, firstText, statusWord } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
@@ -72,7 +73,7 @@ const walletBody = (check: WalletCheck) => ({
 /** Throws the text that the cashier is to read. */
 export async function verifyMomoRegistration(check: WalletCheck): Promise<MomoRegistration> {
   if (!(await hasInternetConnection()))
-    throw new Error('No internet connection. Wallet registration requires internet.');
+    throw new UserError('No internet connection. Wallet registration requires internet.');
   const body = { ...walletBody(check), items: check.items ?? [] };
   const reply = await checked(WalletReply, apiClient.post('/payments/direct-receive/verify-number', body));
   const [name, status, registrationProof] = [reply?.name, reply?.status, reply?.registration_proof].map((text) =>
@@ -80,7 +81,7 @@ export async function verifyMomoRegistration(check: WalletCheck): Promise<MomoRe
   );
   const expiresInMs = firstNumber(reply?.expires_in_ms);
   if (!name || !status || !registrationProof || !expiresInMs)
-    throw new Error('Could not verify this Mobile Money wallet. Retry or choose another tender.');
+    throw new UserError('Could not verify this Mobile Money wallet. Retry or choose another tender.');
   return { name, status, registrationProof, expiresInMs };
 }
 

@@ -2,6 +2,7 @@
 import { createStore } from 'zustand';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowMs } from '#lib/time.ts';
+import { UserError } from '#lib/user-error.ts';
 import { errorMessage } from '#lib/values.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { hasInternetConnection } from '../policy/online-methods.ts';
@@ -174,7 +175,7 @@ export function createMomoFlow(subject: string, initial: { phone?: string | null
   async function check(terms: MomoTerms): Promise<void> {
     const { phone, channel } = state();
     const { amountCents } = terms;
-    if (phone.replace(/\D/g, '').length < 9) throw new Error('Enter a valid mobile money number.');
+    if (phone.replace(/\D/g, '').length < 9) throw new UserError('Enter a valid mobile money number.');
     const idempotencyKey = keyFor(amountCents);
     const wallet = await verifyMomoRegistration({ ...terms, phone: phone.trim(), channel, idempotencyKey });
     set({
@@ -195,10 +196,10 @@ export function createMomoFlow(subject: string, initial: { phone?: string | null
     if (earlier && attemptOf(earlier.request) === asked) return takeUp(earlier);
     if (!(await hasInternetConnection())) return set({ phase: 'failed', message: MOMO_OFFLINE_MESSAGE });
     const problem = await findProblem?.();
-    if (problem) throw new Error(problem);
+    if (problem) throw new UserError(problem);
     const way = await makeWayForPayment(subject);
     if (way === 'paid' && !earlier)
-      throw new Error('Payment received by card already. Choose Card to finish the sale.');
+      throw new UserError('Payment received by card already. Choose Card to finish the sale.');
     if (way !== 'clear') return resume();
     // A cart that was cleared and rung up again is a new subject, but to the customer it is the same sale.
     const isSame = (other: WalletCharge) => attemptOf(other.request) === asked;

@@ -4,6 +4,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
 import { moreThanOwed } from '#lib/trade/money/account-balance.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, firstNumber } from '#lib/values.ts';
 import { confirm } from '#platform/alerts.ts';
 import { durableStorage } from '#platform/durable-storage.ts';
@@ -94,7 +95,7 @@ export async function keepCharge(charge: OpenCharge): Promise<void> {
     await durableStorage.saved();
   } catch (cause) {
     forgetCharge(charge.subject);
-    throw new Error('Could not save this payment on the device. Nothing was charged.', { cause });
+    throw new UserError('Could not save this payment on the device. Nothing was charged.', { cause });
   }
 }
 

@@ -4,6 +4,7 @@ import { wholeCents } from '#lib/money.ts';
 import type { LedgerCause } from '#lib/trade/money/ledger-cause.ts';
 import { storeCreditAppliedNote } from '#lib/trade/money/ledger-notes.ts';
 import type { ClearsLaterId } from '#lib/trade/money/payment-methods.ts';
+import { UserError } from '#lib/user-error.ts';
 import { type ToBeCleared, toBeCleared } from '#services/customers/cheques/details.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { resolveDefaultAllocationLines } from '../../allocations/debt-lines.ts';
@@ -73,7 +74,7 @@ export async function recordChequeTenderForExistingSale(
   db?: LocalDb,
 ): Promise<void> {
   const amount = wholeCents(tender.amountCents);
-  if (amount <= 0) throw new Error('Enter a valid cheque amount');
+  if (amount <= 0) throw new UserError('Enter a valid cheque amount');
   const notes = tender.notes || `Cheque for sale ${tender.transactionId}`;
   await writeLedgerEntries(tender, [takenToClear('cheque', pendingCheque(tender.cheque, amount), notes)], db);
 }

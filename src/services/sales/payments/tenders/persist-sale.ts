@@ -5,6 +5,7 @@ import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
 import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import { isWalkInCustomer } from '#lib/trade/people/walk-in.ts';
+import { UserError } from '#lib/user-error.ts';
 import { firstText } from '#lib/values.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
 import { recordPurchase } from '#services/customers/ledger/purchases.ts';
@@ -93,7 +94,7 @@ export async function persistSale(
   rule: TenderRule,
 ): Promise<Settlement | null> {
   const context = readCheckoutContext(request);
-  if (!context) throw new Error(rule.incomplete ?? INCOMPLETE);
+  if (!context) throw new UserError(rule.incomplete ?? INCOMPLETE);
 
   return withDbTransaction(
     async (db) => {

@@ -5,6 +5,7 @@ import { readBalance } from '#lib/trade/money/account-balance.ts';
 import { codBookingDebitIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { clearedDebtNote, keptChangeNote } from '#lib/trade/money/ledger-notes.ts';
 import { type ClearsLaterId, METHOD_NAMES, type PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import type { ToBeCleared } from '#services/customers/cheques/details.ts';
 import { buildDeliverySourcePatch, type DeliverySourcePatch } from '../../delivery-fields.ts';
@@ -58,7 +59,7 @@ const DO_NOT_ADD_UP = 'The amounts of this payment do not add up to the sale. No
 /** Another till can spend the credit while the cashier is still counting. The sale would then pass as paid. */
 function assertCreditHeld({ balanceCents, named }: CreditStanding, cents: number): void {
   if (cents > readBalance(balanceCents, named).storeCreditCents)
-    throw new Error("The customer's store credit has just changed. Check the amounts and try again.");
+    throw new UserError("The customer's store credit has just changed. Check the amounts and try again.");
 }
 
 export function settleInCash({ saleId, context, customer }: SaleToSettle): Settlement {
@@ -70,10 +71,10 @@ export function settleInCash({ saleId, context, customer }: SaleToSettle): Settl
   const debtCleared = nonNegativeCents(tender.debtCleared);
   const creditDeposit = tender.changeToCredit && debtAmount === 0 ? nonNegativeCents(tender.newCredit) : 0;
   if (!customer.named && debtAmount + creditApplied > 0)
-    throw new Error('Partial payments are not allowed for this customer');
+    throw new UserError('Partial payments are not allowed for this customer');
   const kept = debtCleared + creditDeposit;
-  if (kept > 0 && !customer.named) throw new Error('Named customer required to keep change on account');
-  if (kept > 0 && kept + changeDueCents > over) throw new Error(DO_NOT_ADD_UP);
+  if (kept > 0 && !customer.named) throw new UserError('Named customer required to keep change on account');
+  if (kept > 0 && kept + changeDueCents > over) throw new UserError(DO_NOT_ADD_UP);
   assertCreditHeld(customer, creditApplied);
   return {
     paymentStatus: 'completed',
@@ -110,8 +111,8 @@ function bookAsDebt(
 }
 
 export function settleOnAccount(sale: SaleToSettle): Settlement {
-  if (!sale.customer.named) throw new Error('Named customer required for On account');
-  if (sale.context.totalCents <= 0) throw new Error('Enter a valid amount');
+  if (!sale.customer.named) throw new UserError('Named customer required for On account');
+  if (sale.context.totalCents <= 0) throw new UserError('Enter a valid amount');
   return bookAsDebt(sale, 'on_account', { notes: `On account sale ${sale.saleId}` }, { isOnAccount: true });
 }
 
@@ -152,7 +153,7 @@ interface KeptToClear {
 const KEPT_TO_CLEAR: Record<ClearsLaterId, (sale: SaleToSettle, amountCents: number) => KeptToClear> = {
   cheque({ context }, amountCents) {
     const cheque = readCheque(context.metadata);
-    if (!cheque) throw new Error('Cheque details are required');
+    if (!cheque) throw new UserError('Cheque details are required');
     const details = pendingCheque(cheque, amountCents);
     // A photo that is not uploaded yet is the picture itself, and only the ledger row carries it.
     const onSale = cheque.photoUrl?.startsWith('data:') ? { ...details, photo_url: undefined } : details;
@@ -163,15 +164,15 @@ const KEPT_TO_CLEAR: Record<ClearsLaterId, (sale: SaleToSettle, amountCents: num
 export function settleOnceCleared(sale: SaleToSettle, method: ClearsLaterId): Settlement {
   const { saleId, context, customer } = sale;
   const name = METHOD_NAMES[method];
-  if (!customer.named) throw new Error(`Named customer required for ${name.toLowerCase()} payment`);
+  if (!customer.named) throw new UserError(`Named customer required for ${name.toLowerCase()} payment`);
   const { cash, credit, toClear, paidByCredit } = sharesToClear(sale, method);
   const paid = { paymentStatus: 'completed', amountReceivedCents: cash } as const;
   const creditEntry = storeCreditSpent(credit, saleId);
   if (paidByCredit)
     return { ...paid, metadata: { creditApplied: credit }, ledger: [creditEntry], message: PAID_BY_STORE_CREDIT };
-  if (toClear <= 0) throw new Error(`Enter a valid ${name.toLowerCase()} amount`);
+  if (toClear <= 0) throw new UserError(`Enter a valid ${name.toLowerCase()} amount`);
   const { details, onSale = details, notes } = KEPT_TO_CLEAR[method](sale, toClear);
-  if (cash + credit + toClear < context.totalCents) throw new Error(DO_NOT_ADD_UP);
+  if (cash + credit + toClear < context.totalCents) throw new UserError(DO_NOT_ADD_UP);
   assertCreditHeld(customer, credit);
   return {
     ...paid,
@@ -182,7 +183,7 @@ export function settleOnceCleared(sale: SaleToSettle, method: ClearsLaterId): Se
 
 export function settleByStoreCredit(sale: SaleToSettle): Settlement {
   const { paidByCredit, creditAppliedCents } = planOf(sale.request.method, sale);
-  if (!paidByCredit) throw new Error('Store credit does not cover this sale.');
+  if (!paidByCredit) throw new UserError('Store credit does not cover this sale.');
   return {
     paymentStatus: 'completed',
     amountReceivedCents: 0,
@@ -203,7 +204,7 @@ export function settleRemainder(sale: SaleToSettle): Settlement {
   const tenderCents = totalCents - creditAppliedCents;
   const collected = nonNegativeCents(sale.request.amount);
   const debtAmount = Math.max(0, tenderCents - collected);
-  if (debtAmount > 0 && !sale.customer.named) throw new Error(DO_NOT_ADD_UP);
+  if (debtAmount > 0 && !sale.customer.named) throw new UserError(DO_NOT_ADD_UP);
   return {
     paymentStatus: 'completed',
     amountReceivedCents: Math.min(collected, tenderCents || collected),

@@ -3,8 +3,9 @@
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { TableName } from '#db/schema/index.ts';
 import { withSavepoint } from '#db/transaction.ts';
+import { reportOf } from '#lib/attempt.ts';
 import type { RowBatches } from '#lib/shelved-rows.ts';
-import { asRecords, chunk, errorMessage, firstNumber, type JsonRecord } from '#lib/values.ts';
+import { asRecords, chunk, firstNumber, type JsonRecord } from '#lib/values.ts';
 import type { ApplyContext } from '../../apply/applier.ts';
 import { withOwnEdits } from '../../apply/apply-change.ts';
 import { dropLettersOf, pendingLocalReason, recordDeferredChanges } from '../../apply/dead-letters.ts';
@@ -104,13 +105,13 @@ export async function inBatches(
 }
 
 /** Any other error, such as a full disk, is no fault of a row and must fail the download. */
-const breaksConstraint = (error: unknown) => /constraint failed/i.test(errorMessage(error));
+const breaksConstraint = (error: unknown) => /constraint failed/i.test(reportOf(error));
 
 async function writeOrPark(run: ImportRun, table: TableName, rows: Rows, write: (rows: Rows) => Promise<void>) {
   const writeAllOrNone = (part: Rows) => withSavepoint(run.db, () => write(part));
   for (const { row, error } of await writeIsolatingFailures(rows, writeAllOrNone, breaksConstraint)) {
     console.warn('[LocalStoreService] Failed to import a row, routing to DLQ:', table, row.id, error);
-    await parkRows(run, table, [row], errorMessage(error));
+    await parkRows(run, table, [row], reportOf(error));
   }
 }
 

@@ -1,4 +1,5 @@
 // The importer's work, wherever it runs.
+import { UserError } from '#lib/user-error.ts';
 import { isRecord, type JsonRecord } from '#lib/values.ts';
 import type { Fetch } from '#services/cloud/transport.ts';
 import { EarlySales } from '../import/early-sales.ts';
@@ -22,7 +23,7 @@ export function importerOver(fetch: Fetch): SnapshotImporter {
     },
     async save(db, user, onStep) {
       const data = normalizeBootstrapData(snapshot);
-      if (!data) throw new Error('The outlet did not arrive. Please try again.');
+      if (!data) throw new UserError('The outlet did not arrive. Please try again.');
       await importStoreSnapshot(db, data, user, onStep, sales);
     },
     end() {

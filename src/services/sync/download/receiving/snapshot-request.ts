@@ -1,8 +1,9 @@
 // Asks the cloud for an outlet's snapshot. Beside the API client, so that a 401 here never ends the session.
 import { StorageError } from '#db/storage-trouble.ts';
 import { delayWithAbort, throwIfAborted } from '#lib/abort.ts';
+import { reportOf } from '#lib/attempt.ts';
 import { MINUTE_MS } from '#lib/time.ts';
-import { asRecord, errorMessage, firstText, type JsonRecord } from '#lib/values.ts';
+import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { requireToken } from '#services/auth/session/require-token.ts';
@@ -80,10 +81,7 @@ export async function fetchBootstrapEnvelope(
       if (isAccessDenial(error) || error instanceof StorageError) throw error;
       const wait = RETRY_WAITS_MS[attempt];
       if (wait === undefined) throw hasAnswer(error) ? new ApiError(error.message) : error;
-      console.warn(
-        `[StoreService] Network error, retrying in ${wait}ms (attempt ${attempt + 1}/3)`,
-        errorMessage(error),
-      );
+      console.warn(`[StoreService] Network error, retrying in ${wait}ms (attempt ${attempt + 1}/3)`, reportOf(error));
       options.onRetry?.();
       await delayWithAbort(wait, signal);
     }
