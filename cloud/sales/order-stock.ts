@@ -15,13 +15,16 @@ interface Uneven {
   product_id: string;
   location: string;
   change: number;
+  /** When goods came back last. */
+  back_at?: string | null;
 }
 
 const BY_SHELF = `SELECT product_id, COALESCE(location_id, ?) AS location, round(sum(quantity_change), 6) AS change
   FROM inventory_adjustments WHERE reference_id = ? GROUP BY 1, 2 HAVING change <> 0`;
 
 /** Returned goods are restocked under the return's own name, and maybe in isolation. The floor takes the difference. */
-const WITH_RETURNS = `SELECT product_id, ? AS location, round(sum(quantity_change), 6) AS change
+const WITH_RETURNS = `SELECT product_id, ? AS location, round(sum(quantity_change), 6) AS change,
+    max(CASE WHEN quantity_change > 0 THEN created_at END) AS back_at
   FROM inventory_adjustments WHERE reference_id IN (
     WITH sale (id) AS (SELECT ?)
     SELECT id FROM sale UNION SELECT r.id FROM sale JOIN sale_returns r ON r.sale_id = sale.id AND r.status = 'completed')
@@ -79,13 +82,14 @@ export function evenOutCalledOffStock(cloud: Cloud, saleId: string | null, { met
   const hasReturns = metReturn || returnState(cloud, sale.id) !== null;
   if (!hasReturns && isHandedOver(cloud, sale)) return;
   const uneven = cloud.db.all<Uneven>(hasReturns ? WITH_RETURNS : BY_SHELF, floorId(sale.store_id), sale.id);
-  for (const { product_id, location, change } of uneven) {
+  for (const { product_id, location, change, back_at } of uneven) {
     // The id of a till's own restock, so that one which is still on its way counts as a repeat.
     const restockId = seededUuid(`tavo:void-stock:${sale.id}:${product_id}`);
     const shelf = cloud.db.get('inventory_locations', location);
     if (!shelf) continue;
     const restock = cloud.db.get('inventory_adjustments', restockId);
-    const created_at = restock?.created_at ?? at;
+    // What two tills put back came once, with the first of them.
+    const created_at = change > 0 ? back_at : (restock?.created_at ?? at);
     moveStock(cloud, shelf, {
       ...(hasReturns && created_at && { created_at }),
       id: restock ? undefined : restockId,

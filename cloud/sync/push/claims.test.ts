@@ -122,6 +122,21 @@ test('goods of a sale that was voided here and returned there were back before t
   expect((await cloud.rows('inventory', { store_id: till.storeId, product_id: RICE }))[0].quantity).toBe(140);
 });
 
+test('goods that one till put back with a void and another with a return came once, before the count between them', async () => {
+  const [till, other] = [await cloud.signIn('kwabena'), await cloud.signIn('kwabena', 'adum', 'O4_WEB')];
+  const ago = (minutes: number) => toIso(Date.now() - minutes * MINUTE_MS);
+  const sold = sale('sold', 3, { created_at: ago(60), updated_at: ago(60) });
+  const taken = returnOf('sold', 3);
+  await till.push(sold, ofSale(-3, { timestamp: ago(60) }));
+  await other.push(taken, returned(3, { reference_id: taken.payload.transaction.id, timestamp: ago(10) }));
+  await till.push(
+    ofSale(3, { reference_type: 'void', timestamp: ago(40) }),
+    sale('sold', 3, { payment_status: 'cancelled', outcome: 'voided', updated_at: ago(40) }),
+    movement(-3, { adjustment_type: 'recount', metadata: { counted_quantity: 140, counted_at: ago(20) } }),
+  );
+  expect((await cloud.rows('inventory', { store_id: till.storeId, product_id: RICE }))[0].quantity).toBe(140);
+});
+
 test('an order that was changed while a till packed it takes what it is billed for, and nothing besides', async () => {
   const [till, manager] = [await cloud.signIn(), await cloud.signIn('kwabena', 'adum', 'O4_WEB')];
   const stock = async () => (await cloud.rows('inventory', { store_id: till.storeId, product_id: RICE }))[0].quantity;
