@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { DAY_MS, nowMs, toIso } from '#lib/time.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, demoUnitId, useTestCloud } from '#tests/cloud.ts';
 import { operation, RICE } from '../testing/operations.ts';
 
@@ -15,6 +16,21 @@ test('an outlet reads what it sells, at its own prices, until it takes a product
   await till.succeed('DELETE', `/products/${RICE}?store_id=${tafo.id}`);
   expect(await till.succeed('GET', '/products')).toHaveLength(13);
   expect(await (await cloud.signIn()).succeed('GET', '/products')).toHaveLength(61);
+});
+
+test('the offer of a product is that of its unit again once the unit’s own is over', async () => {
+  const till = await cloud.signIn('kwabena');
+  const { id } = (await cloud.rows('product_uom_stacks', { product_id: RICE, uom_id: demoUnitId('Bag') }))[0];
+  const over = { discount_price_cents: 3000, discount_end_date: toIso(nowMs() - DAY_MS) };
+  await till.push(
+    operation('product_uom_stacks', { id, product_id: RICE, ...over }, 'update'),
+    operation('products', { id: RICE, discount_percentage: 50 }, 'update'),
+  );
+  const { price_cents } = await cloud.row('products', RICE);
+  expect((await till.succeed('GET', `/products/${RICE}/sell-options`)).default_sell_option).toMatchObject({
+    discount_percentage: 50,
+    discount_price_cents: price_cents / 2,
+  });
 });
 
 test('a new product is sold at every outlet of its catalog, unless the outlet picks its products', async () => {

@@ -1,5 +1,11 @@
 // What an outlet charges a walk-in today, worked out as its tills do it.
-import { type Discount, offerAt, resolvePosUnitPriceCents, type SoldUnit } from '#lib/trade/money/product-prices.ts';
+import {
+  type Discount,
+  offerAt,
+  offerOn,
+  resolvePosUnitPriceCents,
+  type SoldUnit,
+} from '#lib/trade/money/product-prices.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pricedBetween } from '../core/past-prices.ts';
 import type { Row } from '../core/tables.ts';
@@ -40,8 +46,7 @@ function pricedAtOutlet<U extends Unit>(cloud: Cloud, store_id: string, product:
 export function unitAtOutlet<U extends Unit>(cloud: Cloud, store_id: string, product: Product, unit: U): U {
   const priced = pricedAtOutlet(cloud, store_id, product, unit);
   const sold = { ...unit, sell_price_cents: priced.own?.sell_price_cents ?? unit.sell_price_cents };
-  const discounts = unit.uom_id === product.base_uom_id ? [unit, product] : [unit];
-  const offer = discounts.find((discount) => discount.discount_percentage || discount.discount_price_cents);
+  const offer = offerOn(product, unit, cloud.now());
   if (!offer) return sold;
   const { discount_percentage, discount_start_date, discount_end_date } = offer;
   const { listPriceCents } = chargeOf(priced, cloud.now());

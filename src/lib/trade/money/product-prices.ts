@@ -87,6 +87,20 @@ export const listPriceOf = (
   unit: Pick<SoldUnit, 'conversion_factor' | 'sell_price_cents'>,
 ) => unit.sell_price_cents ?? Math.round(product.price_cents * unit.conversion_factor);
 
+/** In the order in which they count. The product's own is for one piece, and must not be applied to a carton. */
+const offersOn = (product: Discount, unit: SoldUnit | null | undefined) => [
+  unit,
+  (unit?.conversion_factor ?? 1) === 1 ? product : null,
+];
+
+/** The offer on a unit that runs, else one that is to come. */
+export function offerOn(product: Discount, unit: SoldUnit, now = nowMs()): Discount | null {
+  const offers = offersOn(product, unit);
+  const startOf = (offer: Discount | null | undefined) => Date.parse(offer?.discount_start_date ?? '') || 0;
+  const running = offers.find((offer) => isOn(offer, now));
+  return running ?? offers.find((offer) => isOn(offer, Math.max(now, startOf(offer)))) ?? null;
+}
+
 /** A product as one outlet sells it. */
 export interface PricedHere extends Discount {
   /** Of one base unit: the outlet's own price, else the catalog's. */
@@ -98,9 +112,7 @@ export interface PricedHere extends Discount {
 /** What a till charges the public for one sell unit, and the list price that a discount replaces. All that shows, checks or keeps a price asks here. */
 export function resolvePosUnitPriceCents(product: PricedHere, sellOption?: SoldUnit | null, now = nowMs()) {
   const listPriceCents = sellOption ? listPriceOf(product, sellOption) : product.price_cents;
-  // The product's discount is for one piece, and must not be applied to a carton.
-  const offers = [sellOption, (sellOption?.conversion_factor ?? 1) === 1 ? product : null];
-  const offer = offers.find((discount) => isOn(discount, now));
+  const offer = offersOn(product, sellOption).find((discount) => isOn(discount, now));
   return {
     listPriceCents,
     unitPriceCents: offer ? offerAt(listPriceCents, offer, product.discount_cap) : listPriceCents,
