@@ -1,5 +1,5 @@
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { baseUnitOf, discountAfter, UNPRICED } from '#lib/trade/money/product-prices.ts';
+import { baseUnitOf, discountAfter, PRICED_BY_UNIT, UNPRICED, wasBaseUnit } from '#lib/trade/money/product-prices.ts';
 import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { saveEdit } from '../core/edits.ts';
@@ -160,16 +160,23 @@ export function ensureUnit(cloud: Cloud, sent: JsonRecord): Row<'global_units'> 
 
 const INHERIT = { is_active: 1, marketplace_enabled: null, sell_price_cents: null };
 
-/** Outlet prices, book prices and volume prices of a base unit that was replaced are those of the new one. */
+/** An outlet's row is never deleted, and inherits once it has no price of its own. */
+function passOutletPrices(cloud: Cloud, product_id: string, from: string, to: string): void {
+  const table = 'store_product_sell_options';
+  for (const option of cloud.db.where(table, { product_id, uom_id: to })) save(cloud, table, { ...option, ...INHERIT });
+  for (const option of cloud.db.where(table, { product_id, uom_id: from })) {
+    save(cloud, table, { ...option, uom_id: to });
+    save(cloud, table, { ...option, ...INHERIT });
+  }
+}
+
 function passToBaseUnit(cloud: Cloud, { id: product_id, base_uom_id: uom_id }: Product, from: string): void {
   if (!uom_id) return;
-  for (const option of cloud.db.where('store_product_sell_options', { product_id, uom_id }))
-    save(cloud, 'store_product_sell_options', { ...option, ...INHERIT });
-  for (const option of cloud.db.where('store_product_sell_options', { product_id, uom_id: from })) {
-    save(cloud, 'store_product_sell_options', { ...option, uom_id });
-    save(cloud, 'store_product_sell_options', { ...option, ...INHERIT });
-  }
-  for (const table of ['price_book_sell_options', 'product_price_tiers'] as const) {
+  for (const table of PRICED_BY_UNIT) {
+    if (table === 'store_product_sell_options') {
+      passOutletPrices(cloud, product_id, from, uom_id);
+      continue;
+    }
     remove(cloud, table, { product_id, uom_id });
     for (const { id } of cloud.db.where(table, { product_id, uom_id: from, deleted_at: null }))
       save(cloud, table, { id, uom_id });
@@ -181,9 +188,8 @@ export function removeUnitRow(cloud: Cloud, id: string): void {
   if (!unit || unit.deleted_at) return;
   remove(cloud, 'product_uom_stacks', { id });
   const product = cloud.db.get('products', unit.product_id);
-  // None but the base unit holds one of itself.
-  const wasBase = unit.conversion_factor === 1 && unit.uom_id !== product?.base_uom_id;
-  if (product && !product.deleted_at && wasBase) passToBaseUnit(cloud, product, unit.uom_id);
+  if (product && !product.deleted_at && wasBaseUnit(unit, product.base_uom_id))
+    passToBaseUnit(cloud, product, unit.uom_id);
 }
 
 /** One live row for each product and unit. */

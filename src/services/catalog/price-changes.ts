@@ -4,7 +4,7 @@ import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
-import { baseUnitOf } from '#lib/trade/money/product-prices.ts';
+import { baseUnitOf, PRICED_BY_UNIT } from '#lib/trade/money/product-prices.ts';
 import { asRecord, omit } from '#lib/values.ts';
 import { editPayload } from '#services/outbox/edit-payload.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
@@ -65,9 +65,7 @@ export async function followInBaseUnits(productIds: readonly string[], db: Local
   for (const { id, ...product } of behind) await updateRow('product_uom_stacks', id, baseUnitOf(product), db);
 }
 
-const PRICED_BY_UNIT = ['store_product_sell_options', 'price_book_sell_options', 'product_price_tiers'];
-
-/** Outlet prices, book prices and volume prices of a base unit that is replaced are those of the new one, online too. */
+/** The cloud does the same when it hears of the new units. */
 export async function passToNewBaseUnit(
   db: LocalDb,
   { product_id: id, from, to }: { product_id: string; from: string; to: string },

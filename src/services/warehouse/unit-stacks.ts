@@ -9,7 +9,7 @@ import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
-import { baseUnitOf, discountAfter } from '#lib/trade/money/product-prices.ts';
+import { baseUnitOf, discountAfter, wasBaseUnit } from '#lib/trade/money/product-prices.ts';
 import { UserError } from '#lib/user-error.ts';
 import { activeStoreId } from '#stores/auth-store.ts';
 import { assertCanMutateOffline } from '../auth/session/offline-read-only.ts';
@@ -153,8 +153,7 @@ async function writeStack(db: LocalDb, product_id: string, stack: UomStackEntry[
   for (const known of live) {
     if (stack.some(({ uom_id }) => uom_id === known.uom_id)) continue;
     await editRow('product_uom_stacks', known, { deleted_at: now, updated_at: now }, db);
-    // None but the base unit holds one of itself.
-    if (baseUomId && known.conversion_factor === 1)
+    if (baseUomId && wasBaseUnit(known, baseUomId))
       await passToNewBaseUnit(db, { product_id, from: known.uom_id, to: baseUomId });
   }
   for (const entry of stack) {

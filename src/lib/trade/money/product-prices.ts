@@ -7,6 +7,13 @@ export const baseUnitOf = (product: { price_cents: number }) => ({
   sell_price_cents: product.price_cents,
 });
 
+/** Of a unit that is taken off its product, which then has another base unit. None but the base unit holds one of itself. */
+export const wasBaseUnit = (unit: { uom_id: string; conversion_factor: number }, baseUomId: unknown): boolean =>
+  Boolean(baseUomId) && unit.conversion_factor === 1 && unit.uom_id !== baseUomId;
+
+/** The tables of prices by unit: an outlet's, a price book's and for a volume. Those of a base unit that is replaced are the new one's. */
+export const PRICED_BY_UNIT = ['store_product_sell_options', 'price_book_sell_options', 'product_price_tiers'] as const;
+
 /** Multiplies first: 1 − 0.3 is a hair under 0.7, which would round a half pesewa down. */
 export const priceLessPercent = (cents: number, percent: number): number => Math.round((cents * (100 - percent)) / 100);
 
