@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { newSyncUuid } from '#lib/ids.ts';
 import { DAY_MS, nowMs, toIso } from '#lib/time.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, demoUnitId, useTestCloud } from '#tests/cloud.ts';
 import { operation, RICE } from '../testing/operations.ts';
@@ -43,6 +44,16 @@ test('a new product is sold at every outlet of its catalog, unless the outlet pi
   expect((await outletsOf('Kenkey')).sort()).toEqual([adum.id, tafo.id].sort());
   await owner.succeed('PUT', `${business}/outlets/${tafo.id}/assets`, { catalog_listing_mode: 'pick_listings' });
   expect(await outletsOf('Banku')).toEqual([adum.id]);
+});
+
+test('a shelf label has no namesake among those in use', async () => {
+  const [till, owner] = [await cloud.signIn('kwabena'), await cloud.signIn('abena')];
+  const label = { id: newSyncUuid(), name: 'Hair care ' };
+  const add = () => owner.call('POST', `${business}/shelf-labels`, { store_id: adum.id, name: 'hair care' });
+  await till.push(operation('product_categories', label));
+  expect((await add()).status).toBe(409);
+  await till.push(operation('product_categories', { ...label, is_active: false }, 'update'));
+  expect((await add()).status).toBe(200);
 });
 
 test('a new stack of units replaces the old one, and its base unit counts 1', async () => {

@@ -1,5 +1,6 @@
 // The back office makes and archives catalogs, and adds shelf labels.
 
+import { namesakeOf } from '#lib/trade/goods/shelf-labels.ts';
 import { isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
 import { pick, pickTyped, requireText } from '../core/input.ts';
@@ -60,9 +61,7 @@ export const libraryRoutes: Routes = {
     const { id: store_id } = businessOutletActorOf(call, requireText(body, 'store_id'), 'products:update').store;
     const name = requireText(body, 'name', 1, 80);
     const labels = cloud.db.where('product_categories', { store_id, deleted_at: null });
-    if (labels.some((label) => label.name.toLowerCase() === name.toLowerCase())) {
-      throw conflict('This outlet has a category of that name already.');
-    }
+    if (namesakeOf(labels, name)) throw conflict('This outlet has a category of that name already.');
     return pick(create(cloud, 'product_categories', { store_id, name, sort_order: labels.length }), [
       'id',
       'name',

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { attempt } from '#lib/attempt.ts';
+import { namesakeOf } from '#lib/trade/goods/shelf-labels.ts';
 import { UserError } from '#lib/user-error.ts';
 import { changedFields } from '#lib/values.ts';
 import { categoryOnboardingService } from '#services/catalog/category-onboarding.ts';
@@ -13,8 +14,6 @@ interface ShelfLabelEditorProps {
   onClose(): void;
 }
 
-const keyOf = (name: string) => name.trim().toLowerCase();
-
 export function ShelfLabelEditor({ label, storeId, onClose }: ShelfLabelEditorProps) {
   const [opened] = useState({ name: label?.name ?? '', description: label?.description ?? '' });
   const form = useForm({
@@ -22,9 +21,7 @@ export function ShelfLabelEditor({ label, storeId, onClose }: ShelfLabelEditorPr
     async onSubmit(fields) {
       if (!fields.name.trim()) throw new FormError({ name: 'Shelf label name is required' });
       if (!storeId) throw new UserError('No store found');
-      // Nothing would tell the two apart where a label is chosen.
-      const others = (await categoryService.getAll(storeId)).filter(({ id }) => id !== label?.id);
-      const namesake = others.find(({ name }) => keyOf(name) === keyOf(fields.name));
+      const namesake = namesakeOf(await categoryService.getAll(storeId), fields.name, label?.id);
       if (namesake) throw new FormError({ name: `There is a shelf label “${namesake.name}” already.` });
       try {
         if (label) await categoryService.update({ id: label.id, ...changedFields(opened, fields) });

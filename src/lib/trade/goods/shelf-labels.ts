@@ -14,3 +14,15 @@ export const LIVE_LABEL_SQL = '(pc.deleted_at IS NULL AND coalesce(pc.is_active,
 /** SQL: joins the label of that id as `pc`, whose columns then say where the product stands. */
 export const shelfJoinSql = (labelId: string): string =>
   `LEFT JOIN product_categories pc ON pc.id = ${labelId} AND ${LIVE_LABEL_SQL}`;
+
+interface NamedLabel {
+  id: string;
+  name: string;
+  is_active: number | null;
+}
+
+const keyOf = (name: string) => name.trim().toLowerCase();
+
+/** The other label that has the name already. Nothing would tell the two apart where a label is chosen. */
+export const namesakeOf = <Label extends NamedLabel>(labels: readonly Label[], name: string, id?: string) =>
+  labels.find((label) => label.id !== id && label.is_active !== 0 && keyOf(label.name) === keyOf(name));
