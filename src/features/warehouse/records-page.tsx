@@ -51,7 +51,7 @@ export function RecordsPage<Item extends { id: string }>(props: RecordsPageProps
   const { title, subtitle, actions, of, rows, detail, loadingText } = props;
   const split = useMasterDetailSplit();
   const goBack = useSafeBackHandler('/warehouse');
-  const label = usePageTitle(title) ?? undefined;
+  const label = usePageTitle(title);
   if (!split && detail) return <ScreenWrapper>{detail}</ScreenWrapper>;
 
   // Figures of a list that could not be read would all say 0.

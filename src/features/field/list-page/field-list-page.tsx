@@ -51,7 +51,7 @@ const NO_MATCH = { description: 'Try clearing filters or another search term.' }
 export function FieldListPage<Row>(props: FieldListPageProps<Row>) {
   const { title, subtitle, onBack, actions, onRefresh, maxWidth, rows, model, empty, denied } = props;
   const { columns, renderCard, keyExtractor, onRowPress, groups, asCards } = props;
-  const label = usePageTitle(title) ?? undefined;
+  const label = usePageTitle(title);
   const [search, setSearch] = useState('');
   const [chip, setChip] = useState(props.initialChip ?? ALL);
 

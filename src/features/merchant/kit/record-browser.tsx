@@ -115,7 +115,7 @@ interface RecordBrowserProps<Item> {
 export function RecordBrowser<Item extends { id: string }>(props: RecordBrowserProps<Item>) {
   const { of, current, ribbon, detailTitle, children } = props;
   const split = useMasterDetailSplit();
-  const label = usePageTitle(props.page.title) ?? undefined;
+  const label = usePageTitle(props.page.title);
   const [search, setSearch] = useState('');
   const [chosen, setChosen] = useState<{ id: string; split: boolean }>();
   if (chosen?.split && !split) setChosen(undefined);

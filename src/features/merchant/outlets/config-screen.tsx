@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
-import { type CloudResult, useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import type { CloudResult } from '#features/shared/use-cloud-query.ts';
 import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import type { HydratedOutlet } from '#services/merchant/outlet-config/hydrate.ts';
 import { canResetOutletProducts } from '#services/merchant/outlet-config/product-reset.ts';
@@ -10,15 +10,15 @@ import {
   Button,
   confirmLeave,
   FORM_SCREEN_SETTINGS_MAX_WIDTH,
-  LoadState,
   Stack,
   Tabs,
   useConfirmLeave,
+  usePageTitle,
 } from '#ui/index.ts';
 import { MerchantOutletPickerChips, MerchantPage } from '../kit/index.ts';
 import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
 import { CatalogSection } from './catalog/catalog-section.tsx';
-import { ChosenOutlet, ConnectionNotice } from './outlet-frame.tsx';
+import { ConnectionNotice, LoadedOutlet } from './outlet-frame.tsx';
 import { ReadOnly } from './pieces.tsx';
 import { SuppliersSection, WarehousesSection } from './sections/assignments.tsx';
 import { GeneralSection } from './sections/general.tsx';
@@ -41,27 +41,12 @@ const OUTLET_TABS = [
   { id: 'storefront', label: 'Storefront', icon: 'globe-outline' },
 ] as const;
 
-const TITLE = 'Outlet settings';
-
 export function OutletConfigScreen() {
   const { storeId, createdStoreId, wizard } = useRouteParams();
   return (
-    <ChosenOutlet title={TITLE} requestedId={storeId || createdStoreId}>
-      {(outlet) => <OutletLoader key={wizard} outlet={outlet} />}
-    </ChosenOutlet>
-  );
-}
-
-function OutletLoader({ outlet }: { outlet: OutletKey }) {
-  const query = useCloudQuery(outletConfigQuery, outlet);
-  const back = useSafeBackHandler('/merchant/outlets');
-  if (query.data) return <OutletEditor outlet={outlet} query={query} loaded={query.data} />;
-  return (
-    <MerchantPage title={TITLE} onBack={back}>
-      <LoadState shape="form" of={query}>
-        {() => null}
-      </LoadState>
-    </MerchantPage>
+    <LoadedOutlet query={outletConfigQuery} requestedId={storeId || createdStoreId}>
+      {(outlet, query, loaded) => <OutletEditor key={wizard} outlet={outlet} query={query} loaded={loaded} />}
+    </LoadedOutlet>
   );
 }
 
@@ -73,6 +58,7 @@ interface EditorProps {
 
 function OutletEditor({ outlet, query, loaded }: EditorProps) {
   const params = useRouteParams();
+  const title = usePageTitle() ?? '';
   const back = useSafeBackHandler('/merchant/outlets');
   const { outlets } = useMerchantOutletPicker();
   const { can, role, loading } = usePermission(outlet.storeId);
@@ -131,7 +117,7 @@ function OutletEditor({ outlet, query, loaded }: EditorProps) {
     );
   return (
     <MerchantPage
-      eyebrow={TITLE}
+      eyebrow={title}
       title={loaded.form.displayName}
       onBack={back}
       actions={
@@ -168,7 +154,7 @@ function OutletEditor({ outlet, query, loaded }: EditorProps) {
       {params.createdStoreId && (
         <Banner tone="success">Your new outlet is ready. Check its payments and taxes before the first sale.</Banner>
       )}
-      <Tabs label={TITLE} options={OUTLET_TABS} value={tab} onChange={(id) => setTab(id)} />
+      <Tabs label={title} options={OUTLET_TABS} value={tab} onChange={(id) => setTab(id)} />
       <ReadOnly when={!canUpdate}>
         {tab === 'general' && (
           <GeneralSection

@@ -1,9 +1,11 @@
 import { Fragment, type ReactNode, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { PermissionGate } from '#features/shared/permission-gate.tsx';
-import { router } from '#features/shell/navigation.tsx';
+import { type CloudResult, useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { OUTLET_SETTINGS } from '#features/shell/routing/route-rights.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
+import type { CloudQuery } from '#services/cloud/query.ts';
 import type { OutletKey } from '#services/merchant/outlet-config/queries.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { EmptyState, type Loadable, LoadState, OfflineNotice, Placeholder, ReadNotice } from '#ui/index.ts';
@@ -11,14 +13,13 @@ import { MerchantPage } from '../kit/index.ts';
 import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
 
 interface ChosenOutletProps {
-  title: string;
   /** From the address. Without it: the open outlet, or the first. */
   requestedId: string | undefined;
   children(outlet: OutletKey): ReactNode;
 }
 
 /** Lets through only an outlet of the active business whose settings the user may see. */
-export function ChosenOutlet({ title, requestedId, children }: ChosenOutletProps) {
+function ChosenOutlet({ requestedId, children }: ChosenOutletProps) {
   const { outlets, storeId: usualId, merchantId, loading } = useMerchantOutletPicker();
   const storeId = outlets.find(({ id }) => id === (requestedId || usualId))?.id;
   const { can } = usePermission(storeId);
@@ -34,7 +35,7 @@ export function ChosenOutlet({ title, requestedId, children }: ChosenOutletProps
   }
   if (open) return <Fragment key={open.storeId}>{children(open)}</Fragment>;
 
-  const frame = (state: ReactNode) => <MerchantPage title={title}>{state}</MerchantPage>;
+  const frame = (state: ReactNode) => <MerchantPage>{state}</MerchantPage>;
   if (merchantId && storeId) {
     return (
       <PermissionGate right={OUTLET_SETTINGS} storeId={storeId} frame={frame}>
@@ -58,6 +59,32 @@ export function ChosenOutlet({ title, requestedId, children }: ChosenOutletProps
     />,
   );
 }
+
+interface OutletReadProps<Data> {
+  query: CloudQuery<OutletKey, Data>;
+  children(outlet: OutletKey, query: CloudResult<Data>, loaded: Data): ReactNode;
+}
+
+function OutletRead<Data>({ outlet, query, children }: OutletReadProps<Data> & { outlet: OutletKey }) {
+  const read = useCloudQuery(query, outlet);
+  const back = useSafeBackHandler('/merchant/outlets');
+  if (read.data) return children(outlet, read, read.data);
+  return (
+    <MerchantPage onBack={back}>
+      <LoadState shape="form" of={read}>
+        {() => null}
+      </LoadState>
+    </MerchantPage>
+  );
+}
+
+/** The settings of the chosen outlet, once they are read. */
+export const LoadedOutlet = <Data,>({
+  requestedId,
+  ...props
+}: OutletReadProps<Data> & Pick<ChosenOutletProps, 'requestedId'>) => (
+  <ChosenOutlet requestedId={requestedId}>{(outlet) => <OutletRead outlet={outlet} {...props} />}</ChosenOutlet>
+);
 
 /** Over a form that is on the screen already, and stays. */
 export const ConnectionNotice = ({ of }: { of: Loadable<unknown> }) => (

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
-import { type CloudResult, useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import type { CloudResult } from '#features/shared/use-cloud-query.ts';
 import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { apiErrorMessage } from '#services/cloud/api-error.ts';
 import type { OutletSetup } from '#services/merchant/outlet-config/hydrate.ts';
@@ -16,17 +16,17 @@ import {
   Button,
   Grid,
   KeyValueList,
-  LoadState,
   Row,
   Switch,
   showInfo,
   Tabs,
   useAction,
   useConfirmLeave,
+  usePageTitle,
 } from '#ui/index.ts';
 import { MerchantPage } from '../kit/index.ts';
 import { agreesToAudience } from './final-saves.ts';
-import { ChosenOutlet, ConnectionNotice } from './outlet-frame.tsx';
+import { ConnectionNotice, LoadedOutlet } from './outlet-frame.tsx';
 import { IfLoaded, SettingsCard, type Sources } from './pieces.tsx';
 import { GeneralSection } from './sections/general.tsx';
 import { CheckoutCard, PayoutCard } from './sections/payments.tsx';
@@ -34,8 +34,6 @@ import { ShippingSection } from './sections/shipping.tsx';
 import { BrandingFields } from './sections/storefront.tsx';
 import { EVAT_MODES } from './sections/tax.tsx';
 import { type FormProps, useEdits } from './use-outlet-draft.ts';
-
-const TITLE = 'Outlet setup';
 
 const TABS = [
   { id: 'general', label: 'General' },
@@ -45,26 +43,11 @@ const TABS = [
   { id: 'branding', label: 'Branding' },
 ] as const;
 
-export function OutletSetupScreen() {
-  return (
-    <ChosenOutlet title={TITLE} requestedId={useRouteParams().storeId}>
-      {({ storeId }) => <SetupLoader storeId={storeId} />}
-    </ChosenOutlet>
-  );
-}
-
-function SetupLoader({ storeId }: { storeId: string }) {
-  const query = useCloudQuery(outletSetupQuery, { storeId });
-  const back = useSafeBackHandler('/merchant/outlets');
-  if (query.data) return <SetupEditor storeId={storeId} query={query} loaded={query.data} />;
-  return (
-    <MerchantPage title={TITLE} onBack={back}>
-      <LoadState shape="cards" of={query}>
-        {() => null}
-      </LoadState>
-    </MerchantPage>
-  );
-}
+export const OutletSetupScreen = () => (
+  <LoadedOutlet query={outletSetupQuery} requestedId={useRouteParams().storeId}>
+    {({ storeId }, query, loaded) => <SetupEditor storeId={storeId} query={query} loaded={loaded} />}
+  </LoadedOutlet>
+);
 
 const SellingRules = ({ form, onChange, sources }: FormProps & { sources: Sources }) => (
   <SettingsCard title="Selling rules" hint="When the till refuses a sale instead of warning.">
@@ -128,6 +111,7 @@ function SetupEditor({
   loaded: OutletSetup;
 }) {
   const params = useRouteParams();
+  const title = usePageTitle() ?? '';
   const back = useSafeBackHandler('/merchant/outlets');
   const canUpdate = usePermission(storeId).can('settings', 'update');
   const [tab, setTab] = useState(TABS.find(({ id }) => id === params.tab)?.id ?? 'general');
@@ -162,7 +146,7 @@ function SetupEditor({
   const fields = { form, onChange: edits.set, sources };
   return (
     <MerchantPage
-      eyebrow={TITLE}
+      eyebrow={title}
       title={loaded.form.displayName}
       onBack={back}
       footer={
@@ -178,7 +162,7 @@ function SetupEditor({
       }
     >
       <ConnectionNotice of={query} />
-      <Tabs label={TITLE} options={TABS} value={tab} onChange={(id) => setTab(id)} />
+      <Tabs label={title} options={TABS} value={tab} onChange={(id) => setTab(id)} />
       {tab === 'general' && <GeneralSection {...fields} savedAudience={loaded.form.audience} nameIsFixed />}
       <Grid gap="lg" min={380} align="start">
         {tab === 'payments' && (
