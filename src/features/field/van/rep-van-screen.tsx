@@ -1,4 +1,3 @@
-import { type Gate, needs, PermissionGate } from '#features/shared/permission-gate.tsx';
 import { counted } from '#lib/quantity.ts';
 import { displayVanInventoryName } from '#services/field/van/van-names.ts';
 import type { BagStockLine } from '#services/inventory/van-stock.ts';
@@ -7,17 +6,11 @@ import {
   FIELD_STOCK_EMPTY_MESSAGE,
   FIELD_STOCK_UNASSIGNED_MESSAGE,
 } from '#services/till/checkout/field-sell-gate.ts';
-import { FORM_SCREEN_SETTINGS_MAX_WIDTH, Page, Text } from '#ui/index.ts';
+import { FORM_SCREEN_SETTINGS_MAX_WIDTH, Text } from '#ui/index.ts';
 import { FieldListPage } from '../list-page/field-list-page.tsx';
 import type { ListModel } from '../list-page/list-model.ts';
 import { useMyVan } from '../use-my-van.ts';
 import { renderVanLine } from './van-line.tsx';
-
-const SEE_OWN_VAN: Gate = {
-  ...needs(['agents:read', 'visits:create'], 'view Van Inventory'),
-  title: 'Van Inventory unavailable',
-  refusal: 'You don’t have permission to view Van Inventory.',
-};
 
 const MODEL: ListModel<BagStockLine> = { searchTexts: (line) => [line.product_name, line.sku, line.barcode] };
 
@@ -28,7 +21,7 @@ const EMPTY = {
 } as const;
 const UNASSIGNED = { icon: 'cube-outline', title: 'No Van Inventory', hint: FIELD_STOCK_UNASSIGNED_MESSAGE } as const;
 
-function RepVan() {
+export function RepVanScreen() {
   const query = useMyVan({ quiet: false });
   const van = query.data;
   return (
@@ -59,9 +52,3 @@ function RepVan() {
     />
   );
 }
-
-export const RepVanScreen = () => (
-  <PermissionGate right={SEE_OWN_VAN} frame={(state) => <Page>{state}</Page>}>
-    <RepVan />
-  </PermissionGate>
-);

@@ -98,7 +98,7 @@ const PAGES: Record<PageAddress, Page> = {
   '/field-merchandising-gallery': ['the screen asks', 'Shelf photos'],
   '/field-merchandising-report': ['the screen asks', 'Merchandising'],
   '/field-own-reports': [rights.SEE_FIELD_REPORTS, 'My reports'],
-  '/field-stock': ['the screen asks', 'Van Inventory'],
+  '/field-stock': [rights.SEE_OWN_VAN, 'Van Inventory'],
   '/field-stock-count-report': ['the screen asks', 'Stock counts'],
   '/field-target-report': ['the screen asks', 'Targets'],
   '/field-visit-collections': ['the screen asks', 'Visit collections'],

@@ -95,6 +95,11 @@ export const SEE_FIELD_LEDGER: Gate = {
 };
 export const SEE_REP_MAP: Gate = { allows: canOpenStoreFieldReports, to: 'see the map of the Sales Reps' };
 export const SEE_FIELD_REPORTS: Gate = { allows: hasFieldReports, to: 'see field reports' };
+export const SEE_OWN_VAN: Gate = {
+  ...needs(['agents:read', 'visits:create'], 'view Van Inventory'),
+  title: 'Van Inventory unavailable',
+  refusal: 'You don’t have permission to view Van Inventory.',
+};
 export const RUN_VISITS = needs('visits:create', 'run visits');
 
 export const SEE_BUSINESS = needs('store_profile:read', "see the business's settings");
