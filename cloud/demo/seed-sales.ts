@@ -161,7 +161,7 @@ function seedReturn(
     ...line.metadata,
     originalItemId: lineOf(sale, [sku, quantity, unit]).id,
     condition: 'sellable',
-    reasonCode: 'changed_mind',
+    reasonCode: 'customer_changed_mind',
   };
   const returnedItems = [
     { productId: line.product_id, condition: 'sellable', baseQuantity: -line.base_quantity, returnQuantity: quantity },

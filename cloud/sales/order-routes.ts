@@ -3,6 +3,7 @@
 import { DAY_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { STAGE_ORDER } from '#lib/trade/orders/fulfillment-stage.ts';
 import { openCents } from '#lib/trade/orders/open-orders.ts';
+import { RETURN_REASONS } from '#lib/trade/orders/return-reasons.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import { type Routes, withAccount } from '../core/call.ts';
@@ -16,7 +17,6 @@ import { can } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { cancelOrder } from './cancellation.ts';
 import { FULFIL, updateFulfillment } from './fulfillment.ts';
-import { RETURN_REASONS } from './returns.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 import { hasShortPickDecision } from './short-pick.ts';
 import { laterStage } from './stages.ts';

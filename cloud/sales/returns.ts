@@ -10,14 +10,6 @@ import { saveLedgerRow } from '../customers/ledger.ts';
 
 export const TOLERANCE = 1e-4;
 
-export const RETURN_REASONS = [
-  { code: 'damaged', label: 'Damaged', is_restockable_default: false, sort_order: 10 },
-  { code: 'expired', label: 'Expired', is_restockable_default: false, sort_order: 20 },
-  { code: 'wrong_item', label: 'Wrong item', is_restockable_default: true, sort_order: 30 },
-  { code: 'changed_mind', label: 'Changed mind', is_restockable_default: true, sort_order: 40 },
-  { code: 'other', label: 'Other', is_restockable_default: true, sort_order: 90 },
-];
-
 export const isReturn = (transaction: JsonRecord): boolean =>
   asRecord(transaction.metadata).type === 'return' || Number(transaction.total_cents) < 0;
 

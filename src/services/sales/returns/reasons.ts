@@ -1,4 +1,5 @@
 import * as v from 'valibot';
+import { RETURN_REASONS } from '#lib/trade/orders/return-reasons.ts';
 import { asRecord } from '#lib/values.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -10,13 +11,7 @@ const Reasons = v.array(v.looseObject({ code: v.string(), label: v.string(), is_
 
 export type ReturnReason = v.InferOutput<typeof Reasons>[number];
 
-export const defaultReturnReasons = (): ReturnReason[] => [
-  { code: 'wrong_item', label: 'Wrong item', is_restockable_default: true, sort_order: 10 },
-  { code: 'damaged', label: 'Damaged', is_restockable_default: false, sort_order: 20 },
-  { code: 'expired', label: 'Expired', is_restockable_default: false, sort_order: 30 },
-  { code: 'customer_changed_mind', label: 'Changed mind', is_restockable_default: true, sort_order: 40 },
-  { code: 'other', label: 'Other', is_restockable_default: true, sort_order: 90 },
-];
+export const defaultReturnReasons = (): ReturnReason[] => [...RETURN_REASONS];
 
 function reasonsIn(list: unknown): ReturnReason[] {
   const { success, output } = v.safeParse(Reasons, list);
