@@ -1,5 +1,6 @@
 // A sale as the rules of returns read it, from a record or a row, and whether it may take a return at all.
 import { wholeCents } from '#lib/money.ts';
+import { PAYMENT_STATUS_WORDS } from '#lib/trade/money/payment-status.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { HANDED_OVER } from '#lib/trade/orders/fulfillment-stage.ts';
 import { wordGroup } from '#lib/trade/word-group.ts';
@@ -61,18 +62,7 @@ export function normalizeSaleSnapshot(value: unknown) {
 
 export type SaleSnapshot = ReturnType<typeof normalizeSaleSnapshot>;
 
-const PAID = [
-  'completed',
-  'paid',
-  'partially_paid',
-  'partially_refunded',
-  'partial_refund',
-  'partial-refund',
-  'success',
-  'successful',
-  'succeeded',
-  'settled',
-];
+const PAID = [...PAYMENT_STATUS_WORDS.completed, ...PAYMENT_STATUS_WORDS.partially_refunded, 'partially_paid'];
 const RETURNABLE = wordGroup(...HANDED_OVER.words, 'takeaway', 'take_now', 'take-now');
 
 interface ReturnEligibility {
