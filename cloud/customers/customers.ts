@@ -1,3 +1,4 @@
+import { tablesWith } from '#db/schema/index.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { leftBehindSql } from '#lib/trade/orders/short-supply.ts';
 import { customerPhoneKey } from '#lib/trade/people/phone-keys.ts';
@@ -10,20 +11,6 @@ import { enteredColumns, type Row } from '../core/tables.ts';
 import { balanceOf } from './ledger.ts';
 
 export type Customer = Row<'customers'>;
-
-const TABLES_NAMING_A_CUSTOMER = [
-  'transactions',
-  'sales',
-  'orders',
-  'credit_transactions',
-  'payment_allocations',
-  'payment_balance_allocations',
-  'use_credit_allocations',
-  'agent_visits',
-  'agent_route_stops',
-  'customer_service_covers',
-  'partner_members',
-] as const;
 
 export const kindOf = (partyType: unknown): string => (partyType === 'business' ? 'business' : 'person');
 
@@ -108,7 +95,7 @@ function linkOwner(cloud: Cloud, { id, merchant_id }: Row<'customer_profiles'>, 
 /** Everything of the loser goes to the winner, now and whenever a late row still names the loser. */
 export function mergeCustomer(cloud: Cloud, loserId: string, winnerId: string): void {
   mergeId(cloud, 'customers', loserId, winnerId);
-  for (const table of TABLES_NAMING_A_CUSTOMER) {
+  for (const table of tablesWith('customer_id')) {
     for (const { id } of cloud.db.where(table, { customer_id: loserId }))
       save(cloud, table, { id, customer_id: winnerId });
   }

@@ -55,6 +55,12 @@ export const TABLE_NAMES = Object.keys(TABLES) as TableName[];
 
 export const isTableName = (name: string): name is TableName => Object.hasOwn(TABLES, name);
 
+type TableWith<C extends string> = { [T in TableName]: C extends ColumnName<T> ? T : never }[TableName];
+
+/** All tables that have a column of that name. */
+export const tablesWith = <C extends string>(column: C) =>
+  TABLE_NAMES.filter((name): name is TableWith<C> => column in TABLES[name].columns);
+
 /** A table's declaration, for code that treats all tables alike. */
 export const tableOf = (name: TableName): Table => TABLES[name];
 

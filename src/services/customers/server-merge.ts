@@ -1,24 +1,14 @@
 // The cloud has found that an uploaded customer is one it already knows, and has named the one that stays.
 import { deleteRow, getRow, upsertRow } from '#db/rows.ts';
 import { coerceRow } from '#db/schema/coerce.ts';
+import { tablesWith } from '#db/schema/index.ts';
 import { afterCommit } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
 
-export const TABLES_FOLLOWING_A_MERGE = [
-  'sales',
-  'transactions',
-  'credit_transactions',
-  'orders',
-  'agent_visits',
-  'customer_service_covers',
-  'agent_route_stops',
-  'payment_allocations',
-  'payment_balance_allocations',
-  'use_credit_allocations',
-] as const;
+export const TABLES_FOLLOWING_A_MERGE = tablesWith('customer_id');
 
 export async function repointCustomerRows(loserId: string, winnerId: string, db: LocalDb): Promise<void> {
   for (const table of TABLES_FOLLOWING_A_MERGE) {

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import { upsertRows } from '#db/rows.ts';
+import { getRow, insertRow, upsertRows } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { buildCustomerAccountReceiptData } from '#services/printing/account-receipt.ts';
 import { formatReceipt } from '#services/printing/receipt/formatter.ts';
@@ -118,13 +118,15 @@ test('a rep cannot read another rep’s customer, nor anybody another outlet’s
   expect(await businessCreditVerdict(id, 's', 600)).toMatchObject({ action: 'warn', limitCents: 500 });
 });
 
-test('an open account goes on as the customer it was merged into', async () => {
+test('an open account goes on as the customer it was merged into, who stays a partner’s', async () => {
   const { id } = await createCustomer({ store_id: 's', name: 'Ama here' });
+  await insertRow('partner_members', { id: 'member', merchant_id: 'm', partner_id: 'school', customer_id: id });
   await withDbTransaction(async (db) => {
     await adoptMergedCustomerInDb(db, id, { id: 'winner', store_id: 's', name: 'Ama there' });
     repointTillAfterCommit(id, 'winner', db);
   });
   expect((await readCustomerProfile('s', 'boss', id))?.customer.name).toBe('Ama there');
+  expect(await getRow('partner_members', 'member')).toMatchObject({ customer_id: 'winner' });
 });
 
 test('money taken with a sale never shows as credit before its debt, whichever row arrived first', async () => {
