@@ -1,7 +1,8 @@
 // One fiscal document for each sale, return and credit note of an outlet that has a fiscal mode.
 
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { asRecord, type JsonRecord } from '#lib/values.ts';
+import { fiscalModeFromTaxConfiguration } from '#lib/trade/money/fiscal-mode.ts';
+import type { JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit } from '../core/input.ts';
 import { save } from '../core/rows.ts';
@@ -10,11 +11,8 @@ import { isReturn, returnedSaleId } from '../sales/returns.ts';
 
 export type FiscalDocument = Row<'fiscal_events'>;
 
-export const FISCAL_MODES = ['simulator', 'sandbox', 'live'];
-
 export function fiscalModeOf(cloud: Cloud, storeId: string): string | null {
-  const { fiscal_mode } = asRecord(cloud.db.get('store_settings', storeId)?.tax_configuration);
-  return FISCAL_MODES.find((mode) => mode === fiscal_mode) ?? null;
+  return fiscalModeFromTaxConfiguration(cloud.db.get('store_settings', storeId)?.tax_configuration);
 }
 
 /** The simulator works through its queue; the authority, which is not there, never answers. */

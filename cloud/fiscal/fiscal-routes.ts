@@ -1,5 +1,6 @@
 import { allocateCents } from '#lib/money.ts';
 import { parseTimeMs, toIso } from '#lib/time.ts';
+import { FISCAL_MODES } from '#lib/trade/money/fiscal-mode.ts';
 import { asRecord, clamp, firstNumber, firstText, isFlagOn, sumBy } from '#lib/values.ts';
 import { type Call, oncePerKey, type Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -11,14 +12,7 @@ import { can, holdsAnyRight } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet, type WorkCall } from '../members/entries.ts';
 import { ANY_RIGHT } from '../members/rights.ts';
 import { isCalledOff } from '../sales/sale-state.ts';
-import {
-  FISCAL_MODES,
-  type FiscalDocument,
-  fiscalModeOf,
-  fiscalRecord,
-  issueDocument,
-  waitingStatus,
-} from './documents.ts';
+import { type FiscalDocument, fiscalModeOf, fiscalRecord, issueDocument, waitingStatus } from './documents.ts';
 import { inboxOf } from './inbox.ts';
 import { changeDocument, stamp } from './stamping.ts';
 

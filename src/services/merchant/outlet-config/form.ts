@@ -1,9 +1,9 @@
 // One outlet's configuration as it is edited. Amounts are the text that was typed.
 import { plainAmount } from '#lib/money.ts';
+import type { FiscalMode } from '#lib/trade/money/fiscal-mode.ts';
 import type { StoreTarget } from '#lib/trade/people/store-targets.ts';
 import { readMoney } from '#lib/typed-number.ts';
 import type { OutletAssets } from '#services/cloud/business/outlet-assets.ts';
-import type { FiscalMode } from '#services/sales/fiscal/outlet-mode.ts';
 import { DEFAULT_DELIVERY_PRICING_POLICY } from '#services/sales/fulfillment/delivery/delivery-fee.ts';
 
 export const MARKETPLACE_VISIBILITIES = ['public', 'ask_access', 'hidden'] as const;

@@ -1,8 +1,10 @@
 // What a receipt says about its E-VAT stamp: nothing, that it is awaited, or the stamp itself.
+
 import type { Row } from '#db/schema/index.ts';
 import { formatSlipTime } from '#lib/calendar/index.ts';
 import { nowIso } from '#lib/time.ts';
 import { DEFAULT_STORE_TIMEZONE } from '#lib/time-zone.ts';
+import { normalizeFiscalMode } from '#lib/trade/money/fiscal-mode.ts';
 import { simulatorSeedOf, synthesizeSimulatorEvatFields } from '#lib/trade/money/simulator-stamp.ts';
 import { asRecord, asRecords, firstNumber, isFlagOn, statusWord } from '#lib/values.ts';
 
@@ -48,8 +50,7 @@ export const isFiscalStamped = (event?: FiscalEventFields | null): boolean => st
 export const hasEvatPrintSafeFields = (event: FiscalEventFields): boolean => STAMP_FIELDS.every((key) => event[key]);
 
 export function isSimulatorMode(event?: FiscalEventFields | null, outletMode?: string | null): boolean {
-  const own = statusWord(event?.mode);
-  return (['simulator', 'sandbox', 'live'].includes(own) ? own : statusWord(outletMode)) === 'simulator';
+  return (normalizeFiscalMode(event?.mode) ?? normalizeFiscalMode(outletMode)) === 'simulator';
 }
 
 export const formatEvatStampDate = (stampedAt?: string | null): string =>

@@ -1,7 +1,9 @@
 // What the till asks of the cloud about fiscal documents.
+
 import * as v from 'valibot';
 import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
+import { type FiscalMode, normalizeFiscalMode } from '#lib/trade/money/fiscal-mode.ts';
 import { asRecord, errorMessage, firstNumber } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -9,7 +11,7 @@ import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
 import { type ApiRequestOptions, apiPath } from '#services/cloud/api-request.ts';
 import { checked, flag, listOf, textOrNull } from '#services/cloud/reply.ts';
 import { type FiscalEvent, fiscalEventSchema, loadLocalFiscalEventsForSale, upsertLocalFiscalEvent } from './events.ts';
-import { cacheOutletFiscalMode, type FiscalMode, normalizeFiscalMode } from './outlet-mode.ts';
+import { cacheOutletFiscalMode } from './outlet-mode.ts';
 
 const eventsReply = v.looseObject({ events: listOf(fiscalEventSchema) });
 

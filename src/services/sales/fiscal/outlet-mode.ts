@@ -2,22 +2,12 @@
 import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import { attempt } from '#lib/attempt.ts';
+import { type FiscalMode, fiscalModeFromTaxConfiguration, normalizeFiscalMode } from '#lib/trade/money/fiscal-mode.ts';
 import { isGhanaCountry, resolveOutletCountryCode } from '#lib/trade/money/tax-config.ts';
-import { asRecord, statusWord } from '#lib/values.ts';
 import { API_BASE_URL } from '#platform/api-base-url.ts';
 import { BUILD_SETTINGS } from '#platform/deployment.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { isDevEnvironment } from '#platform/version.ts';
-
-const FISCAL_MODES = ['simulator', 'sandbox', 'live'] as const;
-
-export type FiscalMode = (typeof FISCAL_MODES)[number];
-
-export const normalizeFiscalMode = (value: unknown): FiscalMode | null =>
-  FISCAL_MODES.find((mode) => mode === statusWord(value)) ?? null;
-
-export const fiscalModeFromTaxConfiguration = (configuration: unknown): FiscalMode | null =>
-  normalizeFiscalMode(asRecord(configuration).fiscal_mode);
 
 const configuredMode = async (storeId: string) =>
   fiscalModeFromTaxConfiguration((await getRow('store_settings', storeId))?.tax_configuration);

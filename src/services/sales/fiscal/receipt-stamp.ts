@@ -1,14 +1,16 @@
 // Which of a sale's fiscal documents a receipt carries.
+
 import { updateRow } from '#db/rows.ts';
 import { sleep } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
+import { type FiscalMode, normalizeFiscalMode } from '#lib/trade/money/fiscal-mode.ts';
 import { isFlagOn, statusWord } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { type FiscalEventFields, isFiscalStamped } from './evat-view.ts';
 import { type FiscalEvent, loadLocalFiscalEventsForSale } from './events.ts';
 import { markFiscalReprintDone, refreshFiscalEventsForSale } from './fiscal-service.ts';
-import { type FiscalMode, getOutletFiscalMode, isGhanaEvatOn, normalizeFiscalMode } from './outlet-mode.ts';
+import { getOutletFiscalMode, isGhanaEvatOn } from './outlet-mode.ts';
 import { settleSlip } from './owed-slips.ts';
 
 export interface ReceiptKind {
