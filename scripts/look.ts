@@ -15,8 +15,8 @@ import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoOutletKey, type DemoPersonKey } fro
 
 const HELP = `npm run look -- [options] /route ...
 
-Writes one sheet a route to .cache/look/: 1366 and 390 pixels wide, light, dark and in the largest text. Prints the
-page's errors, and what is cut off, covered or out of sight. "/merchant/*" stands for every route that begins so.
+Writes one sheet a route to .cache/look/: 1366, 820 and 390 pixels wide, light, dark and in the largest text. Prints
+the page's errors, and what is cut off, covered or out of sight. "/merchant/*" stands for every route that begins so.
 A route may go on with things to press, by their name: "/store > Choose a customer > New customer".
 "Label=text" fills a field instead. All is pressed and filled once for each look.
 
@@ -32,8 +32,7 @@ A route may go on with things to press, by their name: "/store > Choose a custom
 
 const PAGES = '.cache/look-pages';
 const OUT = '.cache/look';
-const WIDE = 1366;
-const NARROW = 390;
+const WIDTHS = { computer: 1366, tablet: 820, phone: 390 };
 const PATIENCE_MS = 8000;
 
 const { values: options, positionals } = parseArgs({
@@ -83,7 +82,7 @@ type Shot = [name: string, picture: Buffer];
 
 async function shoot(page: Page, look: Look, settle: () => Promise<void>): Promise<Shot[]> {
   const shots: Shot[] = [];
-  for (const width of [WIDE, NARROW]) {
+  for (const width of Object.values(WIDTHS)) {
     await resize(page, width);
     await settle();
     // What the pointer rests on would stand out.
@@ -100,7 +99,8 @@ const resize = (page: Page, width: number) => page.setViewportSize({ width, heig
 async function contactSheet(browser: Browser, shots: Shot[]): Promise<Buffer> {
   const sheet = await browser.newPage();
   const images = shots.map(([, picture]) => `<img src="data:image/png;base64,${picture.toString('base64')}">`);
-  const grid = 'display:inline-grid;grid:auto-flow/auto auto;gap:12px;margin:0;background:#888';
+  const columns = Object.keys(WIDTHS).length;
+  const grid = `display:inline-grid;grid:auto-flow/repeat(${columns},auto);gap:12px;margin:0;background:#888`;
   await sheet.setContent(`<!doctype html><body style="${grid}">${images.join('')}`);
   return sheet
     .locator('body')
@@ -111,7 +111,7 @@ async function contactSheet(browser: Browser, shots: Shot[]): Promise<Buffer> {
 async function lookAt(page: Page, route: string, look: Look, settle: () => Promise<void>) {
   const [path = '', ...steps] = route.split(/\s+>\s+/);
   console.log(`${route}, ${look}`);
-  await resize(page, WIDE);
+  await resize(page, WIDTHS.computer);
   await goTo(page, path);
   await settle();
   const landed = new URL(page.url()).pathname;

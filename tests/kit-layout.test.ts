@@ -99,8 +99,6 @@ test('the last field of a form and the last row of a page can be scrolled clear 
 
 test('the first record opens by itself where it has room; a turn of the phone loses nothing typed in it', async () => {
   const page = await kit.open('only=pages');
-  // Its neighbours would be laid out anew at each turn, with 20,000 rows each.
-  await page.addStyleTag({ content: 'section > section:not([aria-label="Leaf through records"]) { display: none }' });
   const field = frameOf(page, 'Leaf through records').getByLabel('What was agreed');
   const turnTo = (width: number) => page.setViewportSize({ width, height: 800 });
   await field.waitFor();
@@ -112,6 +110,8 @@ test('the first record opens by itself where it has room; a turn of the phone lo
     await turnTo(width);
     await expect.poll(() => field.inputValue()).toBe('Friday');
   }
+  // Its neighbours hold 20,000 rows each, and what scrolls them changes with the width.
+  expect(await page.locator('*').count()).toBeLessThan(5000);
 });
 
 test('the divider keeps both panes usable, is remembered, and resets on a double click', async () => {

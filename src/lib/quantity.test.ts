@@ -7,6 +7,7 @@ test.each([
   [2, 'bunch', 'bunches'],
   [0.5, 'carton', 'cartons'],
   [3, 'pcs', 'pcs'],
+  [2.5, 'kg', 'kg'],
 ])('%d of "%s" are %s', (count, name, spoken) => {
   expect(unitNameFor(count, name)).toBe(spoken);
 });

@@ -13,9 +13,12 @@ export const isWholeInPacks = (quantity: number, size: number): boolean => isWho
 export const splitsNoUnit = (quantity: number, stock: number): boolean =>
   isWholeQuantity(quantity) || isWholeQuantity(stock - quantity);
 
-/** A unit's name as it stands behind `count`: 1 box, 5 boxes, 2.5 cartons, 3 pcs. */
+/** Written alike for one and for many. */
+const WITHOUT_PLURAL = /^(kg|g|mg|lb|oz|l|cl|ml|m|cm|mm|ft|in|each|ea|doz|dozen)$/i;
+
+/** A unit's name as it stands behind `count`: 1 box, 5 boxes, 2.5 cartons, 3 pcs, 2 kg. */
 export function unitNameFor(count: number, name: string): string {
-  if (count === 1 || /s$/i.test(name)) return name;
+  if (count === 1 || /s$/i.test(name) || WITHOUT_PLURAL.test(name)) return name;
   return /(x|ch|sh)$/i.test(name) ? `${name}es` : `${name}s`;
 }
 

@@ -11,10 +11,10 @@ import {
   Button,
   confirm,
   DetailPane,
-  IconButton,
   IconDisc,
   KeyValueList,
   LoadState,
+  ModalCloseButton,
   Row,
   Section,
   Sheet,
@@ -79,11 +79,11 @@ function Frame({
     );
   }
   const header = (
-    <Row>
-      <IconButton icon="arrow-back" label="Close" onPress={onClose} />
+    <Row justify="space-between">
       <Text as="h2" weight="semiBold">
         Message
       </Text>
+      <ModalCloseButton label="Close" onPress={onClose} />
     </Row>
   );
   return (

@@ -1,3 +1,4 @@
+import { unitAfter } from '#lib/trade/goods/unit-counts.ts';
 import { soldUnit } from '#lib/trade/goods/unit-name.ts';
 import { firstNumber } from '#lib/values.ts';
 
@@ -15,6 +16,7 @@ export const formatQuantityNumber = (quantity: number): string =>
 export function formatLineQuantityWithUnit(line: LineQuantity): string {
   const unit = soldUnit(line);
   const selected = firstNumber(line.selectedQuantity) ?? 0;
-  const number = formatQuantityNumber(unit && selected > 0 ? selected : (line.quantity ?? 0));
-  return unit ? `${number} ${unit}` : number;
+  const quantity = unit && selected > 0 ? selected : (line.quantity ?? 0);
+  const number = formatQuantityNumber(quantity);
+  return unit ? `${number} ${unitAfter(quantity, unit)}` : number;
 }

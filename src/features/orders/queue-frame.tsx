@@ -12,7 +12,6 @@ import {
   StickyFooter,
   Text,
   useMasterDetailSplit,
-  useModalDismissControls,
 } from '#ui/index.ts';
 import styles from './queue.module.css';
 
@@ -47,8 +46,6 @@ interface QueueFrameProps<Item> extends PageHeaderProps, FirstRecord<Item> {
 /** A queue, and the one thing of it that is being worked on. */
 export function QueueFrame<Item>(props: QueueFrameProps<Item>) {
   const { top, list, detail, first, openFirst, emptyDetail, detailOpen, onCloseDetail, ...header } = props;
-  const isAlone = !useQueueSplit() && Boolean(detailOpen && detail);
-  useModalDismissControls({ visible: isAlone, onDismiss: () => onCloseDetail?.() });
   return (
     <Page scrollable={false} {...header}>
       {top}
@@ -58,7 +55,7 @@ export function QueueFrame<Item>(props: QueueFrameProps<Item>) {
         master={list}
         hasSelection={Boolean(detail)}
         detail={detail}
-        covers={isAlone}
+        onClose={detailOpen ? onCloseDetail : undefined}
         first={first}
         openFirst={openFirst}
         emptyDetail={emptyDetail}

@@ -8,7 +8,7 @@ import { suppliedLines } from '#lib/trade/orders/short-supply.ts';
 import { dotted } from '#lib/values.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
 import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
-import { IconButton, ListRow, MetaTitle, Row, Section, Stack, Text } from '#ui/index.ts';
+import { IconButton, ListRow, MetaTitle, ModalCloseButton, Row, Section, Stack, Text } from '#ui/index.ts';
 import { formatLineQuantityWithUnit, formatQuantityNumber } from './line-quantity.ts';
 import { FulfillmentStatusMark } from './status-mark.tsx';
 
@@ -51,13 +51,7 @@ export function TicketHead({
   return (
     <Stack gap="sm">
       <Row wrap>
-        {onDismiss && (
-          <IconButton
-            icon={embedded ? 'close' : 'arrow-back'}
-            label={embedded ? closeLabel : backLabel}
-            onPress={onDismiss}
-          />
-        )}
+        {onDismiss && !embedded && <IconButton icon="arrow-back" label={backLabel} onPress={onDismiss} />}
         <Stack grow gap={0} style={{ flexBasis: 140 }}>
           <Text as="h2" weight="bold" lines={2}>
             {words.customerLabel}
@@ -74,6 +68,7 @@ export function TicketHead({
             {words.amountCaption}
           </Text>
         </Stack>
+        {onDismiss && embedded && <ModalCloseButton label={closeLabel} onPress={onDismiss} />}
       </Row>
       <Row wrap>
         <FulfillmentStatusMark

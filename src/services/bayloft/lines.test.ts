@@ -39,8 +39,8 @@ test.each<[BayloftProduct, number, string]>([
   [soap, 12, '1 Box'],
   [soap, -13, '-1+ Boxes'],
   [soap, 0.5, '0'],
-  [rice, 25.5, '25.5 kgs'],
-  [rice, -0.4, '-0.4 kgs'],
+  [rice, 25.5, '25.5 kg'],
+  [rice, -0.4, '-0.4 kg'],
 ])('stock reads in its packs (%#)', (product, quantity, text) =>
   expect(signedStockHeadline(product, quantity)).toBe(text),
 );
@@ -49,7 +49,7 @@ test.each([
   [soap, 30, undefined, 'Variance: Perfect Match · ₵0.00'],
   [soap, 30, { box: 2, one: 3 }, 'Variance: 3 Units short · ₵-18.00 loss'],
   [soap, -2, undefined, 'Variance: +2 Units · +₵12.00 found'],
-  [rice, 2.5, { kg: 2.7 }, 'Variance: +0.2 kgs · +₵1.20 found'],
+  [rice, 2.5, { kg: 2.7 }, 'Variance: +0.2 kg · +₵1.20 found'],
 ])('a count starts at the balance and names what differs (%#)', (product, system, typed, label) => {
   const filled = applyCountProduct(emptyCountLine('a'), product, system);
   const variance = countLineVariance(product, { ...filled, qtyByUom: typed ?? filled.qtyByUom }, system);
@@ -86,7 +86,7 @@ test.each([
   [soap, 40, 'box', { one: 4 }, '40 Units → 36 Units'],
   [soap, 40, 'box', { box: 1 }, '3 Boxes + 4 Units → 2 Boxes + 4 Units'],
   [soap, 7, 'one', { one: 9 }, '7 Units → -2 Units'],
-  [rice, 91.25, 'kg', { kg: 1 }, '91.25 kgs → 90.25 kgs'],
+  [rice, 91.25, 'kg', { kg: 1 }, '91.25 kg → 90.25 kg'],
 ])(
   'a transfer is offered in what is there, and shown in what is typed (%#)',
   (product, onHand, unitId, typed, source) => {
@@ -139,7 +139,7 @@ test('the slip sums the lines that have a cost, cut to the paper and without com
     '2 Box 12 · 3 Unit · 27 units',
     '₵138.00',
     'Rice',
-    '4 kg · 4 kgs',
+    '4 kg · 4 kg',
     '—',
     'Grand total ₵138.00',
   ]);

@@ -1,5 +1,6 @@
 // Stock is kept in base units and spoken of in packs: 29 tins are "2 ctns 5 tins".
 import { roundQuantity, unitNameFor } from '#lib/quantity.ts';
+import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { deriveAbbreviation } from '#lib/trade/goods/unit-name.ts';
 import { firstText } from '#lib/values.ts';
 
@@ -96,7 +97,7 @@ export function decomposeStock(
     uomId: unit.uomId,
     qty,
     label: `${qty} ${unitNameFor(qty, displayName(unit))}`,
-    shortLabel: `${qty} ${unitWord(unit, 1)}`,
+    shortLabel: countText({ quantity: qty, unit: unitWord(unit, 1) }),
     conversionFactor: unit.conversionFactor,
   }));
   const plain = formatPlainStockQuantity(baseQuantity);

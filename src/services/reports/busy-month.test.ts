@@ -164,7 +164,7 @@ test('every report of a month holds all of it, however many sales that is', asyn
     cashiers: sold,
     concessions: 600,
     tax: close.taxCents,
-    categories: [{ category: 'Uncategorized', qty: tickets, sold: `3,106 bag`, netCents: sold, tickets }],
+    categories: [{ category: 'Uncategorized', qty: tickets, sold: `3,106 bags`, netCents: sold, tickets }],
   });
   const { salesCents, refundedCents } = await loadCashDrawer('s', FIRST, LAST, 'Africa/Accra');
   expect([salesCents, refundedCents]).toEqual([((PLAIN * 4) / 5) * 1000 + 800 + 700 + 1000, 400]);

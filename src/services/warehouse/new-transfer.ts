@@ -1,5 +1,6 @@
 // A transfer from a warehouse to an outlet's floor, checked against the warehouse's stock before it is made.
 
+import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { unitName } from '#lib/trade/goods/unit-name.ts';
 import { sumBy } from '#lib/values.ts';
 import { getWarehouseStockByLocation } from '../inventory/location-stock.ts';
@@ -41,7 +42,7 @@ export const nextUnitId = ({ uomList, uomId }: TransferLine): string =>
 
 const baseOf = (line: TransferLine) => toBaseQuantity(line.qty ?? 0, factorOf(unitOfLine(line)));
 
-const amountOf = (line: TransferLine) => `${line.qty} ${unitName(unitOfLine(line))}`;
+const amountOf = (line: TransferLine) => countText({ quantity: line.qty ?? 0, unit: unitName(unitOfLine(line)) });
 
 export function transferHint(line: TransferLine, have: number): string | null {
   if (!line.product || !line.uomId || !line.qty) return null;

@@ -3,6 +3,7 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { wholeCents } from '#lib/money.ts';
 import { nowMs } from '#lib/time.ts';
+import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { unitName } from '#lib/trade/goods/unit-name.ts';
 import { listSellableColumns } from '../catalog/product-list.ts';
 import { StockRefusal } from '../inventory/stock-entry.ts';
@@ -88,7 +89,7 @@ export function receiveHint(line: ReceiveLine): string | null {
   const [unit, quantity] = [unitOfLine(line), line.qty || 0];
   const base = Number((quantity * factorOf(unit)).toFixed(3));
   if (!line.product || base <= 0 || factorOf(unit) <= 1) return null;
-  return `${quantity} ${unitName(unit)} → ${base} base units into warehouse`;
+  return `${countText({ quantity, unit: unitName(unit) })} → ${base} base units into warehouse`;
 }
 
 export interface ReceiveForm {

@@ -107,7 +107,7 @@ test('loose goods are received by weight, also where only sacks of them are boug
 
 test('the lines of one product are added up before they meet the stock', async () => {
   await expect(saveNewTransfer(await transfer(20, 20), 'paper')).rejects.toThrow(
-    'Not enough stock at warehouse for Rice. 20 Bale + 20 Bale = 800 base units; have 600.',
+    'Not enough stock at warehouse for Rice. 20 Bales + 20 Bales = 800 base units; have 600.',
   );
 });
 

@@ -1,8 +1,11 @@
-import { type ReactNode, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import { type ReactNode, type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { keyValueStorage } from '#platform/storage.ts';
+import { ModalCloseButton } from '../controls/icon-button.tsx';
 import { cx } from '../cx.ts';
+import { confirmClose } from '../forms/confirm-leave.ts';
 import { useBoxSize } from '../hooks/use-box-size.ts';
 import { useMinWidth } from '../hooks/use-responsive.ts';
+import { useModalDismissControls } from '../overlays/use-modal-dismiss-controls.ts';
 import { EmptyState } from './empty-state.tsx';
 import styles from './master-detail.module.css';
 import { MasterDetailResizeHandle } from './resize-handle.tsx';
@@ -72,14 +75,36 @@ export function useOpenFirst<Item>(isSplit: boolean, hasSelection: boolean, reco
   };
 }
 
+/** Lets Escape, Back and `close` end the cover, and gives the focus back to the row that opened it. */
+function useCover(pane: RefObject<HTMLElement | null>, isCovering: boolean, onClose?: () => void): () => void {
+  const close = () => void confirmClose(pane.current, () => onClose?.());
+  useModalDismissControls({ visible: isCovering, onDismiss: close });
+  useLayoutEffect(() => {
+    const opener = document.activeElement;
+    if (!isCovering || !(opener instanceof HTMLElement) || pane.current?.contains(opener)) return;
+    // A stray Enter must not press the row again.
+    pane.current?.focus({ preventScroll: true });
+    return () =>
+      queueMicrotask(() => {
+        if (document.activeElement === document.body) opener.focus({ preventScroll: true });
+      });
+  }, [pane, isCovering]);
+  return close;
+}
+
 interface MasterDetailProps<Item> extends FixedSplit, FirstRecord<Item> {
   master: ReactNode;
   detail?: ReactNode;
   emptyDetail?: ReactNode;
   hasSelection?: boolean;
   collapseWhenEmpty?: boolean;
-  /** On a narrow window the detail covers the page. It stays the same one, so a turn of the phone loses nothing typed. */
-  covers?: boolean;
+  /**
+   * Has the detail cover the page on a narrow window, until this closes it. It stays the same one, so a turn of the
+   * phone loses nothing typed.
+   */
+  onClose?(): void;
+  /** Over the detail while it covers, beside a cross; for one without a heading and a way back of its own. */
+  coverTitle?: string;
   /** On a narrow window the list scrolls with the page. */
   inLine?: boolean;
   splitMinWidth?: number;
@@ -99,6 +124,7 @@ const NOTHING_CHOSEN = (
 /** A list, and on a wide window the chosen record beside it. */
 export function MasterDetailShell<Item>(props: MasterDetailProps<Item>) {
   const { master, detail, emptyDetail, hasSelection = false, collapseWhenEmpty, masterShare, resizable = true } = props;
+  const { coverTitle } = props;
   const split = useMasterDetailSplit(props.splitMinWidth);
   const onUse = useOpenFirst(split, hasSelection, props);
   const [ref, { width }] = useBoxSize();
@@ -109,7 +135,9 @@ export function MasterDetailShell<Item>(props: MasterDetailProps<Item>) {
   const share = clampMasterShare(chosen ?? (isValidShare(masterShare) ? masterShare : DEFAULT_MASTER_SHARE), width);
   const twoPanes = split && (hasSelection ? Boolean(detail) : !collapseWhenEmpty);
   const hasChoice = !props.openFirst || Boolean(props.first);
-  const covering = !split && props.covers && hasSelection && Boolean(detail);
+  const covering = !split && Boolean(props.onClose) && hasSelection && Boolean(detail);
+  const pane = useRef<HTMLDivElement>(null);
+  const close = useCover(pane, covering, props.onClose);
   const columns = resizable ? shareColumns(share, `${SPLIT_RESIZE_HIT_WIDTH}px`) : fixedColumns(props);
 
   return (
@@ -130,7 +158,18 @@ export function MasterDetailShell<Item>(props: MasterDetailProps<Item>) {
         />
       )}
       {(twoPanes || covering) && (
-        <div className={cx(styles.detail, covering && styles.covering)} data-covering={covering || undefined}>
+        <div
+          ref={pane}
+          className={cx(styles.detail, covering && styles.covering)}
+          {...(covering && { 'data-covering': true, tabIndex: -1 })}
+          {...(covering && coverTitle && { role: 'dialog', 'aria-modal': true, 'aria-label': coverTitle })}
+        >
+          {covering && coverTitle && (
+            <div className={styles.coverHead}>
+              <h2>{coverTitle}</h2>
+              <ModalCloseButton onPress={close} />
+            </div>
+          )}
           {hasSelection ? detail : hasChoice && (emptyDetail ?? NOTHING_CHOSEN)}
         </div>
       )}

@@ -1,5 +1,6 @@
 import {
   defaultRangeExtractor,
+  observeElementRect,
   observeWindowOffset,
   observeWindowRect,
   type Range,
@@ -19,6 +20,13 @@ const ON_WINDOW = {
   observeElementOffset: observeWindowOffset,
   scrollToFn: windowScroll,
 } as unknown as Partial<ReactVirtualizerOptions<HTMLElement, HTMLElement>>;
+
+/**
+ * When a window grows narrow, a pane may end to scroll and be as high as all its rows, before the list has found what
+ * scrolls now. No more of it is seen than the window holds.
+ */
+const observeSeenRect: typeof observeElementRect = (virtualizer, report) =>
+  observeElementRect(virtualizer, ({ width, height }) => report({ width, height: Math.min(height, innerHeight) }));
 
 const allRows = (count: number): number[] => Array.from({ length: count }, (_, index) => index);
 
@@ -83,6 +91,7 @@ export function useVirtualRows(count: number, options: VirtualRowsOptions, lastK
     useFlushSync: false,
     directDomUpdates: places,
     directDomUpdatesMode: 'position',
+    observeElementRect: observeSeenRect,
     ...(onWindow && ON_WINDOW),
   });
 

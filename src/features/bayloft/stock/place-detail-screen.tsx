@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { useSeesCost } from '#features/auth/use-permission.ts';
 import { Chips } from '#features/shared/chips.tsx';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
-import { numberText } from '#lib/quantity.ts';
+import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { type BayloftPlace, baseUom, byId, docTypeLabel, formatGhs, qtyAt, qtyTotal } from '#services/bayloft/model.ts';
 import { movementDocumentListSubtitle } from '#services/bayloft/movement-words.ts';
 import { documentsTouchingPlace, movementDocumentKey } from '#services/bayloft/movements.ts';
@@ -71,7 +71,7 @@ function PlaceTab({ tab, place }: { tab: Tab; place: BayloftPlace }) {
       renderRow={(product) => {
         const { id, name, unitCostGhs } = product;
         const here = qtyAt(balances, id, place.id);
-        const quantity = (count: number) => `${numberText(count)} ${baseUom(product).label}`;
+        const quantity = (count: number) => countText({ quantity: count, unit: baseUom(product).label });
         const caption = `Here ${quantity(here)} · Store total ${quantity(qtyTotal(balances, id))}`;
         return <ListRow title={name} subtitle={caption} value={seesCost ? formatGhs(here * unitCostGhs) : undefined} />;
       }}

@@ -26,10 +26,8 @@ import {
   Page,
   PageHeaderActions,
   SearchField,
-  Sheet,
   Stack,
   Text,
-  useMasterDetailSplit,
   VirtualList,
   WORDS_TO_COME,
 } from '#ui/index.ts';
@@ -73,14 +71,12 @@ export function ChequesScreen({ storeId, currencyCode, countryCode }: ChequesScr
     storeId,
   ]);
   const banks = useChequeBanks(countryCode);
-  const isSplit = useMasterDetailSplit(PATTERN_B_SPLIT_MIN);
   const [filter, setFilter] = useState<ChequeFilter>('all');
   const [search, setSearch] = useState('');
   const [selectedId, setSelectedId] = useState<string>();
   const [isPicking, setPicking] = useState(false);
   const [payerId, setPayerId] = useState<string>();
   const selected = cheques.data?.find(({ id }) => id === selectedId);
-  const detail = selected && <ChequeDetail cheque={selected} banks={banks} currencyCode={currencyCode} />;
 
   const list = (
     <ListPane>
@@ -129,17 +125,15 @@ export function ChequesScreen({ storeId, currencyCode, countryCode }: ChequesScr
         hasSelection={Boolean(selected)}
         first={cheques.data && filterChequeRows(cheques.data, filter, search)[0]}
         openFirst={(cheque) => setSelectedId(cheque?.id)}
-        detail={<DetailPane>{detail}</DetailPane>}
+        onClose={() => setSelectedId(undefined)}
+        coverTitle="Cheque"
+        detail={
+          <DetailPane>
+            {selected && <ChequeDetail cheque={selected} banks={banks} currencyCode={currencyCode} />}
+          </DetailPane>
+        }
         emptyDetail={<EmptyState icon="document-text-outline" title="Select a cheque to see details and next steps." />}
       />
-      <Sheet
-        visible={!isSplit && Boolean(selected)}
-        placement="full"
-        title="Cheque"
-        onClose={() => setSelectedId(undefined)}
-      >
-        {detail}
-      </Sheet>
       <CustomerQuickSelect
         visible={isPicking}
         title="Whose cheque is it?"

@@ -22,8 +22,6 @@ import {
   PATTERN_B_SPLIT_MIN,
   Page,
   SearchField,
-  Sheet,
-  useMasterDetailSplit,
   VirtualList,
   WORDS_TO_COME,
 } from '#ui/index.ts';
@@ -53,12 +51,10 @@ export function OutletDebtorsScreen(props: OutletDebtorsScreenProps) {
     () => listCustomerOutstandingRows(storeId, scope),
     [storeId, scope?.viewerUserId],
   );
-  const isSplit = useMasterDetailSplit(PATTERN_B_SPLIT_MIN);
   const [search, setSearch] = useState('');
   const rows = filterCustomerOutstandingRows(debtors.data ?? [], search);
   const { count, dueCents } = summarizeCustomerOutstandingRows(rows);
   const chosen = debtors.data?.find((row) => row.customerId === detail?.customerId);
-  const shown = chosen && detail?.render(chosen);
 
   const list = (
     <ListPane>
@@ -103,14 +99,11 @@ export function OutletDebtorsScreen(props: OutletDebtorsScreenProps) {
         master={list}
         collapseWhenEmpty={!detail}
         hasSelection={Boolean(chosen)}
-        detail={<DetailPane>{shown}</DetailPane>}
+        detail={<DetailPane>{chosen && detail?.render(chosen)}</DetailPane>}
+        onClose={detail?.onClose}
+        coverTitle="Outstanding"
         emptyDetail={<EmptyState icon="wallet-outline" title="Select a customer to see what is owed." />}
       />
-      {detail && (
-        <Sheet visible={!isSplit && Boolean(chosen)} placement="full" title="Outstanding" onClose={detail.onClose}>
-          {shown}
-        </Sheet>
-      )}
     </Page>
   );
 }

@@ -2,7 +2,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { phoneText } from '#lib/phone.ts';
 import type { CustomerOutstandingRow } from '#services/customers/collecting/debtors.ts';
 import { formatPaymentFollowUpMethodLabel } from '#services/sales/allocations/follow-up.ts';
-import { Button, Card, IconButton, ListRow, Money, Row, Section, Stack, Text } from '#ui/index.ts';
+import { Button, Card, ListRow, ModalCloseButton, Money, Row, Section, Stack, Text } from '#ui/index.ts';
 import { localDay } from '../payments/allocation-cards.tsx';
 import styles from './collections.module.css';
 
@@ -37,8 +37,8 @@ export function PaymentFollowUpCustomerDetail(props: CustomerDetailProps) {
     <Stack gap="lg" className={styles.detail}>
       {hasHeader && (
         <Row>
-          <IconButton icon="close" label="Close customer" onPress={onDismiss} />
           <Stack grow>{name}</Stack>
+          <ModalCloseButton label="Close customer" onPress={onDismiss} />
         </Row>
       )}
       <Card>

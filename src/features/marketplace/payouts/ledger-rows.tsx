@@ -1,5 +1,6 @@
 import { openInOrders } from '#features/reports/orders/use-ticket-actions.tsx';
-import { quantityText } from '#lib/quantity.ts';
+import { countText } from '#lib/trade/goods/unit-counts.ts';
+import { soldUnit } from '#lib/trade/goods/unit-name.ts';
 import type { PayoutLedgerRow } from '#services/marketplace/payouts/ledger.ts';
 import { Button, type Column, ListRow, Money, Stack, Text } from '#ui/index.ts';
 import type { EscrowPlace } from './use-escrow-place.ts';
@@ -66,10 +67,13 @@ export function LedgerDetails({ row, place }: RowProps) {
   return (
     <Stack gap="xs" padding="md" align="start">
       {row.items.map((item) => {
-        const quantity = `${quantityText(item.selectedQuantity || item.baseQuantity)} ${item.selectedUomAbbreviation || item.selectedUomName || ''}`;
+        const quantity = countText({
+          quantity: item.selectedQuantity || item.baseQuantity,
+          unit: soldUnit(item) ?? '',
+        });
         return (
           <Text key={item.id} as="p">
-            {[item.productName, quantity.trim(), place.money(item.subtotalCents)].join(' · ')}
+            {[item.productName, quantity, place.money(item.subtotalCents)].join(' · ')}
           </Text>
         );
       })}

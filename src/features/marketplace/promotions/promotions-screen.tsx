@@ -16,7 +16,6 @@ import {
   Placeholder,
   Row,
   Text,
-  useModalDismissControls,
 } from '#ui/index.ts';
 import { CampaignListPane, CampaignSelector } from './campaign-choosers.tsx';
 import { CampaignProducts } from './campaign-products.tsx';
@@ -52,7 +51,6 @@ export function PromotionsScreen() {
   const [chosenId, setChosenId] = useState<string | null>(null);
   const campaign = query.data?.find(({ id }) => id === chosenId);
   const close = () => setChosenId(null);
-  useModalDismissControls({ visible: !isSplit && Boolean(campaign), onDismiss: close });
 
   const chooser = {
     campaigns: query.data ?? [],
@@ -109,7 +107,7 @@ export function PromotionsScreen() {
             resizable={false}
             masterFixedWidth={PATTERN_B_MASTER_WIDTH}
             master={<CampaignListPane {...chooser} />}
-            covers
+            onClose={close}
             hasSelection={Boolean(products)}
             first={query.data?.[0]}
             openFirst={query.needsNetwork ? undefined : (first) => setChosenId(first?.id ?? null)}

@@ -18,7 +18,6 @@ import {
   Placeholder,
   Row,
   SearchField,
-  Sheet,
   SlimMetricsRibbon,
   Stack,
   Text,
@@ -107,11 +106,10 @@ interface RecordBrowserProps<Item> {
   rowOf(item: Item): ComponentProps<typeof AvatarListRow>;
   detailTitle: string;
   emptyDetail: ComponentProps<typeof EmptyState>;
-  /** `leave` closes the sheet of a narrow window, before going to another page. */
-  children(item: Item, leave: () => void): ReactNode;
+  children(item: Item): ReactNode;
 }
 
-/** A searchable list with the chosen record beside it, or on a narrow window in a sheet. */
+/** A searchable list with the chosen record beside it, or on a narrow window over it. */
 export function RecordBrowser<Item extends { id: string }>(props: RecordBrowserProps<Item>) {
   const { of, current, ribbon, detailTitle, children } = props;
   const split = useMasterDetailSplit();
@@ -185,22 +183,19 @@ export function RecordBrowser<Item extends { id: string }>(props: RecordBrowserP
             </LoadState>
           </ListPane>
         }
+        onClose={close}
+        coverTitle={detailTitle}
         detail={
           selected && (
             <DetailPane
               key={selected.id}
-              header={<DetailHeading title={detailTitle} onDismiss={current ? undefined : close} />}
+              header={split && <DetailHeading title={detailTitle} onDismiss={current ? undefined : close} />}
             >
-              {children(selected, () => {})}
+              {children(selected)}
             </DetailPane>
           )
         }
       />
-      {!split && selected && (
-        <Sheet visible title={detailTitle} onClose={close} style={{ maxHeight: '85%' }}>
-          <Stack gap="group">{children(selected, close)}</Stack>
-        </Sheet>
-      )}
     </MerchantPage>
   );
 }

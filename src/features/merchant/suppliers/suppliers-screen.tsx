@@ -71,19 +71,16 @@ function SupplierList({ merchantId }: { merchantId: string }) {
         description: 'Choose a row to view supplier contact details.',
       }}
     >
-      {(supplier, leave) => <SupplierDetailPanel supplier={supplier} onLeave={leave} />}
+      {(supplier) => <SupplierDetailPanel supplier={supplier} />}
     </RecordBrowser>
   );
 }
 
-function SupplierDetailPanel({ supplier, onLeave }: { supplier: MerchantSupplier; onLeave(): void }) {
+function SupplierDetailPanel({ supplier }: { supplier: MerchantSupplier }) {
   const { id, name, contact_name, contact_phone, contact_email, address, description } = supplier;
   const active = isActive(supplier);
   const status = active ? 'Active' : 'Off';
-  function edit(): void {
-    onLeave();
-    router.push({ pathname: '/merchant/suppliers/[supplierId]', params: { supplierId: id } });
-  }
+  const edit = () => router.push({ pathname: '/merchant/suppliers/[supplierId]', params: { supplierId: id } });
   return (
     <>
       <RecordIdentity id={id} name={name} line={active ? 'Active vendor' : 'Inactive'}>

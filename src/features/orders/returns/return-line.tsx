@@ -1,5 +1,6 @@
 import { formatCurrency } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
+import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { soldUnit } from '#lib/trade/goods/unit-name.ts';
 import { clamp } from '#lib/values.ts';
 import { formatPurchasedUomLabel, type ReturnCondition, returnQuantityStep } from '#services/sales/returns/quote.ts';
@@ -50,7 +51,7 @@ export function ReturnLine({ line, currency, quantity, condition, onQuantity, on
           </Stack>
           <Stepper
             name={name}
-            value={unit ? `${quantity} ${unit}` : quantity}
+            value={countText({ quantity, unit: unit ?? '' })}
             valueLabel={`${quantity} of ${name}. Return all or none`}
             disabled={most === 0}
             canDecrease={quantity > 0}

@@ -1,5 +1,6 @@
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
+import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { suppliedLineCents } from '#lib/trade/orders/short-supply.ts';
 import { firstText } from '#lib/values.ts';
 import type { FulfilmentTicket } from '#services/sales/fulfillment/tickets/types.ts';
@@ -71,7 +72,7 @@ export function TicketItems({
               ordered={ordered}
               supplied={supplied}
               leading={isOpen ? tick : mark}
-              about={`Ordered ${[ordered, line.unitName].filter(Boolean).join(' ')} × ${formatCurrency(line.unitPriceCents, currency)}`}
+              about={`Ordered ${countText({ quantity: ordered, unit: line.unitName ?? '' })} × ${formatCurrency(line.unitPriceCents, currency)}`}
               reason={isOpen ? drafts.of(ticket.id, line.id).reason : `${supplied} supplied`}
               outcome={formatCurrency(suppliedLineCents(line), currency)}
               disabled={commands.busy}

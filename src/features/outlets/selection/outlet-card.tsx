@@ -3,30 +3,10 @@ import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { jobLabel } from '#services/auth/permissions/jobs.ts';
 import type { StoreChoice } from '#services/outlets/selection/store-choices.ts';
 import { isSavedHere, type LocalStoreStatus } from '#services/sync/download/store/local-status.ts';
-import { getAvatarPalette, Icon, Pressable, ProductImage, Spinner, StatusBadge, type Tone } from '#ui/index.ts';
+import { Avatar, Icon, Pressable, Spinner, StatusBadge, type Tone } from '#ui/index.ts';
 import styles from './store-selection.module.css';
 
 const JOB_TONES: Record<string, Tone> = { owner: 'primary', agent: 'primary', manager: 'warning' };
-
-function OutletLogo({ store: { id, name, logoUrl } }: { store: StoreChoice }) {
-  const { background, foreground } = getAvatarPalette(id);
-  const letters = (
-    <span aria-hidden className={styles.logo} style={{ background, color: foreground }}>
-      {name.trim().slice(0, 2).toUpperCase() || 'ST'}
-    </span>
-  );
-  if (!logoUrl) return letters;
-  return (
-    <span className={styles.logo}>
-      <ProductImage
-        imageUrl={logoUrl}
-        style={{ width: '100%', height: '100%' }}
-        showLoading={false}
-        fallback={letters}
-      />
-    </span>
-  );
-}
 
 function statusNote(status: LocalStoreStatus, isArriving: boolean): string {
   if (!isSavedHere(status)) return isArriving ? 'It is being downloaded.' : 'Download snapshot to work offline.';
@@ -46,7 +26,7 @@ export function OutletCard({ store, current, busy, onPress }: OutletCardProps) {
   const isArriving = useIsArriving(store.id);
   return (
     <Pressable className={styles.card} aria-label={`Open ${store.name}`} aria-current={current} onClick={onPress}>
-      <OutletLogo store={store} />
+      <Avatar name={store.name} seed={store.id} imageUrl={store.logoUrl} size={44} borderRadius={12} />
       <span className={styles.about}>
         <span className={styles.name}>{store.name}</span>
         {store.storeCode && <span className={styles.note}>Store code {store.storeCode}</span>}

@@ -23,10 +23,12 @@ function statOf({ meta, metricId, ...figure }: KpiItem): PageStat {
 export function KpiRow({ items, isWide }: { items: readonly KpiItem[]; isWide: boolean }) {
   const [expanded, setExpanded] = useState(false);
   const { visible, overflow } = partitionReportKpis({ items, isWide, expanded });
+  // The button would take as much room as the one figure behind it.
+  const isFolded = overflow.length > 1;
   return (
     <Stack gap="sm">
-      <PageStats items={visible.map(statOf)} />
-      {(expanded || overflow.length > 0) && (
+      <PageStats items={(isFolded ? visible : items).map(statOf)} />
+      {(expanded || isFolded) && (
         <Button
           size="sm"
           variant="ghost"

@@ -37,7 +37,6 @@ import {
   Row,
   SearchField,
   useAction,
-  useModalDismissControls,
 } from '#ui/index.ts';
 import { FilterSheet } from './filter-sheet.tsx';
 import type { OrderReportState } from './use-order-report.ts';
@@ -83,8 +82,6 @@ export function OrderReportPage(props: OrderReportPageProps) {
   const [isFiltering, setFiltering] = useState(false);
   const isSplit = useQueueSplit();
   const isCapped = Boolean(query.data?.isCapped) && !props.ignoresCap;
-  const isAlone = !isSplit && Boolean(detail?.onClose && detail.content);
-  useModalDismissControls({ visible: isAlone, onDismiss: () => detail?.onClose?.() });
 
   async function exportCsv(): Promise<void> {
     try {
@@ -194,7 +191,7 @@ export function OrderReportPage(props: OrderReportPageProps) {
           splitMinWidth={PATTERN_B_SPLIT_MIN}
           master={hasPanes ? <ListPane onRefresh={query.reload}>{list}</ListPane> : list}
           inLine
-          covers={isAlone}
+          onClose={detail.onClose}
           hasSelection={Boolean(pane)}
           detail={pane}
           first={detail.first}

@@ -1,5 +1,6 @@
 import { memo, useEffect, useRef, useState } from 'react';
 import { formatCurrency } from '#lib/money.ts';
+import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { getCartLineMaxQuantity } from '#services/till/cart/line.ts';
 import { type CartGroup, getCartLineUnitLabel, groupCartItemsByProduct } from '#services/till/cart/line-view.ts';
 import { removeFromCart, stepCartLine } from '#services/till/cart/quantities.ts';
@@ -49,7 +50,7 @@ function LineFacts({ line, inGroup, currency }: Pick<LineProps, 'line' | 'inGrou
   return (
     <p className={styles.facts}>
       <CartUnitPrice item={line} currencyCode={currency} suffix={inGroup ? groupSuffix : ownSuffix} />
-      {!inGroup && unit && isPack && <span>{`${formatSellQuantityValue(line.quantity)} ${unit} · Base ${base}`}</span>}
+      {!inGroup && unit && isPack && <span>{`${countText({ quantity: line.quantity, unit })} · Base ${base}`}</span>}
       <PartnerBookLineLabel item={line} />
       {!inGroup && rules && <small>{rules}</small>}
       {line.unavailable_reason && <b className="bad">{line.unavailable_reason}</b>}

@@ -1,5 +1,6 @@
 import { useSeesCost } from '#features/auth/use-permission.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { clamp, dotted } from '#lib/values.ts';
 import { getCartLineUnitLabel } from '#services/till/cart/line-view.ts';
 import { dropAgreedPrice } from '#services/till/cart/pricing.ts';
@@ -27,7 +28,7 @@ export function PriceLine({ line, cents, isBlank, costCents, currency, autoFocus
   const { minCents, maxCents } = agreedPriceSliderBounds(line.public_unit_price_cents, seesCost ? costCents : null);
   const margin = marginPercent(cents, costCents);
   const facts = [
-    `${line.quantity} ${getCartLineUnitLabel(line) ?? ''} × ${formatCurrency(priorCentsOf(line), currency)}`,
+    `${countText({ quantity: line.quantity, unit: getCartLineUnitLabel(line) ?? '' })} × ${formatCurrency(priorCentsOf(line), currency)}`,
     seesCost && costCents && `cost\u00a0${formatCurrency(costCents, currency)}`,
   ];
   return (

@@ -1,5 +1,5 @@
 // A carton and a piece make no sum, so quantities are written unit by unit.
-import { numberText } from '../../quantity.ts';
+import { numberText, unitNameFor } from '../../quantity.ts';
 import { sumBy } from '../../values.ts';
 
 interface OfUnit {
@@ -14,10 +14,15 @@ export const UNIT_SQL = "COALESCE(NULLIF(line.selected_uom_abbreviation, ''), NU
 export const BASE_UNIT_SQL =
   "(SELECT COALESCE(NULLIF(abbreviation, ''), name) FROM global_units WHERE id = p.base_uom_id)";
 
-/** "2 box" */
-export const countText = ({ quantity, unit }: OfUnit): string => `${numberText(quantity)} ${unit}`.trim();
+/** "tins", but "ctn": a short form, which lacks small vowels, takes no s. */
+export const unitAfter = (count: number, unit: string): string =>
+  /[aeiou]/.test(unit) ? unitNameFor(count, unit) : unit;
 
-/** "2 box · 5 pcs" */
+/** "2 boxes" */
+export const countText = ({ quantity, unit }: OfUnit): string =>
+  `${numberText(quantity)} ${unitAfter(quantity, unit)}`.trim();
+
+/** "2 boxes · 5 pcs" */
 export const unitsText = (lines: readonly OfUnit[]): string =>
   [...Map.groupBy(lines, ({ unit }) => unit)]
     .map(([unit, own]) => ({ unit, quantity: sumBy(own, (line) => line.quantity) }))

@@ -124,6 +124,6 @@ test("a sale's lines are taken once all are there, and fold into products", asyn
   await insertRow('sale_items', { ...pieces, sale_id: 'a', selected_uom_name: 'pcs' });
   expect(await items()).toMatchObject([{ shortReason: 'Sold out' }, { shortReason: null }]);
   expect(aggregateLineItemsByProduct(await items())).toMatchObject([
-    { qtyLabel: '2 box · 5 pcs', uomLabel: 'Mixed', unitPriceCents: null, salesCents: 1250, orderCount: 1 },
+    { qtyLabel: '2 boxes · 5 pcs', uomLabel: 'Mixed', unitPriceCents: null, salesCents: 1250, orderCount: 1 },
   ]);
 });

@@ -79,7 +79,7 @@ test('a category is counted unit by unit, also where one sale holds several', as
   await addSale('plain', 'rice', 500);
   await db.run("UPDATE sale_items SET selected_uom_name = 'bag' WHERE product_id = 'rice'");
   expect(await listCategorySales('s', DAY, DAY)).toEqual([
-    { category: 'Food', qty: 4, sold: '2 bag · 2 box', netCents: 1100, tickets: 2 },
+    { category: 'Food', qty: 4, sold: '2 bags · 2 boxes', netCents: 1100, tickets: 2 },
   ]);
 });
 

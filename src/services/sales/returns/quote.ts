@@ -1,6 +1,8 @@
 // What returned goods are worth and where they go. Nothing here writes or throws.
+
 import { allocateCents, nonNegativeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
+import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { moneyBack, refundCents, type SaleMoney, wayOfTender } from '#lib/trade/money/money-back.ts';
 import { firstNumber, sumBy } from '#lib/values.ts';
 import type { ReturnCode } from './codes.ts';
@@ -145,6 +147,6 @@ export function returnQuantityStep(line: { isFractional?: boolean; minSellQuanti
 }
 
 export function formatPurchasedUomLabel(purchased: number, returnable: number, returned: number, unit?: string | null) {
-  const label = `Purchased: ${purchased} ${unit || (purchased === 1 ? 'unit' : 'units')}`;
+  const label = `Purchased: ${countText({ quantity: purchased, unit: unit || 'unit' })}`;
   return returned > 0 ? `${label} · ${returnable} returnable` : label;
 }

@@ -189,7 +189,8 @@ function Records() {
   return (
     <MasterDetailShell
       splitMinWidth={PATTERN_B_SPLIT_MIN}
-      covers
+      onClose={() => setChosen(undefined)}
+      coverTitle="Customer"
       hasSelection={chosen !== undefined}
       first={CUSTOMERS[0]}
       openFirst={setChosen}

@@ -104,11 +104,8 @@ function Products({ merchantId }: { merchantId: string }) {
           description: 'See where it sells, and at what price.',
         }}
       >
-        {(product, leave) => {
-          const go = (href: Href) => () => {
-            leave();
-            router.push(href);
-          };
+        {(product) => {
+          const go = (href: Href) => () => router.push(href);
           return (
             <ProductMasterDetailPane
               item={product}
