@@ -31,11 +31,17 @@ const JOURNEY = [
   '/agents',
 ];
 
-test('no control moves by itself while the answers of a slow line come in', async () => {
-  const page = await shop.openAs('abena', '/home');
+/** Where a title that comes late takes a second line. */
+const ON_A_PHONE = ['/merchant', '/merchant/demo-hub', '/merchant/catalog-listings'];
+
+test.each([
+  ['computer', 1366, JOURNEY],
+  ['phone', 390, ON_A_PHONE],
+])('on a %s no control moves by itself while the answers of a slow line come in', async (_, width, journey) => {
+  const page = await shop.openAs('abena', '/home', { viewport: { width, height: 768 } });
   await shop.cloud.addRule({ when: { path: '*' }, times: 0, do: { delay_ms: 600 } });
   const moves: Record<string, string[]> = {};
-  for (const path of JOURNEY) {
+  for (const path of journey) {
     await goTo(page, path);
     const moved = await findMoves(page);
     if (moved.length > 0) moves[path] = moved;

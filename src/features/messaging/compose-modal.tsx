@@ -69,7 +69,7 @@ export function ComposeModal({ storeId, onClose, onSent }: { storeId: string; on
   const footer = (
     <>
       <Button variant="secondary" title="Cancel" disabled={send.busy} onPress={close} />
-      <Button title="Send" disabled={!isComplete} loading={send.busy} onPress={send.run} />
+      <Button title="Send" needsNetwork disabled={!isComplete} loading={send.busy} onPress={send.run} />
     </>
   );
   return (

@@ -147,6 +147,7 @@ export function MessagesScreen() {
             size="chrome"
             icon="create-outline"
             aria-label="New Message"
+            needsNetwork
             title={isSplit ? 'New Message' : 'New'}
             onPress={() => setComposing(true)}
           />

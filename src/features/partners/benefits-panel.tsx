@@ -61,7 +61,14 @@ export function PartnerBenefitsPanel({ partner }: { partner: Partner }) {
         hint="The cashier enters the code at payment. The till needs a network, and the partner a price book."
         action={
           canUpdate && (
-            <Button size="sm" variant="secondary" icon="add" title="New coupon" onPress={() => setCreating(true)} />
+            <Button
+              size="sm"
+              variant="secondary"
+              icon="add"
+              title="New coupon"
+              needsNetwork
+              onPress={() => setCreating(true)}
+            />
           )
         }
       >
@@ -144,7 +151,7 @@ function CouponSheet({ partnerId, onClose }: { partnerId: string; onClose(): voi
       onClose();
     },
   });
-  const footer = <Button type="submit" title="Create coupon" loading={form.busy} />;
+  const footer = <Button type="submit" title="Create coupon" needsNetwork loading={form.busy} />;
   return (
     <Sheet
       visible

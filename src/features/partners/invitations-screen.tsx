@@ -57,7 +57,9 @@ export function InvitationsScreen() {
     <PartnersPage
       subtitle="A shopper who opens a link joins its partner, or asks to."
       onRefresh={invites.reload}
-      actions={canUpdate && <Button size="chrome" icon="add" title="New link" onPress={() => setOpen('form')} />}
+      actions={
+        canUpdate && <Button size="chrome" icon="add" title="New link" needsNetwork onPress={() => setOpen('form')} />
+      }
     >
       <LoadState of={invites} empty={<EmptyState icon="mail-outline" title="No invitation links yet" />}>
         {(rows) => (

@@ -49,7 +49,9 @@ function PartnerDetail({ id, firstTab }: { id: string; firstTab: string }) {
       subtitle={data ? dotted(PARTNER_KIND_LABELS[data.kind ?? ''], partnerStatus(data).label) : WORDS_TO_COME}
       keepSubtitle
       onRefresh={read.reload}
-      actions={data && canUpdate && <Button size="chrome" variant="secondary" title="Edit" onPress={edit} />}
+      actions={
+        data && canUpdate && <Button size="chrome" variant="secondary" title="Edit" needsNetwork onPress={edit} />
+      }
     >
       <LoadState of={read}>
         {(partner) => (
@@ -139,7 +141,11 @@ function SubPartners({ parentId }: { parentId: string }) {
   return (
     <Section
       title="Sub-partners"
-      action={canCreate && <Button size="sm" variant="secondary" icon="add" title="New sub-partner" onPress={add} />}
+      action={
+        canCreate && (
+          <Button size="sm" variant="secondary" icon="add" title="New sub-partner" needsNetwork onPress={add} />
+        )
+      }
     >
       <LoadState
         of={useCloudQuery(partnersQuery, { storeId, parentId })}

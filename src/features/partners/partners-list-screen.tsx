@@ -65,6 +65,7 @@ export function PartnersListScreen() {
             size="chrome"
             icon="add"
             title="New partner"
+            needsNetwork
             onPress={() => router.push(`${partnersHome()}/create`)}
           />
         )

@@ -36,9 +36,15 @@ export function SyncStatusBar({ showSyncAction = true, ...props }: FreshnessProp
         {text}
       </Text>
       {showSyncAction && (
-        <Button size="sm" variant="ghost" icon="sync-outline" loading={busy} onPress={run}>
-          <Text uppercase>Sync Now</Text>
-        </Button>
+        <Button
+          size="sm"
+          variant="ghost"
+          icon="sync-outline"
+          title="Sync now"
+          needsNetwork
+          loading={busy}
+          onPress={run}
+        />
       )}
     </Row>
   );

@@ -44,6 +44,7 @@ export function CreateWarehouseScreen({ merchantId, storeId, outlet }: CreateWar
         <Button
           type="submit"
           size="lg"
+          needsNetwork
           title={allowed || loading ? 'Create Warehouse' : 'Owner Only'}
           disabled={!allowed || !form.values.name.trim()}
           loading={form.busy}

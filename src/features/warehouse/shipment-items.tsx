@@ -1,5 +1,6 @@
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { formatCurrency, wholeCents } from '#lib/money.ts';
+import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { dotted } from '#lib/values.ts';
 import { type Column, DataTable, ListRow, Text } from '#ui/index.ts';
 
@@ -17,7 +18,8 @@ interface ShipmentItem {
 
 type Row = ShipmentItem & { currency: string };
 
-const quantityOf = ({ quantity, uom_name }: ShipmentItem) => `${quantity ?? 0} ${uom_name ?? ''}`;
+const quantityOf = ({ quantity, uom_name }: ShipmentItem) =>
+  countText({ quantity: quantity ?? 0, unit: uom_name ?? '' });
 
 const COLUMNS: Column<Row>[] = [
   {

@@ -7,7 +7,10 @@ export const dayOf = (time: string | null) => time && formatStoreDate(time);
 export const countLine = (count: number, noun: string, search: string): string =>
   `${count} ${noun}${count === 1 ? '' : 'S'}${search ? ' FOUND' : ''}`;
 
-export const transferStatusLabel = (status: string | null): string => (status ?? '').replaceAll('_', ' ').toUpperCase();
+export function transferStatusLabel(status: string | null): string {
+  const words = (status ?? '').replaceAll('_', ' ').toLowerCase();
+  return words.charAt(0).toUpperCase() + words.slice(1);
+}
 
 const TONES: Record<string, Tone> = {
   pending: 'warning',

@@ -19,7 +19,7 @@ interface EmptyStateProps {
 export function EmptyState(props: EmptyStateProps) {
   const { icon = 'file-tray-outline', title, description, actionLabel, onAction, children, className } = props;
   return (
-    <div className={cx(styles.empty, className)}>
+    <div data-nothing className={cx(styles.empty, className)}>
       <span className={styles.icon}>
         <Icon name={icon} size={28} />
       </span>

@@ -55,7 +55,7 @@ function Missing({ of, failureTitle = NOT_LOADED, offlineReason = NEEDS_NETWORK 
   const { saysIt, tryAgain } = useSaidOnce(failure ?? OFFLINE_TITLE, of.tryAgain ?? of.reload);
   if (!saysIt) {
     return (
-      <Text as="p" tone="muted">
+      <Text as="p" tone="muted" data-nothing>
         {failure ? `${failureTitle}.` : offlineReason}
       </Text>
     );

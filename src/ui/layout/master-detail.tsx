@@ -1,4 +1,13 @@
-import { type ReactNode, type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
+import {
+  type CSSProperties,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { keyValueStorage } from '#platform/storage.ts';
 import { ModalCloseButton } from '../controls/icon-button.tsx';
 import { cx } from '../cx.ts';
@@ -138,6 +147,8 @@ export function MasterDetailShell<Item>(props: MasterDetailProps<Item>) {
   const covering = !split && Boolean(props.onClose) && hasSelection && Boolean(detail);
   const pane = useRef<HTMLDivElement>(null);
   const close = useCover(pane, covering, props.onClose);
+  const [hadRecord, setHadRecord] = useState(false);
+  if (!hadRecord && (hasSelection || props.first)) setHadRecord(true);
   const columns = resizable ? shareColumns(share, `${SPLIT_RESIZE_HIT_WIDTH}px`) : fixedColumns(props);
 
   return (
@@ -145,8 +156,14 @@ export function MasterDetailShell<Item>(props: MasterDetailProps<Item>) {
       ref={ref}
       onClickCapture={onUse}
       onInputCapture={onUse}
-      className={cx(styles.shell, !split && props.inLine && styles.inLine, props.className)}
-      style={twoPanes ? { gridTemplateColumns: columns } : undefined}
+      className={cx(
+        styles.shell,
+        twoPanes && styles.split,
+        !hadRecord && styles.unopened,
+        !split && props.inLine && styles.inLine,
+        props.className,
+      )}
+      style={{ '--columns': columns } as CSSProperties}
     >
       <div className={cx(styles.master, twoPanes && !resizable && styles.ruled)}>{master}</div>
       {twoPanes && resizable && (

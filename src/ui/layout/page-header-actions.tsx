@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { sumBy } from '#lib/values.ts';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { CountBadge } from '../controls/badge.tsx';
 import { Button, type PressableProps } from '../controls/button.tsx';
 import type { IconName } from '../controls/icon.tsx';
@@ -23,6 +24,8 @@ export interface PageHeaderAction extends Look {
   key: string;
   onPress: () => void;
   disabled?: boolean;
+  /** As for a `Button`. */
+  needsNetwork?: boolean;
 }
 
 export interface PageHeaderExportMenu {
@@ -95,8 +98,13 @@ function HeaderButton({ label, active, primary, badgeCount = 0, variant, labelle
 
 /** The buttons at the right of a page's title. On a phone, two or more fold into one menu. */
 export function PageHeaderActions(props: PageHeaderActionsProps) {
-  const { actions = [], exportMenu, extra, variant = 'chrome', moreAccessibilityLabel = 'More actions' } = props;
+  const { exportMenu, extra, variant = 'chrome', moreAccessibilityLabel = 'More actions' } = props;
   const { isMobile } = useResponsive();
+  const { isOnline } = useNetworkStatus();
+  const actions = (props.actions ?? []).map(({ needsNetwork, ...action }) => ({
+    ...action,
+    disabled: action.disabled || (needsNetwork && !isOnline),
+  }));
   const items = overflowItems(actions, exportMenu);
   if (items.length === 0 && !extra) return null;
 

@@ -129,13 +129,20 @@ function Workspace({ details, currency, access, onBack, onDeleted }: WorkspacePr
         </Panel>
       }
     >
-      <PriceAndUnitsCard {...cards} />
-      {/* Its stock is changed on pages of the open outlet. */}
-      <StockCard details={details} readOnly={isAway} />
-      <DiscountCard {...cards} />
-      <TaxCard {...cards} />
-      <PhotosCard details={details} mayEdit={isManager} />
-      <StatusCard details={details} role={access.role} onDeleted={onDeleted} />
+      {/* The packs stand above other cards, which would make way for them. */}
+      {editor.isLoading ? (
+        <Placeholder of="form" />
+      ) : (
+        <>
+          <PriceAndUnitsCard {...cards} />
+          {/* Its stock is changed on pages of the open outlet. */}
+          <StockCard details={details} readOnly={isAway} />
+          <DiscountCard {...cards} />
+          <TaxCard {...cards} />
+          <PhotosCard details={details} mayEdit={isManager} />
+          <StatusCard details={details} role={access.role} onDeleted={onDeleted} />
+        </>
+      )}
       <PrintPriceLabelModal
         visible={printing}
         products={[{ ...product, price_cents: stored.unitPriceCents }]}

@@ -130,5 +130,6 @@ export function useProductEditor(details: ProductDetails, may: { price: boolean;
   }
 
   const dirty = price.dirty || master.dirty || edit.dirty;
-  return { price, master, units, priceCents, charge: chargeWith(details, price.values), may, save, dirty, discard };
+  const charge = chargeWith(details, price.values);
+  return { price, master, units, isLoading: edit.loading, priceCents, charge, may, save, dirty, discard };
 }

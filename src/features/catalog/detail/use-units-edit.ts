@@ -9,12 +9,14 @@ const TABLES = ['products', 'product_uom_stacks', 'product_price_tiers', 'global
 
 /** A product's units, which follow the stored rows except where they are edited. */
 export function useUnitsEdit(productId: string) {
-  const stored = useLocalQuery(TABLES, () => loadUnitsDraft(productId, loadGlobalUnitCatalog), [productId]).data;
+  const query = useLocalQuery(TABLES, () => loadUnitsDraft(productId, loadGlobalUnitCatalog), [productId]);
+  const stored = query.data;
   const edit = useStoredEdit(stored);
   const [dirty, setDirty] = useState(false);
   return {
     /** Undefined while it loads, and where it cannot be read. */
     draft: edit.value,
+    loading: query.loading && !stored,
     dirty,
     change(next: UnitsDraft, isEdit = true) {
       edit.change(next);

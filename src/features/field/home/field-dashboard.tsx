@@ -141,11 +141,11 @@ function Dashboard(props: DashboardProps) {
   return (
     <ScreenWrapper>
       <ScrollArea className={styles.frame} onRefresh={isMobile ? refresh : undefined}>
+        <div className={styles.head}>
+          <FieldMenuButton />
+          {props.dutyBar}
+        </div>
         <div ref={panel} className={styles.panel}>
-          <div className={styles.head}>
-            <FieldMenuButton />
-            {props.dutyBar}
-          </div>
           {activeVisit && snapshot.data && !visitHere && (
             <Banner action={<Button size="sm" variant="secondary" title="Resume visit" onPress={onResumeVisit} />}>
               You are at {activeVisit.customerName || 'a shop'}.

@@ -109,7 +109,7 @@ export function VanDetail({ storeId, row, onBack }: VanProps & { onBack?(): void
           </Text>
         </div>
         <VanStatus row={row} />
-        <IconButton icon="create-outline" label="Rename" onPress={() => setRenaming(true)} />
+        <IconButton icon="create-outline" label="Rename" needsNetwork onPress={() => setRenaming(true)} />
       </Row>
       <PageStats
         even

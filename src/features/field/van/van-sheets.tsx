@@ -60,7 +60,7 @@ export function CreateVanSheet({ storeId, onClose }: Omit<SheetProps, 'row'>) {
       busy={form.busy}
       onClose={onClose}
       onSubmit={form.submit}
-      footer={<Button type="submit" size="lg" title="Create" loading={form.busy} />}
+      footer={<Button type="submit" size="lg" title="Create" needsNetwork loading={form.busy} />}
     >
       <Stack>
         <SelectField
@@ -133,7 +133,7 @@ export function RenameVanSheet({ storeId, row, onClose }: SheetProps) {
       busy={form.busy}
       onClose={onClose}
       onSubmit={form.submit}
-      footer={<Button type="submit" size="lg" title="Save" loading={form.busy} />}
+      footer={<Button type="submit" size="lg" title="Save" needsNetwork loading={form.busy} />}
     >
       <TextField label="Name" autoFocus maxLength={100} {...form.field('name')} />
     </Sheet>
@@ -163,6 +163,7 @@ function DeleteVanSheet({ storeId, row, onClose }: SheetProps) {
             size="lg"
             variant="danger"
             title="Delete permanently"
+            needsNetwork
             disabled={!matches}
             loading={remove.busy}
           />

@@ -59,10 +59,12 @@ function AssetHub({ merchantId }: { merchantId: string }) {
       actions={
         tab === 'outlets'
           ? can('settings', 'update') && (
-              <Button size="chrome" icon="add" title="Add outlet" onPress={() => setDialog('outlet')} />
+              <Button size="chrome" icon="add" title="Add outlet" needsNetwork onPress={() => setDialog('outlet')} />
             )
           : tab === 'assets' &&
-            creatable.length > 0 && <Button size="chrome" icon="add" title="Create" onPress={() => setDialog('pick')} />
+            creatable.length > 0 && (
+              <Button size="chrome" icon="add" title="Create" needsNetwork onPress={() => setDialog('pick')} />
+            )
       }
     >
       {tab ? (

@@ -6,7 +6,7 @@ import { switchOutletMarketplace } from '#services/catalog/masters.ts';
 import { branchUnitsQuery, outletMarketplaceQuery } from '#services/catalog/queries.ts';
 import type { OutletMarketplaceAvailability } from '#services/cloud/business/outlet-assets.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { Card, Row, Spinner, Stack, Switch, showErrorToast, showSuccessToast, Text, useAction } from '#ui/index.ts';
+import { Card, Row, Stack, Switch, showErrorToast, showSuccessToast, Text, useAction } from '#ui/index.ts';
 import { useActiveMerchantId } from '../use-active-merchant.ts';
 
 function statusOf({ marketplace_listed, state }: OutletMarketplaceAvailability): string {
@@ -66,13 +66,12 @@ export function OutletMarketplaceSwitch({ compact = false }: { compact?: boolean
   }
   const { full, short, tone } = status();
 
-  const control = loading ? (
-    <Spinner />
-  ) : (
+  // Also while it loads: the words beside it would wrap anew.
+  const control = (
     <Switch
       aria-label="Toggle Marketplace availability for this outlet"
       checked={record?.marketplace_listed !== false && record?.state === 'online'}
-      disabled={change.busy}
+      disabled={change.busy || !record || !allowed}
       onChange={change.run}
     />
   );
@@ -88,7 +87,7 @@ export function OutletMarketplaceSwitch({ compact = false }: { compact?: boolean
           {compact ? short : about}
         </Text>
       </Stack>
-      {store && allowed && control}
+      {store && (allowed || permission.loading) && control}
     </Row>
   );
   if (compact) return head;

@@ -89,6 +89,7 @@ export function MerchantHomeScreen() {
           key: 'create',
           label: 'Add outlet',
           icon: 'add',
+          needsNetwork: true,
           loading: create.busy,
           disabled: open.busy,
           onPress: () => void create.run(),

@@ -101,7 +101,14 @@ function Institutions() {
       maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}
       onRefresh={list.reload}
       actions={
-        <MerchantGradientButton compact label="New" icon="add" iconPosition="start" onPress={() => setCreating(true)} />
+        <MerchantGradientButton
+          compact
+          label="New"
+          needsNetwork
+          icon="add"
+          iconPosition="start"
+          onPress={() => setCreating(true)}
+        />
       }
     >
       <PartnerInvitesNotice />
@@ -131,7 +138,7 @@ function Institutions() {
         onClose={() => setCreating(false)}
         busy={form.busy}
         onSubmit={form.submit}
-        footer={<Button type="submit" fullWidth title="Create" loading={form.busy} />}
+        footer={<Button type="submit" fullWidth title="Create" needsNetwork loading={form.busy} />}
       >
         <Stack gap="md">
           <OfflineNotice />

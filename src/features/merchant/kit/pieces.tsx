@@ -1,4 +1,5 @@
 import { type CSSProperties, type ReactNode, use } from 'react';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
 import {
   Button,
   FilterChip,
@@ -47,6 +48,7 @@ interface GradientButtonProps {
   label: string;
   onPress(): void;
   disabled?: boolean;
+  needsNetwork?: boolean;
   loading?: boolean;
   icon?: IconName;
   iconPosition?: 'start' | 'end';
@@ -58,15 +60,16 @@ interface GradientButtonProps {
 const MIXES_COLOURS = globalThis.CSS?.supports?.('color', 'color-mix(in srgb, red, red)');
 
 export function MerchantGradientButton(props: GradientButtonProps) {
-  const { label, icon, iconPosition = 'end', compact, style, ...button } = props;
+  const { label, icon, iconPosition = 'end', compact, style, needsNetwork, ...button } = props;
+  const { isOnline } = useNetworkStatus();
+  const disabled = button.disabled || (needsNetwork && !isOnline);
   const dark = useThemeStore((theme) => theme.mode === 'dark');
   const glyph = icon && <Icon name={icon} size={compact ? 16 : 18} />;
-  const fill =
-    button.disabled || button.loading
-      ? { background: 'var(--primary-disabled)', color: 'var(--primary-ink)', opacity: 0.7 }
-      : MIXES_COLOURS && { background: `linear-gradient(to right, ${merchantGradientColors(dark).join()}) border-box` };
+  const fill = !disabled &&
+    !button.loading &&
+    MIXES_COLOURS && { background: `linear-gradient(to right, ${merchantGradientColors(dark).join()}) border-box` };
   return (
-    <Button {...button} size={compact ? 'chrome' : 'md'} style={{ ...fill, ...style }}>
+    <Button {...button} disabled={disabled} size={compact ? 'chrome' : 'md'} style={{ ...fill, ...style }}>
       {iconPosition === 'start' && glyph}
       {label}
       {iconPosition === 'end' && glyph}

@@ -64,7 +64,7 @@ export function OutletsScreen() {
     <MerchantPage
       subtitle="Each shop with its catalog, payments and taxes."
       onRefresh={outlets.reload}
-      actions={canAdd && <Button size="chrome" icon="add" title="Add outlet" onPress={addOutlet} />}
+      actions={canAdd && <Button size="chrome" icon="add" title="Add outlet" needsNetwork onPress={addOutlet} />}
     >
       {!merchantId && !loading ? (
         none

@@ -61,7 +61,9 @@ export function PriceBookBooksSection({ storeId, books, partnerNames, canUpdate 
       hint="One merchant-wide book per price list. Partners choose a book; outlets choose which partners they serve."
       action={
         canUpdate &&
-        !editing && <Button size="sm" title="New price book" onPress={() => setEditing({ id: newSyncUuid() })} />
+        !editing && (
+          <Button size="sm" title="New price book" needsNetwork onPress={() => setEditing({ id: newSyncUuid() })} />
+        )
       }
     >
       {editing && (

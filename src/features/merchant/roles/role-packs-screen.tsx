@@ -57,6 +57,7 @@ function PackList({ merchantId }: { merchantId: string }) {
             <MerchantGradientButton
               compact
               label="New pack"
+              needsNetwork
               icon="add"
               iconPosition="start"
               onPress={() => setEditing({})}
@@ -118,8 +119,8 @@ function PackDetailPanel({ pack, onEdit, onDelete }: { pack: RolePack; onEdit():
         </Card>
       </Section>
       <Row>
-        <Button variant="secondary" icon="create-outline" title="Edit pack" onPress={onEdit} />
-        <Button variant="dangerSoft" icon="trash-outline" title="Delete" onPress={onDelete} />
+        <Button variant="secondary" icon="create-outline" title="Edit pack" needsNetwork onPress={onEdit} />
+        <Button variant="dangerSoft" icon="trash-outline" title="Delete" needsNetwork onPress={onDelete} />
       </Row>
     </>
   );
@@ -156,7 +157,7 @@ function PackEditor({ merchantId, pack, onClose }: { merchantId: string; pack?: 
       onClose={() => confirmLeave(form.dirty, onClose)}
       busy={form.busy}
       onSubmit={form.submit}
-      footer={<Button type="submit" fullWidth title="Save" loading={form.busy} />}
+      footer={<Button type="submit" fullWidth title="Save" needsNetwork loading={form.busy} />}
     >
       <Stack gap="md">
         <OfflineNotice />

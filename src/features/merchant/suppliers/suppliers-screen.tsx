@@ -31,6 +31,7 @@ function SupplierList({ merchantId }: { merchantId: string }) {
           <MerchantGradientButton
             compact
             label="New"
+            needsNetwork
             icon="add"
             iconPosition="start"
             onPress={() => router.push('/merchant/suppliers/new')}
@@ -105,7 +106,7 @@ function SupplierDetailPanel({ supplier }: { supplier: MerchantSupplier }) {
           ]}
         />
       </Card>
-      <Button variant="secondary" icon="create-outline" title="Edit supplier" onPress={edit} />
+      <Button variant="secondary" icon="create-outline" title="Edit supplier" needsNetwork onPress={edit} />
     </>
   );
 }

@@ -113,6 +113,7 @@ function TeamSection({
               variant="secondary"
               icon="person-add-outline"
               title="Add"
+              needsNetwork
               aria-label={`Add a member at ${outlet.name}`}
               onPress={onAdd}
             />

@@ -121,7 +121,7 @@ export function UsersScreen() {
       label: 'Add member',
       icon: 'person-add-outline',
       primary: true,
-      disabled: !isOnline,
+      needsNetwork: true,
       onPress: () => setSheet({ kind: 'add' }),
     });
   }

@@ -35,6 +35,7 @@ function WarehouseList({ merchantId }: { merchantId: string }) {
           <MerchantGradientButton
             compact
             label={isMobile ? 'Add' : 'Add warehouse'}
+            needsNetwork
             icon="add"
             iconPosition="start"
             onPress={() => router.push('/merchant/warehouses/create')}

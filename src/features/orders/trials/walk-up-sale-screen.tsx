@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { countText } from '#lib/trade/goods/unit-counts.ts';
 import {
   Banner,
   Button,
@@ -134,7 +135,7 @@ function TicketPane({
         </Text>
       )}
       {ticket.lines.map((line) => {
-        const count = `${Number.isInteger(line.qty) ? line.qty : line.qty.toFixed(1)} ${line.uom}`;
+        const count = countText({ quantity: line.qty, unit: line.uom });
         return (
           <TickLine
             key={line.id}

@@ -63,6 +63,7 @@ function StoreSelection({ variant }: { variant: SelectionVariant }) {
             variant="ghost"
             icon="add"
             title="Create a store"
+            needsNetwork
             disabled={opening !== null}
             onPress={() => startStoreCreation(variant)}
           />

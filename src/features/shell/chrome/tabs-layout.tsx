@@ -95,7 +95,7 @@ export function TabsLayout({ children }: { children?: ReactNode }) {
   return (
     <DrawerProvider value={drawer}>
       <WorkspaceFrame
-        className={cx(hasTabs && (isTablet ? styles.aboveBar : styles.underBar))}
+        className={cx(hasTabs && (isTablet ? styles.aboveBar : styles.underBar), hasFooter && styles.withFooter)}
         menu={hasSideNavigation && <RestingNavigation onOpenProfile={openProfile} />}
         bar={hasTabs && <CustomTabBar withoutTill={withoutTill} docked={isTablet} />}
       >

@@ -206,7 +206,7 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
       {suppliers.data?.length === 0 && (
         <Banner
           title="No suppliers assigned to this outlet"
-          action={<Button size="sm" variant="secondary" title="Add supplier" onPress={addSupplier} />}
+          action={<Button size="sm" variant="secondary" title="Add supplier" needsNetwork onPress={addSupplier} />}
         />
       )}
       <Grid min={320} align="start">

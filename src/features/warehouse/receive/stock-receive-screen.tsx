@@ -70,6 +70,7 @@ export function StockReceiveScreen() {
             size="chrome"
             icon="add"
             title="New"
+            needsNetwork
             onPress={() => router.push({ pathname: '/warehouse/stock-receive/create', params: { warehouseId } })}
           />
         )

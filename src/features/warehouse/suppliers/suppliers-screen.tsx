@@ -53,7 +53,11 @@ export function WarehouseSuppliersScreen() {
   return (
     <RecordsPage
       subtitle="Vendors"
-      actions={mayOpen(NEW_SUPPLIER_PATH, can) && <Button size="chrome" icon="add" title="New" onPress={addSupplier} />}
+      actions={
+        mayOpen(NEW_SUPPLIER_PATH, can) && (
+          <Button size="chrome" icon="add" title="New" needsNetwork onPress={addSupplier} />
+        )
+      }
       of={suppliers}
       search={{ value: search, onChange: setSearch, placeholder: SUPPLIERS_SEARCH_PLACEHOLDER }}
       summary={

@@ -51,6 +51,7 @@ export function WarehouseTransfersScreen() {
             size="chrome"
             icon="add"
             title="New"
+            needsNetwork
             onPress={() => router.push({ pathname: '/warehouse/transfers/new', params: { warehouseId } })}
           />
         )

@@ -120,7 +120,13 @@ function UnitSettings({ productId }: { productId: string }) {
                 value={null}
                 onChange={addUnit}
               />
-              <Button variant="secondary" icon="add" title="New shared unit" onPress={() => setCreating(true)} />
+              <Button
+                variant="secondary"
+                icon="add"
+                title="New shared unit"
+                needsNetwork
+                onPress={() => setCreating(true)}
+              />
             </Grid>
             {rows.map((row) => (
               <UnitRowCard

@@ -84,7 +84,7 @@ export function ProductMasterDetailPane({
       <MerchantGradientButton label="Edit product" icon="create-outline" iconPosition="start" onPress={onEdit} />
       <LinkButton onPress={onManageListings}>Manage outlet listings</LinkButton>
       {canDelete && onDelete && (
-        <Button variant="danger" icon="trash-outline" title="Delete product" onPress={onDelete} />
+        <Button variant="danger" icon="trash-outline" title="Delete product" needsNetwork onPress={onDelete} />
       )}
     </>
   );
