@@ -7,6 +7,8 @@ import { MerchantShellProvider, type MerchantShellValue } from './shell/shell-co
 export const MOVEMENTS_ROUTE = '/(tabs)/bayloft/movements';
 export const RECEIVE_ROUTE = '/bayloft/receive';
 
+export const shouldShowTeamPhoneDetail = (isWide: boolean, selected: unknown): boolean => !isWide && Boolean(selected);
+
 export const useMerchantShellOptional = (): MerchantShellValue | null => use(MerchantShellProvider);
 
 export function useMerchantShell(): MerchantShellValue {

@@ -16,7 +16,6 @@ import {
   type PageProps,
   Placeholder,
   Row,
-  ScreenWrapper,
   SearchField,
   Spinner,
   Stack,
@@ -52,7 +51,6 @@ export function RecordsPage<Item extends { id: string }>(props: RecordsPageProps
   const split = useMasterDetailSplit();
   const goBack = useSafeBackHandler('/warehouse');
   const label = usePageTitle(title);
-  if (!split && detail) return <ScreenWrapper>{detail}</ScreenWrapper>;
 
   // Figures of a list that could not be read would all say 0.
   const isUnknown = of.data === undefined && (of.needsNetwork || of.error !== null);
@@ -94,6 +92,7 @@ export function RecordsPage<Item extends { id: string }>(props: RecordsPageProps
         first={props.obstacle ? undefined : rows[0]}
         openFirst={props.onSelect}
         detail={detail}
+        onClose={() => props.onSelect(undefined)}
         emptyDetail={<EmptyState icon="reader-outline" {...props.emptyDetail} />}
         master={
           <ListPane header={header} onRefresh={of.reload}>

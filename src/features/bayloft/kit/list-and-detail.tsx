@@ -31,7 +31,7 @@ export const useSplit = (): boolean => useMasterDetailSplit(SPLIT_MIN_PX);
 interface ListAndDetailProps<Row> extends FirstRecord<Row> {
   filters: ReactNode;
   children: ReactNode;
-  /** Of the chosen row. On a phone it takes the place of the list. */
+  /** Of the chosen row. On a phone it covers the list. */
   detail: ReactNode;
   back: { title: string; label: string; onPress(): void };
   emptyDetail: ComponentProps<typeof EmptyState>;
@@ -40,16 +40,13 @@ interface ListAndDetailProps<Row> extends FirstRecord<Row> {
 export function ListAndDetail<Row>(props: ListAndDetailProps<Row>) {
   const { filters, children, detail, first, openFirst, back, emptyDetail } = props;
   const split = useSplit();
-  if (!split && detail) {
-    const backRow = (
-      <Row>
-        <Button size="sm" variant="ghost" icon="arrow-back" aria-label={back.label} onPress={back.onPress}>
-          {back.title}
-        </Button>
-      </Row>
-    );
-    return <DetailPane header={backRow}>{detail}</DetailPane>;
-  }
+  const backRow = !split && (
+    <Row>
+      <Button size="sm" variant="ghost" icon="arrow-back" aria-label={back.label} onPress={back.onPress}>
+        {back.title}
+      </Button>
+    </Row>
+  );
   return (
     <MasterDetailShell
       splitMinWidth={SPLIT_MIN_PX}
@@ -57,7 +54,8 @@ export function ListAndDetail<Row>(props: ListAndDetailProps<Row>) {
       first={first}
       openFirst={openFirst}
       master={<ListPane header={filters}>{children}</ListPane>}
-      detail={detail && <DetailPane>{detail}</DetailPane>}
+      detail={detail && <DetailPane header={backRow}>{detail}</DetailPane>}
+      onClose={back.onPress}
       emptyDetail={<EmptyState {...emptyDetail} />}
     />
   );

@@ -159,8 +159,9 @@ function OutletVans({ storeId, outletName, outletChips, onBack }: OutletVansProp
       }
     >
       <MasterDetailShell
-        master={(!isSplit && detail) || list}
+        master={list}
         detail={detail}
+        onClose={() => select(null)}
         hasSelection={Boolean(selected)}
         first={shown[0]}
         openFirst={(row) => select(row?.id ?? null)}

@@ -36,8 +36,6 @@ export const staffStatusBadgeLabel = (status: string): string =>
 export const staffStatusBadgeTone = (status: string): Tone =>
   status === 'suspended' ? 'warning' : status === 'revoked' ? 'danger' : 'success';
 
-export const shouldShowTeamPhoneDetail = (isWide: boolean, selected: unknown): boolean => !isWide && Boolean(selected);
-
 export interface MemberViewer {
   isCurrentUser?: boolean;
   isOnline: boolean;

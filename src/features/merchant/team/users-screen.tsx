@@ -28,8 +28,6 @@ import {
   PageHeaderActions,
   SlimMetricsRibbon,
   Stack,
-  useMasterDetailSplit,
-  useModalDismissControls,
 } from '#ui/index.ts';
 import { JobEditor } from './change-role-sheet.tsx';
 import { StaffMemberDetailBody } from './member-detail.tsx';
@@ -72,7 +70,6 @@ export function UsersScreen() {
   const userId = useAuthStore((state) => state.user?.id);
   const { can } = usePermission();
   const { isOnline } = useNetworkStatus();
-  const wide = useMasterDetailSplit(team.TEAM_PATTERN_B_SPLIT_MIN);
   const members = useCloudQuery(outletMembersQuery, store && { storeId: store.id });
   const invitations = useCloudQuery(outletInvitationsQuery, store && { storeId: store.id });
   const { onCancelInvitation, ...handlers } = useMemberActions();
@@ -84,8 +81,6 @@ export function UsersScreen() {
 
   const all = members.data ?? [];
   const selected = all.find(({ memberId }) => memberId === selectedId);
-  const onPhone = team.shouldShowTeamPhoneDetail(wide, selected);
-  useModalDismissControls({ visible: onPhone, onDismiss: () => setSelectedId(null) });
   if (!store) return null;
 
   const repNotice = resolveTeamAdminSalesRepNotice({
@@ -197,8 +192,9 @@ export function UsersScreen() {
         resizable={false}
         splitMinWidth={team.TEAM_PATTERN_B_SPLIT_MIN}
         masterFixedWidth={team.TEAM_PATTERN_B_MASTER_WIDTH}
-        master={onPhone ? detail : list}
+        master={list}
         detail={detail}
+        onClose={() => setSelectedId(null)}
         hasSelection={Boolean(selected)}
         first={having(status)[0]}
         openFirst={(member) => {
