@@ -11,6 +11,7 @@ import styles from './quick-fix-assistant.module.css';
 
 const SUCCESS_SHOWN_MS = 1200;
 const TRY_AGAIN = 'Something went wrong. Tap the button again.';
+const IN_USE = 'Somebody was being served all the time. Tap the button again once the sale is finished.';
 
 /** All else takes the till away for a moment, so the assistant comes back over it. */
 const TILL_STANDS = ['receiving', 'done', 'failed'];
@@ -36,6 +37,7 @@ async function untilNobodyIsServed(): Promise<void> {
     if (!useQuickFixStore.getState().isAside || !isServing()) return;
     await sleep(LOOK_EVERY_MS);
   }
+  throw new Error(IN_USE);
 }
 
 /** How the last action ended, and in which opening: a later one starts afresh. */

@@ -97,6 +97,7 @@ export class DesktopHostUpdateService {
       return false;
     }
     await this.#waitForDownloaded(onFraction);
+    await options.beforeInstall?.();
     // A download takes minutes, and the next customer may be at the counter by now.
     assertMayInstall();
     return this.#installDownloadedUpdate();

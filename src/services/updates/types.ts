@@ -32,6 +32,8 @@ export interface UpdateProgress {
 export interface ApplyOptions {
   requiredUpdate?: boolean;
   onProgress?(progress: UpdateProgress): void;
+  /** The update is there, and the till is about to go. */
+  beforeInstall?(): Promise<void>;
 }
 
 export interface UpdateAdapter {

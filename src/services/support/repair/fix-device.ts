@@ -60,9 +60,9 @@ async function backUp(): Promise<void> {
 }
 
 /** What was sold while the outlets arrived goes along into the new database. */
-async function rebuild(isDamaged: boolean, report: OnProgress, untilFree: UntilFree, onWiped: () => void) {
+async function rebuild(isDamaged: boolean, report: OnProgress, onWiped: () => void, untilFree?: UntilFree) {
   report('receiving', 'Waiting until nobody is being served…');
-  await untilFree();
+  await untilFree?.();
   assertNoOpenSale(PURPOSE);
   report('saving', 'Backing up pending uploads…');
   if (!isDamaged) await backUp();
@@ -137,7 +137,7 @@ async function replaceDatabase(
   outlets: Outlet[],
   isDamaged: boolean,
   report: OnProgress,
-  untilFree: UntilFree,
+  untilFree?: UntilFree,
 ): Promise<void> {
   let isReplaced = false;
   const failures: unknown[] = [];
@@ -145,9 +145,10 @@ async function replaceDatabase(
   async function receiveFrom(index: number): Promise<void> {
     const outlet = outlets[index];
     if (!outlet) {
-      return rebuild(isDamaged, report, untilFree, () => {
+      const onWiped = () => {
         isReplaced = true;
-      }).catch((error) => {
+      };
+      return rebuild(isDamaged, report, onWiped, untilFree).catch((error) => {
         if (!isReplaced) throw error;
         // What was unsent waits beside the new database for its first sync.
         console.warn(`${TAG} The new database was not quite ready`, error);
@@ -185,7 +186,7 @@ async function replaceDatabase(
  * One way back for every device, from wherever it stands: a damaged file is replaced, a doubtful one too once all is
  * sent, and its outlets are downloaded. A repair that was cut short has only the download left to do.
  */
-async function repair(report: OnProgress, untilFree: UntilFree): Promise<QuickFixResult> {
+async function repair(report: OnProgress, untilFree?: UntilFree): Promise<QuickFixResult> {
   const storeId = await secureStorage.getCurrentStoreId();
   const isDamaged = await isDatabaseDamaged();
   const isEmpty = !isDamaged && storeId !== null && !isSavedHere(await getLocalStoreStatus(storeId));
@@ -193,7 +194,7 @@ async function repair(report: OnProgress, untilFree: UntilFree): Promise<QuickFi
 
   report('checking', 'Checking this device…');
   const before = await shakeHands(true);
-  if (isAppTooOld(before)) return updateAppAndWait(report);
+  if (isAppTooOld(before)) return updateAppAndWait(report, untilFree);
   assertWipeWouldHelp(before);
 
   if (isEmpty) {
@@ -205,15 +206,12 @@ async function repair(report: OnProgress, untilFree: UntilFree): Promise<QuickFi
   await replaceDatabase(await outletsToBringBack(storeId, isDamaged), isDamaged, report, untilFree);
   report('checking', 'Checking this device…');
   const after = await shakeHands();
-  if (isAppTooOld(after)) return updateAppAndWait(report);
+  if (isAppTooOld(after)) return updateAppAndWait(report, untilFree);
   assertIsFit(after);
   return succeeded(report);
 }
 
-export async function fixDeviceAndWait(
-  onProgress?: OnProgress,
-  untilFree: UntilFree = async () => {},
-): Promise<QuickFixResult> {
+export async function fixDeviceAndWait(onProgress?: OnProgress, untilFree?: UntilFree): Promise<QuickFixResult> {
   const report = reporterFor(onProgress);
   report('starting', 'Starting fix…');
   try {

@@ -71,7 +71,7 @@ export async function runQuickFixAction(
     case 'wait_for_owner':
       return { ok: true, runtime: getRecoveryRuntime() };
     case 'update_app':
-      return updateAppAndWait(report);
+      return updateAppAndWait(report, untilFree);
     case 'upgrade_outlet':
       return upgradeOutlet(report);
     case 'storage_full':

@@ -162,19 +162,28 @@ test.each(['receiving', 'clearing'])(
   },
 );
 
-test('the old database gives way once nobody is being served', async () => {
+test.each(['repair_device', 'update_app'] as const)('"%s" takes the till once nobody is being served', async (kind) => {
+  vi.stubGlobal('__POS_NEW_VERSION_HELD__', true);
   const served = Promise.withResolvers<void>();
   const asked = Promise.withResolvers<void>();
-  const repair = fixDeviceAndWait(undefined, () => {
-    asked.resolve();
-    return served.promise;
-  });
+  const isTaken = async () => (await wasWiped()) || reload.mock.calls.length > 0;
+  let phase = '';
+  const fix = runQuickFixAction(
+    kind,
+    (now) => {
+      phase = now;
+    },
+    () => {
+      asked.resolve();
+      return served.promise;
+    },
+  );
   await asked.promise;
   await till.sellRice();
-  expect(await wasWiped()).toBe(false);
+  expect([await isTaken(), phase]).toEqual([false, 'receiving']);
   served.resolve();
-  expect(await repair).toMatchObject({ ok: true });
-  expect(await wasWiped()).toBe(true);
+  expect(await fix).toMatchObject({ ok: true });
+  expect(await isTaken()).toBe(true);
 });
 
 test.each(['repair_device', 'manual'] as const)('"%s" only updates an app that is too old', async (kind) => {
