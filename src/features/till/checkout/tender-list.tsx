@@ -9,7 +9,7 @@ import { bookCashOnDelivery } from '#services/till/checkout/tender-actions.ts';
 import { cx, Icon, type IconName, KeyHint, Pressable, Spinner, Text } from '#ui/index.ts';
 import { isInOtherDialog, usePaymentDigitShortcuts } from '../shortcuts/use-shortcut.ts';
 import styles from './payment-checkout.module.css';
-import { onSinglePress } from './single-press.ts';
+import { useSinglePress } from './single-press.ts';
 import type { Checkout } from './use-checkout.ts';
 
 export const TENDER_LOOKS: Record<PaymentMethodId, { icon: IconName; hint?: string }> = {
@@ -43,6 +43,7 @@ export function TenderList({ checkout }: { checkout: Checkout }) {
   const chooseAt = (index: number) => tenders[index] && checkout.choose(tenders[index].id);
   usePaymentDigitShortcuts(chooseAt, { within: list, enabled: tender !== 'cash' });
   useAltDigits(chooseAt, list);
+  const bookDelivery = useSinglePress(() => checkout.run(bookCashOnDelivery));
 
   const shared = ({ id, enabled, description }: PaymentMethod) => ({
     'aria-pressed': id === tender,
@@ -75,11 +76,7 @@ export function TenderList({ checkout }: { checkout: Checkout }) {
       ))}
       {direct && rows.length > 0 && <p className={styles.or}>Or complete now</p>}
       {direct && (
-        <Pressable
-          {...shared(direct)}
-          className={cx(styles.tender, styles.direct)}
-          onClick={onSinglePress(() => checkout.run(bookCashOnDelivery))}
-        >
+        <Pressable {...shared(direct)} className={cx(styles.tender, styles.direct)} onClick={bookDelivery}>
           {processing ? <Spinner label="Working" /> : <Icon name={TENDER_LOOKS.cod.icon} size={24} />}
           <span>
             Create CoD order

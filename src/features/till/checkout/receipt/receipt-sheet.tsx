@@ -14,12 +14,12 @@ import {
 } from '#services/sales/receipt-data.ts';
 import { paymentTenderLabel } from '#services/till/checkout/tender-list.ts';
 import type { CompletedSaleRecord } from '#services/till/checkout/types.ts';
-import { Banner, Button, Icon, Modal, ModalTitle, Money, watchReadingTime } from '#ui/index.ts';
+import { Banner, Button, Icon, Modal, ModalTitle, Money, useReadingTime } from '#ui/index.ts';
 import { chordOf } from '../../shortcuts/bindings.ts';
 import { chordFromKeyboardEvent } from '../../shortcuts/chords.ts';
 import { useShortcut, useShortcutLabel } from '../../shortcuts/use-shortcut.ts';
 import { SaleLines } from '../sale-lines.tsx';
-import { onSinglePress } from '../single-press.ts';
+import { useSinglePress } from '../single-press.ts';
 import styles from './receipt-sheet.module.css';
 
 const SaleMenu = later(async () => (await import('./sale-menu.tsx')).SaleMenu);
@@ -93,10 +93,7 @@ function Sums({ transaction: sale, currency }: Pick<ReceiptSheetProps, 'transact
 export function ReceiptSheet(props: ReceiptSheetProps) {
   const { transaction: sale, currency, isPrinting, digitalReceiptMode: digital, onClose } = props;
   const actions = useRef<HTMLDivElement>(null);
-  const readingTime = useRef<() => number>(() => 0);
-  useEffect(() => {
-    readingTime.current = watchReadingTime();
-  }, []);
+  const readingTime = useReadingTime();
   const fiscal = useFiscalPrintArtifact(sale.id, { sale });
   const change = nonNegativeCents(sale.metadata.change);
   const print = digital ? props.onSharePdf : props.onPrint;
@@ -107,8 +104,9 @@ export function ReceiptSheet(props: ReceiptSheetProps) {
   const keys = { inDialog: true, within: actions, enabled: !isCorrecting };
 
   function closeByKey() {
-    if (change === 0 || readingTime.current() > READ_CHANGE_MS) onClose();
+    if (change === 0 || readingTime() > READ_CHANGE_MS) onClose();
   }
+  const done = useSinglePress(onClose);
   useShortcut('primaryContinue', closeByKey, keys);
   useShortcut('printReceipt', print, keys);
   useCloseOnTyping(() => isCorrecting || onClose());
@@ -158,12 +156,7 @@ export function ReceiptSheet(props: ReceiptSheetProps) {
           onPress={print}
         />
         {digital && <Button variant="secondary" title={digitalReceiptSecondaryLabel()} onPress={props.onAirPrint} />}
-        <Button
-          size="next"
-          title="Done"
-          keyHint={useShortcutLabel('primaryContinue')}
-          onClick={onSinglePress(onClose)}
-        />
+        <Button size="next" title="Done" keyHint={useShortcutLabel('primaryContinue')} onClick={done} />
       </div>
     </Modal>
   );

@@ -4,7 +4,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { chargeOf } from '#services/till/checkout/payment.ts';
 import { Banner, Button, cx, Money, type TextProps } from '#ui/index.ts';
 import { useShortcut, useShortcutLabel } from '../../shortcuts/use-shortcut.ts';
-import { onSinglePress } from '../single-press.ts';
+import { useSinglePress } from '../single-press.ts';
 import type { Checkout } from '../use-checkout.ts';
 import styles from './steps.module.css';
 
@@ -80,7 +80,7 @@ export function NextButton(props: NextButtonProps) {
       keyHint={useShortcutLabel('primaryContinue')}
       loading={checkout.processing}
       onMouseDown={keepsFocus ? (event) => event.preventDefault() : undefined}
-      onClick={onSinglePress(onPress)}
+      onClick={useSinglePress(onPress)}
     >
       <span>
         {title}
