@@ -1,17 +1,13 @@
 import { expect, test } from 'vitest';
 import { useTestCloud } from '#tests/cloud.ts';
 import { DESKTOP_ORIGIN, startDesktop } from '#tests/desktop.ts';
-import { addToCart, payCash, signIn } from '#tests/steps.ts';
+import { addToCart, payCash, signIn, syncForEventsOnly } from '#tests/steps.ts';
 
 const cloud = useTestCloud();
 
 test('a sale that could not be sent goes up when the computer wakes, while the till stays locked', async () => {
   const { page, machine } = await startDesktop({ cloud });
-  // Without its clock the page syncs for events alone.
-  await page.addInitScript(() => {
-    const repeat = window.setInterval;
-    window.setInterval = ((tick: () => void, ms: number) => (ms < 30_000 ? repeat(tick, ms) : 0)) as typeof repeat;
-  });
+  await syncForEventsOnly(page);
   await page.goto(`${DESKTOP_ORIGIN}/auth/login`);
   await page.reload();
   await signIn(page);

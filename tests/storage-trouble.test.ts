@@ -125,7 +125,6 @@ test.each(['Refreshing this device', 'Updating this device', 'Fetching store sna
     }
     await sellsAgain(page, before);
   },
-  120_000,
 );
 
 test('a sale that finds no room is kept while the cashier makes some, and then goes through', async () => {

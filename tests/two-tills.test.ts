@@ -1,20 +1,14 @@
 import { expect, test } from 'vitest';
-import { addToCart, payCash, syncByKey, unlockAs } from '#tests/steps.ts';
+import { addToCart, payCash, syncByKey, syncForEventsOnly, unlockAs } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
 
 const shop = useShop({ akosua: 'adum', kwabena: 'adum' });
 
 const RICE = 'Perfumed rice 1 kg';
 
-/** In the page: nothing is asked for by the clock, so that only the cloud's word can bring news. */
-function leaveOutPolls(): void {
-  const own = window.setInterval.bind(window);
-  window.setInterval = ((run: TimerHandler, ms = 0) => (ms < 10_000 ? own(run, ms) : 0)) as typeof setInterval;
-}
-
 test("a sale on one till shows on the other at the cloud's word, and counts once on both", async () => {
   const [seller, other] = [await shop.openAs('akosua'), await shop.openAs('kwabena')];
-  await other.addInitScript(leaveOutPolls);
+  await syncForEventsOnly(other);
   await other.reload();
   await unlockAs(other, 'kwabena');
   const stockOn = async (page: typeof other) => {

@@ -1,6 +1,6 @@
 // What several test files use and only one of them makes: the first that needs it.
 import { createHash } from 'node:crypto';
-import { existsSync, globSync, mkdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, globSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout } from 'node:timers/promises';
@@ -26,15 +26,19 @@ async function lock(file: string): Promise<DatabaseSync> {
   }
 }
 
-/** Returns the folder that the first caller's `make` has filled. */
+/** Returns the folder that the first caller's `make` has filled. In a long run it is made again from time to time. */
 export async function madeOnce(name: string, make: (folder: string) => Promise<void>): Promise<string> {
-  const [folder, unfinished] = [join(SHELF, name), join(SHELF, `${name}.unfinished`)];
+  const [shelf, unfinished] = [join(SHELF, name), join(SHELF, `${name}.unfinished`)];
   const held = await lock(join(SHELF, `${name}.lock`));
   try {
-    if (existsSync(folder)) return folder;
+    mkdirSync(shelf, { recursive: true });
+    const madeAt = Math.max(0, ...readdirSync(shelf).map(Number));
+    // An older one stays: others may still copy from it.
+    if (Date.now() - madeAt < MAX_AGE_MS) return join(shelf, String(madeAt));
     rmSync(unfinished, { recursive: true, force: true });
     mkdirSync(unfinished);
     await make(unfinished);
+    const folder = join(shelf, String(Date.now()));
     renameSync(unfinished, folder);
     return folder;
   } finally {
@@ -42,18 +46,14 @@ export async function madeOnce(name: string, make: (folder: string) => Promise<v
   }
 }
 
-/** Keeps what the last run has made if that was just now, of the same sources. */
+/** Keeps what the last run has made of the same sources. */
 export function clearShelf(pages: string): void {
   const hash = createHash('sha256').update(new Date().toDateString());
   const sources = globSync('{cloud,src,tests/support,tests/pages}/**/*.{ts,tsx,css}').sort();
   // The service worker names the version of all pages.
   for (const file of [join(pages, 'service-worker.js'), ...sources]) hash.update(readFileSync(file));
   const version = hash.digest('hex');
-  const isCurrent =
-    existsSync(VERSION_FILE) &&
-    readFileSync(VERSION_FILE, 'utf8') === version &&
-    Date.now() - statSync(VERSION_FILE).mtimeMs < MAX_AGE_MS;
-  if (isCurrent) return;
+  if (existsSync(VERSION_FILE) && readFileSync(VERSION_FILE, 'utf8') === version) return;
   rmSync(SHELF, { recursive: true, force: true });
   mkdirSync(SHELF, { recursive: true });
   writeFileSync(VERSION_FILE, version);

@@ -147,6 +147,13 @@ export async function syncByKey(page: Page): Promise<Request> {
   }
 }
 
+/** From its next load on, the page has no clock to sync by. */
+export const syncForEventsOnly = (page: Page) =>
+  page.addInitScript(() => {
+    const repeat = window.setInterval;
+    window.setInterval = ((tick: () => void, ms: number) => (ms < 30_000 ? repeat(tick, ms) : 0)) as typeof repeat;
+  });
+
 /** To the sign-in, whose button is named otherwise on a first visit. */
 export const leaveWelcome = (page: Page): Promise<void> =>
   page.getByRole('button', { name: /^(Log In|I have an account)/ }).click();

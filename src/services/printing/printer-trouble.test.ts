@@ -168,53 +168,49 @@ async function bluetoothPrinter(): Promise<StandIn> {
 
 afterEach(() => vi.unstubAllGlobals());
 
-test.skipIf(process.platform !== 'linux')(
-  'every slip comes out whole and once, or the cashier is told',
-  async () => {
-    vi.stubGlobal('desktopHostAPI', {
-      isDesktopHost: true,
-      tcpConnect: ({ host, port }: { host: string; port: number }) => connectTcp(host, port),
-      tcpWrite: ({ id, data }: { id: string; data: number[] }) => writeTcp(id, Buffer.from(data)),
-      tcpClose: async (id: string) => closeTcp(id),
-      serialOpen: ({ path, baudRate }: { path: string; baudRate: number }) => openSerialPort(path, baudRate),
-      serialWrite: ({ path, data }: { path: string; data: number[] }) => writeSerialPort(path, Buffer.from(data)),
-      serialClose: closeSerialPort,
-    });
+test.skipIf(process.platform !== 'linux')('every slip comes out whole and once, or the cashier is told', async () => {
+  vi.stubGlobal('desktopHostAPI', {
+    isDesktopHost: true,
+    tcpConnect: ({ host, port }: { host: string; port: number }) => connectTcp(host, port),
+    tcpWrite: ({ id, data }: { id: string; data: number[] }) => writeTcp(id, Buffer.from(data)),
+    tcpClose: async (id: string) => closeTcp(id),
+    serialOpen: ({ path, baudRate }: { path: string; baudRate: number }) => openSerialPort(path, baudRate),
+    serialWrite: ({ path, data }: { path: string; data: number[] }) => writeSerialPort(path, Buffer.from(data)),
+    serialClose: closeSerialPort,
+  });
 
-    async function sellThroughTrouble(printer: StandIn) {
-      const record = { name: printer.fields.type, paperSize: '80mm', enabled: true, ...printer.fields } as const;
-      const { id: printerId } = service.addPrinterManual(record);
-      const slipOf = (sale: string) => `<${sale}${'.'.repeat(printer.slipLength)}${sale}>`;
-      const wholeSlips = (sale: string) => printer.paper().split(slipOf(sale)).length - 1;
-      const outcomes: { printer: string; sale: string; isOnceOrTold: boolean }[] = [];
+  async function sellThroughTrouble(printer: StandIn) {
+    const record = { name: printer.fields.type, paperSize: '80mm', enabled: true, ...printer.fields } as const;
+    const { id: printerId } = service.addPrinterManual(record);
+    const slipOf = (sale: string) => `<${sale}${'.'.repeat(printer.slipLength)}${sale}>`;
+    const wholeSlips = (sale: string) => printer.paper().split(slipOf(sale)).length - 1;
+    const outcomes: { printer: string; sale: string; isOnceOrTold: boolean }[] = [];
 
-      async function sell(sale: string, getIntoTrouble: () => unknown, mend: () => unknown): Promise<void> {
-        await getIntoTrouble();
-        const { queued: isTold = false } = await service.print(slipOf(sale), { printerId });
-        await mend();
-        for (let tries = 0; tries < 100 && wholeSlips(sale) === 0; tries++) {
-          await sleep(100);
-          await service.processQueue();
-        }
-        const isOnceOrTold = isTold ? wholeSlips(sale) > 0 : wholeSlips(sale) === 1;
-        outcomes.push({ printer: record.type, sale, isOnceOrTold });
+    async function sell(sale: string, getIntoTrouble: () => unknown, mend: () => unknown): Promise<void> {
+      await getIntoTrouble();
+      const { queued: isTold = false } = await service.print(slipOf(sale), { printerId });
+      await mend();
+      for (let tries = 0; tries < 100 && wholeSlips(sale) === 0; tries++) {
+        await sleep(100);
+        await service.processQueue();
       }
-      const nothing = () => {};
-      await sell('at peace', nothing, nothing);
-      await sell(
-        'stalled',
-        () => printer.stall(true),
-        () => printer.stall(false),
-      );
-      await sell('broken off', () => printer.breakAfter(printer.slipLength / 2), printer.switchOn);
-      await sell('switched off', printer.switchOff, printer.switchOn);
-      return outcomes;
+      const isOnceOrTold = isTold ? wholeSlips(sale) > 0 : wholeSlips(sale) === 1;
+      outcomes.push({ printer: record.type, sale, isOnceOrTold });
     }
+    const nothing = () => {};
+    await sell('at peace', nothing, nothing);
+    await sell(
+      'stalled',
+      () => printer.stall(true),
+      () => printer.stall(false),
+    );
+    await sell('broken off', () => printer.breakAfter(printer.slipLength / 2), printer.switchOn);
+    await sell('switched off', printer.switchOff, printer.switchOn);
+    return outcomes;
+  }
 
-    const printers = await Promise.all([networkPrinter(), serialPrinter(), bluetoothPrinter()]);
-    const outcomes = (await Promise.all(printers.map(sellThroughTrouble))).flat();
-    expect(outcomes).toEqual(outcomes.map(({ printer, sale }) => ({ printer, sale, isOnceOrTold: true })));
-    expect(service.getAllJobs()).toEqual([]);
-  },
-  60_000,
-);
+  const printers = await Promise.all([networkPrinter(), serialPrinter(), bluetoothPrinter()]);
+  const outcomes = (await Promise.all(printers.map(sellThroughTrouble))).flat();
+  expect(outcomes).toEqual(outcomes.map(({ printer, sale }) => ({ printer, sale, isOnceOrTold: true })));
+  expect(service.getAllJobs()).toEqual([]);
+});
