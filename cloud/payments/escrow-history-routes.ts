@@ -58,14 +58,14 @@ function buyerEvents(cloud: Cloud, { id: store_id }: Store) {
   const charges = cloud.db
     .where('charges', { store_id, method: 'mobile_money', status: 'success' })
     .filter(({ sale_id, customer_id }) => sale_id || customer_id);
-  const charged = new Set(charges.map(({ sale_id }) => sale_id));
+  const charged = new Map(charges.map(({ id, sale_id }) => [sale_id, id]));
   const orders = cloud.db
     .where('orders', { store_id })
     .filter(
       ({ id, escrow_status }) =>
         !charged.has(id) && !['not_applicable', 'awaiting_payment'].includes(escrow_status ?? 'not_applicable'),
     );
-  const held = new Set([...charged, ...orders.map(({ id }) => id)]);
+  const held = new Set([...charged.keys(), ...orders.map(({ id }) => id)]);
   const refunds = refundsOf(cloud, { store_id }).filter(({ sale_id }) => sale_id && held.has(sale_id));
   return [
     ...refunds.map(({ id, sale_id, amount_cents, created_at, cashier_id }) => ({
@@ -73,6 +73,7 @@ function buyerEvents(cloud: Cloud, { id: store_id }: Store) {
       sale_id,
       amount_cents,
       created_at,
+      payment_ref: charged.get(sale_id),
       kind: 'goods',
       event_type: 'refund_made',
       ...actorFields(cloud, cashier_id),
