@@ -2,6 +2,7 @@
 
 import { parseTimeMs } from '#lib/time.ts';
 import { wallClock } from '#lib/time-zone.ts';
+import { type Asked, countedTwiceRowsSql, datedMoneySql, WORK_UNDONE_AT } from '#lib/trade/field/dated-money-sql.ts';
 import { COUNTED_ONCE, COUNTED_WHEN, RETURNED_WHEN, RETURNS_STAY_IN } from '#lib/trade/field/figure-notes.ts';
 import {
   countPlannedRouteStops,
@@ -11,13 +12,7 @@ import {
   resolveTargetGoals,
 } from '#lib/trade/field/goals.ts';
 import { UNPRODUCTIVE_REASON_LABELS } from '#lib/trade/field/reasons.ts';
-import {
-  countedTwiceRowsSql,
-  VISIT_FIGURE_SQL as FIGURE,
-  PLANNED_ROUTES_SQL,
-  PRODUCTIVE_VISIT_PRED,
-  VISIT_RETURNS_FROM,
-} from '#lib/trade/field/work-sql.ts';
+import { PLANNED_ROUTES_SQL, PRODUCTIVE_VISIT_PRED } from '#lib/trade/field/work-sql.ts';
 import { clearingOf } from '#lib/trade/money/ledger-rows.ts';
 import { PAYMENT_ENTRIES, type PaymentEntry } from '#lib/trade/money/payment-methods.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
@@ -33,7 +28,7 @@ import {
   readOutlets,
 } from './scope.ts';
 
-const MONEY = ['van_sale_cents', 'collected_cents', 'booked_cents'] as const;
+const MONEY = ['van_sale_cents', 'collected_cents', 'booked_cents', 'returned_cents'] as const;
 const TENDERS: Record<PaymentEntry, string> = { payment: 'cash', cheque: 'cheque', mobile_money: 'momo' };
 
 interface AtVisit {
@@ -59,59 +54,80 @@ function readAtVisits<T>(scope: ReportScope, at: string, columns: string, from =
     .sort((a, b) => b.at.localeCompare(a.at));
 }
 
-type Visit = Record<(typeof MONEY)[number] | 'productive', number> &
-  Record<'dwell_seconds' | 'latitude' | 'longitude', number | null> &
-  Record<'ended_at' | 'reason', string | null>;
+type Visit = Record<'dwell_seconds' | 'latitude' | 'longitude', number | null> &
+  Record<'ended_at' | 'reason', string | null> & { productive: boolean };
 
-/** What came back in the period, whenever the visit was. */
-const returnsOf = (scope: ReportScope) =>
-  readAtVisits<{ returned_cents: number }>(
-    scope,
-    't.created_at',
-    'r.total_refund_cents AS returned_cents',
-    `${VISIT_RETURNS_FROM} JOIN agent_visits v ON v.id = s.visit_id`,
-  );
+const dayAt = ({ outlets }: ReportScope, storeId: string, time: string): string =>
+  outlets.find(({ store }) => store.id === storeId)?.dayOf(time) ?? '';
 
-type Return = ReturnType<typeof returnsOf>[number];
-
-const returnedIn = (returns: readonly Return[]) => sumBy(returns, (row) => row.returned_cents);
-
-const visitsOf = (scope: ReportScope, at = 'v.started_at') =>
-  readAtVisits<Visit>(
+function visitsOf(scope: ReportScope, at = 'v.started_at') {
+  const visits = readAtVisits<Omit<Visit, 'productive'> & { isWork: number; undoneAt: string | null }>(
     scope,
     at,
     `v.ended_at, unixepoch(v.ended_at) - unixepoch(v.started_at) AS dwell_seconds, v.unproductive_reason AS reason,
      coalesce(v.start_latitude, c.latitude) AS latitude, coalesce(v.start_longitude, c.longitude) AS longitude,
-     ${PRODUCTIVE_VISIT_PRED} AS productive, ${FIGURE.vanSaleCents} AS van_sale_cents,
-     ${FIGURE.collectedCents} AS collected_cents, ${FIGURE.bookedCents} AS booked_cents`,
+     ${PRODUCTIVE_VISIT_PRED} AS isWork, ${WORK_UNDONE_AT} AS undoneAt`,
     undefined,
     `v.status <> 'cancelled'`,
   );
+  return visits.map(({ isWork, undoneAt, ...visit }) => ({
+    ...visit,
+    productive: isWork === 1 || (undoneAt !== null && dayAt(scope, visit.store_id, undoneAt) > visit.date),
+  }));
+}
 
-const VISITS_SQL = `(SELECT id FROM agent_visits WHERE store_id = @store AND deleted_at IS NULL
-  AND started_at >= @from AND started_at < @to)`;
+const ASKED: Asked = {
+  store: '@store',
+  sale: 's.visit_id IS NOT NULL',
+  entry: 'ct.visit_id IS NOT NULL',
+  isThen: (time) => `${time} >= @from AND ${time} < @to`,
+};
 
-/** What was collected at one visit for a van sale of another, or of its own. */
-const countedTwiceOf = (scope: ReportScope) =>
-  readOutlets<Record<'paidVisitId' | 'soldVisitId', string> & { cents: number }>(
+const sumOf = (what: string, name: string) => `COALESCE(SUM(cents) FILTER (WHERE ${what}), 0) AS ${name}`;
+
+/** A busy month has too many movements to read one by one. Every outlet's day begins at a full quarter of an hour. */
+const MONEY_SQL = `SELECT visitId, MIN(at) AS at, ${sumOf("kind = 'van'", 'van_sale_cents')},
+    ${sumOf("kind = 'collected'", 'collected_cents')}, ${sumOf("kind = 'booked'", 'booked_cents')},
+    ${sumOf("kind = 'returned'", 'returned_cents')},
+    ${sumOf("kind = 'booked' OR kind = 'van' AND bookedAt IS NULL", 'sold_cents')}
+  FROM (${datedMoneySql(ASKED, 'van', 'collected', 'booked', 'returned')}) GROUP BY visitId, unixepoch(at) / 900`;
+
+/** What came and went in the period, whenever the visit was. */
+const moneyOf = (scope: ReportScope) =>
+  readAtVisits<Record<(typeof MONEY)[number] | 'sold_cents', number>>(
     scope,
-    countedTwiceRowsSql(`ct.visit_id IN ${VISITS_SQL} AND s.visit_id IN ${VISITS_SQL}`),
+    'money.at',
+    [...MONEY, 'sold_cents'].map((field) => `money.${field}`).join(),
+    `(${MONEY_SQL}) money JOIN agent_visits v ON v.id = money.visitId`,
   );
 
-function figuresOf(visits: (Visit & AtVisit)[], returns: Return[], countedTwice: ReturnType<typeof countedTwiceOf>) {
-  const ids = new Set(visits.map((visit) => visit.visit_id));
-  const twice = countedTwice.filter((row) => ids.has(row.paidVisitId) && ids.has(row.soldVisitId));
-  const takings = sumBy(visits, (visit) => visit.van_sale_cents + visit.collected_cents);
+type Money = ReturnType<typeof moneyOf>[number];
+
+const sumsOf = (money: readonly Money[]) =>
+  Object.fromEntries(MONEY.map((field) => [field, sumBy(money, (row) => row[field])]));
+
+/** What was collected in the period for a van sale of the period. */
+function countedTwiceOf(scope: ReportScope) {
+  const { agent_id } = scope.query;
+  return readAtVisits<Record<'soldAt' | 'soldBy', string> & { undoneAt: string | null; cents: number }>(
+    scope,
+    'paid.paidAt',
+    'paid.soldAt, paid.undoneAt, paid.cents, sold.agent_user_id AS soldBy',
+    `(${countedTwiceRowsSql(ASKED)}) paid JOIN agent_visits v ON v.id = paid.paidVisitId
+       JOIN agent_visits sold ON sold.id = paid.soldVisitId AND sold.deleted_at IS NULL`,
+  ).filter((row) => !agent_id || row.soldBy === agent_id);
+}
+
+type CountedTwice = ReturnType<typeof countedTwiceOf>[number];
+
+function figuresOf(visits: readonly (Visit & AtVisit)[], money: readonly Money[], twice: readonly CountedTwice[]) {
+  const takings = sumBy(money, (row) => row.van_sale_cents + row.collected_cents);
   const dwells = visits.flatMap((visit) => visit.dwell_seconds ?? []);
   return {
     visit_count: visits.length,
-    strike_rate: percent(
-      sumBy(visits, (visit) => visit.productive),
-      visits.length,
-    ),
+    strike_rate: percent(visits.filter((visit) => visit.productive).length, visits.length),
     avg_dwell_seconds: dwells.length > 0 ? average(sumBy(dwells, Number), dwells.length) : null,
-    ...Object.fromEntries(MONEY.map((field) => [field, sumBy(visits, (visit) => visit[field])])),
-    returned_cents: returnedIn(returns),
+    ...sumsOf(money),
     takings_cents: takings - sumBy(twice, (row) => row.cents),
   };
 }
@@ -166,9 +182,7 @@ function attainmentAt(scope: ReportScope, days: OutletDays) {
         fromDate,
         toDate,
         startDayDateKeys: checkIns.filter(isOwn).map(({ date }) => date),
-        endedVisits: ended
-          .filter(isOwn)
-          .map(({ date, productive }) => ({ endedDate: date, productive: productive === 1 })),
+        endedVisits: ended.filter(isOwn).map(({ date, productive }) => ({ endedDate: date, productive })),
         plannedStops: countPlannedRouteStops(fromDate, toDate, planned),
         visitCountTarget: goalForDays(goals.visits, month, dayCount(days)),
       });
@@ -194,19 +208,25 @@ function attainmentAt(scope: ReportScope, days: OutletDays) {
 
 export const FIELD_REPORTS: Record<string, ReportReader> = {
   agent_visits(scope) {
-    const [visits, returns, countedTwice] = [visitsOf(scope), returnsOf(scope), countedTwiceOf(scope)];
-    const work = [...visits.map((visit) => ({ visit, ...visit })), ...returns.map((back) => ({ back, ...back }))];
-    work.sort((a, b) => b.at.localeCompare(a.at));
-    const rows = groupsOf(work, (row) => [row.agent_id, row.store_id, row.date].join()).map((day) => {
-      // A phone would show the outlet's name in place of the day.
-      const [{ agent_id, agent_name, date, store_id }] = day;
-      const [visitsThen, returnsThen] = [
-        day.flatMap((row) => ('visit' in row ? row.visit : [])),
-        day.flatMap((row) => ('back' in row ? row.back : [])),
-      ];
-      return { agent_id, agent_name, date, store_id, ...figuresOf(visitsThen, returnsThen, countedTwice) };
+    const [visits, money, countedTwice] = [visitsOf(scope), moneyOf(scope), countedTwiceOf(scope)];
+    const dayOf = (row: { agent_id: string; store_id: string; date: string }) =>
+      [row.agent_id, row.store_id, row.date].join();
+    const [visitsOn, moneyOn] = [Map.groupBy(visits, dayOf), Map.groupBy(money, dayOf)];
+    const twiceOn = Map.groupBy(countedTwice, (row) => {
+      const isOn = (time: string | null) => time !== null && dayAt(scope, row.store_id, time) === row.date;
+      return row.soldBy === row.agent_id && isOn(row.soldAt) && !isOn(row.undoneAt) ? dayOf(row) : null;
     });
-    const sums = figuresOf(visits, returns, countedTwice);
+    const days = groupsOf([...visits, ...money], dayOf).sort(([a], [b]) => b.date.localeCompare(a.date));
+    const rows = days.map(([day]) => {
+      // A phone would show the outlet's name in place of the day.
+      const { agent_id, agent_name, date, store_id } = day;
+      const of = dayOf(day);
+      const figures = figuresOf(visitsOn.get(of) ?? [], moneyOn.get(of) ?? [], twiceOn.get(of) ?? []);
+      return { agent_id, agent_name, date, store_id, ...figures };
+    });
+    const end = new Map(scope.outlets.map(({ store, toIso }) => [store.id, toIso]));
+    const stillTwice = countedTwice.filter((row) => !row.undoneAt || row.undoneAt >= (end.get(row.store_id) ?? ''));
+    const sums = figuresOf(visits, money, stillTwice);
     return {
       rows,
       totals: sums,
@@ -216,16 +236,20 @@ export const FIELD_REPORTS: Record<string, ReportReader> = {
   },
 
   field_agent_run(scope) {
-    const returns = Map.groupBy(returnsOf(scope), (row) => row.visit_id);
+    const money = Map.groupBy(moneyOf(scope), (row) => row.visit_id);
     const rows = visitsOf(scope)
       .reverse()
-      .map(({ visit_id, at, ended_at, productive, reason, ...stop }) => ({
-        id: visit_id,
-        ...stop,
-        returned_cents: returnedIn(returns.get(visit_id) ?? []),
-        arrived_at: clockAt(scope, stop.store_id, at),
-        departed_at: clockAt(scope, stop.store_id, ended_at),
-      }));
+      .map(({ visit_id, at, ended_at, productive, reason, ...stop }) => {
+        const ofVisit = money.get(visit_id) ?? [];
+        return {
+          id: visit_id,
+          ...stop,
+          ...sumsOf(ofVisit),
+          sold_cents: sumBy(ofVisit, (row) => row.sold_cents),
+          arrived_at: clockAt(scope, stop.store_id, at),
+          departed_at: clockAt(scope, stop.store_id, ended_at),
+        };
+      });
     return { rows };
   },
 

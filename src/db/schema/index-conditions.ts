@@ -1,5 +1,6 @@
 // Conditions of partial indexes. SQLite takes such an index only for a query that uses the very same words.
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
+import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { jsonOrEmpty } from '../json-sql.ts';
 
 export const ONLINE_SALE_WITHOUT_STAGE = `lower(COALESCE(fulfillment_status, 'not_required')) = 'not_required'
@@ -29,3 +30,8 @@ export const MAY_BE_PAID_BACK = `(total_cents < 0 OR outcome IS 'voided' OR ${CA
 
 /** Cash for it was handed back by two tills. */
 export const PAID_BACK_TWICE = `instr(metadata, '"paidTwice"') > 0`;
+
+export const SALE_IS_DELIVERED = `fulfillment_status IN ${DELIVERED.list}`;
+
+/** Few are, and are looked for over all time. */
+export const SALE_WAS_LESSENED = `(short_supply_goods_cents > 0 OR ${CALLED_OFF.sql('lifecycle_status')})`;

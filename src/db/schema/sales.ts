@@ -1,10 +1,13 @@
+import { deliveredAtSql } from '#lib/trade/orders/delivery-time.ts';
 import { cents, flag, index, integer, json, key, method, NOW, table, text, time, versioned } from './declare.ts';
 import {
   MAY_BE_PAID_BACK,
   ONLINE_SALE_WITHOUT_STAGE,
   PAID_BACK_TWICE,
+  SALE_IS_DELIVERED,
   SALE_IS_ORDER,
   SALE_MAY_OWE,
+  SALE_WAS_LESSENED,
 } from './index-conditions.ts';
 import { goods, lineVersion, supply } from './lines.ts';
 
@@ -128,6 +131,8 @@ export const sales = table({
   index('idx_sales_store_fulfillment', 'store_id, fulfillment_status'),
   index('idx_sales_orders', 'store_id, placed_at', SALE_IS_ORDER),
   index('idx_sales_owing', 'store_id', SALE_MAY_OWE),
+  index('idx_sales_delivered', `store_id, ${deliveredAtSql()}`, SALE_IS_DELIVERED),
+  index('idx_sales_lessened', 'store_id', SALE_WAS_LESSENED),
   index('idx_sales_customer', 'customer_id, placed_at'),
   index('idx_sales_batch', 'fulfillment_batch_id'),
   index('idx_sales_unsynced', 'store_id', 'synced = 0'),

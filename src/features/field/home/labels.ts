@@ -72,8 +72,12 @@ export const distanceLabel = (meters: number | null): string | null =>
   meters === null ? null : meters < 1000 ? `${meters} m` : `${oneDecimal(meters / 1000)} km`;
 
 /** What a productive visit brought, on average. */
-export const dropSizeCents = ({ productiveCount, moneyCents, bookedCents }: VisitMetrics): number | null =>
-  productiveCount > 0 ? Math.round((moneyCents + bookedCents) / productiveCount) : null;
+export function dropSizeCents(today: VisitMetrics): number | null {
+  const { productiveCount, moneyCents, bookedCents, bookedAndDeliveredCents } = today;
+  return productiveCount > 0
+    ? Math.round((moneyCents + bookedCents - bookedAndDeliveredCents) / productiveCount)
+    : null;
+}
 
 /** Of the route's own stops: a visit to another shop takes none off it. */
 export function planHint(stops: readonly Pick<RouteStop, 'status'>[]): string {

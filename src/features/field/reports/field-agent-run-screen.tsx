@@ -43,7 +43,7 @@ const toStop = (row: JsonRecord, index: number) => ({
   clock: formatClockRange(firstText(row.arrived_at), firstText(row.departed_at)),
   position: mapPoint(row.latitude, row.longitude),
   dwell: formatDwellSeconds(firstNumber(row.dwell_seconds)),
-  revenueCents: wholeCents(row.van_sale_cents) + wholeCents(row.booked_cents),
+  revenueCents: wholeCents(row.sold_cents ?? wholeCents(row.van_sale_cents) + wholeCents(row.booked_cents)),
 });
 
 type Stop = ReturnType<typeof toStop>;

@@ -1,7 +1,8 @@
 // Today's round and the rep's book. Both are the rep's own, whoever's figures stand beside them.
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
-import { countedTwiceSql, VISIT_FIGURE_SQL as FIGURE, LIVE_SALE_PRED, SOLD_CENTS } from '#lib/trade/field/work-sql.ts';
+import { countedTwiceRowsSql, datedMoneySql, ofVisits } from '#lib/trade/field/dated-money-sql.ts';
+import { LIVE_SALE_PRED, SOLD_CENTS } from '#lib/trade/field/work-sql.ts';
 import { firstText } from '#lib/values.ts';
 import { type Condition, ownedBy, viewerBookSql } from '#services/customers/books/scope.ts';
 import { optionalRows } from '../plan/plan-reads.ts';
@@ -28,15 +29,19 @@ const CANDIDATE_COLUMNS = `c.id AS customerId, c.name, ${PLACE} AS address, c.la
   (SELECT MAX(v.started_at) FROM agent_visits v WHERE v.customer_id = c.id AND ${IN_SCOPE} AND v.status <> 'cancelled')
     AS lastVisitAt`;
 
-const TODAY = `${IN_SCOPE} AND v.status <> 'cancelled' AND v.started_at >= ?3`;
+const ASKED = ofVisits(IN_SCOPE, (time) => `${time} >= ?3`);
 
 async function readTodayByCustomer(db: LocalDb, scope: Scope, dayStartIso: string) {
   const rows = await db.all<{ id: string; ended: number; soldCents: number }>(
-    `SELECT v.customer_id AS id, MAX(v.status = 'ended') AS ended,
-       TOTAL(${FIGURE.vanSaleCents} + ${FIGURE.collectedCents} - ${countedTwiceSql(
-         `ct.visit_id = v.id AND s.visit_id IN (SELECT v.id FROM agent_visits v WHERE ${TODAY})`,
-       )}) AS soldCents
-     FROM agent_visits v WHERE ${TODAY} GROUP BY v.customer_id`,
+    `WITH money AS MATERIALIZED (
+       SELECT visitId, cents FROM (${datedMoneySql(ASKED, 'van', 'collected')})
+       UNION ALL SELECT paidVisitId, 0 - cents FROM (${countedTwiceRowsSql(ASKED)}) WHERE undoneAt IS NULL
+     ), sold AS MATERIALIZED (
+       SELECT v.customer_id, SUM(money.cents) AS cents FROM money JOIN agent_visits v ON v.id = money.visitId GROUP BY 1
+     )
+     SELECT v.customer_id AS id, MAX(v.status = 'ended') AS ended,
+       COALESCE((SELECT cents FROM sold WHERE sold.customer_id = v.customer_id), 0) AS soldCents
+     FROM agent_visits v WHERE ${IN_SCOPE} AND v.status <> 'cancelled' AND v.started_at >= ?3 GROUP BY v.customer_id`,
     [...scope, dayStartIso],
   );
   return new Map(rows.map((row) => [row.id, row]));

@@ -5,14 +5,8 @@ import type { LocalDb } from '#db/types.ts';
 import { storeLocalDayBounds, tillBusinessRange } from '#lib/calendar/index.ts';
 import { wholeCents } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
-import {
-  COLLECTION_PRED,
-  countedTwiceRowsSql,
-  IS_OPEN_TICKET,
-  IS_SETTLED_SALE,
-  LIVE_SALE_PRED,
-  SOLD_CENTS,
-} from '#lib/trade/field/work-sql.ts';
+import { countedTwiceRowsSql, datedMoneySql, ofVisits } from '#lib/trade/field/dated-money-sql.ts';
+import { IS_OPEN_TICKET, LIVE_SALE_PRED, SOLD_CENTS } from '#lib/trade/field/work-sql.ts';
 import { chosenLabelSql, shelfJoinSql, shelfLabelSql } from '#lib/trade/goods/shelf-labels.ts';
 import { soldCentsSql, soldQuantitySql } from '#lib/trade/orders/short-supply.ts';
 import { firstNumber, firstText, sumBy } from '#lib/values.ts';
@@ -34,23 +28,20 @@ export const IN_SCOPE = 'v.store_id = ?1 AND v.deleted_at IS NULL AND (?2 IS NUL
 /** Of a customer `c`. Many have a town and no address. */
 export const PLACE = `COALESCE(NULLIF(TRIM(c.address), ''), c.town)`;
 
-const VISITS = `(SELECT v.id FROM agent_visits v WHERE ${IN_SCOPE})`;
-
 /** Over a sale `s`: made or delivered on a visit, or rung up by the rep between visits. */
-const REP_SALE = `s.store_id = ?1 AND ${LIVE_SALE_PRED} AND (s.visit_id IN ${VISITS} OR s.fulfillment_visit_id IN ${VISITS}
+const IS_REPS = `(EXISTS (SELECT 1 FROM agent_visits v WHERE v.id IN (s.visit_id, s.fulfillment_visit_id) AND ${IN_SCOPE})
   OR s.cashier_id = ?2 AND s.visit_id IS NULL AND s.fulfillment_visit_id IS NULL)`;
 
-const SETTLED = IS_SETTLED_SALE;
+const REP_SALE = `s.store_id = ?1 AND ${LIVE_SALE_PRED} AND ${IS_REPS}`;
 
+const ASKED = { ...ofVisits(IN_SCOPE, (time) => `${time} >= ?3`), sale: IS_REPS };
+
+/** By the quarter of an hour, at which every day begins: a busy month has too many to read one by one. */
 export const readTakings = (db: LocalDb, scope: Scope, sinceIso: string): Promise<Taking[]> =>
   db.all<Taking>(
-    `SELECT s.placed_at AS atIso, ${SOLD_CENTS} AS cents, NULL AS soldAtIso FROM sales s
-     WHERE ${REP_SALE} AND ${SETTLED} AND s.placed_at >= ?3
-     UNION ALL SELECT ct.created_at, ABS(ct.amount_cents), NULL FROM credit_transactions ct
-     WHERE ct.store_id = ?1 AND ${COLLECTION_PRED} AND ct.created_at >= ?3 AND ct.visit_id IN ${VISITS}
-     UNION ALL SELECT paidAt, 0 - cents, soldAt FROM (${countedTwiceRowsSql(
-       `ct.store_id = ?1 AND ct.created_at >= ?3 AND ct.visit_id IN ${VISITS} AND ${REP_SALE} AND s.placed_at >= ?3`,
-     )}) WHERE cents > 0`,
+    `SELECT MIN(at) AS atIso, SUM(cents) AS cents, NULL AS soldAtIso, NULL AS undoneAtIso
+     FROM (${datedMoneySql(ASKED, 'van', 'collected')}) GROUP BY unixepoch(at) / 900
+     UNION ALL SELECT paidAt, 0 - cents, soldAt, undoneAt FROM (${countedTwiceRowsSql(ASKED)}) WHERE cents > 0`,
     [...scope, sinceIso],
   );
 
@@ -83,10 +74,11 @@ export async function readFocusProducts(db: LocalDb, scope: Scope, windows: Fiel
 
   const sold = await optionalRows<{ productId: string; revenue: number; units: number }>(
     db,
-    `SELECT line.product_id AS productId, TOTAL(${soldCentsSql('s')}) AS revenue,
-       TOTAL(${soldQuantitySql('s', 'COALESCE(line.base_quantity, line.quantity, line.selected_quantity)')}) AS units
-     FROM sales s JOIN sale_items line ON line.sale_id = s.id AND line.deleted_at IS NULL
-     WHERE ${REP_SALE} AND ${SETTLED} AND s.placed_at >= ?3 AND line.product_id IN ${SQL_LIST} GROUP BY line.product_id`,
+    `SELECT line.product_id AS productId, TOTAL(money.sign * ${soldCentsSql('s')}) AS revenue,
+       TOTAL(money.sign * ${soldQuantitySql('s', 'COALESCE(line.base_quantity, line.quantity, line.selected_quantity)')}) AS units
+     FROM (${datedMoneySql(ASKED, 'van')}) money JOIN sales s ON s.id = money.saleId
+       JOIN sale_items line ON line.sale_id = s.id AND line.deleted_at IS NULL
+     WHERE line.product_id IN ${SQL_LIST} GROUP BY line.product_id`,
     [...scope, windows.monthStartIso, listOf(targets.map(({ productId }) => productId))],
   );
   const actuals = targets.map(({ productId, metricType }) => ({

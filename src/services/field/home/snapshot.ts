@@ -73,6 +73,7 @@ export const EMPTY_FIELD_HOME: FieldHomeSnapshot = {
     strikeRate: 0,
     moneyCents: 0,
     bookedCents: 0,
+    bookedAndDeliveredCents: 0,
     avgDurationMinutes: null,
     activeCount: 0,
   },

@@ -40,6 +40,8 @@ export interface Taking {
   cents: number;
   /** Money below zero, for a payment of a sale: it comes off wherever that sale is counted too, so this says when that was. */
   soldAtIso?: string | null;
+  /** One of the two was undone then, and comes off by itself. */
+  undoneAtIso?: string | null;
 }
 
 export interface FieldSparkline {
@@ -54,7 +56,11 @@ const total = (takings: readonly Taking[]) => sumBy(takings, ({ cents }) => (Num
 export function sumTakingsSince(takings: readonly Taking[], startIso: string): number {
   const start = parseTimeMs(startIso) ?? Number.NaN;
   const isSince = (iso: string) => (parseTimeMs(iso) ?? Number.NaN) >= start;
-  return total(takings.filter(({ atIso, soldAtIso }) => isSince(atIso) && isSince(soldAtIso ?? atIso)));
+  return total(
+    takings.filter(
+      ({ atIso, soldAtIso, undoneAtIso }) => isSince(atIso) && isSince(soldAtIso ?? atIso) && !undoneAtIso,
+    ),
+  );
 }
 
 export function buildSparkline(
@@ -62,9 +68,10 @@ export function buildSparkline(
   { dayIndex, weekStartDate }: FieldHomeWindows,
   hasPriorWeekHistory: boolean,
 ): FieldSparkline {
-  const dayOf = ({ atIso, soldAtIso }: Taking) => {
+  const dayOf = ({ atIso, soldAtIso, undoneAtIso }: Taking) => {
     const day = localDateKeyFromIso(atIso);
-    return soldAtIso && localDateKeyFromIso(soldAtIso) !== day ? null : day;
+    const isOfOther = soldAtIso && localDateKeyFromIso(soldAtIso) !== day;
+    return isOfOther || (undoneAtIso && localDateKeyFromIso(undoneAtIso) === day) ? null : day;
   };
   const byDay = Map.groupBy(takings, dayOf);
   const week = (offset: number) =>

@@ -2,16 +2,8 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { TableName } from '#db/schema/index.ts';
 import { eachDateKey } from '#lib/trade/field/calendar.ts';
+import { countedTwiceSql, datedMoneySql, ofVisits } from '#lib/trade/field/dated-money-sql.ts';
 import { countPlannedRouteStops, derivePercentGoal, fieldworkRates, goalForDays } from '#lib/trade/field/goals.ts';
-import {
-  COLLECTION_PRED,
-  countedTwiceSql,
-  IS_OPEN_TICKET,
-  IS_SETTLED_SALE,
-  LIVE_SALE_PRED,
-  SOLD_CENTS,
-  VISIT_RETURNS_FROM,
-} from '#lib/trade/field/work-sql.ts';
 import {
   optionalRows,
   readCheckIns,
@@ -106,25 +98,16 @@ export function assembleFieldOwnReport(input: OwnReportInput) {
 
 export type FieldOwnReport = ReturnType<typeof assembleFieldOwnReport>;
 
-const OWN_VISITS = '(SELECT id FROM agent_visits WHERE store_id = ?1 AND agent_user_id = ?2 AND deleted_at IS NULL)';
+const ASKED = ofVisits('v.agent_user_id = ?2 AND v.deleted_at IS NULL', (time) => `${time} >= ?3 AND ${time} < ?4`);
 
-const IS_SOLD = `s.store_id = ?1 AND s.visit_id IN ${OWN_VISITS} AND s.placed_at >= ?3 AND s.placed_at < ?4`;
-
-/** A sale is either handed over or still booked, and counts once. */
 const SALES_SQL = `
-  SELECT TOTAL(${SOLD_CENTS}) FILTER (WHERE ${IS_SETTLED_SALE}) AS van,
-    TOTAL(${SOLD_CENTS}) FILTER (WHERE ${IS_OPEN_TICKET}) AS booked
-  FROM sales s WHERE ${LIVE_SALE_PRED} AND ${IS_SOLD}`;
-
-const IS_COLLECTED = `ct.store_id = ?1 AND ct.visit_id IN ${OWN_VISITS} AND ct.created_at >= ?3 AND ct.created_at < ?4`;
+  SELECT TOTAL(cents) FILTER (WHERE kind = 'van') AS van, TOTAL(cents) FILTER (WHERE kind = 'booked') AS booked,
+    TOTAL(cents) FILTER (WHERE kind = 'returned') AS returned
+  FROM (${datedMoneySql(ASKED, 'van', 'booked', 'returned')})`;
 
 const COLLECTED_SQL = `
-  SELECT TOTAL(ABS(ct.amount_cents)) AS cents, ${countedTwiceSql(`${IS_COLLECTED} AND ${IS_SOLD}`)} AS countedTwice
-  FROM credit_transactions ct WHERE ${COLLECTION_PRED} AND ${IS_COLLECTED}`;
-
-const RETURNED_SQL = `
-  SELECT TOTAL(r.total_refund_cents) AS cents FROM ${VISIT_RETURNS_FROM}
-  WHERE s.store_id = ?1 AND s.visit_id IN ${OWN_VISITS} AND t.created_at >= ?3 AND t.created_at < ?4`;
+  SELECT TOTAL(cents) AS cents, ${countedTwiceSql(ASKED, '?4')} AS countedTwice
+  FROM (${datedMoneySql(ASKED, 'collected')})`;
 
 /** The goals are those of the month in which the range begins. */
 export async function loadFieldOwnReport(range: OwnReportRange): Promise<FieldOwnReport> {
@@ -135,9 +118,8 @@ export async function loadFieldOwnReport(range: OwnReportRange): Promise<FieldOw
     const [from, until] = await rangeBounds(range, db);
     const params = [storeId, agentUserId, from, until];
     const goals = await readTargetGoals(db, storeId, agentUserId, monthKey);
-    const sold = await db.first<{ van: number; booked: number }>(SALES_SQL, params);
+    const sold = await db.first<Record<'van' | 'booked' | 'returned', number>>(SALES_SQL, params);
     const [collected] = await optionalRows<{ cents: number; countedTwice: number }>(db, COLLECTED_SQL, params);
-    const returned = await db.first<{ cents: number }>(RETURNED_SQL, params);
     return assembleFieldOwnReport({
       agentUserId,
       fromDate,
@@ -153,7 +135,7 @@ export async function loadFieldOwnReport(range: OwnReportRange): Promise<FieldOw
       bookedCents: sold?.booked ?? 0,
       collectedCents: collected?.cents ?? 0,
       countedTwiceCents: collected?.countedTwice ?? 0,
-      returnedCents: returned?.cents ?? 0,
+      returnedCents: sold?.returned ?? 0,
     });
   });
 }

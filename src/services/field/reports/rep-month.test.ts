@@ -4,6 +4,7 @@ import { daysInMonthKey, isoDateOf, isoWeekdayOf, shiftIsoDate, shiftMonthKey } 
 import { type JsonRecord, sumBy } from '#lib/values.ts';
 import { updateChequeStatus } from '#services/customers/cheques/status.ts';
 import { recordCustomerPaymentWithAllocations } from '#services/sales/allocations/customer-payments.ts';
+import { voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
 import { writeSaleTransition } from '#services/sales/fulfillment/stages/transition.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { salesService } from '#services/sales/records/sales-service.ts';
@@ -56,7 +57,7 @@ async function makeRep(person: DemoPersonKey): Promise<void> {
   const assigned_user_id = DEMO_PEOPLE[person].id;
   const owner = await cloud.signIn('abena');
   const { data } = await owner.succeed('POST', `/stores/${storeId}/field-stock`, { name: person, assigned_user_id });
-  const goods = { store_id: storeId, location_id: data.id, product_id: PASTE, quantity_base: 100 };
+  const goods = { store_id: storeId, location_id: data.id, product_id: PASTE, quantity_base: 200 };
   await cloud.change('inventory_balances', 'create', goods);
 }
 
@@ -113,11 +114,11 @@ function repOf(person: (typeof REPS)[number], size: number) {
     await sync();
   }
 
-  const report = (fromDate: string) => loadFieldOwnReport({ storeId, userId, fromDate, toDate: LAST });
+  const report = (fromDate: string, toDate = LAST) => loadFieldOwnReport({ storeId, userId, fromDate, toDate });
   return { userId, cents, sell, collect, at, report };
 }
 
-test('the phones, the manager and a plain sum agree on a month of three reps', async () => {
+test('the phones, the manager and a plain sum agree on a month of three reps, also after what comes later', async () => {
   const reps = REPS.map((person, index) => ({ person, ...repOf(person, index + 1) }));
   const weekday = isoWeekdayOf(day(2));
   for (const person of REPS.slice(1)) await makeRep(person);
@@ -137,7 +138,10 @@ test('the phones, the manager and a plain sum agree on a month of three reps', a
   await plan(0, [1, 2, 3, 4, 5, 6, 7]);
 
   const phones = new Map<string, () => Promise<void>>();
-  const kept: Record<string, { cheque: string; bad: string; order: string }> = {};
+  const kept: Record<
+    string,
+    Record<'cheque' | 'bad' | 'order' | 'late' | 'bounced' | 'voided' | 'broughtBack', string>
+  > = {};
   async function onPhoneOf(person: DemoPersonKey, work: () => Promise<void>) {
     const takeUp = phones.get(person);
     await (takeUp ? takeUp() : newDevice(person));
@@ -167,7 +171,7 @@ test('the phones, the manager and a plain sum agree on a month of three reps', a
   await onEachPhone((rep) =>
     rep.at('bantama', async () => {
       const cheque = await rep.collect(3, await rep.sell(6, 'on_account'), 'cheque');
-      kept[rep.person] = { cheque, bad: '', order: '' };
+      kept[rep.person] = { cheque, bad: '', order: '', late: '', bounced: '', voided: '', broughtBack: '' };
     }),
   );
   goTo(day(15));
@@ -183,58 +187,90 @@ test('the phones, the manager and a plain sum agree on a month of three reps', a
       Object.assign(kept[rep.person]!, { bad: await rep.sell(5, 'cash') });
     }),
   );
+  async function settle(cheque: string, end: 'cleared' | 'bounced') {
+    for (const step of ['deposited', end] as const) await updateChequeStatus(cheque, step);
+  }
+  async function bringBack(saleId: string) {
+    const [line] = (await salesService.getSaleDetail(storeId, saleId))?.items ?? [];
+    const items = [{ itemId: line?.id ?? '', returnQuantity: line?.quantity ?? 0 }];
+    const how = { cashierId: DEMO_PEOPLE.abena.id, refundMethod: 'original', reason: 'Other' } as const;
+    await returnItems({ storeId, saleId, items, ...how });
+  }
   goTo(day(23));
   await onPhoneOf('abena', async () => {
-    for (const { cheque, bad: saleId } of Object.values(kept)) {
-      for (const step of ['deposited', 'cleared'] as const) await updateChequeStatus(cheque, step);
-      const [line] = (await salesService.getSaleDetail(storeId, saleId))?.items ?? [];
-      const items = [{ itemId: line?.id ?? '', returnQuantity: line?.quantity ?? 0 }];
-      const how = { cashierId: DEMO_PEOPLE.abena.id, refundMethod: 'original', reason: 'Other' } as const;
-      await returnItems({ storeId, saleId, items, ...how });
+    for (const { cheque, bad } of Object.values(kept)) {
+      await settle(cheque, 'cleared');
+      await bringBack(bad);
     }
   });
   goTo(LAST);
-  await onEachPhone((rep) =>
-    rep.at('suame', async () => {
+  await onEachPhone(async (rep) => {
+    await rep.at('suame', async () => {
       // Paid with what was left on the account a fortnight ago: one sale, not two.
       await rep.sell(8, 'on_account');
-      Object.assign(kept[rep.person]!, { order: await rep.sell(7, 'cash', 'deliver_later') });
-    }),
-  );
+    });
+    await rep.at('efua', async () => {
+      const order = await rep.sell(7, 'cash', 'deliver_later');
+      const owed = await rep.sell(9, 'on_account');
+      const [late, bounced] = [await rep.collect(2, owed, 'cheque'), await rep.collect(1, owed, 'cheque')];
+      const [voided, broughtBack] = [await rep.sell(3, 'cash'), await rep.sell(4, 'cash')];
+      Object.assign(kept[rep.person]!, { order, late, bounced, voided, broughtBack });
+    });
+  });
 
+  const MONEY = ['van', 'booked', 'collected', 'returned', 'takings'] as const;
   /** In units, by hand. */
-  async function agreeOn(sums: Record<'van' | 'booked' | 'collected' | 'takings' | 'returned' | 'lastDay', number>) {
+  async function agreeOn(from: string, to: string, sums: Record<(typeof MONEY)[number], number>) {
     const till = await manager();
-    const path = `/merchants/${DEMO_BUSINESS.id}/reports`;
-    const ask = (id: string) => till.succeed('GET', `${path}/${id}/data?from=${day(1)}&to=${LAST}`);
-    const [scoreboard, targets] = [await ask('agent_visits'), await ask('field_target_attainment')];
+    const path = `/merchants/${DEMO_BUSINESS.id}/reports/agent_visits/data?from=${from}&to=${to}`;
+    const scoreboard = await till.succeed('GET', path);
     await onEachPhone(async ({ userId, cents, report }) => {
-      const phone = await report(day(1));
+      const phone = await report(from, to);
       const ofRep = scoreboard.rows.filter((row: JsonRecord) => row.agent_id === userId);
-      const sumOf = (field: string) => sumBy(ofRep, (row: JsonRecord) => Number(row[field]));
-      const byHand = { van: cents(sums.van), booked: cents(sums.booked), collected: cents(sums.collected) };
-      expect([phone.vanSaleCents, phone.bookedCents, phone.collectedCents]).toEqual(Object.values(byHand));
-      expect(['van_sale_cents', 'booked_cents', 'collected_cents'].map(sumOf)).toEqual(Object.values(byHand));
-      expect(phone.takingsCents).toBe(cents(sums.takings));
-      // Sold on the 16th, and back on the 23rd.
-      const returns = ofRep.filter((row: JsonRecord) => row.returned_cents !== 0);
-      expect(returns).toMatchObject([{ date: day(23), visit_count: 0, returned_cents: cents(sums.returned) }]);
-      expect([phone.returnedCents, (await report(day(24))).returnedCents]).toEqual([cents(sums.returned), 0]);
-      // What had been paid before counts as sold all the same.
-      expect((await report(LAST)).takingsCents).toBe(cents(sums.lastDay));
+      const { totals } = await till.succeed('GET', `${path}&agent_id=${userId}`);
+      const byHand = MONEY.map((what) => cents(sums[what]));
+      const { vanSaleCents, bookedCents, collectedCents, returnedCents, takingsCents } = phone;
+      expect([vanSaleCents, bookedCents, collectedCents, returnedCents, takingsCents]).toEqual(byHand);
+      const fields = MONEY.map((what) => (what === 'van' ? 'van_sale_cents' : `${what}_cents`));
+      expect(fields.map((field) => totals[field])).toEqual(byHand);
+      const days = fields.slice(0, 4).map((field) => sumBy(ofRep, (row: JsonRecord) => Number(row[field])));
+      expect(days).toEqual(byHand.slice(0, 4));
+    });
+  }
+  async function agreeOnMonth() {
+    await agreeOn(day(1), LAST, { van: 41, booked: 7, collected: 15, returned: 5, takings: 41 });
+    // What had been paid before counts as sold all the same.
+    await agreeOn(LAST, LAST, { van: 24, booked: 7, collected: 0, returned: 0, takings: 24 });
+    // Sold on the 16th, and back on the 23rd.
+    await agreeOn(day(23), day(23), { van: 0, booked: 0, collected: 3, returned: 5, takings: 3 });
+    const till = await manager();
+    const path = `/merchants/${DEMO_BUSINESS.id}/reports/field_target_attainment/data?from=${day(1)}&to=${LAST}`;
+    const targets = await till.succeed('GET', path);
+    await onEachPhone(async ({ userId, report }) => {
       // Two stops on the first two of these weekdays, four on the others: the later plan changes no past day.
       const planned = 2 * 2 + 4 * (LAST < day(30) ? 2 : 3);
       const target = targets.rows.find((row: JsonRecord) => row.agent_id === userId);
-      expect([phone.visitsPct, target.visits_pct]).toEqual(Array(2).fill(Math.round((4 / planned) * 1000) / 10));
+      const { visitsPct } = await report(day(1));
+      expect([visitsPct, target.visits_pct]).toEqual(Array(2).fill(Math.round((5 / planned) * 1000) / 10));
     });
   }
-  await agreeOn({ van: 25, booked: 7, collected: 15, takings: 25, returned: 5, lastDay: 8 });
+  await agreeOnMonth();
 
-  // Delivered in the next month, it stands where it was booked.
-  goTo(shiftIsoDate(LAST, 2));
+  const payday = shiftIsoDate(LAST, 2);
+  goTo(payday);
   await onEachPhone(async ({ person, userId: actorId }) => {
     const saleId = kept[person]!.order;
     await writeSaleTransition({ saleId, storeId, actorId, stage: 'delivered', push: { kind: 'outbox' } });
   });
-  await agreeOn({ van: 32, booked: 0, collected: 15, takings: 32, returned: 5, lastDay: 15 });
+  await onPhoneOf('abena', async () => {
+    for (const { late, bounced, voided, broughtBack } of Object.values(kept)) {
+      await settle(late, 'cleared');
+      await settle(bounced, 'bounced');
+      await voidSaleWithAccount(voided);
+      await bringBack(broughtBack);
+    }
+  });
+  await agreeOnMonth();
+  // 7 were delivered, and 3 voided. The cheque for 2 pays a sale of the month before.
+  await agreeOn(payday, payday, { van: 4, booked: 0, collected: 2, returned: 4, takings: 6 });
 });

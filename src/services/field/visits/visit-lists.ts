@@ -2,12 +2,8 @@ import { withLocalDb } from '#db/connection.ts';
 import type { TableName } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowMs, toIso } from '#lib/time.ts';
-import {
-  countedTwiceSql,
-  VISIT_FIGURE_SQL as FIGURE,
-  PRODUCTIVE_VISIT_PRED,
-  VISIT_HAS_WORK_SQL,
-} from '#lib/trade/field/work-sql.ts';
+import { countedTwiceSql, datedMoneySql, ofVisits } from '#lib/trade/field/dated-money-sql.ts';
+import { VISIT_FIGURE_SQL as FIGURE, PRODUCTIVE_VISIT_PRED, VISIT_HAS_WORK_SQL } from '#lib/trade/field/work-sql.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { clamp } from '#lib/values.ts';
 import { strikeRatePercent, type VisitBreakdown } from './productivity.ts';
@@ -37,6 +33,8 @@ export interface VisitMetrics {
   /** Van sales and collections, but no collection that pays one of these sales. */
   moneyCents: number;
   bookedCents: number;
+  /** Booked and delivered today, so that it is in both. */
+  bookedAndDeliveredCents: number;
   avgDurationMinutes: number | null;
   /** Whatever day they began. */
   activeCount: number;
@@ -68,16 +66,21 @@ export async function listActiveStoreVisits(storeId: string): Promise<AgentVisit
 }
 
 const COUNTED = `${VISIBLE} AND v.status <> 'cancelled' AND v.started_at >= ?3`;
-const COUNTED_IDS = `(SELECT v.id FROM agent_visits v WHERE ${COUNTED})`;
+
+const ASKED = ofVisits(VISIBLE, (time) => `${time} >= ?3`);
 
 const METRICS_SQL = `
-  SELECT COUNT(*) AS visitsToday, TOTAL(${PRODUCTIVE_VISIT_PRED}) AS productiveCount,
-    TOTAL(${FIGURE.vanSaleCents} + ${FIGURE.collectedCents})
-      - ${countedTwiceSql(`ct.visit_id IN ${COUNTED_IDS} AND s.visit_id IN ${COUNTED_IDS}`)} AS moneyCents,
-    TOTAL(${FIGURE.bookedCents}) AS bookedCents,
-    AVG(unixepoch(v.ended_at) - unixepoch(v.started_at)) AS avgSeconds,
-    (SELECT COUNT(*) FROM agent_visits v WHERE ${VISIBLE} AND v.status = 'active') AS activeCount
-  FROM agent_visits v WHERE ${COUNTED}`;
+  SELECT * FROM (
+    SELECT COUNT(*) AS visitsToday, TOTAL(${PRODUCTIVE_VISIT_PRED}) AS productiveCount,
+      AVG(unixepoch(v.ended_at) - unixepoch(v.started_at)) AS avgSeconds,
+      (SELECT COUNT(*) FROM agent_visits v WHERE ${VISIBLE} AND v.status = 'active') AS activeCount
+    FROM agent_visits v WHERE ${COUNTED}
+  ), (
+    SELECT TOTAL(cents) FILTER (WHERE kind <> 'booked') - ${countedTwiceSql(ASKED)} AS moneyCents,
+      TOTAL(cents) FILTER (WHERE kind = 'booked') AS bookedCents,
+      TOTAL(cents) FILTER (WHERE bookedAt >= ?3) AS bookedAndDeliveredCents
+    FROM (${datedMoneySql(ASKED, 'van', 'booked', 'collected')})
+  )`;
 
 /** Since the device's midnight. */
 export async function getVisitMetrics({ storeId, currentUserId, readAll }: Viewer): Promise<VisitMetrics> {
