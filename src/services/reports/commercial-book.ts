@@ -5,6 +5,7 @@ import { roundQuantity } from '#lib/quantity.ts';
 import { UNIT_SQL, unitsText } from '#lib/trade/goods/unit-counts.ts';
 import { hasComeInSql } from '#lib/trade/money/ledger-rows.ts';
 import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
+import { BUYER_PAID_SOMETHING, WAS_PAID } from '#lib/trade/money/payment-status.ts';
 import { NEVER_COUNTED } from '#lib/trade/orders/called-off.ts';
 import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/orders/short-supply.ts';
 import { firstNumber, sumBy } from '#lib/values.ts';
@@ -48,7 +49,7 @@ const SALES = {
   lineQuantity: soldQuantitySql('t'),
   lineCents: soldCentsSql('t'),
   counts: `t.deleted_at IS NULL AND NOT ${NEVER_COUNTED.sql('t.lifecycle_status')}
-    AND (COALESCE(t.buyer_payment_status, '') IN ('paid', 'partially_paid', 'refunded', 'partially_refunded')
+    AND (${BUYER_PAID_SOMETHING.sql('t.buyer_payment_status')}
       OR ${HAS_BEEN_COLLECTED_ON})`,
 };
 
@@ -60,7 +61,7 @@ const TRANSACTIONS = {
   lines: 'transaction_items line ON line.transaction_id = t.id AND line.deleted_at IS NULL',
   lineQuantity: 'line.quantity',
   lineCents: 'line.subtotal_cents',
-  counts: "t.deleted_at IS NULL AND t.payment_status IN ('completed', 'refunded', 'partially_refunded')",
+  counts: `t.deleted_at IS NULL AND t.payment_status IN ${WAS_PAID.list}`,
 };
 
 /**

@@ -14,6 +14,12 @@ export const PAYMENT_STATUS_WORDS = {
 /** Of a sale's `buyer_payment_status`: the buyer has paid in full, whatever went back later. */
 export const PAID_BY_BUYER = wordGroup('paid', 'refunded', 'partially_refunded');
 
+/** Likewise: at least a part was paid. */
+export const BUYER_PAID_SOMETHING = wordGroup(...PAID_BY_BUYER.words, 'partially_paid');
+
+/** Of a transaction's `payment_status`: it was paid in full, whatever went back later. */
+export const WAS_PAID = wordGroup('completed', 'refunded', 'partially_refunded');
+
 export type PaymentStatus = keyof typeof PAYMENT_STATUS_WORDS | 'pending';
 
 export function normalizeTransactionPaymentStatus(status: string | null | undefined): PaymentStatus {

@@ -1,7 +1,7 @@
 // One ticket of the order reports, from its transaction, its order and its sale.
 
 import { HELD_IN_ESCROW } from '#lib/trade/money/payment-methods.ts';
-import { normalizeTransactionPaymentStatus } from '#lib/trade/money/payment-status.ts';
+import { normalizeTransactionPaymentStatus, WAS_PAID } from '#lib/trade/money/payment-status.ts';
 import { clearedDebtCents } from '#lib/trade/money/refunds.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { listedStage, NOT_REQUIRED } from '#lib/trade/orders/fulfillment-stage.ts';
@@ -101,7 +101,7 @@ function escrowStatusOf(row: StoredOrder, buyerPaid: boolean): string {
 
 function moneyStateOf(row: StoredOrder, paymentStatus: string) {
   const [hasOrder, revenueRecognized] = [Boolean(row.order_id), row.order_revenue_recognized === 1];
-  const buyerPaid = ['completed', 'refunded', 'partially_refunded'].includes(paymentStatus) || revenueRecognized;
+  const buyerPaid = WAS_PAID.includes(paymentStatus) || revenueRecognized;
   const escrowStatus = escrowStatusOf(row, buyerPaid);
   const payoutStatus = firstText(row.order_payout_status) ?? 'not_ready';
   const storeFundsState = row.sale_store_funds_status

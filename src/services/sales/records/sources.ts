@@ -6,7 +6,7 @@ import { isOrderSql } from '#db/schema/index-conditions.ts';
 import type { LocalDb, SqlValue } from '#db/types.ts';
 import type { DateInput } from '#lib/dates.ts';
 import { parseTimeMs } from '#lib/time.ts';
-import { PAYMENT_STATUS_WORDS } from '#lib/trade/money/payment-status.ts';
+import { BUYER_PAID_SOMETHING, PAYMENT_STATUS_WORDS } from '#lib/trade/money/payment-status.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { IS_RETURN, SOLD_BY } from '../transactions/returns-sql.ts';
@@ -51,7 +51,7 @@ export const PROJECTED: SaleSource = {
   isSale: 't.deleted_at IS NULL',
   isOnline: "t.channel <> 'in_store'",
   isCancelled: `(${CALLED_OFF.sql('t.lifecycle_status')} OR ${CALLED_OFF.sql('t.fulfillment_status')})`,
-  isPaid: oneOf('t.buyer_payment_status', ['paid', 'partially_paid', 'refunded', 'partially_refunded']),
+  isPaid: `t.buyer_payment_status IN ${BUYER_PAID_SOMETHING.list}`,
   isAwaitingPayment: oneOf('t.buyer_payment_status', ['pending', 'unpaid']),
   isSettled: `(${oneOf('t.buyer_payment_status', ['paid', 'refunded'])} OR t.buyer_payment_status = 'partially_refunded'
     AND NOT EXISTS (SELECT 1 FROM credit_transactions WHERE transaction_id = t.id AND type = 'debit' AND deleted_at IS NULL))`,

@@ -1,6 +1,6 @@
 // Rows of either table of sales, as the one record that screens show.
 import type { Row } from '#db/schema/index.ts';
-import { normalizeTransactionPaymentStatus, type PaymentStatus } from '#lib/trade/money/payment-status.ts';
+import { normalizeTransactionPaymentStatus, WAS_PAID } from '#lib/trade/money/payment-status.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { laterFulfillmentStatus } from '#lib/trade/orders/fulfillment-stage.ts';
 import { missingTaxCents } from '#lib/trade/orders/short-supply.ts';
@@ -49,8 +49,6 @@ type ProjectedRow = Row<'sales'> & Joined & { order_fulfillment_status: string |
 type LegacyRow = Row<'transactions'> & Joined & OrderColumns;
 export type SaleListRow = ProjectedRow | LegacyRow;
 
-const PAID_STATUSES: readonly PaymentStatus[] = ['completed', 'refunded', 'partially_refunded'];
-
 const escrowDetails = (order: Partial<OrderColumns>) => ({
   escrowHoldReason: order.order_escrow_hold_reason ?? null,
   escrowDisputeReason: order.order_escrow_dispute_reason ?? null,
@@ -70,7 +68,7 @@ function projectedPayment(row: ProjectedRow, creditApplied: number) {
   return {
     paymentStatus: isCancelled ? ('cancelled' as const) : status,
     buyerPaymentStatus: isCancelled ? 'cancelled' : row.buyer_payment_status,
-    buyerPaid: PAID_STATUSES.includes(status),
+    buyerPaid: WAS_PAID.includes(status),
   };
 }
 
@@ -103,7 +101,7 @@ function projectedFields(row: ProjectedRow, meta: ParsedTransactionMetadata) {
 function legacyFields(row: LegacyRow, meta: ParsedTransactionMetadata) {
   const status = normalizeTransactionPaymentStatus(row.payment_status);
   const revenueRecognized = row.order_revenue_recognized === 1;
-  const buyerPaid = PAID_STATUSES.includes(status) || !!row.order_payment_confirmed_at || revenueRecognized;
+  const buyerPaid = WAS_PAID.includes(status) || !!row.order_payment_confirmed_at || revenueRecognized;
   const escrow = {
     escrowStatus: row.order_escrow_status ?? 'not_applicable',
     payoutStatus: row.order_payout_status ?? 'not_ready',
