@@ -20,8 +20,10 @@ const PATHS_IN = pathsOf(WAYS_IN);
 /** What each person must be refused, stated apart from the app's own table of rights. */
 const closed = (paths: string) => new RegExp(`^/(${paths.trim().split(/\s+/).join('|')})`);
 const FOR_MANAGERS = `
-  agent-map bayloft(?!/low-stock) categories escrow- inventory-isolation legacy-sales-records orders-simple partners
-  payment-issues product/(create|first|[^/]+/units) promotions reports single-fulfillment store/ users walk-up-sale
+  agent-map bayloft(?!/low-stock) categories day-close debtors-report escrow-
+  field-(agent|merchandising-report|stock-count|target|visit) inventory-(adjust|isolation|valuation) legacy-sales-records
+  low-stock orders-simple partners payment-(issues|mix) performance product/(create|first|[^/]+/units) promotions reports
+  returns-discounts sales-by- single-fulfillment slow-stock stock-on-hand store/ top-customers users walk-up-sale
   warehouse(?!/suppliers)`;
 const CLOSED_TO = {
   abena: null,
