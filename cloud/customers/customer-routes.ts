@@ -1,3 +1,4 @@
+import { customerKindOf } from '#lib/trade/people/phone-keys.ts';
 import { clamp, firstNumber, firstText } from '#lib/values.ts';
 import type { Call, Routes } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -9,7 +10,7 @@ import { type Actor, membershipOf } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
 import { SALES_REPS } from '../members/rights.ts';
-import { type Customer, customerWithPhone, endOpenCovers, kindOf, removeCustomer } from './customers.ts';
+import { type Customer, customerWithPhone, endOpenCovers, removeCustomer } from './customers.ts';
 
 const MANAGE = 'agents:manage';
 
@@ -66,7 +67,9 @@ export const customerRoutes: Routes = {
   'POST /sync/customers/check-phone': atOutlet(['customers:create', 'customers:update', 'sales:create'], (call) => {
     const { phone, kind, party_type, exclude_customer_id } = call.body;
     const { store } = call.actor;
-    if (customerWithPhone(call.cloud, store.id, phone, kindOf(kind ?? party_type), exclude_customer_id)?.is_active) {
+    if (
+      customerWithPhone(call.cloud, store.id, phone, customerKindOf(kind ?? party_type), exclude_customer_id)?.is_active
+    ) {
       throw conflict('A customer with this phone number already exists.');
     }
   }),

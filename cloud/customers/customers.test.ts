@@ -6,6 +6,14 @@ const cloud = useTestCloud();
 const customers = `/stores/${DEMO_OUTLETS.adum.id}/customers`;
 const [akua, walkIn] = [demoCustomerId('akua'), demoCustomerId('walkin')];
 
+test('a phone with a word behind it is the same phone', async () => {
+  const till = await cloud.signIn('kwabena');
+  await till.push(operation('customers', { id: 'noted', name: 'Efua', phone: '020 011 1222 (shop)' }));
+  await till.push(operation('customers', { id: 'twin', name: 'Efua A.', phone: '+233200111222' }));
+  expect(await cloud.row('customers', 'noted')).toMatchObject({ deleted_at: null });
+  expect((await cloud.rows('customers', { deleted_at: null })).map(({ id }) => id)).not.toContain('twin');
+});
+
 test('the same phone and kind is one customer, and the merged id stays valid before and after', async () => {
   const till = await cloud.signIn('kwabena');
   const [, merged, business] = await till.push(

@@ -1,7 +1,7 @@
 import { tablesWith } from '#db/schema/index.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { leftBehindSql } from '#lib/trade/orders/short-supply.ts';
-import { customerPhoneKey } from '#lib/trade/people/phone-keys.ts';
+import { customerKindOf, customerPhoneKey, likeLastDigits } from '#lib/trade/people/phone-keys.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
@@ -12,8 +12,6 @@ import { balanceOf } from './ledger.ts';
 
 export type Customer = Row<'customers'>;
 
-export const kindOf = (partyType: unknown): string => (partyType === 'business' ? 'business' : 'person');
-
 /** The outlet's other customer of the same phone and kind. */
 export function customerWithPhone(cloud: Cloud, storeId: string, phone: unknown, kind: string, exceptId: unknown) {
   const key = customerPhoneKey(firstText(phone));
@@ -22,10 +20,11 @@ export function customerWithPhone(cloud: Cloud, storeId: string, phone: unknown,
     .all<Customer>(
       'SELECT * FROM customers WHERE store_id = ? AND phone LIKE ? AND deleted_at IS NULL ORDER BY rowid',
       storeId,
-      `%${[...key.slice(-4)].join('%')}`,
+      likeLastDigits(key),
     )
     .find(
-      (other) => other.id !== exceptId && kindOf(other.party_type) === kind && customerPhoneKey(other.phone) === key,
+      (other) =>
+        other.id !== exceptId && customerKindOf(other.party_type) === kind && customerPhoneKey(other.phone) === key,
     );
 }
 
@@ -55,7 +54,7 @@ export function settleProfile(
   customer: JsonRecord,
   sent: JsonRecord,
 ): string | null {
-  const kind = kindOf(customer.party_type);
+  const kind = customerKindOf(customer.party_type);
   const phone_key = customerPhoneKey(firstText(customer.phone));
   const linked = cloud.db.find('customer_profiles', {
     id: firstText(customer.profile_id, sent.profile_id),
@@ -138,7 +137,7 @@ export function restoreAccountHolders(cloud: Cloud): void {
     OR credit_balance_cents < 0 AND EXISTS (SELECT 1 FROM credit_transactions
       WHERE customer_id = c.id AND deleted_at IS NULL AND updated_at > c.deleted_at))`;
   for (const { id, store_id, phone, party_type } of cloud.db.all<Customer>(sql)) {
-    const successor = customerWithPhone(cloud, store_id, phone, kindOf(party_type), id);
+    const successor = customerWithPhone(cloud, store_id, phone, customerKindOf(party_type), id);
     if (successor) mergeCustomer(cloud, id, successor.id);
     else save(cloud, 'customers', { id, is_active: true, deleted_at: null });
   }

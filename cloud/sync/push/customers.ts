@@ -1,3 +1,4 @@
+import { customerKindOf } from '#lib/trade/people/phone-keys.ts';
 import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { isWalkInCustomer } from '#lib/trade/people/walk-in.ts';
 import { firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
@@ -9,7 +10,6 @@ import { wire } from '../../core/wire.ts';
 import {
   type Customer,
   customerWithPhone,
-  kindOf,
   mergeCustomer,
   removeCustomer,
   settleProfile,
@@ -67,7 +67,7 @@ function foldInto(work: Work, loserId: string, winner: Customer): void {
 function twinOf({ cloud, actor }: Work, id: string, fields: JsonRecord): Customer | undefined {
   if (isFlagOn(fields.is_default))
     return cloud.db.find('customers', { store_id: actor.store.id, is_default: 1, deleted_at: null });
-  return customerWithPhone(cloud, actor.store.id, fields.phone, kindOf(fields.party_type), id);
+  return customerWithPhone(cloud, actor.store.id, fields.phone, customerKindOf(fields.party_type), id);
 }
 
 function add(work: Work, id: string): void {

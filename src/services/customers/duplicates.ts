@@ -3,9 +3,14 @@ import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
 import { reportOf } from '#lib/attempt.ts';
-import { normalizePhoneDigits } from '#lib/dial-codes.ts';
 import { SECOND_MS } from '#lib/time.ts';
-import { customerPhoneKey, formatPhoneForStorage, normalizeDefaultCountry } from '#lib/trade/people/phone-keys.ts';
+import {
+  customerKindOf,
+  customerPhoneKey,
+  formatPhoneForStorage,
+  likeLastDigits,
+  normalizeDefaultCountry,
+} from '#lib/trade/people/phone-keys.ts';
 import { UserError } from '#lib/user-error.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
@@ -31,16 +36,11 @@ export interface CustomerCandidate {
   party_type?: Text;
 }
 
-const kindOf = (partyType: Text): CustomerKind => (partyType === 'business' ? 'business' : 'person');
-
 const isAlreadyExistsError = (error: unknown): boolean => /already exists/i.test(reportOf(error));
 
 /** The country that a number without a calling code belongs to. */
 export const storeCountryCode = async (storeId: string, db?: LocalDb): Promise<string> =>
   normalizeDefaultCountry((await getRow('stores', storeId, db))?.country_code);
-
-/** However a number was typed, its last digits stand in it in order: few rows are left to compare by key. */
-export const likeLastDigits = (key: string): string => `%${[...normalizePhoneDigits(key).slice(-4)].join('%')}%`;
 
 export async function checkDuplicatePhone(
   storeId: string,
@@ -57,7 +57,7 @@ export async function checkDuplicatePhone(
     (db) => db.all<CustomerCandidate>(sql, [storeId, exceptId ?? null, likeLastDigits(key)]),
     db,
   );
-  return rows.some((row) => kindOf(row.party_type) === kind && customerPhoneKey(row.phone, country) === key);
+  return rows.some((row) => customerKindOf(row.party_type) === kind && customerPhoneKey(row.phone, country) === key);
 }
 
 /** The reason why the candidate can't be saved, or null. */
@@ -74,7 +74,7 @@ export async function checkDuplicateCustomer(
       db,
     );
 
-  if (await checkDuplicatePhone(storeId, phone, exceptId, kindOf(candidate.party_type), db)) {
+  if (await checkDuplicatePhone(storeId, phone, exceptId, customerKindOf(candidate.party_type), db)) {
     return SAME_OUTLET_PHONE_MESSAGE;
   }
   if (email && (await another('email = ? COLLATE NOCASE', email))) return SAME_EMAIL_MESSAGE;
@@ -111,7 +111,7 @@ export async function refusePhoneTakenInCloud(
   if (!key || key === customerPhoneKey(stored?.phone, country) || !(await isOnline())) return;
   const phone = formatPhoneForStorage(candidate.phone, country);
   try {
-    await assertPhoneUniqueOnline(storeId, phone, stored?.id, kindOf(candidate.party_type));
+    await assertPhoneUniqueOnline(storeId, phone, stored?.id, customerKindOf(candidate.party_type));
   } catch (error) {
     if (isAlreadyExistsError(error)) throw error;
     console.warn('[customerService] Phone not verified online; the local check decides:', error);

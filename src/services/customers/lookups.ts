@@ -6,10 +6,10 @@ import type { SqlParams } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { normalizePhoneDigits } from '#lib/dial-codes.ts';
 import { customerFacingMerchantName } from '#lib/trade/people/merchant-name.ts';
-import { customerPhoneKey } from '#lib/trade/people/phone-keys.ts';
+import { customerPhoneKey, likeLastDigits } from '#lib/trade/people/phone-keys.ts';
 import { firstText } from '#lib/values.ts';
 import { type BookScope, viewerBookSql } from './books/scope.ts';
-import { checkDuplicatePhone, likeLastDigits, storeCountryCode } from './duplicates.ts';
+import { checkDuplicatePhone, storeCountryCode } from './duplicates.ts';
 import type { CustomerKind } from './types.ts';
 
 export interface OutletPhoneLabel {

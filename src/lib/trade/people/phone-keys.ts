@@ -1,4 +1,5 @@
-// Customers are told apart by phone, however it was typed. The key has the form of the cloud's `phone_key`.
+// Customers are told apart by phone, however it was typed, and by kind: a shopkeeper may share a phone with the shop. The key
+// has the form of the cloud's `phone_key`.
 
 import { findCountryByCode, GHANA, normalizePhoneDigits } from '../../dial-codes.ts';
 
@@ -29,6 +30,11 @@ export function customerPhoneKey(phone: Text, defaultCountry?: Text): string | n
   if (!stored) return null;
   return stored.startsWith(GHANA.dialCode) ? `GH:${stored.slice(1).slice(-9)}` : stored;
 }
+
+/** SQL pattern for a phone of that key: however it was typed, its last digits stand in it in order. Few rows are left to compare. */
+export const likeLastDigits = (key: string): string => `%${[...normalizePhoneDigits(key).slice(-4)].join('%')}%`;
+
+export const customerKindOf = (partyType: unknown) => (partyType === 'business' ? 'business' : 'person');
 
 export const looksLikePhone = (text: string): boolean => /^[\d\s+()-]+$/.test(text) && /\d/.test(text);
 
