@@ -107,11 +107,12 @@ export function MessageDetail(props: DetailProps) {
         size="lg"
         icon="trash-outline"
         title="Dismiss"
+        needsNetwork
         loading={dismiss.busy}
         onPress={dismiss.run}
       />
       {!message.acknowledged_at && (
-        <Button size="lg" title="Acknowledge" loading={acknowledge.busy} onPress={acknowledge.run} />
+        <Button size="lg" title="Acknowledge" needsNetwork loading={acknowledge.busy} onPress={acknowledge.run} />
       )}
     </>
   );
@@ -140,6 +141,7 @@ export function SentMessageDetail(props: DetailProps) {
       size="lg"
       icon="trash-outline"
       title="Delete"
+      needsNetwork
       loading={remove.busy}
       onPress={remove.run}
     />

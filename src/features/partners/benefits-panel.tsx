@@ -116,6 +116,7 @@ function PartnerCouponRow(props: { partnerId: string; coupon: PartnerCoupon; att
             size="sm"
             variant="secondary"
             title={attached ? 'Remove from partner' : 'Add to partner'}
+            needsNetwork
             disabled={move.busy}
             onPress={move.run}
           />

@@ -109,7 +109,7 @@ export function TransferScreen() {
               )
             }
           />
-          <Stack gap={0} grow>
+          <Stack gap={0}>
             <Text as="output" variant="lg" weight="bold" numeric>
               {counted(units, 'unit')}
             </Text>

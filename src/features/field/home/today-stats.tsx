@@ -78,7 +78,7 @@ export function FieldHomeTodayStats(props: TodayStatsProps) {
     <section aria-label="Today's field stats" className={cx(styles.card, props.wide && styles.wide)}>
       <div>
         <MetaTitle>Today's Sales</MetaTitle>
-        <Row gap="md">
+        <Row gap="md" wrap>
           <span className={styles.lead}>{money("Today's Sales", today.moneyCents)}</span>
           {sparkline.bars.length > 0 && <SalesTrend {...sparkline} />}
           {delta !== null && (

@@ -11,6 +11,7 @@ import {
   Icon,
   ListPane,
   Money,
+  Placeholder,
   Pressable,
   Row,
   Stack,
@@ -246,7 +247,7 @@ export function SingleFulfillmentPrototype() {
       list={
         <ListPane>
           <Stack gap="sm" padding="sm">
-            {cards}
+            {live.loading && !live.data ? <Placeholder /> : cards}
           </Stack>
         </ListPane>
       }

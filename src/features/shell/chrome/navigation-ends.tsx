@@ -1,7 +1,7 @@
 // The head and the foot of a side navigation.
 import { personName } from '#lib/trade/people/person-name.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { Avatar, cx, Icon, Tooltip } from '#ui/index.ts';
+import { Avatar, cx, getInitials, Icon, Tooltip } from '#ui/index.ts';
 import { sideMenuFooterHint, sideMenuFooterLabel } from './menu-footer.ts';
 import styles from './side-navigation.module.css';
 
@@ -21,7 +21,7 @@ export function NavigationHeader({ name, collapsed, onPress }: PartProps) {
         className={cx(styles.item, styles.outlet)}
         onClick={onPress}
       >
-        <span className={styles.initial}>{[...name][0]?.toUpperCase()}</span>
+        <span className={styles.initial}>{getInitials(name)}</span>
         {!collapsed && <span className={styles.label}>{name}</span>}
         {!collapsed && <Icon name="chevron-back-outline" size={18} />}
       </button>
