@@ -47,4 +47,4 @@ export function getGridColumns(minItemWidth = 150, width = getWindowWidth()): nu
 }
 
 export { getDomainGradient } from './charts/colors.ts';
-export { getTypeScale, useUiDensity } from './theme/text-size.ts';
+export { getTypeScale } from './theme/text-size.ts';

@@ -13,7 +13,7 @@ import {
 } from '#services/bayloft/stock-list.ts';
 import { stockHeadline } from '#services/bayloft/unit-words.ts';
 import { reportExportService } from '#services/reports/report-export.ts';
-import { EmptyState, showSuccessToast, showWarningToast, useAction, VirtualList } from '#ui/index.ts';
+import { EmptyState, showSuccessToast, showWarningToast, useAction, useUiDensity, VirtualList } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 import { BayloftScreen } from '../kit/bayloft-screen.tsx';
 import { PlaceMultiSelect } from '../kit/controls.tsx';
@@ -37,6 +37,7 @@ export function StockScreen() {
   const { products, balances, locations, hydrate, ...view } = useBayloft();
   const { selectedPlaceIds, setSelectedPlaceIds, stockQtyFilter, setStockQtyFilter } = view;
   const split = useSplit();
+  const { stackTitleAndPrice } = useUiDensity();
   const [search, setSearch] = useState('');
   const places = useMemo(() => selectedStockLocations(locations, selectedPlaceIds), [locations, selectedPlaceIds]);
   const rows = useMemo(() => {
@@ -66,7 +67,7 @@ export function StockScreen() {
       searchQuery={search}
       onSearchChange={setSearch}
       searchPlaceholder={PRODUCT_SEARCH_PLACEHOLDER}
-      headerExtension={(split || !selected) && <BayloftLinks />}
+      headerExtension={<BayloftLinks />}
       actions={[
         {
           key: 'download',
@@ -95,7 +96,7 @@ export function StockScreen() {
             />
           </>
         }
-        detail={selected && <StockDetail row={selected} stacked={!split} />}
+        detail={selected && <StockDetail row={selected} stacked={!split || stackTitleAndPrice} />}
         first={rows[0]}
         openFirst={select}
         back={{ title: 'Stocks', label: 'Back to stock list', onPress: select }}

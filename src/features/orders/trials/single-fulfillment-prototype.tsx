@@ -222,7 +222,7 @@ export function SingleFulfillmentPrototype() {
   const cards = orders.map((order) => (
     <Card key={order.id} selected={isSplit && order === selected} onPress={() => setOpenedId(order.id)}>
       <Stack gap="xs">
-        <Row justify="space-between">
+        <Row wrap gap="xs" justify="space-between">
           <Text weight="bold">#{order.number}</Text>
           <Text variant="sm" tone="muted">
             {order.timeAgo}
