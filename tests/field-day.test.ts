@@ -87,7 +87,7 @@ test("a rep's day without a network adds up in his own report and on the manager
   await expect.poll(() => shop.cloud.cloud.db.where('agent_duty_sessions', { status: 'open' })).toEqual([]);
   await goTo(rep, '/field-own-reports');
   await rep.getByRole('radiogroup', { name: 'Date range' }).getByRole('radio', { name: 'Today' }).click();
-  for (const name of [/^Stops 1$/, /^Van .8\.00/, /^Booked .0\.00/, /^Collected .10\.00/])
+  for (const name of [/^Stops 1$/, /^Van .8\.00/, /^Booked .4\.50/, /^Collected .10\.00/])
     await rep.getByRole('listitem', { name }).waitFor();
   await rep.context().close();
 
