@@ -96,7 +96,7 @@ test('a customer who has paid her whole account by phone is asked for it on no s
   await expect.poll(() => listed.count()).toBe(0);
   for (const list of ['Orders', 'Customers']) {
     await page.getByText(list, { exact: true }).first().click();
-    expect(await listed.count()).toBe(0);
+    await expect.poll(() => listed.count()).toBe(0);
   }
   await goTo(page, '/debtors-report');
   await sees(page, /Customer account due/);
