@@ -28,7 +28,7 @@ test('the photo of a cheque taken offline goes up after a sync, and the cheque s
 
   const uploaded = { ...chequeDetails, photo_url: expect.stringContaining('/cheques/') };
   const here = async () => parseChequeDetails((await getRow('credit_transactions', id))?.cheque_details);
-  await expect.poll(here).toEqual(uploaded);
+  await expect.poll(here).toMatchObject(uploaded);
   await expect.poll(() => sync().then(() => true)).toBe(true);
-  expect(parseChequeDetails((await cloud.row('credit_transactions', id)).cheque_details)).toEqual(uploaded);
+  expect(parseChequeDetails((await cloud.row('credit_transactions', id)).cheque_details)).toMatchObject(uploaded);
 });

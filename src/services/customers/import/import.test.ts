@@ -133,7 +133,7 @@ test('a row that cannot be queued leaves nothing behind, and a stop keeps what w
   const shouldStop = () => onProgress.mock.calls.length > 0;
   const batch = await importCustomersBatch(records, {}, { chunkSize: 3, onProgress, shouldStop });
   expect(batch).toMatchObject({ success: 2, failed: 1, notStarted: 2 });
-  expect(batch.results[1]?.error).toContain('disk says no');
+  expect(batch.results[1]?.error).toBe('Could not save row');
   expect(await names()).toEqual(['A', 'C']);
   expect(await listOpenQueueItems()).toHaveLength(2);
 });
