@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useWhenHandsAreFree } from '#features/till/use-when-hands-are-free.ts';
 import { sleep } from '#lib/async.ts';
 import { MINUTE_MS } from '#lib/time.ts';
+import { UserError } from '#lib/user-error.ts';
 import { getQuickFixBody, getQuickFixFooterHint, getRecoveryRuntime } from '#services/support/repair/texts.ts';
 import { isPendingSaleGuardActive } from '#services/till/session/pending-sale.ts';
 import { type QuickFixKind, useQuickFixStore } from '#stores/quick-fix-store.ts';
@@ -37,7 +38,7 @@ async function untilNobodyIsServed(): Promise<void> {
     if (!useQuickFixStore.getState().isAside || !isServing()) return;
     await sleep(LOOK_EVERY_MS);
   }
-  throw new Error(IN_USE);
+  throw new UserError(IN_USE);
 }
 
 /** How the last action ended, and in which opening: a later one starts afresh. */

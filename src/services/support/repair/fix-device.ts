@@ -9,6 +9,7 @@ import { getPending } from '#services/outbox/queries.ts';
 import { downloadAndBootstrapStore, isBootstrapInProgress } from '#services/sync/download/store/download-store.ts';
 import { getLocalStoreStatus, isSavedHere, listOutletsSavedHere } from '#services/sync/download/store/local-status.ts';
 import type { SchemaHandshakeResult } from '#services/sync/handshake/types.ts';
+import { flushOutboundBeforeBootstrap } from '#services/sync/push/flush.ts';
 import { backupPendingUploadsBeforeUpdate } from '#services/sync/rescue/backup.ts';
 import { BACKUP_FAILED } from '#services/sync/rescue/wipe.ts';
 import { assertNoOpenSale, SYNC_IN_PROGRESS } from '../free-space.ts';
@@ -39,9 +40,12 @@ const PURPOSE = 'repairing this device';
 
 export const hasPushableQueueRows = async (): Promise<boolean> => (await getPending(1)).length > 0;
 
-async function assertNothingToPush(): Promise<void> {
-  const waits = await attempt(`${TAG} Could not inspect pushable queue before wipe`, () => hasPushableQueueRows());
-  if (waits !== false) throw new UserError(UNSENT_SALES);
+/** A sale of a moment ago is no reason to press again. */
+async function sendWhatWaits(): Promise<void> {
+  const isAnyWaiting = () =>
+    attempt(`${TAG} Could not inspect pushable queue before wipe`, () => hasPushableQueueRows());
+  if (await isAnyWaiting()) await flushOutboundBeforeBootstrap();
+  if ((await isAnyWaiting()) !== false) throw new UserError(UNSENT_SALES);
 }
 
 function assertWipeWouldHelp({ reason, localCapability }: SchemaHandshakeResult): void {
@@ -190,7 +194,7 @@ async function repair(report: OnProgress, untilFree?: UntilFree): Promise<QuickF
   const storeId = await secureStorage.getCurrentStoreId();
   const isDamaged = await isDatabaseDamaged();
   const isEmpty = !isDamaged && storeId !== null && !isSavedHere(await getLocalStoreStatus(storeId));
-  if (!isDamaged && !isEmpty) await assertNothingToPush();
+  if (!isDamaged && !isEmpty) await sendWhatWaits();
 
   report('checking', 'Checking this device…');
   const before = await shakeHands(true);

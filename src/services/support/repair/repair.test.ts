@@ -69,7 +69,14 @@ test('a repair first adds a column that the file has lost, however lately one wa
 });
 
 test.each([
-  ['a sale waits', UNSENT_SALES, () => till.sellRice()],
+  [
+    'a sale cannot go up',
+    UNSENT_SALES,
+    async () => {
+      await cloud.addRule({ when: { path: '/sync/push' }, do: { status: 503 }, times: 0 });
+      await till.sellRice();
+    },
+  ],
   ['the cloud is out of reach', OUTLET_DATA_MISSING, () => till.device.setOnline(false)],
   [
     'the cloud is being updated',
@@ -140,6 +147,12 @@ test('after a repair that was cut short people can sign in offline, and the outl
   expect(isSavedHere(await getLocalStoreStatus(storeId))).toBe(false);
   await cloud.clearRules();
   await expect.poll(async () => isSavedHere(await getLocalStoreStatus(storeId))).toBe(true);
+});
+
+test('a repair first sends what was sold a moment before', async () => {
+  const sale = await till.sellRice();
+  expect(await fixDeviceAndWait()).toMatchObject({ ok: true });
+  expect(await cloud.rows('transactions', { id: sale })).toHaveLength(1);
 });
 
 test.each(['receiving', 'clearing'])(
