@@ -8,6 +8,7 @@ import { matchOfflinePasscode } from '#services/auth/passcodes/match.ts';
 import { enqueueSecurityAuditEvent, flushSecurityAuditQueue } from '#services/auth/security-audit-queue.ts';
 import { productImageService } from '#services/catalog/images/image-service.ts';
 import { imageUploadQueue } from '#services/catalog/images/upload-queue.ts';
+import { productService } from '#services/catalog/product-service.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { isSyncPaused } from '#services/outbox/sync-pause.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
@@ -15,6 +16,8 @@ import { keepCharge, openCharges } from '#services/sales/payments/online/open-ch
 import { downloadAndBootstrapStore } from '#services/sync/download/store/download-store.ts';
 import { getLocalStoreStatus, isSavedHere, listOutletsSavedHere } from '#services/sync/download/store/local-status.ts';
 import { backupPendingUploadsBeforeUpdate } from '#services/sync/rescue/backup.ts';
+import { stopSending } from '#services/sync/review/decisions.ts';
+import { listReviewCards } from '#services/sync/review/review-cards.ts';
 import { setPendingSaleGuard } from '#services/till/session/pending-sale.ts';
 import { openQuickFixAssistant, useQuickFixStore } from '#stores/quick-fix-store.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
@@ -123,6 +126,29 @@ test('with no outlet open a quick fix that finds nothing wrong touches nothing',
   const before = (await cloud.requests('/stores/*/bootstrap')).length;
   expect(await runQuickFixAction('manual')).toMatchObject({ ok: true });
   expect([await wasWiped(), (await cloud.requests('/stores/*/bootstrap')).length]).toEqual([false, before]);
+});
+
+test('what somebody left on this device alone is still there after a repair', async () => {
+  const gari = demoProductId('NP-105');
+  const result = { success: false, needs_review: true, error: 'Needs review: check this.' };
+  await cloud.addRule({ when: { entity_type: 'products' }, times: 0, do: { result } });
+  const { id } = await productService.create({ storeId, name: 'Fufu', priceCents: 900, stockQuantity: 5 });
+  await productService.update({ id: gari, priceCents: 3300 });
+  await triggerForegroundSync();
+  for (const { item } of await listReviewCards()) await stopSending(item.id);
+  await cloud.clearRules();
+  await triggerForegroundSync();
+  const shown = async () => [
+    (await getRow('products', gari))?.price_cents,
+    (await getRow('products', id))?.name,
+    (await getRow('products', id))?.stock_quantity,
+  ];
+  expect(await shown()).toEqual([3300, 'Fufu', 5]);
+  expect(await fixDeviceAndWait()).toMatchObject({ ok: true });
+  expect(await shown()).toEqual([3300, 'Fufu', 5]);
+  await triggerForegroundSync();
+  expect(await shown()).toEqual([3300, 'Fufu', 5]);
+  expect(await cloud.rows('products', { id })).toEqual([]);
 });
 
 test('a repair brings back every outlet of the device, or none goes', async () => {

@@ -1,5 +1,5 @@
-// Not all that a wipe must spare is in the outbox: the cart, parked sales, open charges, the device's identity, photos,
-// pick batches and reports that wait. A file holds them while there is no database, so that a power cut in mid-repair takes none.
+// Not all that a wipe must spare waits in the outbox: the cart, parked sales, open charges, the device's identity, photos,
+// pick batches, reports, and what was left on this device alone. A file holds them while there is no database, so that a power cut in mid-repair takes none.
 import { getAppState, listAppState, setAppState, UNSENT_PREFIX } from '#db/app-state.ts';
 import { databaseCopies, readDatabaseCopies } from '#db/durable-copies.ts';
 import { addMissingRows } from '#db/rows.ts';
@@ -12,6 +12,7 @@ import { restoreDurableStorage } from '#platform/durable-storage.ts';
 import { getStoreId } from '#services/auth/store-context.ts';
 import { getBootstrapMetadataKey } from '#services/cloud/bootstrap-metadata.ts';
 import { createOutletMissingState, setSyncRecoveryState } from '../recovery/recovery-state.ts';
+import { readKeptHere } from './kept-here-rows.ts';
 
 const FILE = 'till-hand-over.json';
 
@@ -43,6 +44,7 @@ async function gather(db: LocalDb, { isDamaged = false, keepsSignIns = false }: 
     unsent: await read(() => listAppState(UNSENT_PREFIX, db)),
     photos: await read(() => readWaitingPhotos(db)),
     batches: await read(() => readUnsentBatches(db)),
+    keptHere: await read(() => readKeptHere(db)),
     signIns: await Promise.all(
       (keepsSignIns ? SIGN_IN_TABLES : []).map(async (table) => ({
         table,
@@ -70,13 +72,14 @@ const isOutletHere = async (storeId: string, db: LocalDb): Promise<boolean> =>
 export async function finishTillHandOver(): Promise<void> {
   const found = inMemory ?? parseJson(await readAppFile(FILE));
   if (!isRecord(found)) return;
-  // A file of an older version names no outlet, and has neither batches nor sign-ins.
+  // A file of an older version names no outlet, and has no batches, sign-ins or what was left here.
   const {
     copies,
     unsent,
     photos,
     batches = [],
     signIns = [],
+    keptHere = [],
     outletInUse,
   } = found as Pick<HandOver, 'copies' | 'unsent' | 'photos'> & Partial<HandOver>;
   await databaseCopies.save(copies);
@@ -87,7 +90,7 @@ export async function finishTillHandOver(): Promise<void> {
       for (const { key, value } of unsent) await setAppState(key, value, db);
       await putBackWaitingPhotos(photos, db);
       await putBackUnsentBatches(batches, db);
-      for (const { table, rows } of signIns) await addMissingRows(table, rows, db);
+      for (const { table, rows } of [...signIns, ...keptHere]) await addMissingRows(table, rows, db);
       if (outletInUse && !(await isOutletHere(outletInUse, db))) {
         await setSyncRecoveryState(outletInUse, createOutletMissingState(), db);
       }
