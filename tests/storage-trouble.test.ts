@@ -4,6 +4,7 @@ import {
   addToCart,
   chooseOutlet,
   enterPhone,
+  finishSale,
   openPayment,
   payCash,
   press,
@@ -11,7 +12,7 @@ import {
   typePasscode,
   unlock,
 } from '#tests/steps.ts';
-import { damageDatabase, fillDisk, PAST_THE_NAME, roomIsKept } from '#tests/storage.ts';
+import { damageDatabase, failToSave, fillDisk, PAST_THE_NAME, roomIsKept } from '#tests/storage.ts';
 import { useShop } from '#tests/till.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE } from '../cloud/demo/business.ts';
 
@@ -169,4 +170,22 @@ test('a till opens and sells on a disk that is full to the last byte, and what w
   await unlock(page);
   await shop.cloud.clearRules();
   await sellsAgain(page, before);
+});
+
+test.each([
+  ['refuses it', 'SQLITE_CONSTRAINT: UNIQUE constraint failed: sales.id'],
+  ['dies over it', undefined],
+])('a sale that is not saved, as the database %s, stays open and is sold once', async (_, report) => {
+  const before = await salesInCloud();
+  const page = await shop.openRegister('akosua');
+  await addToCart(page, RICE);
+  await openPayment(page);
+  const mend = await failToSave(page, report);
+  await press(page, 'Complete sale');
+  await sees(page, 'could not be saved on this device');
+  await mend();
+  await press(page, 'OK');
+  await press(page, 'Complete sale');
+  await finishSale(page);
+  await expect.poll(salesInCloud).toBe(before + 1);
 });

@@ -1,3 +1,4 @@
+import { UserError } from '#lib/user-error.ts';
 import { isRecord } from '#lib/values.ts';
 
 export const STORAGE_BLOCKED_MESSAGE =
@@ -30,4 +31,7 @@ export const isDbBusyError = (error: unknown): boolean =>
   /database is locked|sqlite_busy/.test(textOf(error)) ||
   (isRecord(error) && /^(ERR_)?SQLITE_BUSY$/i.test(String(error.code)));
 
-export const createDbBusyError = (message = 'database is locked'): Error => new Error(message);
+const BUSY_MESSAGE = 'This device is still busy with another save. Wait a moment, then try again.';
+
+export const createDbBusyError = (message = 'database is locked'): UserError =>
+  Object.assign(new UserError(message), { code: 'SQLITE_BUSY', told: BUSY_MESSAGE });

@@ -62,3 +62,20 @@ export async function roomIsKept(page: Page): Promise<void> {
     });
   await expect.poll(longestLog).toBeGreaterThan(12_000_000);
 }
+
+/** No transaction is saved any more: the database answers with `report`, or its worker dies. Returns how to mend it. */
+export async function failToSave(page: Page, report?: string): Promise<() => Promise<void>> {
+  await page.evaluate((report) => {
+    const send = Worker.prototype.postMessage;
+    Worker.prototype.postMessage = function (this: Worker, message, ...rest: unknown[]) {
+      const { id, command } = message;
+      if (!['commit', 'transaction'].includes(command?.op)) return Reflect.apply(send, this, [message, ...rest]);
+      if (report) setTimeout(() => this.onmessage?.(new MessageEvent('message', { data: { id, error: report } })));
+      else setTimeout(() => this.onerror?.(new ErrorEvent('error', { message: 'RuntimeError: memory access' })));
+    };
+    Reflect.set(globalThis, 'mendDatabase', () => {
+      Worker.prototype.postMessage = send;
+    });
+  }, report);
+  return () => page.evaluate('mendDatabase()');
+}

@@ -1,14 +1,15 @@
 import { withTimeoutOr } from '#lib/async.ts';
 import { workerFailure } from '#lib/worker-failure.ts';
 import { isWebBrowser } from '#platform/runtime.ts';
-import { storageErrorOf } from '../storage-trouble.ts';
+import { createDbBusyError } from '../errors.ts';
+import { databaseErrorOf } from '../storage-trouble.ts';
 import { CLOSE_CAP_MS, type DatabaseDriver, type Lending, type Request } from './protocol.ts';
 import { callWorker } from './worker-calls.ts';
 import type { WorkerCommand, WorkerGuest, WorkerVisibility } from './worker-messages.ts';
 
 function startWorker(onLost?: () => void) {
   const worker = new Worker(new URL('./worker.ts', import.meta.url), { type: 'module', name: 'database' });
-  const calls = callWorker(worker, (report) => storageErrorOf(report) ?? new Error(report));
+  const calls = callWorker(worker, databaseErrorOf);
   const lost = Promise.withResolvers<never>();
   lost.promise.catch(() => {});
   let ended: Error | null = null;
@@ -44,7 +45,7 @@ function startWorker(onLost?: () => void) {
   async function close(): Promise<void> {
     if (ended) return;
     const closing = send({ op: 'close' });
-    ended = new Error('database is locked: the connection was closed');
+    ended = createDbBusyError('database is locked: the connection was closed');
     try {
       await withTimeoutOr(closing, CLOSE_CAP_MS, null);
     } finally {

@@ -1,3 +1,4 @@
+import { attempt } from '#lib/attempt.ts';
 import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { errorMessage } from '#lib/values.ts';
@@ -9,15 +10,19 @@ import { Button, confirm, showInfo, useAction } from '#ui/index.ts';
 
 const OFFLINE = '\n\nThis device is offline. It cannot sell until it is back online and has downloaded the outlet.';
 
+/** A damaged database can still be cleared. */
+const UNCOUNTED = 'How many sales on this till are not online yet could not be counted.\n\n';
+
+const describeUnsent = ({ count, cents }: { count: number; cents: number }, currency: string): string =>
+  count > 0
+    ? `${counted(count, 'sale')} worth ${formatCurrency(cents, currency)} on this till ${count === 1 ? 'is' : 'are'} not online yet.\n\n`
+    : '';
+
 async function askAndClear(): Promise<void> {
   const { clearOfflineDataAndReload, getWebRecoveryImpact } = await import('#services/support/repair/offline-data.ts');
   const { selectedStore } = useAuthStore.getState();
-  const { count, cents } = await sumUnsentSales(null);
-  const amount = formatCurrency(cents, knownCurrency(selectedStore?.currency_code));
-  const unsent =
-    count > 0
-      ? `${counted(count, 'sale')} worth ${amount} on this till ${count === 1 ? 'is' : 'are'} not online yet.\n\n`
-      : '';
+  const sales = await attempt('[Support] The unsent sales could not be counted', () => sumUnsentSales(null));
+  const unsent = sales ? describeUnsent(sales, knownCurrency(selectedStore?.currency_code)) : UNCOUNTED;
   const warning = formatClearOfflineDataWarning(await getWebRecoveryImpact()) + ((await isOnline()) ? '' : OFFLINE);
   if (!(await confirm('Clear offline data?', unsent + warning, { confirmText: 'Clear and reload', destructive: true })))
     return;

@@ -1,11 +1,11 @@
 // A printer serves one window at a time. Whoever holds it prints for the others, and opens the drawer.
 import { sleep } from '#lib/async.ts';
-import { reportOf } from '#lib/attempt.ts';
+import { type FailureReport, failureReport, reportedError } from '#lib/failure-report.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { createSignal } from '#lib/signal.ts';
 import { nowMs, SECOND_MS } from '#lib/time.ts';
 import { printerTrouble } from '#platform/bridge/printer-trouble.ts';
-import { asPrinterError, type PrinterTrouble, troubleOf } from './advice.ts';
+import { asPrinterError } from './advice.ts';
 import type { PrintOptions, PrintResult } from './types.ts';
 
 interface Order {
@@ -14,8 +14,8 @@ interface Order {
   options: Pick<PrintOptions, 'copies' | 'openCashDrawer' | 'beep'>;
 }
 
-/** What became of an order. After a failure, `copiesLeft` are still to come. */
-type Outcome = { result: PrintResult } | { error: string; code?: PrinterTrouble; copiesLeft: number };
+/** What became of an order. After a failure, `copiesLeft` are still to come. Windows of older builds send its text alone. */
+type Outcome = { result: PrintResult } | ({ error: string; copiesLeft: number } & Partial<FailureReport>);
 
 type Message =
   | ({ orderId: string; until: number } & Order)
@@ -143,7 +143,8 @@ export function serveOtherWindows({ print, letGo }: Service): void {
     try {
       return { result: await print(order, (left) => (copiesLeft = left)) };
     } catch (error) {
-      return { error: reportOf(error), code: troubleOf(error), copiesLeft };
+      const report = failureReport(error);
+      return { ...report, error: report.message, copiesLeft };
     }
   }
 
@@ -170,7 +171,7 @@ export async function printInHolder(order: Order, onCopy: (copiesLeft: number) =
     const copiesLeft = 'result' in data ? 0 : data.copiesLeft;
     if (copiesLeft < (order.options.copies ?? 1)) onCopy(copiesLeft);
     if ('result' in data) answered.resolve(data.result);
-    else answered.reject(asPrinterError(Object.assign(new Error(data.error), { code: data.code })));
+    else answered.reject(asPrinterError(reportedError({ ...data, message: data.error })));
   };
   channel.postMessage({ orderId, until: nowMs() + PATIENCE_MS, ...order } satisfies Message);
   whenFree(order.printerId, isOver.signal)?.then(

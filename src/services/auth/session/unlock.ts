@@ -28,12 +28,17 @@ const CLOUD_CHECK_TIMEOUT_MS = 4000;
 export const SESSION_UNLOCK_BUSY_HINT =
   'This device is still finishing a save. We reset the local connection — tap Unlock again.';
 
+const NOT_CHECKED = 'The passcode could not be checked on this device. Try again.';
+
 export function sessionUnlockFailure(error: unknown): { message: string; countsAsWrongPin: boolean } {
   if (isDbBusyError(error)) return { message: SESSION_UNLOCK_BUSY_HINT, countsAsWrongPin: false };
   if (error instanceof StorageError) {
     return { message: `${error.message} Connect to the internet to unlock this till.`, countsAsWrongPin: false };
   }
-  return { message: error instanceof Error ? errorMessage(error) : 'Incorrect passcode.', countsAsWrongPin: true };
+  // A fault of the device says nothing about what was typed, and must not lead to the lockout.
+  if (error instanceof Error && !(error instanceof UserError))
+    return { message: errorMessage(error, NOT_CHECKED), countsAsWrongPin: false };
+  return { message: errorMessage(error, 'Incorrect passcode.'), countsAsWrongPin: true };
 }
 
 /** Frees the database connection for `work`, so that a hung writer cannot keep the cashier out. */

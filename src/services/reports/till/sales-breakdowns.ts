@@ -21,6 +21,7 @@ import { IS_RETURN } from '#services/sales/transactions/returns-sql.ts';
 import { clockOf, daySql } from '../by-the-day.ts';
 import { readInParts } from '../read-in-parts.ts';
 import { loadStoreTimezone } from '../store-timezone.ts';
+import { rowsKeptHere } from './rows-kept-here.ts';
 
 export interface TopCustomer {
   customerId: string | null;
@@ -68,7 +69,7 @@ const LEGACY_COUNTS = `${within('t.created_at')} AND NOT EXISTS (SELECT 1 FROM s
 
 export const LEGACY_TICKET_COUNTS = `${LEGACY_COUNTS} AND NOT ${NEVER_COUNTED.sql('t.payment_status')} AND t.total_cents >= 0`;
 
-/** The rows of these business dates, query after query. A query that fails is logged and gives none. */
+/** The rows of these business dates, query after query. */
 async function readRange<T extends { placedAt: string }>(
   queries: readonly string[],
   storeId: string,
@@ -87,7 +88,7 @@ async function readRange<T extends { placedAt: string }>(
     });
 
   const found: T[][] = [];
-  for (const sql of queries) found.push((await attempt('[local-reports] query failed', () => read(sql))) ?? []);
+  for (const sql of queries) found.push(await rowsKeptHere(() => read(sql)));
   return found.flat().filter(({ placedAt }) => {
     const ms = storeInstantMillis(placedAt);
     return ms >= opening && ms < closing;

@@ -2,7 +2,6 @@
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { SqlParams } from '#db/types.ts';
-import { attempt } from '#lib/attempt.ts';
 import { wholeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { holdsSearch } from '#lib/search.ts';
@@ -13,6 +12,7 @@ import { WAS_SUPPLIED_SQL } from '#lib/trade/orders/short-supply.ts';
 import { chunk, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { listSellableColumns, type SellableColumns } from '#services/catalog/product-list.ts';
 import { IS_RETURN } from '#services/sales/transactions/returns-sql.ts';
+import { rowsKeptHere } from './rows-kept-here.ts';
 import { UNCATEGORIZED } from './sales-breakdowns.ts';
 
 interface StockRow {
@@ -54,13 +54,12 @@ export interface CategoryRollup {
 }
 
 const NEVER_SOLD_DAYS = 9999;
-const QUERY_FAILED = '[local-reports] query failed';
 
 const COLUMNS = ['id', 'name', 'cost_cents', 'shelf_label_name', 'stock_quantity', 'base_unit'] as const;
 
 /** By the outlet's listings: a product's own `store_id` only says where it was made. */
-const readProducts = async <Column extends keyof SellableColumns>(storeId: string, ...also: Column[]) =>
-  (await attempt(QUERY_FAILED, () => listSellableColumns(storeId, [...COLUMNS, ...also]))) ?? [];
+const readProducts = <Column extends keyof SellableColumns>(storeId: string, ...also: Column[]) =>
+  rowsKeptHere(() => listSellableColumns(storeId, [...COLUMNS, ...also]));
 
 const stockRow = (product: Pick<SellableColumns, (typeof COLUMNS)[number]>): StockRow => ({
   productId: product.id,
@@ -113,8 +112,8 @@ interface LastSale {
   soldAt: string;
 }
 
-const readSales = async <Sale = LastSale>(sql: string, ...values: SqlParams): Promise<Sale[]> =>
-  (await attempt(QUERY_FAILED, () => withLocalDb((db) => db.all<Sale>(sql, values)))) ?? [];
+const readSales = <Sale = LastSale>(sql: string, ...values: SqlParams): Promise<Sale[]> =>
+  rowsKeptHere(() => withLocalDb((db) => db.all<Sale>(sql, values)));
 
 async function readRecentSales(storeId: string): Promise<Map<string, string>> {
   const last = new Map<string, string>();
@@ -141,12 +140,14 @@ function daysSince(time: string | null): number | null {
 
 export async function listSlowStock(storeId: string, minDays = 14): Promise<SlowStock[]> {
   // The page goes through the sales while the database still reads the stock.
-  const products = readProducts(storeId);
-  const legacySales = readSales(LAST_LEGACY_SALES_SQL, storeId);
-  const lastSales = await readRecentSales(storeId);
+  const [products, legacySales, lastSales] = await Promise.all([
+    readProducts(storeId),
+    readSales(LAST_LEGACY_SALES_SQL, storeId),
+    readRecentSales(storeId),
+  ]);
   const slowUntil = toIso(nowMs() - minDays * DAY_MS);
   // What sold since then drops out before anything is made of it.
-  const stock = (await products)
+  const stock = products
     .filter(({ id }) => (lastSales.get(id) ?? '') <= slowUntil)
     .map(stockRow)
     .filter(isInHand);
@@ -157,7 +158,7 @@ export async function listSlowStock(storeId: string, minDays = 14): Promise<Slow
   }
   const others = stock.map((row) => row.productId).filter((id) => !lastSales.has(id));
   for (const ids of chunk(others, PRODUCTS_AT_ONCE)) note(await readSales(LAST_SALES_SQL, storeId, listOf(ids)));
-  note(await legacySales);
+  note(legacySales);
 
   const idleDays = (row: SlowStock) => row.daysSinceSale ?? NEVER_SOLD_DAYS;
   return stock

@@ -142,6 +142,9 @@ const remainder = (method: PaymentMethodId): Handling => ({
   failure: ['Tender remainder sale error:', 'Could not record the sale'],
 });
 
+/** A save that broke off may have gone through: the next press finds it then, and records no second one. */
+const NOT_SAVED = 'This sale could not be saved on this device. Try again: it is recorded only once.';
+
 const NO_ROOM = 'This device’s storage is full. Pause this sale, then free up space.';
 
 async function take(request: PaymentRequest, handling: Handling): Promise<PaymentResult> {
@@ -162,7 +165,8 @@ async function take(request: PaymentRequest, handling: Handling): Promise<Paymen
     const [logLine, fallback] = handling.failure;
     console.error(logLine, error);
     if (error instanceof SaleIdTakenError) return { ...failed(error.message), wasRecorded: true };
-    if (!isStorageTrouble(error, 'full')) return failed(errorMessage(error, fallback));
+    const isDeviceFault = error instanceof Error && !(error instanceof UserError);
+    if (!isStorageTrouble(error, 'full')) return failed(errorMessage(error, isDeviceFault ? NOT_SAVED : fallback));
     // It stands behind the refusal, and pauses the sale by itself.
     offerStorageFix(error);
     return failed(NO_ROOM);

@@ -1,3 +1,4 @@
+import type { FailureReport } from '#lib/failure-report.ts';
 import type { ImportStep } from '../import/import-run.ts';
 import type { DownloadingUser } from '../import/members.ts';
 
@@ -21,4 +22,4 @@ export type ImporterReport =
   | { hasWritten: true }
   | { step: ImportStep }
   | { result: unknown }
-  | { error: string };
+  | { error: FailureReport };

@@ -1,7 +1,7 @@
 import '../../../../../public/stand-ins.js';
 import { joinTransaction, runManyLater } from '#db/guest.ts';
 import type { LocalDb } from '#db/types.ts';
-import { reportOf } from '#lib/attempt.ts';
+import { failureReport } from '#lib/failure-report.ts';
 import { setSalesNativeOplogCapability } from '#services/sales/sync-capabilities.ts';
 import { importerOver } from '../receiving/receive-and-save.ts';
 import type { ImporterCall, ImporterReport } from './importer-messages.ts';
@@ -19,7 +19,7 @@ async function transact(work: (db: LocalDb) => Promise<void>): Promise<void> {
     tell({ hasWritten: true });
   } catch (error) {
     // At once: the transaction must not wait until somebody misses the rows.
-    tell({ error: reportOf(error) });
+    tell({ error: failureReport(error) });
     throw error;
   }
 }
@@ -38,6 +38,6 @@ addEventListener('message', async ({ data }: MessageEvent<ImporterCall>) => {
   try {
     tell({ result: await perform(data) });
   } catch (error) {
-    tell({ error: reportOf(error) });
+    tell({ error: failureReport(error) });
   }
 });

@@ -4,6 +4,7 @@ import { lendTransaction } from '#db/handle.ts';
 import { storageErrorOf } from '#db/storage-trouble.ts';
 import type { LocalDb } from '#db/types.ts';
 import { throwIfAborted } from '#lib/abort.ts';
+import { reportedError } from '#lib/failure-report.ts';
 import { workerFailure } from '#lib/worker-failure.ts';
 import { isSalesNativeOplogCapable } from '#services/sales/sync-capabilities.ts';
 import type { ImportStep } from '../import/import-run.ts';
@@ -34,7 +35,7 @@ function startImporter(): SnapshotImporter {
       worker.onerror = (event) => reject(workerFailure('download', event));
       worker.onmessage = ({ data }: MessageEvent<ImporterReport>) => {
         try {
-          if ('error' in data) reject(storageErrorOf(data.error) ?? new Error(data.error));
+          if ('error' in data) reject(storageErrorOf(data.error.message) ?? reportedError(data.error));
           else if ('result' in data) resolve(data.result);
           else onProgress(data);
         } catch (error) {
