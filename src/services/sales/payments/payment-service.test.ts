@@ -179,7 +179,7 @@ test('a ledger row that fails takes the sale with it; a tally that fails does no
   const refuse = (event: string) =>
     db.exec(`CREATE TRIGGER fault BEFORE ${event} BEGIN SELECT RAISE(ABORT, 'no room'); END`);
   await refuse('INSERT ON credit_transactions');
-  await expectRefusal(pay('cash', 9000, { customer_id: 'ama' }), 'no room');
+  await expectRefusal(pay('cash', 9000, { customer_id: 'ama' }), 'could not be saved on this device');
 
   await db.exec('DROP TRIGGER fault');
   await refuse('UPDATE OF total_visits ON customers');
