@@ -186,12 +186,12 @@ test('a packed order reads as it leaves the shop, and as it was paid', async () 
   const saleId = await book('on_account', { cartItems: [line] });
   const pageOf = async () => buildPackingPages(await loadPackingOrders({ storeId }, []), 'Africa/Accra');
   const packs = async () => (await pageOf()).flatMap((page) => page.aggregatedItems.map((item) => item.packs));
-  expect(await packs()).toContain('4 olonka');
+  expect(await packs()).toContain('4 olonkas');
 
   const { items } = (await salesService.getSaleDetail(storeId, saleId))!;
   const lines = [{ itemId: items[0]!.id, fulfilledSelectedQuantity: 3, shortReason: 'unavailable' }];
   await run(saleId, { type: 'confirm_goods', lines });
-  expect(await packs()).toContain('3 olonka');
+  expect(await packs()).toContain('3 olonkas');
   expect(await run(saleId, { type: 'settle', method: 'card', onTerminal: true })).toMatchObject({
     ticket: { money: { kind: 'settled', method: 'on_account', paidBy: ['card'] } },
   });
