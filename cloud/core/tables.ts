@@ -44,7 +44,7 @@ const CLOUD_INDEXES: Partial<Record<TableName, Table['indexes']>> = {
 };
 
 /** Of the partial ones. The others serve what only a device looks for. */
-const PARTIAL_INDEXES = ['idx_sales_delivered', 'idx_sales_lessened', 'idx_credit_transactions_road'];
+const PARTIAL_INDEXES = ['idx_sales_delivered', 'idx_sales_changed', 'idx_credit_transactions_road'];
 
 /** No index is unique here: two devices may each have kept a rule offline that their rows break together. */
 function tableSql(name: TableName): string {

@@ -6,6 +6,7 @@ import { evaluateBusinessCreditLimit, isPaidAtDoor } from '#lib/trade/money/cred
 import { resolvePosUnitPriceCents, type SoldUnit } from '#lib/trade/money/product-prices.ts';
 import { amountsOfLines, decomposeLine } from '#lib/trade/money/tax.ts';
 import { type ResolvedTaxConfig, resolveStoreTaxConfig } from '#lib/trade/money/tax-config.ts';
+import { withBookingChange } from '#lib/trade/orders/booking-changes.ts';
 import { knownStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { ORDER_CHANGED_NOTE } from '#lib/trade/orders/order-notes.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
@@ -205,14 +206,16 @@ export const bookingRoutes: Routes = {
     const { amounts: totals, tax_breakdown } = amountsOfLines(lines, total_cents);
 
     const moved = moveAccount(cloud, actor, sale, total_cents);
+    const at = cloud.nowIso();
     const metadata = {
       ...asRecord(cloud.db.get('transactions', id)?.metadata),
       tax_breakdown,
-      bookingChangedAt: cloud.nowIso(),
+      bookingChangedAt: at,
     };
     const changes = { id, ...totals, total_amount_cents: total_cents, metadata };
     saveLines(cloud, save(cloud, 'transactions', changes, { touch: true }), lines, true);
-    save(cloud, 'sales', { id, ...totals, tax_breakdown }, { touch: true });
+    const source = withBookingChange(sale.source, { at, cents: total_cents - sale.total_cents });
+    save(cloud, 'sales', { id, ...totals, tax_breakdown, source }, { touch: true });
     refreshSale(cloud, id);
     recountPurchases(cloud, sale.customer_id);
     return { ...moved, items: linesOf(cloud, sale, units), totals, version: cloud.db.get('sales', id)?.version };

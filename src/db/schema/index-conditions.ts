@@ -1,4 +1,6 @@
 // Conditions of partial indexes. SQLite takes such an index only for a query that uses the very same words.
+
+import { bookingWasChangedSql } from '#lib/trade/orders/booking-changes.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { jsonOrEmpty } from '../json-sql.ts';
@@ -33,5 +35,6 @@ export const PAID_BACK_TWICE = `instr(metadata, '"paidTwice"') > 0`;
 
 export const SALE_IS_DELIVERED = `fulfillment_status IN ${DELIVERED.list}`;
 
-/** Few are, and are looked for over all time. */
-export const SALE_WAS_LESSENED = `(short_supply_goods_cents > 0 OR ${CALLED_OFF.sql('lifecycle_status')})`;
+/** Called off, packed short, or changed as a booking. Few are, and are looked for over all time. */
+export const SALE_WAS_CHANGED = `(short_supply_goods_cents > 0 OR ${CALLED_OFF.sql('lifecycle_status')}
+  OR ${bookingWasChangedSql()})`;

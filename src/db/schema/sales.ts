@@ -7,7 +7,7 @@ import {
   SALE_IS_DELIVERED,
   SALE_IS_ORDER,
   SALE_MAY_OWE,
-  SALE_WAS_LESSENED,
+  SALE_WAS_CHANGED,
 } from './index-conditions.ts';
 import { goods, lineVersion, supply } from './lines.ts';
 
@@ -132,7 +132,7 @@ export const sales = table({
   index('idx_sales_orders', 'store_id, placed_at', SALE_IS_ORDER),
   index('idx_sales_owing', 'store_id', SALE_MAY_OWE),
   index('idx_sales_delivered', `store_id, ${deliveredAtSql()}`, SALE_IS_DELIVERED),
-  index('idx_sales_lessened', 'store_id', SALE_WAS_LESSENED),
+  index('idx_sales_changed', 'store_id', SALE_WAS_CHANGED),
   index('idx_sales_customer', 'customer_id, placed_at'),
   index('idx_sales_batch', 'fulfillment_batch_id'),
   index('idx_sales_unsynced', 'store_id', 'synced = 0'),

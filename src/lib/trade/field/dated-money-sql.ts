@@ -3,6 +3,7 @@
 
 import { clearingSql, movesBalanceSql } from '../money/ledger-rows.ts';
 import { CLEARS_LATER, PAYMENT_ENTRIES } from '../money/payment-methods.ts';
+import { bookingChangesSql, bookingWasChangedSql } from '../orders/booking-changes.ts';
 import { CALLED_OFF, VOIDED } from '../orders/called-off.ts';
 import { deliveredAtSql, wasDeliveredLaterSql } from '../orders/delivery-time.ts';
 import { DELIVERED, HANDED_OVER, NOT_REQUIRED } from '../orders/fulfillment-stage.ts';
@@ -90,6 +91,13 @@ const IS_HANDED_OVER = `+s.fulfillment_status IN ${HANDED_OVER.list}`;
 const IS_UNDONE = `s.deleted_at IS NULL AND ${IS_CALLED_OFF}`;
 const OF_CHEQUE = `ct.type IN ${CLEARS_LATER.list} AND ct.deleted_at IS NULL`;
 
+const WAS_CHANGED = bookingWasChangedSql('s.');
+const BOOKING_CHANGES = `sales s CROSS JOIN ${bookingChangesSql('s.')} change`;
+
+/** As it was booked at first. */
+const FIRST_TOTAL = `(s.total_cents - iif(${WAS_CHANGED},
+  (SELECT COALESCE(SUM(value ->> '$.cents'), 0) FROM ${bookingChangesSql('s.')}), 0))`;
+
 interface Movement {
   kind: MoneyKind;
   at: string;
@@ -97,7 +105,7 @@ interface Movement {
   /** It goes, and comes off. */
   goes?: true;
   /** The first row belongs to the outlet. */
-  from: 'sales s' | 'credit_transactions ct' | typeof RETURNS | typeof KEPT_CHANGE;
+  from: 'sales s' | 'credit_transactions ct' | typeof RETURNS | typeof KEPT_CHANGE | typeof BOOKING_CHANGES;
   where: string;
 }
 
@@ -128,9 +136,16 @@ const MOVEMENTS: Movement[] = [
   {
     kind: 'booked',
     at: 's.placed_at',
-    cents: 's.total_cents',
+    cents: FIRST_TOTAL,
     from: 'sales s',
     where: `${IS_BOOKED} AND ${hasStood('s.placed_at')}`,
+  },
+  {
+    kind: 'booked',
+    at: `change.value ->> '$.at'`,
+    cents: `(change.value ->> '$.cents')`,
+    from: BOOKING_CHANGES,
+    where: `${WAS_CHANGED} AND ${IS_BOOKED} AND ${hasStood('s.placed_at')}`,
   },
   {
     kind: 'booked',

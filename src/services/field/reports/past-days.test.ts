@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { insertRow, updateRow } from '#db/rows.ts';
+import { withBookingChange } from '#lib/trade/orders/booking-changes.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { loadFieldOwnReport } from './own-report.ts';
 
@@ -64,6 +65,16 @@ test.each<[what: string, work: () => Promise<unknown>, then: Sums, later: Sums]>
     () => sell({ lifecycle_status: 'cancelled', fulfillment_status: 'cancelled' }, { cancelledAt: on(LATER) }),
     [0, 1000, 0, 0],
     [0, -1000, 0, 0],
+  ],
+  [
+    'an order that is changed later',
+    () =>
+      sell({
+        fulfillment_status: 'placed',
+        source: JSON.stringify(withBookingChange(null, { at: on(LATER), cents: 300 })),
+      }),
+    [0, 700, 0, 0],
+    [0, 300, 0, 0],
   ],
   [
     'an order that is packed short later',

@@ -1,0 +1,16 @@
+// A booking may be changed until somebody starts on it. Its rep's figures of the day on which it was booked stay, so the
+// sale keeps by how much its total has changed since, and when.
+import { asRecord, asRecords } from '../../values.ts';
+
+/** The sale's `source` after a change by `cents`. */
+export const withBookingChange = (source: unknown, change: { at: string; cents: number }) => ({
+  ...asRecord(source),
+  bookingChanges: [...asRecords(asRecord(source).bookingChanges), change],
+});
+
+/** SQL over a row of `sales`. */
+export const bookingWasChangedSql = (sale = ''): string => `instr(${sale}source, '"bookingChanges"') > 0`;
+
+/** SQL: a row for each of these changes, as JSON in `value`. */
+export const bookingChangesSql = (sale: string): string =>
+  `json_each(iif(json_valid(${sale}source), ${sale}source, '{}'), '$.bookingChanges')`;
