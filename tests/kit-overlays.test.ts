@@ -19,10 +19,13 @@ async function back(page: Page) {
   await page.evaluate(() => history.back());
 }
 
+/** In the page: until what has just opened can be seen. A press before that was meant for something else. */
+const isSeen = () => new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(resolve)));
+
 const WAYS_OUT = {
   Escape: (page: Page) => page.keyboard.press('Escape'),
   Back: back,
-  backdrop: (page: Page) => page.mouse.click(5, 5),
+  backdrop: (page: Page) => page.evaluate(isSeen).then(() => page.mouse.click(5, 5)),
 };
 
 async function openOnSecondPage() {
@@ -61,6 +64,20 @@ test.each(Object.entries(WAYS_OUT))('%s closes only the top layer, and never a b
 
   await page.getByRole('switch').uncheck();
   await leave(page);
+  await expect.poll(() => layers(page)).toBe(0);
+});
+
+test('a press that was made before a sheet could be seen does not close it, however late it is heard', async () => {
+  const page = await kit.open('only=layers');
+  const timestamp = Date.now() / 1000;
+  await press(page, 'Sheet');
+  await page.evaluate(isSeen);
+  const device = await page.context().newCDPSession(page);
+  const late = { x: 5, y: 5, button: 'left', clickCount: 1, timestamp } as const;
+  for (const type of ['mousePressed', 'mouseReleased'] as const)
+    await device.send('Input.dispatchMouseEvent', { ...late, type });
+  expect(await layers(page)).toBe(1);
+  await page.mouse.click(5, 5);
   await expect.poll(() => layers(page)).toBe(0);
 });
 

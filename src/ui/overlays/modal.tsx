@@ -1,7 +1,8 @@
 import { Dialog } from '@base-ui/react/dialog';
-import { type ComponentProps, type RefObject, useRef, useState } from 'react';
+import { type ComponentProps, type MouseEvent, type RefObject, useRef, useState } from 'react';
 import { cx } from '../cx.ts';
 import { confirmClose } from '../forms/confirm-leave.ts';
+import { useReadingTime } from '../hooks/reading-time.ts';
 import { SaidOnce } from '../layout/said-once.tsx';
 import { CloseModal } from './close-modal.ts';
 import { keepClearOfKeyboard } from './keep-clear-of-keyboard.ts';
@@ -35,6 +36,24 @@ export function Modal({ visible, ...rest }: ModalProps) {
 export const ModalTitle = Dialog.Title;
 export const ModalDescription = Dialog.Description;
 
+function Backdrop({ closes }: { closes: boolean }) {
+  const readingTime = useReadingTime();
+  function onClick(event: MouseEvent): void {
+    // React would hand the click on to whatever the modal is written in, a pressable row for one.
+    event.stopPropagation();
+    // The second half of a double click, or a press that a slow device gets to late, was meant for what opened this.
+    if (closes && event.detail < 2 && readingTime(event.timeStamp) >= 0) dismissPressedLayer();
+  }
+  return (
+    <Dialog.Backdrop
+      forceRender
+      className={styles.backdrop}
+      onMouseDown={(event) => event.preventDefault()}
+      onClick={onClick}
+    />
+  );
+}
+
 function OpenModal(props: Omit<ModalProps, 'visible'>) {
   const { onClose, busy, placement = 'center', closeOnBackdrop = true, closeOnBrowserBack, ...look } = props;
   const { initialFocus, framed, className, children, ...rest } = look;
@@ -60,17 +79,7 @@ function OpenModal(props: Omit<ModalProps, 'visible'>) {
   return (
     <Dialog.Root open disablePointerDismissal>
       <Dialog.Portal>
-        <Dialog.Backdrop
-          forceRender
-          className={styles.backdrop}
-          onMouseDown={(event) => event.preventDefault()}
-          onClick={(event) => {
-            // React would hand the click on to whatever the modal is written in, a pressable row for one.
-            event.stopPropagation();
-            // The second half of a double click was meant for the button that opened this.
-            if (closeOnBackdrop && event.detail < 2) dismissPressedLayer();
-          }}
-        />
+        <Backdrop closes={closeOnBackdrop} />
         <div ref={keepClearOfKeyboard} className={cx(styles.stage, styles[placement])}>
           <CloseModal value={close}>
             <Dialog.Popup

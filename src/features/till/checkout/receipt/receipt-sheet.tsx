@@ -17,7 +17,7 @@ import type { CompletedSaleRecord } from '#services/till/checkout/types.ts';
 import { Banner, Button, Icon, Modal, ModalTitle, Money, useReadingTime } from '#ui/index.ts';
 import { chordOf } from '../../shortcuts/bindings.ts';
 import { chordFromKeyboardEvent } from '../../shortcuts/chords.ts';
-import { useShortcut, useShortcutLabel } from '../../shortcuts/use-shortcut.ts';
+import { type ShortcutOptions, useShortcut, useShortcutLabel } from '../../shortcuts/use-shortcut.ts';
 import { SaleLines } from '../sale-lines.tsx';
 import { useSinglePress } from '../single-press.ts';
 import styles from './receipt-sheet.module.css';
@@ -90,10 +90,25 @@ function Sums({ transaction: sale, currency }: Pick<ReceiptSheetProps, 'transact
   );
 }
 
+interface DoneButtonProps {
+  hasChange: boolean;
+  keys: ShortcutOptions;
+  onPress(): void;
+}
+
+/** A part of its own, so that its reading time begins when the sheet's content is there. */
+function DoneButton({ hasChange, keys, onPress }: DoneButtonProps) {
+  const readingTime = useReadingTime();
+  const pressByKey = () => (!hasChange || readingTime() > READ_CHANGE_MS) && onPress();
+  useShortcut('primaryContinue', pressByKey, keys);
+  return (
+    <Button size="next" title="Done" keyHint={useShortcutLabel('primaryContinue')} onClick={useSinglePress(onPress)} />
+  );
+}
+
 export function ReceiptSheet(props: ReceiptSheetProps) {
   const { transaction: sale, currency, isPrinting, digitalReceiptMode: digital, onClose } = props;
   const actions = useRef<HTMLDivElement>(null);
-  const readingTime = useReadingTime();
   const fiscal = useFiscalPrintArtifact(sale.id, { sale });
   const change = nonNegativeCents(sale.metadata.change);
   const print = digital ? props.onSharePdf : props.onPrint;
@@ -103,11 +118,6 @@ export function ReceiptSheet(props: ReceiptSheetProps) {
   // The keys belong to whatever lies over the receipt.
   const keys = { inDialog: true, within: actions, enabled: !isCorrecting };
 
-  function closeByKey() {
-    if (change === 0 || readingTime() > READ_CHANGE_MS) onClose();
-  }
-  const done = useSinglePress(onClose);
-  useShortcut('primaryContinue', closeByKey, keys);
   useShortcut('printReceipt', print, keys);
   useCloseOnTyping(() => isCorrecting || onClose());
 
@@ -156,7 +166,7 @@ export function ReceiptSheet(props: ReceiptSheetProps) {
           onPress={print}
         />
         {digital && <Button variant="secondary" title={digitalReceiptSecondaryLabel()} onPress={props.onAirPrint} />}
-        <Button size="next" title="Done" keyHint={useShortcutLabel('primaryContinue')} onClick={done} />
+        <DoneButton hasChange={change > 0} keys={keys} onPress={onClose} />
       </div>
     </Modal>
   );
