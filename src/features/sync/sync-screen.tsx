@@ -3,6 +3,7 @@ import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { formatRecentTime } from '#lib/calendar/index.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
+import { countKeptHere } from '#services/outbox/kept-here.ts';
 import { countChangesWaiting, countUnderWay, type Decider } from '#services/outbox/whole-changes.ts';
 import {
   entityTypeLabel,
@@ -46,15 +47,18 @@ import { OutboundUploadRow, WaitsForManager } from './status-rows.tsx';
 import { SyncNowButton } from './sync-now-button.tsx';
 import { useDecider, useSyncAccess } from './use-sync-access.ts';
 
+const LEFT_HERE = 'What was left on this device alone stays here.';
+
 async function readSync(storeId: string | null, decider: Decider) {
-  const [status, changes, cards, sales] = await Promise.all([
+  const [status, changes, cards, sales, keptHere] = await Promise.all([
     getOwnerSyncStatusSnapshot(),
     countChangesWaiting(decider),
     listReviewCards(decider),
     sumUnsentSales(storeId),
+    countKeptHere(),
   ]);
   const waitingCount = countUnderWay(changes);
-  return { ...status, changes, cards, sales, waiting: uploadsUnderWay(status.outbound), waitingCount };
+  return { ...status, changes, cards, sales, keptHere, waiting: uploadsUnderWay(status.outbound), waitingCount };
 }
 
 type Sync = Awaited<ReturnType<typeof readSync>>;
@@ -64,7 +68,7 @@ function useHeading(sync: Sync | undefined) {
   const { isOnline } = useNetworkStatus();
   const { hasPendingPull, reason, trouble } = useSyncAttentionStore();
   if (!sync) return { title: 'Sync', subtitle: WORDS_TO_COME };
-  const { changes: summary, cards, pull } = sync;
+  const { changes: summary, cards, pull, keptHere } = sync;
   if (summary.needsReview > 0) return { title: syncQueueHeadline('review', summary), subtitle: reviewIntro(cards) };
   const deviceUpdate = hasPendingPull && isDeviceUpdateAttention(reason);
   const kind = resolveSyncQueueKind({ isOnline, isSyncing: false, deviceUpdate, summary });
@@ -72,6 +76,7 @@ function useHeading(sync: Sync | undefined) {
   if (summary.needsManager > 0) return { title: 'Your own changes are saved online' };
   if (trouble?.downloadsSince) return { title: 'Your sales are saved online' };
   const lastSync = pull.lastSuccessfulSyncAt ? `Last sync ${formatRecentTime(pull.lastSuccessfulSyncAt)}. ` : '';
+  if (keptHere > 0) return { title: 'All else is saved online', subtitle: `${lastSync}${LEFT_HERE}` };
   return { title: 'Everything is saved online', subtitle: `${lastSync}Nothing needs your choice.` };
 }
 

@@ -11,6 +11,8 @@ const KEPT_HERE = 'kept_here';
 
 export const SQL_KEPT_HERE = `(sync_status = 'synced' AND conflict_resolution IS '${KEPT_HERE}')`;
 
+export const countKeptHere = (): Promise<number> => countOutboxRows(SQL_KEPT_HERE);
+
 /** The record differs from the cloud's by what waits here, or was left here. Only the feed can lay the two together. */
 export const hasOwnVersion = async (entityType: string, entityId: string, db: LocalDb): Promise<boolean> =>
   (await hasPending(entityType, entityId, db)) ||
