@@ -125,11 +125,11 @@ function Workspace({ details, currency, access, onBack, onDeleted }: WorkspacePr
       }
       panel={
         <Panel title="General" footer={footer}>
-          <GeneralFields details={details} editor={editor} />
+          {!editor.isLoading && <GeneralFields details={details} editor={editor} />}
         </Panel>
       }
     >
-      {/* The packs stand above other cards, which would make way for them. */}
+      {/* The packs stand above all else, which would make way for them. */}
       {editor.isLoading ? (
         <Placeholder of="form" />
       ) : (
