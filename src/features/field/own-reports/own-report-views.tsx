@@ -28,7 +28,9 @@ import { ownFieldworkScoreCells } from './summary-cells.ts';
 export function FieldworkView({ report, money }: { report: FieldOwnReport; money(cents: number): string }) {
   const takings = report.takingsCents;
   const lastDay = report.toDate === isoDateOf() ? 'today' : formatBusinessDate(report.toDate);
-  const hasWork = [report.stops, report.startDayCount, takings, report.bookedCents, report.returnedCents].some(Boolean);
+  // Money may go as well as come, so that the sum of some is nothing.
+  const { stops, startDayCount, vanSaleCents, collectedCents, bookedCents, returnedCents } = report;
+  const hasWork = [stops, startDayCount, vanSaleCents, collectedCents, bookedCents, returnedCents].some(Boolean);
   const scores = ownFieldworkScoreCells(report).map(({ label, value }) => ({ label, value }));
   return (
     <>
@@ -36,7 +38,7 @@ export function FieldworkView({ report, money }: { report: FieldOwnReport; money
       <OwnFieldworkSummaryCard report={hasWork ? report : null} money={money} />
       {hasWork && (
         <Text as="p" variant="sm" tone="muted">
-          {COUNTED_ONCE} {RETURNS_STAY_IN} {report.returnedCents > 0 && `${RETURNED_WHEN} `}
+          {COUNTED_ONCE} {RETURNS_STAY_IN} {returnedCents !== 0 && `${RETURNED_WHEN} `}
           {COUNTED_WHEN}
           {report.visitsPct !== null && !report.hasRoute && ` Visits % is of the goal up to ${lastDay}.`}
         </Text>

@@ -39,7 +39,7 @@ export const ownFieldworkDutyCells = (report: FieldOwnReport): SummaryCell[] => 
 
 export const ownFieldworkMoneyCells = (report: FieldOwnReport, money: (cents: number) => string): SummaryCell[] => [
   cell('Van', money(report.vanSaleCents)),
-  ...(report.returnedCents > 0 ? [cell('Returned', money(report.returnedCents))] : []),
+  ...(report.returnedCents !== 0 ? [cell('Returned', money(report.returnedCents))] : []),
   cell('Booked', money(report.bookedCents)),
   cell('Collected', money(report.collectedCents)),
 ];
