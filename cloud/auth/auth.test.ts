@@ -9,7 +9,8 @@ const { abena, akosua, esi } = DEMO_PEOPLE;
 const { adum } = DEMO_OUTLETS;
 
 const post = (path: string, body: object) => cloud.call('POST', path, body);
-const login = (body: object) => post('/auth/login-passcode', body);
+type Credentials = Partial<Record<'phone' | 'passcode' | 'storeId', string>>;
+const login = ({ phone, passcode, storeId }: Credentials) => post('/auth/login-passcode', { phone, passcode, storeId });
 const profileStatus = async (token: string) =>
   (await cloud.call('GET', '/auth/profile', undefined, { Authorization: `Bearer ${token}` })).status;
 
@@ -55,8 +56,9 @@ test('the tenth wrong try locks both ways in for a while, but only for whoever m
     post('/auth/store/store-login', { member_id: demoMemberId('akosua'), passcode: akosua.passcode });
   expect(Number((await byName()).headers.get('Retry-After'))).toBeGreaterThan(800);
   const elsewhere = cloudCalls(cloud.apiUrl, (request) => cloud.fetch(request, '10.0.0.9'));
-  expect((await elsewhere.call('POST', '/auth/login', akosua)).status).toBe(200);
-  expect((await till.call('POST', '/auth/login', akosua)).status).toBe(200);
+  const { phone, passcode } = akosua;
+  for (const device of [elsewhere, till])
+    expect((await device.call('POST', '/auth/login', { phone, passcode })).status).toBe(200);
   await cloud.advanceClock(15 * MINUTE_MS);
   expect((await byName()).status).toBe(200);
 });
@@ -158,6 +160,9 @@ test('a newcomer signs up, opens an outlet and downloads it, and sees nothing of
   const headers = { ...(await cloud.signIn()).headers, Authorization: `Bearer ${token}` };
   const call = (method: string, path: string, body?: object) => cloud.call(method, path, body, headers);
   await call('POST', '/auth/complete-onboarding', { firstName: 'Ama', passcode: '121212', accountKind: 'business' });
+  const changed = (currentPassword: string) =>
+    call('PATCH', '/auth/change-password', { currentPassword, newPassword: 'another secret' });
+  expect([(await changed('a guess')).status, (await changed(account.password)).status]).toEqual([400, 200]);
   const { store } = (
     await call('POST', '/stores/add-for-current-user', {
       storeName: 'Ama Stores',

@@ -1,10 +1,11 @@
 import { firstText } from '#lib/values.ts';
-import { type Call, type Routes, withAccount } from '../core/call.ts';
+import { type Call, described, withAccount } from '../core/call.ts';
 import { pick, pickTyped, requireOneOf, requireText } from '../core/input.ts';
 import { conflict, invalid } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
 import { wire } from '../core/wire.ts';
 import { isPassword, setPassword, userWith } from './accounts.ts';
+import { profileCalls } from './calls.ts';
 import { judgeTry } from './guesses.ts';
 import { isPasscode, passcodeStatus, requirePasscode, setPasscode, settleFirstPasscode } from './passcodes.ts';
 import { accessToken } from './sessions.ts';
@@ -15,7 +16,7 @@ const TAKEN = { username: 'This user name is already taken.', email: 'This e-mai
 
 const userOf = ({ cloud, caller }: Call) => wire(cloud.db, 'users', { id: caller.userId });
 
-export const profileRoutes: Routes = {
+export const profileRoutes = described(profileCalls, {
   'GET /auth/profile': withAccount((call) => ({ user: userOf(call) })),
 
   'PATCH /auth/profile': withAccount((call) => {
@@ -85,4 +86,4 @@ export const profileRoutes: Routes = {
     });
     return { document: pick(document, ['id', 'doc_type', 'status', 'original_filename']) };
   }),
-};
+});

@@ -1,6 +1,6 @@
 import { MINUTE_MS, SECOND_MS, toIso } from '#lib/time.ts';
 import { firstText, isFlagOn } from '#lib/values.ts';
-import { type OpenCall, open, type Routes, withAccount } from '../core/call.ts';
+import { described, type OpenCall, open, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requirePhone, requireText } from '../core/input.ts';
 import { conflict, invalid, Refusal } from '../core/refusal.ts';
@@ -13,6 +13,7 @@ import { displayName } from '../members/members.ts';
 import { deviceProofOf } from '../members/sign-ins.ts';
 import { storeByCode } from '../stores/outlets.ts';
 import { createUser, setPassword, userByPhone, userWith } from './accounts.ts';
+import { signInCalls } from './calls.ts';
 import { forgiveTries, judgeTry, requireGuessedStore } from './guesses.ts';
 import { phoneKey, RESEND_AFTER_MS, redeemCode, sendCode } from './one-time-codes.ts';
 import { isPasscode, passcodeStatus, requirePasscode, setPasscode } from './passcodes.ts';
@@ -78,7 +79,7 @@ function isPhoneTaken(cloud: Cloud, phone: string): boolean {
   return !!user && !(user.must_complete_profile && !cloud.db.get('user_passcodes', user.id));
 }
 
-export const signInRoutes: Routes = {
+export const signInRoutes = described(signInCalls, {
   'GET /healthz': open(() => ({ ok: true })),
 
   'POST /auth/login': open(signInByPhone),
@@ -187,4 +188,4 @@ export const signInRoutes: Routes = {
     setPasscode(cloud, user.id, requirePasscode(body, 'new_passcode'), { userId: user.id, sessionId });
     forgiveTries(cloud, user.id);
   }),
-};
+});

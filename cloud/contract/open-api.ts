@@ -9,10 +9,8 @@ import { exchangedRows } from './rows.ts';
 import {
   type CallShape,
   type Members,
-  mapOf,
   maybe,
-  note,
-  record,
+  REFUSAL,
   recordSchemas,
   type Shape,
   schemaOf,
@@ -29,15 +27,6 @@ Amounts are whole pesewas (cents). Where a column's note says 1 or 0, a row has 
 const WHO = `A role is a right at the outlet or business in question, such as "orders:refund", or a job, such as "manager".
 Any one of those named will do. "any job" is whoever holds a job or a right there, "member" each active member, "account"
 whoever is signed in.`;
-
-export const REFUSAL = record('Refusal', {
-  error: note(text, 'a sentence that the user reads as it is'),
-  message: maybe(text),
-  code: note(maybe(text), 'what happened, for programs'),
-  reason: maybe(text),
-  errors: note(maybe(mapOf(text)), 'a sentence for each field that is wrong'),
-  permission: note(maybe(text), 'the right that is missing'),
-});
 
 function inWords(need: Need): string[] {
   if (need === SALES_REPS) return ['Sales Rep'];
@@ -73,10 +62,10 @@ function operationOf(path: string, route: Route, shape: CallShape): JsonRecord {
     ...parameters('query', shape.query),
     ...parameters('header', shape.isRepeatable ? { 'Idempotency-Key': maybe(text) } : {}),
   ];
-  const refusals = Object.entries(shape.refuses ?? {}).map(([status, description]) => [
-    status,
-    { description, ...content(REFUSAL) },
-  ]);
+  const refusals = Object.entries(shape.refuses ?? {}).map(([status, refused]) => {
+    const { when, shape } = typeof refused === 'string' ? { when: refused, shape: REFUSAL } : refused;
+    return [status, { description: when, ...content(shape) }];
+  });
   return {
     ...(shape.about && { description: shape.about }),
     security: rolesFor(route)?.map((role) => ({ bearer: [role] })) ?? [],

@@ -2,7 +2,7 @@
 
 import type { ColumnKind } from '#db/schema/declare.ts';
 import { ADDRESSED_TABLES } from '../core/audiences.ts';
-import { type Row, type TableName, tableOf } from '../core/tables.ts';
+import { enteredColumns, type Row, type TableName, tableOf } from '../core/tables.ts';
 import { sentColumns } from '../core/wire.ts';
 import { notesOf } from './column-notes.ts';
 import {
@@ -20,7 +20,7 @@ import {
   type Shape,
   text,
   time,
-  type Word,
+  Word,
 } from './words.ts';
 
 const OF_KIND: Record<ColumnKind, Word> = {
@@ -79,6 +79,26 @@ export function columnsOf<T extends TableName>(table: T, ...without: (keyof Row<
     Array.from(names, (name) => [name, note(more[name] ?? columnShape(table, name), notes[name])]),
   );
 }
+
+/** What people fill in of a row, as calls take it: what is left out stays, and null clears it. */
+export function typedColumnsOf(table: TableName): Members {
+  const notes = notesOf(table).columns;
+  return Object.fromEntries(
+    enteredColumns(table).map((name) => [name, note(maybe(columnShape(table, name)), notes[name])]),
+  );
+}
+
+/** A flag comes from a device as it stores it, or as the cloud sends it. */
+const SENT_FLAG = new Word({ type: ['boolean', 'integer', 'null'] }, { mayMiss: true });
+
+/** The columns of a row that a device uploads, whole or in part. */
+export const uploadedColumnsOf = (table: TableName): Members =>
+  Object.fromEntries(
+    sentColumns(table).map((name) => {
+      const kind = tableOf(table).columns[name]?.spec.kind ?? 'text';
+      return [name, kind === 'flag' ? SENT_FLAG : maybe(OF_KIND[kind])];
+    }),
+  );
 
 const rows = new Map<TableName, Word>();
 

@@ -21,6 +21,12 @@ export interface Members {
 
 export type Shape = Word | Members | readonly [Shape];
 
+/** A refusal that says more than others do. */
+interface Refused {
+  when: string;
+  shape: Word;
+}
+
 /** What a call takes and answers. What its name, right and shapes tell already is not said again. */
 export interface CallShape {
   about?: string;
@@ -29,7 +35,7 @@ export interface CallShape {
   /** Left out where the answer is `{}`. */
   reply?: Shape;
   /** When it refuses, by status. */
-  refuses?: Record<number, string>;
+  refuses?: Record<number, string | Refused>;
   /** With an `Idempotency-Key` it may come again. */
   isRepeatable?: boolean;
 }
@@ -64,6 +70,26 @@ export const number = new Word({ type: 'number' });
 export const anything = new Word({});
 
 export const oneOf = (...choices: string[]): Word => new Word({ type: 'string', enum: choices });
+
+/** An object that may hold more, which nobody reads. */
+export const orMore = (members: Members): Word => new Word({ ...schemaOf(members), additionalProperties: true });
+
+/** All that these objects hold. None of them may be closed to more. */
+export const allOf = (...shapes: Shape[]): Word => new Word({ allOf: shapes.map(schemaOf) });
+
+/** One of these shapes. */
+export const anyOf = (...shapes: Shape[]): Word => new Word({ anyOf: shapes.map(schemaOf) });
+
+/** One of these records, by the word that stands in `member`. */
+export function byWord(member: string, records: Record<string, Word>): Word {
+  const refs = Object.entries(records).map(([word, { schema }]) => [word, schema.$ref]);
+  return new Word({
+    type: 'object',
+    required: [member],
+    discriminator: { propertyName: member, mapping: Object.fromEntries(refs) },
+    oneOf: Object.values(records).map(schemaOf),
+  });
+}
 
 /** An object with an entry for each id, day or the like. */
 export const mapOf = (shape: Shape): Word => new Word({ type: 'object', additionalProperties: schemaOf(shape) });
@@ -103,3 +129,18 @@ export function record(name: string, shape: Shape): Word {
 }
 
 export const recordSchemas = (): Record<string, JsonRecord> => Object.fromEntries(named);
+
+export const REFUSAL = record('Refusal', {
+  error: note(text, 'a sentence that the user reads as it is'),
+  message: maybe(text),
+  code: note(maybe(text), 'what happened, for programs'),
+  reason: maybe(text),
+  errors: note(maybe(mapOf(text)), 'a sentence for each field that is wrong'),
+  permission: note(maybe(text), 'the right that is missing'),
+});
+
+/** Of a refusal that says more than others do. */
+export const refusal = (when: string, more: Members): Refused => ({
+  when,
+  shape: allOf(REFUSAL, more),
+});

@@ -3,7 +3,7 @@ import { DAY_MS, MINUTE_MS, toIso } from '#lib/time.ts';
 import { asRecord, firstText, isRecord } from '#lib/values.ts';
 import { judgeTry } from '../auth/guesses.ts';
 import { moveSession } from '../auth/sessions.ts';
-import { type Call, type Routes, withAccount } from '../core/call.ts';
+import { type Call, described, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requireOneOf, requireText, textList } from '../core/input.ts';
 import { conflict, found, invalid, Refusal } from '../core/refusal.ts';
@@ -27,6 +27,7 @@ import {
   policyOf,
   seeDevice,
 } from './admission.ts';
+import { deviceCalls } from './calls.ts';
 import { deviceRecord, devicesFor, lastSeenAt } from './devices.ts';
 
 const RECLAIM_CODE_LIFE_MS = 15 * MINUTE_MS;
@@ -80,7 +81,7 @@ function removeDevice(cloud: Cloud, device: Device): void {
   cloud.announce({ audience: device.store_id, deviceKey: deviceKeyOf(device.device_id), event: 'device:removed' });
 }
 
-export const deviceRoutes: Routes = {
+export const deviceRoutes = described(deviceCalls, {
   'GET /stores/:storeId/devices': atOutlet(ANY_MEMBER, (call) => {
     const devices = devicesFor(call.cloud, call.actor, call.caller.deviceId);
     return { devices: devices.map((device) => deviceRecord(call.cloud, device)) };
@@ -217,4 +218,4 @@ export const deviceRoutes: Routes = {
     requireOwnDevice(call, 'Notifications are switched on by the device that gets them.');
     save(call.cloud, 'device_details', { id: deviceOf(call).id, push_token: firstText(call.body.push_token) });
   }),
-};
+});

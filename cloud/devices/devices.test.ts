@@ -111,6 +111,12 @@ test('a till is listed by the name it was given last, then by its system, whiche
   await till.succeed('POST', '/sync/push', { device: { id: 'T1_WEB_FRONT1', metadata }, operations: [] });
   const { devices } = await till.succeed('GET', `${outlet}/devices`);
   expect(devices).toMatchObject([{ deviceId: 'T1_WEB_FRONT1', hardwareLabel: 'FRONT1 · Browser on Linux' }]);
+  const named = { deviceName: 'Front desk' };
+  const manager = await cloud.signIn('kwabena');
+  expect(await manager.succeed('PUT', `${outlet}/devices/T1_WEB`, named)).toMatchObject({
+    ...named,
+    hardwareLabel: 'Front desk · Browser on Linux',
+  });
 });
 
 test('under a strict policy a new device is listed and waits for approval', async () => {

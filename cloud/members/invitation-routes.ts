@@ -2,7 +2,7 @@ import { DAY_MS, toIso } from '#lib/time.ts';
 import { asRecord, isFlagOn } from '#lib/values.ts';
 import { requireGuessedStore } from '../auth/guesses.ts';
 import { checkCurrentPasscode, requirePasscode, setPasscode, settleFirstPasscode } from '../auth/passcodes.ts';
-import { type Call, type Routes, withAccount } from '../core/call.ts';
+import { type Call, described, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requireText } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
@@ -10,6 +10,7 @@ import { create, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { storeByCode } from '../stores/outlets.ts';
 import { activeActor, can, membershipOf } from './access.ts';
+import { invitationCalls } from './calls.ts';
 import { atOutlet } from './entries.ts';
 import { settleFieldStock } from './field-stock.ts';
 import { addMember, assertNotMember, displayName, memberRecord, passcodeRecord, requireJob } from './members.ts';
@@ -53,7 +54,7 @@ function answer({ cloud, params }: Call, whose: Partial<Invitation>, status: str
   return save(cloud, 'invitations', { id: invitation.id, status });
 }
 
-export const invitationRoutes: Routes = {
+export const invitationRoutes = described(invitationCalls, {
   'GET /users/me/invitations': withAccount((call) => list(call, { invitee_user_id: call.caller.userId })),
 
   'GET /stores/:storeId/invitations': atOutlet('staff:read', (call) => list(call, { store_id: call.actor.store.id })),
@@ -117,4 +118,4 @@ export const invitationRoutes: Routes = {
       membership: { ...memberRecord(cloud, member), passcode: passcodeRecord(call, member, member) },
     };
   }),
-};
+});

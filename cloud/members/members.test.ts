@@ -131,10 +131,12 @@ test('a former member is restored, not hired again, and a known phone keeps its 
 
 test("an invitation is the invitee's to accept, once; the outlet's code alone brings no rights", async () => {
   const [owner, invitee, other] = [await cloud.signIn('abena'), await cloud.signIn(), await cloud.signIn('yaw')];
-  const { invitation } = await owner.succeed('POST', `/stores/${tafo.id}/invitations`, {
-    userId: invitee.userId,
-    role: 'manager',
-  });
+  const { user } = await owner.succeed('POST', '/users/search-by-phone', { phone: DEMO_PEOPLE.akosua.phone });
+  const invitations = `/stores/${tafo.id}/invitations`;
+  const invite = async () =>
+    (await owner.succeed('POST', invitations, { userId: user.id, role: 'manager' })).invitation;
+  await owner.succeed('DELETE', `${invitations}/${(await invite()).id}`);
+  const invitation = await invite();
   const accept = async (till: typeof owner, body: object = { useDefaultPasscode: true }) =>
     (await till.call('POST', `/stores/invitations/${invitation.id}/accept`, body)).status;
   expect(await accept(invitee, { passcode: '135790' })).toBe(409);
@@ -146,6 +148,9 @@ test("an invitation is the invitee's to accept, once; the outlet's code alone br
     role: 'manager',
   });
   expect(joined.membership.role).toBe('team_member');
+  const { passcode } = DEMO_PEOPLE.yaw;
+  const left = await other.succeed('DELETE', `/stores/${tafo.id}/staff/me`, { passcode });
+  expect(left.memberId).toBe(joined.membership.id);
 });
 
 test("whoever merely knows the outlet's code reads nothing of it, and all once they are given a job", async () => {

@@ -2,7 +2,7 @@ import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
 import { asRecords, firstText, isFlagOn } from '#lib/values.ts';
 import { createUser, userByPhone } from '../auth/accounts.ts';
 import { checkCurrentPasscode, requirePasscode, setPasscode, settleFirstPasscode } from '../auth/passcodes.ts';
-import { type Call, type Routes, withAccount } from '../core/call.ts';
+import { type Call, described, withAccount } from '../core/call.ts';
 import { requirePhone, requireText, textList } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
@@ -20,6 +20,7 @@ import {
   requireRight,
   requireToGrant,
 } from './access.ts';
+import { staffCalls } from './calls.ts';
 import { ANY_MEMBER, atOutlet, entry, type WorkCall } from './entries.ts';
 import { listFieldStock, settleFieldStock } from './field-stock.ts';
 import {
@@ -125,7 +126,7 @@ const whereMet = entry((call, ...needs) => {
   return actor;
 });
 
-export const staffRoutes: Routes = {
+export const staffRoutes = described(staffCalls, {
   // Only for those who hire: it tells who stands behind a number.
   'POST /users/search-by-phone': whereMet('staff:create', ({ cloud, body }) => {
     const user = userByPhone(cloud, requireText(body, 'phone'));
@@ -250,4 +251,4 @@ export const staffRoutes: Routes = {
       save(call.cloud, 'audit_events', { id, store_id: store.id, user_id: userId, device_id, event });
     }
   }),
-};
+});

@@ -1,6 +1,6 @@
 import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { firstNumber, isFlagOn } from '#lib/values.ts';
-import { type Call, oncePerKey, type Routes, withAccount } from '../core/call.ts';
+import { type Call, described, oncePerKey, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requireOneOf, requireText, textList } from '../core/input.ts';
 import { found, invalid, Refusal } from '../core/refusal.ts';
@@ -9,6 +9,7 @@ import type { Row } from '../core/tables.ts';
 import { actorAt } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet, entry, type WorkCall } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
+import { messageCalls } from './calls.ts';
 import { sendMessage } from './send.ts';
 
 type Message = Row<'messages'>;
@@ -58,7 +59,7 @@ function sentByCaller(call: Call): Message {
 /** The form names the outlet. */
 const atOutletOfMessage = entry((call, ...needs) => actorAt(call, requireText(call.body, 'storeId'), ...needs));
 
-export const messageRoutes: Routes = {
+export const messageRoutes = described(messageCalls, {
   'GET /messages/inbox': atOutlet(ANY_MEMBER, (call) => {
     const { includeRead, includeDismissed, limit } = call.query;
     const messages = receivedBy(call)
@@ -125,4 +126,4 @@ export const messageRoutes: Routes = {
     call.cloud.db.run('DELETE FROM message_recipients WHERE message_id = ?', id);
     call.cloud.db.run('DELETE FROM messages WHERE id = ?', id);
   }),
-};
+});

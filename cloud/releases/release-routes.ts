@@ -1,9 +1,10 @@
 // What is published. With no `release` in the settings, every client is told that it is the newest.
 import { asRecord } from '#lib/values.ts';
-import { open, type Routes } from '../core/call.ts';
+import { described, open } from '../core/call.ts';
+import { releaseCalls } from './calls.ts';
 import { installer, publishedApps } from './installers.ts';
 
-export const releaseRoutes: Routes = {
+export const releaseRoutes = described(releaseCalls, {
   'GET /version': open(({ cloud, query }) => ({
     version: query.clientVersion ?? '0.0.0',
     minSupportedVersion: '0.0.0',
@@ -28,4 +29,4 @@ export const releaseRoutes: Routes = {
     const apps = Object.fromEntries(publishedApps(cloud).map((app) => [app, { version }]));
     return { channels: version ? { production: { version, apps }, staging: { version, apps } } : {} };
   }),
-};
+});

@@ -2,7 +2,7 @@
 
 import { firstText, isFlagOn } from '#lib/values.ts';
 import { listingModeOf, SELLABLE_SQL, setListing } from '../catalog/listings.ts';
-import type { Call, Routes } from '../core/call.ts';
+import { type Call, described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { requireOneOf, requireText, textList } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
@@ -10,12 +10,11 @@ import { remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { actorAt, businessActorOf, membershipOf, missingRight } from '../members/access.ts';
 import { atBusinessOutlet, inBusiness } from '../members/entries.ts';
+import { outletAssetCalls } from './calls.ts';
 
 type Store = Row<'stores'>;
 
 const READ = ['settings:read', 'settings:update'] as const;
-
-const PATH = '/merchants/:merchantId/outlets/:outletId';
 
 function readOutlet(call: Call): Store {
   const { merchant_id } = businessActorOf(call, call.params.merchantId, 'settings:read', 'settings:update').store;
@@ -93,6 +92,10 @@ const STRANDED_SQL = `SELECT count(*) FROM inventory_balances i JOIN products p 
   JOIN inventory_locations l ON l.id = i.location_id
   WHERE l.store_id = ? AND l.location_type = ? AND i.quantity_base > 0 AND p.catalog_id <> ?`;
 
+const OLD_ORDERS_SQL = `SELECT count(DISTINCT s.id) FROM sales s JOIN sale_items i ON i.sale_id = s.id
+  JOIN products p ON p.id = i.product_id
+  WHERE s.store_id = ? AND s.lifecycle_status = 'open' AND s.deleted_at IS NULL AND p.catalog_id <> ?`;
+
 function previewCatalog(call: Call) {
   const { db } = call.cloud;
   const { id, merchant_id, catalog_id } = readOutlet(call);
@@ -104,18 +107,21 @@ function previewCatalog(call: Call) {
     products_joining: next === catalog_id ? offered - sold : offered,
     stranded_floor_stock: db.number(STRANDED_SQL, id, 'floor', next),
     stranded_van_stock: db.number(STRANDED_SQL, id, 'agent_bag', next),
+    booked_orders_with_old_lines: db.number(OLD_ORDERS_SQL, id, next),
   };
 }
 
-export const outletAssetRoutes: Routes = {
-  [`GET ${PATH}/assets`]: inBusiness(READ, (call) => assetsOf(call.cloud, readOutlet(call).id)),
+export const outletAssetRoutes = described(outletAssetCalls, {
+  'GET /merchants/:merchantId/outlets/:outletId/assets': inBusiness(READ, (call) =>
+    assetsOf(call.cloud, readOutlet(call).id),
+  ),
 
-  [`PUT ${PATH}/assets`]: atBusinessOutlet('settings:update', (call) => {
+  'PUT /merchants/:merchantId/outlets/:outletId/assets': atBusinessOutlet('settings:update', (call) => {
     const store = editedOutlet(call);
     assignCatalog(call, store);
     assignLibraries(call, store);
     return assetsOf(call.cloud, store.id);
   }),
 
-  [`GET ${PATH}/assets/preview`]: inBusiness(READ, previewCatalog),
-};
+  'GET /merchants/:merchantId/outlets/:outletId/assets/preview': inBusiness(READ, previewCatalog),
+});

@@ -1,10 +1,11 @@
 import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
 import { parseJson } from '#lib/values.ts';
-import type { Call, Routes } from '../core/call.ts';
+import { type Call, described } from '../core/call.ts';
 import { requireText } from '../core/input.ts';
 import { conflict, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
+import { closureCalls } from './calls.ts';
 
 const closureOf = ({ cloud }: Call, id: string) => parseJson(cloud.db.get('outlet_details', id)?.closure) ?? null;
 
@@ -18,7 +19,7 @@ function confirmed(call: WorkCall) {
   return { id, typed_store_name, reason: requireText(call.body, 'reason', 8) };
 }
 
-export const closureRoutes: Routes = {
+export const closureRoutes = described(closureCalls, {
   'GET /stores/:storeId/closure': atOutlet(['settings:read', 'settings:update'], (call) => ({
     closure: closureOf(call, call.actor.store.id),
   })),
@@ -43,4 +44,4 @@ export const closureRoutes: Routes = {
     save(call.cloud, 'outlet_details', { id, closure: null });
     return { closure: null };
   }),
-};
+});

@@ -1,5 +1,6 @@
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { open, type Routes, withAccount } from '../core/call.ts';
+import { described, open, withAccount } from '../core/call.ts';
+import { countryCalls } from './calls.ts';
 
 const GHANA_BANKS = Object.entries({
   ABSA: 'Absa Bank Ghana',
@@ -41,10 +42,10 @@ const GHANA_MARKETS = Object.entries({
   Techiman: 'Bono East',
 }).map(([name, region]) => ({ id: openMarketId(name), name, region, country_name: 'Ghana' }));
 
-export const countryRoutes: Routes = {
+export const countryRoutes = described(countryCalls, {
   'GET /settings/countries': open(() => COUNTRIES),
 
   'GET /open-markets': withAccount(({ query }) => ({
     markets: (query.country_code || 'GH').toUpperCase() === 'GH' ? GHANA_MARKETS : [],
   })),
-};
+});

@@ -1,5 +1,6 @@
 // Plays the public geocoder with a few known places, so that setting up an outlet needs no internet.
-import { open, type Routes } from '../core/call.ts';
+import { described, open } from '../core/call.ts';
+import { geocoderCalls } from './calls.ts';
 
 const GHANA = { country_code: 'gh', country: 'Ghana' };
 const KUMASI = { ...GHANA, city: 'Kumasi', state: 'Ashanti Region' };
@@ -19,7 +20,7 @@ const PLACES: { lat: number; lon: number; address: Record<string, string> }[] = 
   { lat: -1.2864, lon: 36.8172, address: { country_code: 'ke', country: 'Kenya', city: 'Nairobi' } },
 ];
 
-export const geocoderRoutes: Routes = {
+export const geocoderRoutes = described(geocoderCalls, {
   'GET /geocoder/reverse': open(({ query }) => {
     const away = ({ lat, lon }: { lat: number; lon: number }) =>
       Math.hypot(lat - Number(query.lat), lon - Number(query.lon));
@@ -34,4 +35,4 @@ export const geocoderRoutes: Routes = {
     const place = PLACES.find(({ address }) => knows(address));
     return place ? [{ lat: String(place.lat), lon: String(place.lon) }] : [];
   }),
-};
+});

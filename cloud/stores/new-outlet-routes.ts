@@ -4,7 +4,7 @@ import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
 import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
 import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { listingModeOf } from '../catalog/listings.ts';
-import { type Call, oncePerKey, type Routes, withAccount } from '../core/call.ts';
+import { type Call, described, oncePerKey, withAccount } from '../core/call.ts';
 import { pickTyped, requirePhone, requireText, textList } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
@@ -12,6 +12,7 @@ import { enteredColumns, type Row } from '../core/tables.ts';
 import { admitToBusiness } from '../devices/admission.ts';
 import { actorsOf, businessActorOf, isOwner } from '../members/access.ts';
 import { createWarehouse } from '../stock/locations.ts';
+import { newOutletCalls } from './calls.ts';
 import { COUNTRIES } from './countries.ts';
 import { createBusiness, createOutlet, storeByCode, storeRecord, unusedStoreCode } from './outlets.ts';
 
@@ -143,7 +144,7 @@ function openOutlet(call: Call, form: JsonRecord) {
   };
 }
 
-export const newOutletRoutes: Routes = {
+export const newOutletRoutes = described(newOutletCalls, {
   'POST /settings/stores': withAccount((call) => openOutlet(call, call.body).store),
 
   'POST /stores': withAccount((call) => {
@@ -176,4 +177,4 @@ export const newOutletRoutes: Routes = {
     store_code: unusedStoreCode(cloud, firstText(body.country_code) ?? 'GH'),
     unused: true,
   })),
-};
+});

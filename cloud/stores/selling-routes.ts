@@ -3,7 +3,7 @@
 import { methodsOffered } from '#lib/trade/money/payment-methods.ts';
 import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
 import { asRecord, firstNumber, isFlagOn } from '#lib/values.ts';
-import type { Call, Routes } from '../core/call.ts';
+import { type Call, described } from '../core/call.ts';
 import { saveEdit } from '../core/edits.ts';
 import { requireOneOf, textList } from '../core/input.ts';
 import { found, invalid } from '../core/refusal.ts';
@@ -11,6 +11,7 @@ import { save } from '../core/rows.ts';
 import type { Patch } from '../core/tables.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { tendersOf } from '../payments/payment-routes.ts';
+import { sellingCalls } from './calls.ts';
 
 const READ = ['settings:read', 'settings:update'] as const;
 
@@ -50,7 +51,7 @@ function readDeliveryPolicy(body: Call['body']) {
   return { delivery_pricing_policy: { mode, flat_fee_cents, free_delivery_threshold_cents: threshold } };
 }
 
-export const sellingRoutes: Routes = {
+export const sellingRoutes = described(sellingCalls, {
   'GET /stores/:storeId/marketplace-checkout-payment-methods': atOutlet(READ, (call) =>
     checkoutMethods(call, call.query.variant === 'b2b' ? 'b2b' : 'b2c'),
   ),
@@ -126,4 +127,4 @@ export const sellingRoutes: Routes = {
     save(call.cloud, 'outlet_details', { id, marketplace_visibility });
     return { marketplace_visibility };
   }),
-};
+});

@@ -1,6 +1,6 @@
 import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
 import { asRecord, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
-import { type Routes, withAccount } from '../core/call.ts';
+import { described, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { saveEdit } from '../core/edits.ts';
 import { pick, pickTyped, requireOneOf, requirePhone, requireText, textList } from '../core/input.ts';
@@ -10,6 +10,7 @@ import { enteredColumns, type Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
 import { actorsOf, holdsAnyRight } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet } from '../members/entries.ts';
+import { storeCalls } from './calls.ts';
 import { COUNTRIES } from './countries.ts';
 import { storeRecord, storeSign, taxConfiguration } from './outlets.ts';
 import { removeSampleData } from './sample-data.ts';
@@ -57,7 +58,7 @@ function saveTaxSwitches(cloud: Cloud, body: JsonRecord, store: Row<'stores'>, r
   saveEdit(cloud, 'store_settings', settings, { tax_configuration });
 }
 
-export const storeRoutes: Routes = {
+export const storeRoutes = described(storeCalls, {
   'GET /settings/stores': withAccount((call) => {
     const outlets = actorsOf(call).map(({ member }) => ({
       member,
@@ -88,4 +89,4 @@ export const storeRoutes: Routes = {
   'DELETE /stores/:storeId/sample-data': atOutlet('products:delete', (call) =>
     removeSampleData(call.cloud, call.actor.store.id),
   ),
-};
+});

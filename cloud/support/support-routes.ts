@@ -1,10 +1,11 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { asRecord, firstText, isRecord } from '#lib/values.ts';
-import { open, type Routes } from '../core/call.ts';
+import { described, open } from '../core/call.ts';
 import { pick, requireText } from '../core/input.ts';
 import { conflict, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { ANY_MEMBER, atOutlet } from '../members/entries.ts';
+import { supportCalls } from './calls.ts';
 
 const KEPT_ERROR_REPORTS = 100;
 
@@ -14,7 +15,7 @@ function eventsIn(envelope: string) {
   return lines.filter((_, index) => index > 1 && lines[index - 1]?.type === 'event');
 }
 
-export const supportRoutes: Routes = {
+export const supportRoutes = described(supportCalls, {
   'POST /support/diagnostic-reports': atOutlet(ANY_MEMBER, (call) => {
     const { cloud, body } = call;
     const { store, userId } = call.actor;
@@ -45,4 +46,4 @@ export const supportRoutes: Routes = {
   }),
 
   'GET /online': open(() => new Response(null, { status: 204 })),
-};
+});

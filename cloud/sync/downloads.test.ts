@@ -185,6 +185,15 @@ test('a client that is too old is stopped by the handshake and by the snapshot',
     'X-Max-Store-Protocol-Version': '0',
   });
   expect(body.reason).toBe('store_protocol_update_required');
+  const upgrade = async (max_store_protocol_version: number) =>
+    (
+      await (
+        await cloud.signIn('abena')
+      ).call('POST', `/stores/${adum.id}/protocol/upgrade`, {
+        max_store_protocol_version,
+      })
+    ).status;
+  expect([await upgrade(0), await upgrade(1)]).toEqual([409, 200]);
 });
 
 test('a till of an earlier build is not asked for columns that came after it', async () => {

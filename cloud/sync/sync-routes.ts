@@ -1,6 +1,6 @@
 import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { firstNumber } from '#lib/values.ts';
-import { type Routes, withAccount } from '../core/call.ts';
+import { described, withAccount } from '../core/call.ts';
 import { omit, requireText } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
@@ -9,6 +9,7 @@ import { turnFocusMonth } from '../field/focus-products.ts';
 import { holdsAnyRight } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet } from '../members/entries.ts';
 import { STORE_PROTOCOL_VERSION } from '../stores/outlets.ts';
+import { syncCalls } from './calls.ts';
 import { countsOf } from './counts.ts';
 import { cursorRefusal } from './feed.ts';
 import { handshake } from './handshake.ts';
@@ -16,7 +17,7 @@ import { pull, readCursor } from './pull.ts';
 import { push } from './push/push.ts';
 import { snapshot } from './snapshot.ts';
 
-export const syncRoutes: Routes = {
+export const syncRoutes = described(syncCalls, {
   'POST /sync/schema-handshake': atOutlet(ANY_MEMBER, handshake),
 
   'POST /sync/push': atOutlet(ANY_MEMBER, push),
@@ -55,4 +56,4 @@ export const syncRoutes: Routes = {
 
   // The figures of a cycle are for a cloud with somebody to watch them; the heartbeat keeps the latest here.
   'POST /logs/mobile-sync': withAccount(({ body }) => void requireText(body, 'event')),
-};
+});

@@ -2,12 +2,15 @@ import { Ajv2020, type ErrorObject } from 'ajv/dist/2020.js';
 import { TrieRouter } from 'hono/router/trie-router';
 import { isRecord, parseJson } from '#lib/values.ts';
 import { routePath } from '../../cloud/api.ts';
-import { REFUSAL } from '../../cloud/contract/open-api.ts';
 import { exchangedRows } from '../../cloud/contract/rows.ts';
-import { type CallShape, recordSchemas, type Shape, schemaOf, Word } from '../../cloud/contract/words.ts';
+import { type CallShape, REFUSAL, recordSchemas, type Shape, schemaOf, Word } from '../../cloud/contract/words.ts';
 import { ROUTES } from '../../cloud/routes.ts';
 
-const FORMATS = { 'date-time': /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/, date: /^\d{4}-\d\d-\d\d$/ };
+/** RFC 3339 leaves the fraction open. */
+const SENT_FORMATS = { 'date-time': /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d+)?Z$/, date: /^\d{4}-\d\d-\d\d$/ };
+
+/** The cloud answers times with milliseconds. */
+const FORMATS = { ...SENT_FORMATS, 'date-time': /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z$/ };
 
 const NOTHING = {};
 
@@ -16,9 +19,12 @@ for (const call of Object.keys(ROUTES)) router.add(...(call.split(' ') as [strin
 
 exchangedRows();
 
-/** Finds the records in the one schema that has them. */
+/** Finds the records in the one schema that has them, and does without what Ajv can't read. */
 const withRecords = (schema: object) =>
-  JSON.parse(JSON.stringify(schema), (key, value) => (key === '$ref' ? `records${value}` : value));
+  JSON.parse(JSON.stringify(schema), (key, value) => {
+    if (key === 'discriminator') return { propertyName: value.propertyName };
+    return key === '$ref' ? `records${value}` : value;
+  });
 
 /** Refuses members that nobody described. */
 const closed = (schema: object) =>
@@ -27,8 +33,8 @@ const closed = (schema: object) =>
   );
 
 /** What is wrong with a value, by its shape. */
-function judge({ mayBeMore = false, coerceTypes = false } = {}) {
-  const ajv = new Ajv2020({ strict: false, allErrors: true, formats: FORMATS, coerceTypes });
+function judge({ mayBeMore = false, coerceTypes = false, formats = FORMATS } = {}) {
+  const ajv = new Ajv2020({ strict: false, allErrors: true, discriminator: true, formats, coerceTypes });
   const prepared = (schema: object) => withRecords(mayBeMore ? schema : closed(schema));
   ajv.addSchema(prepared({ components: { schemas: recordSchemas() } }), 'records');
   const validators = new Map<Shape, ReturnType<typeof ajv.compile>>();
@@ -41,8 +47,9 @@ function judge({ mayBeMore = false, coerceTypes = false } = {}) {
 
 export const asDescribed = judge();
 const orMore = judge({ mayBeMore: true });
+const asSent = judge({ formats: SENT_FORMATS });
 /** There every value is a text. */
-const inAddress = judge({ coerceTypes: true });
+const inAddress = judge({ coerceTypes: true, formats: SENT_FORMATS });
 
 function inWords({ instancePath, keyword, params, message }: ErrorObject): string {
   if (keyword === 'additionalProperties') return `${instancePath}/${params.additionalProperty} is not described`;
@@ -87,7 +94,7 @@ export function heldToContract({ holdsRequests = true, mayAnswerMore = false, ba
   async function holdRequest(call: string, shape: CallShape, request: Request): Promise<void> {
     const query = Object.fromEntries(new URL(request.url).searchParams);
     note(`${call} takes in its address:`, inAddress(shape.query ?? NOTHING, query));
-    note(`${call} takes:`, asDescribed(shape.body ?? NOTHING, await formOf(request)));
+    note(`${call} takes:`, asSent(shape.body ?? NOTHING, await formOf(request)));
     if (request.headers.has('Idempotency-Key') && !shape.isRepeatable) note(call, ['is not repeatable']);
   }
 
@@ -102,7 +109,13 @@ export function heldToContract({ holdsRequests = true, mayAnswerMore = false, ba
 
         const sent = request.clone();
         const answer = await send(request, ...more);
-        if (!answer.ok) return holdAnswer(`${call} refuses with:`, REFUSAL, answer);
+        const saysNothing = answer.status >= 300 && answer.status < 400;
+        if (saysNothing) return answer;
+        if (!answer.ok) {
+          const refused = shape.refuses?.[answer.status];
+          const refusal = typeof refused === 'object' ? refused.shape : REFUSAL;
+          return holdAnswer(`${call} refuses with:`, refusal, answer);
+        }
         if (holdsRequests) await holdRequest(call, shape, sent);
         return holdAnswer(`${call} answers:`, shape.reply ?? NOTHING, answer);
       },

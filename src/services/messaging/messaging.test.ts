@@ -194,6 +194,9 @@ test('a message is marked for each recipient apart, and only its sender sees or 
   expect(await messageService.getInbox(storeId)).toEqual([]);
   expect(await messageService.getInbox(storeId, { includeDismissed: true })).toMatchObject([{ subject: 'Hi' }]);
   expect(await rep.succeed('GET', `/messages/unread-count?storeId=${storeId}`)).toEqual({ count: 1 });
+  for (const how of ['read', 'acknowledge']) await rep.succeed('POST', `/messages/${id}/${how}`, { storeId });
+  const counts = { recipient_count: 3, read_count: 2, acknowledged_count: 1, dismissed_count: 1 };
+  expect(await manager.succeed('GET', `/messages/${id}/stats`)).toMatchObject(counts);
 
   await expect(messageService.getMessageStats(id)).rejects.toMatchObject({ statusCode: 403 });
   await expect(messageService.deleteMessage(id, storeId)).rejects.toMatchObject({ statusCode: 403 });

@@ -1,0 +1,68 @@
+import { type CallShapes, integer, maybe, note, oneOf, orNull, record, text, time } from '../contract/words.ts';
+
+const PRIORITY = oneOf('normal', 'high', 'urgent');
+
+const message = record('Message', {
+  id: text,
+  type: note(
+    oneOf('announcement', 'overruled_change'),
+    'overruled_change comes from the cloud itself, with who won as the sender',
+  ),
+  subject: text,
+  body: text,
+  priority: PRIORITY,
+  sender_first_name: orNull(text),
+  sender_last_name: orNull(text),
+  sender_role: text,
+  created_at: time,
+  read_at: orNull(time),
+  acknowledged_at: orNull(time),
+  dismissed_at: orNull(time),
+});
+
+const atStore = { storeId: maybe(text) };
+
+const marked = { body: atStore };
+
+const ONLY_SENDER = { 403: 'Only for its sender.' };
+
+export const messageCalls = {
+  'GET /messages/inbox': {
+    about: 'Newest first. What was read, acknowledged and dismissed is kept for each recipient.',
+    query: {
+      ...atStore,
+      includeRead: note(maybe(oneOf('true', 'false')), 'unless "false"'),
+      includeDismissed: note(maybe(oneOf('true', 'false')), 'only if "true"'),
+      limit: maybe(integer),
+    },
+    reply: { messages: [message] },
+  },
+  'GET /messages/unread-count': { query: atStore, reply: { count: integer } },
+  'GET /messages/sent': { query: atStore, reply: { messages: [message] } },
+  'POST /messages': {
+    isRepeatable: true,
+    body: {
+      storeId: text,
+      type: oneOf('announcement'),
+      subject: note(text, 'at most 200 characters'),
+      body: text,
+      priority: PRIORITY,
+      recipientMemberIds: note([text], 'none: all staff'),
+    },
+    reply: { message },
+  },
+  'POST /messages/:id/read': marked,
+  'POST /messages/:id/acknowledge': marked,
+  'POST /messages/:id/dismiss': marked,
+  'GET /messages/:id/stats': {
+    reply: {
+      recipient_count: integer,
+      read_count: integer,
+      acknowledged_count: integer,
+      dismissed_count: integer,
+      recipients: [{ member_id: text, name: text, read_at: orNull(time), acknowledged_at: orNull(time) }],
+    },
+    refuses: ONLY_SENDER,
+  },
+  'DELETE /messages/:id': { about: 'For everybody.', query: atStore, refuses: ONLY_SENDER },
+} satisfies CallShapes;
