@@ -51,8 +51,8 @@ const MORE: Partial<Record<TableName, () => Members>> = {
 const CHEQUE_STATUS = oneOf('pending', 'deposited', 'cleared', 'bounced');
 
 const CHEQUE = {
-  cheque_number: text,
-  amount_cents: integer,
+  cheque_number: maybe(text),
+  amount_cents: maybe(integer),
   bank_code: maybe(text),
   photo_url: maybe(text),
   status: note(CHEQUE_STATUS, 'it counts once it is cleared'),
