@@ -1,5 +1,5 @@
 import { Component, type ReactNode } from 'react';
-import { errorMessage } from '#lib/values.ts';
+import { reportOf } from '#lib/attempt.ts';
 import { captureObservabilityException } from '#services/support/observability.ts';
 import { Button, EmptyState, Row } from '#ui/index.ts';
 import { CentredPage } from './waiting-page.tsx';
@@ -47,7 +47,7 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps> {
   override state = { failed: false, needsReload: false };
 
   static getDerivedStateFromError(error: unknown) {
-    return { failed: true, needsReload: MISSING_FILE.test(errorMessage(error)) };
+    return { failed: true, needsReload: MISSING_FILE.test(reportOf(error)) };
   }
 
   override componentDidCatch(error: unknown) {
