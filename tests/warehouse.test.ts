@@ -27,7 +27,7 @@ test('a delivery typed by keyboard arrives once after a lost answer, and goes on
   await scan(page, barcode);
   await focusReaches('Quantity row 2');
   await type('4\n99.5\n');
-  await sees(page, '6 Carton → 240 base units into warehouse');
+  await sees(page, '6 Cartons → 240 base units into warehouse');
   await sees(page, '398.00');
 
   await shop.cloud.addRule({
