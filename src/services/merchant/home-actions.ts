@@ -1,8 +1,8 @@
 // Arriving at the business's home, and leaving it for an outlet.
-import { isDbBusyError } from '#db/errors.ts';
+import { isDatabaseFaultError, isDbBusyError } from '#db/errors.ts';
 import { unbrickLocalSqlite } from '#db/unbrick.ts';
 import { sleep } from '#lib/async.ts';
-import { attempt } from '#lib/attempt.ts';
+import { attempt, reportOf } from '#lib/attempt.ts';
 import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { UserError } from '#lib/user-error.ts';
 import { errorMessage } from '#lib/values.ts';
@@ -147,7 +147,7 @@ export async function openOutletFromHome(outlet: StoreMembershipSummary, say: Sa
     if (offerStorageFix(error)) return message;
     if (isBusy)
       await attempt('[MerchantHome] enter-outlet unbrick failed', () => unbrickLocalSqlite('hub-enter-outlet'));
-    if (isBusy || !DAMAGED_DATA.test(message)) {
+    if (isBusy || isDatabaseFaultError(error) || !DAMAGED_DATA.test(reportOf(error))) {
       showAlert('Could not open outlet', message, [OK]);
     } else {
       showAlert(
