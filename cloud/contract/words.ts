@@ -97,6 +97,7 @@ export const mapOf = (shape: Shape): Word => new Word({ type: 'object', addition
 function nullable(schema: JsonRecord): JsonRecord {
   if (Object.keys(schema).length === 0) return schema;
   const { type, enum: choices, ...rest } = schema;
+  if (Array.isArray(type) && type.includes('null')) return schema;
   if (typeof type !== 'string') return { anyOf: [schema, { type: 'null' }] };
   return { type: [type, 'null'], ...(Array.isArray(choices) && { enum: [...choices, null] }), ...rest };
 }

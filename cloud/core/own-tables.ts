@@ -241,8 +241,8 @@ export const merged_ids = table({ id: key, winner_id: text });
 export const customer_owner_history = table({
   id: key,
   customer_id: text,
-  from_owner: text.orNull,
-  to_owner: text.orNull,
+  from_owner: text.orNull, // null = the pool
+  to_owner: text.orNull, // likewise
   reason: text.orNull,
   created_at,
 });
@@ -254,7 +254,7 @@ export const customer_delete_recommendations = table({
   customer_name: text,
   recommended_by_name: text,
   reason: text,
-  status: text.default('pending'),
+  status: text.default('pending'), // approved, dismissed
   created_at,
 });
 

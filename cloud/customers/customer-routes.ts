@@ -1,8 +1,8 @@
 import { customerKindOf } from '#lib/trade/people/phone-keys.ts';
 import { clamp, firstNumber, firstText } from '#lib/values.ts';
-import type { Call, Routes } from '../core/call.ts';
+import { type Call, described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { omit, pick, requireText } from '../core/input.ts';
+import { pick, requireText } from '../core/input.ts';
 import { conflict, found, invalid, Refusal } from '../core/refusal.ts';
 import { create, save, survivorId } from '../core/rows.ts';
 import { wire } from '../core/wire.ts';
@@ -10,6 +10,7 @@ import { type Actor, membershipOf } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
 import { SALES_REPS } from '../members/rights.ts';
+import { customerCalls } from './calls.ts';
 import { type Customer, customerWithPhone, endOpenCovers, removeCustomer } from './customers.ts';
 
 const MANAGE = 'agents:manage';
@@ -60,10 +61,10 @@ function decideRecommendation(call: WorkCall, status: 'approved' | 'dismissed') 
   if (before !== 'pending' && before !== status) throw conflict(`This recommendation is already ${before}.`);
   const customer = cloud.db.get('customers', customer_id);
   if (customer && status === 'approved') removeCustomer(cloud, customer);
-  return { data: omit(save(cloud, 'customer_delete_recommendations', { id, status }), ['store_id']) };
+  return { data: save(cloud, 'customer_delete_recommendations', { id, status }) };
 }
 
-export const customerRoutes: Routes = {
+export const customerRoutes = described(customerCalls, {
   'POST /sync/customers/check-phone': atOutlet(['customers:create', 'customers:update', 'sales:create'], (call) => {
     const { phone, kind, party_type, exclude_customer_id } = call.body;
     const { store } = call.actor;
@@ -182,7 +183,7 @@ export const customerRoutes: Routes = {
     const recommendation =
       cloud.db.find('customer_delete_recommendations', waiting) ??
       create(cloud, 'customer_delete_recommendations', { ...waiting, ...names, reason });
-    return { data: omit(recommendation, ['store_id']) };
+    return { data: recommendation };
   }),
 
   'GET /stores/:storeId/customer-delete-recommendations': atOutlet(MANAGE, (call) => {
@@ -197,4 +198,4 @@ export const customerRoutes: Routes = {
   'POST /stores/:storeId/customer-delete-recommendations/:id/dismiss': atOutlet(MANAGE, (call) =>
     decideRecommendation(call, 'dismissed'),
   ),
-};
+});

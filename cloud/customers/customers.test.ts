@@ -129,7 +129,7 @@ test('a customer stays switched off, also when a till that knows it takes their 
   expect(await till.push(anew)).toMatchObject([{ winner_id: akua, row: { is_active: true } }]);
 });
 
-test('a cover opens the book until a transfer ends it, and a claimed customer is taken', async () => {
+test('a cover opens the book until it ends, by itself or with a transfer, and a claimed customer is taken', async () => {
   const [manager, rep] = [await cloud.signIn('kwabena'), await cloud.signIn('yaw')];
   const canteen = `${customers}/${demoCustomerId('canteen')}`;
   const owing = async () =>
@@ -137,11 +137,54 @@ test('a cover opens the book until a transfer ends it, and a claimed customer is
   const cover = { rep_user_id: DEMO_PEOPLE.yaw.id };
 
   expect((await rep.call('POST', `${canteen}/covers`, cover)).body.permission).toBe('agents:manage');
-  await manager.succeed('POST', `${canteen}/covers`, cover);
+  const { data } = await manager.succeed('POST', `${canteen}/covers`, cover);
   expect((await manager.call('POST', `${canteen}/covers`, cover)).body.code).toBe('OPEN_COVER_EXISTS');
   expect(await owing()).toEqual([228000, 38500, 31600, 26000]);
 
+  await manager.succeed('POST', `${canteen}/covers/${data.id}/end`, {});
+  expect(await owing()).toEqual([38500, 31600, 26000]);
+  await manager.succeed('POST', `${canteen}/covers`, cover);
   await manager.succeed('POST', `${canteen}/transfer`, { to_owner_id: DEMO_PEOPLE.akosua.id });
   expect(await owing()).toEqual([38500, 31600, 26000]);
   expect((await rep.call('POST', `${canteen}/claim`, {})).body.code).toBe('CUSTOMER_ALREADY_CLAIMED');
+});
+
+test('a rep recommends deleting a customer of their book, and a manager decides once', async () => {
+  const [manager, rep] = [await cloud.signIn('kwabena'), await cloud.signIn('yaw')];
+  const queue = `/stores/${DEMO_OUTLETS.adum.id}/customer-delete-recommendations`;
+  const recommend = (customer_id: string) => rep.call('POST', queue, { customer_id, reason: 'Moved to Tamale' });
+
+  expect((await recommend(akua)).body).toMatchObject({ code: 'CUSTOMER_COVER_REQUIRED', refresh: true });
+  await rep.succeed('POST', `${customers}/${akua}/claim`, {});
+  const { id } = (await recommend(akua)).body.data;
+  expect((await recommend(akua)).body.data.id).toBe(id);
+  const [newest, other] = (await manager.succeed('GET', queue)).data;
+  expect(newest).toMatchObject({ id, customer_name: 'Akua Donkor' });
+
+  await manager.succeed('POST', `${queue}/${id}/approve`, {});
+  expect(await cloud.row('customers', akua)).toMatchObject({ deleted_at: expect.any(String) });
+  expect((await manager.call('POST', `${queue}/${id}/dismiss`, {})).status).toBe(409);
+  await manager.succeed('POST', `${queue}/${other.id}/dismiss`, {});
+  expect((await manager.succeed('GET', queue)).data).toEqual([]);
+});
+
+test('an institution stays while customers stand under it, and they outlive its departments', async () => {
+  const manager = await cloud.signIn('kwabena');
+  const { id, slug } = await manager.succeed('POST', '/institutions', { name: 'Prempeh College' });
+  expect((await manager.call('POST', '/institutions', { name: 'Other', slug })).status).toBe(409);
+  const departments = `/institutions/${id}/departments`;
+  const science = await manager.succeed('POST', departments, { name: 'Science' });
+  const plan = { assigned_dates: [15, 1, 15], sms_slot_1: 'Your goods come today.', sms_slot_2: null };
+  await manager.succeed('PATCH', `${departments}/${science.id}/settings`, plan);
+  expect((await manager.succeed('GET', departments)).data).toMatchObject([{ ...plan, assigned_dates: [1, 15] }]);
+
+  await manager.push(
+    operation('customers', { id: 'teacher', name: 'Mr Osei', employer_institution_id: id, department_id: science.id }),
+  );
+  expect((await manager.call('DELETE', `/institutions/${id}`)).status).toBe(409);
+  await manager.succeed('DELETE', `${departments}/${science.id}`);
+  expect(await cloud.row('customers', 'teacher')).toMatchObject({ department_id: null, employer_institution_id: id });
+  await manager.push(operation('customers', { id: 'teacher' }, 'delete'));
+  await manager.succeed('DELETE', `/institutions/${id}`);
+  expect((await manager.succeed('GET', '/institutions/me')).data.map((each: any) => each.id)).not.toContain(id);
 });

@@ -1,6 +1,6 @@
 import { clamp, firstNumber, firstText, isFlagOn } from '#lib/values.ts';
 import { outletParams, reachesOutletSql } from '../core/audiences.ts';
-import type { Call, Routes } from '../core/call.ts';
+import { type Call, described } from '../core/call.ts';
 import { pickTyped, requireNumber, requireText, slugOf } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
@@ -8,6 +8,7 @@ import { enteredColumns, type Patch, type Row } from '../core/tables.ts';
 import { queryWire, wire, wireRows } from '../core/wire.ts';
 import { businessActorOf } from '../members/access.ts';
 import { atOutlet, entry } from '../members/entries.ts';
+import { institutionCalls } from './calls.ts';
 
 const institutionOf = ({ cloud, params }: Call): Row<'institutions'> =>
   found(cloud.db.get('institutions', params.institutionId), 'Institution');
@@ -31,7 +32,7 @@ function readDays(value: unknown): number[] {
   return [...new Set(value)].sort((a, b) => a - b);
 }
 
-export const institutionRoutes: Routes = {
+export const institutionRoutes = described(institutionCalls, {
   'GET /institutions/me': atOutlet('customers:read', (call) => {
     const limit = clamp(firstNumber(call.query.limit) ?? 100, 1, 500);
     const condition = `${reachesOutletSql('institutions')} AND deleted_at IS NULL ORDER BY name`;
@@ -115,4 +116,4 @@ export const institutionRoutes: Routes = {
     institutionOf(call);
     return found(null, 'Batch');
   }),
-};
+});
