@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { DEMO_BUSINESS, DEMO_OUTLETS, useTestCloud } from '#tests/cloud.ts';
 import { openSecondBusiness, SPICES } from '#tests/second-business.ts';
+import { sale } from '../testing/operations.ts';
 
 const cloud = useTestCloud();
 const { adum, tafo } = DEMO_OUTLETS;
@@ -70,4 +71,29 @@ test('the next outlet shares the catalog of the one it copies, and there is alwa
   const suppliersOf = async (storeId: string) =>
     cloud.cloud.db.where('outlet_suppliers', { store_id: storeId }).map(({ supplier_id }) => supplier_id);
   expect(await suppliersOf(store.id)).toEqual(await suppliersOf(adum.id));
+});
+
+test('a new catalog leaves behind what is ordered from the old one, and its preview counts that', async () => {
+  const owner = await cloud.signIn('abena');
+  const { id } = await owner.succeed('POST', catalogs, { name: 'Depot' });
+  const preview = `/merchants/${DEMO_BUSINESS.id}/outlets/${adum.id}/assets/preview?catalog_id=`;
+  const left = async (catalog: string) => (await owner.succeed('GET', preview + catalog)).booked_orders_with_old_lines;
+  const before = await left(id);
+  await owner.push(sale('taken'), sale('later', 1, { metadata: { fulfillmentMode: 'deliver_later' } }));
+  expect([await left(id), await left(DEMO_BUSINESS.catalogId)]).toEqual([before + 1, 0]);
+});
+
+test('an outlet offers shoppers the ways to pay that it chose, and never none', async () => {
+  const owner = await cloud.signIn('abena');
+  const path = `/stores/${adum.id}/marketplace-checkout-payment-methods`;
+  const choose = (methods: string[]) => owner.call('PUT', path, { variant: 'b2b', methods });
+  expect((await choose([])).status).toBe(400);
+  expect((await choose(['card'])).body.effective).toEqual(['card']);
+  expect((await owner.succeed('GET', `${path}?variant=b2c`)).effective).toEqual(['cod']);
+});
+
+test('the map finds a town by its name, and the town at a place', async () => {
+  const [{ lat, lon }] = await cloud.succeed('GET', '/geocoder/search?q=Kumasi&format=json&limit=1');
+  const { address } = await cloud.succeed('GET', `/geocoder/reverse?lat=${lat}&lon=${lon}&format=json`);
+  expect(address.city).toBe('Kumasi');
 });

@@ -282,7 +282,7 @@ export const operation = note(
       }),
     ),
   ),
-  'A payload has a row, or of an edit only what was changed. Names that are not described are ignored: older tills send some.',
+  'A payload has a row of that table, whose columns the record of the same name explains, or of an edit only what was changed. Names that are not described are ignored: older tills send some.',
 );
 
 export const result = record('PushResult', {
