@@ -145,3 +145,5 @@ export const refusal = (when: string, more: Members): Refused => ({
   when,
   shape: allOf(REFUSAL, more),
 });
+
+export const ONLY_LOCAL = 'Another cloud can do without this call.';

@@ -1,11 +1,12 @@
 // What came into escrow and what was sent out of it. Both lists are worked out from the charges and the payouts.
 
 import { sumBy } from '#lib/values.ts';
-import type { Routes } from '../core/call.ts';
+import { described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
+import { escrowHistoryCalls } from './calls.ts';
 import { itemsOf, refundsOf } from './escrow-routes.ts';
 
 type Store = Row<'stores'>;
@@ -111,7 +112,7 @@ const history = (rowsOf: (cloud: Cloud, store: Store) => { created_at: string }[
   return { items };
 };
 
-export const escrowHistoryRoutes: Routes = {
+export const escrowHistoryRoutes = described(escrowHistoryCalls, {
   'GET /payments/escrow/transfers': atOutlet(
     ['payments:view_history', 'payments:payout'],
     history((cloud, store) =>
@@ -126,4 +127,4 @@ export const escrowHistoryRoutes: Routes = {
       ...cloud.db.where('payouts', { store_id: store.id }).flatMap((payout) => payoutEvents(cloud, store, payout)),
     ]),
   ),
-};
+});

@@ -6,7 +6,7 @@ import { parseTimeMs } from '#lib/time.ts';
 import { BY_PROVIDER } from '#lib/trade/money/payment-methods.ts';
 import { refundedCents } from '#lib/trade/money/refunds.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
-import type { Routes } from '../core/call.ts';
+import { described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { requireOneOf, requirePhone, requireText } from '../core/input.ts';
 import { conflict, invalid, Refusal } from '../core/refusal.ts';
@@ -16,6 +16,7 @@ import type { Actor } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { returnedSaleId } from '../sales/returns.ts';
 import { refreshSale } from '../sales/sale-state.ts';
+import { escrowCalls } from './calls.ts';
 
 type Payout = Row<'payouts'>;
 
@@ -147,7 +148,7 @@ function submitBatch(call: WorkCall): Payout {
   return batch;
 }
 
-export const escrowRoutes: Routes = {
+export const escrowRoutes = described(escrowCalls, {
   'GET /stores/:storeId/payout-profile': atOutlet(['settings:read', 'payments:payout'], (call) => ({
     payout_profile: profileOf(call.cloud, call.actor.store.id),
   })),
@@ -223,4 +224,4 @@ export const escrowRoutes: Routes = {
     }
     return { success: true };
   }),
-};
+});

@@ -6,13 +6,14 @@ import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import { MINUTE_MS } from '#lib/time.ts';
 import { methodsWhere } from '#lib/trade/money/payment-methods.ts';
 import { asRecord, asRecords, firstNumber } from '#lib/values.ts';
-import { type OpenCall, open, type Routes, withAccount } from '../core/call.ts';
+import { described, type OpenCall, open, withAccount } from '../core/call.ts';
 import { requireOneOf, requirePhone, requirePositive, requireText } from '../core/input.ts';
 import { found, invalid } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import { actorAt, actorOf } from '../members/access.ts';
 import { entry, type WorkCall } from '../members/entries.ts';
 import { assertOwnRecords } from '../stores/own-records.ts';
+import { gatewayCalls } from './calls.ts';
 import { CHARGE_MESSAGES, type Charge, chargeWallet, currentCharge, customerIdOf } from './charges.ts';
 
 const CARD_LAPSES_MS = 30 * MINUTE_MS;
@@ -80,7 +81,7 @@ const decide = (answer: string) =>
     return checkoutPage(call);
   });
 
-export const gatewayRoutes: Routes = {
+export const gatewayRoutes = described(gatewayCalls, {
   'GET /payments/config': withAccount(() => ({
     paystack_public_key: 'pk_local',
     callbackUrl: null,
@@ -99,4 +100,4 @@ export const gatewayRoutes: Routes = {
   'GET /payments/checkout/:reference': open(checkoutPage),
   'POST /payments/checkout/:reference/pay': decide('success'),
   'POST /payments/checkout/:reference/decline': decide('failed'),
-};
+});

@@ -1,15 +1,16 @@
 // Payments that somebody must look at: for now, those that came in twice.
 import { moreThanOwed } from '#lib/trade/money/account-balance.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import type { Routes } from '../core/call.ts';
+import { described } from '../core/call.ts';
 import { requireText } from '../core/input.ts';
 import { found } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { atOutlet } from '../members/entries.ts';
+import { issueCalls } from './calls.ts';
 
 const RIGHT = 'payments:refund';
 
-export const issueRoutes: Routes = {
+export const issueRoutes = described(issueCalls, {
   'GET /stores/:storeId/commerce/reconciliation-issues': atOutlet(RIGHT, (call) => {
     const { id: storeId, currency_code } = call.actor.store;
     const issues = call.cloud.db.all<JsonRecord & { credited_cents: number }>(
@@ -43,4 +44,4 @@ export const issueRoutes: Routes = {
     save(cloud, 'issue_resolutions', { id, idempotency_key, user_id: userId, reason: requireText(body, 'reason', 5) });
     return { ok: true, idempotent: false };
   }),
-};
+});

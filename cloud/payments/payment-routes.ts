@@ -1,11 +1,12 @@
 import { METHOD_NAMES, methodsOffered, methodsWhere, type PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import { asRecord, firstText } from '#lib/values.ts';
-import type { Routes } from '../core/call.ts';
+import { described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { conflict, found } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { ANY_MEMBER, atOutlet } from '../members/entries.ts';
 import { isCalledOff, refreshSale } from '../sales/sale-state.ts';
+import { paymentCalls } from './calls.ts';
 
 const POLICY: Record<'defaults' | 'global_enabled' | 'ledger_enabled', string[]> = {
   defaults: ['cash'],
@@ -39,7 +40,7 @@ export function tendersOf(cloud: Cloud, storeId: string) {
   };
 }
 
-export const paymentRoutes: Routes = {
+export const paymentRoutes = described(paymentCalls, {
   'GET /payments/methods': atOutlet(ANY_MEMBER, (call) => {
     const { effective: allowed, ledger_enabled } = tendersOf(call.cloud, call.actor.store.id);
     return {
@@ -65,4 +66,4 @@ export const paymentRoutes: Routes = {
     refreshSale(cloud, id);
     return { success: true };
   }),
-};
+});

@@ -58,3 +58,32 @@ test("a member's sale by wallet counts as the partner's while its book applies",
   await owner.succeed('PATCH', `/stores/${till.storeId}/price-books/${book.id}`, { valid_to: '2020-01-01' });
   expect(await sell()).toMatchObject({ partner_id: null });
 });
+
+test('what came in twice is looked at once', async () => {
+  const owner = await cloud.signIn('abena');
+  await cloud.configure({ wallet_outcomes: true });
+  const items = [{ product_name: 'Water', quantity: 1, unit_price_cents: 500, subtotal_cents: 500 }];
+  const wallet = { phone: '0244000005', channel: 'mtn', amount_cents: 500, items };
+  const { registration_proof } = await owner.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+  const twice = await owner.succeed('POST', '/payments/direct-receive', { ...wallet, registration_proof });
+  expect(twice).toMatchObject({ status: 'double_payment_flagged' });
+
+  const issues = `/stores/${owner.storeId}/commerce/reconciliation-issues`;
+  const waiting = async () => (await owner.succeed('GET', issues)).issues.map((issue: any) => issue.payment_ref);
+  expect(await waiting()).toEqual([twice.payment_ref]);
+  const resolve = (idempotencyKey: string) =>
+    owner.succeed('POST', `${issues}/${twice.payment_ref}/resolve`, { reason: 'Paid back in cash', idempotencyKey });
+  expect(await resolve('mine')).toEqual({ ok: true, idempotent: false });
+  expect(await resolve('mine')).toEqual({ ok: true, idempotent: true });
+  expect(await resolve('theirs')).toMatchObject({ ok: false });
+  expect(await waiting()).toEqual([]);
+});
+
+test('a payment without a sale is paid out once', async () => {
+  const owner = await cloud.signIn('abena');
+  const held = async () => (await owner.succeed('GET', '/payments/collect-escrow')).payments;
+  const [{ payment_ref }] = await held();
+  expect(await owner.succeed('POST', `/payments/refs/${payment_ref}/payout`, {})).toMatchObject({ success: true });
+  expect(await owner.call('POST', `/payments/refs/${payment_ref}/payout`, {})).toMatchObject({ status: 409 });
+  expect(await held()).toContainEqual(expect.objectContaining({ payment_ref, payout_status: 'queued' }));
+});

@@ -1,7 +1,7 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
 import { asRecord, asRecords, firstNumber, firstText, sumBy } from '#lib/values.ts';
-import type { Routes } from '../core/call.ts';
+import { described } from '../core/call.ts';
 import { pick, requireOneOf, requirePhone, requirePositive } from '../core/input.ts';
 import { conflict, found, invalid, Refusal } from '../core/refusal.ts';
 import { survivorId } from '../core/rows.ts';
@@ -10,6 +10,7 @@ import { partsPaidBy } from '../customers/open-orders.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { partnerTermsOf } from '../partners/partners.ts';
 import { assertOwnRecords } from '../stores/own-records.ts';
+import { walletCalls } from './calls.ts';
 import {
   CHARGE_MESSAGES,
   type Charge,
@@ -112,7 +113,7 @@ function openPrompts({ cloud, query, actor }: WorkCall) {
   };
 }
 
-export const walletRoutes: Routes = {
+export const walletRoutes = described(walletCalls, {
   'GET /payments/direct-receive/open': atOutlet('payments:process', openPrompts),
 
   'POST /payments/direct-receive/verify-number': atOutlet('payments:process', (call) => {
@@ -132,4 +133,4 @@ export const walletRoutes: Routes = {
   }),
 
   'POST /payments/direct-receive': atOutlet('payments:process', receive),
-};
+});

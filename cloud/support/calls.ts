@@ -1,6 +1,4 @@
-import { anything, type CallShapes, file, mapOf, maybe, note, text } from '../contract/words.ts';
-
-const LOCAL = 'Another cloud can do without this call.';
+import { anything, type CallShapes, file, mapOf, maybe, note, ONLY_LOCAL, text } from '../contract/words.ts';
 
 export const supportCalls = {
   'POST /support/diagnostic-reports': {
@@ -16,8 +14,11 @@ export const supportCalls = {
     refuses: { 409: 'This report has come already.' },
   },
   'POST /errors/api/1/envelope/': {
-    about: `Plays the server for error reports. ${LOCAL}`,
+    about: `Plays the server for error reports. ${ONLY_LOCAL}`,
     body: note(anything, 'lines of JSON'),
   },
-  'GET /online': { about: `Says whether the internet is there, with an empty answer. ${LOCAL}`, reply: file('*/*') },
+  'GET /online': {
+    about: `Says whether the internet is there, with an empty answer. ${ONLY_LOCAL}`,
+    reply: file('*/*'),
+  },
 } satisfies CallShapes;
