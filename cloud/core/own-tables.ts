@@ -419,8 +419,8 @@ export const coupons = table({
   code: text,
   percent_off: real,
   is_active: flag.default(1),
-  valid_from: text.orNull,
-  valid_to: text.orNull,
+  valid_from: text.orNull, // YYYY-MM-DD, included
+  valid_to: text.orNull, // YYYY-MM-DD, included
 });
 
 export const partner_invites = table({

@@ -1,11 +1,12 @@
 import { nonNegativeCents } from '#lib/money.ts';
 import { asRecords, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
-import { type Call, oncePerKey, type Routes } from '../core/call.ts';
+import { type Call, described, oncePerKey } from '../core/call.ts';
 import { requirePositive, requireText } from '../core/input.ts';
 import { conflict, invalid, Refusal } from '../core/refusal.ts';
 import { create, save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
+import { couponCalls } from './calls.ts';
 import { isValidToday, ofBusiness, partnerOf, readValidity, type Store, servedPartnerOf } from './partners.ts';
 
 const couponRecord = (coupon: Row<'coupons'>) => ({ ...coupon, is_active: Boolean(coupon.is_active) });
@@ -36,7 +37,7 @@ const setAttached = (attached: boolean) => (call: WorkCall) => {
   return { data: couponRecord(save(call.cloud, 'coupons', { id, partner_id: attached ? partner.id : null })) };
 };
 
-export const couponRoutes: Routes = {
+export const couponRoutes = described(couponCalls, {
   'POST /stores/:storeId/partners/pos/preview-totals': atOutlet('sales:create', (call) => {
     const coupon = usableCoupon(call, call.actor.store);
     if (!coupon) throw new Refusal(400, 'This coupon cannot be used on this sale.');
@@ -77,4 +78,4 @@ export const couponRoutes: Routes = {
     'partners:update',
     setAttached(false),
   ),
-};
+});

@@ -4,14 +4,16 @@ import { randomHex } from '#lib/ids.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
 import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { firstText, isFlagOn } from '#lib/values.ts';
-import { oncePerKey, type Routes } from '../core/call.ts';
+import { described, oncePerKey } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { requireOneOf } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
+import { wire } from '../core/wire.ts';
 import { settleProfile } from '../customers/customers.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
+import { partnerInviteCalls } from './calls.ts';
 import { joinPartner, ofBusiness, requireWhole, type Store } from './partners.ts';
 
 type Request = Row<'shopper_requests'>;
@@ -25,9 +27,8 @@ function statusOf(cloud: Cloud, { is_disabled, expires_at, use_count, max_uses }
 }
 
 const inviteRecord = (cloud: Cloud, invite: Row<'partner_invites'>) => ({
-  ...invite,
+  ...wire(cloud.db, 'partner_invites', invite),
   status: statusOf(cloud, invite),
-  requires_approval: Boolean(invite.requires_approval),
   pending_requests: cloud.db.where('shopper_requests', { invite_id: invite.id, status: 'pending' }).length,
   url: JOIN_PAGE + invite.token,
 });
@@ -64,7 +65,7 @@ function decide(call: WorkCall, toJoin: boolean): Request {
   return save(cloud, 'shopper_requests', { id: request.id, status });
 }
 
-export const partnerInviteRoutes: Routes = {
+export const partnerInviteRoutes = described(partnerInviteCalls, {
   'GET /stores/:storeId/partner-invites': atOutlet('partners:read', (call) => {
     const invites = call.cloud.db.where('partner_invites', { store_id: call.actor.store.id });
     return { data: { invites: invites.reverse().map((invite) => inviteRecord(call.cloud, invite)) } };
@@ -110,4 +111,4 @@ export const partnerInviteRoutes: Routes = {
   'POST /stores/:storeId/store-access-requests/:requestId/:decision': atOutlet(RUNS_OUTLET, (call) => ({
     request: decide(call, false),
   })),
-};
+});

@@ -1,11 +1,12 @@
 import { firstText, isFlagOn } from '#lib/values.ts';
-import { type Call, oncePerKey, type Routes } from '../core/call.ts';
+import { type Call, described, oncePerKey } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pickTyped, requireOneOf, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, remove, save, survivorId } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
 import { atOutlet } from '../members/entries.ts';
+import { partnerCalls } from './calls.ts';
 import {
   joinPartner,
   ofBusiness,
@@ -53,7 +54,7 @@ function customerToAdd({ cloud, body }: Call, store: Store) {
   return found(cloud.db.get('stores', card?.store_id)?.merchant_id === store.merchant_id && card, 'Customer');
 }
 
-export const partnerRoutes: Routes = {
+export const partnerRoutes = described(partnerCalls, {
   'GET /stores/:storeId/partners': atOutlet('partners:read', (call) => {
     const { store } = call.actor;
     const { parent_id, include_inactive } = call.query;
@@ -135,4 +136,4 @@ export const partnerRoutes: Routes = {
     remove(call.cloud, 'partner_members', { id });
     return { data: { id } };
   }),
-};
+});

@@ -2,7 +2,7 @@ import { listPriceOf } from '#lib/trade/money/product-prices.ts';
 import { asRecords, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { sellableUnits } from '../catalog/listing-records.ts';
 import { priceAtOutlet } from '../catalog/outlet-prices.ts';
-import type { Routes } from '../core/call.ts';
+import { described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
@@ -10,6 +10,7 @@ import { create, remove, save } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
 import { costsFor } from '../members/costs.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
+import { priceBookCalls } from './calls.ts';
 import { ofBusiness, readValidity, requireWhole } from './partners.ts';
 
 const MOST_PRODUCTS = 200;
@@ -61,7 +62,7 @@ function gridOf(cloud: Cloud, bookId: string, storeId: string) {
   };
 }
 
-export const priceBookRoutes: Routes = {
+export const priceBookRoutes = described(priceBookCalls, {
   'GET /stores/:storeId/price-books': atOutlet('price_books:read', (call) => {
     const { merchant_id } = call.actor.store;
     const filter = { merchant_id, deleted_at: null, ...(isFlagOn(call.query.active_only) && { is_active: 1 }) };
@@ -132,4 +133,4 @@ export const priceBookRoutes: Routes = {
     });
     return { data: { saved_count: changes.size, warnings } };
   }),
-};
+});

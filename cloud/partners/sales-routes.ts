@@ -1,10 +1,11 @@
 import { businessDateInTimezone } from '#lib/calendar/index.ts';
 import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/orders/short-supply.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
-import type { Routes } from '../core/call.ts';
+import { described } from '../core/call.ts';
 import type { Row } from '../core/tables.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { SALE_STANDS } from '../reports/tickets.ts';
+import { partnerSalesCalls } from './calls.ts';
 
 type Sale = Row<'sales'> & { partner_name: string | null; customer_name: string | null; sold_cents: number };
 
@@ -36,7 +37,7 @@ const totalsOf = (sales: Sale[]) => ({
   discount_cents: sumBy(sales, (sale) => sale.discount_cents),
 });
 
-export const partnerSalesRoutes: Routes = {
+export const partnerSalesRoutes = described(partnerSalesCalls, {
   'GET /stores/:storeId/partners/sales/report': atOutlet('partners:read', (call) => {
     const sales = partnerSales(call);
     const rows = [...Map.groupBy(sales, (sale) => sale.partner_id)]
@@ -54,4 +55,4 @@ export const partnerSalesRoutes: Routes = {
     );
     return { data: { lines } };
   }),
-};
+});
