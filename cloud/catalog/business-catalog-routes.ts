@@ -4,7 +4,7 @@ import { chosenLabelSql, shelfLabelSql } from '#lib/trade/goods/shelf-labels.ts'
 import { fixedOfferOf } from '#lib/trade/money/product-prices.ts';
 import { clamp, firstNumber, firstText, isFlagOn } from '#lib/values.ts';
 import { outletParams } from '../core/audiences.ts';
-import type { Routes } from '../core/call.ts';
+import { described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Stored } from '../core/database.ts';
 import { omit, pick, textList } from '../core/input.ts';
@@ -13,6 +13,7 @@ import type { Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
 import { costsFor } from '../members/costs.ts';
 import { inBusiness, type WorkCall } from '../members/entries.ts';
+import { businessCatalogCalls } from './calls.ts';
 import { listingRecord, outletNames, outletUnits, sellableUnits } from './listing-records.ts';
 import { listingModeOf, SELLABLE_SQL } from './listings.ts';
 import type { Product } from './products.ts';
@@ -131,7 +132,7 @@ const OWN_PRICES_SQL = `SELECT o.product_id || ':' || o.uom_id AS key, o.store_i
   FROM store_product_sell_options o JOIN stores s ON s.id = o.store_id AND s.deleted_at IS NULL
   WHERE o.product_id IN (SELECT value FROM json_each(?)) AND o.sell_price_cents IS NOT NULL ORDER BY s.name`;
 
-export const businessCatalogRoutes: Routes = {
+export const businessCatalogRoutes = described(businessCatalogCalls, {
   'GET /merchants/:merchantId/catalog': inBusiness('products:read', (call) => ({
     ...catalogProducts(call, firstText(call.query.catalog_id)),
     stores: outletsOf(call).map(({ id, name, target }) => ({ id, name, target: textList(target) })),
@@ -220,4 +221,4 @@ export const businessCatalogRoutes: Routes = {
       total,
     });
   }),
-};
+});

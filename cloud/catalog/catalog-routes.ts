@@ -1,7 +1,7 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { asRecords, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { outletParams } from '../core/audiences.ts';
-import { type Routes, withAccount } from '../core/call.ts';
+import { described, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick, pickTyped, requireText, textList } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
@@ -10,6 +10,7 @@ import { enteredColumns, type Row } from '../core/tables.ts';
 import { queryWire, wire, wireRows } from '../core/wire.ts';
 import { actorAt, businessActorOf, holdsAnyRight } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet, entry, inBusiness, type WorkCall } from '../members/entries.ts';
+import { catalogCalls } from './calls.ts';
 import { listingModeOf, SELLABLE_SQL, setListing } from './listings.ts';
 import { unitAtOutlet } from './outlet-prices.ts';
 import {
@@ -51,7 +52,7 @@ function unitRowsOf(cloud: Cloud, productId: string): JsonRecord[] {
 
 const publicTiers = (product_id: string) => ({ product_id, store_id: null, price_book_id: null, deleted_at: null });
 
-export const catalogRoutes: Routes = {
+export const catalogRoutes = described(catalogCalls, {
   'GET /products': atOutlet(ANY_MEMBER, (call) => {
     const { actor, cloud, query } = call;
     const [{ db }, { store }] = [cloud, actor];
@@ -202,4 +203,4 @@ export const catalogRoutes: Routes = {
     const unit = save(cloud, 'global_units', { ...pickTyped(body, enteredColumns('global_units')), id });
     return wire(cloud.db, 'global_units', unit);
   }),
-};
+});

@@ -110,3 +110,36 @@ test('price corrections are told until they are acknowledged', async () => {
   await owner.succeed('POST', `${path}/acknowledge`);
   expect((await owner.succeed('GET', path)).items).toEqual([]);
 });
+
+test('a unit is there once under its name, and the volume prices of a product are replaced as a whole', async () => {
+  const till = await cloud.signIn('kwabena');
+  const { id } = await till.succeed('POST', '/global-units', { name: 'Tray', type: 'count', is_active: true });
+  expect(await till.succeed('POST', '/global-units', { name: ' tray ' })).toMatchObject({ id, name: 'Tray' });
+  expect((await till.call('PATCH', `/global-units/${id}`, { name: 'bag' })).status).toBe(409);
+  await till.succeed('PATCH', `/global-units/${id}`, { abbreviation: 'tr' });
+  expect(await till.succeed('GET', '/global-units')).toContainEqual(
+    expect.objectContaining({ id, name: 'Tray', abbreviation: 'tr' }),
+  );
+
+  const tiers = `/products/${RICE}/price-tiers`;
+  const tier = { uom_id: demoUnitId('Bag'), max_quantity: null, unit_price_cents: 3000, channel: 'b2b' };
+  await till.succeed('PUT', tiers, { tiers: [5, 10].map((min_quantity) => ({ ...tier, min_quantity })) });
+  await till.succeed('PUT', tiers, { tiers: [{ ...tier, min_quantity: 20 }] });
+  expect(await till.succeed('GET', tiers)).toMatchObject([{ ...tier, min_quantity: 20 }]);
+});
+
+test('the back office adds a shelf label, takes an outlet offline and retires a product by its name', async () => {
+  const owner = await cloud.signIn('abena');
+  const label = { name: 'Festive', store_id: adum.id };
+  expect(await owner.succeed('POST', `${business}/shelf-labels`, label)).toMatchObject(label);
+  expect((await owner.call('POST', `${business}/shelf-labels`, { ...label, name: 'festive ' })).status).toBe(409);
+
+  const shopWindow = `${business}/outlets/${adum.id}/marketplace`;
+  expect(await owner.succeed('PUT', shopWindow, { enabled: false })).toMatchObject({ state: 'offline' });
+  expect((await owner.succeed('PUT', shopWindow, { enabled: true })).state).toBe('online');
+
+  const { name } = await cloud.row('products', RICE);
+  expect((await owner.call('DELETE', `${business}/products/${RICE}`, { confirm_name: 'Rice' })).status).toBe(400);
+  await owner.succeed('DELETE', `${business}/products/${RICE}`, { confirm_name: ` ${name.toUpperCase()} ` });
+  expect(await cloud.row('products', RICE)).toMatchObject({ is_active: false, deleted_at: expect.any(String) });
+});

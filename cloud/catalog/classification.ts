@@ -1,7 +1,8 @@
 // Guesses a product's category by the words of its name.
-import type { Routes } from '../core/call.ts';
+import { described } from '../core/call.ts';
 import { requireText, textList } from '../core/input.ts';
 import { atOutlet } from '../members/entries.ts';
+import { classificationCalls } from './calls.ts';
 import { LEAVES } from './taxonomy.ts';
 
 /** What people call goods whose category has another name. */
@@ -47,7 +48,7 @@ function bestLeaf(productName: string) {
   return best ?? null;
 }
 
-export const classificationRoutes: Routes = {
+export const classificationRoutes = described(classificationCalls, {
   'POST /stores/:storeId/products/classification-suggestions': atOutlet('products:read', (call) => {
     const { cloud, body } = call;
     const { merchant_id } = call.actor.store;
@@ -68,4 +69,4 @@ export const classificationRoutes: Routes = {
     const taxonomy_leaf_id = leaf?.id ?? null;
     return { taxonomy_leaf_id, match: leaf && { taxonomy_leaf_id, confidence: leaf.confidence } };
   }),
-};
+});

@@ -2,7 +2,7 @@
 
 import { namesakeOf } from '#lib/trade/goods/shelf-labels.ts';
 import { isFlagOn, type JsonRecord } from '#lib/values.ts';
-import type { Call, Routes } from '../core/call.ts';
+import { type Call, described } from '../core/call.ts';
 import { pick, pickTyped, requireText } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
@@ -10,6 +10,7 @@ import type { Row } from '../core/tables.ts';
 import { businessOutletActorOf } from '../members/access.ts';
 import { inBusiness } from '../members/entries.ts';
 import { catalogRecord } from './business-catalog-routes.ts';
+import { libraryCalls } from './calls.ts';
 
 /** A new outlet sells from the default catalog unless told otherwise, so there is always one that is in use. */
 function assertKeepsDefault(body: JsonRecord, catalog: Row<'catalogs'>): void {
@@ -34,7 +35,7 @@ function saveCatalog({ cloud, body }: Call, catalog: Row<'catalogs'>) {
   return catalogRecord(cloud, save(cloud, 'catalogs', { ...changes, id }));
 }
 
-export const libraryRoutes: Routes = {
+export const libraryRoutes = described(libraryCalls, {
   'POST /merchants/:merchantId/catalogs': inBusiness('products:update', (call) => {
     const { cloud, body, actor } = call;
     const { merchant_id } = actor.store;
@@ -68,4 +69,4 @@ export const libraryRoutes: Routes = {
       'store_id',
     ]);
   }),
-};
+});

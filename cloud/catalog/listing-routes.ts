@@ -1,12 +1,13 @@
 // The back office decides what each outlet sells, in which units and at what price.
 
 import { asRecords, firstNumber, isFlagOn, type JsonRecord } from '#lib/values.ts';
-import type { Call, Routes } from '../core/call.ts';
+import { type Call, described } from '../core/call.ts';
 import { pick, requireText } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
 import type { Row } from '../core/tables.ts';
 import { businessOutletActorOf } from '../members/access.ts';
 import { atBusinessOutlet, inBusiness, type WorkCall } from '../members/entries.ts';
+import { listingCalls } from './calls.ts';
 import { listingRecord, outletUnits } from './listing-records.ts';
 import { saveOutletUnit, setListing, setOutletPrice } from './listings.ts';
 import type { Product } from './products.ts';
@@ -33,7 +34,7 @@ function unchangedListing({ cloud }: Call, product: Product, wanted: JsonRecord)
   return isSame ? listing : null;
 }
 
-export const listingRoutes: Routes = {
+export const listingRoutes = described(listingCalls, {
   'PUT /merchants/:merchantId/products/:productId/listings': inBusiness(RIGHT, (call) => {
     const product = productOf(call);
     const listings = asRecords(call.body.items).map((wanted) => {
@@ -82,4 +83,4 @@ export const listingRoutes: Routes = {
     for (const id of product_ids) setListing(cloud, store.id, id, isFlagOn(body.is_active));
     return { product_ids, product_count: product_ids.length };
   }),
-};
+});

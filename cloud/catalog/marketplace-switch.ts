@@ -1,15 +1,14 @@
 // All that an outlet sells goes on or off the marketplace in one step. Its tills sell as before.
 
 import { isFlagOn } from '#lib/values.ts';
-import type { Routes } from '../core/call.ts';
+import { described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { atBusinessOutlet, inBusiness } from '../members/entries.ts';
+import { marketplaceSwitchCalls } from './calls.ts';
 import { SELLABLE_SQL } from './listings.ts';
-
-const PATH = '/merchants/:merchantId/outlets/:outletId/marketplace';
 
 const unitsOnSale = ({ db }: Cloud, store: Row<'stores'>) =>
   db.all<{ product_id: string; uom_id: string; online: number }>(
@@ -34,19 +33,25 @@ function availability(cloud: Cloud, store: Row<'stores'>) {
   };
 }
 
-export const marketplaceSwitchRoutes: Routes = {
-  [`GET ${PATH}`]: inBusiness('products:read', ({ cloud, params, actor }) => {
-    const filter = { id: params.outletId, merchant_id: actor.store.merchant_id, deleted_at: null };
-    return availability(cloud, found(cloud.db.find('stores', filter), 'Outlet'));
-  }),
+export const marketplaceSwitchRoutes = described(marketplaceSwitchCalls, {
+  'GET /merchants/:merchantId/outlets/:outletId/marketplace': inBusiness(
+    'products:read',
+    ({ cloud, params, actor }) => {
+      const filter = { id: params.outletId, merchant_id: actor.store.merchant_id, deleted_at: null };
+      return availability(cloud, found(cloud.db.find('stores', filter), 'Outlet'));
+    },
+  ),
 
-  [`PUT ${PATH}`]: atBusinessOutlet('products:update', ({ cloud, body, actor: { store } }) => {
-    if (body.enabled === undefined) throw invalid('enabled', 'Say whether the units go online or offline.');
-    for (const { product_id, uom_id } of unitsOnSale(cloud, store)) {
-      const listing = { store_id: store.id, product_id, marketplace_enabled: isFlagOn(body.enabled) };
-      save(cloud, 'store_products', listing);
-      save(cloud, 'store_product_sell_options', { ...listing, uom_id });
-    }
-    return availability(cloud, store);
-  }),
-};
+  'PUT /merchants/:merchantId/outlets/:outletId/marketplace': atBusinessOutlet(
+    'products:update',
+    ({ cloud, body, actor: { store } }) => {
+      if (body.enabled === undefined) throw invalid('enabled', 'Say whether the units go online or offline.');
+      for (const { product_id, uom_id } of unitsOnSale(cloud, store)) {
+        const listing = { store_id: store.id, product_id, marketplace_enabled: isFlagOn(body.enabled) };
+        save(cloud, 'store_products', listing);
+        save(cloud, 'store_product_sell_options', { ...listing, uom_id });
+      }
+      return availability(cloud, store);
+    },
+  ),
+});

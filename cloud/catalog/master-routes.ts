@@ -1,12 +1,13 @@
 // What the back office does to a product for the whole business.
 
 import { asRecords, isFlagOn, type JsonRecord } from '#lib/values.ts';
-import type { Routes } from '../core/call.ts';
+import { described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { asTyped, requireNumber, requireText } from '../core/input.ts';
 import { found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { inBusiness, type WorkCall } from '../members/entries.ts';
+import { masterCalls } from './calls.ts';
 import { changeProduct, type Product, retireProduct } from './products.ts';
 
 const masterOf = ({ cloud, actor }: WorkCall, id: string | undefined): Product =>
@@ -32,7 +33,7 @@ function reprice(cloud: Cloud, product: Product, change: JsonRecord): void {
   });
 }
 
-export const masterRoutes: Routes = {
+export const masterRoutes = described(masterCalls, {
   'PATCH /merchants/:merchantId/price-grid': inBusiness('products:update', (call) => {
     const changes = asRecords(call.body.changes).map((change) => ({
       change,
@@ -52,4 +53,4 @@ export const masterRoutes: Routes = {
     }
     retireProduct(call.cloud, product);
   }),
-};
+});

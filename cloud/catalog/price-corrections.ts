@@ -1,10 +1,11 @@
 // Where a product had two prices and the cloud kept one, the business is told until somebody has seen it.
 
-import type { Routes } from '../core/call.ts';
+import { described } from '../core/call.ts';
 import { save } from '../core/rows.ts';
 import { inBusiness } from '../members/entries.ts';
+import { priceCorrectionCalls } from './calls.ts';
 
-export const priceCorrectionRoutes: Routes = {
+export const priceCorrectionRoutes = described(priceCorrectionCalls, {
   'GET /merchants/:merchantId/price-corrections': inBusiness('products:update', (call) => ({
     items: call.cloud.db.all(
       `SELECT c.id, c.product_id, p.name AS product_name, u.name AS unit_name, c.unit_price_cents, c.old_price_cents,
@@ -22,4 +23,4 @@ export const priceCorrectionRoutes: Routes = {
       save(cloud, 'price_corrections', { id, seen_at: cloud.nowIso() });
     }
   }),
-};
+});

@@ -2,20 +2,19 @@
 
 import { DAY_MS } from '#lib/time.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
-import type { Routes } from '../core/call.ts';
+import { described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { asTyped, requireOneOf, requireText, textList } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { atBusinessOutlet, type WorkCall } from '../members/entries.ts';
+import { productResetCalls } from './calls.ts';
 import { setListing } from './listings.ts';
 
 type Reset = Row<'product_resets'>;
 
 const UNDO_WINDOW_MS = DAY_MS;
-
-const PATH = '/merchants/:merchantId/outlets/:outletId/product-reset';
 
 const isUndoable = (cloud: Cloud, reset: Reset): boolean =>
   cloud.now() - Date.parse(reset.created_at) <= UNDO_WINDOW_MS;
@@ -68,9 +67,9 @@ function undoReset({ cloud, params, actor: { store } }: WorkCall) {
   return { restored_count: restored.length, skipped_count: unlisted.length - restored.length };
 }
 
-export const productResetRoutes: Routes = {
+export const productResetRoutes = described(productResetCalls, {
   // Every entry of the history offers its undo, so it holds only those that still have one.
-  [`GET ${PATH}`]: atBusinessOutlet(OWNER_OR_MANAGER, (call) => ({
+  'GET /merchants/:merchantId/outlets/:outletId/product-reset': atBusinessOutlet(OWNER_OR_MANAGER, (call) => ({
     resets: call.cloud.db
       .where('product_resets', { store_id: call.actor.store.id, is_undone: 0 })
       .filter((reset) => isUndoable(call.cloud, reset))
@@ -82,6 +81,9 @@ export const productResetRoutes: Routes = {
       }))
       .reverse(),
   })),
-  [`POST ${PATH}`]: atBusinessOutlet(OWNER_OR_MANAGER, resetProducts),
-  [`POST ${PATH}/:resetId/undo`]: atBusinessOutlet(OWNER_OR_MANAGER, undoReset),
-};
+  'POST /merchants/:merchantId/outlets/:outletId/product-reset': atBusinessOutlet(OWNER_OR_MANAGER, resetProducts),
+  'POST /merchants/:merchantId/outlets/:outletId/product-reset/:resetId/undo': atBusinessOutlet(
+    OWNER_OR_MANAGER,
+    undoReset,
+  ),
+});

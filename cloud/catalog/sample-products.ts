@@ -1,7 +1,7 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { SAMPLE_SHELVES, type SampleProduct } from '#lib/trade/goods/sample-goods.ts';
 import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
-import type { Routes } from '../core/call.ts';
+import { described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { create } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
@@ -9,6 +9,7 @@ import { wire } from '../core/wire.ts';
 import { atOutlet } from '../members/entries.ts';
 import { requireLocation } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
+import { sampleProductCalls } from './calls.ts';
 import { createProduct, ensureUnit, saveUnitRow } from './products.ts';
 
 const OPENING = { adjustment_type: 'received', reason: 'Opening stock', reference_type: 'opening' };
@@ -27,7 +28,7 @@ function addSample(cloud: Cloud, store: Row<'stores'>, shelf_label_id: string, s
   return wire(cloud.db, 'products', { id }, store.id);
 }
 
-export const sampleProductRoutes: Routes = {
+export const sampleProductRoutes = described(sampleProductCalls, {
   'POST /stores/:storeId/seed-products': atOutlet('products:create', (call) => {
     const { cloud } = call;
     const { store } = call.actor;
@@ -41,4 +42,4 @@ export const sampleProductRoutes: Routes = {
     });
     return { message: 'Sample products were added.', count: products.length, products };
   }),
-};
+});

@@ -1,8 +1,9 @@
 // The platform's categories: channel, subcategory, leaf. They are the same for every business.
 
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { type Routes, withAccount } from '../core/call.ts';
+import { described, withAccount } from '../core/call.ts';
 import { slugOf } from '../core/input.ts';
+import { taxonomyCalls } from './calls.ts';
 
 const TREE: Record<string, Record<string, string>> = {
   Groceries: {
@@ -88,7 +89,7 @@ const SCHEMAS = new Map([
   ],
 ]);
 
-export const taxonomyRoutes: Routes = {
+export const taxonomyRoutes = described(taxonomyCalls, {
   'GET /platform-catalog/channels': withAccount(() => ({ channels: CHANNELS })),
 
   'GET /platform-catalog/categories': withAccount(() => ({ categories: CHANNELS })),
@@ -108,4 +109,4 @@ export const taxonomyRoutes: Routes = {
     const fields = SCHEMAS.get(id) ?? SCHEMAS.get(parentId ?? '');
     return { schema_version: fields ? 1 : 0, fields: fields ?? [] };
   }),
-};
+});

@@ -207,7 +207,7 @@ export const catalogs = table({
   merchant_id: text,
   name: text,
   code: text.orNull,
-  is_default: flag.default(0),
+  is_default: flag.default(0), // new outlets sell from it
   is_active: flag.default(1),
 });
 

@@ -25,7 +25,7 @@ const change = row('customer_owner_history');
 const recommendation = row('customer_delete_recommendations');
 
 const NOT_IN_BOOK = refusal('CUSTOMER_COVER_REQUIRED: a Sales Rep neither owns nor covers the customer.', {
-  refresh: note(flag, "the till's book is old"),
+  refresh: note(maybe(flag), "the till's book is old"),
 });
 
 const KIND = oneOf('person', 'business');
