@@ -56,18 +56,15 @@ interface GradientButtonProps {
   style?: CSSProperties;
 }
 
-/** In Chrome before 111 the button keeps the plain fill of its kind: a gradient that fails would leave none. */
-const MIXES_COLOURS = globalThis.CSS?.supports?.('color', 'color-mix(in srgb, red, red)');
-
 export function MerchantGradientButton(props: GradientButtonProps) {
   const { label, icon, iconPosition = 'end', compact, style, needsNetwork, ...button } = props;
   const { isOnline } = useNetworkStatus();
   const disabled = button.disabled || (needsNetwork && !isOnline);
   const dark = useThemeStore((theme) => theme.mode === 'dark');
   const glyph = icon && <Icon name={icon} size={compact ? 16 : 18} />;
-  const fill = !disabled &&
-    !button.loading &&
-    MIXES_COLOURS && { background: `linear-gradient(to right, ${merchantGradientColors(dark).join()}) border-box` };
+  const shade = 'linear-gradient(var(--primary-shade) 0 0) border-box';
+  const gradient = `linear-gradient(to right, ${merchantGradientColors(dark).join()}) border-box`;
+  const fill = !disabled && !button.loading && { background: `${shade}, ${gradient}` };
   return (
     <Button {...button} disabled={disabled} size={compact ? 'chrome' : 'md'} style={{ ...fill, ...style }}>
       {iconPosition === 'start' && glyph}
