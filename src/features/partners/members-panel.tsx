@@ -144,6 +144,7 @@ function AddMember({ partner, members }: { partner: Partner; members: PartnerMem
             variant="secondary"
             title="Add"
             aria-label={`Add ${match.display_name}`}
+            needsNetwork
             disabled={add.busy}
             onPress={() => add.run(match, false)}
           />

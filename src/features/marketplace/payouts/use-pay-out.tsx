@@ -226,6 +226,7 @@ function ReviewSheet({
           <Button variant="secondary" title="Cancel" disabled={busy} onPress={onClose} />
           <Button
             title={`Send ${formatCurrency(cents, currency)}`}
+            needsNetwork
             loading={busy}
             onClickCapture={ignoreSecondClick}
             onPress={onSend}

@@ -97,6 +97,7 @@ export function Departments({ institution, copies, keep }: { institution: Instit
             variant="secondary"
             icon="add"
             title={`Add ${unit}`}
+            needsNetwork
             loading={create.busy}
             onPress={() => setTyped('')}
           />
@@ -144,7 +145,15 @@ export function Departments({ institution, copies, keep }: { institution: Instit
           width={560}
           busy={save.busy}
           onClose={() => setOpenId(undefined)}
-          footer={<Button fullWidth title="Save settings" loading={save.busy} onPress={() => void save.run(open)} />}
+          footer={
+            <Button
+              fullWidth
+              title="Save settings"
+              needsNetwork
+              loading={save.busy}
+              onPress={() => void save.run(open)}
+            />
+          }
         >
           <Stack gap="group">
             <OfflineNotice />

@@ -137,7 +137,7 @@ function OutletEditor({ outlet, query, loaded }: EditorProps) {
         draft.dirty && (
           <>
             <Button size="lg" variant="secondary" title="Discard" disabled={save.busy} onPress={draft.discard} />
-            <Button size="lg" title="Save outlet" loading={save.busy} onPress={() => save.run()} />
+            <Button size="lg" title="Save outlet" needsNetwork loading={save.busy} onPress={() => save.run()} />
           </>
         )
       }

@@ -154,6 +154,7 @@ function SetupEditor({
           <Button
             size="lg"
             title={`Save ${tab}`}
+            needsNetwork
             disabled={!canUpdate}
             loading={save.busy}
             onPress={() => save.run(tab)}

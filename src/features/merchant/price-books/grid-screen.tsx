@@ -120,7 +120,7 @@ function BookGrid({ storeId, merchantId, bookId }: Record<'storeId' | 'merchantI
     preview: (
       <>
         <Button variant="secondary" title="Back to grid" disabled={save.busy} onPress={() => setPhase('sheet')} />
-        <Button title="Save book prices" disabled={!canSave} loading={save.busy} onPress={save.run} />
+        <Button title="Save book prices" needsNetwork disabled={!canSave} loading={save.busy} onPress={save.run} />
       </>
     ),
   };

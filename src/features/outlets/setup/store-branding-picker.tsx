@@ -35,7 +35,7 @@ function BrandingCard({ kind, picture, uploading, disabled, onChoose }: CardProp
             </span>
           )}
         </div>
-        <Button {...button} title="Choose photo" onPress={onChoose} />
+        <Button {...button} title="Choose photo" needsNetwork onPress={onChoose} />
       </Row>
     </SignupSection>
   );
@@ -110,6 +110,7 @@ export function StoreBrandingPicker(props: PickerProps) {
       <Stack>
         <SignupPrimaryButton
           label={hasSaved ? keepLabel : 'Save and continue'}
+          needsNetwork={changed}
           loading={save.busy}
           disabled={busy}
           onPress={save.run}

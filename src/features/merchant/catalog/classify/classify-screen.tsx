@@ -130,6 +130,7 @@ function Classify({ storeId }: { storeId: string }) {
                 icon="save-outline"
                 title="Save"
                 aria-label={`Save classification for ${name}`}
+                needsNetwork
                 disabled={!index || !choiceOf(id)}
                 loading={save.busy && savingIds.includes(id)}
                 onPress={() => save.run([id])}
@@ -188,6 +189,7 @@ function Classify({ storeId }: { storeId: string }) {
                   </MetaTitle>
                   <Button
                     title={count === null ? 'Save all' : `Save all (${count})`}
+                    needsNetwork
                     disabled={!index || count === 0}
                     loading={save.busy && savingIds.length > 1}
                     onPress={() => save.run(ids)}

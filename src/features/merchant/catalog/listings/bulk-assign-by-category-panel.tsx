@@ -68,7 +68,7 @@ function AssignForm({ businessId, stores, onApplied }: PanelProps) {
             checked={listing}
             onChange={setListing}
           />
-          <Button title="Apply to branch" loading={apply.busy} onPress={apply.run} />
+          <Button title="Apply to branch" needsNetwork loading={apply.busy} onPress={apply.run} />
         </>
       )}
     </LoadState>

@@ -67,7 +67,7 @@ export function ProductStoreListingsEditor({ listings, basePriceCents, saving, o
           </Stack>
         ))}
       </Grid>
-      <Button title="Save branch listings" loading={saving} onPress={() => onSave(rows)} />
+      <Button title="Save branch listings" needsNetwork loading={saving} onPress={() => onSave(rows)} />
     </Stack>
   );
 }

@@ -99,6 +99,7 @@ function BranchUnits({ businessId, productId, branch }: SectionProps & { branch:
         <Button
           variant="secondary"
           title="Save units for this branch"
+          needsNetwork
           disabled={!allowed}
           loading={save.busy}
           onPress={save.run}

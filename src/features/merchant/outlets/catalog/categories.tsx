@@ -59,6 +59,7 @@ export function OutletCategoriesSection({ merchantId, storeId }: OutletKey) {
         <Button
           variant="secondary"
           title={add.busy ? 'Adding…' : 'Add'}
+          needsNetwork
           disabled={!name || add.busy}
           onPress={add.run}
         />

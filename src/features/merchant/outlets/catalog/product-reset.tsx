@@ -116,7 +116,7 @@ export function OutletProductResetSection({ outlet, outletName, sharedWith, dirt
     <SettingsCard title="Start over" hint={ABOUT}>
       {sharedWith && <Hint>{sharingOutletsLine(sharedWith)}</Hint>}
       <Row>
-        <Button variant="dangerSoft" title="Reset products" disabled={busy} onPress={start} />
+        <Button variant="dangerSoft" title="Reset products" needsNetwork disabled={busy} onPress={start} />
       </Row>
       <LoadState of={history} skeleton={false}>
         {(resets) =>
@@ -130,6 +130,7 @@ export function OutletProductResetSection({ outlet, outletName, sharedWith, dirt
                   size="sm"
                   variant="ghost"
                   title="Undo"
+                  needsNetwork
                   disabled={busy}
                   onPress={() => askToUndo(id, mode, unlisted_count)}
                 />
@@ -146,7 +147,16 @@ export function OutletProductResetSection({ outlet, outletName, sharedWith, dirt
           subtitle={resetModeLabel(request.mode)}
           onClose={() => setRequest(null)}
           onSubmit={() => isReady && void reset(request)}
-          footer={<Button type="submit" variant="danger" title="Reset products" disabled={!isReady} loading={busy} />}
+          footer={
+            <Button
+              type="submit"
+              variant="danger"
+              title="Reset products"
+              needsNetwork
+              disabled={!isReady}
+              loading={busy}
+            />
+          }
         >
           <Stack gap="lg">
             <TextField

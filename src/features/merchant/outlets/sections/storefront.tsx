@@ -58,6 +58,7 @@ function StorefrontImageField({ label, kind, url, storeId, onChange }: ImageFiel
           size="sm"
           variant="secondary"
           title={shown ? 'Change' : 'Upload'}
+          needsNetwork
           disabled={choose.busy}
           onPress={() => choose.run(kind)}
         />
