@@ -1,5 +1,5 @@
 // @vitest-environment happy-dom
-import { act } from 'react';
+import { act, useEffect, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import { useAddress } from '#platform/navigation.ts';
@@ -43,8 +43,15 @@ function Form() {
   return form.values.name;
 }
 
+/** As a start that draws the page twice, and at once another one. */
+function DrawnTwice() {
+  const [left, setLeft] = useState(2);
+  useEffect(() => setLeft(Math.max(0, left - 1)), [left]);
+  return left > 0 && <Form />;
+}
+
 test('a half-typed form comes back after a reload, where the page is drawn before its user is known', async () => {
-  const open = () => act(() => createRoot(document.createElement('div')).render(<Form />));
+  const open = (page = <Form />) => act(() => createRoot(document.createElement('div')).render(page));
   const signIn = (user: { id: string; username: string } | null) => act(() => useAuthStore.setState({ user }));
   const kofi = { id: 'kofi', username: 'kofi' };
   signIn(kofi);
@@ -52,6 +59,7 @@ test('a half-typed form comes back after a reload, where the page is drawn befor
   act(() => form.set({ name: 'Kejetia' }));
   const { entryId } = form;
 
+  open(<DrawnTwice />);
   signIn(null);
   open();
   signIn(kofi);

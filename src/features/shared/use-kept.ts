@@ -94,7 +94,11 @@ export function useHeldForm<Values extends object, Output = Values>(
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs for what a start finds late
   useEffect(() => takeUp(), [held]);
-  useEffect(() => hold(dirty ? { entryId, from, typed: values } : null), [hold, entryId, from, values, dirty]);
+  // Until then the empty form must not take its place: a start may draw the page anew before the next step.
+  const isTakenUp = !held || held.entryId === entryId;
+  useEffect(() => {
+    if (isTakenUp) hold(dirty ? { entryId, from, typed: values } : null);
+  }, [hold, isTakenUp, entryId, from, values, dirty]);
   return { ...form, entryId };
 }
 
