@@ -24,7 +24,7 @@ import {
   useForm,
 } from '#ui/index.ts';
 import { CustomerSheet } from '../add/customer-sheet.tsx';
-import { CreditFields, EmailAndNotesFields, PlaceFields } from '../add/draft-fields.tsx';
+import { CreditFields, OtherTextFields, PlaceFields } from '../add/draft-fields.tsx';
 import { OrganisationFields, useInstitutions } from '../add/organisation-fields.tsx';
 import { PinField } from '../add/pin-field.tsx';
 
@@ -92,7 +92,7 @@ export function EditCustomerSheet({ profile, canSwitchOff, onChanged, onClose }:
         logTag="[CustomerDetailScreen]"
       />
       <OrganisationFields form={form} partyType={customer.party_type} institutions={institutions} />
-      <EmailAndNotesFields form={form} />
+      <OtherTextFields form={form} />
       {canSwitchOff && (
         <Switch
           label="Active"

@@ -13,7 +13,7 @@ import { useAuthStore } from '#stores/auth-store.ts';
 import { Banner, FilterChip, PhoneField, Row, Segmented, showErrorToast, TextField } from '#ui/index.ts';
 import { BusinessFields } from './business-fields.tsx';
 import { CustomerSheet } from './customer-sheet.tsx';
-import { CreditFields, EmailAndNotesFields, PlaceFields } from './draft-fields.tsx';
+import { CreditFields, OtherTextFields, PlaceFields } from './draft-fields.tsx';
 import { OrganisationFields, useInstitutions } from './organisation-fields.tsx';
 import { PinField } from './pin-field.tsx';
 import { SalesRepPickerField } from './sales-rep-picker-field.tsx';
@@ -122,7 +122,7 @@ function OpenForm({ storeId, searchText = '', ownBookOnly, onClose, onSuccess }:
       {!isRep && reps.length > 0 && (
         <SalesRepPickerField label="Sales Rep" allowNone reps={reps} {...form.field('repId')} />
       )}
-      <EmailAndNotesFields form={form} />
+      <OtherTextFields form={form} />
     </CustomerSheet>
   );
 }

@@ -1,5 +1,7 @@
 // The fields that adding and editing a customer share.
+import type { ComponentProps } from 'react';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
+import { bookColumn } from '#services/customers/book-columns.ts';
 import type { CustomerDraft, CustomerText } from '#services/customers/form/inputs.ts';
 import { type Form, Grid, MoneyField, NumberField, TextArea, TextField } from '#ui/index.ts';
 
@@ -7,28 +9,33 @@ export interface DraftForm extends Pick<Form<CustomerDraft>, 'values' | 'errorAt
   set(changes: Partial<CustomerDraft>): void;
 }
 
-const LABELS: Record<CustomerText, string> = { town: 'Town', address: 'Address', email: 'Email', notes: 'Notes' };
+type Look = Pick<ComponentProps<typeof TextField>, 'autoCapitalize' | 'inputMode'>;
 
-const textOf = (form: DraftForm, name: CustomerText) => ({
-  label: LABELS[name],
-  ...form.errorAt(name),
-  value: form.values[name],
-  onChange: (text: string) => form.set({ [name]: text }),
-});
+/** Where the form has each plain text, in the order of the fields. */
+const FIELDS: Record<CustomerText, { among: 'place' | 'rest'; lines?: number } & Look> = {
+  town: { among: 'place', autoCapitalize: 'words' },
+  address: { among: 'place' },
+  email: { among: 'rest', inputMode: 'email', autoCapitalize: 'none' },
+  notes: { among: 'rest', lines: 2 },
+};
 
-export const PlaceFields = ({ form }: { form: DraftForm }) => (
-  <Grid min={200}>
-    <TextField autoCapitalize="words" {...textOf(form, 'town')} />
-    <TextField {...textOf(form, 'address')} />
-  </Grid>
-);
+function textFields(form: DraftForm, place: 'place' | 'rest') {
+  const names = (Object.keys(FIELDS) as CustomerText[]).filter((name) => FIELDS[name].among === place);
+  return names.map((name) => {
+    const { among: _, lines, ...look } = FIELDS[name];
+    const field = {
+      label: bookColumn(name).header,
+      ...form.errorAt(name),
+      value: form.values[name],
+      onChange: (text: string) => form.set({ [name]: text }),
+    };
+    return lines ? <TextArea key={name} rows={lines} {...field} /> : <TextField key={name} {...look} {...field} />;
+  });
+}
 
-export const EmailAndNotesFields = ({ form }: { form: DraftForm }) => (
-  <>
-    <TextField inputMode="email" autoCapitalize="none" {...textOf(form, 'email')} />
-    <TextArea rows={2} {...textOf(form, 'notes')} />
-  </>
-);
+export const PlaceFields = ({ form }: { form: DraftForm }) => <Grid min={200}>{textFields(form, 'place')}</Grid>;
+
+export const OtherTextFields = ({ form }: { form: DraftForm }) => textFields(form, 'rest');
 
 export function CreditFields({ form }: { form: DraftForm }) {
   const currency = useTillCurrency();

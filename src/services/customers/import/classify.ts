@@ -12,15 +12,11 @@ import {
   nameMatchKey,
   whoIs,
 } from './duplicate-index.ts';
-import { BLANK_NAME_REASON, type ImportRow, type ImportWarning } from './import-row.ts';
+import { BLANK_NAME_REASON, type CustomerTexts, type ImportRow, type ImportWarning } from './import-row.ts';
 
-export interface ImportRecord extends BusinessTerms {
+export interface ImportRecord extends BusinessTerms, CustomerTexts {
   name: string;
   phone?: string;
-  email?: string;
-  address?: string;
-  town?: string;
-  notes?: string;
   is_active?: boolean;
   latitude?: number;
   longitude?: number;
@@ -85,7 +81,7 @@ function partyOf(row: ImportRow, { institutions = [], departments = [] }: Known)
   const ofInstitution = departments.filter(({ institution_id }) => institution_id === institution);
   const department = row.departmentId ?? (row.department && ofInstitution.find(isNamed(row.department))?.id);
   const unknown = [!institution && row.institution, !department && row.department].filter(Boolean);
-  const notes = joinNotes(row.notes, unknown.length > 0 && `Institution: ${unknown.join(', ')}`) || undefined;
+  const notes = joinNotes(row.texts.notes, unknown.length > 0 && `Institution: ${unknown.join(', ')}`) || undefined;
   if (row.partyType === 'business') return { notes, party_type: 'business', ...row.terms };
   if (row.partyType === 'institution' && institution)
     return { notes, party_type: 'institution', institution_id: institution };
@@ -132,7 +128,7 @@ function withoutTakenContacts(outcome: ImportOutcome, record: ImportRecord, coll
 }
 
 function classify(source: ImportRow, known: Known, indexes: Indexes): ImportOutcome {
-  const { row, name = '', original, warnings, phone, email, address, town, latitude, longitude } = source;
+  const { row, name = '', original, warnings, phone, texts, latitude, longitude } = source;
   const skipped: ImportOutcome = { row, name, original, warnings, status: 'skipped' };
   const reason = refusalOf(source, known);
   if (reason) return { ...skipped, reason };
@@ -140,9 +136,7 @@ function classify(source: ImportRow, known: Known, indexes: Indexes): ImportOutc
   const record: ImportRecord = {
     name,
     phone,
-    email,
-    address,
-    town,
+    ...texts,
     latitude,
     longitude,
     is_active: source.isActive,

@@ -3,7 +3,8 @@ import { isEmail } from '#lib/email.ts';
 import { joinNotes } from '#lib/trade/money/ledger-notes.ts';
 import { readMoney, readNumber } from '#lib/typed-number.ts';
 import { statusWord } from '#lib/values.ts';
-import { PARTY_TYPE_WORDS } from '../book-columns.ts';
+import { BOOK_COLUMNS, PARTY_TYPE_WORDS } from '../book-columns.ts';
+import { CUSTOMER_TEXTS, type CustomerText } from '../form/inputs.ts';
 import type { BusinessTerms, PartyType } from '../types.ts';
 import type { MappedRow } from './mapped-rows.ts';
 import { describePhoneProblem, normalizeImportPhone } from './phone.ts';
@@ -14,6 +15,8 @@ const GHANA_BOUNDS = { south: 4.5, north: 11.5, west: -3.5, east: 1.5 };
 type Bounds = typeof GHANA_BOUNDS;
 const ACTIVE_WORDS = ['', 'active', 'yes', 'y', 'true', '1', 'enabled', 'open', 'current'];
 const INACTIVE_WORDS = 'inactive no n false 0 disabled closed dormant suspended deactivated archived'.split(' ');
+
+export type CustomerTexts = Partial<Record<CustomerText, string>>;
 
 export interface ImportWarning {
   code: string;
@@ -92,6 +95,10 @@ function readTerms({ business_type, credit_limit, payment_terms }: MappedRow['va
   };
 }
 
+/** As they stand in the file. */
+const typedTexts = (values: MappedRow['values']): CustomerTexts =>
+  Object.fromEntries(CUSTOMER_TEXTS.map((column) => [column, values[BOOK_COLUMNS[column].target]]));
+
 const listed = (heading: string, items: string[]) => items.length > 0 && `${heading} ${items.join(', ')}`;
 
 /** A pin is held against the borders of Ghana, unless the outlet stands in another country. */
@@ -115,10 +122,7 @@ export function buildCustomerImportRow(mapped: MappedRow, { storeCountry = 'GH' 
     row: mapped.row,
     name,
     phone: phones.phone,
-    email: emails.email,
-    address: values.address,
-    town: values.town,
-    notes: notes || undefined,
+    texts: { ...typedTexts(mapped.values), email: emails.email, notes: notes || undefined },
     isActive: standing.isActive,
     latitude: pin.latitude,
     longitude: pin.longitude,

@@ -7,6 +7,7 @@ import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { getCustomersByStore } from '../customer-list.ts';
 import { exportCustomersCsv } from '../export.ts';
+import { CUSTOMER_TEXTS } from '../form/inputs.ts';
 import { importCustomersCsv, validateCustomersCsv } from '../offered.ts';
 import { getOrCreateDefaultCustomer } from '../walk-in.ts';
 import { parseCustomerCsvRecords } from './csv-records.ts';
@@ -154,8 +155,10 @@ test('a book moves to another outlet by file, with all that was entered', async 
   await upsertRows('departments', [{ id: 'law', institution_id: 'knust', name: 'Law, 2nd floor' }]);
   const terms = { business_type: 'Wholesale', credit_limit_cents: 1_250_050, payment_terms_days: 30 };
   await upsertRows('customer_profiles', [{ id: 'ama-ltd', kind: 'business', ...terms }]);
+  const texts = Object.fromEntries(CUSTOMER_TEXTS.map((column) => [column, `Some ${column}`]));
   const book = [
     { name: 'Ama', phone: '+2348031234567', email: 'ama@x.ng', address: '1 "Old" Road, Ikeja', town: 'Ìkẹjà' },
+    { name: 'Ama & all', phone: '+2348031234568', ...texts, email: 'all@x.ng' },
     { name: 'Ama Ltd', phone: '+2348031234567', party_type: 'business', profile_id: 'ama-ltd', notes: 'Rings\ntwice' },
     { name: 'Bola', latitude: 6.6018, longitude: 3.3515, employer_institution_id: 'knust', department_id: 'law' },
     { name: 'Canteen', party_type: 'institution', institution_id: 'knust', is_active: 0 },

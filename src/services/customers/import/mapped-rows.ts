@@ -1,33 +1,24 @@
 // A file's rows with their cells sorted into fields, still as they were typed.
 import { buildCsv } from '#lib/csv.ts';
 import { normalizePhoneDigits } from '#lib/dial-codes.ts';
-import { BOOK_COLUMN_IDS, BOOK_COLUMNS, type BookTarget, bookColumn } from '../book-columns.ts';
+import { BOOK_COLUMN_IDS, BOOK_COLUMNS, bookColumn } from '../book-columns.ts';
 import type { CsvRecord } from './csv-records.ts';
 import type { SniffedCsv } from './sniff.ts';
-import { type CustomerImportTarget, type CustomerMapping, columnsOf } from './targets.ts';
+import {
+  CUSTOMER_IMPORT_TARGETS,
+  type CustomerImportTarget,
+  type CustomerMapping,
+  columnsOf,
+  takesManyColumns,
+} from './targets.ts';
 
 export const MAX_CUSTOMER_IMPORT_ROWS = 20_000;
 
-const SINGLE_FIELDS = [
-  'country_code',
-  'email',
-  'town',
-  'status',
-  'latitude',
-  'longitude',
-  'institution_id',
-  'department_id',
-  'party_type',
-  'institution',
-  'department',
-  'business_type',
-  'credit_limit',
-  'payment_terms',
-] as const satisfies CustomerImportTarget[];
+const SINGLE_TARGETS = CUSTOMER_IMPORT_TARGETS.filter((target) => !takesManyColumns(target));
 
 export interface MappedRow {
   row: number;
-  values: Partial<Record<(typeof SINGLE_FIELDS)[number] | BookTarget, string>>;
+  values: Partial<Record<CustomerImportTarget, string>>;
   extraPhones: string[];
   altPhones: string[];
   plusCodes: string[];
@@ -74,7 +65,7 @@ function mapRecord({ line, cells }: CsvRecord, mapping: CustomerMapping, headers
   const places = texts('address', 'address_extra');
   const [phone, ...extraPhones] = texts('phone').slice(0, 1).flatMap(numbersIn);
   const values = {
-    ...Object.fromEntries(SINGLE_FIELDS.map((field) => [field, texts(field)[0]])),
+    ...Object.fromEntries(SINGLE_TARGETS.map((target) => [target, texts(target)[0]])),
     name: (texts('name')[0] ?? [...texts('first_name'), ...texts('last_name')].join(' ')).replace(/\s+/g, ' '),
     phone,
     address: distinct(places.filter((place) => !PLUS_CODE.test(place))).join(', '),
