@@ -19,10 +19,11 @@ function optionsFor(context: Partial<MenuContext> = {}): DrawerOption[] {
 }
 
 test.each([false, true])(
-  'has no nameless entry, and none to an address without a screen (field workspace: %s)',
+  'has no nameless entry, and each leads to a screen beside the menu (field workspace: %s)',
   (inField) => {
     const options = optionsFor({ inField }).flatMap((option) => option.children ?? [option]);
-    expect(options.filter(({ href, label }) => !label || !href || matchHref(href).path === '*')).toEqual([]);
+    // Only a layout draws the menu around a screen.
+    expect(options.filter(({ href, label }) => !label || !href || matchHref(href).layouts.length === 0)).toEqual([]);
   },
 );
 

@@ -83,7 +83,7 @@ function collections({ paymentFollowUps, openCheques }: Attention): DrawerOption
   return group('collections', 'Collections', 'wallet-outline', children, paymentFollowUps + openCheques);
 }
 
-const inventory = ({ can, attention }: MenuContext) =>
+const inventory = ({ attention }: MenuContext) =>
   group(
     'inventory',
     'Inventory',
@@ -91,7 +91,7 @@ const inventory = ({ can, attention }: MenuContext) =>
     [
       link('inventory-home', 'grid-outline', '/products'),
       link('stock-levels', 'cube-outline', '/inventory', { label: 'Stock', badgeCount: attention.stockAlerts }),
-      mayOpen('/bayloft', can) && link('bayloft', 'layers-outline', '/bayloft', { label: 'Bayloft' }),
+      link('bayloft', 'layers-outline', '/bayloft', { label: 'Bayloft' }),
     ],
     attention.stockAlerts,
   );
@@ -147,27 +147,25 @@ function tillSections(context: MenuContext): DrawerSection[] {
   const { can, attention, isBareTeamMember } = context;
   const hasJob = !isBareTeamMember;
   const daily = [
-    mayOpen('/store', can) && link('store', 'storefront-outline', '/store'),
-    hasJob &&
-      mayOpen('/orders', can) &&
-      link('orders', 'reader-outline', '/orders', { badgeCount: attention.newOrders }),
-    hasJob && mayOpen('/sales', can) && link('sales', 'nav-sales', '/sales'),
-    hasJob && mayOpen('/customers', can) && link('customers', 'people-outline', '/customers'),
+    link('store', 'storefront-outline', '/store'),
+    hasJob && link('orders', 'reader-outline', '/orders', { badgeCount: attention.newOrders }),
+    hasJob && link('sales', 'nav-sales', '/sales'),
+    hasJob && link('customers', 'people-outline', '/customers'),
     mayOpen(COLLECTIONS_ROUTES.debts, can) && collections(attention),
     mayOpen('/inventory', can) && inventory(context),
     mayOpen('/reports', can) && reports(can),
   ];
   const managing = [
     link('home', 'home-outline', '/home'),
-    mayOpen('/warehouse', can) && link('warehouse', 'file-tray-stacked-outline', '/warehouse'),
+    link('warehouse', 'file-tray-stacked-outline', '/warehouse'),
     mayOpen('/store/field-plan', can) && FIELD_ACTIVITIES,
     mayOpen(PARTNERS_ROUTES.home, can) && PARTNERS,
     context.supportsInstitutions &&
       mayOpen('/merchant/institutions', can) &&
       link('institutions', 'business-outline', '/institutions', { label: 'Institutions' }),
     can('payments', 'view_history') && PAYOUTS,
-    mayOpen('/promotions', can) && link('promotions', 'pricetags-outline', '/promotions'),
-    mayOpen('/users', can) && link('users', 'id-card-outline', '/users'),
+    link('promotions', 'pricetags-outline', '/promotions'),
+    link('users', 'id-card-outline', '/users'),
   ];
   const general = [
     messages(attention),
@@ -183,18 +181,17 @@ function tillSections(context: MenuContext): DrawerSection[] {
   ];
 }
 
-const fieldSections = ({ can, attention }: MenuContext): DrawerSection[] => [
+const fieldSections = ({ attention }: MenuContext): DrawerSection[] => [
   {
     title: 'Field workspace',
-    options: offered([
+    options: [
       link('agents-home', 'home-outline', '/home'),
-      mayOpen('/sales', can) && link('sales', 'nav-sales', '/sales'),
-      mayOpen('/customer-lookup', can) &&
-        link('customers', 'people-outline', '/customer-lookup', { standsFor: ['/customers'] }),
+      link('sales', 'nav-sales', '/sales'),
+      link('customers', 'people-outline', '/customer-lookup', { standsFor: ['/customers'] }),
       link('field-stock', 'nav-van', '/field-stock', { standsFor: ['/store/field-stock'] }),
       link('orders', 'list-outline', '/orders'),
       PRINTERS,
-    ]),
+    ],
   },
   {
     title: 'Catalog & comms',
@@ -202,11 +199,16 @@ const fieldSections = ({ can, attention }: MenuContext): DrawerSection[] => [
   },
   {
     title: 'Field activities',
-    options: offered([
-      mayOpen('/field-own-reports', can) && link('field-own-reports', 'analytics-outline', '/field-own-reports'),
-    ]),
+    options: [link('field-own-reports', 'analytics-outline', '/field-own-reports')],
   },
 ];
+
+/** Without the pages that would refuse them, whatever the lists above offer. */
+const openTo = (can: PermissionCheck, options: DrawerOption[]): DrawerOption[] =>
+  options
+    .filter(({ href }) => !href || mayOpen(href, can))
+    .map((option) => (option.children ? { ...option, children: openTo(can, option.children) } : option))
+    .filter(({ children }) => children?.length !== 0);
 
 /** The rail shows the first section that is the day's work; the rest shows once the navigation is opened. */
 export function buildRetailDrawerSections(context: MenuContext) {
@@ -214,6 +216,8 @@ export function buildRetailDrawerSections(context: MenuContext) {
     context.canSwitchStore && link('select-outlet', 'swap-horizontal-outline', SWITCH_STORE_HREF),
     context.canOpenMerchantHome && link('control-centre', 'business-outline', '/merchant', { label: 'Control Centre' }),
   ]);
-  const work = (context.inField ? fieldSections : tillSections)(context).filter(({ options }) => options.length > 0);
+  const work = (context.inField ? fieldSections : tillSections)(context)
+    .map((section) => ({ ...section, options: openTo(context.can, section.options) }))
+    .filter(({ options }) => options.length > 0);
   return { rail: work.slice(0, 1), wide: [{ options: waysOut }, ...work] };
 }
