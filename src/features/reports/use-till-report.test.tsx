@@ -30,9 +30,8 @@ interface Seen {
 function Screen({ seen }: { seen: Seen }) {
   const { loads } = seen;
   seen.report = useTillReport({
-    permission: 'reports:view_sales',
+    report: 'sales_by_hour',
     preset: 'today',
-    logTag: 'test',
     loadFailed: 'Could not load.',
     load: ({ range }) => {
       seen.range = range;

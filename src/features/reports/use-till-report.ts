@@ -6,6 +6,7 @@ import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import type { TillBusinessRange } from '#lib/calendar/index.ts';
 import { nowIso } from '#lib/time.ts';
+import { TILL_REPORTS, type TillReportId } from '#lib/trade/till-reports.ts';
 import type { PermissionKey } from '#services/auth/permissions/role-table.ts';
 import { countPendingSync } from '#services/reports/pending-sync.ts';
 import { reportExportService } from '#services/reports/report-export.ts';
@@ -31,8 +32,18 @@ export interface TillReportScope {
   timezone: string;
 }
 
-export interface TillReportSettings<Data> {
-  permission: PermissionKey;
+type Identity =
+  | { report: TillReportId }
+  /** Of one that is not in the hub. */
+  | { name: string; permission: PermissionKey };
+
+/** The hub's card and its report ask for one right, and no two reports share a choice of columns. */
+const identityOf = (settings: Identity) =>
+  'report' in settings
+    ? { name: settings.report.replaceAll('_', '-'), permission: TILL_REPORTS[settings.report].permission }
+    : settings;
+
+export type TillReportSettings<Data> = Identity & {
   alsoAllowedBy?: readonly PermissionKey[];
   /** Leaves for the hub without the notice. */
   denyQuietly?: boolean;
@@ -45,10 +56,9 @@ export interface TillReportSettings<Data> {
   deps?: DependencyList;
   /** False while something that `load` needs is not known yet. */
   ready?: boolean;
-  logTag: string;
   /** The toast of a failed load. */
   loadFailed?: string;
-}
+};
 
 type ReportFile = { fileName: string; content: string };
 
@@ -63,8 +73,9 @@ export interface TillReportExport {
 }
 
 export function useTillReport<Data>(settings: TillReportSettings<Data>) {
-  const { tables = SALES_REPORT_TABLES, deps = [], ready = true, logTag, loadFailed } = settings;
-  const gate = useTillReportGate(settings.permission, settings.alsoAllowedBy);
+  const { tables = SALES_REPORT_TABLES, deps = [], ready = true, loadFailed } = settings;
+  const { name, permission } = identityOf(settings);
+  const gate = useTillReportGate(permission, settings.alsoAllowedBy);
   const { storeId, userId, canView } = gate;
   const onBack = useSafeBackHandler(HUB);
   const mode = useThemeStore((state) => state.mode);
@@ -92,9 +103,9 @@ export function useTillReport<Data>(settings: TillReportSettings<Data>) {
   const { error } = query;
   useEffect(() => {
     if (!error) return;
-    console.warn(`[${logTag}] load failed`, error);
+    console.warn(`[${name}] load failed`, error);
     if (loadFailed) showWarningToast(loadFailed);
-  }, [error, logTag, loadFailed]);
+  }, [error, name, loadFailed]);
 
   // The query keeps its last answer. That of another outlet or user never shows; that of another period only while
   // the next is on its way, or it would stand for good under the wrong name.
@@ -115,7 +126,7 @@ export function useTillReport<Data>(settings: TillReportSettings<Data>) {
       await reportExportService.exportCsv(fileName, content);
       showSuccessToast(done);
     } catch (cause) {
-      console.warn(`[${logTag}] export failed`, cause);
+      console.warn(`[${name}] export failed`, cause);
       showWarningToast(failed);
     }
   });
@@ -147,6 +158,7 @@ export function useTillReport<Data>(settings: TillReportSettings<Data>) {
     exportMenu,
     /** To spread into `ReportFrame`. */
     frame: {
+      columnPrefsId: name,
       onBack,
       loading,
       hasData: answer !== undefined || (!loading && !error),

@@ -11,9 +11,8 @@ import { countColumn, formatCount, kpi, moneyColumn, shareColumn } from './repor
 
 export function CategorySalesScreen() {
   const report = useTillReport({
-    permission: 'reports:view_sales',
+    report: 'category_sales',
     preset: 'thisMonth',
-    logTag: 'category-sales',
     loadFailed: 'Could not load category sales from this device.',
     load: ({ storeId, range }) => listCategorySales(storeId, range.start, range.end),
   });
@@ -25,7 +24,6 @@ export function CategorySalesScreen() {
     <ReportFrame<CategorySales>
       {...report.frame}
       subtitle="This outlet · shelf categories by qty and value"
-      columnPrefsId="category-sales"
       kpis={[
         kpi('Net sales', money(total)),
         kpi('Items sold', formatCount(sumBy(rows, (row) => row.qty))),

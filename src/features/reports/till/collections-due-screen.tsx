@@ -22,8 +22,7 @@ const openAccount = (row: CollectionDueRow) => router.push(buildCustomerDetailHr
 
 export function CollectionsDueScreen() {
   const report = useTillReport({
-    permission: 'reports:view_sales',
-    logTag: 'collections-due',
+    report: 'debtors',
     loadFailed: 'Could not load collections from this device.',
     tables: ['customers', 'credit_transactions', 'store_members'],
     load: async ({ storeId, userId }) =>
@@ -39,7 +38,6 @@ export function CollectionsDueScreen() {
     <ReportFrame<CollectionDueRow>
       {...report.frame}
       subtitle="Customer account due · age of the oldest open order"
-      columnPrefsId="debtors"
       searchQuery={search}
       onSearchChange={setSearch}
       searchPlaceholder="Search customers"

@@ -46,9 +46,8 @@ async function loadDayClose(period: Period) {
 
 export function DayCloseScreen() {
   const report = useTillReport({
-    permission: 'reports:view_sales',
+    report: 'till_day_close',
     preset: 'today',
-    logTag: 'day-close',
     loadFailed: 'Could not load the day close from this device.',
     tables: ['sales', 'transactions', 'credit_transactions'],
     load: loadDayClose,

@@ -7,9 +7,8 @@ import { tenderChart, tenderTable } from './tender-view.tsx';
 
 export function PaymentMixScreen() {
   const report = useTillReport({
-    permission: 'reports:view_financial',
+    report: 'payment_mix',
     preset: 'today',
-    logTag: 'payment-mix',
     loadFailed: 'Could not load payment mix from this device.',
     load: loadDayTotals,
   });
@@ -18,7 +17,6 @@ export function PaymentMixScreen() {
     <ReportFrame
       {...report.frame}
       subtitle="Merchandise tender split · shipping excluded"
-      columnPrefsId="payment-mix"
       kpis={[
         kpi('Net', report.money(close.netCents), { metricId: 'net_merchandise' }),
         kpi('Tickets', formatCount(close.txCount)),

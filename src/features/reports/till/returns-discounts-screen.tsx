@@ -12,9 +12,8 @@ const whatOf = ({ kind, reason }: Concession): string => (reason ? `${kind} · $
 
 export function ReturnsDiscountsScreen() {
   const report = useTillReport({
-    permission: 'reports:view_sales',
+    report: 'returns_discounts',
     preset: 'thisMonth',
-    logTag: 'returns-discounts',
     loadFailed: 'Could not load returns and discounts from this device.',
     async load(period) {
       const { sales, close } = await loadDayTotals(period);
@@ -32,7 +31,6 @@ export function ReturnsDiscountsScreen() {
     <ReportFrame
       {...report.frame}
       subtitle="This outlet · what was given back or taken off, and by whom"
-      columnPrefsId="returns-discounts"
       notice={isCapped ? `${ROW_CAP_NOTICE} The figures hold all of the period.` : undefined}
       kpis={[
         kpi('Returns', money(close.returnCents), { meta: `${formatCount(returns)} recorded` }),

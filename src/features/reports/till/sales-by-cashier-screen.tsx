@@ -38,9 +38,8 @@ const trendOf = (row: CashierPerformance) => (
 
 export function SalesByCashierScreen() {
   const report = useTillReport({
-    permission: 'reports:view_staff',
+    report: 'sales_by_cashier',
     preset: 'today',
-    logTag: 'sales-by-cashier',
     loadFailed: 'Could not load cashier sales from this device.',
     load: loadCashiers,
   });
@@ -57,7 +56,6 @@ export function SalesByCashierScreen() {
     <ReportFrame<CashierPerformance>
       {...report.frame}
       subtitle="This outlet · who sold how much"
-      columnPrefsId="sales-by-cashier"
       kpis={[
         kpi('Net', money(close.netCents), {
           metricId: 'net_merchandise',

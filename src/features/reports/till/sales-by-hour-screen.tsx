@@ -9,9 +9,8 @@ import { answerBars, countColumn, formatCount, kpi, moneyColumn, shareColumn } f
 
 export function SalesByHourScreen() {
   const report = useTillReport({
-    permission: 'reports:view_sales',
+    report: 'sales_by_hour',
     preset: 'today',
-    logTag: 'sales-by-hour',
     loadFailed: 'Could not load hourly sales from this device.',
     load: async ({ storeId, range, timezone }) =>
       bucketSalesByHour(await listHourlySalePoints(storeId, range.start, range.end), timezone),
@@ -26,7 +25,6 @@ export function SalesByHourScreen() {
     <ReportFrame
       {...report.frame}
       subtitle="This outlet · when sales happen (store timezone)"
-      columnPrefsId="sales-by-hour"
       kpis={[
         kpi('Net sales', money(total)),
         kpi('Tickets', formatCount(sumBy(hours, (hour) => hour.tickets))),

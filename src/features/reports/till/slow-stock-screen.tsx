@@ -36,8 +36,7 @@ const deadValueOf = (row: SlowStock): number => row.deadValueCents;
 
 export function SlowStockScreen() {
   const report = useTillReport({
-    permission: 'reports:view_inventory',
-    logTag: 'slow-stock',
+    report: 'slow_stock',
     loadFailed: 'Could not load slow stock from this device.',
     tables: STOCK_TABLES,
     load: ({ storeId }) => listSlowStock(storeId, SLOW_DAYS),
@@ -50,7 +49,6 @@ export function SlowStockScreen() {
     <ReportFrame<SlowStock>
       {...report.frame}
       subtitle={`This outlet · on-hand items with no sale in ${SLOW_DAYS}+ days`}
-      columnPrefsId="slow-stock"
       actions={[
         {
           key: 'value',

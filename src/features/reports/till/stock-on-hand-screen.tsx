@@ -42,8 +42,7 @@ const csvName = (stem: string): string => `${stem}_${nowIso().slice(0, 10)}.csv`
 
 function useStockReport(lowOnly: boolean) {
   const report = useTillReport({
-    permission: 'reports:view_inventory',
-    logTag: lowOnly ? 'low-stock' : 'stock-on-hand',
+    report: lowOnly ? 'low_stock' : 'stock_on_hand',
     loadFailed: 'Could not load stock from this device.',
     tables: STOCK_TABLES,
     load: ({ storeId }) => listStockOnHand(storeId, { lowOnly }),
@@ -65,7 +64,6 @@ function OnHandReport() {
     <ReportFrame
       {...frame}
       subtitle="This outlet · floor stock by category"
-      columnPrefsId="stock-on-hand"
       kpis={[
         ...(seesCost ? [kpi('Value at cost', money(total))] : []),
         kpi('Products', formatCount(stock.length)),
@@ -125,7 +123,6 @@ function LowReport() {
     <ReportFrame
       {...frame}
       subtitle="This outlet · floor stock at or below its reorder point"
-      columnPrefsId="low-stock"
       kpis={[
         kpi('To reorder', formatCount(stock.length)),
         kpi('Out of stock', formatCount(stock.length - left.length)),

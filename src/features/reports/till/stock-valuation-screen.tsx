@@ -24,7 +24,7 @@ const atRetail = (row: StockValuation): number => row.retailValueCents;
 export function StockValuationScreen() {
   const report = useTillReport({
     permission: 'reports:view_inventory',
-    logTag: 'stock-valuation',
+    name: 'stock-valuation',
     loadFailed: 'Could not load the stock value from this device.',
     tables: STOCK_TABLES,
     load: ({ storeId }) => listInventoryValuation(storeId),
@@ -42,7 +42,6 @@ export function StockValuationScreen() {
     <ReportFrame
       {...report.frame}
       subtitle={`This outlet · floor stock ${seesCost ? 'at cost and ' : ''}at selling price`}
-      columnPrefsId="stock-valuation"
       kpis={[
         ...(seesCost ? [kpi('At cost', value)] : []),
         kpi('At selling price', money(sumBy(rows, atRetail))),

@@ -13,12 +13,11 @@ const FAILED = { error: null, hasData: true, kpis: [] };
 export function TaxReportScreen() {
   const [isNoticeKnown, setNoticeKnown] = useState(false);
   const report = useTillReport({
-    permission: 'reports:view_financial',
+    report: 'tax_report',
     alsoAllowedBy: ['sales:read', 'sales:read_all'],
     denyQuietly: true,
     preset: 'thisMonth',
     ready: isNoticeKnown,
-    logTag: 'tax-report',
     async load({ storeId, preset }) {
       const window = taxWindowOf(preset);
       return { from: window.from.slice(0, 10), rows: await loadTaxReport(storeId, window) };

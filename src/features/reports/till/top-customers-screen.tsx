@@ -33,9 +33,8 @@ function openCustomer(row: TopCustomer): void {
 
 export function TopCustomersScreen() {
   const report = useTillReport({
-    permission: 'reports:view_sales',
+    report: 'top_customers',
     preset: 'thisMonth',
-    logTag: 'top-customers',
     loadFailed: 'Could not load top customers from this device.',
     load: async ({ storeId, userId, range }) => ({
       isSalesRep: await isViewerSalesRep(storeId, userId),
@@ -69,7 +68,6 @@ export function TopCustomersScreen() {
       {...report.frame}
       lead={choice}
       subtitle="This outlet · ranked by net spend"
-      columnPrefsId="top-customers"
       kpis={[
         kpi('Customers', formatCount(rows.length)),
         kpi('Repeat rate', `${sharePercent(returning, rows.length) ?? 0}%`, {
