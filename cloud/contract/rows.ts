@@ -55,7 +55,7 @@ const CHEQUE = {
   amount_cents: maybe(integer),
   bank_code: maybe(text),
   photo_url: maybe(text),
-  status: note(CHEQUE_STATUS, 'it counts once it is cleared'),
+  status: note(maybe(CHEQUE_STATUS), 'left out: pending; it counts once it is cleared'),
   received_at: maybe(time),
   cheque_date: maybe(text),
   due_date: maybe(text),
