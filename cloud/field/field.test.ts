@@ -58,6 +58,14 @@ test('a load-out takes no more than the floor has, and a return brings all of it
   expect(await onFloor()).toBe(240);
 });
 
+test('a van gets a new name and keeps its rep', async () => {
+  const manager = await cloud.signIn('kwabena');
+  const vans = `${STORE}/field-stock`;
+  const [van] = (await manager.succeed('GET', vans)).data;
+  const { data } = await manager.succeed('PATCH', `${vans}/${van.id}`, { name: 'Blue van' });
+  expect(data).toEqual({ ...van, name: 'Blue van' });
+});
+
 test('goals and rounds are replaced as a whole', async () => {
   const manager = await cloud.signIn('kwabena');
   const put = async (what: string, body: object) =>
@@ -75,25 +83,18 @@ test('a plan can be changed until its day or its month is over', async () => {
   await cloud.advanceClock(Date.parse('2027-03-15T12:00:00Z') - Date.now());
   const manager = await cloud.signIn('kwabena');
   const statusOf = async (what: string, body: object) =>
-    (
-      await manager.call('PUT', `${STORE}/field-plan/${what}`, {
-        agent_user_id: YAW,
-        agents: [],
-        stops: [],
-        products: [],
-        ...body,
-      })
-    ).status;
+    (await manager.call('PUT', `${STORE}/field-plan/${what}`, body)).status;
+  const round = { agent_user_id: YAW, stops: [] };
   const answers = {
-    yesterday: await statusOf('routes', { route_date: '2027-03-14' }),
-    today: await statusOf('routes', { route_date: '2027-03-15' }),
+    yesterday: await statusOf('routes', { ...round, route_date: '2027-03-14' }),
+    today: await statusOf('routes', { ...round, route_date: '2027-03-15' }),
     lastMonth: [
-      await statusOf('targets', { month: '2027-02' }),
-      await statusOf('product-targets', { month: '2027-02' }),
+      await statusOf('targets', { agents: [], month: '2027-02' }),
+      await statusOf('product-targets', { products: [], month: '2027-02' }),
     ],
     thisMonth: [
-      await statusOf('targets', { month: '2027-03' }),
-      await statusOf('product-targets', { month: '2027-03' }),
+      await statusOf('targets', { agents: [], month: '2027-03' }),
+      await statusOf('product-targets', { products: [], month: '2027-03' }),
     ],
   };
   expect(answers).toEqual({ yesterday: 400, today: 200, lastMonth: [400, 400], thisMonth: [200, 200] });

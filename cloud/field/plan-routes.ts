@@ -2,7 +2,7 @@
 import { addCalendarDay, businessDateInTimezone } from '#lib/calendar/index.ts';
 import { withPastStops } from '#lib/trade/field/goals.ts';
 import { asRecords, firstNumber, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
-import type { Routes } from '../core/call.ts';
+import { described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requireText } from '../core/input.ts';
 import { found, invalid } from '../core/refusal.ts';
@@ -11,6 +11,7 @@ import { enteredColumns, type Row } from '../core/tables.ts';
 import { membershipOf } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
+import { planCalls } from './calls.ts';
 import { monthStartOf, productPlan, saveProductPlan } from './focus-products.ts';
 
 const GOALS = enteredColumns('agent_targets');
@@ -75,7 +76,7 @@ function pastStopsOf({ cloud, actor }: WorkCall, route: Row<'agent_routes'> | un
   return withPastStops(route?.past_stops, { until: addCalendarDay(today, -1), stops });
 }
 
-export const planRoutes: Routes = {
+export const planRoutes = described(planCalls, {
   'GET /stores/:storeId/field-plan/targets': atOutlet('agents:manage', (call) =>
     targetsOf(call.cloud, outletOf(call), monthStartOf(call.cloud, call.query.month)),
   ),
@@ -140,4 +141,4 @@ export const planRoutes: Routes = {
     saveProductPlan(cloud, store, monthStart, asRecords(body.products));
     return { data: productPlan(cloud, store.id, monthStart) };
   }),
-};
+});

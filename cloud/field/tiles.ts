@@ -1,6 +1,7 @@
 // Plays the street map's tile server with one pale sheet, so that the map needs no internet.
 import { crc32, deflateSync } from 'node:zlib';
-import { open, type Routes } from '../core/call.ts';
+import { described, open } from '../core/call.ts';
+import { tileCalls } from './calls.ts';
 
 const SIZE = 256;
 const RULE_EVERY = 64;
@@ -40,6 +41,6 @@ const HEADERS = {
   'Cross-Origin-Resource-Policy': 'cross-origin',
 };
 
-export const tileRoutes: Routes = {
+export const tileRoutes = described(tileCalls, {
   'GET /tiles/:z/:x/:file': open(() => new Response(TILE, { headers: HEADERS })),
-};
+});

@@ -3,7 +3,7 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { withoutDust } from '#lib/quantity.ts';
 import { asRecords, firstText, sumBy } from '#lib/values.ts';
-import type { Call, Routes } from '../core/call.ts';
+import { type Call, described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requirePositive, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
@@ -14,6 +14,7 @@ import { holdsStock, settleFieldStock } from '../members/field-stock.ts';
 import { displayName } from '../members/members.ts';
 import { createVanInventory, type Location, requireLocation } from '../stock/locations.ts';
 import { assertEnoughStock, moveStock } from '../stock/movements.ts';
+import { vanCalls } from './calls.ts';
 import { atFieldOutlet, fieldActorOf } from './visits.ts';
 
 const MANAGE = 'agents:manage';
@@ -94,7 +95,7 @@ function assertEmpty(cloud: Cloud, van: Location): void {
   if (holdsStock(cloud, van.id)) throw conflict('This Van Inventory still holds stock.', 'FIELD_STOCK_NOT_EMPTY');
 }
 
-export const vanRoutes: Routes = {
+export const vanRoutes = described(vanCalls, {
   'GET /stores/:storeId/agent-bags/me': atFieldOutlet(ANY_MEMBER, ({ cloud, actor }) =>
     snapshotOf(cloud, vanOfRep(cloud, actor)),
   ),
@@ -159,4 +160,4 @@ export const vanRoutes: Routes = {
     save(cloud, 'inventory_locations', { id: van.id, assigned_user_id: null });
     return { data: rosterRow(cloud, actor, van.id) };
   }),
-};
+});

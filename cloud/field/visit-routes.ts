@@ -1,13 +1,14 @@
 import { clamp, firstNumber, firstText } from '#lib/values.ts';
-import type { Routes } from '../core/call.ts';
+import { described } from '../core/call.ts';
 import { pick, requireText } from '../core/input.ts';
 import { found } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { queryWire, wire } from '../core/wire.ts';
 import { requireRight } from '../members/access.ts';
+import { visitCalls } from './calls.ts';
 import { atFieldOutlet, END_FIELDS, FORCE_END_RIGHTS, lackedBy } from './visits.ts';
 
-export const visitRoutes: Routes = {
+export const visitRoutes = described(visitCalls, {
   // Everybody's, whoever asks: a device ends the visits that are missing here.
   'GET /stores/:storeId/agent-visits': atFieldOutlet(['visits:read', ...FORCE_END_RIGHTS], (call) => {
     const { store } = call.actor;
@@ -27,4 +28,4 @@ export const visitRoutes: Routes = {
     save(cloud, 'agent_visits', { ...(visit.status === 'active' ? end : lackedBy(visit, end)), id });
     return { data: wire(cloud.db, 'agent_visits', { id }) };
   }),
-};
+});

@@ -2,7 +2,7 @@ import { allocateCents } from '#lib/money.ts';
 import { parseTimeMs, toIso } from '#lib/time.ts';
 import { FISCAL_MODES } from '#lib/trade/money/fiscal-mode.ts';
 import { asRecord, clamp, firstNumber, firstText, isFlagOn, sumBy } from '#lib/values.ts';
-import { type Call, oncePerKey, type Routes } from '../core/call.ts';
+import { type Call, described, oncePerKey } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { saveEdit } from '../core/edits.ts';
 import { pickTyped, requireOneOf, requirePositive, requireText } from '../core/input.ts';
@@ -12,6 +12,7 @@ import { can, holdsAnyRight } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet, type WorkCall } from '../members/entries.ts';
 import { ANY_RIGHT } from '../members/rights.ts';
 import { isCalledOff } from '../sales/sale-state.ts';
+import { fiscalCalls } from './calls.ts';
 import { type FiscalDocument, fiscalModeOf, fiscalRecord, issueDocument, waitingStatus } from './documents.ts';
 import { inboxOf } from './inbox.ts';
 import { changeDocument, stamp } from './stamping.ts';
@@ -84,7 +85,7 @@ function issueCreditNote({ cloud, body }: Call, store_id: string): FiscalDocumen
   return issueDocument(cloud, note.id, { ...about, doc_type: 'credit_note', store_id, mode });
 }
 
-export const fiscalRoutes: Routes = {
+export const fiscalRoutes = described(fiscalCalls, {
   'GET /stores/:storeId/fiscal/sales/:saleId': atOutlet(ANY_MEMBER, ({ cloud, actor, params }) => {
     const documents = cloud.db.all<FiscalDocument>(OF_SALE_SQL, actor.store.id, requireText(params, 'saleId'));
     return { events: holdsAnyRight(actor) ? documents.map(fiscalRecord) : [] };
@@ -121,4 +122,4 @@ export const fiscalRoutes: Routes = {
     const { id } = call.actor.store;
     return inboxOf(call.cloud, id, clamp(firstNumber(call.query.sinceHours) ?? 4, 0, 24 * 365));
   }),
-};
+});

@@ -2,18 +2,19 @@
 
 import { SELLABLE_SQL } from '../catalog/listings.ts';
 import { outletParams } from '../core/audiences.ts';
-import type { Call, Routes } from '../core/call.ts';
+import { type Call, described } from '../core/call.ts';
 import { requireNumber } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { atOutlet } from '../members/entries.ts';
+import { promotionCalls } from './calls.ts';
 
 const campaignOf = ({ cloud, params }: Call) => found(cloud.db.get('campaigns', params.campaignId), 'Campaign');
 
 const subscriptionOf = ({ discount_percentage, status }: Row<'campaign_opt_ins'>) => ({ discount_percentage, status });
 
-export const promotionRoutes: Routes = {
+export const promotionRoutes = described(promotionCalls, {
   'GET /marketplace-promotions/campaigns': atOutlet('promotions:read', (call) => {
     const campaigns = call.cloud.db.all<Row<'campaigns'>>('SELECT * FROM campaigns ORDER BY start_date');
     return { campaigns: campaigns.map((campaign) => ({ ...campaign, is_active: campaign.is_active === 1 })) };
@@ -78,4 +79,4 @@ export const promotionRoutes: Routes = {
     remove(call.cloud, 'campaign_opt_ins', optIn);
     return {};
   }),
-};
+});

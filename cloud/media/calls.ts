@@ -14,7 +14,7 @@ import {
   text,
 } from '../contract/words.ts';
 
-const permit = record('UploadPermit', {
+export const uploadPermit = record('UploadPermit', {
   token: text,
   signature: text,
   expire: note(integer, 'seconds since 1970'),
@@ -22,18 +22,18 @@ const permit = record('UploadPermit', {
   uploadFolder: text,
 });
 
-const onceOnly = { ts: maybe(text), nonce: maybe(text) };
+export const onceOnly = { ts: maybe(text), nonce: maybe(text) };
 
 export const fileCalls = {
   'GET /media/imagekit/auth': {
     about: 'Signs an upload of a picture. It comes without store headers and device.',
     query: onceOnly,
-    reply: permit,
+    reply: uploadPermit,
   },
   'GET /auth/identity/imagekit-auth': {
     about: 'Signs an upload of the papers that show who somebody is.',
     query: onceOnly,
-    reply: permit,
+    reply: uploadPermit,
   },
   'POST /media/upload': {
     about: 'Its signature counts instead of a bearer.',

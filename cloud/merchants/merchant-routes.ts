@@ -1,4 +1,4 @@
-import { type Call, type Routes, withAccount } from '../core/call.ts';
+import { type Call, described, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { wire } from '../core/wire.ts';
 import { businessDenialOf } from '../devices/admission.ts';
@@ -6,6 +6,7 @@ import { actorsInBusiness, actorsOf, can, holdsAnyRight } from '../members/acces
 import { inBusiness, type WorkCall } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
 import { packsOf } from '../members/rights.ts';
+import { merchantCalls } from './calls.ts';
 
 interface Belonging {
   id: string;
@@ -56,7 +57,7 @@ function belongsTo(call: Call, businessId: string, ownerId: string): boolean {
   return actorsOf(call).some((actor) => actor.store.merchant_id === businessId && holdsAnyRight(actor));
 }
 
-export const merchantRoutes: Routes = {
+export const merchantRoutes = described(merchantCalls, {
   'GET /merchants/mine': withAccount((call) =>
     call.cloud.db
       .all<Belonging>(
@@ -75,4 +76,4 @@ export const merchantRoutes: Routes = {
   ),
 
   'GET /merchants/:merchantId/team': inBusiness('staff:read', teamOf),
-};
+});

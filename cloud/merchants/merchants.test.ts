@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { demoMemberId, useTestCloud } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, demoMemberId, useTestCloud } from '#tests/cloud.ts';
 
 const cloud = useTestCloud();
 
@@ -20,4 +20,25 @@ test('a suspended cashier, and one without a job, learn nothing of the business'
   await owner.succeed('PATCH', `${member}/role`, { role: 'cashier' });
   await owner.succeed('POST', `${member}/suspend`, {});
   expect(await cashier.succeed('GET', '/merchants/mine')).toEqual([]);
+});
+
+test('a role pack is made, renamed, filled anew and removed', async () => {
+  const owner = await cloud.signIn('abena');
+  const business = `/merchants/${DEMO_BUSINESS.id}`;
+  const { roles } = await owner.succeed('GET', `${business}/roles`);
+  const [first, second] = roles.filter((role: any) => role.role_kind === 'micro').map((role: any) => role.id);
+  const { pack } = await owner.succeed('POST', `${business}/role-packs`, { name: 'Counting', role_ids: [first] });
+  const path = `${business}/role-packs/${pack.id}`;
+  await owner.succeed('PATCH', path, { name: 'Stock', description: 'At night' });
+  await owner.succeed('PUT', `${path}/items`, { role_ids: [second] });
+  const known = async () => (await owner.succeed('GET', `${business}/role-packs`)).packs;
+  expect(await known()).toContainEqual(
+    expect.objectContaining({
+      name: 'Stock',
+      description: 'At night',
+      items: [expect.objectContaining({ role_id: second })],
+    }),
+  );
+  await owner.succeed('DELETE', path);
+  expect(await known()).not.toContainEqual(expect.objectContaining({ id: pack.id }));
 });

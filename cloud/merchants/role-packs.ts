@@ -1,4 +1,4 @@
-import { type Call, oncePerKey, type Routes } from '../core/call.ts';
+import { type Call, described, oncePerKey } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, pickTyped, requireText, textList } from '../core/input.ts';
 import { found, invalid } from '../core/refusal.ts';
@@ -8,6 +8,7 @@ import { type Actor, can, requireToGrant } from '../members/access.ts';
 import { inBusiness } from '../members/entries.ts';
 import { changingRights } from '../members/past-rights.ts';
 import { microRights } from '../members/rights.ts';
+import { rolePackCalls } from './calls.ts';
 
 const MANAGE = 'roles:manage';
 const READ = [MANAGE, 'staff:read'] as const;
@@ -44,7 +45,7 @@ function microRoleIds({ cloud, body }: Call, actor: Actor, before: string[]): st
   return ids;
 }
 
-export const rolePackRoutes: Routes = {
+export const rolePackRoutes = described(rolePackCalls, {
   'GET /merchants/:merchantId/roles': inBusiness(READ, (call) => {
     const { actor } = call;
     return {
@@ -100,4 +101,4 @@ export const rolePackRoutes: Routes = {
     const { id } = packOf(call, call.actor);
     changingRights(cloud, holdersOf(cloud, id), () => remove(cloud, 'role_packs', { id }));
   }),
-};
+});

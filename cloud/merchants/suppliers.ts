@@ -1,5 +1,5 @@
 import { isFlagOn } from '#lib/values.ts';
-import { oncePerKey, type Routes } from '../core/call.ts';
+import { described, oncePerKey } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { asTyped, pick, pickTyped, requireText } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
@@ -7,6 +7,7 @@ import { create, remove, save } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
 import { outletMadeFor } from '../members/access.ts';
 import { inBusiness, type WorkCall } from '../members/entries.ts';
+import { supplierCalls } from './calls.ts';
 
 const FIELDS = enteredColumns('suppliers');
 
@@ -29,7 +30,7 @@ function supplierIdOf({ cloud, params, actor }: WorkCall): string {
   return found(cloud.db.find('suppliers', filter), 'Supplier').id;
 }
 
-export const supplierRoutes: Routes = {
+export const supplierRoutes = described(supplierCalls, {
   'GET /merchants/:merchantId/suppliers': inBusiness('inventory:read', (call) => {
     const merchant_id = call.actor.store.merchant_id ?? '';
     return call.cloud.db
@@ -65,4 +66,4 @@ export const supplierRoutes: Routes = {
   'DELETE /merchants/:merchantId/suppliers/:id': inBusiness(EDIT, (call) =>
     remove(call.cloud, 'suppliers', { id: supplierIdOf(call) }),
   ),
-};
+});

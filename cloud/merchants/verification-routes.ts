@@ -2,7 +2,7 @@
 import { MINUTE_MS } from '#lib/time.ts';
 import type { Right } from '#lib/trade/people/rights.ts';
 import { firstText } from '#lib/values.ts';
-import { type Call, open, type Route, type Routes } from '../core/call.ts';
+import { type Call, described, open, type Route } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, pickTyped, requireOneOf, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
@@ -13,6 +13,7 @@ import { wire } from '../core/wire.ts';
 import { admitToBusiness } from '../devices/admission.ts';
 import { servePaper, uploadPermit } from '../media/files.ts';
 import { businessActorOf } from '../members/access.ts';
+import { verificationCalls } from './calls.ts';
 
 const DOC_TYPES = ['photo_id', 'business_registration', 'operating_permit', 'tin_certificate', 'other'];
 const DOCUMENT_FIELDS = ['id', 'doc_type', 'status', 'original_filename', 'mime_type'];
@@ -60,7 +61,7 @@ function settleStatus(cloud: Cloud, merchant: Row<'merchants'>) {
   });
 }
 
-export const verificationRoutes: Routes = {
+export const verificationRoutes = described(verificationCalls, {
   'GET /merchants/:merchantId': forMerchant('store_profile:read', (call) => {
     const { merchant } = call;
     return {
@@ -128,4 +129,4 @@ export const verificationRoutes: Routes = {
   'GET /media/papers': open(({ cloud, query }) =>
     servePaper(cloud, firstText(readToken(cloud, 'paper', query.pass)?.file_key)),
   ),
-};
+});

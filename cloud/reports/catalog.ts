@@ -2,10 +2,11 @@ import { SEES_COST } from '#lib/trade/money/costs.ts';
 import type { Right } from '#lib/trade/people/rights.ts';
 import { isB2BStoreTargetEnabled, normalizeStoreTargets } from '#lib/trade/people/store-targets.ts';
 import { OFFLINE_CORE_IDS, TILL_REPORTS } from '#lib/trade/till-reports.ts';
-import type { Routes } from '../core/call.ts';
+import { described } from '../core/call.ts';
 import { type Actor, actorsInBusiness, can } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet, inBusiness } from '../members/entries.ts';
 import { ANY_RIGHT } from '../members/rights.ts';
+import { reportCatalogCalls } from './calls.ts';
 import { READERS } from './readers.ts';
 
 type Entry = [id: string, title: string, domain: string, permission: Right];
@@ -98,7 +99,7 @@ function outletCatalog(actor: Actor, entries: Entry[], surface: string) {
   };
 }
 
-export const reportCatalogRoutes: Routes = {
+export const reportCatalogRoutes = described(reportCatalogCalls, {
   'GET /reports/catalog': atOutlet(ANY_MEMBER, (call) => ({
     ...outletCatalog(call.actor, OFFERED_AT_TILLS, 'till'),
     version: 1,
@@ -116,4 +117,4 @@ export const reportCatalogRoutes: Routes = {
       }),
     };
   }),
-};
+});

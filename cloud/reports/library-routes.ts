@@ -8,11 +8,12 @@ import { MINUTE_MS } from '#lib/time.ts';
 import { SEES_COST, tellsCost } from '#lib/trade/money/costs.ts';
 import type { Right } from '#lib/trade/people/rights.ts';
 import { firstNumber, type JsonRecord, sumBy } from '#lib/values.ts';
-import { type Call, type Routes, withAccount } from '../core/call.ts';
+import { type Call, described, withAccount } from '../core/call.ts';
 import { found } from '../core/refusal.ts';
 import { readToken, signToken } from '../core/signing.ts';
 import { withoutCosts } from '../members/costs.ts';
 import { inBusiness } from '../members/entries.ts';
+import { reportLibraryCalls } from './calls.ts';
 import { libraryReport } from './catalog.ts';
 import { READERS } from './readers.ts';
 import { commaList, priorScope, type ReportAnswer, type ReportReader, type ReportScope, scopeOf } from './scope.ts';
@@ -100,7 +101,7 @@ function csvFile(call: Call): Response {
   });
 }
 
-export const reportLibraryRoutes: Routes = {
+export const reportLibraryRoutes = described(reportLibraryCalls, {
   'GET /merchants/:merchantId/reports/:reportId/data': inBusiness(REPORT_VIEWS, (call) => {
     const { id, read, scope } = open(call);
     const answer = read(scope);
@@ -135,4 +136,4 @@ export const reportLibraryRoutes: Routes = {
     const { params, query } = found(isOwn && job, 'Export') as Pick<Call, 'params' | 'query'>;
     return csvFile({ ...call, params, query });
   }),
-};
+});

@@ -6,10 +6,11 @@ import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { sumBy } from '#lib/values.ts';
-import type { Routes } from '../core/call.ts';
+import { described } from '../core/call.ts';
 import { can } from '../members/access.ts';
 import { costsFor } from '../members/costs.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
+import { outletReportCalls } from './calls.ts';
 import { askedDays, groupsOf, type ReportScope, readOutlets } from './scope.ts';
 import { SALE_STANDS, SOLD_IN_PERIOD } from './tickets.ts';
 
@@ -45,7 +46,7 @@ const STANDING = (lifecycle: string, status: string) =>
   `CASE WHEN ${CALLED_OFF.sql(lifecycle)} THEN 'Voided' WHEN ${status} = 'refunded' THEN 'Returned'
      WHEN ${status} = 'partially_refunded' THEN 'Partly returned' ELSE 'Sold' END`;
 
-export const outletReportRoutes: Routes = {
+export const outletReportRoutes = described(outletReportCalls, {
   'GET /stores/:storeId/listing-exceptions': atOutlet('reports:view_staff', (call) => {
     const { store } = call.actor;
     const lines = call.cloud.db.all<Record<'id' | 'kind' | 'created_at' | 'timing' | 'reason', string>>(
@@ -137,4 +138,4 @@ export const outletReportRoutes: Routes = {
     ];
     return { books, records: [...sales, ...stock] };
   }),
-};
+});

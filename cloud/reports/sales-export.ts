@@ -5,9 +5,10 @@ import { parseTimeMs } from '#lib/time.ts';
 import { returnedTaxCents } from '#lib/trade/money/refunds.ts';
 import { NEVER_COUNTED } from '#lib/trade/orders/called-off.ts';
 import { leftBehindSql, leftBehindTaxSql, suppliedAmounts } from '#lib/trade/orders/short-supply.ts';
-import type { Routes } from '../core/call.ts';
+import { described } from '../core/call.ts';
 import type { Row } from '../core/tables.ts';
 import { atOutlet } from '../members/entries.ts';
+import { salesExportCalls } from './calls.ts';
 
 const COLUMNS = [
   'id',
@@ -53,7 +54,7 @@ function amountsOf(row: Listed): Listed {
   return { ...row, tax_cents, subtotal_cents: row.total_cents - tax_cents };
 }
 
-export const salesExportRoutes: Routes = {
+export const salesExportRoutes = described(salesExportCalls, {
   'GET /analytics/export/sales': atOutlet('reports:export', (call) => {
     const { store } = call.actor;
     const { start_date: first, end_date: last } = call.query;
@@ -73,4 +74,4 @@ export const salesExportRoutes: Routes = {
       headers: { 'Content-Type': 'text/csv; charset=utf-8', 'Cache-Control': 'no-store' },
     });
   }),
-};
+});

@@ -6,7 +6,7 @@ import { newBatchCode } from '#lib/trade/orders/order-reference.ts';
 import { PICK_LINES_SQL, type PickRow, pickLinesOf } from '#lib/trade/orders/pick-lines.ts';
 import { personName } from '#lib/trade/people/person-name.ts';
 import { firstText } from '#lib/values.ts';
-import type { Call, Routes } from '../core/call.ts';
+import { type Call, described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { requireText, textList } from '../core/input.ts';
 import { conflict, found, invalid, Refusal } from '../core/refusal.ts';
@@ -14,6 +14,7 @@ import { remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { type Actor, membershipOf } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
+import { batchCalls } from './calls.ts';
 import { FULFIL, updateFulfillment } from './fulfillment.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 import { laterStage } from './stages.ts';
@@ -115,7 +116,7 @@ const markAs = (stage: string) => (call: WorkCall) => {
   return detailOf(call.cloud, batch);
 };
 
-export const batchRoutes: Routes = {
+export const batchRoutes = described(batchCalls, {
   'POST /stores/:storeId/fulfillment-batches': atOutlet(FULFIL, createBatch),
 
   'GET /stores/:storeId/fulfillment-batches': atOutlet('orders:read', (call) => {
@@ -138,4 +139,4 @@ export const batchRoutes: Routes = {
     const patch = { id: batchOf(call).id, ...assignmentOf(call, call.actor) };
     return detailOf(call.cloud, save(call.cloud, 'fulfillment_batches', patch));
   }),
-};
+});

@@ -13,7 +13,7 @@ import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord, sumBy } from '#lib/values.ts';
 import { SELLABLE_SQL } from '../catalog/listings.ts';
 import { discountCapOf } from '../catalog/outlet-prices.ts';
-import type { Routes } from '../core/call.ts';
+import { described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick, requirePositive, requireText } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
@@ -23,6 +23,7 @@ import { saveLedgerRow } from '../customers/ledger.ts';
 import { type Actor, missingRight } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { partnerTermsOf } from '../partners/partners.ts';
+import { bookingCalls } from './calls.ts';
 import { saveLines } from './lines.ts';
 import { coveredCents } from './sale-money.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
@@ -49,7 +50,13 @@ const SELL_UNITS = `SELECT t.id AS product_id, t.name AS product_name, t.tax_exe
   WHERE ${SELLABLE_SQL} AND stack.allow_selling AND stack.pos_enabled AND COALESCE(own.is_active, 1)
   ORDER BY t.name, stack.conversion_factor`;
 
-type SellUnit = SoldUnit & { product_id: string; selected_uom_id: string; product: string };
+type SellUnit = SoldUnit & {
+  product_id: string;
+  selected_uom_id: string;
+  product: string;
+  is_fractional: number;
+  tax_exempt: number;
+};
 
 /** What the outlet sells, at the prices that its tills charge this customer today. */
 function sellUnitsOf(cloud: Cloud, store: Row<'stores'>, customerId: string | null): JsonRecord[] {
@@ -65,6 +72,8 @@ function sellUnitsOf(cloud: Cloud, store: Row<'stores'>, customerId: string | nu
     const ofBook = bookCents.get(`${unit.product_id}:${unit.selected_uom_id}`);
     return {
       ...omit(unit, PRICED_BY),
+      is_fractional: unit.is_fractional === 1,
+      tax_exempt: unit.tax_exempt === 1,
       unit_price_cents: ofBook ?? unitPriceCents,
       public_unit_price_cents: unitPriceCents,
       price_source: ofBook === undefined ? 'public' : 'price_book',
@@ -179,7 +188,7 @@ function moveAccount(cloud: Cloud, actor: Actor, sale: Sale, nextCents: number) 
   return { to_debt_cents, to_store_credit_cents };
 }
 
-export const bookingRoutes: Routes = {
+export const bookingRoutes = described(bookingCalls, {
   'GET /orders/:saleId/booking-edit-context': atOutlet(RIGHT, (call) => {
     const { actor, sale } = bookingOf(call);
     const products = sellUnitsOf(call.cloud, actor.store, sale.customer_id);
@@ -220,4 +229,4 @@ export const bookingRoutes: Routes = {
     recountPurchases(cloud, sale.customer_id);
     return { ...moved, items: linesOf(cloud, sale, units), totals, version: cloud.db.get('sales', id)?.version };
   }),
-};
+});

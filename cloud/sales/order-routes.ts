@@ -6,15 +6,17 @@ import { openCents } from '#lib/trade/orders/open-orders.ts';
 import { RETURN_REASONS } from '#lib/trade/orders/return-reasons.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
-import { type Routes, withAccount } from '../core/call.ts';
+import { described, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requireOneOf, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
+import { wire } from '../core/wire.ts';
 import { restoreAccountHolders } from '../customers/customers.ts';
 import { openOrder } from '../customers/open-orders.ts';
 import { can } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
+import { orderCalls } from './calls.ts';
 import { cancelOrder } from './cancellation.ts';
 import { FULFIL, updateFulfillment } from './fulfillment.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
@@ -47,7 +49,7 @@ function moveTo(cloud: Cloud, sale: Sale, stage: string, details: JsonRecord) {
   const moved = found(cloud.db.get('sales', id), 'Order');
   return {
     order: {
-      ...pick(cloud.db.get('orders', id) ?? {}, ECHOED),
+      ...pick(wire(cloud.db, 'orders', { id }), ECHOED),
       ...pick(moved, ['id', 'version', 'fulfillment_status']),
     },
   };
@@ -75,7 +77,7 @@ function passDeliveryGate(call: WorkCall, sale: Sale): JsonRecord | undefined {
   return { cod_delivery_override: { reason, owed_cents: owed, ...decided } };
 }
 
-export const orderRoutes: Routes = {
+export const orderRoutes = described(orderCalls, {
   'PATCH /orders/:saleId/dispatch': atOutlet(FULFIL, (call) => {
     const { cloud, body } = call;
     const sale = openSaleOf(call);
@@ -119,4 +121,4 @@ export const orderRoutes: Routes = {
     });
     return { success: true };
   }),
-};
+});

@@ -4,7 +4,7 @@ import { MINUTE_MS, nowMs, toIso } from '#lib/time.ts';
 import { storeCreditAppliedNote } from '#lib/trade/money/ledger-notes.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { DEMO_OUTLETS, demoCustomerId, demoId, useTestCloud } from '#tests/cloud.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, demoCustomerId, demoId, useTestCloud } from '#tests/cloud.ts';
 import {
   allocation,
   ledgerRow,
@@ -82,6 +82,34 @@ test('a cashier takes back no sale, whatever their page sends', async () => {
   const results = await till.push({ ...made, id: 'void', payload: voided }, returnOf('s', 1), cancel);
   expect(results.map(({ code }) => code)).toEqual(['PERMISSION_DENIED', 'PERMISSION_DENIED', 'PERMISSION_DENIED']);
   expect(await cloud.row('transactions', 's')).toMatchObject({ payment_status: 'completed' });
+});
+
+test('a batch goes to a colleague with its orders, and leaves alone what is on its way', async () => {
+  const manager = await cloud.signIn('kwabena');
+  const later = { metadata: { fulfillmentMode: 'deliver_later' } };
+  await manager.push(sale('waits', 1, later), sale('leaves', 1, later));
+  const batches = `/stores/${manager.storeId}/fulfillment-batches`;
+  const form = { sale_ids: ['waits', 'leaves'], assigned_to: manager.userId };
+  const { id } = (await manager.succeed('POST', batches, form)).batch;
+  await manager.succeed('PATCH', `${batches}/${id}/reassign`, { assigned_to: DEMO_PEOPLE.akosua.id });
+  await manager.succeed('PATCH', '/orders/leaves/dispatch', { expected_delivery_at: toIso(nowMs()) });
+  await manager.succeed('POST', `${batches}/${id}/mark-packed`, {});
+  const { batch, items } = await manager.succeed('GET', `${batches}/${id}`);
+  expect(batch).toMatchObject({ assigned_to: DEMO_PEOPLE.akosua.id, order_count: 2 });
+  const stages = items.map(({ sale_id, status }: JsonRecord) => [sale_id, status]);
+  expect(Object.fromEntries(stages)).toEqual({ waits: 'packed', leaves: 'shipped' });
+});
+
+test("a marketplace order that leaves asks for its buyer's confirmation", async () => {
+  const manager = await cloud.signIn('kwabena');
+  const store_id = DEMO_OUTLETS.tafo.id;
+  const [order] = await cloud.rows('orders', { store_id });
+  const form = { store_id, expected_delivery_at: toIso(nowMs()) };
+  expect((await manager.succeed('PATCH', `/orders/${order.id}/dispatch`, form)).order).toMatchObject({
+    fulfillment_status: 'shipped',
+    buyer_confirmation_required: true,
+    delivery_confirmation_status: 'pending',
+  });
 });
 
 describe('money on account', () => {
