@@ -9,6 +9,7 @@ import {
   note,
   number,
   oneOf,
+  orMore,
   orNull,
   record,
   text,
@@ -82,7 +83,16 @@ export const catalogCalls = {
   'POST /products/:productId/uom-stack': {
     about: 'Replaces all units.',
     body: {
-      stack: [{ ...typedColumnsOf('product_uom_stacks'), uom_id: text }],
+      stack: [
+        orMore({
+          ...typedColumnsOf('product_uom_stacks'),
+          uom_id: text,
+          discount_price_cents: maybe(cents),
+          discount_percentage: maybe(integer),
+          discount_start_date: maybe(text),
+          discount_end_date: maybe(text),
+        }),
+      ],
       base_uom_id: note(maybe(text), 'else it stays'),
     },
     reply: { ...done, base_uom_id: orNull(text) },

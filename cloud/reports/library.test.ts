@@ -105,9 +105,9 @@ test('the two books of the demo business agree, and a product turned off marks i
 
   const exceptions = async () => (await till.succeed('GET', `/stores/${till.storeId}/listing-exceptions`)).rows;
   expect(await exceptions()).toEqual([]);
-  await till.succeed('PUT', base.replace(/reports$/, `products/${demoProductId('NP-103')}/listings`), {
-    items: [{ store_id: till.storeId, is_active: false }],
-  });
+  await till.succeed('PUT', base.replace(/reports$/, `products/${demoProductId('NP-103')}/listings`), [
+    { store_id: till.storeId, is_active: false },
+  ]);
   expect(await exceptions()).toMatchObject([{ kind: 'sale', exceptions: [{ timing: 'sold_before_delist' }] }]);
 });
 

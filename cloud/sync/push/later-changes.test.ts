@@ -50,7 +50,7 @@ test('a price of the Control Centre outlasts an older one of a till with a slow 
   const price = { product_id: RICE, uom_id, sell_price_cents: 950 };
   await owner.succeed('PATCH', `${business}/price-grid`, { changes: [price] });
   const own = `${business}/products/${RICE}/sell-options/${store_id}`;
-  await owner.succeed('PUT', own, { items: [{ uom_id, sell_price_cents: 850 }] });
+  await owner.succeed('PUT', own, [{ uom_id, sell_price_cents: 850 }]);
   const seen = await manager.pull(cursor);
 
   const clockAheadMs = -3 * HOUR_MS;
