@@ -351,6 +351,16 @@ test.each<['cancel' | 'void' | 'findNothing' | 'findSome', 0 | 1, number]>([
   expect(await cloud.row('customers', customerId)).toMatchObject({ credit_balance_cents: owed });
 });
 
+test('an order that was ended while its goods were looked for is packed short no more', async () => {
+  const [voided, delivered] = [await book(), await book()];
+  await voidSaleWithAccount(voided);
+  await advance(delivered, 'delivered');
+  const before = await figures();
+  await expect(supply(voided, 3)).rejects.toThrow('This order was cancelled.');
+  await expect(supply(delivered, 3)).rejects.toThrow('This order was delivered.');
+  expect(await figures()).toEqual(before);
+});
+
 test('an order that a till has begun to pack is cut no more', async () => {
   const saleId = await book();
   await supply(saleId, 3);

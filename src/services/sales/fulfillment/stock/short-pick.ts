@@ -7,6 +7,7 @@ import { seededUuid } from '#lib/seeded-ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { type MoneyBack, moneyBack, offAccountCents, refundCents } from '#lib/trade/money/money-back.ts';
+import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { NOTHING_SUPPLIED, SHORT_SUPPLY_NOTE, voidedNotes } from '#lib/trade/orders/order-notes.ts';
 import { planShortSupply } from '#lib/trade/orders/short-supply.ts';
 import { UserError } from '#lib/user-error.ts';
@@ -23,7 +24,15 @@ import type { SalesDetail } from '../../records/types.ts';
 import type { RefundTender } from '../../returns/refund-tender.ts';
 import { bookShortRefund, handedBack, readShortRefund } from '../../returns/short-refund.ts';
 import { SALE_TABLES } from '../../transactions/stored-sale.ts';
-import { detailsOf, inBothStyles, ORDER_TABLES, readOrderRows, writeOrderChange } from '../orders/order-rows.ts';
+import {
+  detailsOf,
+  inBothStyles,
+  isCalledOff,
+  ORDER_TABLES,
+  readOrderRows,
+  stageOf,
+  writeOrderChange,
+} from '../orders/order-rows.ts';
 
 export interface ShortPickLine {
   itemId: string;
@@ -76,6 +85,13 @@ async function readUndecided({ storeId, saleId }: ShortPick, db?: LocalDb): Prom
   if (sale.items.some((item) => item.fulfilledSelectedQuantity !== null))
     throw new UserError('This order already has a short-pick decision.');
   return sale;
+}
+
+/** A colleague may have ended the order while somebody looked for its goods. */
+async function assertNotEnded(saleId: string, db: LocalDb): Promise<void> {
+  const rows = await readOrderRows(saleId, db);
+  if (isCalledOff(rows)) throw new UserError('This order was cancelled.');
+  if (DELIVERED.includes(stageOf(rows))) throw new UserError('This order was delivered.');
 }
 
 /** What went through the customer's account for goods that they will not get: debt, a cheque, or store credit. */
@@ -164,6 +180,7 @@ export async function commitShortPick(pick: ShortPick): Promise<{ quote: ShortPi
   if (asked) await apiClient.post(apiPath`/orders/${saleId}/short-pick`, { store_id: storeId, lines });
 
   const decide = async (db: LocalDb): Promise<ShortPickQuote> => {
+    if (!asked) await assertNotEnded(saleId, db);
     const sale = asked ?? (await readUndecided(pick, db));
     const plan = planShortSupply({ total_cents: sale.totalCents, tax_cents: sale.taxCents }, sale.itemRows, lines);
     const { isShort, anythingShips } = plan;
