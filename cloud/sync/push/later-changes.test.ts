@@ -119,11 +119,12 @@ test('steps that went up as one keep their own times, and a choice in Review is 
 });
 
 test.each([
-  ['cleared', 'bounced', 0],
-  ['bounced', 'cleared', 1],
+  ['cleared', 'bounced', 0, 'later'],
+  ['bounced', 'cleared', 1, 'later'],
+  ['cleared', 'bounced', 0, 'before, offline'],
 ])(
   'of two managers who settle one cheque as %s and then %s, the one who said cleared is told',
-  async (first, second, loser) => {
+  async (first, second, loser, secondWas) => {
     const people = [await cloud.signIn('kwabena'), await cloud.signIn('abena')];
     const by = [DEMO_PEOPLE.kwabena.id, DEMO_PEOPLE.abena.id];
     const cheque = {
@@ -132,7 +133,8 @@ test.each([
       type: 'cheque',
       amount_cents: -5000,
     };
-    const timeOf = (status: string) => (status === first ? '2026-03-02T10:00:00.000Z' : '2026-03-06T10:00:00.000Z');
+    const isLate = secondWas !== 'later';
+    const timeOf = (status: string) => `2026-03-0${(status === first) === isLate ? 6 : 2}T10:00:00.000Z`;
     const settle = (status: string, by_user_id = '') =>
       operation(
         'credit_transactions',
@@ -145,11 +147,11 @@ test.each([
     await people[0]?.push({ ...settle('deposited'), operation: 'create' });
     for (const [index, status] of [first, second].entries())
       expect(await people[index]?.push(settle(status, by[index]))).toMatchObject([{ success: true }]);
-    // A rep is paid by the time at which it cleared.
+    // A rep is paid by the time at which it cleared, and that money has counted until the cloud hears otherwise.
     expect((await cloud.row('credit_transactions', cheque.id)).cheque_details).toMatchObject({
       status: 'bounced',
       cleared_at: timeOf('cleared'),
-      bounced_at: timeOf('bounced'),
+      bounced_at: isLate ? expect.not.stringMatching(/^2026-03/) : timeOf('bounced'),
       status_history: expect.arrayContaining([{ status: 'cleared', by_user_id: by[loser] }]),
     });
     const inboxes = await Promise.all(people.map(inboxOf));

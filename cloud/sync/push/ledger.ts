@@ -101,7 +101,11 @@ function moveClearing(work: Work, known: LedgerRow, clearing: string): void {
   const isOlder = CLEARING_STEPS.indexOf(sent) < CLEARING_STEPS.indexOf(clearing);
   const status = isOlder ? clearing : sent;
   const at = status === clearing ? undefined : toIso(madeMsOf(work, 'cheque_details'));
-  const cheque_details = joinClearing(before, given, { status, isOlder, at });
+  const bouncedAt = firstText(given.bounced_at, at) ?? '';
+  const hadCounted = clearing === 'cleared' && bouncedAt <= (firstText(before.cleared_at) ?? known.created_at);
+  // Heard of only now, it comes off today: people may have been paid by the day on which the cheque cleared.
+  const late = hadCounted && status === 'bounced' && { bounced_at: work.cloud.nowIso() };
+  const cheque_details = joinClearing(before, { ...given, ...late }, { status, isOlder, at });
   if (JSON.stringify(cheque_details) === known.cheque_details) return;
   saveLedgerRow(work.cloud, { id: known.id, cheque_details });
   if (isOlder) return;
