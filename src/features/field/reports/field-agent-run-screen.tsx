@@ -5,6 +5,7 @@ import { libraryFrame } from '#features/reports/library/library-frame.tsx';
 import { useMerchantCcReport } from '#features/reports/library/use-library-report.ts';
 import { Chips } from '#features/shared/chips.tsx';
 import { router } from '#features/shell/navigation.tsx';
+import { formatBusinessDate } from '#lib/calendar/index.ts';
 import { wholeCents } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
 import { RETURNS_STAY_IN } from '#lib/trade/field/figure-notes.ts';
@@ -34,6 +35,8 @@ import styles from './run-map.module.css';
 
 const REPORT_ID = 'field_agent_run';
 const REPLAY_STEP_MS = 1500;
+/** An order that was booked at the stop counts once, also after it was delivered. */
+const VAN_AND_BOOKED = 'Van + booked';
 
 const toStop = (row: JsonRecord, index: number) => ({
   row,
@@ -116,7 +119,7 @@ export function FieldAgentRunScreen({ onBack }: { onBack?(): void }) {
       : [];
   });
   const spansDays = new Set(stops.map(({ row }) => row.date)).size > 1;
-  const metaOf = (stop: Stop) => dotted(spansDays && firstText(stop.row.date), stop.clock, stop.dwell);
+  const metaOf = (stop: Stop) => dotted(spansDays && formatBusinessDate(String(stop.row.date)), stop.clock, stop.dwell);
   const badge = (stop: Stop) => <StopBadge number={stop.number} color={stop.position && color} />;
   const map = (
     <Stack gap="md">
@@ -201,7 +204,7 @@ export function FieldAgentRunScreen({ onBack }: { onBack?(): void }) {
         },
         {
           key: 'revenue',
-          label: 'Revenue',
+          label: VAN_AND_BOOKED,
           width: 110,
           align: 'right',
           render: (stop) => <Money cents={stop.revenueCents} currency={currency} />,
@@ -213,6 +216,7 @@ export function FieldAgentRunScreen({ onBack }: { onBack?(): void }) {
           title={stop.customer}
           subtitle={metaOf(stop)}
           {...moneyFigure(stop.revenueCents, currency)}
+          note={VAN_AND_BOOKED}
           selected={stop === selected}
           onPress={() => pick(stop.id)}
         />
