@@ -18,8 +18,8 @@ import { saveFieldPlanTargets } from '#services/field/plan/field-plan-api.ts';
 import { beginVisit } from '#services/field/visits/begin-visit.ts';
 import { endVisit } from '#services/field/visits/end-visit.ts';
 import { type Department, institutionService } from '#services/merchant/institutions.ts';
+import { putSetting } from '#services/merchant/outlet-config/writes.ts';
 import { enqueueStoreSettingsSync } from '#services/outbox/offered.ts';
-import { saveStoreProfile } from '#services/outlets/store-profile.ts';
 import { createPartner } from '#services/partners/partners-api.ts';
 import { createPriceBook } from '#services/partners/price-books-api.ts';
 import { saveProductPriceTiers } from '#services/warehouse/price-tiers.ts';
@@ -153,7 +153,12 @@ const KINDS: Record<EnteredTable, (() => Promise<[key: string | object, typed: o
     async () => {
       const fixed = { email: 'adum@mail.test', phone: '+233244000009', store_type_scope: 'mall', target: '["b2b"]' };
       const typed = filled('stores', fixed);
-      await saveStoreProfile(storeId, typed);
+      await putSetting(storeId, 'profile', {
+        ...typed,
+        tax_included: typed.tax_included === 1,
+        fulfill_from_warehouse: typed.fulfill_from_warehouse === 1,
+        target: JSON.parse(String(typed.target)),
+      });
       return [storeId, typed];
     },
   ],
@@ -163,6 +168,8 @@ const KINDS: Record<EnteredTable, (() => Promise<[key: string | object, typed: o
         currency_code: 'USD',
         timezone: 'Africa/Lagos',
         bootstrap_interval_minutes: 45,
+        tax_configuration: '{"taxes_enabled":true,"tax_included":false,"default_tax_rate":0.12}',
+        delivery_pricing_policy: '{"mode":"flat_rate","flat_fee_cents":1234}',
       });
       await updateRow('store_settings', storeId, typed);
       await enqueueStoreSettingsSync(storeId);
