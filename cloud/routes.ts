@@ -11,7 +11,7 @@ import { priceCorrectionRoutes } from './catalog/price-corrections.ts';
 import { productResetRoutes } from './catalog/product-resets.ts';
 import { sampleProductRoutes } from './catalog/sample-products.ts';
 import { taxonomyRoutes } from './catalog/taxonomy.ts';
-import type { Routes } from './core/call.ts';
+import type { DescribedRoute } from './core/call.ts';
 import { customerRoutes } from './customers/customer-routes.ts';
 import { institutionRoutes } from './customers/institution-routes.ts';
 import { deviceRoutes } from './devices/device-routes.ts';
@@ -63,7 +63,7 @@ import { supportRoutes } from './support/support-routes.ts';
 import { syncRoutes } from './sync/sync-routes.ts';
 
 /** Every call that the cloud answers. Where two paths fit, the first one listed holds. */
-export const ROUTES: Routes = {
+export const ROUTES: Record<string, DescribedRoute> = {
   ...signInRoutes,
   ...profileRoutes,
   ...countryRoutes,

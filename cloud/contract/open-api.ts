@@ -2,21 +2,11 @@
 
 import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import type { Route } from '../core/call.ts';
+import type { DescribedRoute, Route } from '../core/call.ts';
 import { ANY_RIGHT, type Need, SALES_REPS } from '../members/rights.ts';
 import { ROUTES } from '../routes.ts';
 import { exchangedRows } from './rows.ts';
-import {
-  type CallShape,
-  type Members,
-  maybe,
-  REFUSAL,
-  recordSchemas,
-  type Shape,
-  schemaOf,
-  text,
-  Word,
-} from './words.ts';
+import { type Members, maybe, REFUSAL, recordSchemas, type Shape, schemaOf, text, Word } from './words.ts';
 
 const ABOUT = `What a business's cloud answers to its tills, back offices and field devices.
 Its promises, and the rules that hold for every call, stand in cloud-contract.md.
@@ -55,7 +45,8 @@ const parameters = (place: string, members: Members = {}): JsonRecord[] =>
     schema: schemaOf(shape),
   }));
 
-function operationOf(path: string, route: Route, shape: CallShape): JsonRecord {
+function operationOf(path: string, route: DescribedRoute): JsonRecord {
+  const { shape } = route;
   const names = Array.from(path.matchAll(/\{(\w+)\}/g), ([, name = '']) => [name, text]);
   const all = [
     ...parameters('path', Object.fromEntries(names)),
@@ -82,9 +73,8 @@ function operationOf(path: string, route: Route, shape: CallShape): JsonRecord {
 export function openApi(): JsonRecord {
   const paths: Record<string, JsonRecord> = {};
   for (const [call, route] of Object.entries(ROUTES)) {
-    if (!route.shape) continue;
     const [method = '', path = ''] = call.replace(/:(\w+)(\{.*?\})?/g, '{$1}').split(' ');
-    paths[path] = { ...paths[path], [method.toLowerCase()]: operationOf(path, route, route.shape) };
+    paths[path] = { ...paths[path], [method.toLowerCase()]: operationOf(path, route) };
   }
   exchangedRows();
   return {

@@ -36,19 +36,20 @@ export interface Call extends OpenCall {
 export type RouteRight = 'anybody' | 'account' | readonly Need[];
 
 /** What `answer` returns is sent as JSON, unless it is a `Response`. `isOwnFree`: the right is for what is a colleague's. */
-export type Route = { shape?: CallShape } & (
+export type Route =
   | { right: 'anybody'; open: (call: OpenCall) => unknown }
-  | { right: Exclude<RouteRight, 'anybody'>; isOwnFree?: boolean; answer: (call: Call) => unknown }
-);
+  | { right: Exclude<RouteRight, 'anybody'>; isOwnFree?: boolean; answer: (call: Call) => unknown };
 
 /** By "METHOD /path". */
 export type Routes = Record<string, Route>;
+
+export type DescribedRoute = Route & { shape: CallShape };
 
 /** The routes with what they take and answer. The compiler asks for the one where the other is there. */
 export const described = <Name extends string>(
   shapes: Record<Name, CallShape>,
   routes: Record<NoInfer<Name>, Route>,
-): Routes =>
+): Record<string, DescribedRoute> =>
   Object.fromEntries(
     Object.entries<Route>(routes).map(([name, route]) => [name, { ...route, shape: shapes[name as Name] }]),
   );
