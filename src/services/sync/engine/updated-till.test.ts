@@ -72,7 +72,12 @@ async function dayOfMoney(): Promise<void> {
     userNotes: 'Order changed',
     money: { amountCents: 4000, type: 'payment', lines: [{ saleId: third, amountCents: 4000 }] },
   });
-  const details = { cheque_number: '7', amount_cents: 3000, status: 'pending', received_at: '2026-03-05' } as const;
+  const details = {
+    cheque_number: '7',
+    amount_cents: 3000,
+    status: 'pending',
+    received_at: '2026-03-05T09:00:00.000Z',
+  } as const;
   await recordCustomerSettlement({
     ...settlement,
     idempotencyKey: crypto.randomUUID(),
