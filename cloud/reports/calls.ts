@@ -154,7 +154,7 @@ export const outletReportCalls = {
             sold_at: time,
             store_id: text,
             store_name: text,
-            product_name: text,
+            product_name: orNull(text),
             quantity: number,
             public_unit_price_cents: note(orNull(cents), 'what the outlet charged'),
             unit_price_cents: cents,

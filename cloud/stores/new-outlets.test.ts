@@ -20,8 +20,7 @@ test('an owner of two businesses says which one gets the outlet, whichever is op
 
 test('a warehouse and a supplier are for the outlet that they name, and for none from the business’s own pages', async () => {
   const owner = await cloud.signIn('abena');
-  const make = async (path: string, body: object) =>
-    (await owner.succeed('POST', path, { name: 'Depot', merchant_id: DEMO_BUSINESS.id, ...body })).id;
+  const make = async (path: string, body: object) => (await owner.succeed('POST', path, body)).id;
   const suppliers = `/merchants/${DEMO_BUSINESS.id}/suppliers`;
   const usersOf = async (table: string, where: Record<string, string>) =>
     cloud.cloud.db.where(table as 'outlet_suppliers', where).map(({ store_id }) => store_id);
@@ -30,9 +29,8 @@ test('a warehouse and a supplier are for the outlet that they name, and for none
     ['Depot', tafo.id, [tafo.id]],
     ['Stores', undefined, []],
   ] as const) {
-    expect(await usersOf('outlet_warehouses', { location_id: await make('/warehouses', { name, store_id }) })).toEqual(
-      outlets,
-    );
+    const warehouse = { name, store_id, merchant_id: DEMO_BUSINESS.id };
+    expect(await usersOf('outlet_warehouses', { location_id: await make('/warehouses', warehouse) })).toEqual(outlets);
     expect(await usersOf('outlet_suppliers', { supplier_id: await make(suppliers, { name, store_id }) })).toEqual(
       outlets,
     );

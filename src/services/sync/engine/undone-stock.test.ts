@@ -8,7 +8,7 @@ import { resolveReviewKeepServer } from '#services/sync/review/decisions.ts';
 import { listReviewCards } from '#services/sync/review/review-cards.ts';
 import { DEMO_OUTLETS, demoProductId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
-import { operation } from '../../../../cloud/testing/operations.ts';
+import { movement } from '../../../../cloud/testing/operations.ts';
 
 const { db, cloud, newDevice, setOnline } = useSyncedDevice();
 
@@ -30,9 +30,8 @@ test.each(['tafo', 'adum'] as const)('at %s the stock goes back, and follows the
 
   setOnline(true);
   const till = await cloud.signIn('kwabena', outlet);
-  const damage = { store_id: storeId, product_id: productId, quantity_change: -2, adjustment_type: 'damage' };
-  const movement = { ...operation('inventory', damage), entity_id: `${storeId}:${productId}` };
-  expect(await till.push(movement)).toMatchObject([{ success: true }]);
+  const damage = movement(-2, { store_id: storeId, product_id: productId, adjustment_type: 'damage' });
+  expect(await till.push({ ...damage, entity_id: `${storeId}:${productId}` })).toMatchObject([{ success: true }]);
   await triggerForegroundSync();
   expect(await stock()).toBe(before - 2);
   expect(await getRow('products', productId)).toMatchObject({ stock_quantity: before - 2 });
