@@ -24,7 +24,7 @@ const t = note(maybe(text), 'the time, so that no cache answers');
 export const releaseCalls = {
   'GET /version': {
     about: "The release policy. Without anything newer it names the client's own version, and 0.0.0 as the lowest.",
-    query: { clientVersion: maybe(text) },
+    query: { clientVersion: maybe(text), t },
     reply: {
       ...RELEASE,
       minSupportedVersion: text,
