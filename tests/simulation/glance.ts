@@ -7,6 +7,7 @@ import { isInDoubt } from '#services/outbox/rules.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
 import type { LogEntry } from '../../cloud/core/change-log.ts';
 import type { Cloud } from '../../cloud/core/cloud.ts';
+import { survivorId } from '../../cloud/core/rows.ts';
 import { floorId } from '../../cloud/stock/locations.ts';
 import { entriesBetween } from '../../cloud/sync/feed.ts';
 import { byKey, difference, readCloud } from './audit.ts';
@@ -103,7 +104,9 @@ export class Glances {
     );
     // They are written once the till has fetched the rest.
     const early = idsIn(parked.filter(({ isEarly }) => isEarly));
-    const inMotion = idsIn([...unseen.entries, ...open, ...parked]);
+    const named = idsIn([...unseen.entries, ...open, ...parked]);
+    // An upload may name a customer who was merged into another by the same request.
+    const inMotion = new Set([...named, ...[...named].map((id) => survivorId(this.#cloud, id))]);
     const isMoving = (ids: string) => ids.split(' ').some((id) => inMotion.has(id));
     const inCloud = this.#outlet(till.storeId);
     const readingsOf = stockReadings(this.#cloud, open, till, unseen.cursor);

@@ -8,8 +8,12 @@ const AT_ONCE_MS = 2 * SECOND_MS;
 export class LastWords {
   /** For each edited field, the values that nobody has knowingly replaced, and when they were typed. */
   readonly #words = new Map<string, Map<string, number>>();
+  /** May stand or not. */
+  readonly #spare = new Set<string>();
 
-  edit(record: string, field: string, seen: string | null, written: string, at: number): void {
+  /** `isSpare`: the record may turn out to be another one's twin, which keeps what it has. */
+  edit(record: string, field: string, seen: string | null, written: string, at: number, isSpare = false): void {
+    if (isSpare) this.#spare.add(written);
     const key = `${field} of ${record}`;
     const values = this.#words.get(key) ?? new Map();
     if (seen) values.delete(seen);
@@ -20,7 +24,7 @@ export class LastWords {
   compare(record: string, row: Row | undefined, fields: readonly string[], compare: Reckoning['compare']): void {
     for (const field of fields) {
       const words = this.#words.get(`${field} of ${record}`) ?? new Map<string, number>();
-      const lastAt = Math.max(...words.values());
+      const lastAt = Math.max(...[...words].map(([word, at]) => (this.#spare.has(word) ? 0 : at)));
       const last = [...words.keys()].filter((word) => (words.get(word) ?? 0) >= lastAt - AT_ONCE_MS);
       const found = String(row?.[field]);
       if (last.length > 0 && !last.includes(found)) compare(`the ${field} of ${record} as`, found, last.join(' or '));

@@ -8,6 +8,9 @@ const TEXTS = ['town', 'notes', 'address', 'email'] as const;
 /** Mostly the same one, so that changes of one field meet. */
 const TYPED = [...TEXTS, 'notes', 'notes', 'notes'] as const;
 
+const NEW_HERE = `SELECT 1 FROM sync_queue
+  WHERE entity_type = 'customers' AND operation = 'create' AND sync_status <> 'synced' AND instr(entity_id, ?) > 0`;
+
 const collect: Plan = async (till, dice) => {
   const { id: customerId, phone } = await pickCustomer(till, dice);
   const [id, cents] = [newId(dice), dice.between(1, 9) * 100];
@@ -32,12 +35,15 @@ const addCustomer: Plan = async ({ page, storeId }, dice) => {
 const editCustomer: Plan = async (till, dice) => {
   const customer = await pickCustomer(till, dice);
   const [field, value] = [dice.pick(TYPED), `${till.name}-${short(newId(dice))}`];
+  const [unsent] = await till.peek(NEW_HERE, customer.id);
   return {
     told: `changes the ${field} of ${short(customer.id)} from ${customer[field]} to ${value}`,
     act: () => till.page.updateCustomer(customer.id, { [field]: value }),
     proof: [`SELECT 1 FROM customers WHERE ${field} = ?`, value],
     book: (books) =>
-      books.section(LastWords).edit(`${customer.phone} at ${till.storeId}`, field, customer[field], value, books.now()),
+      books
+        .section(LastWords)
+        .edit(`${customer.phone} at ${till.storeId}`, field, customer[field], value, books.now(), Boolean(unsent)),
   };
 };
 
