@@ -1,12 +1,19 @@
 import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { type AddressInfo, createServer } from 'node:net';
+import type { Page } from 'playwright-core';
 import { expect, onTestFinished, test } from 'vitest';
 import type { CustomerDisplayState } from '#platform/bridge/payloads.ts';
 import { BARE_PAGES, startDesktop } from '#tests/desktop.ts';
 import { openPseudoTerminal } from '#tests/pseudo-terminal.ts';
 
 const start = () => startDesktop({ pages: BARE_PAGES });
+
+/** A failure crosses the bridge as a plain record, of which Playwright shows nothing. */
+const ask = (page: Page, call: string, argument: object): Promise<unknown> =>
+  page.evaluate(`desktopHostAPI.${call}(${JSON.stringify(argument)}).catch(({ message }) => {
+    throw new Error(message);
+  })`);
 
 /** Every byte value, in an order that shows a lost or swapped chunk. */
 const receipt = (length: number) => Array.from({ length }, (_, index) => (index + (index >> 8)) % 256);
@@ -21,9 +28,8 @@ test('a receipt reaches a slow, talkative network printer whole; sleep ends the 
   onTestFinished(() => void printer.close());
   const target = { host: '127.0.0.1', port: (printer.address() as AddressInfo).port };
   const { page, machine } = await start();
-  const connect = () => page.evaluate((target) => desktopHostAPI!.tcpConnect(target), target);
-  const write = (id: string, data: number[]) =>
-    page.evaluate(`desktopHostAPI.tcpWrite(${JSON.stringify({ id, data })})`);
+  const connect = async () => String(await ask(page, 'tcpConnect', target));
+  const write = (id: string, data: number[]) => ask(page, 'tcpWrite', { id, data });
 
   const data = receipt(300_000);
   const id = await connect();
@@ -48,7 +54,7 @@ test('a receipt reaches a serial printer whole, until it is unplugged', async ({
   const { path, received } = printer;
   const { page } = await start();
   const open = () => page.evaluate((path) => desktopHostAPI!.serialOpen({ path }), path);
-  const write = (data: number[]) => page.evaluate((job) => desktopHostAPI!.serialWrite(job), { path, data });
+  const write = (data: number[]) => ask(page, 'serialWrite', { path, data });
 
   await expect(write([1])).rejects.toThrow(`Serial port not open: ${path}`);
   expect(await open()).toEqual({ ok: true, path, baudRate: 9600 });
