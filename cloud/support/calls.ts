@@ -15,6 +15,7 @@ export const supportCalls = {
   },
   'POST /errors/api/1/envelope/': {
     about: `Plays the server for error reports. ${ONLY_LOCAL}`,
+    query: { sentry_key: maybe(text), sentry_version: maybe(text), sentry_client: maybe(text) },
     body: note(anything, 'lines of JSON'),
   },
   'GET /online': {
