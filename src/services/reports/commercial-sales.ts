@@ -55,7 +55,7 @@ export interface CommercialSale {
   synced: boolean;
   /** Of a return: why, and how much of it came off the customer's debt. */
   returnDetails?: { reason: string | null; debtClearedCents: number };
-  /** How many sales `sumCommercialSales` has added up in it. */
+  /** How many sales `sumCommercialSales` has added up in it. Such a sum knows only what its query groups by. */
   tickets?: number;
 }
 
