@@ -142,7 +142,7 @@ if (options.build) buildPagesInto(PAGES);
 mkdirSync(OUT, { recursive: true });
 const [browser, { cloud, url }] = await Promise.all([
   launchBrowser(),
-  startShop(PAGES, ':memory:', options.trade ? 'trading' : 'demo'),
+  startShop(PAGES, { seed: options.trade ? 'trading' : 'demo' }),
 ]);
 try {
   const page = await browser.newPage({ baseURL: url, reducedMotion: 'reduce' });

@@ -55,8 +55,11 @@ export async function buildSite(site: string): Promise<void> {
   });
 }
 
+/** Nothing holds its answers to the contract, which would take longer than the answers. */
+export const UNWATCHED = { around: undefined };
+
 export async function setUp(site: string, size: Size, { lowEnd = false } = {}): Promise<Rig> {
-  const { cloud, url } = await startShop(site);
+  const { cloud, url } = await startShop(site, UNWATCHED);
   cloud.grow(size);
   // A context without a profile keeps its files in memory, where saving costs nothing.
   const profile = mkdtempSync(join(tmpdir(), 'bench-profile-'));

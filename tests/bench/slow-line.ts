@@ -7,7 +7,7 @@ import { startShop } from '#tests/till.ts';
 import type { Seed } from '../../cloud/demo/seed.ts';
 import { localAddress } from '../../scripts/pages/local-site.ts';
 import { type Figure, seconds } from './report.ts';
-import type { Rig } from './rig.ts';
+import { type Rig, UNWATCHED } from './rig.ts';
 
 const BYTES_PER_MS = 256 / 8;
 const PACKET_BYTES = 1460;
@@ -36,7 +36,7 @@ async function openSlowLine(port: number) {
 }
 
 async function timeFirstSale(site: string, seed: Seed, shop: string, target: number): Promise<Figure> {
-  const { cloud } = await startShop(site, ':memory:', seed);
+  const { cloud } = await startShop(site, { seed, ...UNWATCHED });
   const line = await openSlowLine(cloud.port);
   const browser = await launchBrowser();
   try {

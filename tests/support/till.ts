@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach, expect } from 'vitest';
-import type { Seed } from '../../cloud/demo/seed.ts';
+import type { CloudOptions } from '../../cloud/server.ts';
 import { builtPages } from '../../scripts/pages/built-pages.ts';
 import { localAddress, withLocalConfig } from '../../scripts/pages/local-site.ts';
 import { launchBrowser } from './browser.ts';
@@ -15,8 +15,8 @@ import { EMPTY_PAGE, enterAs, openCopy, saveDevice } from './signed-in.ts';
 import { unlockAs } from './steps.ts';
 
 /** The built pages and a fresh demo cloud on one address, as `npm start` serves them. */
-export async function startShop(pagesDir = TEST_PAGES, dataFile = ':memory:', seed?: Seed) {
-  const cloud = await startTestCloud({ dataFile, seed, fallback: withLocalConfig(builtPages(pagesDir)) });
+export async function startShop(pagesDir = TEST_PAGES, options: CloudOptions = {}) {
+  const cloud = await startTestCloud({ fallback: withLocalConfig(builtPages(pagesDir)), ...options });
   return { cloud, url: localAddress(cloud.port) };
 }
 
@@ -113,7 +113,7 @@ export function useShop<Person extends DemoPersonKey = never>(
   beforeEach(async ({ task }) => {
     const copy = copies && join(copies, `${task.id}.db`);
     if (copy) copyFileSync(join(saved!, CLOUD_FILE), copy);
-    Object.assign(shop, await startShop(pagesDir, copy));
+    Object.assign(shop, await startShop(pagesDir, { dataFile: copy }));
   });
   afterEach(closeShop);
   afterAll(async () => {
