@@ -20,9 +20,9 @@ interface TestCloudOptions extends CloudOptions {
  * A cloud in memory with the demo business and the switches for tests. It also listens, at `url`. Closing it fails if
  * something was not as the contract says.
  */
-export async function startTestCloud({ holdsRequests, ...options }: TestCloudOptions = {}) {
+export async function startTestCloud({ holdsRequests, dataFile = ':memory:', ...options }: TestCloudOptions = {}) {
   const contract = heldToContract({ holdsRequests });
-  const running = await startCloud({ dataFile: ':memory:', test: true, around: contract.around, ...options });
+  const running = await startCloud({ dataFile, test: true, around: contract.around, ...options });
   const apiUrl = `${running.url}/api`;
 
   const { call, succeed, till } = cloudCalls(apiUrl, running.fetch);
