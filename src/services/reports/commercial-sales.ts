@@ -5,9 +5,11 @@ import type { SqlParams } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import {
   addCalendarDay,
+  businessDateInTimezone,
   compareStoreInstantsDesc,
   listBusinessDates,
   paddedUtcWindow,
+  parseStoreInstant,
   resolveStoreTimezone,
   storeLocalDayBounds,
 } from '#lib/calendar/index.ts';
@@ -25,14 +27,62 @@ import { ORDER_REPORT_DEFAULT_MAX_ROWS, ORDER_REPORT_MAX_WINDOW_DAYS } from './l
 import type { PaidTicket } from './orders/ticket-money.ts';
 import { readInParts } from './read-in-parts.ts';
 
-export interface CommercialSale {
-  id: string;
-  placedAt: string;
-  cashierId: string | null;
-  cashierName: string;
+interface Split {
+  sales: string;
+  transactions: string;
+  /** What the sale tells that came back, with the return as `t`. */
+  ofReturn?: string;
+}
+
+const ITS_CHANNEL = `(SELECT channel FROM sales WHERE id = ${RETURNED_SALE_ID})`;
+
+/**
+ * By what sales can be split, as each of the two tables tells it. Most come added up, kept apart by all of these. So a new
+ * one needs a line here and one in `splitsOf`, which can read nothing else.
+ */
+const SPLITS = {
+  cashier_id: { sales: 's.cashier_id', transactions: 's.cashier_id' },
+  sold_by: { sales: 's.cashier_id', transactions: 's.cashier_id', ofReturn: SOLD_BY },
+  payment_method: { sales: 's.payment_method', transactions: 's.payment_method' },
+  store_funds_status: {
+    sales: 's.store_funds_status',
+    transactions: "iif(lower(trim(s.payment_status)) = 'completed', 'received', 'not_received')",
+  },
+  lifecycle_status: {
+    sales: 's.lifecycle_status',
+    transactions: 's.payment_status',
+    ofReturn: `iif(${RETURN_IS_UNDONE}, 'cancelled', NULL)`,
+  },
+  visit_id: {
+    sales: 's.visit_id',
+    transactions: 's.visit_id',
+    ofReturn: `COALESCE(t.visit_id, (SELECT visit_id FROM transactions WHERE id = ${RETURNED_SALE_ID}))`,
+  },
+  channel: {
+    sales: 's.channel',
+    transactions: "iif(EXISTS (SELECT 1 FROM orders WHERE id = s.id), 'online_b2c', 'in_store')",
+    ofReturn: ITS_CHANNEL,
+  },
+} satisfies Record<string, Split>;
+
+type SplitRow = Record<keyof typeof SPLITS, string | null>;
+
+const splitsOf = (row: SplitRow) => ({
+  cashierId: row.cashier_id || null,
   /** Of a return: who had sold the goods. */
-  soldById: string | null;
-  customerName: string | null;
+  soldById: row.sold_by || null,
+  paymentMethod: firstText(row.payment_method) ?? 'unknown',
+  storeFundsStatus: firstText(row.store_funds_status) ?? 'not_received',
+  lifecycleStatus: row.lifecycle_status ?? '',
+  /** Of a Sales Rep at a customer's. */
+  visitId: row.visit_id || null,
+  /** "in_store", or where it was ordered. */
+  channel: firstText(row.channel) ?? 'in_store',
+});
+
+/** What a sale and a sum of many both know. */
+interface SaleFigures extends ReturnType<typeof splitsOf> {
+  cashierName: string;
   /** Goods before tax and discount. */
   subtotalCents: number;
   discountCents: number;
@@ -40,55 +90,69 @@ export interface CommercialSale {
   shippingCents: number;
   /** Goods and tax less discount, without delivery. Never negative. */
   totalCents: number;
-  paymentMethod: string;
-  storeFundsStatus: string;
-  lifecycleStatus: string;
   amountPaidCents: number;
   creditAppliedCents: number;
   /** Taken on the shop's card terminal after the sale was booked with another tender. */
   cardPaidCents: number;
-  /** For what was received, which the sales history reckons. */
-  ticket: PaidTicket;
   isReturn: boolean;
   /** What the goods were sold for, however it was given back. */
   returnCents: number;
-  synced: boolean;
-  /** Of a return: why, and how much of it came off the customer's debt. */
-  returnDetails?: { reason: string | null; debtClearedCents: number };
-  /** How many sales `sumCommercialSales` has added up in it. Such a sum knows only what its query groups by. */
+  /** How many sales were added up in it. */
   tickets?: number;
+  /** Of a return and of a sale with a discount, which never come added up. */
+  concession?: Pick<CommercialSale, 'id' | 'placedAt' | 'customerName'> & {
+    reason: string | null;
+    /** How much of a return came off the customer's debt. */
+    debtClearedCents: number;
+  };
+}
+
+export interface CommercialSale extends SaleFigures {
+  id: string;
+  placedAt: string;
+  customerName: string | null;
+  /** For what was received, which the sales history reckons. */
+  ticket: PaidTicket;
+  synced: boolean;
+}
+
+export type SaleSplits = ReturnType<typeof splitsOf> & Pick<SalesSum, 'date'>;
+
+/** By the outlet's clock. */
+export function dateOf(sale: { date: string } | { placedAt: string }, timezone: string | null): string {
+  if ('date' in sale) return sale.date;
+  const instant = parseStoreInstant(sale.placedAt);
+  return instant ? businessDateInTimezone(instant, timezone) : '';
+}
+
+/** One sale or return, or many sales of one day that are alike in all by which they may be split. */
+export interface SalesSum extends SaleFigures {
+  /** By the outlet's clock. */
+  date: string;
+  /** For `loadReceived` only. */
+  ticket: Pick<PaidTicket, 'id' | 'totalCents'>;
 }
 
 /** Of sales that may have been added up. */
 export const countTickets = (rows: readonly { tickets?: number }[]): number =>
   sumBy(rows, ({ tickets = 1 }) => tickets);
 
-interface SharedRow {
+interface SharedRow extends SplitRow {
   id: string;
   placed_at: string;
-  cashier_id: string | null;
   cashier_name: string;
   customer_name: string | null;
   subtotal_cents: number;
   tax_cents: number;
   total_cents: number;
-  payment_method: string | null;
-  lifecycle_status: string | null;
   details: string | null;
   synced: number;
-  /** Of a return: its sale's, as is `visit_id`. */
-  sold_by: string | null;
-  visit_id: string | null;
-  is_online: number;
-  /** Read for returns only. */
-  is_undone: number | null;
   tickets?: number;
 }
 
 interface SalesRow extends SharedRow {
   discount_cents: number;
   shipping_cents: number;
-  store_funds_status: string | null;
   amount_paid_cents: number;
   left_behind_cents: number;
   left_behind_tax_cents: number;
@@ -97,14 +161,17 @@ interface SalesRow extends SharedRow {
 /** Binds the outlet, the first time, and the time after the last. */
 const within = (time: string) => `s.store_id = ? AND s.deleted_at IS NULL AND s.${time} >= ? AND s.${time} < ?`;
 
-const rowsSql = (table: string, time: string, columns: string, condition = 'TRUE') => `
-  SELECT s.id, s.${time} AS placed_at, s.cashier_id, c.name AS customer_name,
-    COALESCE(${personNameSql('u')}, '') AS cashier_name,
-    s.subtotal_cents, s.tax_cents, s.total_cents, s.payment_method, s.synced, ${columns},
-    iif(s.total_cents <= 0, (SELECT ${SOLD_BY} FROM transactions t WHERE t.id = s.id), s.cashier_id) AS sold_by,
-    COALESCE(s.visit_id, iif(s.total_cents <= 0, (SELECT sold.visit_id FROM transactions t
-      JOIN transactions sold ON sold.id = ${RETURNED_SALE_ID} WHERE t.id = s.id), NULL)) AS visit_id,
-    iif(s.total_cents <= 0, (SELECT ${RETURN_IS_UNDONE} FROM transactions t WHERE t.id = s.id), 0) AS is_undone
+const splitsSql = (table: 'sales' | 'transactions') =>
+  Object.entries<Split>(SPLITS)
+    .map(([name, { [table]: own, ofReturn = 'NULL' }]) => {
+      const returned = `(SELECT ${ofReturn} FROM transactions t WHERE t.id = s.id)`;
+      return `COALESCE(iif(s.total_cents <= 0, ${returned}, NULL), ${own}) AS ${name}`;
+    })
+    .join(', ');
+
+const rowsSql = (table: 'sales' | 'transactions', time: string, columns: string, condition = 'TRUE') => `
+  SELECT s.id, s.${time} AS placed_at, c.name AS customer_name, COALESCE(${personNameSql('u')}, '') AS cashier_name,
+    s.subtotal_cents, s.tax_cents, s.total_cents, s.synced, ${splitsSql(table)}, ${columns}
   FROM ${table} s LEFT JOIN users u ON u.id = s.cashier_id LEFT JOIN customers c ON c.id = s.customer_id
   WHERE ${within(time)} AND ${condition}`;
 
@@ -112,19 +179,16 @@ const salesSql = (condition?: string) =>
   rowsSql(
     'sales',
     'placed_at',
-    `s.channel <> 'in_store' AS is_online, s.discount_cents, s.shipping_cents, s.store_funds_status, s.lifecycle_status, s.amount_paid_cents,
-     ${leftBehindSql('s')} AS left_behind_cents, ${leftBehindTaxSql('s')} AS left_behind_tax_cents, s.source AS details`,
+    `s.discount_cents, s.shipping_cents, s.amount_paid_cents, ${leftBehindSql('s')} AS left_behind_cents,
+     ${leftBehindTaxSql('s')} AS left_behind_tax_cents, s.source AS details`,
     condition,
   );
 
-const legacySql = (condition?: string) =>
-  rowsSql(
-    'transactions',
-    'created_at',
-    `EXISTS (SELECT 1 FROM orders WHERE id = s.id) AS is_online, s.payment_status AS lifecycle_status,
-     s.metadata AS details`,
-    condition,
-  );
+/** Without a condition `sales` could not be read, so that this must not ask it either. */
+function legacySql(condition?: string): string {
+  const sql = rowsSql('transactions', 'created_at', 's.metadata AS details', condition);
+  return condition ? sql : sql.replace(ITS_CHANNEL, 'NULL');
+}
 
 const newest = (sql: string, time: string) =>
   `${sql} ORDER BY ${sqliteOrderableTimestamp(`s.${time}`)} DESC LIMIT ${ORDER_REPORT_DEFAULT_MAX_ROWS}`;
@@ -142,15 +206,15 @@ const IS_PLAIN = `((s.total_cents > 0 AND s.discount_cents = 0 AND s.short_suppl
   AND (s.store_funds_status = 'received' OR NOT EXISTS (SELECT 1 FROM transactions WHERE payment_ref = s.id))) IS TRUE)`;
 
 const PLAIN_SUMS_SQL = `
-  SELECT s.id, min(s.placed_at) AS placed_at, s.cashier_id, NULL AS customer_name,
+  SELECT s.id, min(s.placed_at) AS placed_at, NULL AS customer_name,
     (SELECT COALESCE(${personNameSql('u')}, '') FROM users u WHERE u.id = s.cashier_id) AS cashier_name,
     sum(s.subtotal_cents) AS subtotal_cents, sum(s.tax_cents) AS tax_cents, sum(s.total_cents) AS total_cents,
-    s.payment_method, min(s.synced) AS synced, 0 AS discount_cents, sum(s.shipping_cents) AS shipping_cents,
-    s.store_funds_status, s.lifecycle_status, sum(s.amount_paid_cents) AS amount_paid_cents, 0 AS left_behind_cents, 0 AS left_behind_tax_cents, NULL AS details,
-    s.cashier_id AS sold_by, s.visit_id, s.channel <> 'in_store' AS is_online, 0 AS is_undone, count(*) AS tickets
+    ${Object.entries(SPLITS).map(([name, { sales }]) => `${sales} AS ${name}`)},
+    min(s.synced) AS synced, 0 AS discount_cents, sum(s.shipping_cents) AS shipping_cents,
+    sum(s.amount_paid_cents) AS amount_paid_cents, 0 AS left_behind_cents, 0 AS left_behind_tax_cents, NULL AS details,
+    count(*) AS tickets
   FROM sales s WHERE ${within('placed_at')} AND ${IS_PLAIN}
-  GROUP BY ${daySql('s.placed_at')}, s.cashier_id, s.payment_method, s.store_funds_status, s.lifecycle_status,
-    s.visit_id, s.channel <> 'in_store'`;
+  GROUP BY ${daySql('s.placed_at')}, ${Object.values(SPLITS).map(({ sales }) => sales)}`;
 
 /** A deleted row counts too, or the sale would come back through its transaction. */
 const HAS_NO_SALES_ROW = 'NOT EXISTS (SELECT 1 FROM sales WHERE id = s.id)';
@@ -161,26 +225,26 @@ function sharedFields(row: SharedRow, details: JsonRecord, discountCents: number
   // The till stores its subtotal after the coupon. Gross less discounts would take the coupon off twice.
   const isAfterDiscount = subtotalCents + taxCents === totalCents;
   const debtClearedCents = isReturn ? clearedDebtCents({ metadata: details }) : 0;
+  const { id, placed_at: placedAt, customer_name: customerName } = row;
   return {
-    id: row.id,
-    placedAt: row.placed_at,
-    cashierId: row.cashier_id || null,
+    ...splitsOf(row),
+    id,
+    placedAt,
     cashierName: row.cashier_name,
-    soldById: row.sold_by || null,
-    customerName: row.customer_name,
+    customerName,
     subtotalCents: subtotalCents + (isAfterDiscount ? discountCents : 0),
     discountCents,
     taxCents: isReturn ? returnedTaxCents({ tax_cents: taxCents, metadata: details }) : taxCents,
     totalCents,
-    paymentMethod: firstText(row.payment_method) ?? 'unknown',
-    lifecycleStatus: row.is_undone ? 'cancelled' : (row.lifecycle_status ?? ''),
     creditAppliedCents: creditAppliedCentsFromMetadata(details),
     cardPaidCents: nonNegativeCents(details.card_paid_cents),
     isReturn,
     returnCents: isReturn ? totalCents + debtClearedCents : 0,
     synced: row.synced === 1,
     ...(row.tickets && { tickets: row.tickets }),
-    ...(isReturn && { returnDetails: { reason: firstText(details.reason), debtClearedCents } }),
+    ...((isReturn || discountCents > 0) && {
+      concession: { id, placedAt, customerName, reason: isReturn ? firstText(details.reason) : null, debtClearedCents },
+    }),
   };
 }
 
@@ -191,7 +255,7 @@ const ticketOf = (row: SharedRow, metadata: JsonRecord): PaidTicket => ({
   creditAppliedCents: creditAppliedCentsFromMetadata(metadata),
   metadata,
   origin: originFromVisitId(row.visit_id),
-  saleChannel: row.is_online ? 'marketplace_b2c' : 'pos',
+  saleChannel: splitsOf(row).channel === 'in_store' ? 'pos' : 'marketplace_b2c',
 });
 
 const fromSalesRow = (row: SalesRow): CommercialSale => ({
@@ -204,7 +268,6 @@ const fromSalesRow = (row: SalesRow): CommercialSale => ({
     areFundsReversed: row.store_funds_status === 'reversed',
   },
   shippingCents: wholeCents(row.shipping_cents),
-  storeFundsStatus: firstText(row.store_funds_status) ?? 'not_received',
   amountPaidCents: wholeCents(row.amount_paid_cents),
 });
 
@@ -218,7 +281,6 @@ function fromTransaction(row: SharedRow): CommercialSale {
     ...sharedFields(row, metadata, discountCents, statusWord(metadata.type) === 'return' || row.total_cents < 0),
     ticket: { ...ticketOf(row, metadata), amountPaidCents },
     shippingCents: 0,
-    storeFundsStatus: statusWord(row.lifecycle_status) === 'completed' ? 'received' : 'not_received',
     amountPaidCents,
   };
 }
@@ -270,8 +332,8 @@ export function listCommercialSales(
 }
 
 /**
- * For totals: all sales and returns between two instants. Plain sales come added up, day by day, and all others one by
- * one, each discounted sale and each return among them.
+ * All sales and returns between two instants, for the sums of the sales history. Plain sales come added up, day by day,
+ * and all others one by one. What is not among `SPLITS` is then that of one of them: reports take `sumCommercialSales`.
  */
 export function sumSalesBetween(
   storeId: string,
@@ -292,6 +354,13 @@ export function sumSalesBetween(
   );
 }
 
-/** Of the dates, as `listCommercialSales` gives them, but without its cap. */
-export const sumCommercialSales = (storeId: string, start: string, end: string, timezone: string | null) =>
-  sumSalesBetween(storeId, ...windowOf(start, end), timezone);
+/** For totals: of the dates, as `listCommercialSales` gives them, but all of them, and most added up. */
+export async function sumCommercialSales(
+  storeId: string,
+  start: string,
+  end: string,
+  timezone: string | null,
+): Promise<SalesSum[]> {
+  const sales = await sumSalesBetween(storeId, ...windowOf(start, end), timezone);
+  return sales.map((sale) => ({ ...sale, date: dateOf(sale, timezone) }));
+}

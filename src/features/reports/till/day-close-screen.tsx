@@ -14,6 +14,7 @@ import {
   drawerLines,
   loadCashDrawer,
 } from '#services/reports/till/cash-drawer.ts';
+import { computeDayClose } from '#services/reports/till/day-close.ts';
 import { buildDayCloseHtml, buildDayCloseReceiptText } from '#services/reports/till/day-close-print.ts';
 import { loadReceived } from '#services/reports/till/received.ts';
 import { buildDayCloseCsv } from '#services/reports/till/till-csv.ts';
@@ -22,7 +23,7 @@ import { SetFilterChip } from '../frame/report-controls.tsx';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { CustomDates } from '../library/library-filters.tsx';
 import { useTillReport } from '../use-till-report.ts';
-import { loadDayTotals, NO_TOTALS, type Period } from './day-totals.ts';
+import { NO_TOTALS, type Period, sumSales } from './day-totals.ts';
 import { basketText, formatCount, kpi } from './report-parts.tsx';
 import { tenderTable } from './tender-view.tsx';
 
@@ -39,14 +40,14 @@ const NO_CASH: CashDrawer = {
 
 async function loadDayClose(period: Period) {
   const { storeId, range, timezone } = period;
-  const totals = await loadDayTotals(period);
-  const received = await loadReceived(totals.sales, totals.close);
-  return { ...totals, received, drawer: await loadCashDrawer(storeId, range.start, range.end, timezone) };
+  const sales = await sumSales(period);
+  const close = computeDayClose(sales, timezone, range.dates);
+  const received = await loadReceived(sales, close);
+  return { close, received, drawer: await loadCashDrawer(storeId, range.start, range.end, timezone) };
 }
 
 export function DayCloseScreen() {
   const report = useTillReport({
-    report: 'till_day_close',
     preset: 'today',
     loadFailed: 'Could not load the day close from this device.',
     tables: ['sales', 'transactions', 'credit_transactions'],

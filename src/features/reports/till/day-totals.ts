@@ -1,12 +1,20 @@
 import { sumCommercialSales } from '#services/reports/commercial-sales.ts';
-import { computeDayClose } from '#services/reports/till/day-close.ts';
+import { computeDayClose, type DayClosePart, type PartOf, splitDayClose } from '#services/reports/till/day-close.ts';
 import type { TillReportScope } from '../use-till-report.ts';
 
 export type Period = Pick<TillReportScope, 'storeId' | 'range' | 'timezone'>;
 
-export async function loadDayTotals({ storeId, range, timezone }: Period) {
-  const sales = await sumCommercialSales(storeId, range.start, range.end, timezone);
-  return { sales, close: computeDayClose(sales, timezone, range.dates) };
+export const sumSales = ({ storeId, range, timezone }: Period) =>
+  sumCommercialSales(storeId, range.start, range.end, timezone);
+
+/** All sales and returns of the period, and the same figures for each part of them: `(sale) => sale.channel`. */
+export async function loadDayTotals(period: Period, partOf?: PartOf) {
+  const { timezone, range } = period;
+  const sales = await sumSales(period);
+  return {
+    close: computeDayClose(sales, timezone, range.dates),
+    parts: partOf ? splitDayClose(sales, timezone, range.dates, partOf) : [],
+  };
 }
 
-export const NO_TOTALS = { sales: [], close: computeDayClose([], null, []) };
+export const NO_TOTALS = { close: computeDayClose([], null, []), parts: [] as DayClosePart[] };

@@ -1,22 +1,23 @@
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { sumBy } from '#lib/values.ts';
 import { ORDER_REPORT_DEFAULT_MAX_ROWS, ROW_CAP_NOTICE } from '#services/reports/limits.ts';
+import { computeDayClose } from '#services/reports/till/day-close.ts';
 import { buildConcessionsCsv, type Concession, listConcessions } from '#services/reports/till/returns-discounts.ts';
 import { ListRow } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';
-import { loadDayTotals, NO_TOTALS } from './day-totals.ts';
+import { NO_TOTALS, sumSales } from './day-totals.ts';
 import { formatCount, kpi, moneyColumn } from './report-parts.tsx';
 
 const whatOf = ({ kind, reason }: Concession): string => (reason ? `${kind} · ${reason}` : kind);
 
 export function ReturnsDiscountsScreen() {
   const report = useTillReport({
-    report: 'returns_discounts',
     preset: 'thisMonth',
     loadFailed: 'Could not load returns and discounts from this device.',
     async load(period) {
-      const { sales, close } = await loadDayTotals(period);
+      const sales = await sumSales(period);
+      const close = computeDayClose(sales, period.timezone, period.range.dates);
       return { close, rows: listConcessions(sales, close) };
     },
   });

@@ -1,8 +1,8 @@
-import { addCalendarDay, businessDateInTimezone, listBusinessDates, storeInstantMillis } from '#lib/calendar/index.ts';
+import { addCalendarDay, listBusinessDates } from '#lib/calendar/index.ts';
 import { wholeCents } from '#lib/money.ts';
 import { sumBy } from '#lib/values.ts';
-import type { CommercialSale } from '../commercial-sales.ts';
-import { type CashierTotal, computeDayClose, countedSales } from './day-close.ts';
+import { dateOf } from '../commercial-sales.ts';
+import { type AnySale, type CashierTotal, computeDayClose, countedSales } from './day-close.ts';
 
 export interface CashierPerformance extends CashierTotal {
   atvCents: number;
@@ -46,7 +46,7 @@ export function formatNetDelta(
 }
 
 export function buildCashierPerformance(input: {
-  sales: readonly CommercialSale[];
+  sales: readonly AnySale[];
   timezone: string;
   dates: readonly string[];
   sparklineDates: readonly string[];
@@ -55,8 +55,7 @@ export function buildCashierPerformance(input: {
   const { cashiers, netCents } = computeDayClose(sales, timezone, dates);
   const byDay = Map.groupBy(
     countedSales(sales, timezone, sparklineDates).filter((sale) => !sale.isReturn),
-    (sale) =>
-      `${businessDateInTimezone(storeInstantMillis(sale.placedAt), timezone)} ${sale.cashierId || 'unassigned'}`,
+    (sale) => `${dateOf(sale, timezone)} ${sale.cashierId || 'unassigned'}`,
   );
   return cashiers.map((cashier, index) => ({
     ...cashier,

@@ -1,10 +1,10 @@
-import { isInBusinessDateSet, resolveStoreTimezone } from '#lib/calendar/index.ts';
+import { resolveStoreTimezone } from '#lib/calendar/index.ts';
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { isPaymentMethod, METHOD_NAMES, normalizePaymentMethod } from '#lib/trade/money/payment-methods.ts';
 import { BY_STORE_CREDIT, type TenderShare, tenderShares } from '#lib/trade/money/tender-shares.ts';
 import { NEVER_COUNTED } from '#lib/trade/orders/called-off.ts';
 import { firstText, statusWord, sumBy } from '#lib/values.ts';
-import { type CommercialSale, countTickets } from '../commercial-sales.ts';
+import { type CommercialSale, countTickets, dateOf, type SaleSplits, type SalesSum } from '../commercial-sales.ts';
 
 export type TenderTotal = TenderShare;
 
@@ -39,10 +39,17 @@ export interface DayClose {
 export const isVoided = (sale: Pick<CommercialSale, 'lifecycleStatus'>): boolean =>
   NEVER_COUNTED.includes(sale.lifecycleStatus);
 
+/** Of a list, or from `sumCommercialSales`. */
+export type AnySale = CommercialSale | SalesSum;
+
 /** The sales and returns that stand, on these dates. */
-export function countedSales(sales: readonly CommercialSale[], timezone: string | null, dates: readonly string[]) {
+export function countedSales<Sale extends AnySale>(
+  sales: readonly Sale[],
+  timezone: string | null,
+  dates: readonly string[],
+): Sale[] {
   const days = new Set(dates);
-  return sales.filter((sale) => !isVoided(sale) && isInBusinessDateSet(sale.placedAt, timezone, days));
+  return sales.filter((sale) => !isVoided(sale) && days.has(dateOf(sale, timezone)));
 }
 
 const tenderKey = (method: string | null | undefined): string => statusWord(method, 'unknown');
@@ -54,10 +61,10 @@ export function formatTenderMethod(method: string | null | undefined): string {
   return key.replace(/[_-]+/g, ' ').replace(/(?<=^|\s)\S/g, (letter) => letter.toUpperCase());
 }
 
-const totalOf = (sale: CommercialSale): number => wholeCents(sale.totalCents);
+const totalOf = (sale: AnySale): number => wholeCents(sale.totalCents);
 
 /** Store credit is never money received. */
-function receivedCentsOf(sale: CommercialSale): number {
+function receivedCentsOf(sale: AnySale): number {
   if (statusWord(sale.storeFundsStatus) !== 'received') return 0;
   const total = nonNegativeCents(sale.totalCents);
   const credit = nonNegativeCents(sale.creditAppliedCents);
@@ -66,9 +73,9 @@ function receivedCentsOf(sale: CommercialSale): number {
   return paid > 0 && paid <= total ? Math.min(paid, rest) : rest;
 }
 
-const isCashSale = (sale: CommercialSale): boolean => tenderKey(sale.paymentMethod) === 'cash';
+const isCashSale = (sale: AnySale): boolean => tenderKey(sale.paymentMethod) === 'cash';
 
-export const tenderSharesOf = (sale: CommercialSale) =>
+export const tenderSharesOf = (sale: AnySale) =>
   tenderShares({
     method: tenderKey(sale.paymentMethod),
     cents: totalOf(sale),
@@ -77,7 +84,7 @@ export const tenderSharesOf = (sale: CommercialSale) =>
     count: sale.tickets,
   });
 
-const tenderTotals = (tickets: readonly CommercialSale[]): TenderTotal[] =>
+const tenderTotals = (tickets: readonly AnySale[]): TenderTotal[] =>
   [...Map.groupBy(tickets.flatMap(tenderSharesOf), (share) => share.method)]
     .map(([method, shares]) => ({
       method,
@@ -86,7 +93,7 @@ const tenderTotals = (tickets: readonly CommercialSale[]): TenderTotal[] =>
     }))
     .sort((a, b) => b.cents - a.cents);
 
-const cashierTotals = (tickets: readonly CommercialSale[]): CashierTotal[] =>
+const cashierTotals = (tickets: readonly AnySale[]): CashierTotal[] =>
   [...Map.groupBy(tickets, (sale) => sale.cashierId || 'unassigned')]
     .map(([cashierId, own]) => ({
       cashierId,
@@ -96,9 +103,8 @@ const cashierTotals = (tickets: readonly CommercialSale[]): CashierTotal[] =>
     }))
     .sort((a, b) => b.netCents - a.netCents);
 
-/** Takes the sales as `sumCommercialSales` gives them, or a list that holds them all. */
 export function computeDayClose(
-  sales: readonly CommercialSale[],
+  sales: readonly AnySale[],
   timeZone: string | null,
   businessDates: readonly string[],
 ): DayClose {
@@ -130,4 +136,29 @@ export function computeDayClose(
     tender: tenderTotals(tickets),
     cashiers: cashierTotals(tickets),
   };
+}
+
+export type DayClosePart = DayClose & { part: string };
+
+/**
+ * By what a report may split its sales: what a return shares with the sale that came back. One sale can be paid in several
+ * ways, so there is no split by tender: each part has its own `tender`.
+ */
+export type PartOf = (
+  sale: Omit<SaleSplits, 'cashierId' | 'paymentMethod' | 'storeFundsStatus' | 'lifecycleStatus'>,
+) => string;
+
+/** The same figures for each part of the sales, the largest first. They come to those of all. */
+export function splitDayClose(
+  sales: readonly AnySale[],
+  timezone: string | null,
+  dates: readonly string[],
+  partOf: PartOf,
+): DayClosePart[] {
+  const parts = Map.groupBy(countedSales(sales, timezone, dates), (sale) =>
+    partOf({ ...sale, date: dateOf(sale, timezone) }),
+  );
+  return [...parts]
+    .map(([part, own]) => ({ part, ...computeDayClose(own, timezone, dates) }))
+    .sort((a, b) => b.netCents - a.netCents);
 }

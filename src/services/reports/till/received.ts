@@ -1,7 +1,6 @@
 import { loadSaleLinkedLedgerBySale } from '#services/sales/allocations/linked-ledger.ts';
-import type { CommercialSale } from '../commercial-sales.ts';
 import { salesHeldHeaderCents, salesReceivedHeaderCents } from '../orders/ticket-money.ts';
-import { countedSales, type DayClose } from './day-close.ts';
+import { type AnySale, countedSales, type DayClose } from './day-close.ts';
 
 export interface Received {
   /** What the buyers have paid, less refunds, as the sales history has it. */
@@ -11,7 +10,7 @@ export interface Received {
 }
 
 /** Of the sales and returns that the day close counts. */
-export async function loadReceived(sales: readonly CommercialSale[], close: DayClose): Promise<Received> {
+export async function loadReceived(sales: readonly AnySale[], close: DayClose): Promise<Received> {
   const tickets = countedSales(sales, close.timezone, close.businessDates).map(({ ticket }) => ticket);
   const ledgers = await loadSaleLinkedLedgerBySale(tickets.map(({ id }) => id));
   return { paidCents: salesReceivedHeaderCents(tickets, ledgers), heldCents: salesHeldHeaderCents(tickets, ledgers) };
