@@ -3,6 +3,8 @@
 import axe from 'axe-core';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { rightOfPath } from '#features/shell/routing/pages.ts';
+import { roleCan } from '#services/auth/permissions/role-table.ts';
 import { watchActivity } from '#tests/activity.ts';
 import { PATIENCE_MS } from '#tests/patience.ts';
 import { ROUTES, WAYS_IN, withId } from '#tests/routes.ts';
@@ -17,8 +19,19 @@ const pathsOf = (routes: { path: string }[]) => routes.map(({ path }) => path).f
 const PATHS = pathsOf(ROUTES);
 const PATHS_IN = pathsOf(WAYS_IN);
 
-/** What each person must be refused, stated apart from the app's own table of rights. */
-const closed = (paths: string) => new RegExp(`^/(${paths.trim().split(/\s+/).join('|')})`);
+const JOBS = { abena: 'owner', kwabena: 'manager', akosua: 'cashier', yaw: 'agent' };
+
+const pagesLike = (paths: string) => new RegExp(`^/(${paths.trim().split(/\s+/).join('|')})`);
+
+/** What all of them work with, whatever the table of pages says. */
+const OPEN_TO_ALL = pagesLike('cart checkout customer inventory$ orders$ packing/ products$ sales$ serve store$');
+
+/** A page that asks for a right is refused as the table of pages says. */
+const isClosedByRight = (person: Visitor, path: string): boolean =>
+  !OPEN_TO_ALL.test(path) &&
+  rightOfPath(path)?.allows((resource, action) => roleCan(JOBS[person], resource, action)) === false;
+
+/** What each person must be refused apart from that, or is stated once more as it matters. */
 const FOR_MANAGERS = `
   agent-map bayloft(?!/low-stock) categories day-close debtors-report escrow-
   field-(agent|merchandising-report|stock-count|target|visit) inventory-(adjust|isolation|valuation) legacy-sales-records
@@ -27,9 +40,9 @@ const FOR_MANAGERS = `
   warehouse(?!/suppliers)`;
 const CLOSED_TO = {
   abena: null,
-  kwabena: closed('merchant/(outlets|warehouses)/create store/branding'),
-  akosua: closed(`${FOR_MANAGERS} merchant/(?!device-support) field- stop-hub`),
-  yaw: closed(`${FOR_MANAGERS} merchant/(?!device-support)`),
+  kwabena: pagesLike('merchant/(outlets|warehouses)/create store/branding'),
+  akosua: pagesLike(`${FOR_MANAGERS} merchant/(?!device-support) field- stop-hub`),
+  yaw: pagesLike(`${FOR_MANAGERS} merchant/(?!device-support)`),
 };
 type Visitor = keyof typeof CLOSED_TO;
 
@@ -61,7 +74,7 @@ const judgeAnyScreen: Judge = (view) => [
 const judgeAs =
   (person: Visitor): Judge =>
   (view, landed) => {
-    const isClosed = CLOSED_TO[person]?.test(landed);
+    const isClosed = isClosedByRight(person, landed) || CLOSED_TO[person]?.test(landed);
     const isRefused = /permission|No access|Owner access required/.test(view.text) && !view.hasWork;
     return [
       ...judgeAnyScreen(view, landed),
