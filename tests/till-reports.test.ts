@@ -49,7 +49,8 @@ test('a cashier who types the address of a report is refused, but may see the ta
   const page = await shop.openAs('akosua', '/store');
   await goTo(page, '/sales-by-cashier');
   await sees(page, 'You need a manager permission to open this report.');
-  await page.waitForURL('**/reports');
+  await page.waitForURL('**/home');
+  expect(await page.getByText(/reports:|No access/).count()).toBe(0);
   await page.keyboard.press('Escape');
   await goTo(page, '/tax-report');
   await sees(page, 'Total net due');

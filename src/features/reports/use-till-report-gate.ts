@@ -1,9 +1,11 @@
-import { useCallback, useMemo, useState } from 'react';
+import { useCallback, useEffect, useEffectEvent, useMemo, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
+import { type Path, router } from '#features/shell/navigation.tsx';
+import { mayOpen } from '#features/shell/routing/pages.ts';
 import { type TillBusinessRange, tillBusinessRange } from '#lib/calendar/index.ts';
 import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import { showPermissionDenied } from '#services/auth/permissions/permission-notice.ts';
-import type { PermissionKey } from '#services/auth/permissions/role-table.ts';
+import type { PermissionCheck, PermissionKey } from '#services/auth/permissions/role-table.ts';
 import { holdsPermission, REPORT_LOCKED_MESSAGE } from '#services/reports/report-rights.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useOnShownAgain } from '#ui/index.ts';
@@ -25,21 +27,41 @@ export function useTillReportGate(permission: PermissionKey, alsoAllowedBy: read
     generatedBy: user?.username || user?.first_name || 'cashier',
     isAuthenticated,
     loading,
+    can,
     canView,
     canExport: canView && can('reports', 'export'),
     currency,
     money: useCallback((cents: number) => formatCurrency(cents, currency), [currency]),
-    denyView: () => showPermissionDenied({ permission, message: REPORT_LOCKED_MESSAGE }),
-    denyExport: () =>
-      showPermissionDenied({
-        permission: 'reports:export',
-        message: 'Export needs a manager report-export permission.',
-      }),
+    // Neither names its right: what the notice would print of that, "reports:view_sales", says nothing to a cashier.
+    denyView: () => showPermissionDenied({ message: REPORT_LOCKED_MESSAGE }),
+    denyExport: () => showPermissionDenied({ message: 'Export needs a manager report-export permission.' }),
   };
 }
 
 export const shouldFireTillReportDenial = (gate: Pick<TillReportGate, 'isAuthenticated' | 'loading' | 'canView'>) =>
   gate.isAuthenticated && !gate.loading && !gate.canView;
+
+export const REPORTS_HUB = '/(tabs)/reports';
+
+/** Where somebody goes who was refused a report. The hub would refuse a cashier once more. */
+export const besidesReports = (can: PermissionCheck): Path =>
+  mayOpen(REPORTS_HUB, can) ? REPORTS_HUB : '/(tabs)/home';
+
+/** Tells whoever may not see a report so, once, and takes them to a page that they may open. */
+export function useTillReportDenial(
+  gate: TillReportGate,
+  { quietly = false, to = besidesReports(gate.can) }: { quietly?: boolean; to?: Path } = {},
+): boolean {
+  const isDenied = shouldFireTillReportDenial(gate);
+  const leave = useEffectEvent(() => {
+    if (!quietly) gate.denyView();
+    router.replace(to);
+  });
+  useEffect(() => {
+    if (isDenied) leave();
+  }, [isDenied]);
+  return isDenied;
+}
 
 /** Holds still over midnight while it is looked at. A tab stays mounted, so coming back to it asks the calendar again. */
 export function useTillDatePreset(timezone: string, preset: string): TillBusinessRange {

@@ -2,6 +2,8 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { RouteContext } from '#features/shell/navigation.tsx';
+import type { Route } from '#features/shell/routing/route-table.ts';
 import { businessRangeOf, type TillBusinessRange } from '#lib/calendar/index.ts';
 import { router } from '#platform/navigation.ts';
 import { useToastStore } from '#platform/toast.ts';
@@ -30,7 +32,6 @@ interface Seen {
 function Screen({ seen }: { seen: Seen }) {
   const { loads } = seen;
   seen.report = useTillReport({
-    report: 'sales_by_hour',
     preset: 'today',
     loadFailed: 'Could not load.',
     load: ({ range }) => {
@@ -47,7 +48,14 @@ async function openReport(held: string[], loading = false) {
   const loads: PromiseWithResolvers<string>[] = [];
   const seen = { loads } as Seen;
   const root = createRoot(document.createElement('div'));
-  await act(async () => root.render(<Screen seen={seen} />));
+  const route = { pathname: '/sales-by-hour' } as Route;
+  await act(async () =>
+    root.render(
+      <RouteContext value={route}>
+        <Screen seen={seen} />
+      </RouteContext>,
+    ),
+  );
   onTestFinished(() => act(async () => root.unmount()));
   return seen;
 }

@@ -1,20 +1,19 @@
 // What every report of the open outlet does alike: check the right, read the device, tell of a failure, export.
-import { type DependencyList, useEffect, useEffectEvent, useState } from 'react';
+import { type DependencyList, useEffect, useState } from 'react';
 import type { TableName } from '#db/schema/index.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
-import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { useRoute, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import type { TillBusinessRange } from '#lib/calendar/index.ts';
 import { nowIso } from '#lib/time.ts';
-import { TILL_REPORTS, type TillReportId } from '#lib/trade/till-reports.ts';
+import { TILL_REPORTS } from '#lib/trade/till-reports.ts';
 import type { PermissionKey } from '#services/auth/permissions/role-table.ts';
 import { countPendingSync } from '#services/reports/pending-sync.ts';
 import { reportExportService } from '#services/reports/report-export.ts';
 import { type PageHeaderExportMenu, showSuccessToast, showWarningToast, useAction, useThemeStore } from '#ui/index.ts';
 import type { QuickDateId } from './frame/date-presets.ts';
-import { shouldFireTillReportDenial, useTillDatePreset, useTillReportGate } from './use-till-report-gate.ts';
-
-const HUB = '/(tabs)/reports';
+import { reportAt } from './hub/hub-entries.ts';
+import { REPORTS_HUB, useTillDatePreset, useTillReportDenial, useTillReportGate } from './use-till-report-gate.ts';
 
 export const SALES_REPORT_TABLES: readonly TableName[] = [
   'sales',
@@ -32,18 +31,17 @@ export interface TillReportScope {
   timezone: string;
 }
 
-type Identity =
-  | { report: TillReportId }
+/** The hub's card and its page ask for one right, and no two reports share a choice of columns. */
+function identityOf(path: string, ownPermission?: PermissionKey) {
+  const report = reportAt(path);
+  if (report) return { name: report.replaceAll('_', '-'), permission: TILL_REPORTS[report].permission };
+  if (!ownPermission) throw new Error(`No card of the hub leads to ${path}, which would tell who may see this report.`);
+  return { name: path.slice(1), permission: ownPermission };
+}
+
+export interface TillReportSettings<Data> {
   /** Of one that is not in the hub. */
-  | { name: string; permission: PermissionKey };
-
-/** The hub's card and its report ask for one right, and no two reports share a choice of columns. */
-const identityOf = (settings: Identity) =>
-  'report' in settings
-    ? { name: settings.report.replaceAll('_', '-'), permission: TILL_REPORTS[settings.report].permission }
-    : settings;
-
-export type TillReportSettings<Data> = Identity & {
+  permission?: PermissionKey;
   alsoAllowedBy?: readonly PermissionKey[];
   /** Leaves for the hub without the notice. */
   denyQuietly?: boolean;
@@ -58,7 +56,7 @@ export type TillReportSettings<Data> = Identity & {
   ready?: boolean;
   /** The toast of a failed load. */
   loadFailed?: string;
-};
+}
 
 type ReportFile = { fileName: string; content: string };
 
@@ -74,10 +72,10 @@ export interface TillReportExport {
 
 export function useTillReport<Data>(settings: TillReportSettings<Data>) {
   const { tables = SALES_REPORT_TABLES, deps = [], ready = true, loadFailed } = settings;
-  const { name, permission } = identityOf(settings);
+  const { name, permission } = identityOf(useRoute().pathname, settings.permission);
   const gate = useTillReportGate(permission, settings.alsoAllowedBy);
   const { storeId, userId, canView } = gate;
-  const onBack = useSafeBackHandler(HUB);
+  const onBack = useSafeBackHandler(REPORTS_HUB);
   const mode = useThemeStore((state) => state.mode);
   const timezone = useStoreTimezone(storeId);
   const [preset, setPreset] = useState(settings.preset ?? 'today');
@@ -85,14 +83,8 @@ export function useTillReport<Data>(settings: TillReportSettings<Data>) {
   const presetRange = useTillDatePreset(timezone, preset);
   const range = picked ?? presetRange;
 
-  const isDenied = shouldFireTillReportDenial(gate);
-  const leave = useEffectEvent(() => {
-    if (!settings.denyQuietly) gate.denyView();
-    router.replace(HUB);
-  });
-  useEffect(() => {
-    if (isDenied) leave();
-  }, [isDenied]);
+  // The hub says it in place of the notice.
+  useTillReportDenial(gate, settings.denyQuietly ? { quietly: true, to: REPORTS_HUB } : {});
 
   const query = useLocalQuery([...tables, 'sync_queue'], async () => {
     if (!storeId || !canView || !ready) return null;

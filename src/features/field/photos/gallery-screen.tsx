@@ -1,8 +1,8 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import type { QuickDateId } from '#features/reports/frame/date-presets.ts';
 import { DatePresets } from '#features/reports/frame/report-controls.tsx';
 import { ReportScreenLayout } from '#features/reports/frame/report-screen-layout.tsx';
-import { useTillDatePreset } from '#features/reports/use-till-report-gate.ts';
+import { besidesReports, REPORTS_HUB, useTillDatePreset } from '#features/reports/use-till-report-gate.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
@@ -17,14 +17,13 @@ import { MerchandisingPhotoGrid } from './photo-grid.tsx';
 import { filterShelfPhotosBySearch, SHELF_PHOTOS_EMPTY_COPY, SHELF_PHOTOS_EMPTY_HINT } from './photo-labels.ts';
 import { usePhotoViewer } from './use-photo-viewer.ts';
 
-const REPORTS = '/(tabs)/reports';
 const DENIED = 'Shelf photos are on Field Activities and reports for managers, or My reports for Sales Reps.';
 
 export function FieldMerchandisingGalleryScreen() {
-  const { storeId, viewer, key, isKnown } = usePhotoViewer();
+  const { storeId, viewer, key, isKnown, can } = usePhotoViewer();
   const merchantId = useAuthStore((auth) => auth.selectedStore?.merchant_id ?? null);
   const customerId = firstText(useRouteParams().customerId);
-  const onBack = useSafeBackHandler(REPORTS);
+  const onBack = useSafeBackHandler(REPORTS_HUB);
   const [preset, setPreset] = useState<QuickDateId>('thisMonth');
   const [search, setSearch] = useState('');
   const { start: fromDate, end: toDate } = useTillDatePreset(useStoreTimezone(storeId), preset);
@@ -35,10 +34,12 @@ export function FieldMerchandisingGalleryScreen() {
   );
 
   const isDenied = isKnown && viewer.scope === 'none';
+  const leave = useEffectEvent(() => {
+    showPermissionDenied({ message: DENIED });
+    router.replace(besidesReports(can));
+  });
   useEffect(() => {
-    if (!isDenied) return;
-    showPermissionDenied({ permission: 'reports:view_staff', message: DENIED });
-    router.replace(REPORTS);
+    if (isDenied) leave();
   }, [isDenied]);
   if (isDenied) return null;
 

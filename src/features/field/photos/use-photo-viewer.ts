@@ -10,6 +10,7 @@ export function usePhotoViewer() {
   return {
     storeId,
     viewer,
+    can,
     key: [storeId, userId, viewer.scope].join(),
     isKnown: !loading && !unresolved && userId !== '',
   };

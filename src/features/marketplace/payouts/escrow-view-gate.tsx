@@ -1,19 +1,12 @@
-import { Activity, type ReactNode, useEffect, useEffectEvent } from 'react';
-import { shouldFireTillReportDenial, useTillReportGate } from '#features/reports/use-till-report-gate.ts';
-import { Redirect, router, useRouteParams } from '#features/shell/navigation.tsx';
+import { Activity, type ReactNode } from 'react';
+import { useTillReportDenial, useTillReportGate } from '#features/reports/use-till-report-gate.ts';
+import { Redirect, useRouteParams } from '#features/shell/navigation.tsx';
 
 export const ESCROW_SECTION_PERMISSION = 'payments:view_history';
 
 export function EscrowViewGate({ children }: { children: ReactNode }) {
   const gate = useTillReportGate(ESCROW_SECTION_PERMISSION);
-  const isDenied = shouldFireTillReportDenial(gate);
-  const leave = useEffectEvent(() => {
-    gate.denyView();
-    router.replace('/(tabs)/home');
-  });
-  useEffect(() => {
-    if (isDenied) leave();
-  }, [isDenied]);
+  const isDenied = useTillReportDenial(gate, { to: '/(tabs)/home' });
   if (isDenied || !gate.storeId) return null;
   // Hidden while the rights are checked again, so that the ticks survive. No tick survives a change of outlet or user.
   return (

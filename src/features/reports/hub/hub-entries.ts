@@ -1,5 +1,5 @@
 import { OFFLINE_CORE_IDS, TILL_REPORTS, type TillReportId } from '#lib/trade/till-reports.ts';
-import type { Href } from '#platform/navigation.ts';
+import { barePath, type Path } from '#platform/navigation.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
 import type { StoreReportCatalog } from '#services/reports/catalog.ts';
 import { holdsPermission, REPORT_LOCKED_MESSAGE } from '#services/reports/report-rights.ts';
@@ -11,15 +11,28 @@ export interface TillHubEntry {
   permission: string;
   domain: string;
   description: string;
-  href: Href;
+  href: Path;
   icon: IconName;
   /** Of one that is coming nobody knows yet whether the outlet has it. */
   state: 'open' | 'locked' | 'coming';
   lockReason?: string;
 }
 
+type Card = Pick<TillHubEntry, 'description' | 'href' | 'icon'>;
+
+/** Each leads to a page of its own, as that takes its report's name and right from here. */
+type WithOwnPages<Cards extends Record<string, Card>> = {
+  [Id in keyof Cards]: Cards[Id]['href'] extends Cards[Exclude<keyof Cards, Id>]['href']
+    ? { href: 'the page of another report' }
+    : Card;
+};
+
+const cardsOf = <const Cards extends Record<TillReportId, Card>>(
+  cards: Cards & WithOwnPages<Cards>,
+): Record<TillReportId, Card> => cards;
+
 /** In the order of an evening: the drawer first, the shelves last. */
-const HUB_REPORTS: Record<TillReportId, Pick<TillHubEntry, 'description' | 'href' | 'icon'>> = {
+const HUB_REPORTS = cardsOf({
   till_day_close: {
     description: 'Takings, how they were paid and the cash to count',
     href: '/(tabs)/day-close',
@@ -85,9 +98,13 @@ const HUB_REPORTS: Record<TillReportId, Pick<TillHubEntry, 'description' | 'href
     href: '/(tabs)/slow-stock',
     icon: 'hourglass-outline',
   },
-};
+});
 
 const REPORT_IDS = Object.keys(HUB_REPORTS) as TillReportId[];
+
+/** Which report a page shows. */
+export const reportAt = (path: string): TillReportId | undefined =>
+  REPORT_IDS.find((id) => barePath(HUB_REPORTS[id].href) === barePath(path));
 
 /**
  * The core reports are offered whatever the catalog says; the others only where it names them. While it `isAwaited` for

@@ -102,9 +102,9 @@ function Today() {
 
 function ReportCard({ entry }: { entry: TillHubEntry }) {
   const mode = useThemeStore((state) => state.mode);
-  const { id, title, description, domain, href, permission, lockReason } = entry;
+  const { id, title, description, domain, href, lockReason } = entry;
   const isLocked = entry.state === 'locked';
-  const open = () => (isLocked ? showPermissionDenied({ permission, message: lockReason }) : router.push(href));
+  const open = () => (isLocked ? showPermissionDenied({ message: lockReason }) : router.push(href));
   return (
     <Card
       className={cx(styles.card, isLocked && styles.locked)}

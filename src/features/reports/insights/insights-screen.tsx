@@ -65,7 +65,6 @@ export function InsightsScreen() {
   const report = useTillReport({
     permission: 'reports:view_sales',
     preset: 'thisMonth',
-    name: 'insights',
     // The period is by the device's own clock, unlike that of the other reports.
     load: ({ storeId, preset }) => readInsights(storeId, tab, inventoryReportPeriod(preset)),
     deps: [tab],

@@ -1,15 +1,12 @@
-import { useEffect, useEffectEvent } from 'react';
 import { FieldAgentRunScreen } from '#features/field/reports/field-agent-run-screen.tsx';
 import { VisitCollectionsArtifactScreen } from '#features/field/reports/visit-collections-screen.tsx';
 import { FiscalInboxScreen } from '#features/sales/fiscal/fiscal-inbox-screen.tsx';
-import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { Page, Placeholder } from '#ui/index.ts';
 import { PivotBuilderScreen } from '../pivot/pivot-builder-screen.tsx';
-import { shouldFireTillReportDenial, useTillReportGate } from '../use-till-report-gate.ts';
+import { REPORTS_HUB, useTillReportDenial, useTillReportGate } from '../use-till-report-gate.ts';
 import { MerchantCommandScreen } from './command-screen.tsx';
 import { type LibraryReportProps, P1ArtifactScreen } from './library-report-screen.tsx';
-
-const HUB = '/(tabs)/reports';
 
 export function MerchantReportArtifactScreen({ reportId, onBack }: LibraryReportProps) {
   if (reportId === 'pivot_builder') return <PivotBuilderScreen />;
@@ -29,15 +26,8 @@ export function MerchantReportRoute() {
 /** A report on the open outlet's people, reached from the till. */
 export function OutletWorkforceReportScreen({ reportId }: { reportId: string }) {
   const gate = useTillReportGate('reports:view_staff');
-  const onBack = useSafeBackHandler(HUB);
-  const isDenied = shouldFireTillReportDenial(gate);
-  const leave = useEffectEvent(() => {
-    gate.denyView();
-    router.replace(HUB);
-  });
-  useEffect(() => {
-    if (isDenied) leave();
-  }, [isDenied]);
+  const onBack = useSafeBackHandler(REPORTS_HUB);
+  useTillReportDenial(gate);
 
   if (gate.canView) return <MerchantReportArtifactScreen reportId={reportId} onBack={onBack} />;
   return (

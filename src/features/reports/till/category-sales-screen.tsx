@@ -11,7 +11,6 @@ import { countColumn, formatCount, kpi, moneyColumn, shareColumn } from './repor
 
 export function CategorySalesScreen() {
   const report = useTillReport({
-    report: 'category_sales',
     preset: 'thisMonth',
     loadFailed: 'Could not load category sales from this device.',
     load: ({ storeId, range }) => listCategorySales(storeId, range.start, range.end),

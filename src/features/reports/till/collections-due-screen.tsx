@@ -22,7 +22,6 @@ const openAccount = (row: CollectionDueRow) => router.push(buildCustomerDetailHr
 
 export function CollectionsDueScreen() {
   const report = useTillReport({
-    report: 'debtors',
     loadFailed: 'Could not load collections from this device.',
     tables: ['customers', 'credit_transactions', 'store_members'],
     load: async ({ storeId, userId }) =>

@@ -7,7 +7,6 @@ import { tenderChart, tenderTable } from './tender-view.tsx';
 
 export function PaymentMixScreen() {
   const report = useTillReport({
-    report: 'payment_mix',
     preset: 'today',
     loadFailed: 'Could not load payment mix from this device.',
     load: loadDayTotals,

@@ -38,7 +38,6 @@ const trendOf = (row: CashierPerformance) => (
 
 export function SalesByCashierScreen() {
   const report = useTillReport({
-    report: 'sales_by_cashier',
     preset: 'today',
     loadFailed: 'Could not load cashier sales from this device.',
     load: loadCashiers,

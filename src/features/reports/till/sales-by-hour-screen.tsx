@@ -9,7 +9,6 @@ import { answerBars, countColumn, formatCount, kpi, moneyColumn, shareColumn } f
 
 export function SalesByHourScreen() {
   const report = useTillReport({
-    report: 'sales_by_hour',
     preset: 'today',
     loadFailed: 'Could not load hourly sales from this device.',
     load: async ({ storeId, range, timezone }) =>

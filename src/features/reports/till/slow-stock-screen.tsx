@@ -36,7 +36,6 @@ const deadValueOf = (row: SlowStock): number => row.deadValueCents;
 
 export function SlowStockScreen() {
   const report = useTillReport({
-    report: 'slow_stock',
     loadFailed: 'Could not load slow stock from this device.',
     tables: STOCK_TABLES,
     load: ({ storeId }) => listSlowStock(storeId, SLOW_DAYS),

@@ -42,7 +42,6 @@ const csvName = (stem: string): string => `${stem}_${nowIso().slice(0, 10)}.csv`
 
 function useStockReport(lowOnly: boolean) {
   const report = useTillReport({
-    report: lowOnly ? 'low_stock' : 'stock_on_hand',
     loadFailed: 'Could not load stock from this device.',
     tables: STOCK_TABLES,
     load: ({ storeId }) => listStockOnHand(storeId, { lowOnly }),

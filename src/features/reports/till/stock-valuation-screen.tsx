@@ -24,7 +24,6 @@ const atRetail = (row: StockValuation): number => row.retailValueCents;
 export function StockValuationScreen() {
   const report = useTillReport({
     permission: 'reports:view_inventory',
-    name: 'stock-valuation',
     loadFailed: 'Could not load the stock value from this device.',
     tables: STOCK_TABLES,
     load: ({ storeId }) => listInventoryValuation(storeId),
@@ -41,6 +40,7 @@ export function StockValuationScreen() {
   return (
     <ReportFrame
       {...report.frame}
+      columnPrefsId="stock-valuation"
       subtitle={`This outlet · floor stock ${seesCost ? 'at cost and ' : ''}at selling price`}
       kpis={[
         ...(seesCost ? [kpi('At cost', value)] : []),

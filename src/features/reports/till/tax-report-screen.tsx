@@ -13,7 +13,6 @@ const FAILED = { error: null, hasData: true, kpis: [] };
 export function TaxReportScreen() {
   const [isNoticeKnown, setNoticeKnown] = useState(false);
   const report = useTillReport({
-    report: 'tax_report',
     alsoAllowedBy: ['sales:read', 'sales:read_all'],
     denyQuietly: true,
     preset: 'thisMonth',

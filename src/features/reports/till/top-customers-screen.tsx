@@ -33,7 +33,6 @@ function openCustomer(row: TopCustomer): void {
 
 export function TopCustomersScreen() {
   const report = useTillReport({
-    report: 'top_customers',
     preset: 'thisMonth',
     loadFailed: 'Could not load top customers from this device.',
     load: async ({ storeId, userId, range }) => ({
