@@ -20,19 +20,8 @@ export interface TillHubEntry {
 
 type Card = Pick<TillHubEntry, 'description' | 'href' | 'icon'>;
 
-/** Each leads to a page of its own, as that takes its report's name and right from here. */
-type WithOwnPages<Cards extends Record<string, Card>> = {
-  [Id in keyof Cards]: Cards[Id]['href'] extends Cards[Exclude<keyof Cards, Id>]['href']
-    ? { href: 'the page of another report' }
-    : Card;
-};
-
-const cardsOf = <const Cards extends Record<TillReportId, Card>>(
-  cards: Cards & WithOwnPages<Cards>,
-): Record<TillReportId, Card> => cards;
-
 /** In the order of an evening: the drawer first, the shelves last. */
-const HUB_REPORTS = cardsOf({
+const CARDS = {
   till_day_close: {
     description: 'Takings, how they were paid and the cash to count',
     href: '/(tabs)/day-close',
@@ -98,7 +87,16 @@ const HUB_REPORTS = cardsOf({
     href: '/(tabs)/slow-stock',
     icon: 'hourglass-outline',
   },
-});
+} as const satisfies Record<TillReportId, Card>;
+
+type WithoutOwnPage = {
+  [Id in TillReportId]: (typeof CARDS)[Id]['href'] extends (typeof CARDS)[Exclude<TillReportId, Id>]['href']
+    ? Id
+    : never;
+}[TillReportId];
+
+/** Each leads to a page of its own, which takes its report's name and right from here. */
+const HUB_REPORTS: Record<TillReportId, Card> & Record<WithoutOwnPage, 'has the page of another report'> = CARDS;
 
 const REPORT_IDS = Object.keys(HUB_REPORTS) as TillReportId[];
 
