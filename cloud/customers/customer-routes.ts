@@ -153,8 +153,14 @@ export const customerRoutes = described(customerCalls, {
     const store_id = call.actor.store.id;
     const month = query.month || cloud.nowIso().slice(0, 7);
     const [from, to] = [query.from || `${month}-01`, query.to || `${month}-31`];
-    const customers = cloud.db.where('customers', { store_id, is_default: 0, deleted_at: null });
-    const created = customers.filter(({ created_at }) => created_at >= from && created_at.slice(0, to.length) <= to);
+    const isBy = (last: string, time: string) => time.slice(0, last.length) <= last;
+    const known = cloud.db.where('customers', { store_id, is_default: 0 });
+    const customers = known.filter(({ deleted_at }) => !deleted_at);
+    // Whoever is deleted or merged later was brought in all the same: reps are paid by this.
+    const created = known.filter(
+      ({ created_at, deleted_at }) =>
+        created_at >= from && isBy(to, created_at) && !(deleted_at && isBy(to, deleted_at)),
+    );
     const createdBy = (userId: string | null) => created.filter(({ created_by }) => created_by === userId).length;
     const ownedBy = (userId: string | null) =>
       customers.filter(({ primary_owner_id }) => primary_owner_id === userId).length;

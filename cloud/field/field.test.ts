@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { DAY_MS, toIso } from '#lib/time.ts';
 import { useTestCloud } from '#tests/cloud.ts';
-import { DEMO_OUTLETS, DEMO_PEOPLE, demoCustomerId, demoProductId } from '../demo/business.ts';
+import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoCustomerId, demoProductId } from '../demo/business.ts';
 import { demoVisitId } from '../demo/seed-field.ts';
 
 const cloud = useTestCloud();
@@ -119,4 +119,48 @@ test("devices get the current month's focus products only", async () => {
   const till = await cloud.signIn('kwabena');
   await till.succeed('POST', '/sync/health/heartbeat', { device_id: till.deviceId });
   expect(await inFeed()).toEqual([RICE]);
+});
+
+test('a month that is over stays as it was, and an order stands at the stop that delivered it', async () => {
+  const at = (day: string) => `2027-${day}T10:00:00.000Z`;
+  const stamps = { store_id: DEMO_OUTLETS.adum.id, created_at: at('03-30') };
+  await cloud.advanceClock(Date.parse(at('03-30')) - Date.now());
+  const manager = await cloud.signIn('kwabena');
+  const products = [{ product_id: RICE, metric_type: 'units', target_value: 5 }];
+  await manager.succeed('PUT', `${STORE}/field-plan/product-targets`, { month: '2027-03', products });
+
+  const stop = { ...stamps, agent_user_id: YAW, customer_id: demoCustomerId('efua'), status: 'ended' };
+  for (const [id, day] of [['booked', '03-30'] as const, ['delivered', '03-31'] as const])
+    await cloud.change('agent_visits', 'create', { ...stop, id, started_at: at(day), ended_at: at(day) });
+  const order = { ...stamps, id: 'order', visit_id: 'booked', total_cents: 900 };
+  await cloud.change('transactions', 'create', order);
+  const delivery = { fulfillment_status: 'delivered', fulfillment_visit_id: 'delivered' };
+  const sale = { ...order, ...delivery, placed_at: at('03-30'), source: { deliveredAt: at('03-31') } };
+  await cloud.change('sales', 'create', sale);
+  await cloud.change('sale_items', 'create', { id: 'line', sale_id: 'order', product_id: RICE, quantity: 3 });
+  const shop = { ...stamps, id: 'new', name: 'New shop', created_by: YAW };
+  await cloud.change('customers', 'create', shop);
+
+  const report = `/merchants/${DEMO_BUSINESS.id}/reports`;
+  async function readMarch() {
+    const till = await cloud.signIn('abena');
+    const { data } = await till.succeed('GET', `${STORE}/field-plan/product-targets?month=2027-03`);
+    const { rows } = await till.succeed('GET', `${STORE}/customers/recruiting?month=2027-03`);
+    const run = await till.succeed('GET', `${report}/field_agent_run/data?from=2027-03-31&to=2027-03-31`);
+    const score = await till.succeed('GET', `${report}/agent_visits/data?from=2027-03-31&to=2027-03-31`);
+    return {
+      sold: data.products[0].progress.outlet_actual,
+      recruited: rows.find((row: { user_id: string }) => row.user_id === YAW).created,
+      run: run.rows.map((row: { van_sale_cents: number }) => row.van_sale_cents),
+      strikeRate: score.totals.strike_rate,
+    };
+  }
+  const march = { sold: 3, recruited: 1, run: [900], strikeRate: 100 };
+  expect(await readMarch()).toEqual(march);
+
+  await cloud.advanceClock(3 * DAY_MS);
+  await cloud.change('transactions', 'update', { ...order, metadata: { void: { at: at('04-02') } } });
+  await cloud.change('sales', 'update', { ...sale, lifecycle_status: 'voided' });
+  await cloud.change('customers', 'update', { ...shop, deleted_at: at('04-02') });
+  expect(await readMarch()).toEqual(march);
 });

@@ -1,6 +1,7 @@
 // A plan of focus products is kept for each month. A device's rows have no month, so it gets the current plan only.
-import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
-import { soldCentsSql, soldQuantitySql } from '#lib/trade/orders/short-supply.ts';
+import { storeLocalDayBounds } from '#lib/calendar/index.ts';
+import { shiftMonthKey } from '#lib/trade/field/calendar.ts';
+import { productsSoldSql } from '#lib/trade/field/dated-money-sql.ts';
 import { asRecords, firstNumber, firstText, type JsonRecord, parseJson } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { requireOneOf, requireText } from '../core/input.ts';
@@ -67,19 +68,29 @@ export function saveProductPlan(cloud: Cloud, store: Row<'stores'>, monthStart: 
   publish(cloud, store.id);
 }
 
-const SOLD_SQL = `
-  SELECT total(iif(? = 'revenue', ${soldCentsSql('s')}, ${soldQuantitySql('s', 'coalesce(line.base_quantity, line.quantity)')}))
-  FROM sale_items line JOIN sales s ON s.id = line.sale_id
-  WHERE s.store_id = ? AND line.product_id = ? AND substr(s.created_at, 1, 7) = ? AND line.deleted_at IS NULL
-    AND s.deleted_at IS NULL AND NOT ${CALLED_OFF.sql('s.lifecycle_status')}`;
+/** As on the reps' phones, but of the whole outlet. A month that is over stays as it was. */
+const SOLD_SQL = productsSoldSql(
+  { store: '?1', sale: 'TRUE', entry: 'TRUE', isThen: (time) => `${time} >= ?2 AND ${time} < ?3` },
+  '(SELECT value FROM json_each(?4))',
+);
 
-export function productPlan(cloud: Cloud, storeId: string, month_start: string) {
-  const products = storedPlan(cloud, storeId, month_start).map((target) => {
-    const [productId, metric] = [String(target.product_id), String(target.metric_type)];
+export function productPlan(cloud: Cloud, store: Row<'stores'>, month_start: string) {
+  const plan = storedPlan(cloud, store.id, month_start);
+  const startOf = (month: string) => storeLocalDayBounds(`${month}-01`, store.timezone).startIso;
+  const month = month_start.slice(0, 7);
+  const sold = cloud.db.all<{ productId: string; revenue: number; units: number }>(
+    SOLD_SQL,
+    store.id,
+    startOf(month),
+    startOf(shiftMonthKey(month, 1)),
+    JSON.stringify(plan.map((target) => target.product_id)),
+  );
+  const products = plan.map((target) => {
+    const own = sold.find(({ productId }) => productId === target.product_id);
     return {
       ...target,
-      product_name: cloud.db.get('products', productId)?.name,
-      progress: { outlet_actual: cloud.db.number(SOLD_SQL, metric, storeId, productId, month_start.slice(0, 7)) },
+      product_name: cloud.db.get('products', String(target.product_id))?.name,
+      progress: { outlet_actual: own?.[target.metric_type === 'revenue' ? 'revenue' : 'units'] ?? 0 },
     };
   });
   return { month_start, max_products: MAX_PRODUCTS, products };

@@ -130,7 +130,7 @@ export const planRoutes = described(planCalls, {
   }),
 
   'GET /stores/:storeId/field-plan/product-targets': atOutlet('agents:manage', (call) => ({
-    data: productPlan(call.cloud, outletOf(call), monthStartOf(call.cloud, call.query.month)),
+    data: productPlan(call.cloud, call.actor.store, monthStartOf(call.cloud, call.query.month)),
   })),
 
   'PUT /stores/:storeId/field-plan/product-targets': atOutlet('agents:manage', (call) => {
@@ -139,6 +139,6 @@ export const planRoutes = described(planCalls, {
     const monthStart = monthStartOf(cloud, body.month);
     assertNotOver(call, 'month', monthStart.slice(0, 7));
     saveProductPlan(cloud, store, monthStart, asRecords(body.products));
-    return { data: productPlan(cloud, store.id, monthStart) };
+    return { data: productPlan(cloud, store, monthStart) };
   }),
 });

@@ -2,8 +2,20 @@
 
 import { parseTimeMs } from '#lib/time.ts';
 import { wallClock } from '#lib/time-zone.ts';
-import { type Asked, countedTwiceRowsSql, datedMoneySql, WORK_UNDONE_AT } from '#lib/trade/field/dated-money-sql.ts';
-import { COUNTED_ONCE, COUNTED_WHEN, RETURNED_WHEN, RETURNS_STAY_IN } from '#lib/trade/field/figure-notes.ts';
+import {
+  type Asked,
+  countedTwiceRowsSql,
+  datedMoneySql,
+  WORK_UNDONE_AT,
+  wasWorkOn,
+} from '#lib/trade/field/dated-money-sql.ts';
+import {
+  COUNTED_ONCE,
+  COUNTED_WHEN,
+  RETURNED_WHEN,
+  RETURNS_STAY_IN,
+  SENT_LATE,
+} from '#lib/trade/field/figure-notes.ts';
 import {
   countPlannedRouteStops,
   fieldworkRates,
@@ -72,7 +84,7 @@ function visitsOf(scope: ReportScope, at = 'v.started_at') {
   );
   return visits.map(({ isWork, undoneAt, ...visit }) => ({
     ...visit,
-    productive: isWork === 1 || (undoneAt !== null && dayAt(scope, visit.store_id, undoneAt) > visit.date),
+    productive: wasWorkOn(visit.date, { isWork, undoneAt }, (time) => dayAt(scope, visit.store_id, time)),
   }));
 }
 
@@ -86,19 +98,21 @@ const ASKED: Asked = {
 const sumOf = (what: string, name: string) => `COALESCE(SUM(cents) FILTER (WHERE ${what}), 0) AS ${name}`;
 
 /** A busy month has too many movements to read one by one. Every outlet's day begins at a full quarter of an hour. */
-const MONEY_SQL = `SELECT visitId, MIN(at) AS at, ${sumOf("kind = 'van'", 'van_sale_cents')},
+const moneySql = (
+  visit: 'visitId' | 'stopId',
+) => `SELECT ${visit} AS visitId, MIN(at) AS at, ${sumOf("kind = 'van'", 'van_sale_cents')},
     ${sumOf("kind = 'collected'", 'collected_cents')}, ${sumOf("kind = 'booked'", 'booked_cents')},
     ${sumOf("kind = 'returned'", 'returned_cents')},
     ${sumOf("kind = 'booked' OR kind = 'van' AND bookedAt IS NULL", 'sold_cents')}
-  FROM (${datedMoneySql(ASKED, 'van', 'collected', 'booked', 'returned')}) GROUP BY visitId, unixepoch(at) / 900`;
+  FROM (${datedMoneySql(ASKED, 'van', 'collected', 'booked', 'returned')}) GROUP BY 1, unixepoch(at) / 900`;
 
-/** What came and went in the period, whenever the visit was. */
-const moneyOf = (scope: ReportScope) =>
+/** What came and went in the period, whenever the visit was: by who sold it, or by the stop at which it was handed over. */
+const moneyOf = (scope: ReportScope, visit: 'visitId' | 'stopId' = 'visitId') =>
   readAtVisits<Record<(typeof MONEY)[number] | 'sold_cents', number>>(
     scope,
     'money.at',
     [...MONEY, 'sold_cents'].map((field) => `money.${field}`).join(),
-    `(${MONEY_SQL}) money JOIN agent_visits v ON v.id = money.visitId`,
+    `(${moneySql(visit)}) money JOIN agent_visits v ON v.id = money.visitId`,
   );
 
 type Money = ReturnType<typeof moneyOf>[number];
@@ -231,12 +245,12 @@ export const FIELD_REPORTS: Record<string, ReportReader> = {
       rows,
       totals: sums,
       kpis: sums,
-      basis: `${COUNTED_ONCE} ${RETURNS_STAY_IN} ${RETURNED_WHEN} ${COUNTED_WHEN}`,
+      basis: `${COUNTED_ONCE} ${RETURNS_STAY_IN} ${RETURNED_WHEN} ${COUNTED_WHEN} ${SENT_LATE}`,
     };
   },
 
   field_agent_run(scope) {
-    const money = Map.groupBy(moneyOf(scope), (row) => row.visit_id);
+    const money = Map.groupBy(moneyOf(scope, 'stopId'), (row) => row.visit_id);
     const rows = visitsOf(scope)
       .reverse()
       .map(({ visit_id, at, ended_at, productive, reason, ...stop }) => {
@@ -267,7 +281,7 @@ export const FIELD_REPORTS: Record<string, ReportReader> = {
 
   field_target_attainment: (scope) => ({
     rows: scope.outlets.flatMap((days) => attainmentAt(scope, days)),
-    basis: 'Visits % is of the planned stops; without a route, of the goal up to today.',
+    basis: `Visits % is of the planned stops; without a route, of the goal up to today. ${SENT_LATE}`,
   }),
 
   field_merchandising: (scope) => ({

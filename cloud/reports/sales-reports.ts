@@ -32,6 +32,7 @@ import {
 
 const AFTER_RETURNS = 'Returns come off on the day of the return';
 const BEFORE_RETURNS = 'Before returns';
+const WITHOUT_VOIDS = 'A voided sale counts nowhere, so a void still lowers the day of its sale';
 const OF_LINES = 'Sums of sale lines, before coupons and returns';
 
 const salesOf = (scope: ReportScope) => salesAmong(ticketsOf(scope));
@@ -169,7 +170,7 @@ export const SALES_REPORTS: Record<string, ReportReader> = {
 
   daily_summary(scope) {
     const tickets = ticketsOf(scope);
-    return { rows: byDay(tickets), kpis: figuresOf(tickets), basis: AFTER_RETURNS };
+    return { rows: byDay(tickets), kpis: figuresOf(tickets), basis: `${AFTER_RETURNS}. ${WITHOUT_VOIDS}` };
   },
 
   outlet_compare: (scope) => ({ rows: byOutlet(scope, ticketsOf(scope)), basis: AFTER_RETURNS }),
@@ -202,7 +203,8 @@ export const SALES_REPORTS: Record<string, ReportReader> = {
 
   sales_by_cashier(scope) {
     const name = ({ cashier_id, cashier_name }: Ticket) => ({ cashier_id, cashier_name });
-    return { rows: ranked(salesBy(salesOf(scope), (sale) => sale.cashier_id, name)), basis: BEFORE_RETURNS };
+    const rows = ranked(salesBy(salesOf(scope), (sale) => sale.cashier_id, name));
+    return { rows, basis: `${BEFORE_RETURNS}. ${WITHOUT_VOIDS}` };
   },
 
   returns_discounts(scope) {

@@ -7,7 +7,7 @@ import { bookingChangesSql, bookingWasChangedSql } from '../orders/booking-chang
 import { CALLED_OFF, VOIDED } from '../orders/called-off.ts';
 import { deliveredAtSql, wasDeliveredLaterSql } from '../orders/delivery-time.ts';
 import { DELIVERED, HANDED_OVER, NOT_REQUIRED } from '../orders/fulfillment-stage.ts';
-import { leftBehindSql, soldTotalSql } from '../orders/short-supply.ts';
+import { leftBehindSql, soldCentsSql, soldQuantitySql, soldTotalSql } from '../orders/short-supply.ts';
 import { wordGroup } from '../word-group.ts';
 
 type MoneyKind = 'van' | 'collected' | 'booked' | 'returned';
@@ -207,8 +207,9 @@ const MOVEMENTS: Movement[] = [
 const outletOf = (from: string): string => `${from.split(' ', 2)[1]}.store_id`;
 
 /**
- * A row for each time that such money came or went: its `kind`, `at`, `cents`, `visitId` and `saleId`. What goes is below
- * zero, and so is its `sign`. Of a van sale that was booked before, `bookedAt` says when.
+ * A row for each time that such money came or went: its `kind`, `at`, `cents`, `visitId`, `saleId` and, of a collection,
+ * `entryId`. What goes is below zero, and so is its `sign`. Of a van sale that was booked before, `bookedAt` says when, and
+ * `stopId` at which visit it was handed over: the money is the one's who sold it.
  */
 export const datedMoneySql = ({ store, sale, entry, isThen }: Asked, ...kinds: MoneyKind[]): string =>
   MOVEMENTS.filter(({ kind }) => kinds.includes(kind))
@@ -217,10 +218,20 @@ export const datedMoneySql = ({ store, sale, entry, isThen }: Asked, ...kinds: M
       const sign = goes ? -1 : 1;
       return `SELECT '${kind}' AS kind, ${at} AS at, ${sign} * ${cents} AS cents, ${sign} AS sign,
         ${isEntry ? 'ct' : 's'}.visit_id AS visitId, ${isEntry ? 'ct.transaction_id' : 's.id'} AS saleId,
+        ${isEntry ? 'ct.id' : 'NULL'} AS entryId,
+        ${kind === 'van' ? 'COALESCE(s.fulfillment_visit_id, s.visit_id)' : isEntry ? 'ct.visit_id' : 's.visit_id'} AS stopId,
         ${kind === 'van' ? `iif(${IS_BOOKED}, s.placed_at, NULL)` : 'NULL'} AS bookedAt
         FROM ${from} WHERE ${outletOf(from)} = ${store} AND ${isEntry ? entry : sale} AND ${isThen(at)} AND ${where}`;
     })
     .join(' UNION ALL ');
+
+/** How much of each of the `products`, a list in SQL, was handed over, less what was taken back. */
+export const productsSoldSql = (asked: Asked, products: string): string => `
+  SELECT line.product_id AS productId, TOTAL(money.sign * ${soldCentsSql('s')}) AS revenue,
+    TOTAL(money.sign * ${soldQuantitySql('s', 'COALESCE(line.base_quantity, line.quantity, line.selected_quantity)')}) AS units
+  FROM (${datedMoneySql(asked, 'van')}) money JOIN sales s ON s.id = money.saleId
+    JOIN sale_items line ON line.sale_id = s.id AND line.deleted_at IS NULL
+  WHERE line.product_id IN ${products} GROUP BY line.product_id`;
 
 const PAID_BEFORE = `(SELECT COALESCE(SUM(earlier.amount_cents), 0) FROM payment_allocations earlier
     JOIN credit_transactions paid ON paid.id = earlier.credit_transaction_id
@@ -304,7 +315,15 @@ export const countedTwiceSql = (asked: Asked, until?: string): string =>
     WHERE undoneAt IS NULL${until ? ` OR undoneAt >= ${until}` : ''})`;
 
 /**
- * Over a visit `v`: when the last of its sales was called off, if one was. What was work when the day was over stays work.
+ * Over a visit `v`: when the last of the sales that were made or delivered there was called off, if one was. What was work
+ * when the day was over stays work.
  */
 export const WORK_UNDONE_AT = `(SELECT MAX(${CALLED_OFF_AT}) FROM sales s
-  WHERE s.visit_id = v.id AND s.deleted_at IS NULL AND ${IS_CALLED_OFF})`;
+  WHERE (s.visit_id = v.id OR s.fulfillment_visit_id = v.id) AND s.deleted_at IS NULL AND ${IS_CALLED_OFF})`;
+
+/** For `PRODUCTIVE_VISIT_PRED` and `WORK_UNDONE_AT` of a visit that counts on `day`. */
+export const wasWorkOn = (
+  day: string,
+  visit: { isWork: number; undoneAt: string | null },
+  dayOf: (time: string) => string | null,
+): boolean => visit.isWork === 1 || (visit.undoneAt !== null && (dayOf(visit.undoneAt) ?? '') > day);

@@ -9,3 +9,8 @@ export const COUNTED_ONCE = `“${VAN_AND_COLLECTED}” counts collected money o
 
 export const COUNTED_WHEN =
   'An order counts under Booked on the day it was booked, and under Van on the day it is delivered. A cheque counts on the day it clears. What is changed, voided, cancelled or bounces later counts on that later day, so a past day stays as it was and a later sum may be below zero.';
+
+/** Work that was done offline must be paid, however late it arrives. */
+export const SENT_LATE = 'Only what a phone had not sent yet is still added to the day on which it was done.';
+
+export const OF_EARLIER_DAYS = 'What was delivered, cleared or voided today counts too.';

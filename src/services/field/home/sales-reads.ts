@@ -5,10 +5,10 @@ import type { LocalDb } from '#db/types.ts';
 import { storeLocalDayBounds, tillBusinessRange } from '#lib/calendar/index.ts';
 import { wholeCents } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
-import { countedTwiceRowsSql, datedMoneySql, ofVisits } from '#lib/trade/field/dated-money-sql.ts';
+import { countedTwiceRowsSql, datedMoneySql, ofVisits, productsSoldSql } from '#lib/trade/field/dated-money-sql.ts';
 import { IS_OPEN_TICKET, LIVE_SALE_PRED, SOLD_CENTS } from '#lib/trade/field/work-sql.ts';
 import { chosenLabelSql, shelfJoinSql, shelfLabelSql } from '#lib/trade/goods/shelf-labels.ts';
-import { soldCentsSql, soldQuantitySql } from '#lib/trade/orders/short-supply.ts';
+import { soldCentsSql } from '#lib/trade/orders/short-supply.ts';
 import { firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { optionalRows } from '../plan/plan-reads.ts';
 import { type FieldHomePreset, orderCountNote } from './copy.ts';
@@ -74,11 +74,7 @@ export async function readFocusProducts(db: LocalDb, scope: Scope, windows: Fiel
 
   const sold = await optionalRows<{ productId: string; revenue: number; units: number }>(
     db,
-    `SELECT line.product_id AS productId, TOTAL(money.sign * ${soldCentsSql('s')}) AS revenue,
-       TOTAL(money.sign * ${soldQuantitySql('s', 'COALESCE(line.base_quantity, line.quantity, line.selected_quantity)')}) AS units
-     FROM (${datedMoneySql(ASKED, 'van')}) money JOIN sales s ON s.id = money.saleId
-       JOIN sale_items line ON line.sale_id = s.id AND line.deleted_at IS NULL
-     WHERE line.product_id IN ${SQL_LIST} GROUP BY line.product_id`,
+    productsSoldSql(ASKED, SQL_LIST),
     [...scope, windows.monthStartIso, listOf(targets.map(({ productId }) => productId))],
   );
   const actuals = targets.map(({ productId, metricType }) => ({

@@ -2,7 +2,7 @@
 import type { LocalDb, SqlParams } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { localDateKeyFromIso } from '#lib/trade/field/calendar.ts';
-import { WORK_UNDONE_AT } from '#lib/trade/field/dated-money-sql.ts';
+import { WORK_UNDONE_AT, wasWorkOn } from '#lib/trade/field/dated-money-sql.ts';
 import { plannedStopCounts, resolveTargetGoals, type StoredGoals } from '#lib/trade/field/goals.ts';
 import { PLANNED_ROUTES_SQL, PRODUCTIVE_VISIT_PRED } from '#lib/trade/field/work-sql.ts';
 
@@ -34,16 +34,14 @@ export async function readCheckIns(db: LocalDb, storeId: string, repId: string |
 }
 
 export async function readEndedVisits(db: LocalDb, storeId: string, repId: string | null, sinceIso: string) {
-  const rows = await db.all<{ ended_at: string; productive: number; undoneAt: string | null }>(
-    `SELECT v.ended_at, ${PRODUCTIVE_VISIT_PRED} AS productive, ${WORK_UNDONE_AT} AS undoneAt FROM agent_visits v
+  const rows = await db.all<{ ended_at: string; isWork: number; undoneAt: string | null }>(
+    `SELECT v.ended_at, ${PRODUCTIVE_VISIT_PRED} AS isWork, ${WORK_UNDONE_AT} AS undoneAt FROM agent_visits v
      WHERE v.store_id = ?1 AND v.deleted_at IS NULL AND (?2 IS NULL OR v.agent_user_id = ?2)
        AND v.status = 'ended' AND v.ended_at >= ?3`,
     [storeId, repId, sinceIso],
   );
   return rows.flatMap((row) => {
     const endedDate = localDateKeyFromIso(row.ended_at);
-    if (!endedDate) return [];
-    const undoneDate = row.undoneAt && localDateKeyFromIso(row.undoneAt);
-    return { endedDate, productive: row.productive === 1 || Boolean(undoneDate && undoneDate > endedDate) };
+    return endedDate ? { endedDate, productive: wasWorkOn(endedDate, row, localDateKeyFromIso) } : [];
   });
 }

@@ -107,12 +107,15 @@ test.each<[what: string, work: () => Promise<unknown>, then: Sums, later: Sums]>
   expect([await sumsOf(SOLD), await sumsOf(LATER)]).toEqual([then, later]);
 });
 
-test('a visit stays productive when its sale is voided on a later day, and not on the same one', async () => {
+test.each([
+  ['sale', {}],
+  ['delivery', { visit_id: 'earlier', fulfillment_visit_id: 'visit', ...delivered }],
+])('a visit stays productive when its %s is voided on a later day, and not on the same one', async (_what, sale) => {
   const productive = async () => {
     const [fromDate, toDate] = [SOLD, LATER].map((day) => on(day).slice(0, 10)) as [string, string];
     return (await loadFieldOwnReport({ storeId, userId, fromDate, toDate })).productiveStops;
   };
-  await sell(voided, isVoided);
+  await sell({ ...sale, ...voided }, isVoided);
   expect(await productive()).toBe(1);
   await updateRow('transactions', 'sale', { metadata: JSON.stringify({ void: { at: on(SOLD) } }) }, db);
   expect(await productive()).toBe(0);
