@@ -59,11 +59,13 @@ export function focusProductLabels(product: FocusProduct, currency: string) {
   };
 }
 
-export function routeStopOutcome({ status, soldCents, timeLabel }: RouteStop, currency: string): string {
+export function routeStopOutcome(stop: RouteStop, currency: string): string {
+  const { status, soldCents, collectedCents, timeLabel } = stop;
   if (status === 'current') return 'Arrived';
   if (status === 'upcoming') return timeLabel ? `Due ${timeLabel}` : 'Not scheduled';
   if (soldCents === null) return 'Visited';
-  return soldCents > 0 ? `Sold ${formatCurrency(soldCents, currency)}` : 'No sale';
+  if (soldCents > 0) return `Sold ${formatCurrency(soldCents, currency)}`;
+  return collectedCents > 0 ? `Collected ${formatCurrency(collectedCents, currency)}` : 'No sale';
 }
 
 export const formatElapsed = (startIso: string, endIso = nowIso()): string => formatVisitDuration(startIso, endIso);

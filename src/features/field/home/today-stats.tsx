@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useState } from 'react';
 import { formatCurrency, formatCurrencyCompact } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { SECOND_MS } from '#lib/time.ts';
-import { RETURNS_STAY_IN, VAN_AND_COLLECTED } from '#lib/trade/field/figure-notes.ts';
+import { OF_EARLIER_DAYS, RETURNS_STAY_IN, VAN_AND_COLLECTED } from '#lib/trade/field/figure-notes.ts';
 import { recruitingSummaryLabel } from '#services/customers/books/labels.ts';
 import type { VisitMetrics } from '#services/field/agent-visit-service.ts';
 import type { RouteStop } from '#services/field/home/route.ts';
@@ -69,7 +69,8 @@ interface TodayStatsProps {
 
 export function FieldHomeTodayStats(props: TodayStatsProps) {
   const { today, sparkline, currencyCode, customerBook } = props;
-  const { visitsToday, avgDurationMinutes } = today;
+  const { visitsToday, avgDurationMinutes, moneyCents, bookedCents } = today;
+  const isOfEarlierDays = Math.min(moneyCents, bookedCents) < 0 || (visitsToday === 0 && moneyCents + bookedCents > 0);
   const delta = sparkline.deltaPercent === null ? null : Math.round(sparkline.deltaPercent);
   const money = (label: string, cents: number | null) =>
     cents === null ? '—' : <CompactMoneyFigure label={label} cents={cents} currency={currencyCode} />;
@@ -89,7 +90,8 @@ export function FieldHomeTodayStats(props: TodayStatsProps) {
           )}
         </Row>
         <Text as="p" variant="sm" tone="muted">
-          {counted(visitsToday, 'visit')} logged today. {VAN_AND_COLLECTED}. {RETURNS_STAY_IN}
+          {counted(visitsToday, 'visit')} logged today. {VAN_AND_COLLECTED}. {RETURNS_STAY_IN}{' '}
+          {isOfEarlierDays && OF_EARLIER_DAYS}
         </Text>
       </div>
       <section aria-label={customerBook && recruitingSummaryLabel(customerBook.recruited, customerBook.book)}>

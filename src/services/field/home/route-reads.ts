@@ -1,7 +1,7 @@
 // Today's round and the rep's book. Both are the rep's own, whoever's figures stand beside them.
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
-import { countedTwiceRowsSql, datedMoneySql, ofVisits } from '#lib/trade/field/dated-money-sql.ts';
+import { datedMoneySql, ofVisits } from '#lib/trade/field/dated-money-sql.ts';
 import { LIVE_SALE_PRED, SOLD_CENTS } from '#lib/trade/field/work-sql.ts';
 import { firstText } from '#lib/values.ts';
 import { type Condition, ownedBy, viewerBookSql } from '#services/customers/books/scope.ts';
@@ -31,16 +31,17 @@ const CANDIDATE_COLUMNS = `c.id AS customerId, c.name, ${PLACE} AS address, c.la
 
 const ASKED = ofVisits(IN_SCOPE, (time) => `${time} >= ?3`);
 
+/** An order that is booked and delivered on one day was sold once. */
 async function readTodayByCustomer(db: LocalDb, scope: Scope, dayStartIso: string) {
-  const rows = await db.all<{ id: string; ended: number; soldCents: number }>(
+  const rows = await db.all<{ id: string; ended: number; soldCents: number; collectedCents: number }>(
     `WITH money AS MATERIALIZED (
-       SELECT visitId, cents FROM (${datedMoneySql(ASKED, 'van', 'collected')})
-       UNION ALL SELECT paidVisitId, 0 - cents FROM (${countedTwiceRowsSql(ASKED)}) WHERE undoneAt IS NULL
-     ), sold AS MATERIALIZED (
-       SELECT v.customer_id, SUM(money.cents) AS cents FROM money JOIN agent_visits v ON v.id = money.visitId GROUP BY 1
+       SELECT v.customer_id, TOTAL(cents) FILTER (WHERE kind = 'collected') AS collected,
+         TOTAL(cents) FILTER (WHERE kind = 'booked' OR kind = 'van' AND COALESCE(bookedAt, '') < ?3) AS sold
+       FROM (${datedMoneySql(ASKED, 'van', 'booked', 'collected')}) money JOIN agent_visits v ON v.id = money.visitId GROUP BY 1
      )
      SELECT v.customer_id AS id, MAX(v.status = 'ended') AS ended,
-       COALESCE((SELECT cents FROM sold WHERE sold.customer_id = v.customer_id), 0) AS soldCents
+       COALESCE((SELECT sold FROM money WHERE money.customer_id = v.customer_id), 0) AS soldCents,
+       COALESCE((SELECT collected FROM money WHERE money.customer_id = v.customer_id), 0) AS collectedCents
      FROM agent_visits v WHERE ${IN_SCOPE} AND v.status <> 'cancelled' AND v.started_at >= ?3 GROUP BY v.customer_id`,
     [...scope, dayStartIso],
   );
@@ -109,6 +110,7 @@ export async function readRound(db: LocalDb, scope: Scope, repId: string, window
       placeHint: isOff ? 'Switched off' : placeHintFromAddress(address),
       visitedToday: visited?.ended === 1,
       soldCents: visited?.soldCents ?? null,
+      collectedCents: visited?.collectedCents ?? 0,
     };
   });
 

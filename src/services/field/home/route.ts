@@ -16,8 +16,9 @@ export interface PlannedStop {
   placeHint: string | null;
   plannedTime: string | null;
   visitedToday: boolean;
-  /** Null without a visit today. */
+  /** Handed over or booked there today. Null without a visit. */
   soldCents: number | null;
+  collectedCents: number;
 }
 
 export interface RouteStop extends Omit<PlannedStop, 'plannedTime' | 'visitedToday'> {
