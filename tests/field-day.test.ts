@@ -99,9 +99,15 @@ test("a rep's day without a network adds up in his own report and on the manager
   // She leaves while the map is still zooming.
   await manager.getByRole('button', { name: 'Zoom in' }).click();
   await goTo(manager, '/store/field-ledger');
-  for (const name of [/Van sale.*3\.50/, /Booked order.*4\.50/, /Collection.*10\.00/, /Visit.*Efua/])
+  for (const name of [
+    /Van sale.*3\.50/,
+    /Van sale.*Delivered.*4\.50/,
+    /Booked order.*4\.50/,
+    /Collection.*10\.00/,
+    /Visit.*Efua/,
+  ])
     await manager.getByRole('row', { name }).waitFor();
-  await sees(manager, '4 FIELD ROWS');
+  await sees(manager, '5 FIELD ROWS');
   await goTo(manager, '/store/today-roster');
   await manager.getByRole('row', { name: /Yaw.*Out/ }).waitFor();
   await goTo(manager, '/store/field-stock');

@@ -6,7 +6,7 @@ import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navi
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { addCalendarDay, businessDateInTimezone } from '#lib/calendar/business-dates.ts';
 import { counted } from '#lib/quantity.ts';
-import { nowMs } from '#lib/time.ts';
+import { nowMs, parseTimeMs } from '#lib/time.ts';
 import { RETURNS_STAY_IN } from '#lib/trade/field/figure-notes.ts';
 import { dotted } from '#lib/values.ts';
 import { VISIT_TABLES } from '#services/field/agent-visit-service.ts';
@@ -34,6 +34,7 @@ import { FieldListPage } from '../list-page/field-list-page.tsx';
 import { ALL, type ListModel } from '../list-page/list-model.ts';
 import {
   fieldLedgerAgentName,
+  fieldLedgerChange,
   fieldLedgerClockLabel,
   fieldLedgerCustomerName,
   fieldLedgerDateHeading,
@@ -62,13 +63,14 @@ const EMPTY = {
   hint: 'Only visit-stamped work appears here. Till walk-ins stay on Sales and Orders.',
 } as const;
 
-function openRow({ kind, saleId, customerId }: FieldLedgerRow, day: string): void {
+function openRow({ kind, saleId, soldAt, customerId }: FieldLedgerRow, timezone: string | undefined): void {
+  const day = businessDateInTimezone(parseTimeMs(soldAt) ?? nowMs(), timezone);
   if (kind === 'van_sale') router.push({ pathname: '/(tabs)/sales', params: { day } });
   else if (saleId) router.push({ pathname: '/(tabs)/orders', params: { openOrderId: saleId, openedAt: nowMs() } });
   else if (customerId) router.push(buildCustomerDetailHref(customerId));
 }
 
-const detailOf = (row: FieldLedgerRow) => dotted(row.isDelivered && 'Delivered', fieldLedgerLineSummary(row));
+const detailOf = (row: FieldLedgerRow) => row.lines && dotted(fieldLedgerChange(row), fieldLedgerLineSummary(row));
 
 const columnsIn = (currency: string): Column<FieldLedgerRow>[] => [
   { key: 'time', label: 'Time', width: 104, render: (row) => fieldLedgerClockLabel(row.occurredAt) },
@@ -87,7 +89,7 @@ const columnsIn = (currency: string): Column<FieldLedgerRow>[] => [
     label: 'Amount',
     width: 130,
     align: 'right',
-    render: (row) => row.amountCents > 0 && <Money cents={row.amountCents} currency={currency} />,
+    render: (row) => row.amountCents !== 0 && <Money cents={row.amountCents} currency={currency} />,
   },
 ];
 
@@ -101,7 +103,7 @@ function LedgerCard({ row, currency, onPress }: { row: FieldLedgerRow; currency:
       title={customer}
       subtitle={dotted(fieldLedgerClockLabel(row.occurredAt), row.agentName)}
       detail={detailOf(row) || (fieldLedgerStatusLabel(row) !== label && fieldLedgerStatusLabel(row))}
-      {...(row.amountCents > 0 && moneyFigure(row.amountCents, currency))}
+      {...(row.amountCents !== 0 && moneyFigure(row.amountCents, currency))}
       note={label}
       noteTone={tone}
       onPress={onPress}
@@ -112,7 +114,8 @@ function LedgerCard({ row, currency, onPress }: { row: FieldLedgerRow; currency:
 function StoreFieldLedgerPanel({ drill }: { drill: FieldLedgerDrill }) {
   const { storeId } = useFieldIds();
   const currency = useTillCurrency();
-  const today = businessDateInTimezone(nowMs(), useStoreTimezone(storeId));
+  const timezone = useStoreTimezone(storeId);
+  const today = businessDateInTimezone(nowMs(), timezone);
   const [chosenDay, setDay] = useState(drill.dateYmd);
   const day = chosenDay ?? today;
   const ledger = useLocalQuery(
@@ -133,8 +136,8 @@ function StoreFieldLedgerPanel({ drill }: { drill: FieldLedgerDrill }) {
       searchPlaceholder="Search customer or Sales Rep…"
       metaTitle={(count) => counted(count, 'field row').toUpperCase()}
       columns={columnsIn(currency)}
-      renderCard={(row) => <LedgerCard row={row} currency={currency} onPress={() => openRow(row, day)} />}
-      onRowPress={(row) => openRow(row, day)}
+      renderCard={(row) => <LedgerCard row={row} currency={currency} onPress={() => openRow(row, timezone)} />}
+      onRowPress={(row) => openRow(row, timezone)}
       empty={EMPTY}
       phoneHint="Tap a row for Sales, Orders, or customer"
       lead={

@@ -35,9 +35,28 @@ export const fieldLedgerCustomerName = (row: FieldLedgerRow): string => firstTex
 
 const REASONS = new Map(Object.entries(UNPRODUCTIVE_REASON_LABELS));
 
+const TAKEN_BACK: Partial<Record<FieldLedgerKind, string>> = {
+  van_sale: 'Voided',
+  booked_order: 'Cancelled or changed',
+  collection: 'Bounced or handed back',
+};
+
+/** What makes a row more than a sale, a booking or a payment of its day. */
+export function fieldLedgerChange({ kind, amountCents, isDelivered, isChange }: FieldLedgerRow): string | undefined {
+  if (amountCents < 0) return TAKEN_BACK[kind];
+  if (isDelivered) return 'Delivered';
+  return isChange ? 'Changed' : undefined;
+}
+
+/** Of a cheque that brought nothing on the day on which it was taken. */
+const clearingLabel = (clearing: string): string => {
+  if (clearing === 'cleared') return 'cleared later';
+  return clearing === 'bounced' ? clearing : 'pending';
+};
+
 export function fieldLedgerStatusLabel(row: FieldLedgerRow): string {
-  const { collectionTender: tender, unproductiveReason: reason } = row;
-  if (tender) return dotted(methodLabel(tender), row.isPending && 'pending');
+  const { collectionTender: tender, clearing, unproductiveReason: reason } = row;
+  if (tender) return dotted(methodLabel(tender), clearing && clearingLabel(clearing), fieldLedgerChange(row));
   if (row.noSale) return dotted('No-sale', reason && (REASONS.get(reason) ?? reason));
   return row.stopStatus === 'active' ? 'Open visit' : FIELD_LEDGER_KINDS[row.kind].label;
 }

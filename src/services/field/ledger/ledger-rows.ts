@@ -1,17 +1,16 @@
-// One business day of an outlet's work on the road, line by line. Only what is stamped with a visit counts.
+// One business day of an outlet's work on the road, line by line: what its figures on the scoreboard are made of. Only
+// what is stamped with a visit counts.
 import { withLocalDb } from '#db/connection.ts';
-import { storeLocalDayBounds } from '#lib/calendar/business-dates.ts';
+import { businessDateInTimezone, storeLocalDayBounds } from '#lib/calendar/business-dates.ts';
 import { parseTimeMs } from '#lib/time.ts';
-import { LIVE_SALE_PRED, PRODUCTIVE_VISIT_PRED, SOLD_CENTS } from '#lib/trade/field/work-sql.ts';
-import { hasComeInSql } from '#lib/trade/money/ledger-rows.ts';
-import { CLEARS_LATER, type ClearsLaterId } from '#lib/trade/money/payment-methods.ts';
-import { HANDED_OVER, OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
+import { datedMoneySql, WORK_UNDONE_AT, wasWorkOn } from '#lib/trade/field/dated-money-sql.ts';
+import { PRODUCTIVE_VISIT_PRED } from '#lib/trade/field/work-sql.ts';
+import { clearingSql } from '#lib/trade/money/ledger-rows.ts';
+import { CLEARS_LATER, type ClearsLaterId, type PaymentEntry } from '#lib/trade/money/payment-methods.ts';
 import { soldQuantitySql } from '#lib/trade/orders/short-supply.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
-import { wordGroup } from '#lib/trade/word-group.ts';
-import { asRecord, firstText, statusWord } from '#lib/values.ts';
+import { firstText, sumBy } from '#lib/values.ts';
 import { loadStoreTimezone } from '#services/reports/store-timezone.ts';
-import { readDeliveryFieldsFromSource } from '#services/sales/delivery-fields.ts';
 
 export const FIELD_LEDGER_ROW_KINDS = ['van_sale', 'booked_order', 'collection', 'stop'] as const;
 
@@ -25,96 +24,135 @@ interface Stamped {
   customerId: string | null;
   customerName: string | null;
   visitId: string;
+  /** Below zero for what was taken back on a later day than it was done. */
   amountCents: number;
 }
 
 export interface FieldLedgerRow extends Stamped {
   kind: FieldLedgerKind;
   saleId?: string;
-  collectionTender?: 'cash' | ClearsLaterId;
-  isPending?: boolean;
+  /** When it was made, which may be an earlier day. */
+  soldAt?: string;
+  collectionTender?: 'cash' | Exclude<PaymentEntry, 'payment'>;
+  /** Of a cheque that brought nothing on this day: what became of it. */
+  clearing?: string;
   noSale?: boolean;
   unproductiveReason?: string | null;
   stopStatus?: string;
-  /** Of a booked order: it counts as a van sale by now. */
+  /** Of a van sale: it was booked before. */
   isDelivered?: boolean;
+  /** Of a booked order: it was booked on an earlier day. */
+  isChange?: boolean;
   lines?: { productName: string | null; quantity: number; uom: string | null }[];
 }
-
-export const fieldLedgerSaleKind = (sale: { fulfillmentMode?: unknown; fulfillmentStatus?: unknown }) =>
-  statusWord(sale.fulfillmentMode) === 'deliver_later' || OPEN_STAGES.includes(sale.fulfillmentStatus)
-    ? 'booked_order'
-    : 'van_sale';
 
 export const isNoSaleStop = (visit: { unproductiveReason?: string | null; productive?: boolean }): boolean =>
   firstText(visit.unproductiveReason) !== null || visit.productive === false;
 
+const KINDS = { van: 'van_sale', booked: 'booked_order', collected: 'collection' } as const;
+
 /** The rep is the visit's; `by` stands in while that visit has not reached this device. */
-const stampedSql = (table: string, { at, visit, by }: Record<'at' | 'visit' | 'by', string>, columns: string) => `
-  SELECT s.id, ${at} AS occurredAt, COALESCE(v.agent_user_id, ${by}) AS agentUserId, ${personNameSql('u')} AS agentName,
-    s.customer_id AS customerId, c.name AS customerName, trim(${visit}) AS visitId, ${columns}
-  FROM ${table} s LEFT JOIN agent_visits v ON v.id = ${visit} LEFT JOIN customers c ON c.id = s.customer_id
-  LEFT JOIN users u ON u.id = COALESCE(v.agent_user_id, ${by})
-  WHERE s.store_id = ?1 AND s.deleted_at IS NULL AND trim(${visit}) <> ''
-    AND unixepoch(${at}) >= unixepoch(?2) AND unixepoch(${at}) < unixepoch(?3)`;
+const whoSql = (by: string, customer: string) => `COALESCE(v.agent_user_id, ${by}) AS agentUserId,
+  (SELECT ${personNameSql('u')} FROM users u WHERE u.id = COALESCE(v.agent_user_id, ${by})) AS agentName,
+  ${customer} AS customerId, (SELECT name FROM customers WHERE id = ${customer}) AS customerName`;
 
-const SALES_SQL = `${stampedSql(
-  'sales',
-  { at: 's.placed_at', visit: 's.visit_id', by: 's.cashier_id' },
-  `${SOLD_CENTS} AS amountCents, s.source, s.fulfillment_status AS fulfillmentStatus,
-   (SELECT json_group_array(json_object('productName', line.product_name,
-      'quantity', ${soldQuantitySql('s', 'COALESCE(line.selected_quantity, line.quantity)')},
-      'uom', COALESCE(line.selected_uom_abbreviation, line.selected_uom_name)))
-    FROM sale_items line WHERE line.sale_id = s.id AND line.deleted_at IS NULL) AS lines`,
-)} AND ${LIVE_SALE_PRED}`;
+const isThen = (time: string) => `${time} >= ?2 AND ${time} < ?3`;
 
-const COLLECTIONS_SQL = `${stampedSql(
-  'credit_transactions',
-  { at: 's.created_at', visit: 's.visit_id', by: 's.recorded_by' },
-  `ABS(s.amount_cents) AS amountCents, lower(trim(s.type)) AS type, NOT ${hasComeInSql('s')} AS isPending`,
-)} AND lower(trim(s.type)) IN ${wordGroup('payment', ...CLEARS_LATER.words).list}`;
+const MONEY_SQL = `
+  SELECT money.kind, money.at AS occurredAt, money.cents AS amountCents, money.stopId AS visitId, money.bookedAt,
+    COALESCE(money.entryId, money.saleId) AS id, iif(money.entryId IS NULL, s.id, NULL) AS saleId, s.placed_at AS placedAt,
+    lower(trim(ct.type)) AS type, ${whoSql('COALESCE(ct.recorded_by, s.cashier_id)', 'COALESCE(ct.customer_id, s.customer_id)')},
+    (SELECT json_group_array(json_object('productName', line.product_name,
+       'quantity', ${soldQuantitySql('s', 'COALESCE(line.selected_quantity, line.quantity)')},
+       'uom', COALESCE(line.selected_uom_abbreviation, line.selected_uom_name)))
+     FROM sale_items line WHERE money.entryId IS NULL AND line.sale_id = s.id AND line.deleted_at IS NULL) AS lines
+  FROM (${datedMoneySql(
+    { store: '?1', sale: `s.visit_id <> ''`, entry: `ct.visit_id <> ''`, isThen },
+    'van',
+    'booked',
+    'collected',
+  )}) money
+    LEFT JOIN sales s ON s.id = money.saleId LEFT JOIN credit_transactions ct ON ct.id = money.entryId
+    LEFT JOIN agent_visits v ON v.id = money.visitId
+  ORDER BY money.at`;
 
-const VISITS_SQL = `${stampedSql(
-  'agent_visits',
-  { at: 's.started_at', visit: 's.id', by: 's.agent_user_id' },
-  `0 AS amountCents, s.status AS stopStatus, s.unproductive_reason AS unproductiveReason,
-   ${PRODUCTIVE_VISIT_PRED} AS hasWork`,
-)} AND lower(trim(s.status)) <> 'cancelled'`;
+const CHEQUES_SQL = `
+  SELECT ct.id, ct.created_at AS occurredAt, ABS(ct.amount_cents) AS amountCents, ct.visit_id AS visitId,
+    lower(trim(ct.type)) AS type, ${clearingSql('ct')} AS clearing, ${whoSql('ct.recorded_by', 'ct.customer_id')}
+  FROM credit_transactions ct LEFT JOIN agent_visits v ON v.id = ct.visit_id
+  WHERE ct.store_id = ?1 AND ct.deleted_at IS NULL AND ct.visit_id <> '' AND ${isThen('ct.created_at')}
+    AND lower(trim(ct.type)) IN ${CLEARS_LATER.list}`;
+
+const VISITS_SQL = `
+  SELECT v.id, v.started_at AS occurredAt, 0 AS amountCents, v.id AS visitId, v.status AS stopStatus,
+    v.unproductive_reason AS unproductiveReason, ${PRODUCTIVE_VISIT_PRED} AS isWork, ${WORK_UNDONE_AT} AS undoneAt,
+    ${whoSql('v.agent_user_id', 'v.customer_id')}
+  FROM agent_visits v
+  WHERE v.store_id = ?1 AND v.deleted_at IS NULL AND ${isThen('v.started_at')} AND lower(trim(v.status)) <> 'cancelled'`;
+
+interface Moved extends Stamped {
+  kind: keyof typeof KINDS;
+  saleId: string | null;
+  type: PaymentEntry | null;
+  bookedAt: string | null;
+  placedAt: string | null;
+  lines: string;
+}
+
+const tenderOf = (type: PaymentEntry) => (type === 'payment' ? 'cash' : type);
+
+/** A sale or a payment, with all that changed about it on this day. */
+function moneyRow([first, ...others]: [Moved, ...Moved[]]): FieldLedgerRow[] {
+  const { kind, saleId, type, bookedAt, placedAt, lines, ...row } = first;
+  const amountCents = row.amountCents + sumBy(others, (other) => other.amountCents);
+  if (amountCents === 0 && others.length > 0) return [];
+  if (type) return [{ ...row, kind: KINDS[kind], amountCents, collectionTender: tenderOf(type) }];
+  const isChange = kind === 'booked' && row.occurredAt !== placedAt;
+  return [
+    {
+      ...row,
+      kind: KINDS[kind],
+      amountCents,
+      saleId: saleId ?? undefined,
+      soldAt: placedAt ?? undefined,
+      isDelivered: bookedAt !== null,
+      isChange,
+      lines: JSON.parse(lines),
+    },
+  ];
+}
 
 /** Newest first. */
 export async function loadFieldLedger(storeId: string, dateYmd: string): Promise<FieldLedgerRow[]> {
-  const { startIso, endExclusiveIso } = storeLocalDayBounds(dateYmd, await loadStoreTimezone(storeId));
-  const [sales, collections, visits] = await withLocalDb((db) => {
-    const all = <More>(sql: string) => db.all<Stamped & More>(sql, [storeId, startIso, endExclusiveIso]);
+  const timezone = await loadStoreTimezone(storeId);
+  const { startIso, endExclusiveIso } = storeLocalDayBounds(dateYmd, timezone);
+  const dayOf = (time: string) => businessDateInTimezone(parseTimeMs(time) ?? 0, timezone);
+  const [money, cheques, visits] = await withLocalDb((db) => {
+    const all = <Row>(sql: string) => db.all<Row>(sql, [storeId, startIso, endExclusiveIso]);
     return Promise.all([
-      all<{ source: string | null; fulfillmentStatus: string | null; lines: string }>(SALES_SQL),
-      all<{ type: 'payment' | ClearsLaterId; isPending: number }>(COLLECTIONS_SQL),
-      all<{ stopStatus: string; unproductiveReason: string | null; hasWork: number }>(VISITS_SQL),
+      all<Moved>(MONEY_SQL),
+      all<Stamped & { type: ClearsLaterId; clearing: string }>(CHEQUES_SQL),
+      all<Stamped & { stopStatus: string; unproductiveReason: string | null; isWork: number; undoneAt: string | null }>(
+        VISITS_SQL,
+      ),
     ]);
   });
+  const moved = [...Map.groupBy(money, ({ kind, id }) => `${kind}:${id}`).values()] as [Moved, ...Moved[]][];
+  const cameIn = new Set(money.map(({ id }) => id));
   const rows: FieldLedgerRow[] = [
-    ...sales.map(({ source, fulfillmentStatus, lines, ...row }): FieldLedgerRow => {
-      const fulfillmentMode = readDeliveryFieldsFromSource(asRecord(source)).fulfillment_mode;
-      const kind = fieldLedgerSaleKind({ fulfillmentMode, fulfillmentStatus });
-      const isDelivered = kind === 'booked_order' && HANDED_OVER.includes(fulfillmentStatus);
-      return { ...row, kind, isDelivered, saleId: row.id, lines: JSON.parse(lines) };
-    }),
-    ...collections.map(
-      ({ type, isPending, ...row }): FieldLedgerRow => ({
-        ...row,
-        kind: 'collection',
-        collectionTender: type === 'payment' ? 'cash' : type,
-        isPending: isPending === 1,
-      }),
-    ),
+    ...moved.flatMap(moneyRow),
+    ...cheques
+      .filter(({ id }) => !cameIn.has(id))
+      .map(({ type, ...row }): FieldLedgerRow => ({ ...row, kind: 'collection', collectionTender: type })),
     // A visit that ends with the day is given the reason "other" whatever was sold there.
-    ...visits.map(
-      ({ hasWork, ...row }): FieldLedgerRow => ({
+    ...visits.map(({ isWork, undoneAt, ...row }): FieldLedgerRow => {
+      const hasWork = wasWorkOn(dateYmd, { isWork, undoneAt }, dayOf);
+      return {
         ...row,
         kind: 'stop',
         noSale: !hasWork && isNoSaleStop({ ...row, productive: row.stopStatus === 'active' }),
-      }),
-    ),
+      };
+    }),
   ];
   const timeOf = (row: FieldLedgerRow) => parseTimeMs(row.occurredAt) ?? 0;
   return rows.map((row) => ({ ...row, id: `${row.kind}:${row.id}` })).sort((a, b) => timeOf(b) - timeOf(a));

@@ -28,6 +28,7 @@ import { wireAllocations } from '../../../start/allocations.ts';
 import { wireReturns } from '../../../start/returns.ts';
 import { beginVisit, endVisit, getActiveVisit } from '../agent-visit-service.ts';
 import { startDutySession } from '../duty-session-service.ts';
+import { loadFieldLedger } from '../ledger/ledger-rows.ts';
 import { followOpenVisit } from '../visits/cart-visit.ts';
 import { loadFieldOwnReport } from './own-report.ts';
 
@@ -233,6 +234,11 @@ test('the phones, the manager and a plain sum agree on a month of three reps, al
       expect([vanSaleCents, bookedCents, collectedCents, returnedCents, takingsCents]).toEqual(byHand);
       const fields = MONEY.map((what) => (what === 'van' ? 'van_sale_cents' : `${what}_cents`));
       expect(fields.map((field) => totals[field])).toEqual(byHand);
+      const lines =
+        from === to ? (await loadFieldLedger(storeId, from)).filter((row) => row.agentUserId === userId) : [];
+      const ofKind = (kind: string) =>
+        sumBy(lines, (row) => (row.kind === kind && !row.clearing ? row.amountCents : 0));
+      if (from === to) expect(['van_sale', 'booked_order', 'collection'].map(ofKind)).toEqual(byHand.slice(0, 3));
       const days = fields.slice(0, 4).map((field) => sumBy(ofRep, (row: JsonRecord) => Number(row[field])));
       expect(days).toEqual(byHand.slice(0, 4));
     });

@@ -185,7 +185,7 @@ test('the brief leaves out voided payments and sales that only carry money', asy
   expect((await loadStopHubCustomerBrief(storeId, SHOP)).payments.map(({ id }) => id)).not.toContain(paid);
 });
 
-test('the ledger has each piece of a visit once, and a visit that sold is no no-sale', async () => {
+test('the ledger has what the figures of a visit are made of, and a visit that sold is no no-sale', async () => {
   const { sell, deliver, collect, visitId, sessionId } = await atStop();
   await sell('cash', 'take_now');
   await deliver(await sell('on_account'));
@@ -197,7 +197,8 @@ test('the ledger has each piece of a visit once, and a visit that sold is no no-
     { kind: 'booked_order', amountCents: 1400, lines: [{ quantity: 4 }] },
     { kind: 'collection', amountCents: 500, collectionTender: 'cash' },
     { kind: 'stop', noSale: false, agentUserId: YAW },
-    { kind: 'van_sale', amountCents: 1400 },
+    { kind: 'van_sale', amountCents: 1400, isDelivered: true },
+    { kind: 'van_sale', amountCents: 1400, isDelivered: false },
   ]);
 });
 
