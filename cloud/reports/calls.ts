@@ -1,11 +1,12 @@
 import {
-  anything,
+  byWord,
   type CallShapes,
   cents,
   date,
   file,
   flag,
   integer,
+  type Members,
   mapOf,
   maybe,
   note,
@@ -16,6 +17,8 @@ import {
   text,
   time,
 } from '../contract/words.ts';
+import type { ReadReportId } from './readers.ts';
+import { REPORT_KPIS, REPORT_ROWS } from './report-rows.ts';
 
 const report = record('Report', {
   id: text,
@@ -80,33 +83,39 @@ const question = {
   async: maybe(oneOf('1')),
 };
 
-const figures = mapOf(anything);
+const columns = note(
+  [
+    {
+      key: note(text, '"{col_key}:{measure}", the field of a row'),
+      col_key: note(text, '"__total__" for the sum'),
+      measure: text,
+      labels: [text],
+    },
+  ],
+  'of the pivot',
+);
+
+function answerOf(reportId: ReadReportId): Members {
+  const kpis = REPORT_KPIS[reportId] ?? {};
+  return {
+    report_id: oneOf(reportId),
+    rows: [REPORT_ROWS[reportId]],
+    ...(reportId === 'pivot_builder' && { columns }),
+    totals: note(mapOf(orNull(number)), 'sums of the fields that add up'),
+    kpis,
+    comparison: note(maybe({ note: text, kpis }), 'with the period before, where it was asked for'),
+    coverage: { label: note(text, 'outlets, period and how the figures are to be read') },
+    as_of: time,
+    timezone: text,
+  };
+}
+
+const reportIds = Object.keys(REPORT_ROWS) as ReadReportId[];
 
 export const reportLibraryCalls = {
   'GET /merchants/:merchantId/reports/:reportId/data': {
-    about: 'The page of the contract has the fields of each report.',
     query: question,
-    reply: {
-      report_id: text,
-      rows: [figures],
-      columns: note(
-        maybe([
-          {
-            key: note(text, '"{col_key}:{measure}", the field of a row'),
-            col_key: note(text, '"__total__" for the sum'),
-            measure: text,
-            labels: [text],
-          },
-        ]),
-        'of the pivot',
-      ),
-      totals: note(figures, 'sums of the fields that add up'),
-      kpis: figures,
-      comparison: note(maybe({ note: text, kpis: figures }), 'with the period before, where it was asked for'),
-      coverage: { label: note(text, 'outlets, period and how the figures are to be read') },
-      as_of: time,
-      timezone: text,
-    },
+    reply: byWord('report_id', Object.fromEntries(reportIds.map((id) => [id, record(`report_${id}`, answerOf(id))]))),
   },
   'GET /merchants/:merchantId/reports/:reportId/export': {
     about:

@@ -220,7 +220,7 @@ function attainmentAt(scope: ReportScope, days: OutletDays) {
     });
 }
 
-export const FIELD_REPORTS: Record<string, ReportReader> = {
+export const FIELD_REPORTS = {
   agent_visits(scope) {
     const [visits, money, countedTwice] = [visitsOf(scope), moneyOf(scope), countedTwiceOf(scope)];
     const dayOf = (row: { agent_id: string; store_id: string; date: string }) =>
@@ -341,4 +341,4 @@ export const FIELD_REPORTS: Record<string, ReportReader> = {
       business_date: date,
     })),
   }),
-};
+} satisfies Record<string, ReportReader>;

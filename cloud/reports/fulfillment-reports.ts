@@ -61,7 +61,7 @@ function speedOf(orders: ReturnType<typeof ordersOf>) {
 
 const basis = `Hours from order to delivery, or until now. On time is by the promised day, else within ${DEFAULT_PROMISE_HOURS} hours`;
 
-export const FULFILMENT_REPORTS: Record<string, ReportReader> = {
+export const FULFILMENT_REPORTS = {
   fulfilment_cycle_time(scope) {
     const orders = ordersOf(scope);
     const rows = orders.map(({ batch_status, status, isOver, ...order }) => ({ ...order, status: labelOf(status) }));
@@ -77,4 +77,4 @@ export const FULFILMENT_REPORTS: Record<string, ReportReader> = {
     });
     return { rows, totals: speedOf(orders), basis };
   },
-};
+} satisfies Record<string, ReportReader>;

@@ -59,7 +59,7 @@ function fundsOf(scope: ReportScope, condition: string) {
 
 const IS_HELD = `NOT ${FUNDS_SETTLED.sql('s.store_funds_status')}`;
 
-export const MONEY_REPORTS: Record<string, ReportReader> = {
+export const MONEY_REPORTS = {
   debtors: (scope) => ({
     rows: debtsOf(untilNow(scope)).map(({ days, ...debt }) => ({
       ...debt,
@@ -104,4 +104,4 @@ export const MONEY_REPORTS: Record<string, ReportReader> = {
   funds_status: (scope) => ({ rows: fundsOf(scope, SOLD_IN_PERIOD), basis: 'Before returns' }),
   escrow_board: (scope) => ({ rows: fundsOf(scope, `${SALE_STANDS} AND ${IS_HELD}`), isOfNow: true }),
   listed_channel_escrow: (scope) => ({ rows: fundsOf(scope, `${SOLD_IN_PERIOD} AND s.channel <> 'in_store'`) }),
-};
+} satisfies Record<string, ReportReader>;

@@ -146,7 +146,7 @@ function taxesOf({ breakdown, tax_cents, left_behind_tax_cents, returned_tax_cen
   }));
 }
 
-export const SALES_REPORTS: Record<string, ReportReader> = {
+export const SALES_REPORTS = {
   command_dashboard(scope) {
     const tickets = ticketsOf(scope);
     const sales = salesAmong(tickets);
@@ -261,4 +261,4 @@ export const SALES_REPORTS: Record<string, ReportReader> = {
       basis: "Base units sold less returned, at today's cost",
     };
   },
-};
+} satisfies Record<string, ReportReader>;

@@ -162,7 +162,7 @@ function shipmentsOf(scope: ReportScope, columns: string, from: string) {
   }));
 }
 
-export const STOCK_REPORTS: Record<string, ReportReader> = {
+export const STOCK_REPORTS = {
   stock_on_hand: (scope) => ({ rows: inStock(scope), basis: STOCK_BASIS, isOfNow: true }),
   stock_valuation: (scope) => ({ rows: inStock(scope).sort(byCost), basis: STOCK_BASIS, isOfNow: true }),
 
@@ -216,4 +216,4 @@ export const STOCK_REPORTS: Record<string, ReportReader> = {
       'consignments t WHERE t.store_id = @store',
     ),
   }),
-};
+} satisfies Record<string, ReportReader>;
