@@ -87,6 +87,17 @@ export function pick(source: object, fields: readonly string[]): JsonRecord {
   );
 }
 
+/** What is given, and after it a value for each key that it leaves out. */
+export const withEach = <Given extends object, Key extends string, Value>(
+  given: Given,
+  keys: readonly Key[],
+  make: (key: Key) => Value,
+) =>
+  ({
+    ...given,
+    ...Object.fromEntries(keys.filter((key) => !(key in given)).map((key) => [key, make(key)])),
+  }) as Given & Record<Exclude<Key, keyof Given>, Value>;
+
 export function omit(source: object, fields: readonly string[]): JsonRecord {
   return Object.fromEntries(Object.entries(source).filter(([field]) => !fields.includes(field)));
 }

@@ -6,18 +6,17 @@ import { shelfJoinSql, shelfLabelSql } from '#lib/trade/goods/shelf-labels.ts';
 import { BASE_UNIT_SQL } from '#lib/trade/goods/unit-counts.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '../inventory/floor-stock.ts';
 import { isCatalogListingMode, LEGACY_SELLABLE_SQL, SELLABLE_LISTING_SQL } from './listing-mode.ts';
+import { PRODUCT_TEXTS } from './products/product-columns.ts';
 import { localBaseUnitPriceSql } from './unit-price.ts';
 
 const OWN_COLUMNS = [
   'id',
   'name',
-  'description',
+  ...PRODUCT_TEXTS,
   'shelf_label_id',
   'taxonomy_leaf_id',
   'spec_schema_version',
   'spec_values',
-  'sku',
-  'barcode',
   'cost_cents',
   'low_stock_threshold',
   'is_active',

@@ -1,10 +1,16 @@
-import { useState } from 'react';
+import { Children, type ReactNode, useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
-import { dotted } from '#lib/values.ts';
+import { dotted, withEach } from '#lib/values.ts';
 import { categoryService } from '#services/catalog/category-service.ts';
 import { isProductRowActive, productService } from '#services/catalog/product-service.ts';
+import {
+  type GeneralColumn,
+  PRODUCT_TEXTS,
+  type ProductText,
+  productText,
+} from '#services/catalog/products/product-columns.ts';
 import { catalogOutletsQuery } from '#services/catalog/queries.ts';
 import {
   Banner,
@@ -98,6 +104,91 @@ export function AboutStep(props: AboutStepProps) {
   const close = () => setDialog(null);
   const setBarcode = (barcode: string) => set({ barcode, barcodeConflictName: null });
 
+  const text = (column: ProductText) => {
+    const { label, lines } = productText(column);
+    const field = { label, value: form[column], onChange: (typed: string) => set({ [column]: typed }) };
+    return lines ? <TextArea rows={lines} {...field} /> : <TextField {...field} />;
+  };
+
+  /** In their order. Null: it stands beside another. */
+  const fields: Record<GeneralColumn, ReactNode> = {
+    ...withEach(
+      {
+        name: (
+          <Stack>
+            <TextField
+              autoFocus
+              label="Product name"
+              placeholder="Tomato paste 400 g"
+              value={form.name}
+              onChange={(name) => set({ name })}
+            />
+            <SimilarProducts {...props} />
+          </Stack>
+        ),
+        barcode: (
+          <Grid align="start">
+            <TextField
+              data-wants-codes
+              label="Barcode"
+              hint="Scan it, or leave it blank for a new one."
+              error={heldBy(form.barcodeConflictName)}
+              value={form.barcode}
+              onChange={setBarcode}
+              suffix={<IconButton icon="barcode-outline" label="Scan barcode" onPress={() => setDialog('scanner')} />}
+            />
+            <TextField
+              data-wants-codes
+              label="SKU"
+              hint="Leave it blank for a new one."
+              error={heldBy(form.skuConflictName)}
+              value={form.sku}
+              onChange={(sku) => set({ sku, skuConflictName: null })}
+            />
+          </Grid>
+        ),
+        sku: null,
+        photo: <PhotoSlot photo={form.photo} home={home} onChange={(photo) => set({ photo })} />,
+      },
+      PRODUCT_TEXTS,
+      text,
+    ),
+    shelf_label_id: storeId && (
+      <ProductTaxonomyFields
+        shelfLabels={shelfLabels.data ?? []}
+        value={form.taxonomy}
+        onChange={(taxonomy) => set({ taxonomy })}
+      />
+    ),
+    taxonomy_leaf_id: <ProductCategoryField valueLabel={form.categoryLabel} onPress={() => setDialog('category')} />,
+    spec_values: null,
+    expires_on: (
+      <ProductExpiryFields
+        kind={form.expiryKind}
+        expiresOn={form.expiresOn}
+        onKindChange={(expiryKind) => set({ expiryKind })}
+        onExpiresOnChange={(expiresOn) => set({ expiresOn })}
+      />
+    ),
+    expiry_kind: null,
+    low_stock_threshold: (
+      <NumberField
+        label="Low stock from"
+        hint="You are warned when this many are left."
+        placeholder={String(DEFAULT_LOW_STOCK_THRESHOLD)}
+        {...numberAsText(form.lowStockThreshold, (lowStockThreshold) => set({ lowStockThreshold }))}
+      />
+    ),
+    tax_exempt: (
+      <Switch
+        label="Tax exempt"
+        hint="No tax is charged on this product."
+        checked={form.taxExempt}
+        onChange={(taxExempt) => set({ taxExempt })}
+      />
+    ),
+  };
+
   return (
     <Stack gap="group">
       <CreateProductCatalogField
@@ -107,68 +198,7 @@ export function AboutStep(props: AboutStepProps) {
         locked={Boolean(savedId)}
         onCatalogId={(catalogId) => set({ catalogId, alsoListAtStoreIds: [] })}
       />
-      <Stack>
-        <TextField
-          autoFocus
-          label="Product name"
-          placeholder="Tomato paste 400 g"
-          value={form.name}
-          onChange={(name) => set({ name })}
-        />
-        <SimilarProducts {...props} />
-      </Stack>
-      <Grid align="start">
-        <TextField
-          data-wants-codes
-          label="Barcode"
-          hint="Scan it, or leave it blank for a new one."
-          error={heldBy(form.barcodeConflictName)}
-          value={form.barcode}
-          onChange={setBarcode}
-          suffix={<IconButton icon="barcode-outline" label="Scan barcode" onPress={() => setDialog('scanner')} />}
-        />
-        <TextField
-          data-wants-codes
-          label="SKU"
-          hint="Leave it blank for a new one."
-          error={heldBy(form.skuConflictName)}
-          value={form.sku}
-          onChange={(sku) => set({ sku, skuConflictName: null })}
-        />
-      </Grid>
-      <PhotoSlot photo={form.photo} home={home} onChange={(photo) => set({ photo })} />
-      <TextArea
-        label="Description"
-        rows={2}
-        value={form.description}
-        onChange={(description) => set({ description })}
-      />
-      {storeId && (
-        <ProductTaxonomyFields
-          shelfLabels={shelfLabels.data ?? []}
-          value={form.taxonomy}
-          onChange={(taxonomy) => set({ taxonomy })}
-        />
-      )}
-      <ProductCategoryField valueLabel={form.categoryLabel} onPress={() => setDialog('category')} />
-      <ProductExpiryFields
-        kind={form.expiryKind}
-        expiresOn={form.expiresOn}
-        onKindChange={(expiryKind) => set({ expiryKind })}
-        onExpiresOnChange={(expiresOn) => set({ expiresOn })}
-      />
-      <NumberField
-        label="Low stock from"
-        hint="You are warned when this many are left."
-        placeholder={String(DEFAULT_LOW_STOCK_THRESHOLD)}
-        {...numberAsText(form.lowStockThreshold, (lowStockThreshold) => set({ lowStockThreshold }))}
-      />
-      <Switch
-        label="Tax exempt"
-        hint="No tax is charged on this product."
-        checked={form.taxExempt}
-        onChange={(taxExempt) => set({ taxExempt })}
-      />
+      {Children.toArray(Object.values(fields))}
       <OtherOutlets {...props} />
 
       <BarcodeScannerModal

@@ -1,4 +1,6 @@
+import { withEach } from '#lib/values.ts';
 import type { ExpiryKind } from '#services/catalog/products/expiry.ts';
+import { PRODUCT_TEXTS } from '#services/catalog/products/product-columns.ts';
 import { EMPTY_PRODUCT_TAXONOMY } from '#services/catalog/taxonomy/spec-values.ts';
 import type { CatalogUnit } from '#services/catalog/units/unit-catalog.ts';
 import type { WaysToSell } from './wizard-rules.ts';
@@ -11,10 +13,7 @@ export interface ChosenPhoto {
 
 /** Texts stand as they were typed. */
 export const EMPTY_PRODUCT_FORM = {
-  name: '',
-  description: '',
-  sku: '',
-  barcode: '',
+  ...withEach({ name: '' }, PRODUCT_TEXTS, () => ''),
   skuConflictName: null as string | null,
   barcodeConflictName: null as string | null,
   lowStockThreshold: '',

@@ -3,10 +3,11 @@ import type { Row } from '#db/schema/index.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
 import { UserError } from '#lib/user-error.ts';
-import { asRecords, firstText, type JsonRecord } from '#lib/values.ts';
+import { asRecords, firstText, type JsonRecord, withEach } from '#lib/values.ts';
 import { catalogsOrNone, readOutletCatalog, STORE_HAS_NO_CATALOG_MESSAGE } from '#services/catalog/outlet-catalog.ts';
 import { productService } from '#services/catalog/product-service.ts';
 import { createMaster } from '#services/catalog/products/create-master.ts';
+import { type NewProductField, PRODUCT_TEXTS } from '#services/catalog/products/product-columns.ts';
 import { fetchSubcategorySchema } from '#services/catalog/taxonomy/platform-catalog.ts';
 import { validateSpecForm } from '#services/catalog/taxonomy/spec-values.ts';
 import { parseOptionalCostCents, parseRequiredPriceCents } from '#services/catalog/units/typed-amounts.ts';
@@ -67,10 +68,7 @@ function fieldsOf(form: ProductForm, baseUomId: string) {
   const threshold = Number.parseInt(form.lowStockThreshold, 10);
   return {
     ...form.taxonomy,
-    name: form.name.trim(),
-    description: firstText(form.description),
-    sku: form.sku,
-    barcode: form.barcode,
+    ...withEach({ name: form.name.trim() }, PRODUCT_TEXTS, (column) => firstText(form[column])),
     priceCents: parseRequiredPriceCents(form.price) ?? 0,
     costCents: parseOptionalCostCents(form.cost).cents,
     baseUomId,
@@ -78,7 +76,7 @@ function fieldsOf(form: ProductForm, baseUomId: string) {
     taxExempt: form.taxExempt,
     expiresOn: form.expiresOn || null,
     expiryKind: form.expiryKind,
-  };
+  } satisfies Record<NewProductField, unknown>;
 }
 
 type Draft = ReturnType<typeof fieldsOf> & {

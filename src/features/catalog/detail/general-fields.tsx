@@ -1,8 +1,15 @@
-import { useState } from 'react';
+import { Children, type ReactNode, useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { attempt } from '#lib/attempt.ts';
 import { unitName } from '#lib/trade/goods/unit-name.ts';
 import { typingOf } from '#lib/typed-number.ts';
+import { withEach } from '#lib/values.ts';
+import {
+  type GeneralColumn,
+  PRODUCT_TEXTS,
+  type ProductText,
+  productText,
+} from '#services/catalog/products/product-columns.ts';
 import type { ProductDetails } from '#services/catalog/products/product-details.ts';
 import { getGlobalTaxonomyIndex } from '#services/catalog/taxonomy/platform-catalog.ts';
 import { leafLabel } from '#services/catalog/taxonomy/taxonomy-index.ts';
@@ -28,44 +35,67 @@ export function GeneralFields({ details, editor }: { details: ProductDetails; ed
   const label = useCategoryLabel(subcategoryId);
   const disabled = !editor.may.masters;
   const readOnly = disabled || editor.save.busy;
-  return (
-    <Stack>
-      <AnimatedInfield label="Name" readOnly={readOnly} {...field('name')} />
-      <AnimatedInfield data-wants-codes label="SKU" readOnly={readOnly} {...field('sku')} />
-      <AnimatedInfield data-wants-codes label="Barcode" readOnly={readOnly} {...field('barcode')} />
-      {/* The number and its unit are set together: neither means anything beside a stored other. */}
-      <Grid min={140}>
-        <NumberField
-          label="Low stock from"
-          labelAt="inside"
-          {...typingOf(details.units.some((unit) => unit.uom_id === thresholdUomId && unit.is_fractional))}
-          readOnly={readOnly}
-          value={threshold}
-          onChange={(threshold) => set({ threshold, thresholdUomId })}
-        />
-        {details.units.length > 0 && (
-          <SelectField
-            label="Counted in"
-            labelAt="inside"
-            disabled={disabled}
-            options={details.units.map((unit) => ({ id: unit.uom_id, label: unitName(unit) }))}
-            value={thresholdUomId}
-            onChange={(thresholdUomId) => set({ threshold, thresholdUomId })}
-          />
-        )}
-      </Grid>
-      <TextArea label="Description" labelAt="inside" rows={2} readOnly={readOnly} {...field('description')} />
+  const text = (column: ProductText) => {
+    const { label, lines } = productText(column);
+    const isCode = column === 'sku' || column === 'barcode';
+    return lines ? (
+      <TextArea label={label} labelAt="inside" rows={lines} readOnly={readOnly} {...field(column)} />
+    ) : (
+      <AnimatedInfield data-wants-codes={isCode || undefined} label={label} readOnly={readOnly} {...field(column)} />
+    );
+  };
+
+  /** In their order. Null: it stands beside another, or on a card of its own. */
+  const fields: Record<GeneralColumn, ReactNode> = {
+    ...withEach(
+      {
+        name: <AnimatedInfield label="Name" readOnly={readOnly} {...field('name')} />,
+        sku: text('sku'),
+        barcode: text('barcode'),
+        // The number and its unit are set together: neither means anything beside a stored other.
+        low_stock_threshold: (
+          <Grid min={140}>
+            <NumberField
+              label="Low stock from"
+              labelAt="inside"
+              {...typingOf(details.units.some((unit) => unit.uom_id === thresholdUomId && unit.is_fractional))}
+              readOnly={readOnly}
+              value={threshold}
+              onChange={(threshold) => set({ threshold, thresholdUomId })}
+            />
+            {details.units.length > 0 && (
+              <SelectField
+                label="Counted in"
+                labelAt="inside"
+                disabled={disabled}
+                options={details.units.map((unit) => ({ id: unit.uom_id, label: unitName(unit) }))}
+                value={thresholdUomId}
+                onChange={(thresholdUomId) => set({ threshold, thresholdUomId })}
+              />
+            )}
+          </Grid>
+        ),
+      },
+      PRODUCT_TEXTS,
+      text,
+    ),
+    shelf_label_id: (
       <ProductTaxonomyFields
         shelfLabels={details.shelfLabels}
         value={taxonomy}
         disabled={disabled}
         onChange={({ shelfLabelId }) => set({ shelfLabelId })}
       />
+    ),
+    taxonomy_leaf_id: (
       <ProductCategoryField
         valueLabel={label ?? (subcategoryId && 'Category set')}
         disabled={disabled}
         onPress={() => setChoosing(true)}
       />
+    ),
+    spec_values: null,
+    expires_on: (
       <ProductExpiryFields
         kind={values.expiryKind}
         expiresOn={values.expiresOn}
@@ -73,6 +103,14 @@ export function GeneralFields({ details, editor }: { details: ProductDetails; ed
         onKindChange={(expiryKind) => set({ expiryKind })}
         onExpiresOnChange={(expiresOn) => set({ expiresOn })}
       />
+    ),
+    expiry_kind: null,
+    tax_exempt: null,
+  };
+
+  return (
+    <Stack>
+      {Children.toArray(Object.values(fields))}
       <ProductCategoryWizardModal
         visible={choosing}
         storeId={details.storeId}

@@ -1,7 +1,8 @@
 import type { ReactNode } from 'react';
 import { productStockTrailingTone } from '#features/catalog/list/list-model.ts';
 import { CodeCell, MoneyCell, ProductThumb } from '#features/shared/product-cells.tsx';
-import { dotted } from '#lib/values.ts';
+import { dotted, withEach } from '#lib/values.ts';
+import { LISTED_TEXTS } from '#services/catalog/products/product-columns.ts';
 import type { InventoryGridRow } from '#services/catalog/stock/inventory-grid.ts';
 import { formatStockStatusLabel } from '#services/inventory/stock-status.ts';
 import { AvatarListRow, type Column, DataTable, EmptyState, NoResults, Row, Spinner, Text } from '#ui/index.ts';
@@ -14,6 +15,8 @@ const WRAPS = { whiteSpace: 'normal' } as const;
 
 const STATUS_TONES = { in_stock: 'muted', low_stock: 'warning', out_of_stock: 'danger' } as const;
 
+type Cell = (row: InventoryGridRow) => ReactNode;
+
 const subtitleOf = (row: InventoryGridRow): string => dotted(row.sku?.trim() || 'No SKU', row.shelfLabelName?.trim());
 
 export function InventoryGridTable({ model }: { model: InventoryGridModel }) {
@@ -24,7 +27,20 @@ export function InventoryGridTable({ model }: { model: InventoryGridModel }) {
     <MoneyCell cents={Math.round(cents)} currency={currency} fitsBelowCents={1_000_000} />
   );
 
-  const cells: Record<InventoryColumnKey, (row: InventoryGridRow) => ReactNode> = {
+  const text = (value: string | null) => (
+    <Text variant="sm" lines={2}>
+      {value || '—'}
+    </Text>
+  );
+
+  const cells: Record<InventoryColumnKey, Cell> = {
+    ...withEach(
+      {},
+      LISTED_TEXTS,
+      (column): Cell =>
+        (row) =>
+          text(row[column]),
+    ),
     name: (row) => (
       <Row gap="md">
         <ProductThumb product={row} borderRadius={10} />
@@ -46,11 +62,7 @@ export function InventoryGridTable({ model }: { model: InventoryGridModel }) {
     ),
     price: (row) => money(row.chargedCents),
     stockValue: (row) => money(row.stockValueCents),
-    shelf: (row) => (
-      <Text variant="sm" lines={2}>
-        {row.shelfLabelName || '—'}
-      </Text>
-    ),
+    shelf: (row) => text(row.shelfLabelName),
     barcode: (row) => <CodeCell code={row.barcode} />,
     cost: (row) => (row.costCents === null ? '—' : money(row.costCents)),
     threshold: (row) => <Text style={WRAPS}>{inPacks(row, row.lowStockThreshold)}</Text>,

@@ -10,6 +10,7 @@ import { knownCurrency } from '#lib/money.ts';
 import { SEES_COST_PAIR } from '#lib/trade/money/costs.ts';
 import { errorMessage } from '#lib/values.ts';
 import { downloadTextFileInBrowser } from '#platform/download.ts';
+import { buildInventoryCsv } from '#services/catalog/stock/inventory-csv.ts';
 import {
   type InventoryGridRow,
   queryInventoryGridCsvRows,
@@ -30,7 +31,7 @@ import {
   resolveInventoryAdjustIntent,
   type WarehouseAdjustIntent,
 } from '../inventory-links.ts';
-import { buildInventoryCsv, columnsFor } from './columns.ts';
+import { columnsFor } from './columns.ts';
 import { useInventoryColumnPrefs } from './use-column-prefs.ts';
 import { useInventoryPlaces } from './use-inventory-places.ts';
 

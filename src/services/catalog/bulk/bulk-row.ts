@@ -3,18 +3,18 @@ import { randomBase36 } from '#lib/ids.ts';
 import { nowMs } from '#lib/time.ts';
 import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
 import { readMoney } from '#lib/typed-number.ts';
+import { withEach } from '#lib/values.ts';
+import { LISTED_TEXTS, type ListedText } from '../products/product-columns.ts';
 
 export const DEFAULT_BULK_UOM = 'piece';
 export const BULK_TABLE_BREAK = 900;
 export const BULK_PHONE_STACK_BREAK = 720;
 
-export interface BulkRow {
+export interface BulkRow extends Record<ListedText, string> {
   id: string;
   /** What its line in the file said. That line gives the same product again, also once other lines were corrected. */
   origin?: string;
   name: string;
-  sku: string;
-  barcode: string;
   shelfLabelId: string | null;
   shelfLabelName: string;
   cost: string;
@@ -31,9 +31,7 @@ export const createEmptyBulkRow = (
   options: Partial<Pick<BulkRow, 'shelfLabelId' | 'shelfLabelName' | 'lowStockThreshold'>> = {},
 ): BulkRow => ({
   id: `row-${nowMs()}-${randomBase36(7)}`,
-  name: '',
-  sku: '',
-  barcode: '',
+  ...withEach({ name: '' }, LISTED_TEXTS, () => ''),
   shelfLabelId: options.shelfLabelId ?? null,
   shelfLabelName: options.shelfLabelName ?? '',
   cost: '',
@@ -54,7 +52,7 @@ export const normalizeBulkUom = (text?: string | null): string => text?.trim() |
 export const isBulkRowValid = (row: BulkRow): boolean => row.name.trim() !== '' && Boolean(readMoney(row.price).value);
 
 export const isBulkRowBlank = (row: BulkRow): boolean =>
-  [row.name, row.sku, row.barcode, row.cost, row.price].every((text) => text.trim() === '') &&
+  [row.name, row.cost, row.price, ...LISTED_TEXTS.map((column) => row[column])].every((text) => text.trim() === '') &&
   ['', '0'].includes(row.stockQty.trim()) &&
   !row.mediaAssetId;
 

@@ -1,71 +1,64 @@
 // Which line of a file is its header, and which column holds what.
+import { withEach } from '#lib/values.ts';
+import { type ImportedAs, LISTED_TEXTS, productText } from '../products/product-columns.ts';
 import { amountInCell, cleanCell, MONEY_WORDS, splitCells } from './cells.ts';
 
-/** In the order of a file without a header, which is also the template's. Aliases are written as headers are compared. */
-export const BULK_IMPORT_FIELDS = [
-  {
-    field: 'name',
-    label: 'Product name',
-    required: true,
-    aliases:
-      'name productname product products item itemname items title description itemdescription productdescription goods nameofproduct nameofitem productdetails particulars',
-  },
-  {
-    field: 'price',
-    label: 'Selling price',
-    required: false,
-    aliases:
-      'price sellingprice sellprice saleprice salesprice unitprice retailprice retail selling sp priceperunit unitsellingprice sellingunitprice unitsaleprice listprice rrp',
-  },
-  {
-    field: 'cost',
-    label: 'Cost price',
-    required: false,
-    aliases:
-      'cost costprice unitcost buyprice buyingprice purchaseprice purchasecost cp costperunit unitcostprice purchaseunitprice averagecost supplierprice',
-  },
-  {
-    field: 'sku',
-    label: 'SKU',
-    required: false,
-    aliases:
-      'sku code itemcode productcode stockcode ref reference skucode skuno itemno itemnumber productno productnumber productid itemid partno partnumber',
-  },
-  {
-    field: 'barcode',
-    label: 'Barcode',
-    required: false,
-    aliases: 'barcode ean ean13 upc gtin eancode upccode barcodeno barcodenumber productbarcode itembarcode',
-  },
-  {
-    field: 'qty',
-    label: 'Stock quantity',
-    required: false,
-    aliases:
-      'stockquantity qty quantity stock stockqty openingstock onhand qtyonhand instock qtyinstock quantityinstock quantityonhand stockonhand stockinhand qtyinhand currentstock currentqty currentquantity availablestock stockavailable qtyavailable quantityavailable availableqty availablequantity stocklevel stockbalance stockcount closingstock openingqty openingquantity soh',
-  },
-  {
-    field: 'low',
-    label: 'Low stock threshold',
-    required: false,
-    aliases:
-      'lowstockthreshold lowstock lowstockalert threshold reorderlevel reorderpoint minstock minimumstock minstocklevel minimumstocklevel lowstocklevel lowstockqty minqty minimumqty minquantity minimumquantity reorderqty reorderquantity',
-  },
-  {
-    field: 'uom',
-    label: 'Unit',
-    required: false,
-    aliases: 'unit uom unitofmeasure baseunit measure unittype unitname stockunit sellingunit',
-  },
-  {
-    field: 'shelf',
-    label: 'Shelf label',
-    required: false,
-    aliases: 'shelflabel shelf category productcategory department section',
-  },
-] as const;
+/** `qty` is the opening stock. */
+export type BulkField = ImportedAs | 'qty';
 
-export type BulkField = (typeof BULK_IMPORT_FIELDS)[number]['field'];
+interface FileColumn {
+  label: string;
+  aliases?: string;
+}
+
+/** In the order of a file without a header, which is also the template's. Aliases are written as headers are compared. */
+const FIELDS: Record<BulkField, FileColumn> = withEach(
+  {
+    name: {
+      label: 'Product name',
+      aliases:
+        'name productname product products item itemname items title description itemdescription productdescription goods nameofproduct nameofitem productdetails particulars',
+    },
+    price: {
+      label: 'Selling price',
+      aliases:
+        'price sellingprice sellprice saleprice salesprice unitprice retailprice retail selling sp priceperunit unitsellingprice sellingunitprice unitsaleprice listprice rrp',
+    },
+    cost: {
+      label: 'Cost price',
+      aliases:
+        'cost costprice unitcost buyprice buyingprice purchaseprice purchasecost cp costperunit unitcostprice purchaseunitprice averagecost supplierprice',
+    },
+    sku: productText('sku'),
+    barcode: productText('barcode'),
+    qty: {
+      label: 'Stock quantity',
+      aliases:
+        'stockquantity qty quantity stock stockqty openingstock onhand qtyonhand instock qtyinstock quantityinstock quantityonhand stockonhand stockinhand qtyinhand currentstock currentqty currentquantity availablestock stockavailable qtyavailable quantityavailable availableqty availablequantity stocklevel stockbalance stockcount closingstock openingqty openingquantity soh',
+    },
+    low: {
+      label: 'Low stock threshold',
+      aliases:
+        'lowstockthreshold lowstock lowstockalert threshold reorderlevel reorderpoint minstock minimumstock minstocklevel minimumstocklevel lowstocklevel lowstockqty minqty minimumqty minquantity minimumquantity reorderqty reorderquantity',
+    },
+    uom: {
+      label: 'Unit',
+      aliases: 'unit uom unitofmeasure baseunit measure unittype unitname stockunit sellingunit',
+    },
+    shelf: {
+      label: 'Shelf label',
+      aliases: 'shelflabel shelf category productcategory department section',
+    },
+  },
+  LISTED_TEXTS,
+  productText,
+);
+
+export const BULK_IMPORT_FIELDS = (Object.keys(FIELDS) as BulkField[]).map((field) => ({
+  field,
+  ...FIELDS[field],
+  required: field === 'name',
+}));
 
 /** One entry for each column of the file. */
 export type BulkMapping = readonly (BulkField | 'skip')[];
@@ -93,10 +86,16 @@ const BESIDE_HEADING = new RegExp(`\\(.*?\\)|\\b(?:${MONEY_WORDS})\\b|[^a-z0-9]`
 
 const normalHeader = (cell: string) => cleanCell(cell).replace(BESIDE_HEADING, '').toLowerCase();
 
+/** A field's own label is never taken for another's alias. */
+const FIELD_OF = new Map([
+  ...BULK_IMPORT_FIELDS.flatMap(
+    ({ field, aliases }) => aliases?.split(' ').map((alias) => [alias, field] as const) ?? [],
+  ),
+  ...BULK_IMPORT_FIELDS.map(({ field, label }) => [normalHeader(label), field] as const),
+]);
+
 function mappingOf(cells: readonly string[]): BulkMapping {
-  const fields = cells
-    .map(normalHeader)
-    .map((header) => BULK_IMPORT_FIELDS.find(({ aliases }) => aliases.split(' ').includes(header))?.field);
+  const fields = cells.map((cell) => FIELD_OF.get(normalHeader(cell)));
   return fields.map((field, at) => (field && fields.indexOf(field) === at ? field : 'skip'));
 }
 

@@ -1,8 +1,17 @@
 // A product list as rows to edit. A bad line is reported and left out; it never stops the others.
 import { csvCell } from '#lib/csv.ts';
+import { withEach } from '#lib/values.ts';
+import { LISTED_TEXTS } from '../products/product-columns.ts';
 import { type BulkRow, createEmptyBulkRow, normalizeBulkUom } from './bulk-row.ts';
 import { amountInCell, cleanCell, cleanCode, quantityInCell, splitCells } from './cells.ts';
-import { BULK_CSV_HEADERS, type BulkField, type BulkMapping, detectBulkLayout, isContentLine } from './layout.ts';
+import {
+  BULK_CSV_HEADERS,
+  BULK_IMPORT_FIELDS,
+  type BulkField,
+  type BulkMapping,
+  detectBulkLayout,
+  isContentLine,
+} from './layout.ts';
 import { splitBulkLines } from './read-file.ts';
 
 const MAX_BULK_PRODUCTS = 20_000;
@@ -88,9 +97,7 @@ export function parseBulkProductsWithMapping(text: string, chosen?: BulkMapping)
     timesSeen.set(identity, (timesSeen.get(identity) ?? 0) + 1);
     rows.push({
       ...createEmptyBulkRow({ lowStockThreshold: quantityInCell(cell('low')) || undefined }),
-      name,
-      sku,
-      barcode,
+      ...withEach({ name, sku, barcode }, LISTED_TEXTS, (column) => cleanCell(cell(column))),
       price,
       uom,
       origin: `${identity}:${timesSeen.get(identity)}`,
@@ -102,18 +109,15 @@ export function parseBulkProductsWithMapping(text: string, chosen?: BulkMapping)
   return { rows, errors: [...errors, ...repeatedSkus(rows)] };
 }
 
+const cellsOf = (row: BulkRow): Record<BulkField, string> => ({
+  ...row,
+  qty: row.stockQty,
+  low: row.lowStockThreshold,
+  shelf: row.shelfLabelName,
+});
+
 export function serializeBulkProductsCsv(rows: readonly BulkRow[]): string {
-  const lines = rows.map((row) => [
-    row.name,
-    row.price,
-    row.cost,
-    row.sku,
-    row.barcode,
-    row.stockQty,
-    row.lowStockThreshold,
-    row.uom,
-    row.shelfLabelName,
-  ]);
+  const lines = rows.map(cellsOf).map((cells) => BULK_IMPORT_FIELDS.map(({ field }) => cells[field]));
   return [BULK_CSV_HEADERS, ...lines].map((cells) => `${cells.map(csvCell).join(',')}\n`).join('');
 }
 

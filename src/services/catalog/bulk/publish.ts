@@ -9,7 +9,7 @@ import { seededUuid } from '#lib/seeded-ids.ts';
 import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
 import { readMoney } from '#lib/typed-number.ts';
 import { UserError } from '#lib/user-error.ts';
-import { asRecord, asRecords, chunk, errorMessage, firstText } from '#lib/values.ts';
+import { asRecord, asRecords, chunk, errorMessage, firstText, withEach } from '#lib/values.ts';
 import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';
 import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
 import { isBalancesCanonical } from '#services/inventory/stock-authority.ts';
@@ -19,6 +19,7 @@ import { attachMediaToProduct } from '../media-library.ts';
 import { readOutletCatalog } from '../outlet-catalog.ts';
 import { productService } from '../product-service.ts';
 import { createMaster } from '../products/create-master.ts';
+import { LISTED_TEXTS } from '../products/product-columns.ts';
 import {
   isMeasure,
   loadGlobalUnitCatalog,
@@ -132,9 +133,7 @@ async function draftOf(row: BulkRow, run: Run) {
   if (!priceCents) throw new UserError('Invalid unit price.');
   const threshold = parseBulkStockQty(row.lowStockThreshold, DEFAULT_LOW_STOCK_THRESHOLD);
   return {
-    name: row.name.trim(),
-    sku: firstText(row.sku),
-    barcode: firstText(row.barcode),
+    ...withEach({ name: row.name.trim() }, LISTED_TEXTS, (column) => firstText(row[column])),
     shelfLabelId: row.shelfLabelId ?? (await run.labelIdOf(row.shelfLabelName)),
     priceCents,
     costCents: resolveBulkCostCents(row.cost),

@@ -3,7 +3,8 @@ import { UNPRICED } from '#lib/trade/money/product-prices.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { createCatalogProductMaster } from '#services/cloud/business/catalogs.ts';
 import { productFieldsToSyncPayload } from '../sync-payloads.ts';
-import { type ProductFields, productColumns } from './product-fields.ts';
+import type { ProductFields } from './product-columns.ts';
+import { productColumns } from './product-fields.ts';
 
 interface NewMaster extends ProductFields {
   name: string;
@@ -12,8 +13,8 @@ interface NewMaster extends ProductFields {
 
 /** Makes the product in a catalog of the business. `more` is what no column holds. */
 export async function createMaster(merchantId: string, catalogId: string, product: NewMaster, more: JsonRecord) {
-  const { name, priceCents: price_cents, sku, barcode, subcategoryId: taxonomy_leaf_id } = product;
+  const { name, priceCents: price_cents, subcategoryId: taxonomy_leaf_id } = product;
   const columns = await withLocalDb((db) => productColumns(product, { ...UNPRICED, store_id: null }, db));
-  const payload = productFieldsToSyncPayload({ ...columns, sku, barcode, taxonomy_leaf_id });
+  const payload = productFieldsToSyncPayload({ ...columns, taxonomy_leaf_id });
   return createCatalogProductMaster(merchantId, catalogId, { ...payload, ...more, name, price_cents });
 }

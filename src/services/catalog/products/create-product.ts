@@ -18,7 +18,8 @@ import { resolvePieceUnitId } from '../piece-unit.ts';
 import { productRowToSyncPayload, stackRowToSyncPayload } from '../sync-payloads.ts';
 import { resolveCreateIdentifiers } from './code-lookups.ts';
 import { writeListing } from './listing-status.ts';
-import { classificationOf, type ProductFields, productColumns } from './product-fields.ts';
+import type { ProductFields } from './product-columns.ts';
+import { classificationOf, productColumns } from './product-fields.ts';
 
 const ALL_ON = {
   allow_selling: 1,

@@ -6,15 +6,22 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
 import { priceLessPercent, resolvePosUnitPriceCents } from '#lib/trade/money/product-prices.ts';
-import { asRecord, changedFields, firstText, type JsonRecord } from '#lib/values.ts';
+import { asRecord, changedFields, firstText, type JsonRecord, omit, pick, withEach } from '#lib/values.ts';
 import { pickDefaultPackagingUnit, stackRowsToPackagingUnits, toBaseQuantity } from '#services/inventory/packaging.ts';
 import { changeOutletPrice } from '../price-changes.ts';
 import { fetchSubcategorySchema } from '../taxonomy/platform-catalog.ts';
 import { type ProductTaxonomyValue, validateSpecForm } from '../taxonomy/spec-values.ts';
 import { checkDiscount, EditRefusal } from './discount-cap.ts';
 import { type ExpiryKind, normalizeExpiresOn, normalizeExpiryKind } from './expiry.ts';
+import {
+  type GeneralColumn,
+  PRODUCT_TEXTS,
+  type ProductFields,
+  type ProductText,
+  toProductFields,
+} from './product-columns.ts';
 import { type DetailedProduct, type ProductDetails, priceHere } from './product-details.ts';
-import { discountBound, type ProductFields } from './product-fields.ts';
+import { discountBound } from './product-fields.ts';
 import { placeOnShelf, type ShelfPlace } from './shelf-place.ts';
 import { updateProduct } from './update-product.ts';
 
@@ -29,11 +36,8 @@ export interface PriceInputs {
   discountEndDate: string;
 }
 
-export interface DetailInputs extends ProductTaxonomyValue {
+export interface DetailInputs extends ProductTaxonomyValue, Record<ProductText, string> {
   name: string;
-  description: string;
-  sku: string;
-  barcode: string;
   /** Counted in the unit `thresholdUomId`. */
   threshold: number | null;
   thresholdUomId: string | null;
@@ -85,36 +89,34 @@ export function chargeWith(details: ProductDetails, inputs: PriceInputs) {
   );
 }
 
-const storedDetails = (product: DetailedProduct) => ({
-  name: product.name,
-  description: product.description,
-  shelf_label_id: product.shelf_label_id,
-  taxonomy_leaf_id: product.taxonomy_leaf_id,
-  spec_values: asRecord(product.spec_values),
-  sku: product.sku,
-  barcode: product.barcode,
-  low_stock_threshold: product.low_stock_threshold ?? DEFAULT_LOW_STOCK_THRESHOLD,
-  tax_exempt: product.tax_exempt === 1,
-});
+const storedDetails = (product: DetailedProduct) =>
+  ({
+    ...withEach({ name: product.name }, PRODUCT_TEXTS, (column) => product[column]),
+    shelf_label_id: product.shelf_label_id,
+    taxonomy_leaf_id: product.taxonomy_leaf_id,
+    spec_values: asRecord(product.spec_values),
+    low_stock_threshold: product.low_stock_threshold ?? DEFAULT_LOW_STOCK_THRESHOLD,
+    tax_exempt: product.tax_exempt === 1,
+    expires_on: normalizeExpiresOn(product.expires_on),
+    expiry_kind: normalizeExpiryKind(product.expiry_kind),
+  }) satisfies Record<GeneralColumn, unknown>;
 
 export function storedDetailInputs({ product, units }: ProductDetails): DetailInputs {
-  const { low_stock_threshold: threshold, spec_values: specValues } = storedDetails(product);
+  const stored = storedDetails(product);
+  const { low_stock_threshold: threshold } = stored;
   const whole = stackRowsToPackagingUnits(units).filter(({ conversionFactor }) => threshold % conversionFactor === 0);
   const unit = pickDefaultPackagingUnit(whole, product.base_uom_id);
   return {
-    name: product.name,
-    description: product.description ?? '',
-    sku: product.sku ?? '',
-    barcode: product.barcode ?? '',
+    ...withEach({ name: stored.name }, PRODUCT_TEXTS, (column) => stored[column] ?? ''),
     threshold: threshold / (unit?.conversionFactor ?? 1),
     thresholdUomId: unit?.uomId ?? null,
-    expiresOn: normalizeExpiresOn(product.expires_on) ?? '',
-    expiryKind: normalizeExpiryKind(product.expiry_kind),
-    taxExempt: product.tax_exempt === 1,
-    shelfLabelId: product.shelf_label_id,
-    subcategoryId: product.taxonomy_leaf_id,
+    expiresOn: stored.expires_on ?? '',
+    expiryKind: stored.expiry_kind,
+    taxExempt: stored.tax_exempt,
+    shelfLabelId: stored.shelf_label_id,
+    subcategoryId: stored.taxonomy_leaf_id,
     specSchemaVersion: product.spec_schema_version,
-    specValues,
+    specValues: stored.spec_values,
   };
 }
 
@@ -192,45 +194,38 @@ async function checkedSpecVersion({ subcategoryId, specValues, specSchemaVersion
 /** Null when the inputs say what is stored already. */
 export async function checkDetailsEdit(details: ProductDetails, inputs: DetailInputs): Promise<ProductEdit | null> {
   const { product, units, storeId } = details;
-  const { subcategoryId, specValues, shelfLabelId, expiryKind, threshold, taxExempt } = inputs;
+  const { subcategoryId, specValues, shelfLabelId, threshold } = inputs;
   const name = inputs.name.trim();
   if (!name) throw new EditRefusal('Validation', 'Product name is required.');
   if (threshold === null || !(threshold >= 0)) {
     throw new EditRefusal('Validation', 'Enter a valid low stock threshold of 0 or greater.');
   }
   const factor = units.find(({ uom_id }) => uom_id === inputs.thresholdUomId)?.conversion_factor ?? 1;
-  const lowStockThreshold = Math.round(toBaseQuantity(threshold, factor));
 
-  const texts = {
-    description: firstText(inputs.description),
-    sku: firstText(inputs.sku),
-    barcode: firstText(inputs.barcode),
-  };
-  const expiresOn = inputs.expiresOn || null;
   const before = storedDetails(product);
   const after: typeof before = {
-    name,
-    ...texts,
+    ...withEach({ name }, PRODUCT_TEXTS, (column) => firstText(inputs[column])),
     shelf_label_id: shelfLabelId,
     taxonomy_leaf_id: subcategoryId,
     spec_values: specValues,
-    low_stock_threshold: lowStockThreshold,
-    tax_exempt: taxExempt,
+    low_stock_threshold: Math.round(toBaseQuantity(threshold, factor)),
+    tax_exempt: inputs.taxExempt,
+    expires_on: inputs.expiresOn || null,
+    expiry_kind: inputs.expiryKind,
   };
-  const differs = (key: string) => JSON.stringify(asRecord(before)[key]) !== JSON.stringify(asRecord(after)[key]);
-  const hasNewExpiry =
-    expiresOn !== normalizeExpiresOn(product.expires_on) || expiryKind !== normalizeExpiryKind(product.expiry_kind);
-  if (!hasNewExpiry && !Object.keys(after).some(differs)) return null;
+  const changed = Object.keys(after).filter(
+    (column) => JSON.stringify(asRecord(before)[column]) !== JSON.stringify(asRecord(after)[column]),
+  );
+  if (changed.length === 0) return null;
 
   // A product may have got its category from a list, without the specifications: a new name must not wait for them.
-  const category = ['taxonomy_leaf_id', 'spec_values'].some(differs) && {
-    subcategoryId,
-    specSchemaVersion: await checkedSpecVersion(inputs),
-    specValues,
-  };
+  const hasNewCategory = changed.includes('taxonomy_leaf_id') || changed.includes('spec_values');
   return {
-    fields: { name, ...texts, lowStockThreshold, expiresOn, expiryKind, taxExempt, ...category },
-    ...(differs('shelf_label_id') && { shelfPlace: { storeId, shelfLabelId } }),
+    fields: {
+      ...toProductFields(omit(pick(after, changed), ['shelf_label_id'])),
+      ...(hasNewCategory && { subcategoryId, specValues, specSchemaVersion: await checkedSpecVersion(inputs) }),
+    },
+    ...(changed.includes('shelf_label_id') && { shelfPlace: { storeId, shelfLabelId } }),
     reason: 'Product details update from product detail screen',
     audit: { type: 'product_details_update', changes: { before, after } },
   };

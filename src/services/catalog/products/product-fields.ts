@@ -7,36 +7,9 @@ import type { DateInput } from '#lib/dates.ts';
 import { toIso } from '#lib/time.ts';
 import { discountAfter, type ProductPrices, priceLessPercent } from '#lib/trade/money/product-prices.ts';
 import { UserError } from '#lib/user-error.ts';
-import type { JsonRecord } from '#lib/values.ts';
+import { withEach } from '#lib/values.ts';
 import { normalizeExpiresOn, normalizeExpiryKind } from './expiry.ts';
-
-export interface ProductFields {
-  name?: string;
-  description?: string | null;
-  shelfLabelId?: string | null;
-  subcategoryId?: string | null;
-  specSchemaVersion?: number | null;
-  specValues?: JsonRecord | null;
-  /** A blank code is made anew. */
-  sku?: string | null;
-  barcode?: string | null;
-  priceCents?: number;
-  costCents?: number | null;
-  baseUomId?: string | null;
-  lowStockThreshold?: number | null;
-  taxExempt?: boolean;
-  expiresOn?: string | null;
-  expiryKind?: string | null;
-  discountPriceCents?: number | null;
-  discountPercentage?: number | null;
-  /** A bare YYYY-MM-DD means that whole day at the outlet. */
-  discountStartDate?: DateInput | null;
-  discountEndDate?: DateInput | null;
-  imageUrl?: string | null;
-  imageThumbnailUrl?: string | null;
-  imagePath?: string | null;
-  imagekitFileId?: string | null;
-}
+import { PRODUCT_TEXTS, type ProductFields } from './product-columns.ts';
 
 type Columns = Partial<Row<'products'>>;
 
@@ -75,9 +48,9 @@ export const classificationOf = (subcategoryId: string | null | undefined, now: 
   classification_error: null,
 });
 
-type ReadElsewhere = 'sku' | 'barcode' | 'taxonomy_leaf_id' | 'is_active';
+type ReadElsewhere = 'taxonomy_leaf_id' | 'is_active';
 
-/** All but the codes, the classification and whether it is on sale. */
+/** All but the classification and whether it is on sale. The codes come as they were typed: whoever saves them checks them. */
 export async function productColumns(
   fields: ProductFields,
   product: Pick<Row<'products'>, 'store_id' | keyof ProductPrices>,
@@ -86,8 +59,7 @@ export async function productColumns(
   const timeZone = product.store_id && (await getRow('store_settings', product.store_id, db))?.timezone;
   const { discount_price_cents, discount_percentage } = discountOf(fields, product);
   return {
-    name: fields.name,
-    description: fields.description,
+    ...withEach({ name: fields.name }, PRODUCT_TEXTS, (column) => fields[column]),
     shelf_label_id: fields.shelfLabelId,
     spec_schema_version: ifGiven(fields.specSchemaVersion, (version) => version ?? 1),
     spec_values: ifGiven(fields.specValues, (values) => JSON.stringify(values ?? {})),

@@ -10,7 +10,8 @@ import { requestSync } from '#services/outbox/triggers.ts';
 import { setUnitMainPriceLocal } from '../price-changes.ts';
 import { queueProductEdit } from '../sync-payloads.ts';
 import { resolveCode } from './code-lookups.ts';
-import { classificationOf, type ProductFields, productColumns } from './product-fields.ts';
+import type { ProductFields } from './product-columns.ts';
+import { classificationOf, productColumns } from './product-fields.ts';
 import type { CodeKind } from './save-errors.ts';
 
 type Product = Row<'products'>;

@@ -1,6 +1,8 @@
 // The rows and figures of the inventory tab.
 import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
+import { withEach } from '#lib/values.ts';
 import type { InventoryQtyPlan } from '#services/inventory/qty-plan.ts';
+import { LISTED_TEXTS } from '../products/product-columns.ts';
 import { readTillPrices, type TillPrice } from '../till-prices.ts';
 import { loadGlobalUnitCatalog } from '../units/unit-catalog.ts';
 import {
@@ -28,9 +30,7 @@ function toFileRow(product: InventoryProduct) {
   return {
     id: product.id,
     storeId: product.store_id,
-    name: product.name,
-    sku: product.sku,
-    barcode: product.barcode,
+    ...withEach({ name: product.name }, LISTED_TEXTS, (column) => product[column]),
     shelfLabelName: product.shelf_label_name,
     priceCents,
     costCents: product.cost_cents,
@@ -56,6 +56,7 @@ const toGridRow = (product: InventoryProduct, prices?: readonly TillPrice[]) => 
 });
 
 export type InventoryGridRow = ReturnType<typeof toGridRow>;
+
 export async function queryInventoryGridPage(
   plan: InventoryQtyPlan,
   query: InventoryGridQuery,

@@ -9,6 +9,7 @@ import { FLOOR_QTY_PLAN, FLOOR_STOCK_EXPR, type InventoryQtyPlan, planJoinsAt } 
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import type { ActivityFilter } from '../list/store-products.ts';
 import { INVENTORY_ADJUSTMENT_WHERE_SQL, OUTLET_INVENTORY_PRODUCT_SQL } from '../listing-mode.ts';
+import { PRODUCT_TEXTS } from '../products/product-columns.ts';
 import { localBaseUnitPriceSql } from '../unit-price.ts';
 
 const INVENTORY_PAGE_SIZE = 200;
@@ -17,9 +18,7 @@ const OWN_COLUMNS = [
   'id',
   'store_id',
   'name',
-  'sku',
-  'barcode',
-  'description',
+  ...PRODUCT_TEXTS,
   'shelf_label_id',
   'cost_cents',
   'low_stock_threshold',

@@ -7,16 +7,31 @@ import { type EnteredColumn, enteredColumns, type Row, type TableName, tableOf }
 import { withDbTransaction } from '#db/transaction.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
+import { asRecord, omit, pick } from '#lib/values.ts';
+import { publishBulkProducts } from '#services/catalog/bulk/publish.ts';
 import { createCategory } from '#services/catalog/category-service.ts';
 import { createUnitOnDevice } from '#services/catalog/global-units.ts';
+import { parseBulkProductsCsv } from '#services/catalog/offered.ts';
 import { productService } from '#services/catalog/product-service.ts';
+import { PRODUCT_COLUMNS, toProductFields } from '#services/catalog/products/product-columns.ts';
+import { loadProductDetails } from '#services/catalog/products/product-details.ts';
+import {
+  checkDetailsEdit,
+  checkPriceEdit,
+  saveProductEdits,
+  storedDetailInputs,
+  storedPriceInputs,
+} from '#services/catalog/products/product-edits.ts';
 import { placeOnShelf } from '#services/catalog/products/shelf-place.ts';
+import { buildInventoryCsv } from '#services/catalog/stock/inventory-csv.ts';
+import { queryInventoryGridCsvRows, withUnitNames } from '#services/catalog/stock/inventory-grid.ts';
 import { WithId } from '#services/cloud/reply.ts';
 import { createCustomer, updateCustomer } from '#services/customers/customer-records.ts';
 import { startDutySession } from '#services/field/duty-session-service.ts';
 import { saveFieldPlanTargets } from '#services/field/plan/field-plan-api.ts';
 import { beginVisit } from '#services/field/visits/begin-visit.ts';
 import { endVisit } from '#services/field/visits/end-visit.ts';
+import { FLOOR_QTY_PLAN } from '#services/inventory/qty-plan.ts';
 import { type Department, institutionService } from '#services/merchant/institutions.ts';
 import { putSetting } from '#services/merchant/outlet-config/writes.ts';
 import { enqueueStoreSettingsSync } from '#services/outbox/offered.ts';
@@ -24,7 +39,7 @@ import { createPartner } from '#services/partners/partners-api.ts';
 import { createPriceBook } from '#services/partners/price-books-api.ts';
 import { saveProductPriceTiers } from '#services/warehouse/price-tiers.ts';
 import { getProductUomStack, saveProductUomStack } from '#services/warehouse/unit-stacks.ts';
-import { DEMO_PEOPLE, demoCustomerId, demoProductId, demoUnitId } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, DEMO_PEOPLE, demoCustomerId, demoProductId, demoUnitId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 
 const { cloud, storeId, sync, newDevice } = useSyncedDevice();
@@ -67,8 +82,19 @@ function filledProduct(code: string) {
     expires_on: '2026-12-31',
     expiry_kind: 'best_before',
   });
-  const { taxonomy_leaf_id: subcategoryId, spec_values, ...columns } = typed;
-  return { typed, form: { ...formOf(columns), subcategoryId, specValues: JSON.parse(spec_values) } };
+  const form: any = { ...toProductFields(typed), specValues: JSON.parse(typed.spec_values) };
+  return { typed, form };
+}
+
+/** What the file of the inventory tab has of a product. */
+async function fileOf(productId: string): Promise<string> {
+  const rows = await queryInventoryGridCsvRows(FLOOR_QTY_PLAN, { storeId, activityFilter: 'all' });
+  return buildInventoryCsv(await withUnitNames(rows.filter(({ id }) => id === productId)), true);
+}
+
+function isInFiles(column: EnteredColumn<'products'>): boolean {
+  const { imported, isListed } = asRecord(PRODUCT_COLUMNS[column]);
+  return imported !== null && isListed !== false;
 }
 
 type EnteredTable = { [T in TableName]: [EnteredColumn<T>] extends [never] ? never : T }[TableName];
@@ -111,6 +137,36 @@ const KINDS: Record<EnteredTable, (() => Promise<[key: string | object, typed: o
       await sync();
       await productService.update({ ...form, id });
       return [id, typed];
+    },
+    // On its page.
+    async () => {
+      const { typed, form } = filledProduct('third');
+      const { id } = await productService.create({ storeId, name: 'Gari', priceCents: 200, baseUomId: bag });
+      await sync();
+      const details = (await loadProductDetails(id, storeId))!;
+      const inputs = { ...form, taxExempt: true, threshold: typed.low_stock_threshold, thresholdUomId: bag };
+      const edits = [
+        checkPriceEdit(details, { ...storedPriceInputs(details), ...form }),
+        await checkDetailsEdit(details, { ...storedDetailInputs(details), ...inputs }),
+      ];
+      await saveProductEdits(
+        details.product,
+        edits.filter((edit) => edit !== null),
+      );
+      // Its shelf is the outlet's own.
+      return [id, omit(typed, ['shelf_label_id'])];
+    },
+    // From one outlet's file into another's catalog.
+    async () => {
+      const { typed, form } = filledProduct('fourth');
+      const { id: shelf_label_id } = await createCategory({ storeId, name: 'Grains' });
+      const { id } = await productService.create({ ...form, storeId, shelfLabelId: shelf_label_id });
+      const { rows, errors } = parseBulkProductsCsv((await fileOf(id)).replaceAll('fourth', 'fifth'));
+      expect(errors).toEqual([]);
+      const { id: merchantId, catalogId } = DEMO_BUSINESS;
+      const { results } = await publishBulkProducts({ rows, storeId, merchantId, catalogId });
+      const read = { ...typed, shelf_label_id, sku: 'fifth', barcode: 'fifth' };
+      return [results[0]!.productId!, pick(read, enteredColumns('products').filter(isInFiles))];
     },
   ],
   store_products: [

@@ -1,9 +1,11 @@
 import { useState } from 'react';
 import { ProductMediaPickerModal } from '#features/catalog/media/product-media-picker-modal.tsx';
 import { readMoney } from '#lib/typed-number.ts';
+import { withEach } from '#lib/values.ts';
 import { BULK_TABLE_BREAK, type BulkRow, bulkRowHasWarning, isBulkRowBlank } from '#services/catalog/bulk/bulk-row.ts';
 import { readBulkStock } from '#services/catalog/bulk/review.ts';
 import { moneyReading } from '#services/catalog/money-cells.ts';
+import { LISTED_TEXTS, type ListedText, productText } from '#services/catalog/products/product-columns.ts';
 import {
   Grid,
   type GridCell,
@@ -19,16 +21,26 @@ import {
   useMinWidth,
 } from '#ui/index.ts';
 
-const FIELDS = [
-  { key: 'name', label: 'Name', flex: 1.85 },
-  { key: 'price', label: 'Price', align: 'right', flex: 1.15 },
-  { key: 'cost', label: 'Cost', align: 'right', flex: 1.15 },
-  { key: 'sku', label: 'SKU', flex: 1.1 },
-  { key: 'barcode', label: 'Barcode', width: 174 },
-  { key: 'stockQty', label: 'Stock', align: 'right', width: 88 },
-  { key: 'lowStockThreshold', label: 'Low at', align: 'right', width: 80 },
-  { key: 'uom', label: 'Unit', width: 92 },
-] as const;
+type Look = Pick<GridColumn<BulkRow>, 'label' | 'align' | 'flex' | 'width'>;
+
+type EditedField = 'name' | 'price' | 'cost' | 'stockQty' | 'lowStockThreshold' | 'uom' | ListedText;
+
+const LOOKS: Record<EditedField, Look> = withEach(
+  {
+    name: { label: 'Name', flex: 1.85 },
+    price: { label: 'Price', align: 'right', flex: 1.15 },
+    cost: { label: 'Cost', align: 'right', flex: 1.15 },
+    sku: { label: 'SKU', flex: 1.1 },
+    barcode: { label: 'Barcode', width: 174 },
+    stockQty: { label: 'Stock', align: 'right', width: 88 },
+    lowStockThreshold: { label: 'Low at', align: 'right', width: 80 },
+    uom: { label: 'Unit', width: 92 },
+  },
+  LISTED_TEXTS,
+  (column): Look => ({ label: productText(column).label, flex: 1.1 }),
+);
+
+const FIELDS = (Object.keys(LOOKS) as EditedField[]).map((key) => ({ key, ...LOOKS[key] }));
 
 type Field = (typeof FIELDS)[number];
 
@@ -61,7 +73,7 @@ export function RowsStep({ merchantId, rows, addedAt, onChange, onRemove }: Rows
 
   const cellOf = (row: BulkRow, field: Field): GridCell => ({
     label: `${field.label} for ${nameOf(row)}`,
-    inputMode: 'align' in field ? 'decimal' : 'text',
+    inputMode: field.align ? 'decimal' : 'text',
     value: row[field.key],
     onChange: (text) => onChange({ ...row, [field.key]: text }),
     ...lookOf(row, field.key),

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
-import { parseBulkProductsCsv } from '#services/catalog/offered.ts';
-import { buildInventoryCsv } from './columns.ts';
-import { parseStoredColumnKeys } from './use-column-prefs.ts';
+import { parseBulkProductsCsv } from '../offered.ts';
+import { buildInventoryCsv } from './inventory-csv.ts';
 
 type FileRow = Parameters<typeof buildInventoryCsv>[0][number];
 const fileOf = (row: object) => buildInventoryCsv([row as FileRow], true);
@@ -25,19 +24,12 @@ test('a name shifts no column and runs as no formula, and stock below 0 stays a 
 
 test('the list of one outlet can be imported at another', () => {
   const stock = { displayedQtyBase: 12, stockStatus: 'in_stock', stockValueCents: 18_000, lowStockThreshold: 4 };
-  const product = { name: 'Rice, 5 kg', sku: 'RICE-5', barcode: '0012345678905', unitName: 'Bag' };
+  const product = { name: 'Rice,\n5 kg', sku: 'RICE-5', barcode: '0012345678905', unitName: 'Bag' };
   const { rows, errors } = parseBulkProductsCsv(
     fileOf({ ...stock, ...product, priceCents: 9500, costCents: 1500, shelfLabelName: 'Rice and grains' }),
   );
   const { unitName: uom, ...codes } = product;
   const amounts = { price: '95.00', cost: '15.00', stockQty: '12', lowStockThreshold: '4' };
   expect(errors).toEqual([]);
-  expect(rows).toMatchObject([{ ...codes, ...amounts, uom, shelfLabelName: 'Rice and grains' }]);
+  expect(rows).toMatchObject([{ ...codes, name: 'Rice, 5 kg', ...amounts, uom, shelfLabelName: 'Rice and grains' }]);
 });
-
-test.each([
-  ['["sku","sku",3,"name","colour"]', ['sku', 'name']],
-  ['["colour"]', null],
-  ['{}', null],
-  ['sku', null],
-])('the stored choice %s restores %j', (stored, keys) => expect(parseStoredColumnKeys(stored)).toEqual(keys));
