@@ -18,6 +18,8 @@ const MAX_BULK_PRODUCTS = 20_000;
 const SAMPLE_LINES = 3;
 const MOST_SKU_MESSAGES = 5;
 
+type NotInFiles = 'id' | 'shelfLabelId' | 'mediaAssetId' | 'mediaThumbUrl' | 'mediaName';
+
 export interface BulkParseResult {
   rows: BulkRow[];
   errors: string[];
@@ -95,16 +97,18 @@ export function parseBulkProductsWithMapping(text: string, chosen?: BulkMapping)
     const uom = normalizeBulkUom(cleanCell(cell('uom')));
     const identity = JSON.stringify([name, sku, barcode, price, uom]).toLowerCase();
     timesSeen.set(identity, (timesSeen.get(identity) ?? 0) + 1);
-    rows.push({
-      ...createEmptyBulkRow({ lowStockThreshold: quantityInCell(cell('low')) || undefined }),
+    const empty = createEmptyBulkRow({ lowStockThreshold: quantityInCell(cell('low')) || undefined });
+    const read: Omit<BulkRow, NotInFiles> = {
       ...withEach({ name, sku, barcode }, LISTED_TEXTS, (column) => cleanCell(cell(column))),
       price,
       uom,
       origin: `${identity}:${timesSeen.get(identity)}`,
       cost: amountText(cost) ?? cost,
       stockQty: quantityInCell(cell('qty'), uom) || '0',
+      lowStockThreshold: empty.lowStockThreshold,
       shelfLabelName: cleanCell(cell('shelf')),
-    });
+    };
+    rows.push({ ...empty, ...read });
   }
   return { rows, errors: [...errors, ...repeatedSkus(rows)] };
 }

@@ -9,7 +9,7 @@ import { seededUuid } from '#lib/seeded-ids.ts';
 import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
 import { readMoney } from '#lib/typed-number.ts';
 import { UserError } from '#lib/user-error.ts';
-import { asRecord, asRecords, chunk, errorMessage, firstText, withEach } from '#lib/values.ts';
+import { asRecord, asRecords, chunk, errorMessage, firstText, type JsonRecord, withEach } from '#lib/values.ts';
 import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';
 import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
 import { isBalancesCanonical } from '#services/inventory/stock-authority.ts';
@@ -19,7 +19,7 @@ import { attachMediaToProduct } from '../media-library.ts';
 import { readOutletCatalog } from '../outlet-catalog.ts';
 import { productService } from '../product-service.ts';
 import { createMaster } from '../products/create-master.ts';
-import { LISTED_TEXTS } from '../products/product-columns.ts';
+import { type ImportedField, LISTED_TEXTS } from '../products/product-columns.ts';
 import {
   isMeasure,
   loadGlobalUnitCatalog,
@@ -143,7 +143,7 @@ async function draftOf(row: BulkRow, run: Run) {
     isFractional: isMeasure(row.uom),
     merchantId: run.merchantId ?? null,
     catalogId: run.catalogId,
-  };
+  } satisfies JsonRecord & Record<ImportedField, unknown>;
 }
 
 type Draft = Awaited<ReturnType<typeof draftOf>>;

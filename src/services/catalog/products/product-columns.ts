@@ -82,12 +82,14 @@ export const PRODUCT_COLUMNS = {
 
 type Columns = typeof PRODUCT_COLUMNS;
 
-export type ProductText = { [C in Entered]: Columns[C] extends TypedText ? C : never }[Entered];
+export type ProductColumn = keyof Columns;
+
+export type ProductText = { [C in ProductColumn]: Columns[C] extends TypedText ? C : never }[ProductColumn];
 
 /** The texts that lists and files have too. */
 export type ListedText = { [C in ProductText]: Columns[C] extends { isListed: false } ? never : C }[ProductText];
 
-type ShapedColumn = Exclude<Entered, ProductText>;
+type ShapedColumn = Exclude<ProductColumn, ProductText>;
 
 /** As an import calls them. */
 export type ImportedAs = NonNullable<Columns[ShapedColumn]['imported']> | ListedText;
@@ -95,11 +97,11 @@ export type ImportedAs = NonNullable<Columns[ShapedColumn]['imported']> | Listed
 /** As the inventory tab calls them. */
 export type ListedAs = NonNullable<Columns[ShapedColumn]['listed']> | ListedText;
 
-type DiscountColumn = Extract<Entered, `discount_${string}`>;
+type DiscountColumn = Extract<ProductColumn, `discount_${string}`>;
 
 /** What stands under "General": prices, units and whether it is on sale are typed elsewhere. */
 export type GeneralColumn = Exclude<
-  Entered,
+  ProductColumn,
   'price_cents' | 'cost_cents' | DiscountColumn | 'base_uom_id' | 'is_active'
 >;
 
@@ -108,6 +110,10 @@ export type NewProductField = Exclude<
   NonNullable<Columns[ShapedColumn]['field']> | ProductText,
   Columns[DiscountColumn]['field']
 >;
+
+/** What an import says of a new product. */
+export type ImportedField =
+  { [C in ShapedColumn]: Columns[C]['imported'] extends null ? never : Columns[C]['field'] }[ShapedColumn] | ListedText;
 
 /** What a form says about a product. A field that is left out changes nothing. */
 export interface ProductFields extends ShapedFields, Partial<Record<ProductText, string | null>> {
@@ -120,7 +126,7 @@ export interface ProductFields extends ShapedFields, Partial<Record<ProductText,
 
 export const productText = (column: ProductText): TypedText => PRODUCT_COLUMNS[column];
 
-export const PRODUCT_TEXTS = (Object.keys(PRODUCT_COLUMNS) as Entered[]).filter(
+export const PRODUCT_TEXTS = (Object.keys(PRODUCT_COLUMNS) as ProductColumn[]).filter(
   (column): column is ProductText => 'label' in PRODUCT_COLUMNS[column],
 );
 
@@ -129,10 +135,10 @@ export const LISTED_TEXTS = PRODUCT_TEXTS.filter(
 );
 
 /** Columns under the names that forms have for them. */
-export const toProductFields = (columns: { [C in Entered]?: unknown }): ProductFields =>
+export const toProductFields = (columns: { [C in ProductColumn]?: unknown }): ProductFields =>
   Object.fromEntries(
     Object.entries(columns).map(([name, value]) => {
-      const column: TypedText | Shaped = PRODUCT_COLUMNS[name as Entered];
+      const column: TypedText | Shaped = PRODUCT_COLUMNS[name as ProductColumn];
       return [('field' in column && column.field) || name, value];
     }),
   );

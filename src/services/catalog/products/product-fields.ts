@@ -1,6 +1,6 @@
 // From what a form says about a product to its columns. A field that is left out gives no column.
 import { getRow } from '#db/rows.ts';
-import type { EnteredColumn, Row } from '#db/schema/index.ts';
+import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { parseStoreInstant, storeLocalDayBounds } from '#lib/calendar/index.ts';
 import type { DateInput } from '#lib/dates.ts';
@@ -9,7 +9,7 @@ import { discountAfter, type ProductPrices, priceLessPercent } from '#lib/trade/
 import { UserError } from '#lib/user-error.ts';
 import { withEach } from '#lib/values.ts';
 import { normalizeExpiresOn, normalizeExpiryKind } from './expiry.ts';
-import { PRODUCT_TEXTS, type ProductFields } from './product-columns.ts';
+import { PRODUCT_TEXTS, type ProductColumn, type ProductFields } from './product-columns.ts';
 
 type Columns = Partial<Row<'products'>>;
 
@@ -55,7 +55,7 @@ export async function productColumns(
   fields: ProductFields,
   product: Pick<Row<'products'>, 'store_id' | keyof ProductPrices>,
   db: LocalDb,
-): Promise<Columns & Record<Exclude<EnteredColumn<'products'>, ReadElsewhere>, unknown>> {
+): Promise<Columns & Record<Exclude<ProductColumn, ReadElsewhere>, unknown>> {
   const timeZone = product.store_id && (await getRow('store_settings', product.store_id, db))?.timezone;
   const { discount_price_cents, discount_percentage } = discountOf(fields, product);
   return {

@@ -12,30 +12,33 @@ type FileRow = InventoryFileRow & { unitName: string | null };
 interface FileColumn {
   header: string;
   cell(row: FileRow): CsvValue;
-  tellsCost?: true;
+  tellsCost: boolean;
 }
 
 const major = (cents: number) => plainAmount(Math.round(cents));
 
-const textColumn = (column: ListedText): FileColumn => ({
-  header: productText(column).label,
-  cell: (row) => row[column],
+const column = (header: string, cell: FileColumn['cell'], tellsCost = false): FileColumn => ({
+  header,
+  cell,
+  tellsCost,
 });
+
+const textColumn = (id: ListedText): FileColumn => column(productText(id).label, (row) => row[id]);
 
 /** Spreadsheets may read them by position. */
 const COLUMNS: Record<BulkField | 'status' | 'stockValue', FileColumn> = withEach(
   {
-    name: { header: 'Product', cell: (row) => row.name },
+    name: column('Product', (row) => row.name),
     sku: textColumn('sku'),
-    status: { header: 'Status', cell: (row) => formatStockStatusLabel(row.stockStatus) },
-    qty: { header: 'Quantity', cell: (row) => row.displayedQtyBase },
-    price: { header: 'Unit Price', cell: (row) => major(row.priceCents) },
-    stockValue: { header: 'Stock Value', cell: (row) => major(row.stockValueCents), tellsCost: true },
-    shelf: { header: 'Shelf', cell: (row) => row.shelfLabelName },
+    status: column('Status', (row) => formatStockStatusLabel(row.stockStatus)),
+    qty: column('Quantity', (row) => row.displayedQtyBase),
+    price: column('Unit Price', (row) => major(row.priceCents)),
+    stockValue: column('Stock Value', (row) => major(row.stockValueCents), true),
+    shelf: column('Shelf', (row) => row.shelfLabelName),
     barcode: textColumn('barcode'),
-    cost: { header: 'Cost', cell: ({ costCents }) => (costCents === null ? null : major(costCents)), tellsCost: true },
-    low: { header: 'Threshold', cell: (row) => row.lowStockThreshold },
-    uom: { header: 'Unit', cell: (row) => row.unitName },
+    cost: column('Cost', ({ costCents }) => (costCents === null ? null : major(costCents)), true),
+    low: column('Threshold', (row) => row.lowStockThreshold),
+    uom: column('Unit', (row) => row.unitName),
   },
   LISTED_TEXTS,
   textColumn,

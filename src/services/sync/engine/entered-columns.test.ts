@@ -92,10 +92,10 @@ async function fileOf(productId: string): Promise<string> {
   return buildInventoryCsv(await withUnitNames(rows.filter(({ id }) => id === productId)), true);
 }
 
-function isInFiles(column: EnteredColumn<'products'>): boolean {
-  const { imported, isListed } = asRecord(PRODUCT_COLUMNS[column]);
-  return imported !== null && isListed !== false;
-}
+const IN_FILES = Object.entries(PRODUCT_COLUMNS).flatMap(([column, fact]) => {
+  const { imported, isListed } = asRecord(fact);
+  return imported === null || isListed === false ? [] : column;
+});
 
 type EnteredTable = { [T in TableName]: [EnteredColumn<T>] extends [never] ? never : T }[TableName];
 
@@ -166,7 +166,7 @@ const KINDS: Record<EnteredTable, (() => Promise<[key: string | object, typed: o
       const { id: merchantId, catalogId } = DEMO_BUSINESS;
       const { results } = await publishBulkProducts({ rows, storeId, merchantId, catalogId });
       const read = { ...typed, shelf_label_id, sku: 'fifth', barcode: 'fifth' };
-      return [results[0]!.productId!, pick(read, enteredColumns('products').filter(isInFiles))];
+      return [results[0]!.productId!, pick(read, IN_FILES)];
     },
   ],
   store_products: [
