@@ -1,7 +1,7 @@
 import { platformHooks } from '#platform/hooks.ts';
 import { getOdStaffToken } from '#services/auth/console-session.ts';
 import { authHooks } from '#services/auth/hooks.ts';
-import { noticeForbidden } from '#services/auth/permissions/permission-notice.ts';
+import { noticeForbidden } from '#services/auth/permissions/refusals.ts';
 import { renewRejectedToken } from '#services/auth/session/server-session.ts';
 import { endRefusedSession } from '#services/auth/session/session-expiry.ts';
 import { watchSession } from '#services/auth/session/watch-session.ts';

@@ -27,3 +27,5 @@ export const usePermissionDeniedStore = create<PermissionDeniedState>((set) => (
   show: (notice) => set({ ...notice, visible: true }),
   hide: () => set({ visible: false }),
 }));
+
+export const hidePermissionDenied = (): void => usePermissionDeniedStore.getState().hide();

@@ -84,6 +84,7 @@ export * from './lists/cell-input.tsx';
 export * from './lists/column-picker.tsx';
 export * from './lists/data-table.tsx';
 export * from './lists/initials.ts';
+export { InitialsDisc } from './lists/initials-disc.tsx';
 export * from './lists/key-value.tsx';
 export * from './lists/list-row.tsx';
 export { Placeholder } from './lists/placeholder.tsx';

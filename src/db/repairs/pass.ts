@@ -10,7 +10,6 @@ import { SCHEMA_LAST_HEAL_AT_KEY } from '../schema-faults.ts';
 import type { LocalDb } from '../types.ts';
 import { PUT_APP_STATE_SQL, stampLocalSchemaVersion } from '../version-stamp.ts';
 import { FOLLOW_UPS, MIRRORED_COLUMN_ENSURES } from './columns.ts';
-import { respellPaymentMethods } from './payment-methods.ts';
 
 interface Repair {
   id: string;
@@ -54,7 +53,10 @@ const DATA_REPAIRS: DataRepair[] = [
   {
     id: 'repair.payment_methods.one_spelling',
     description: 'Payment methods are stored in one spelling',
-    apply: (db) => respellPaymentMethods(db).then(() => true),
+    apply: ofOldRows(
+      ['transactions', 'sales', 'orders', 'credit_transactions'],
+      async () => (await import('./payment-methods.ts')).respellPaymentMethods,
+    ),
   },
   {
     id: 'repair.ledger.facts_from_notes',

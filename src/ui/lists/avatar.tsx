@@ -1,37 +1,14 @@
 import { pendingLocalImagePath } from '#platform/images/image-paths.ts';
 import type { IconName } from '../controls/icon.tsx';
 import { IconDisc } from '../controls/icon-disc.tsx';
-import { cx } from '../cx.ts';
-import styles from './avatar.module.css';
-import { getAvatarPalette, getInitials } from './initials.ts';
+import { InitialsDisc, type InitialsDiscProps } from './initials-disc.tsx';
 import { type ImageSources, ProductImage } from './product-image.tsx';
 
-interface PictureProps extends ImageSources {
-  size?: number;
-  borderRadius?: number;
-  className?: string;
-}
+type PictureProps = ImageSources & Pick<InitialsDiscProps, 'size' | 'borderRadius' | 'className'>;
 
-export interface AvatarProps extends PictureProps {
-  name: string;
-  /** Chooses the colour; the name by default. An id keeps it through a renaming. */
-  seed?: string | null;
+export interface AvatarProps extends InitialsDiscProps, ImageSources {
   /** Of a thing: only people and businesses are known by initials. */
   sign?: IconName;
-}
-
-function Initials({ name, seed, size, borderRadius, className }: AvatarProps & { size: number }) {
-  const { background, foreground } = getAvatarPalette(seed || name || 'x');
-  const fontSize = `calc(${Math.round(size * 0.36)}px * var(--signs))`;
-  return (
-    <span
-      aria-hidden
-      className={cx(styles.avatar, className)}
-      style={{ width: size, height: size, borderRadius, backgroundColor: background, color: foreground, fontSize }}
-    >
-      {getInitials(name)}
-    </span>
-  );
 }
 
 /** A person's or a business's picture, or its initials on a colour of its own. */
@@ -41,7 +18,7 @@ export function Avatar({ size = 36, borderRadius = 999, ...props }: AvatarProps)
   const withoutPicture = sign ? (
     <IconDisc icon={sign} size={size} className={className} style={{ borderRadius }} />
   ) : (
-    <Initials {...props} size={size} borderRadius={borderRadius} />
+    <InitialsDisc {...props} size={size} borderRadius={borderRadius} />
   );
   if (!imageUrl && !thumbnailUrl && !localPath) return withoutPicture;
   return (

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useState } from 'react';
 import { useStore } from 'zustand';
-import { Avatar, Button, Modal, ModalTitle, PasscodeField, Text } from '#ui/index.ts';
+import { Button, InitialsDisc, Modal, ModalTitle, PasscodeField, Text } from '#ui/index.ts';
 import { StatusLine } from '../frame/status-line.tsx';
 import styles from './session-lock-overlay.module.css';
 import {
@@ -53,7 +53,7 @@ export function SessionLockOverlay(props: SessionLockOverlayProps) {
       <div className={styles.card}>
         <div className={styles.who}>
           <span className={styles.portrait}>
-            <Avatar name={userName ?? ''} seed={userId} size={56} />
+            <InitialsDisc name={userName ?? ''} seed={userId} size={56} />
           </span>
           <span className="eyebrow">{locked ? 'Signed in as' : 'Back online'}</span>
           <ModalTitle className={styles.name}>{userName || 'Current cashier'}</ModalTitle>

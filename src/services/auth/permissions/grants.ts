@@ -9,7 +9,7 @@ import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { endOfflineMembership } from '../passcodes/seed.ts';
-import { membershipRefusalReason } from './permission-notice.ts';
+import { membershipRefusalReason } from './refusals.ts';
 import { type MaybeRole, type PermissionKey, permissionKey, type RoleKey, roleCan } from './role-table.ts';
 
 /** What the server says one user may do at one outlet. */

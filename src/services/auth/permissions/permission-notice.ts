@@ -1,6 +1,4 @@
-import { createSignal } from '#lib/signal.ts';
 import { asRecord, firstText } from '#lib/values.ts';
-import { ApiError } from '#services/cloud/api-error.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { DEFAULT_PERMISSION_NOTICE, usePermissionDeniedStore } from '#stores/permission-denied-store.ts';
 import { describePermission, parsePermission } from './permission-wording.ts';
@@ -13,17 +11,7 @@ export interface PermissionNotice {
   hint?: string | null;
 }
 
-/** The membership itself is gone, which has a message of its own. */
-export const MEMBERSHIP_FORBIDDEN_REASONS = ['suspended', 'revoked', 'removed', 'not_member', 'inactive_status'];
-
-export function membershipRefusalReason(error: unknown): string | null {
-  if (!(error instanceof ApiError) || error.statusCode !== 403) return null;
-  return MEMBERSHIP_FORBIDDEN_REASONS.find((reason) => reason === error.reason) ?? null;
-}
-
 const DEVICE_REASONS = ['device_unknown', 'device_pending', 'device_blocked', 'device_required'];
-
-export const hidePermissionDenied = (): void => usePermissionDeniedStore.getState().hide();
 
 export function showPermissionDenied(notice: PermissionNotice = {}): void {
   const { show, hide } = usePermissionDeniedStore.getState();
@@ -67,16 +55,6 @@ export function rbacDeniedNotice(reply: unknown): PermissionNotice {
   };
 }
 
-/** Some request was refused for a membership, which need not be the one at the open outlet. */
-export const membershipDoubted = createSignal<void>('[permissionNotice]');
-
-/** Some request was refused because its business has blocked this device. It need not be that of the open outlet. */
-export const deviceDoubted = createSignal<void>('[permissionNotice]');
-
-/** For the API client, on every 403 that its caller did not ask to keep quiet. */
-export function noticeForbidden(path: string, reply: unknown): void {
-  const reason = String(asRecord(reply).reason);
-  if (reason === 'device_blocked') deviceDoubted.emit();
-  else if (MEMBERSHIP_FORBIDDEN_REASONS.includes(reason)) membershipDoubted.emit();
-  else if (!isInfrastructureForbidden(path, reply)) showPermissionDenied(rbacDeniedNotice(reply));
+export function showForbidden(path: string, reply: unknown): void {
+  if (!isInfrastructureForbidden(path, reply)) showPermissionDenied(rbacDeniedNotice(reply));
 }

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { usePermissionDeniedStore } from '#stores/permission-denied-store.ts';
+import { hidePermissionDenied, usePermissionDeniedStore } from '#stores/permission-denied-store.ts';
 import { defaultJobAssignment } from '../offered.ts';
 import { hasFieldOpsGrant } from './field-grants.ts';
 import { effectiveCan } from './grants.ts';
 import { jobMayAutoFetch, jobWithPacksLabel } from './jobs.ts';
-import { hidePermissionDenied, noticeForbidden } from './permission-notice.ts';
 import { describePermission } from './permission-wording.ts';
+import { noticeForbidden } from './refusals.ts';
 import { roleCan } from './role-table.ts';
 import { canDeactivateFromProductsList } from './roles.ts';
 import { resolvePermissionRoleFromWarmState } from './warm-role.ts';
@@ -84,16 +84,16 @@ test.each([
     { code: 'merchant_kyc_required' },
     'Business identity verification must be approved before this action.',
   ],
-])('a 403 on %s with %o shows %s', (path, body, message) => {
+])('a 403 on %s with %o shows %s', async (path, body, message) => {
   useAuthStore.setState({ isAuthenticated: true });
   hidePermissionDenied();
-  noticeForbidden(path, body);
+  await noticeForbidden(path, body);
   const notice = usePermissionDeniedStore.getState();
   expect(notice.visible ? notice.message : null).toBe(message);
 });
 
-test('a late 403 shows nothing to somebody who has signed out', () => {
+test('a late 403 shows nothing to somebody who has signed out', async () => {
   useAuthStore.setState({ isAuthenticated: false });
-  noticeForbidden('/orders', {});
+  await noticeForbidden('/orders', {});
   expect(usePermissionDeniedStore.getState().visible).toBe(false);
 });

@@ -1,7 +1,8 @@
 // Tabs share one storage, so a sign-out or a change of user in one must reach the others.
+
 import { reloadAtOnce } from '#platform/navigation.ts';
 import { STORAGE_KEYS, toStoredKey } from '#platform/secure-storage.ts';
-import { hidePermissionDenied } from '../permissions/permission-notice.ts';
+import { hidePermissionDenied } from '#stores/permission-denied-store.ts';
 
 export const CROSS_TAB_AUTH_USER_ID_KEY = toStoredKey(STORAGE_KEYS.USER_ID);
 export const CROSS_TAB_AUTH_TOKEN_KEY = toStoredKey(STORAGE_KEYS.AUTH_TOKEN);

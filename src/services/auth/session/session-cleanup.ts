@@ -5,9 +5,9 @@ import { withSyncPaused } from '#services/outbox/sync-pause.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
+import { hidePermissionDenied } from '#stores/permission-denied-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { authHooks, outletEntered, type SessionEnd, type SessionEndCause, sessionEnded } from '../hooks.ts';
-import { hidePermissionDenied } from '../permissions/permission-notice.ts';
 import { getStoreId } from '../store-context.ts';
 import { invalidateUserStoresCache } from '../user-stores.ts';
 

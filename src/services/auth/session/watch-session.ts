@@ -12,7 +12,7 @@ import {
 } from '../console-session.ts';
 import { checkDeviceAuth } from '../devices/device-authorization.ts';
 import { membershipRefused, refreshEffectivePermissions } from '../permissions/grants.ts';
-import { deviceDoubted, membershipDoubted } from '../permissions/permission-notice.ts';
+import { deviceDoubted, membershipDoubted } from '../permissions/refusals.ts';
 import { offerOnlineReconnect } from '../sign-in/reconnect.ts';
 import { subscribeCrossTabAuthReload } from './cross-tab.ts';
 import { enforceIdleLogoutIfDue } from './idle-logout.ts';

@@ -13,7 +13,7 @@ import type { AuthUser } from '#stores/auth-store.ts';
 import { findLocalUserIdsByPhone, saveSignedInUser } from '../passcodes/login-phones.ts';
 import { endOfflineMembership } from '../passcodes/seed.ts';
 import { forgetRefusedPasscode, type PasscodeMeta } from '../passcodes/stored-passcode.ts';
-import { membershipRefusalReason } from '../permissions/permission-notice.ts';
+import { membershipRefusalReason } from '../permissions/refusals.ts';
 import { isOwnerLikeRole } from '../permissions/roles.ts';
 import { revokeServerSession } from '../session/server-session.ts';
 import { clearSessionStateForUserSwitch } from '../session/session-cleanup.ts';

@@ -16,7 +16,7 @@ import {
 import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
 import { OfflinePasscodeError } from '../passcodes/offline-passcode-error.ts';
 import { findLocalRefusal } from '../passcodes/verify.ts';
-import { membershipRefusalReason } from '../permissions/permission-notice.ts';
+import { membershipRefusalReason } from '../permissions/refusals.ts';
 import {
   ensureActiveServerSession,
   isServerSessionUsable,
