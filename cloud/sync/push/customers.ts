@@ -16,8 +16,18 @@ import {
   totalsOf,
 } from '../../customers/customers.ts';
 import { can, membershipOf } from '../../members/access.ts';
+import { notKept, tellNotKept } from './later-changes.ts';
 import { editOf } from './merging.ts';
-import { cameBackMerged, type EntityHandler, isRemoval, ownRow, rowIdOf, SALE_RIGHTS, type Work } from './operation.ts';
+import {
+  cameBackMerged,
+  type EntityHandler,
+  isEdit,
+  isRemoval,
+  ownRow,
+  rowIdOf,
+  SALE_RIGHTS,
+  type Work,
+} from './operation.ts';
 
 /** What people type. Figures, book and profile are the cloud's. */
 function typedFields(payload: JsonRecord): JsonRecord {
@@ -44,17 +54,34 @@ function ownerOf({ cloud, actor, payload }: Work, id: string): string | null {
   return ownerId && membershipOf(cloud, actor.store.id, ownerId) ? ownerId : null;
 }
 
-/** The winner keeps what it has, and gains what only the other knew. */
-function foldInto(work: Work, loserId: string, winner: Customer): void {
+/** They are one by their phone and kind, and in use if either was. */
+const SAME_IN_TWINS = ['phone', 'party_type', 'is_active'];
+
+/**
+ * The winner keeps what it has, and gains what only the other knew. Whoever made the two one hears what was not kept.
+ * `loser` is the other as it stands, if the cloud has it.
+ */
+function foldInto(work: Work, loserId: string, winner: Customer, loser?: Customer): void {
   const { cloud, actor, payload } = work;
   const isNews = survivorId(cloud, loserId) !== winner.id;
+  const typed = { ...(loser && pick(loser, enteredColumns('customers'))), ...typedFields(payload) };
+  const loserTerms = loser && cloud.db.get('customer_profiles', loser.profile_id);
+  const typedTerms = {
+    ...(loserTerms && pick(loserTerms, enteredColumns('customer_profiles'))),
+    ...profileFields(work),
+  };
   // Somebody who was switched off and is added anew is a customer again.
   const isGained = (field: string, value: unknown) =>
     field === 'is_active' ? isNews && isFlagOn(value) : winner[field as keyof Customer] === null;
-  const gained = Object.entries(typedFields(payload)).filter(([field, value]) => isGained(field, value));
+  const gained = Object.entries(typed).filter(([field, value]) => isGained(field, value));
+  const terms = cloud.db.get('customer_profiles', winner.profile_id) as JsonRecord | undefined;
+  if (isNews && !winner.is_default)
+    tellNotKept(work, winner, [
+      ...notKept('customers', winner, omit(typed, SAME_IN_TWINS)),
+      ...notKept('customer_profiles', terms, typedTerms),
+    ]);
   const saved = saveEdit(cloud, 'customers', winner, Object.fromEntries(gained));
-  const terms = cloud.db.get('customer_profiles', saved.profile_id) as JsonRecord | undefined;
-  const newTerms = Object.entries(profileFields(work)).filter(([field]) => (terms?.[field] ?? null) === null);
+  const newTerms = Object.entries(typedTerms).filter(([field]) => (terms?.[field] ?? null) === null);
   save(cloud, 'customers', {
     id: saved.id,
     // Whoever recruited them on the road goes on seeing what they owe.
@@ -103,7 +130,7 @@ function edit(work: Work, customer: Customer): void {
   const edited = { ...customer, ...changes };
   const mayMerge = !customer.is_default && !customer.deleted_at && ('phone' in changes || 'party_type' in changes);
   const twin = mayMerge && twinOf(work, customer.id, edited);
-  if (twin) foldInto(work, customer.id, twin);
+  if (twin) foldInto(work, customer.id, twin, customer);
   else
     saveEdit(cloud, 'customers', customer, {
       ...changes,
@@ -129,8 +156,8 @@ export const customers: EntityHandler = {
     const customer = ownRow(work, 'customers', survivorId(work.cloud, rowIdOf(work)));
     if (isRemoval(work) && !foldsWalkIn(work, customer)) return ['delete customers', 'customers:delete'];
     // A sale brings its new customer along, and an older till's payment the customer's row as it stands.
-    const isEdit = customer && work.kind !== 'create' && Object.keys(customerEdit(work, customer).changes).length > 0;
-    return isEdit ? ['change customers', 'customers:update'] : ['add customers', 'customers:create', ...SALE_RIGHTS];
+    const isChange = customer && work.kind !== 'create' && Object.keys(customerEdit(work, customer).changes).length > 0;
+    return isChange ? ['change customers', 'customers:update'] : ['add customers', 'customers:create', ...SALE_RIGHTS];
   },
 
   conflict(work) {
@@ -153,7 +180,8 @@ export const customers: EntityHandler = {
     const id = rowIdOf(work);
     const customer = ownRow(work, 'customers', survivorId(cloud, id));
 
-    if (customer && customer.id !== id) {
+    // An edit of an entry that was merged away is one of the customer who stays.
+    if (customer && customer.id !== id && (isRemoval(work) || !isEdit(work))) {
       if (!isRemoval(work) && !customer.deleted_at) foldInto(work, id, customer);
     } else if (isRemoval(work)) {
       if (foldWalkIn(work, id, customer)) return answer(work, id);

@@ -118,6 +118,31 @@ test('steps that went up as one keep their own times, and a choice in Review is 
   expect(await cloud.row('products', RICE)).toMatchObject({ price_cents: 990 });
 });
 
+test('of two people who add one customer, the later hears what was not kept; an edit of their entry still counts', async () => {
+  const [manager, owner] = [await cloud.signIn('kwabena'), await cloud.signIn('abena')];
+  const [first, second] = ['020 999 0001', '+233209990001'].map((phone) => ({ name: 'Efua', phone }));
+  await manager.push(operation('customers', { id: 'first', ...first, notes: 'Pays on Fridays', email: null }));
+  const twin = operation('customers', { id: 'second', ...second, notes: 'Gate 4', email: 'efua@shop.gh', town: '' });
+  for (const _ of ['sent', 'sent again']) await owner.push(twin);
+  expect(await cloud.row('customers', 'first')).toMatchObject({ notes: 'Pays on Fridays', email: 'efua@shop.gh' });
+  expect(await inboxOf(owner)).toEqual([expect.stringMatching(/Notes: “Pays on Fridays”, not “Gate 4”$/)]);
+
+  await owner.push(changed(0, 'customers', { id: 'second', base_version: 9, notes: 'Gate 5' }));
+  expect(await cloud.row('customers', 'first')).toMatchObject({ notes: 'Gate 5' });
+});
+
+test('a customer who gets the phone number of another brings along what only their entry says', async () => {
+  const till = await cloud.signIn('kwabena');
+  const ama = { id: 'ama', name: 'Ama', notes: 'Gate 4', town: 'Tafo' };
+  await till.push(
+    operation('customers', ama),
+    operation('customers', { id: 'amma', name: 'Ama', phone: '0209990001', town: 'Ejisu' }),
+  );
+  await till.push(changed(0, 'customers', { id: 'ama', base_version: 1, phone: '0209990001' }));
+  expect(await cloud.row('customers', 'amma')).toMatchObject({ notes: 'Gate 4', town: 'Ejisu' });
+  expect(await inboxOf(till)).toEqual([expect.stringContaining('Town: “Ejisu”, not “Tafo”')]);
+});
+
 test.each([
   ['cleared', 'bounced', 0, 'later'],
   ['bounced', 'cleared', 1, 'later'],

@@ -2,14 +2,14 @@
 // and whoever loses is told.
 import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import { parseTimeMs } from '#lib/time.ts';
-import { asRecord, firstNumber, firstText } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { entityIdOf } from '../../core/change-log.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import type { Stored } from '../../core/database.ts';
 import { type FieldChange, fieldChanges } from '../../core/field-changes.ts';
 import { omit, pick } from '../../core/input.ts';
-import { save, survivorId } from '../../core/rows.ts';
-import { isTableName, type Row, type TableName, tableOf } from '../../core/tables.ts';
+import { save, storedValues, survivorId } from '../../core/rows.ts';
+import { enteredColumns, isTableName, type Row, type TableName, tableOf } from '../../core/tables.ts';
 import { lastSyncOf } from '../../devices/syncs.ts';
 import { activeMemberships, membershipOf } from '../../members/access.ts';
 import { displayName } from '../../members/members.ts';
@@ -47,25 +47,35 @@ export function madeMsOf(work: Work, field: string): number {
   return Math.min(madeMs === null ? Infinity : madeMs - clockAheadMs, cloud.now());
 }
 
+interface Changed {
+  table: TableName;
+  row: StoredRow;
+  /** The version that the sender had, if the upload says so. */
+  seenVersion: number | undefined;
+}
+
 /** What the upload changes. A customer's terms stand in their profile. */
-function rowsOf(work: Work): { table: TableName; row: StoredRow }[] {
+function rowsOf(work: Work): Changed[] {
   const { cloud, actor, entityType: table, payload, entityId } = work;
   if (!isTableName(table)) return [];
   const [, ...inOutlet] = entityId.split(':');
   const isOutlets = tableOf(table).primaryKey[0] === 'store_id';
-  const id = survivorId(cloud, firstText(payload.id, entityId.split(':').at(-1)));
+  const sentId = firstText(payload.id, entityId.split(':').at(-1));
+  const id = survivorId(cloud, sentId);
   const row = cloud.db.byKey(table, isOutlets ? [actor.store.id, ...inOutlet] : [id]);
   if (!row) return [];
   const profile = 'profile_id' in row && isEdit(work) && cloud.db.get('customer_profiles', firstText(row.profile_id));
-  const rows = [{ table, row: row as StoredRow }];
-  return profile ? [...rows, { table: 'customer_profiles', row: profile as StoredRow }] : rows;
+  // Whoever edits an entry that was merged away has seen nothing of the one that stays.
+  const rows: Changed[] = [
+    { table, row: row as StoredRow, seenVersion: id === sentId ? seenVersionOf(work, table) : 0 },
+  ];
+  return profile ? [...rows, { table: 'customer_profiles', row: profile as StoredRow, seenVersion: undefined }] : rows;
 }
 
-function clashesIn(work: Work, { table, row }: ReturnType<typeof rowsOf>[number]): Clash[] {
+function clashesIn(work: Work, { table, row, seenVersion }: Changed): Clash[] {
   const { cloud, actor } = work;
   const { heardMs } = lastSyncOf(cloud, actor.store.id);
   const changes = fieldChanges(cloud, table, entityIdOf(table, row));
-  const seenVersion = table === work.entityType ? seenVersionOf(work, table) : undefined;
   const isUnheard = ({ device_key, version }: FieldChange) =>
     device_key !== cloud.deviceKey && version > (seenVersion ?? 0);
   const sent = editOf(work, table, row as Row<typeof table>).changes;
@@ -123,7 +133,12 @@ function recordName({ db }: Cloud, { table, row }: Clash): string {
 }
 
 /** Null for what says nothing to people, such as an id. */
-function valueText(cloud: Cloud, storeId: string, { table, field }: Clash, value: Stored): string | null {
+function valueText(
+  cloud: Cloud,
+  storeId: string,
+  { table, field }: Pick<Clash, 'table' | 'field'>,
+  value: Stored,
+): string | null {
   const kind = tableOf(table).columns[field]?.spec.kind;
   if (value === null || kind === 'flag' || kind === 'json' || field.endsWith('_id') || pairOf(field).length > 1)
     return null;
@@ -184,4 +199,35 @@ export function settleClashes(work: Work, clashes: Clash[]): void {
   for (const { table, row, isSentLater } of clashes)
     if (!isSentLater) save(work.cloud, table, pick(row, tableOf(table).primaryKey), { touch: true });
   tellLosers(work, clashes);
+}
+
+type NotKept = Pick<Clash, 'table' | 'field' | 'sent'> & { kept: Stored };
+
+/** What people typed otherwise than the row has it, which keeps what it has. */
+export function notKept(table: TableName, row: object | undefined, typed: JsonRecord): NotKept[] {
+  const sent = storedValues(table, pick(typed, enteredColumns(table)));
+  return Object.entries((row ?? {}) as StoredRow).flatMap(([field, kept]) => {
+    const value = sent[field] ?? null;
+    return [value, kept].some((each) => each === null || each === '') || value === kept
+      ? []
+      : [{ table, field, sent: value, kept }];
+  });
+}
+
+/** Two people added one customer, and the first entry stands. */
+export function tellNotKept(work: Work, { name, created_by }: Row<'customers'>, lost: NotKept[]): void {
+  if (lost.length === 0) return;
+  const { cloud, actor } = work;
+  const lines = lost.map((each) => {
+    const [theirs, yours] = [each.kept, each.sent].map((value) => valueText(cloud, actor.store.id, each, value));
+    const what = nameOf(each.field);
+    return `${what.charAt(0).toUpperCase()}${what.slice(1)}: ${theirs ?? 'theirs'}, not ${yours ?? 'yours'}`;
+  });
+  tellOverruled(work, {
+    loser: actor.userId,
+    // Whoever typed both, on two devices, hears of it too.
+    winner: created_by === actor.userId ? null : created_by,
+    subject: `${name} was in the customer book already`,
+    body: `Two entries with one phone number are one customer now. What was there first counts:\n${[...new Set(lines)].join('\n')}`,
+  });
 }
