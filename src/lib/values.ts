@@ -110,6 +110,14 @@ export function changedFields<T extends object>(before: T, after: T): Partial<T>
   ) as Partial<T>;
 }
 
+type Ids = readonly string[];
+
+/** What was ticked or unticked since `loaded`, on top of what a colleague has saved meanwhile. */
+export const withChoices = (chosen: Ids, loaded: Ids, saved: Ids): string[] => [
+  ...saved.filter((id) => chosen.includes(id) || !loaded.includes(id)),
+  ...chosen.filter((id) => !loaded.includes(id) && !saved.includes(id)),
+];
+
 export const clamp = (value: number, min: number, max: number): number => Math.min(max, Math.max(min, value));
 
 export const sumBy = <T>(items: readonly T[], pick: (item: T) => number): number =>

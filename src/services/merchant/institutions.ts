@@ -31,6 +31,8 @@ export type Department = v.InferOutput<typeof Department>;
 
 export const SMS_SLOTS = ['sms_slot_1', 'sms_slot_2', 'sms_slot_3'] as const;
 
+export type DepartmentEdit = Partial<Pick<Department, 'assigned_dates' | (typeof SMS_SLOTS)[number]>>;
+
 const InstitutionSmsBatch = v.object({
   id: v.string(),
   slot_key: textOrNull,
@@ -91,10 +93,11 @@ export const institutionService = {
   createDepartment: (id: string, name: string) => apiClient.post(`${at(id)}/departments`, { name }),
   removeDepartment: (id: string, departmentId: string) => apiClient.delete(unitAt(id, departmentId)),
 
-  saveDepartment(id: string, department: Department): Promise<Department> {
-    const slots = Object.fromEntries(SMS_SLOTS.map((slot) => [slot, department[slot].trim() || null]));
-    const body = { assigned_dates: department.assigned_dates, ...slots };
-    return checked(Department, apiClient.patch(`${unitAt(id, department.id)}/settings`, body));
+  /** What is left out stays as a colleague may have saved it meanwhile. */
+  saveDepartment(id: string, departmentId: string, { assigned_dates, ...texts }: DepartmentEdit): Promise<Department> {
+    const slots = Object.entries(texts).map(([slot, text]) => [slot, text.trim() || null]);
+    const body = { assigned_dates, ...Object.fromEntries(slots) };
+    return checked(Department, apiClient.patch(`${unitAt(id, departmentId)}/settings`, body));
   },
 
   async listSmsBatches({ institutionId, departmentId }: { institutionId: string; departmentId: string }) {

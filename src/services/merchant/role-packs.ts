@@ -1,6 +1,7 @@
 // The business's jobs and micro-roles, and the packs of micro-roles that are stacked on a member's job.
 import * as v from 'valibot';
 import { newSyncUuid } from '#lib/ids.ts';
+import { changedFields, isEqual, withChoices } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { oncePerForm } from '#services/cloud/once-per-form.ts';
@@ -57,8 +58,8 @@ export const rolePackService = {
     formId = newSyncUuid(),
   ) => packOf(apiClient.post(packs(merchantId), body, oncePerForm(formId, body))),
 
-  updatePack: (merchantId: string, packId: string, body: { name: string; description: string | null }) =>
-    packOf(apiClient.patch(one(merchantId, packId), body)),
+  updatePack: (merchantId: string, packId: string, changes: { name?: string; description?: string | null }) =>
+    packOf(apiClient.patch(one(merchantId, packId), changes)),
 
   setPackItems: (merchantId: string, packId: string, role_ids: string[]) =>
     packOf(apiClient.put(`${one(merchantId, packId)}/items`, { role_ids })),
@@ -74,18 +75,24 @@ export interface PackDraft {
   roleIds: string[];
 }
 
-/** Creates the pack when it has no id yet. */
-export async function saveRolePack(
-  merchantId: string,
-  packId: string | undefined,
-  draft: PackDraft,
-  formId?: string,
-): Promise<RolePack> {
-  const [name, description] = [draft.name.trim(), draft.description.trim()];
-  if (!packId) {
-    const body = { name, description: description || undefined, role_ids: draft.roleIds };
-    return rolePackService.createPack(merchantId, body, formId);
-  }
-  await rolePackService.updatePack(merchantId, packId, { name, description: description || null });
-  return rolePackService.setPackItems(merchantId, packId, draft.roleIds);
+const packText = ({ name, description }: PackDraft) => ({ name: name.trim(), description: description.trim() || null });
+
+export const createRolePack = (merchantId: string, draft: PackDraft, formId?: string): Promise<RolePack> => {
+  const { name, description } = packText(draft);
+  const body = { name, description: description ?? undefined, role_ids: draft.roleIds };
+  return rolePackService.createPack(merchantId, body, formId);
+};
+
+/** Saves what was changed since `loaded`: a right that a colleague has taken away meanwhile must not come back. */
+export async function saveRolePack(merchantId: string, id: string, loaded: PackDraft, draft: PackDraft): Promise<void> {
+  const texts = changedFields(packText(loaded), packText(draft));
+  if (Object.keys(texts).length > 0) await rolePackService.updatePack(merchantId, id, texts);
+  if (isEqual(loaded.roleIds, draft.roleIds)) return;
+  const saved = (await rolePackService.listPacks(merchantId)).find((pack) => pack.id === id)?.items ?? [];
+  const roleIds = withChoices(
+    draft.roleIds,
+    loaded.roleIds,
+    saved.map(({ role_id }) => role_id),
+  );
+  await rolePackService.setPackItems(merchantId, id, roleIds);
 }

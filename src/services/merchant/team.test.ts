@@ -10,7 +10,7 @@ import { resetSession, signInAs } from '#tests/session.ts';
 import { addAccountToTeam, createTeamMember, emptyPhoneFor } from './hiring.ts';
 import { loadJobChoices, MERCHANT_JOB_WORDS, saveJobChange } from './job-change.ts';
 import { listUserOutlets } from './outlets.ts';
-import { rolePackService, saveRolePack } from './role-packs.ts';
+import { createRolePack, rolePackService, saveRolePack } from './role-packs.ts';
 import { loadTeamGroups, loadTeamGroupsByOutlet, type TeamGroup } from './team.ts';
 
 const cloud = useTestCloud();
@@ -97,11 +97,20 @@ test("a pack's rights come and go with it, and no job can be put into one", asyn
   const roles = await rolePackService.listRoles(merchantId);
   const idsOf = (key: string) => roles.filter(({ role_key }) => role_key === key).map(({ id }) => id);
   const draft = { name: ' Books ', description: 'Month end', roleIds: idsOf('stock_counter') };
-  const { id } = await saveRolePack(merchantId, undefined, draft, 'form');
+  const { id } = await createRolePack(merchantId, draft, 'form');
   // As after a lost answer.
-  expect(await saveRolePack(merchantId, undefined, draft, 'form')).toMatchObject({ id });
-  const edited = await saveRolePack(merchantId, id, { ...draft, description: ' ', roleIds: idsOf('report_reader') });
-  expect(edited).toMatchObject({ name: 'Books', description: null, items: [{ role_key: 'report_reader' }] });
+  expect(await createRolePack(merchantId, draft, 'form')).toMatchObject({ id });
+  await saveRolePack(merchantId, id, draft, { ...draft, description: ' ', roleIds: idsOf('report_reader') });
+  // A colleague, who had opened the pack before.
+  await saveRolePack(merchantId, id, draft, { ...draft, name: 'Ledgers' });
+  expect(await rolePackService.listPacks(merchantId)).toContainEqual(
+    expect.objectContaining({
+      id,
+      name: 'Ledgers',
+      description: null,
+      items: [expect.objectContaining({ role_key: 'report_reader' })],
+    }),
+  );
   await expect(rolePackService.setPackItems(merchantId, id, idsOf('owner'))).rejects.toThrow('cannot go into a pack');
 
   const cashier = await cloud.signIn('akosua');

@@ -2,7 +2,13 @@ import { useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { nowMs } from '#lib/time.ts';
 import { formatAssignedDates, getDepartmentLabel } from '#services/customers/institutions.ts';
-import { type Department, type Institution, institutionService, SMS_SLOTS } from '#services/merchant/institutions.ts';
+import {
+  type Department,
+  type DepartmentEdit,
+  type Institution,
+  institutionService,
+  SMS_SLOTS,
+} from '#services/merchant/institutions.ts';
 import { departmentsQuery } from '#services/merchant/queries.ts';
 import {
   Button,
@@ -35,12 +41,13 @@ const datesSentence = (department: Department, unit: string) =>
   formatAssignedDates(department.assigned_dates) ?? `No delivery dates configured for this ${unit}.`;
 
 /** Unsaved edits by department id. The screen keeps them, so that closing a sheet loses nothing. */
-export interface WorkingCopies {
-  copies: Record<string, Department>;
-  keep(department: Department): void;
+export interface UnsavedEdits {
+  edits: Partial<Record<string, DepartmentEdit>>;
+  /** Without an edit, nothing is unsaved any more. */
+  keep(departmentId: string, edit?: DepartmentEdit): void;
 }
 
-export function Departments({ institution, copies, keep }: { institution: Institution } & WorkingCopies) {
+export function Departments({ institution, edits, keep }: { institution: Institution } & UnsavedEdits) {
   const institutionId = institution.id;
   const [Unit, unit] = [getDepartmentLabel(institution), getDepartmentLabel(institution, true)];
   const list = useCloudQuery(departmentsQuery, { institutionId });
@@ -48,7 +55,10 @@ export function Departments({ institution, copies, keep }: { institution: Instit
   const [openId, setOpenId] = useState<string>();
   // Null while the form is closed.
   const [typed, setTyped] = useState<string | null>(null);
-  const shown = [...rows.kept, ...rows.added].map((department) => copies[department.id] ?? department);
+  const shown = [...rows.kept, ...rows.added].map((department) => {
+    const edit = edits[department.id];
+    return edit ? { ...department, ...edit } : department;
+  });
   const open = shown.find(({ id }) => id === openId);
 
   const create = useAction(async () => {
@@ -77,11 +87,12 @@ export function Departments({ institution, copies, keep }: { institution: Instit
       .catch((error) => reportFailure('Failed to delete department:', error, `Failed to delete ${unit}.`));
   }
 
-  const save = useAction(async (department: Department) => {
+  const save = useAction(async ({ id, name }: Department) => {
     try {
-      keep(await institutionService.saveDepartment(institutionId, department));
-      void list.reload();
-      showAlert('Saved', `${Unit} settings saved for ${department.name}.`);
+      await institutionService.saveDepartment(institutionId, id, edits[id] ?? {});
+      await list.reload();
+      keep(id);
+      showAlert('Saved', `${Unit} settings saved for ${name}.`);
     } catch (error) {
       reportFailure('Failed to save department settings:', error, `Failed to save ${unit} settings.`);
     }
@@ -157,7 +168,12 @@ export function Departments({ institution, copies, keep }: { institution: Instit
         >
           <Stack gap="group">
             <OfflineNotice />
-            <DepartmentSettings department={open} unit={unit} disabled={save.busy} onChange={keep} />
+            <DepartmentSettings
+              department={open}
+              unit={unit}
+              disabled={save.busy}
+              onChange={(change) => keep(open.id, { ...edits[open.id], ...change })}
+            />
             <SmsHistory institutionId={institutionId} departmentId={open.id} />
           </Stack>
         </Sheet>
@@ -208,15 +224,15 @@ function DepartmentRow({
 }
 
 interface DepartmentSettingsProps extends OfDepartment {
-  /** While a save runs: its answer replaces what stands here. */
+  /** While a save runs: what is typed then would be taken for saved. */
   disabled: boolean;
-  onChange(department: Department): void;
+  onChange(change: DepartmentEdit): void;
 }
 
 function DepartmentSettings({ department, unit, disabled, onChange }: DepartmentSettingsProps) {
   const days = department.assigned_dates;
   const toggle = (day: number) =>
-    onChange({ ...department, assigned_dates: DAYS.filter((each) => days.includes(each) !== (each === day)) });
+    onChange({ assigned_dates: DAYS.filter((each) => days.includes(each) !== (each === day)) });
   return (
     <>
       <Section title="Delivery dates">
@@ -243,7 +259,7 @@ function DepartmentSettings({ department, unit, disabled, onChange }: Department
             rows={2}
             disabled={disabled}
             value={department[slot]}
-            onChange={(text) => onChange({ ...department, [slot]: text })}
+            onChange={(text) => onChange({ [slot]: text })}
           />
         ))}
       </Section>

@@ -22,7 +22,7 @@ import {
   TextField,
   useAction,
 } from '#ui/index.ts';
-import { Departments, type WorkingCopies } from './departments.tsx';
+import { Departments, type UnsavedEdits } from './departments.tsx';
 import { reportFailure } from './report-failure.ts';
 
 const LABELS = [
@@ -43,7 +43,7 @@ async function save(write: Promise<Institution>, news: (answer: Institution) => 
   }
 }
 
-interface SheetProps extends WorkingCopies {
+interface SheetProps extends UnsavedEdits {
   institution: Institution;
   storeId: string | null;
   onClose(): void;

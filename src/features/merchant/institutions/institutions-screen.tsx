@@ -7,7 +7,7 @@ import { dotted } from '#lib/values.ts';
 import { apiErrorMessage, hasApiStatus } from '#services/cloud/api-error.ts';
 import { getDepartmentLabel } from '#services/customers/institutions.ts';
 import {
-  type Department,
+  type DepartmentEdit,
   type Institution,
   institutionService,
   institutionSlug,
@@ -48,7 +48,7 @@ function Institutions() {
   const [selectedId, setSelectedId] = useState<string>();
   const [openId, setOpenId] = useState<string>();
   const [creating, setCreating] = useState(false);
-  const [copies, setCopies] = useState<Record<string, Department>>({});
+  const [edits, setEdits] = useState<Partial<Record<string, DepartmentEdit>>>({});
   const shown = [...rows.added, ...rows.kept];
   const open = rows.kept.find(({ id }) => id === openId);
 
@@ -157,8 +157,8 @@ function Institutions() {
           key={open.id}
           institution={open}
           storeId={storeId}
-          copies={copies}
-          keep={(department) => setCopies((all) => ({ ...all, [department.id]: department }))}
+          edits={edits}
+          keep={(departmentId, edit) => setEdits((all) => ({ ...all, [departmentId]: edit }))}
           onClose={() => setOpenId(undefined)}
         />
       )}

@@ -6,6 +6,7 @@ import { merchantRolesQuery, rolePacksQuery } from '#services/merchant/queries.t
 import {
   BEYOND_OWN_RIGHTS,
   CAPABILITIES,
+  createRolePack,
   type RolePack,
   rolePackService,
   saveRolePack,
@@ -129,19 +130,21 @@ function PackDetailPanel({ pack, onEdit, onDelete }: { pack: RolePack; onEdit():
 function PackEditor({ merchantId, pack, onClose }: { merchantId: string; pack?: RolePack; onClose(): void }) {
   const roles = useCloudQuery(merchantRolesQuery, { merchantId });
   const [formId] = useState(newSyncUuid);
+  const [loaded] = useState({
+    name: pack?.name ?? '',
+    description: pack?.description ?? '',
+    roleIds: pack?.items.map(({ role_id }) => role_id) ?? [],
+  });
   const form = useForm({
-    initial: {
-      name: pack?.name ?? '',
-      description: pack?.description ?? '',
-      roleIds: pack?.items.map(({ role_id }) => role_id) ?? [],
-    },
+    initial: loaded,
     async onSubmit(draft) {
       if (!draft.name.trim())
         return showAlert('Name required', 'Give this pack a name so you can reuse it across stores.');
       if (draft.roleIds.length === 0) return showAlert('Select roles', 'Stack at least one micro-role into this pack.');
-      await saveRolePack(merchantId, pack?.id, draft, formId).then(onClose, (error) =>
-        showAlert('Save failed', apiErrorMessage(error, 'Could not save pack')),
-      );
+      const saving = pack
+        ? saveRolePack(merchantId, pack.id, loaded, draft)
+        : createRolePack(merchantId, draft, formId);
+      await saving.then(onClose, (error) => showAlert('Save failed', apiErrorMessage(error, 'Could not save pack')));
       // Also after a failure: the name may have been saved before the roles were refused.
       void refreshQueries(rolePacksQuery);
     },

@@ -1,6 +1,6 @@
 import { attempt } from '#lib/attempt.ts';
 import { UserError } from '#lib/user-error.ts';
-import { asRecord, firstText } from '#lib/values.ts';
+import { asRecord, firstText, withChoices } from '#lib/values.ts';
 import { getOutletAssets, putOutletAssets } from '#services/cloud/business/outlet-assets.ts';
 import { isStoreTypeScopeComplete } from '#services/outlets/store-type-scope.ts';
 import { fiscalApiError, putFiscalCredentials } from '#services/sales/fiscal/fiscal-service.ts';
@@ -24,7 +24,6 @@ import {
   sendWrites,
   shopWrites,
   type Write,
-  withChoices,
 } from './writes.ts';
 
 type Tenders = Pick<HydratedOutlet, 'posPayments' | 'ledgerCheque' | 'ledgerMomo'>;

@@ -2,7 +2,7 @@
 import { attempt } from '#lib/attempt.ts';
 import { UNREADABLE } from '#lib/typed-number.ts';
 import { UserError } from '#lib/user-error.ts';
-import { clamp, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
+import { clamp, firstNumber, firstText, type JsonRecord, withChoices } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { storeTypeScopeBody } from '#services/outlets/store-type-scope.ts';
@@ -44,14 +44,6 @@ export interface Edited {
   loaded: { form: OutletForm; payments: PaymentOption[]; failed: OutletSource[] };
   canUpdateSettings: boolean;
 }
-
-type Ids = readonly string[];
-
-/** What was ticked or unticked since `loaded`, on top of what a colleague has saved meanwhile. */
-export const withChoices = (chosen: Ids, loaded: Ids, saved: Ids): string[] => [
-  ...saved.filter((id) => chosen.includes(id) || !loaded.includes(id)),
-  ...chosen.filter((id) => !loaded.includes(id) && !saved.includes(id)),
-];
 
 /** In order, and without a way back: a failure leaves the earlier ones saved. */
 export async function sendWrites(planned: (Write | false)[], failed: readonly OutletSource[]): Promise<void> {

@@ -32,7 +32,7 @@ import { saveFieldPlanTargets } from '#services/field/plan/field-plan-api.ts';
 import { beginVisit } from '#services/field/visits/begin-visit.ts';
 import { endVisit } from '#services/field/visits/end-visit.ts';
 import { FLOOR_QTY_PLAN } from '#services/inventory/qty-plan.ts';
-import { type Department, institutionService } from '#services/merchant/institutions.ts';
+import { type DepartmentEdit, institutionService } from '#services/merchant/institutions.ts';
 import { putSetting } from '#services/merchant/outlet-config/writes.ts';
 import { enqueueStoreSettingsSync } from '#services/outbox/offered.ts';
 import { createPartner } from '#services/partners/partners-api.ts';
@@ -256,12 +256,8 @@ const KINDS: Record<EnteredTable, (() => Promise<[key: string | object, typed: o
         await institutionService.create({ name: 'Clinic', slug: '', store_id: storeId }),
       );
       const { id } = v.parse(WithId, await institutionService.createDepartment(institution.id, 'Kitchen'));
-      await institutionService.saveDepartment(institution.id, {
-        ...typed,
-        id,
-        name: 'Kitchen',
-        assigned_dates: [3, 12],
-      } as Department);
+      const edit = { ...typed, assigned_dates: [3, 12] } as DepartmentEdit;
+      await institutionService.saveDepartment(institution.id, id, edit);
       return [id, typed];
     },
   ],
