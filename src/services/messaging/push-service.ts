@@ -1,5 +1,6 @@
 // The page's side of web push: the subscription, its token at the cloud, and what the service worker forwards.
 import { isRecord } from '#lib/values.ts';
+import { findCloud } from '#platform/api-base-url.ts';
 import { BUILD_SETTINGS, getRuntimeConfig } from '#platform/deployment.ts';
 import { DeviceLabelRequiredError, ensureDeviceLabel, getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { type PushSubscriptionHandle, pushPlatform } from '#platform/push.ts';
@@ -45,12 +46,14 @@ async function registerForPushNotifications(): Promise<string | null> {
     console.log(`${TAG} Service Worker not supported`);
     return null;
   }
-  const key = resolveVapidKey();
-  if (!key) {
-    console.warn(`${TAG} VAPID key not configured - push notifications disabled`);
-    return null;
-  }
   try {
+    // The key is the cloud's: a subscription made with another one never brings a message.
+    await findCloud();
+    const key = resolveVapidKey();
+    if (!key) {
+      console.warn(`${TAG} VAPID key not configured - push notifications disabled`);
+      return null;
+    }
     subscription = await worker.subscribe(urlBase64ToUint8Array(key));
     return getToken();
   } catch (error) {

@@ -4,6 +4,7 @@ import { useEffect, useEffectEvent, useRef } from 'react';
 import { html } from '#lib/html.ts';
 import { formatClockRange, type MapPoint } from '#lib/trade/field/visit-map.ts';
 import { clamp } from '#lib/values.ts';
+import { cloudKnown } from '#platform/api-base-url.ts';
 import { BUILD_SETTINGS, getRuntimeConfig } from '#platform/deployment.ts';
 import { cx } from '#ui/index.ts';
 import type { AgentMapStop, AgentMapViewProps } from './agent-map-view.tsx';
@@ -59,7 +60,12 @@ export default function StreetMap(props: AgentMapViewProps) {
     const view = left.current?.home === home ? left.current : { center: firstCenter(), zoom: 12 };
     const map = L.map(box, { zoomControl: false, preferCanvas: true }).setView(view.center, view.zoom);
     map.attributionControl.setPrefix(false);
-    L.tileLayer(getRuntimeConfig().TILE_URL || BUILD_SETTINGS.tileUrl, { maxZoom: 19, attribution: CREDIT }).addTo(map);
+    // Until then nobody knows whose tiles this device is to ask for.
+    void cloudKnown.then(() => {
+      if (shown.current?.map !== map) return;
+      const tileUrl = getRuntimeConfig().TILE_URL || BUILD_SETTINGS.tileUrl;
+      L.tileLayer(tileUrl, { maxZoom: 19, attribution: CREDIT }).addTo(map);
+    });
     L.control.zoom({ position: 'bottomright' }).addTo(map);
     shown.current = { map, overlays: L.layerGroup().addTo(map) };
 
