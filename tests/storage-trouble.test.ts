@@ -134,20 +134,21 @@ test('a sale that finds no room is kept while the cashier makes some, and then g
   const makeRoom = await fillDisk(page);
   // The till warns ahead; she is busy.
   const later = page.getByRole('button', { name: 'Close Quick Fix Assistant' });
-  await page.addLocatorHandler(later, () => later.click());
   const refusal = page.getByRole('alertdialog', { name: 'Cannot complete sale' });
   const done = page.getByRole('button', { name: 'Done' });
   let sold = 0;
   for (;;) {
+    await page.addLocatorHandler(later, () => later.click());
     await addToCart(page, RICE);
     await openPayment(page);
+    // What comes up with the refusal is for her.
+    await page.removeLocatorHandler(later);
     await press(page, 'Complete sale');
     await done.or(refusal).waitFor();
     if (await refusal.isVisible()) break;
     await done.click();
     sold++;
   }
-  await page.removeLocatorHandler(later);
   await refusal.getByText('storage is full').waitFor();
   await press(page, 'OK');
   const free = page.getByRole('button', { name: 'Free up space' });

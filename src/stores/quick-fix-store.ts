@@ -13,6 +13,9 @@ export type QuickFixKind =
   | 'storage_full'
   | 'device_update';
 
+/** Opened for the device's own storage, or by somebody who wants it checked: a sync that goes well settles neither. */
+const BEYOND_SYNC: QuickFixKind[] = ['manual', 'storage_failed', 'storage_full'];
+
 interface QuickFixState {
   visible: boolean;
   kind: QuickFixKind;
@@ -35,6 +38,8 @@ interface QuickFixState {
   open(kind: QuickFixKind, options?: { auto?: boolean }): void;
   dismiss(): void;
   resetAutoEpisode(): void;
+  /** Resets it unless the assistant is open for something else. */
+  syncWentWell(): void;
   markRefreshAttempted(): void;
 }
 
@@ -72,6 +77,10 @@ export const useQuickFixStore = create<QuickFixState>((set, get) => ({
     tabStorage.removeItem(REFRESH_FLAG);
     set({ autoDismissed: false, refreshAttempted: false });
     if (!get().running && !get().showsFailure) set({ visible: false, kind: 'manual' });
+  },
+  syncWentWell() {
+    const { visible, kind, resetAutoEpisode } = get();
+    if (!visible || !BEYOND_SYNC.includes(kind)) resetAutoEpisode();
   },
   markRefreshAttempted() {
     tabStorage.setItem(REFRESH_FLAG, '1');

@@ -71,7 +71,7 @@ export const useSyncAttentionStore = create<SyncAttentionState>((set) => ({
     if (fix) openQuickFixAssistant(fix, { auto: true });
   },
   clearPendingPull() {
-    useQuickFixStore.getState().resetAutoEpisode();
+    useQuickFixStore.getState().syncWentWell();
     set({ hasPendingPull: false, reason: null, upgradeMessage: null });
   },
   setSyncing: (isSyncing) => set({ isSyncing }),

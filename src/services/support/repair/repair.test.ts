@@ -294,6 +294,13 @@ test.each([
   expect([await wasWiped(), reload.mock.calls.length]).toEqual([false, 0]);
 });
 
+test.each(['storage_full', 'manual'] as const)('a clean cycle leaves the assistant open for "%s"', (kind) => {
+  openQuickFixAssistant(kind);
+  useSyncAttentionStore.getState().clearPendingPull();
+  expect(useQuickFixStore.getState()).toMatchObject({ visible: true, kind });
+  useQuickFixStore.getState().dismiss();
+});
+
 test('a clean cycle does not take the assistant away while its action runs, nor the reason why it failed', () => {
   openQuickFixAssistant('repair_device');
   useQuickFixStore.getState().setRunning(true);
