@@ -471,3 +471,15 @@ test('the day is not closed while a movement rests after a fault of the cloud, b
   await sync(a);
   await expectAllToAgree();
 });
+
+test('a debt waits in Review for so long that the cloud books it itself, and then its sale is voided', async () => {
+  a.line.refuseForReview(({ type }) => type === 'debit');
+  await perform(a, 'part payment');
+  await sync(a);
+  await shop.time.pass(HOUR_MS);
+  await editKofi(a, { town: 'Tema' });
+  await sync(a, a);
+  await perform(a, 'void');
+  await sync(a);
+  await expectAllToAgree();
+});

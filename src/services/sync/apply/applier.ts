@@ -77,7 +77,12 @@ export const markDeleted =
  * A change that waits holds the cloud's row back only where this device has the row itself. After a repair it has the
  * change alone, and the record would be missing for as long as nobody decides about it.
  */
-async function findChangedHere(table: TableName, keyOf: Applier['keyOf'], rows: Rows, { db, work }: ApplyContext) {
+export async function findChangedHere(
+  table: TableName,
+  keyOf: Applier['keyOf'],
+  rows: Rows,
+  { db, work }: ApplyContext,
+): Promise<RowTest> {
   const unsent = rows.map(keyOf).filter((key) => work.idsOf(table).has(key));
   const hasId = tableOf(table).primaryKey.join() === 'id';
   const here = hasId ? await readStored(db, table, unsent) : new Set(unsent);

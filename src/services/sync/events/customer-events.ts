@@ -9,6 +9,7 @@ import { hasOwnVersion } from '#services/outbox/kept-here.ts';
 import { countOutboxRows, hasPending } from '#services/outbox/queries.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { writeServerRows } from '../apply/apply-change.ts';
+import { readStandInsForUnsent } from '../apply/tables/ledger.ts';
 import {
   carriedColumns,
   currentStoreId,
@@ -69,7 +70,7 @@ export async function onCreditUpdate(event: JsonRecord): Promise<void> {
   note('credit:update', `id=${event.id ?? 'missing'} customer=${event.customerId ?? customerId ?? 'missing'}`);
   if (!id || !customerId) return;
   await writeEvent('credit:update', async (db) => {
-    if (await hasPending('credit_transactions', id, db)) {
+    if ((await hasPending('credit_transactions', id, db)) || (await readStandInsForUnsent(db)).has(id)) {
       return leaveToPull('Skipping socket credit apply; local outbox still open');
     }
     const customer = await getRow('customers', customerId, db);

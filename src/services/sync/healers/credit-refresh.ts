@@ -2,12 +2,13 @@
 import { sharedDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
-import { asRecord, firstNumber, firstText, sumBy } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import { selectOutboxRows } from '#services/outbox/queries.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
+import { findParkedRow } from '../apply/dead-letters.ts';
 import { readStored, textOf, valuesOf } from '../apply/stored-rows.ts';
 import { ledgerEffect } from '../apply/tables/customers.ts';
-import { ALLOCATION_TABLES, readLedgerEntries } from '../apply/tables/ledger.ts';
+import { ALLOCATION_TABLES, readLedgerEntries, readStandInsForUnsent } from '../apply/tables/ledger.ts';
 import { applyServerCreditSnapshot } from '../download/snapshot-refresh.ts';
 import { SQL_ON_ITS_WAY } from '../push/turns.ts';
 import { differs, type RefreshOptions, type RefreshOutcome, refreshFromSnapshot } from './refresh.ts';
@@ -25,10 +26,18 @@ const balancesSql = (sign: string) =>
  */
 async function measureUnsentCredit(db: LocalDb, storeId: string) {
   const unsent = await selectOutboxRows(`entity_type = 'credit_transactions' AND ${SQL_OPEN}`, [], db);
-  const entries = await readLedgerEntries(
+  const waiting = await readLedgerEntries(
     db,
     unsent.map((row) => row.entity_id),
   );
+  // These are in the cloud's figures alone.
+  const standIns = await Promise.all(
+    Array.from(await readStandInsForUnsent(db), (id) => findParkedRow(db, 'credit_transactions', id)),
+  );
+  const left = standIns.flatMap((row): JsonRecord[] =>
+    row ? [{ ...row, amount_cents: -Number(row.amount_cents) }] : [],
+  );
+  const entries = [...waiting, ...left];
   const ids = valuesOf(entries, 'customer_id');
   const customers = await readStored(db, 'customers', ids, ['store_id', 'deleted_at', 'credit_balance_cents']);
   const changes = [...Map.groupBy(entries, (entry) => textOf(entry.customer_id))].flatMap(([id, rows]) => {

@@ -1,10 +1,20 @@
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
+import { missingDebtIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { firstNumber, type JsonRecord } from '#lib/values.ts';
 import { resolveAndValidateCreditTransactionScope } from '#services/customers/ledger/credit-scope.ts';
+import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { refreshSalePaidStateForAllocations } from '#services/sales/allocations/paid-state.ts';
-import { type Applier, type ApplyContext, markDeleted, mirror } from '../applier.ts';
+import {
+  type Applier,
+  type ApplyContext,
+  findChangedHere,
+  keyFrom,
+  markDeleted,
+  mirror,
+  nothingHeld,
+} from '../applier.ts';
 import { applyMappedRows, type RowMapping } from '../mapped-row.ts';
 import { readStored, runForEach, textOf, valuesOf } from '../stored-rows.ts';
 import { ledgerEffect } from './customers.ts';
@@ -78,8 +88,27 @@ async function recheckPaidMarks(saleIds: readonly string[], db: LocalDb): Promis
   }
 }
 
+const UNSENT_DEBTS = `SELECT DISTINCT transaction_id FROM credit_transactions
+  WHERE type = 'debit' AND transaction_id IS NOT NULL
+    AND id IN (SELECT entity_id FROM sync_queue WHERE entity_type = 'credit_transactions' AND ${SQL_OPEN})`;
+
+/**
+ * The cloud books a sale's debt itself where it does not come. While that debt waits here, perhaps in Review, the cloud's row
+ * stays out: it would count twice, and a void would give it back twice.
+ */
+export async function readStandInsForUnsent(db: LocalDb): Promise<ReadonlySet<string>> {
+  const debts = await db.all<{ transaction_id: string }>(UNSENT_DEBTS);
+  return new Set(debts.map((debt) => missingDebtIdForSale(debt.transaction_id)));
+}
+
 const creditTransactions = mirror('credit_transactions', {
   touches: ['customers'],
+  async findHeld(rows, context) {
+    if (context.work.idsOf('credit_transactions').size === 0) return nothingHeld();
+    const isChangedHere = await findChangedHere('credit_transactions', keyFrom('id'), rows, context);
+    const standIns = await readStandInsForUnsent(context.db);
+    return (row) => isChangedHere(row) || standIns.has(textOf(row.id));
+  },
   async write(rows, context) {
     const { db, now } = context;
     const entries = await withCheckedStore(rows, context);

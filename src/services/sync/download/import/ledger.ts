@@ -10,6 +10,7 @@ import {
   CREDIT_MAPPING,
   moveBalances,
   readLedgerEntries,
+  readStandInsForUnsent,
   upsertAllocationRows,
 } from '../../apply/tables/ledger.ts';
 import { clearOutletRows, type ImportRun, importRows, inSteps, type Rows } from './import-run.ts';
@@ -26,7 +27,8 @@ async function setBalances({ db, work }: ImportRun, customers: Rows, entries: Ro
   const unsent = work.idsOf('credit_transactions');
   const listed = new Set<unknown>(valuesOf(customers, 'id'));
   const isOfListed = (entry: JsonRecord) => listed.has(entry.customer_id);
-  const inCloud = entries.filter((entry) => unsent.has(textOf(entry.id)));
+  const standIns = await readStandInsForUnsent(db);
+  const inCloud = entries.filter(({ id }) => unsent.has(textOf(id)) || standIns.has(textOf(id)));
   const here = await readLedgerEntries(db, [...unsent]);
   await moveBalances(db, inCloud.filter(isOfListed), here.filter(isOfListed));
 }
