@@ -1,19 +1,25 @@
 // Payments that somebody must look at: for now, those that came in twice.
 import { moreThanOwed } from '#lib/trade/money/account-balance.ts';
-import type { JsonRecord } from '#lib/values.ts';
+import { clamp, type JsonRecord } from '#lib/values.ts';
 import { described } from '../core/call.ts';
 import { requireText } from '../core/input.ts';
 import { found } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { atOutlet } from '../members/entries.ts';
+import { sentBackCents } from '../sales/provider-refunds.ts';
 import { issueCalls } from './calls.ts';
 
 const RIGHT = 'payments:refund';
 
+interface Issue extends JsonRecord {
+  sale_id: string | null;
+  credited_cents: number;
+}
+
 export const issueRoutes = described(issueCalls, {
   'GET /stores/:storeId/commerce/reconciliation-issues': atOutlet(RIGHT, (call) => {
     const { id: storeId, currency_code } = call.actor.store;
-    const issues = call.cloud.db.all<JsonRecord & { credited_cents: number }>(
+    const issues = call.cloud.db.all<Issue>(
       `SELECT charge.id, 'double_payment' AS kind, charge.sale_id, charge.id AS payment_ref, charge.amount_cents,
          charge.credited_cents, iif(closed.id IS NULL, 'open', 'resolved') AS state, charge.created_at,
          customer.name AS customer_name
@@ -25,11 +31,12 @@ export const issueRoutes = described(issueCalls, {
       call.query.state ?? 'open',
     );
     return {
-      issues: issues.map(({ credited_cents, ...issue }) => ({
-        ...issue,
-        summary:
-          credited_cents > 0 ? moreThanOwed(credited_cents, currency_code) : 'The customer paid more than was due.',
-      })),
+      issues: issues.map(({ credited_cents: cents, ...issue }) => {
+        const backCents = clamp(sentBackCents(call.cloud, issue.sale_id), 0, cents);
+        const summary =
+          cents > 0 ? moreThanOwed(cents, currency_code, backCents) : 'The customer paid more than was due.';
+        return { ...issue, summary };
+      }),
     };
   }),
 

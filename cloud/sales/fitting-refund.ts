@@ -17,9 +17,10 @@ const NOTHING_SHORT = { short_supply_goods_cents: 0, short_supply_shipping_cents
 
 /**
  * All that a sale has ever brought. Its till may not have heard of what another has paid back or credited since: where
- * both together gave back more than that, the shop must see the loss.
+ * both together gave back more than that, the shop must see the loss. Nothing is lost where it gave store credit for what
+ * is still owed here: a deposit had paid that, as far as the till knew, and another sale has taken it.
  */
-export function broughtCents(cloud: Cloud, saleId: string): number {
+export function broughtCents(cloud: Cloud, saleId: string, { store_credit = 0 }: Refunds): number {
   const sale = cloud.db.get('sales', saleId);
   if (!sale) return Infinity;
   const money = saleMoney(cloud, { ...sale, ...NOTHING_SHORT });
@@ -28,6 +29,7 @@ export function broughtCents(cloud: Cloud, saleId: string): number {
   return (
     sumBy(money.paid, ({ cents }) => cents) +
     money.beyondCents +
+    (money.isOnAccount ? Math.min(store_credit, money.owedCents) : 0) +
     sumBy(returns, ({ id }) => Math.abs(cloud.db.get('transactions', id)?.total_cents ?? 0)) +
     Math.max(0, creditedCents)
   );
@@ -36,10 +38,11 @@ export function broughtCents(cloud: Cloud, saleId: string): number {
 function mostOf(cloud: Cloud, refund: JsonRecord, lines: JsonRecord[]): number {
   const sale = cloud.db.get('sales', returnedSaleId(refund));
   if (!sale) return Infinity;
-  if (isOutdatedRefund(cloud, refund)) return broughtCents(cloud, sale.id);
+  const brought = () => broughtCents(cloud, sale.id, refundsOf(refund));
+  if (isOutdatedRefund(cloud, refund)) return brought();
   const worth = lines.length > 0 ? costliestOf(cloud, sale.id, lines) : sale.total_cents;
   // Its money may have gone back with the sale that was called off.
-  return isCalledOff(sale) || isVoided(refund) ? worth : Math.min(worth, broughtCents(cloud, sale.id));
+  return isCalledOff(sale) || isVoided(refund) ? worth : Math.min(worth, brought());
 }
 
 const cashLast = ([a]: [string, unknown], [b]: [string, unknown]) =>

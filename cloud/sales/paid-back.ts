@@ -1,6 +1,7 @@
 // A void, and an order of which nothing is found, give the customer all their money back. A till that has not heard of
 // another's refund pays it again, and somebody there has to learn of that.
 import { decidedRefundTakenBackId } from '#lib/trade/money/ledger-ids.ts';
+import { wayOfTender } from '#lib/trade/money/money-back.ts';
 import { IN_CASH } from '#lib/trade/money/payment-methods.ts';
 import { refundedCents, refundsOf } from '#lib/trade/money/refunds.ts';
 import { NOTHING_SUPPLIED, voidedNotes } from '#lib/trade/orders/order-notes.ts';
@@ -68,11 +69,11 @@ export function isMissingPaidTwice(cloud: Cloud, sale: Sale): boolean {
   return isSettled && wasPaidAtTill(cloud, sale.id);
 }
 
-/** That till has handed back all the cash that the order had brought. */
+/** That till has handed back all the cash that the order had brought, also what came with a cheque. */
 export function noteMissingPaidTwice(cloud: Cloud, { id, payment_method }: Sale, metadata: unknown): void {
   const at = firstText(asRecord(asRecord(metadata).shortPick).decidedAt);
   const cents = cloud.db.get('sale_tenders', id)?.tender_cents ?? 0;
-  if (IN_CASH.includes(payment_method)) notePaidTwice(cloud, id, { at, cents, apart: true });
+  if (wayOfTender(payment_method) === 'cash') notePaidTwice(cloud, id, { at, cents, apart: true });
 }
 
 /** The money of a cancelled order went to the account. A till that found nothing of it has paid it out instead. */

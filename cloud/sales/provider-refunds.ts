@@ -1,7 +1,9 @@
 // Money that a till sends back through its provider. What that can't do waits until a person decides.
+import { nonNegativeCents } from '#lib/money.ts';
 import { BY_PROVIDER, HELD_IN_ESCROW, IN_CASH } from '#lib/trade/money/payment-methods.ts';
 import { refundedCents, refundsOf, UNDECIDED } from '#lib/trade/money/refunds.ts';
-import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
+import { wordGroup } from '#lib/trade/word-group.ts';
+import { asRecord, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick } from '../core/input.ts';
 import type { Row } from '../core/tables.ts';
@@ -9,6 +11,8 @@ import { broughtCents, refundsWithin } from './fitting-refund.ts';
 import { returnedSaleId } from './returns.ts';
 
 const PAID_OUT = ['received', 'payout_queued'];
+
+const PROVIDERS_OR_PERSON = wordGroup(...BY_PROVIDER.words, UNDECIDED);
 
 const REFUND_KEYS = ['refundedBy', 'refundMethod', 'refundStatus', 'decidedRefund'];
 
@@ -40,10 +44,14 @@ const decisionOf = (transaction: JsonRecord | undefined): JsonRecord =>
 export const isDecision = (refund: JsonRecord, sent: JsonRecord): boolean =>
   isWaiting(refund) && firstText(decisionOf(sent).at) !== null;
 
-/** Another till's decision stands, and this one has paid the customer too. */
+/**
+ * Another till's decision stands, and this one has paid the customer too. Store credit from both is one entry on the
+ * account.
+ */
 export const isDecidedTwice = (known: JsonRecord, sent: JsonRecord): boolean => {
   const [first, second] = [decisionOf(known), decisionOf(sent)];
-  return Boolean(first.at && second.at && first.at !== second.at);
+  const isOneEntry = first.way === 'store_credit' && second.way === first.way;
+  return Boolean(first.at && second.at && first.at !== second.at) && !isOneEntry;
 };
 
 /** The money that waited, as the decision says. It is about no other. */
@@ -84,8 +92,34 @@ export function withVoidRefund(cloud: Cloud, before: Row<'transactions'> | undef
     const { refundedBy, decidedRefund } = asDecided({ metadata: known }, sent);
     return { ...sent, metadata: { ...metadata, void: { ...given, refundedBy }, decidedRefund } };
   }
+  const asked = refundsOf({ metadata: given });
   const paid =
-    given.refundedBy && before ? refundsWithin(given.refundedBy, broughtCents(cloud, before.id)) : given.refundedBy;
+    given.refundedBy && before ? refundsWithin(asked, broughtCents(cloud, before.id, asked)) : given.refundedBy;
   const refundedBy = waitingRefunds(cloud, firstText(sent.id), { metadata: { ...given, refundedBy: paid } }) ?? paid;
   return { ...sent, metadata: { ...metadata, void: { ...given, refundedBy } } };
+}
+
+/**
+ * What has gone back, or is to, of the money that a provider brought for the sale without paying any of it: it came when
+ * nothing was owed any more.
+ */
+export function sentBackCents(cloud: Cloud, saleId: string | null): number {
+  const sale = cloud.db.get('sales', saleId);
+  if (!sale) return 0;
+  const refunds = cloud.db
+    .where('sale_returns', { sale_id: sale.id, status: 'completed' })
+    .flatMap(({ id }) => cloud.db.get('transactions', id) ?? []);
+  const voided = cloud.db.get('transactions', sale.id);
+  const given = [...refunds, { metadata: asRecord(voided?.metadata).void }];
+  const decided = [...refunds, voided].map(decisionOf).filter(({ way }) => IN_CASH.includes(way));
+  const shares = cloud.db
+    .where('payment_allocations', { sale_id: sale.id, status: 'applied', deleted_at: null })
+    .filter((share) => BY_PROVIDER.includes(cloud.db.get('credit_transactions', share.credit_transaction_id)?.tender));
+  const tenderCents = cloud.db.get('sale_tenders', sale.id)?.tender_cents ?? 0;
+  return (
+    sumBy(given, (refund) => refundedCents(refund, PROVIDERS_OR_PERSON)) +
+    sumBy(decided, ({ cents }) => nonNegativeCents(cents)) -
+    sumBy(shares, (share) => share.amount_cents) -
+    (BY_PROVIDER.includes(sale.payment_method) ? tenderCents : 0)
+  );
 }

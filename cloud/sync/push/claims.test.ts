@@ -378,6 +378,19 @@ test('a void hands back what its sale brought, with the change that was left on 
   expect([await paidBack('sold'), await paidBack('with change')]).toEqual([{ cash: 3200 }, { cash: 5000 }]);
 });
 
+test('a till that had heard of a deposit for what is still owed has handed back no less cash', async () => {
+  const manager = await cloud.signIn('kwabena');
+  const partPaid = {
+    customer_id: demoCustomerId('akua'),
+    metadata: { isPartial: true, debtAmount: 6000, amountReceivedCents: 10_000 },
+  };
+  const refundedBy = { cash: 10_000, store_credit: 6000 };
+  await manager.push(sale('sold', 5, partPaid), ledgerRow('debit', 6000, { transaction_id: 'sold' }));
+  const metadata = { ...partPaid.metadata, void: { at: toIso(Date.now()), refundedBy } };
+  await manager.push(sale('sold', 5, { ...partPaid, payment_status: 'cancelled', outcome: 'voided', metadata }));
+  expect((await cloud.row('transactions', 'sold')).metadata.void.refundedBy).toEqual(refundedBy);
+});
+
 test('whoever decides about a refund that waits pays out what waited', async () => {
   await cloud.configure({ provider_refunds: false });
   const manager = await cloud.signIn('kwabena');

@@ -123,7 +123,7 @@ const isSharedFact = (row: LedgerRow): boolean => {
   return (
     isCausedBy(row, 'sale_voided') ||
     (saleId !== null &&
-      [returnCreditTakenBackId, codBookingDebitIdForSale, codShortSupplyCreditIdForSale].some(
+      [returnCreditTakenBackId, decidedRefundCreditId, codBookingDebitIdForSale, codShortSupplyCreditIdForSale].some(
         (idFor) => id === idFor(saleId),
       ))
   );

@@ -4,8 +4,9 @@ import { BY_PROVIDER, IN_CASH, isPaymentMethod, normalizePaymentMethod } from '#
 import { refundedCents } from '#lib/trade/money/refunds.ts';
 import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord, sumBy } from '#lib/values.ts';
+import type { Cloud } from '../../core/cloud.ts';
 import { isDaysAhead, timeHere } from '../../core/device-clock.ts';
-import { omit, requireNumber } from '../../core/input.ts';
+import { omit, pick, requireNumber } from '../../core/input.ts';
 import { conflict } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
@@ -32,7 +33,14 @@ import { isCalledOff, type Sale } from '../../sales/sale-state.ts';
 import { hasShortPickDecision } from '../../sales/short-pick.ts';
 import { correctShortRefund, settleShortPick } from '../../sales/short-refund.ts';
 import { STAGE_KEYS } from '../../sales/stages.ts';
-import { AMOUNTS, isForLater, saveTransaction, TENDER_KEYS } from '../../sales/transactions.ts';
+import {
+  AMOUNTS,
+  isForLater,
+  mergeMetadata,
+  openDetails,
+  saveTransaction,
+  TENDER_KEYS,
+} from '../../sales/transactions.ts';
 import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import { madeMsOf } from './later-changes.ts';
@@ -225,6 +233,14 @@ const rightToOrder =
 
 const changedAt = (work: Work): string => toIso(madeMsOf(work, 'fulfillment_status'));
 
+/** Taken by a till that had not heard. It is on the customer's account, and nobody may look for it in a drawer. */
+function noteCardOfCalledOff(cloud: Cloud, { id }: Sale, details: JsonRecord): void {
+  const transaction = cloud.db.get('transactions', id);
+  const metadata = mergeMetadata(transaction?.metadata, openDetails(cloud, transaction, details));
+  save(cloud, 'transactions', { id, metadata });
+  confirmCardPayments(cloud, id);
+}
+
 /** An assignment comes twice, in the transaction and here, so one that changes nothing is no refusal. */
 export const sales: EntityHandler = {
   changedHands: true,
@@ -242,8 +258,13 @@ export const sales: EntityHandler = {
       letRefundReplaceCancellation(cloud, sale);
       return answer;
     }
+    const byCard = pick(asRecord(payload.metadata), ['card_paid_cents']);
+    if (byCard.card_paid_cents && isCalledOff(sale) && mayHaveAccount(cloud, sale.customer_id)) {
+      noteCardOfCalledOff(cloud, sale, byCard);
+      return answer;
+    }
     updateFulfillment(cloud, sale, payload, changedAt(work));
-    if (asRecord(payload.metadata).card_paid_cents) confirmCardPayments(cloud, sale.id);
+    if (byCard.card_paid_cents) confirmCardPayments(cloud, sale.id);
     evenOutChangedStock(cloud, sale.id);
     if (!wasDecided) settleShortPick(cloud, sale.id, payload.short_supply_goods_cents);
     return answer;

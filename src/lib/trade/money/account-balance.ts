@@ -6,6 +6,10 @@ export function readBalance(balanceCents: unknown, hasAccount = true): { dueCent
   return { dueCents: Math.max(0, cents), storeCreditCents: Math.max(0, 0 - cents) };
 }
 
-/** Said to whoever took money for a debt that was gone by then. */
-export const moreThanOwed = (cents: number, currency: string): string =>
-  `${formatCurrency(cents, currency)} more than was owed, kept as store credit`;
+/** Said to whoever took money for a debt that was gone by then. `backCents` of it went back with the goods since. */
+export function moreThanOwed(cents: number, currency: string, backCents = 0): string {
+  const excess = `${formatCurrency(cents, currency)} more than was owed`;
+  if (backCents === 0) return `${excess}, kept as store credit`;
+  if (backCents === cents) return `${excess}, given back since`;
+  return `${excess}: ${formatCurrency(backCents, currency)} given back since, the rest kept as store credit`;
+}

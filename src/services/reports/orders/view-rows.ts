@@ -48,15 +48,9 @@ export type SoldLine = OrderReportItem & { order: OrderTicket };
 
 function toSoldLine(item: OrderReportItem, order: OrderTicket): SoldLine {
   const { soldQuantity: quantity, soldCents: subtotalCents, conversionFactor } = item;
-  if (quantity === item.quantity) return { ...item, order };
-  return {
-    ...item,
-    order,
-    quantity,
-    subtotalCents,
-    selectedQuantity: quantity,
-    baseQuantity: quantity * conversionFactor,
-  };
+  const line = { ...item, order, subtotalCents };
+  if (quantity === item.quantity) return line;
+  return { ...line, quantity, selectedQuantity: quantity, baseQuantity: quantity * conversionFactor };
 }
 
 /** As they were supplied. A line of which nothing was is left out. */

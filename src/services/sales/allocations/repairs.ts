@@ -1,11 +1,13 @@
 // What becomes of a share that the cloud refuses or corrects, or that a reviewer decides. The payment itself is never
 // touched: money whose share stops counting stays on the customer's account.
 import { deleteRow, getRow, updateRow } from '#db/rows.ts';
+import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { wholeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
-import { firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
+import { firstNumber, firstText, type JsonRecord, omit, statusWord } from '#lib/values.ts';
+import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { refreshSalePaidStateForAllocations } from './paid-state.ts';
 
@@ -82,14 +84,37 @@ async function reverseShare(id: string, db: LocalDb): Promise<void> {
   await refreshSalePaidStateForAllocations(share.store_id, [share.sale_id], db);
 }
 
+/**
+ * So that everybody sees what became of the payment, and which order its card was asked for: without that, other tills
+ * would look for the money in the drawer.
+ */
+async function tellOfReversed(share: Row<'payment_allocations'>, db: LocalDb): Promise<void> {
+  if (statusWord(share.status) === 'reversed') return;
+  const { id: entityId, store_id: tenant_id, recorded_by } = share;
+  await enqueue(
+    {
+      entityType: 'payment_allocations',
+      entityId,
+      operation: 'create',
+      payload: { ...omit(share, ['store_id']), tenant_id, ...REVERSED() },
+      createdByUserId: recorded_by ?? undefined,
+      assertPolicy: false,
+    },
+    db,
+  );
+}
+
 export async function reconcilePaymentAllocationAfterPushReject(id: string, refused: Refused = {}): Promise<void> {
   if (refused.serverRow?.id) {
     await adoptServerPaymentAllocationRow(refused.serverRow);
     return requestSync();
   }
   const write = async (db: LocalDb) => {
-    const isLive = !(await getRow('payment_allocations', id, db))?.deleted_at;
-    if (refused.operation !== 'update' && isLive) await reverseShare(id, db);
+    const share = await getRow('payment_allocations', id, db);
+    if (refused.operation !== 'update' && share && !share.deleted_at) {
+      await reverseShare(id, db);
+      await tellOfReversed(share, db);
+    }
     requestSync(db);
   };
   await withDbTransaction(write, {

@@ -438,6 +438,27 @@ test.each([
   },
 );
 
+test.each(['return', 'void'] as const)('store credit that two people give for one %s counts once', async (road) => {
+  const told = vi.spyOn(alerts, 'showInfo').mockReset();
+  const customer = await createCustomer({ store_id: storeId, name: 'Kofi', created_by: cashierId });
+  const saleId = await payByWallet(10000, { customerId: customer.id });
+  await payoutPosEscrow(saleId, storeId);
+  for (const _ of ['processing', 'paid']) await reconcileEscrowPayoutBatches(storeId);
+  await ROADS[road](saleId);
+  await sync();
+  const [waiting] = await listWaitingRefunds(storeId);
+  const takeUp = layAside();
+  await newDevice('kwabena');
+  await decideWaitingRefund(storeId, waiting!.id, 'store_credit');
+  await sync();
+  await takeUp();
+  await decideWaitingRefund(storeId, waiting!.id, 'store_credit');
+  await sync();
+  expect(told).not.toHaveBeenCalled();
+  expect(await getRow('customers', customer.id)).toMatchObject({ credit_balance_cents: -10000 });
+  expect(await cloud.row('customers', customer.id)).toMatchObject({ credit_balance_cents: -10000 });
+});
+
 test.each([
   ['return', 'cash 100', 0],
   ['void', 'store_credit 100', -10000],

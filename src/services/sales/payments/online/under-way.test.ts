@@ -1,13 +1,16 @@
 // Two tills and one customer, who has a prompt on the phone and cash in hand.
 import { beforeEach, expect, test, vi } from 'vitest';
+import { nowIso } from '#lib/time.ts';
 import * as alerts from '#platform/alerts.ts';
 import { createCustomer } from '#services/customers/customer-records.ts';
+import { loadCashDrawer } from '#services/reports/till/cash-drawer.ts';
 import { settleLeftCharges } from '#services/till/checkout/left-charges.ts';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { wireAllocations } from '../../../../start/allocations.ts';
 import { recordCustomerPaymentWithAllocations } from '../../allocations/customer-payments.ts';
+import { voidSaleWithAccount } from '../../cancellation/void-with-account.ts';
 import { settleOutstandingSalePayment } from '../../fulfillment/settlement.ts';
 import { paymentService } from '../payment-service.ts';
 import { createMomoFlow } from './momo-flow.ts';
@@ -151,6 +154,13 @@ test('money that arrives for a debt that is gone is said to be store credit, the
   ]);
   await sync();
   expect(await cloud.row('customers', account.customerId)).toMatchObject({ credit_balance_cents: -3600 });
+
+  // The provider sends it back, and what stays on the account is the cash.
+  await voidSaleWithAccount(order.saleId);
+  await sync();
+  expect(await listStoreCommerceReconciliationIssues(storeId)).toMatchObject([
+    { summary: '₵36.00 more than was owed, given back since' },
+  ]);
 });
 
 test('cash that two tills took for one order is said to be store credit at the second', async () => {
@@ -173,6 +183,42 @@ test('cash that two tills took for one order is said to be store credit at the s
     ],
   ]);
   expect(await cloud.row('customers', account.customerId)).toMatchObject({ credit_balance_cents: -3600 });
+});
+
+test.each<[string, (order: { storeId: string; saleId: string }) => Promise<unknown>, number]>([
+  [
+    'took a cheque for it',
+    (order) =>
+      settleOutstandingSalePayment({
+        ...order,
+        amountCents: 1800,
+        collectType: 'cheque',
+        chequeDetails: { status: 'pending' },
+      }),
+    0,
+  ],
+  ['voided it', ({ saleId }) => voidSaleWithAccount(saleId), -3600],
+])('what a card paid for an order lies in no drawer, also where another till %s', async (_, meanwhile, balance) => {
+  const { order, account } = await debtor('Ama');
+  const today = nowIso().slice(0, 10);
+  const drawer = async () => (await loadCashDrawer(storeId, today, today, 'UTC')).totalCents;
+  const before = await drawer();
+  setOnline(false);
+  await settleOutstandingSalePayment({ ...order, collectType: 'card' });
+  const takeUp = layAside();
+  setOnline(true);
+  await newDevice('kwabena');
+  await meanwhile(order);
+  await sync();
+  const takeUpOther = layAside();
+  await takeUp();
+  await sync();
+  await sync();
+  expect(await cloud.row('customers', account.customerId)).toMatchObject({ credit_balance_cents: balance });
+  const here = await drawer();
+  await takeUpOther();
+  await sync();
+  expect([here, await drawer()]).toEqual([before, before]);
 });
 
 test('a deposit that was meant is no issue', async () => {
