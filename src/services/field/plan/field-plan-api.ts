@@ -2,6 +2,7 @@
 import * as v from 'valibot';
 import { enteredColumns } from '#db/schema/index.ts';
 import { UserError } from '#lib/user-error.ts';
+import { isEqual } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { isMissingApiRouteError } from '#services/cloud/api-failures.ts';
@@ -67,11 +68,34 @@ const pathOf = (storeId: string, part: string) => apiPath`/stores/${storeId}/fie
 export const fetchFieldPlanTargets = (storeId: string, month: string, signal?: AbortSignal) =>
   dataOf(Targets, apiClient.get(withQuery(pathOf(storeId, 'targets'), { month }), undefined, { signal }));
 
+interface MonthGoals {
+  default: FieldPlanGoals | null;
+  agents: (FieldPlanGoals & { agent_user_id: string })[];
+}
+
 /** Replaces the month's goals: a rep who is left out loses their own. */
-export const saveFieldPlanTargets = (
-  storeId: string,
-  body: { month: string; default: FieldPlanGoals | null; agents: (FieldPlanGoals & { agent_user_id: string })[] },
-) => dataOf(Targets, apiClient.put(pathOf(storeId, 'targets'), body));
+export const saveFieldPlanTargets = (storeId: string, body: { month: string } & MonthGoals) =>
+  dataOf(Targets, apiClient.put(pathOf(storeId, 'targets'), body));
+
+/** By rep; those of the whole team stand under null. */
+const goalsByOwner = ({ default: team, agents }: MonthGoals) =>
+  new Map<string | null, FieldPlanGoals>([
+    ...(team ? [[null, v.parse(Goals, team)] as const] : []),
+    ...agents.map((goals) => [goals.agent_user_id, v.parse(Goals, goals)] as const),
+  ]);
+
+/** Saves whose goals were changed since `loaded`, and leaves all others as a colleague may have set them meanwhile. */
+export async function saveChangedTargets(storeId: string, month: string, loaded: MonthGoals, wanted: MonthGoals) {
+  const saved = goalsByOwner(await fetchFieldPlanTargets(storeId, month));
+  const [before, after] = [goalsByOwner(loaded), goalsByOwner(wanted)];
+  const goalsOf = (owner: string | null) => (isEqual(before.get(owner), after.get(owner)) ? saved : after).get(owner);
+  const reps = new Set([...saved.keys(), ...after.keys()].filter((owner) => owner !== null));
+  const agents = [...reps].flatMap((agent_user_id) => {
+    const goals = goalsOf(agent_user_id);
+    return goals ? [{ ...goals, agent_user_id }] : [];
+  });
+  return saveFieldPlanTargets(storeId, { month, default: goalsOf(null) ?? null, agents });
+}
 
 export function fetchFieldPlanRoute(storeId: string, { agentUserId, weekday, date }: RouteDay, signal?: AbortSignal) {
   const query = { agent_user_id: agentUserId, ...(weekday == null ? { date } : { weekday }) };

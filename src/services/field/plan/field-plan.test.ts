@@ -90,6 +90,26 @@ test('the cloud takes back what it gave, in the units that the device knows, and
   expect(await withLocalDb((db) => db.all(sql))).toEqual([{ target_value: 0 }, { target_value: null }]);
 });
 
+test('two managers who set the goals of two reps keep both', async () => {
+  const month = monthKeyOf();
+  const loaded = await plan.fetchFieldPlanTargets(storeId, month);
+  const goals = { ...v.parse(GoalForm, goalsToForm()), visits: 90 };
+  const KWABENA = DEMO_PEOPLE.kwabena.id;
+  for (const agent_user_id of [YAW, KWABENA]) {
+    const others = loaded.agents.filter((agent) => agent.agent_user_id !== agent_user_id);
+    const agents = [...others, { ...goals, agent_user_id }];
+    await plan.saveChangedTargets(storeId, month, loaded, { default: loaded.default, agents });
+  }
+  const { default: team, agents } = await plan.fetchFieldPlanTargets(storeId, month);
+  expect(team).toEqual(loaded.default);
+  expect(
+    agents
+      .filter(({ visits }) => visits === 90)
+      .map((agent) => agent.agent_user_id)
+      .sort(),
+  ).toEqual([YAW, KWABENA].sort());
+});
+
 test('a saved round comes back in its order, and replaces the one on the device, but not for days that are over', async () => {
   await sync();
   const before = (await loadRouteChoices(storeId, YAW)).stopCounts[1];
