@@ -24,7 +24,7 @@ import {
   resolveTargetGoals,
 } from '#lib/trade/field/goals.ts';
 import { UNPRODUCTIVE_REASON_LABELS } from '#lib/trade/field/reasons.ts';
-import { PLANNED_ROUTES_SQL, PRODUCTIVE_VISIT_PRED } from '#lib/trade/field/work-sql.ts';
+import { ENDED_BY_SQL, PLANNED_ROUTES_SQL, PRODUCTIVE_VISIT_PRED } from '#lib/trade/field/work-sql.ts';
 import { clearingOf } from '#lib/trade/money/ledger-rows.ts';
 import { PAYMENT_ENTRIES, type PaymentEntry } from '#lib/trade/money/payment-methods.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
@@ -172,7 +172,7 @@ function attainmentAt(scope: ReportScope, days: OutletDays) {
   const { db } = scope.cloud;
   const { store, first: fromDate, last: toDate } = days;
   const here = { ...scope, outlets: [days] };
-  const ended = visitsOf(here, 'v.ended_at');
+  const ended = visitsOf(here, ENDED_BY_SQL);
   const checkIns = readOutlets<{ agent_id: string }>(
     here,
     `SELECT agent_user_id AS agent_id, checkin_at AS at FROM agent_duty_sessions

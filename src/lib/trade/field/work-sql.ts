@@ -52,6 +52,9 @@ export const PRODUCTIVE_VISIT_PRED = `(${[liveSaleCount, fulfilledCount, collect
   .map((count) => `${count} > 0`)
   .join(' OR ')})`;
 
+/** Over a visit `v`: the time by which its end counts. One that was left open ends at midnight, and belongs to the day before. */
+export const ENDED_BY_SQL = `strftime('%Y-%m-%dT%H:%M:%fZ', v.ended_at, '-0.001 seconds')`;
+
 /** For a visit's id: a row when it must not be discarded. */
 export const VISIT_HAS_WORK_SQL = `SELECT 1 FROM (SELECT ? AS id) v WHERE ${PRODUCTIVE_VISIT_PRED}`;
 

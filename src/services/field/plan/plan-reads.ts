@@ -4,7 +4,7 @@ import { attempt } from '#lib/attempt.ts';
 import { localDateKeyFromIso } from '#lib/trade/field/calendar.ts';
 import { WORK_UNDONE_AT, wasWorkOn } from '#lib/trade/field/dated-money-sql.ts';
 import { plannedStopCounts, resolveTargetGoals, type StoredGoals } from '#lib/trade/field/goals.ts';
-import { PLANNED_ROUTES_SQL, PRODUCTIVE_VISIT_PRED } from '#lib/trade/field/work-sql.ts';
+import { ENDED_BY_SQL, PLANNED_ROUTES_SQL, PRODUCTIVE_VISIT_PRED } from '#lib/trade/field/work-sql.ts';
 
 /** For what a screen can do without: a failure is logged and reads as no rows. */
 export const optionalRows = async <Row>(db: LocalDb, sql: string, params: SqlParams): Promise<Row[]> =>
@@ -34,14 +34,14 @@ export async function readCheckIns(db: LocalDb, storeId: string, repId: string |
 }
 
 export async function readEndedVisits(db: LocalDb, storeId: string, repId: string | null, sinceIso: string) {
-  const rows = await db.all<{ ended_at: string; isWork: number; undoneAt: string | null }>(
-    `SELECT v.ended_at, ${PRODUCTIVE_VISIT_PRED} AS isWork, ${WORK_UNDONE_AT} AS undoneAt FROM agent_visits v
+  const rows = await db.all<{ endedBy: string; isWork: number; undoneAt: string | null }>(
+    `SELECT ${ENDED_BY_SQL} AS endedBy, ${PRODUCTIVE_VISIT_PRED} AS isWork, ${WORK_UNDONE_AT} AS undoneAt FROM agent_visits v
      WHERE v.store_id = ?1 AND v.deleted_at IS NULL AND (?2 IS NULL OR v.agent_user_id = ?2)
        AND v.status = 'ended' AND v.ended_at >= ?3`,
     [storeId, repId, sinceIso],
   );
   return rows.flatMap((row) => {
-    const endedDate = localDateKeyFromIso(row.ended_at);
+    const endedDate = localDateKeyFromIso(row.endedBy);
     return endedDate ? { endedDate, productive: wasWorkOn(endedDate, row, localDateKeyFromIso) } : [];
   });
 }

@@ -120,3 +120,10 @@ test.each([
   await updateRow('transactions', 'sale', { metadata: JSON.stringify({ void: { at: on(SOLD) } }) }, db);
   expect(await productive()).toBe(0);
 });
+
+test('a visit that was left open overnight is a stop of the day on which it was begun', async () => {
+  await updateRow('agent_visits', 'visit', { ended_at: '2026-03-03T00:00:00.000Z' }, db);
+  const stopsOn = async (date: string) =>
+    (await loadFieldOwnReport({ storeId, userId, fromDate: date, toDate: date })).stops;
+  expect([await stopsOn('2026-03-02'), await stopsOn('2026-03-03')]).toEqual([1, 0]);
+});
