@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { getRow, insertRow, updateRow } from '#db/rows.ts';
-import { MINUTE_MS, nowIso, setClock } from '#lib/time.ts';
+import { DAY_MS, MINUTE_MS, nowIso, nowMs, setClock, toIso } from '#lib/time.ts';
 import { registerActionSheet } from '#platform/alerts.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { isFieldStockConfirmError, listFieldStock } from '#services/inventory/field-stock-api.ts';
@@ -23,7 +23,7 @@ import * as duty from './duty-session-service.ts';
 import { listFloorProductsForLoadout, listVisitActivities } from './offered.ts';
 import { fetchMyAgentBag } from './van/agent-bag.ts';
 import * as vans from './van/field-stock-api.ts';
-import { followOpenVisit, sellAtVisit } from './visits/cart-visit.ts';
+import { followOpenVisit, sellAtVisit, visitOrUnfinished } from './visits/cart-visit.ts';
 
 const { db, cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice('yaw');
 
@@ -255,6 +255,25 @@ describe('a visit', () => {
     expect(notices).toEqual([
       'Your visit at Mama Adwoa Provisions was ended for you. What was in the cart has not been sold.',
     ]);
+  });
+
+  test('that a manager ended still takes what was being written there, until the day is over', async () => {
+    const { visitId } = await onVisit();
+    await sync();
+    await (await cloud.signIn('kwabena')).succeed('POST', `/stores/${storeId}/agent-visits/${visitId}/end`, {});
+    pass(MINUTE_MS);
+    await visits.getActiveVisit(storeId, YAW, { syncFromServer: true });
+    expect(await visitOrUnfinished(storeId, YAW, null)).toBeNull();
+    expect(await visitOrUnfinished(storeId, YAW, visitId)).toMatchObject({ id: visitId, status: 'ended' });
+    const save = () =>
+      recordVisitActivity({ storeId, visitId, agentUserId: YAW, activityType: 'feedback', payload: {} });
+    const begin = (ms: number) => updateRow('agent_visits', visitId, { started_at: toIso(ms) });
+    await begin(nowMs());
+    await save();
+    await sync();
+    expect(await cloud.rows('agent_visit_activities', { visit_id: visitId })).toHaveLength(1);
+    await begin(nowMs() - DAY_MS);
+    await expect(save()).rejects.toMatchObject({ code: 'ENDED_VISIT_ACTIVITY' });
   });
 
   test("is a leftover at the outlet's midnight, not at Accra's", async () => {

@@ -1,4 +1,4 @@
-import { Activity, type ReactNode, useEffect, useEffectEvent, useState } from 'react';
+import { Activity, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { AccountPayment } from '#features/customers/account/account-payment.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
@@ -16,7 +16,7 @@ import {
   parseFieldHubAction,
 } from '#services/field/field-links.ts';
 import { consumeStillAtStopAsk } from '#services/field/stop/still-at-stop.ts';
-import { followOpenVisit, sellAtVisit } from '#services/field/visits/cart-visit.ts';
+import { sellAtVisit, visitOrUnfinished } from '#services/field/visits/cart-visit.ts';
 import { FIELD_SELL_HUB_HREF, REGISTER_HREF } from '#services/navigation/paths.ts';
 import type { FieldSellGate } from '#services/till/checkout/field-sell-gate.ts';
 import {
@@ -57,7 +57,14 @@ const TILES: { action: FieldHubAction; icon: IconName }[] = [
   { action: 'feedback', icon: 'chatbubble-ellipses-outline' },
 ];
 
-function Stop({ visit, gate }: { visit: AgentVisit; gate: FieldSellGate }) {
+interface StopProps {
+  visit: AgentVisit;
+  gate: FieldSellGate;
+  /** Of a form that is opened here, and null once it is closed. */
+  onWriting(visitId: string | null): void;
+}
+
+function Stop({ visit, gate, onWriting }: StopProps) {
   const { id: visitId, store_id: storeId, customer_id: customerId, agent_user_id: agentUserId } = visit;
   const { can, loading } = usePermission();
   const { isOnline: online } = useNetworkStatus();
@@ -69,13 +76,18 @@ function Stop({ visit, gate }: { visit: AgentVisit; gate: FieldSellGate }) {
   /** The order that waits for its money, when Collect was opened from it. */
   const [firstSaleId, setFirstSaleId] = useState<string>();
 
+  function show(form: FieldHubAction) {
+    setView(form);
+    onWriting(visitId);
+  }
   function close() {
     setView(null);
     setFirstSaleId(undefined);
+    onWriting(null);
   }
   function collectFor(saleId: string) {
     setFirstSaleId(saleId);
-    setView('collect');
+    show('collect');
   }
 
   function refusalOf(action: FieldHubAction): string | null {
@@ -89,7 +101,7 @@ function Stop({ visit, gate }: { visit: AgentVisit; gate: FieldSellGate }) {
     if (refusal) return showInfo('Not available', refusal);
     const current = await visitForAction(visit, action);
     if (!current) return;
-    if (action !== 'van_sale' && action !== 'take_order') return setView(action);
+    if (action !== 'van_sale' && action !== 'take_order') return show(action);
     await sellAtVisit(current, gate.locationId, action);
     router.push(REGISTER_HREF);
   });
@@ -129,6 +141,9 @@ function Stop({ visit, gate }: { visit: AgentVisit; gate: FieldSellGate }) {
   return (
     <ScreenWrapper>
       <StopTopBar visit={visit} online={online} onEnd={() => setAsking('end')} />
+      {visit.status !== 'active' && (
+        <Banner tone="warning">This visit was ended for you. Save what you are writing here today.</Banner>
+      )}
       {(view && views[view]) ?? (
         <ScreenWrapper scrollable className={styles.view}>
           <div className={styles.hub}>
@@ -201,17 +216,22 @@ export function StopHubScreen() {
     setShowing({});
     return () => setShowing(null);
   });
-  const open = useLocalQuery(
-    ['agent_visits', 'agent_duty_sessions', 'customers'],
-    () => followOpenVisit(storeId, userId),
-    [storeId, userId, showing],
-  );
+  const writingAt = useRef<string>(null);
+  const open = useLocalQuery(['agent_visits', 'agent_duty_sessions', 'customers'], async () => {
+    const visit = await visitOrUnfinished(storeId, userId, writingAt.current);
+    if (visit?.id !== writingAt.current) writingAt.current = null;
+    return visit;
+  }, [storeId, userId, showing]);
+  function setWriting(visitId: string | null) {
+    writingAt.current = visitId;
+    if (!visitId) open.reload();
+  }
   const isFresh = showing !== null && !open.loading;
 
   if (open.data && van.data) {
     return (
       <Activity mode={isFresh ? 'visible' : 'hidden'}>
-        <Stop key={open.data.id} visit={open.data} gate={van.data.gate} />
+        <Stop key={open.data.id} visit={open.data} gate={van.data.gate} onWriting={setWriting} />
       </Activity>
     );
   }

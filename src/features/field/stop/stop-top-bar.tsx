@@ -67,7 +67,7 @@ export function StopTopBar({ visit, online, onEnd }: { visit: AgentVisit; online
         </span>
       </Pressable>
       {badge && <VisitGeofencePin badge={badge} />}
-      <Button variant="dangerSoft" title="End visit" onPress={onEnd} />
+      {visit.status === 'active' && <Button variant="dangerSoft" title="End visit" onPress={onEnd} />}
     </header>
   );
 }

@@ -9,8 +9,11 @@ import type { JsonRecord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
+import { loadStoreTimezone } from '#services/reports/store-timezone.ts';
+import { storeLocalCalendarDate } from '../duty/duty-rules.ts';
 import { FieldError } from '../field-error.ts';
 import { requireVisit } from '../visits/end-visit.ts';
+import { wasEndedForRep } from '../visits/visit.ts';
 
 export const VISIT_ACTIVITY_TYPES = ['shelf_audit', 'merchandising', 'feedback', 'stock_count'] as const;
 
@@ -30,6 +33,7 @@ export const countVisitActivities = async (visitId: string): Promise<number> =>
     )
   )?.count ?? 0;
 
+/** Also for what was being written when somebody else ended the visit, until its day is over. */
 export async function recordVisitActivity(input: {
   storeId: string;
   visitId: string;
@@ -41,6 +45,8 @@ export async function recordVisitActivity(input: {
   await assertCanMutateOffline();
   if (!VISIT_ACTIVITY_TYPES.includes(activityType))
     throw new FieldError('INVALID_ACTIVITY_TYPE', 'Invalid activity type');
+  const timezone = await loadStoreTimezone(storeId);
+  const dayOf = (time: string) => storeLocalCalendarDate(time, timezone);
 
   return withDbTransaction(
     async (db) => {
@@ -48,7 +54,7 @@ export async function recordVisitActivity(input: {
       if (visit.agent_user_id !== agentUserId) {
         throw new FieldError('FORBIDDEN', 'You can only record activities on your own visits');
       }
-      if (visit.status !== 'active') {
+      if (visit.status !== 'active' && !(wasEndedForRep(visit) && dayOf(visit.started_at) === dayOf(nowIso()))) {
         throw new FieldError('ENDED_VISIT_ACTIVITY', 'Activities can only be recorded on an active visit');
       }
       const now = nowIso();

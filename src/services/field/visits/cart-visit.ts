@@ -1,4 +1,5 @@
 // The open visit stands in the database and in the cart. The register and the tab bar go by the cart's.
+import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { showInfoToast } from '#platform/toast.ts';
@@ -18,6 +19,7 @@ import type { CartActiveVisit } from '#stores/cart-types.ts';
 import { addSession } from '#stores/parked-till-store.ts';
 import { resetStillAtStopAsk } from '../stop/still-at-stop.ts';
 import { getActiveVisit } from './active-visit.ts';
+import { requireVisit } from './end-visit.ts';
 import { type AgentVisit, wasEndedForRep } from './visit.ts';
 
 /** What was rung up for another customer waits among the paused sales. A payment under way goes on. */
@@ -88,6 +90,13 @@ export async function followOpenVisit(storeId: string, userId: string, bagLocati
   if (held && held.visitId !== visit?.id)
     await tellOfEnd(held, items.length > 0 && useCartStore.getState().items.length === 0);
   return visit;
+}
+
+/** The open visit, or the one `writingAt` which somebody else ended meanwhile. */
+export async function visitOrUnfinished(storeId: string, userId: string, writingAt: string | null) {
+  const open = await followOpenVisit(storeId, userId);
+  const left = !open && writingAt && (await getRow('agent_visits', writingAt));
+  return left && wasEndedForRep(left) ? withLocalDb((db) => requireVisit(storeId, left.id, db)) : open;
 }
 
 /** Sets the register up for a sale from the van, or for an order that is delivered later. */
