@@ -3,7 +3,7 @@ import { mayOpen } from '#features/shell/routing/pages.ts';
 import { addSupplier, NEW_SUPPLIER_PATH } from '#features/warehouse/create-links.ts';
 import { holdsSearch } from '#lib/search.ts';
 import type { BayloftSupplier } from '#services/bayloft/model.ts';
-import { AvatarListRow, EmptyState, NoResults, VirtualGrid } from '#ui/index.ts';
+import { AvatarListRow, EmptyState, NoResults, VirtualList } from '#ui/index.ts';
 import { useBayloft } from './bayloft-provider.tsx';
 import { BayloftScreen } from './kit/bayloft-screen.tsx';
 import { useSuppliers } from './use-suppliers.ts';
@@ -23,10 +23,9 @@ export function SuppliersScreen() {
       onSearchChange={setSearch}
       searchPlaceholder="Search suppliers…"
     >
-      <VirtualGrid
+      <VirtualList
+        surface
         label="Suppliers"
-        minColumnWidth={300}
-        rowHeight={80}
         rows={filterBayloftSuppliersBySearch(suppliers, search)}
         empty={
           suppliers.length > 0 ? (
@@ -42,7 +41,9 @@ export function SuppliersScreen() {
             <EmptyState icon="people-outline" title="No suppliers loaded. Connect to receive stock from a supplier." />
           )
         }
-        renderRow={({ id, name, area }) => <AvatarListRow avatarSeed={id} title={name} subtitle={area || 'Supplier'} />}
+        renderRow={({ id, name, area }) => (
+          <AvatarListRow variant="inset" avatarSeed={id} title={name} subtitle={area || 'Supplier'} />
+        )}
       />
     </BayloftScreen>
   );

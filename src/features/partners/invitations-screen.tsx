@@ -191,7 +191,7 @@ function InviteSheet({ title, invite, onClose }: { title: string; invite: Partne
         {isActive ? (
           <LinkQrCode value={invite.url} />
         ) : (
-          <Banner tone="warning">This link is {INVITE_STATUS_LABELS[invite.status]}.</Banner>
+          <Banner tone="warning">This link is {INVITE_STATUS_LABELS[invite.status].toLowerCase()}.</Banner>
         )}
         <Text variant="sm" mono align="center" style={{ overflowWrap: 'anywhere', userSelect: 'all' }}>
           {invite.url}

@@ -89,7 +89,9 @@ function PartnerForm({ partner, parent }: { partner?: Partner; parent?: Partner 
       subtitle={parentName ? `Under ${parentName}, whose terms apply where these are blank.` : undefined}
       onBack={goBack}
       onSubmit={form.submit}
-      footer={<Button type="submit" title="Save partner" loading={form.busy} disabled={!isOnline || !name.trim()} />}
+      footer={
+        <Button type="submit" size="lg" title="Save partner" loading={form.busy} disabled={!isOnline || !name.trim()} />
+      }
     >
       <OfflineNotice />
       <FormGroup title="Partner">

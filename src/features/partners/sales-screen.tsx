@@ -84,6 +84,7 @@ export function PartnerSalesScreen() {
             />
             <DataTable
               label="Sales by partner"
+              variant="list"
               columns={columnsIn(currency)}
               rows={rows}
               keyExtractor={(row) => row.partner_id}

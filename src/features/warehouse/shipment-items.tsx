@@ -80,6 +80,7 @@ export function ShipmentItems({ items }: { items: readonly ShipmentItem[] }) {
   return (
     <DataTable
       label="Items"
+      variant="list"
       rows={items.map((item) => ({ ...item, currency }))}
       renderCard={itemRow}
       columns={[

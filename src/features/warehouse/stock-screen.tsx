@@ -77,7 +77,11 @@ export function WarehouseStockScreen() {
         subtitle={warehouse?.name ?? (isLoading ? WORDS_TO_COME : undefined)}
         of={{ ...slower, data: items, reload }}
         search={{ value: search, onChange: setSearch, placeholder: 'Search stock...' }}
-        summary={<Chips label="Warehouse" options={options} value={warehouse?.id ?? null} onChange={choose} />}
+        summary={
+          options.length > 1 && (
+            <Chips label="Warehouse" options={options} value={warehouse?.id ?? null} onChange={choose} />
+          )
+        }
         countLine={countLine(rows.length, 'PRODUCT', search)}
         obstacle={!isLoading && !warehouse && <NoWarehouse to="hold stock" />}
         rows={rows}

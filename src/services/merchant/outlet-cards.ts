@@ -7,12 +7,14 @@ export const toDemoOutlet = (store: {
   id: string;
   name: string;
   storeCode?: string | null;
+  logoUrl?: string | null;
   currencyCode?: string | null;
 }) => ({
   id: store.id,
   name: store.name,
   shortName: outletShortName(store.name),
   code: store.storeCode || '—',
+  logoUrl: store.logoUrl,
   currency: knownCurrency(store.currencyCode),
   timezone: 'UTC+0',
   terminalsOnline: 0,

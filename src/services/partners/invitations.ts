@@ -9,10 +9,10 @@ import { oncePerForm } from '../cloud/once-per-form.ts';
 import { checked, dataOf, flag, listOf, numeric, numericOrNull, textOrNull } from '../cloud/reply.ts';
 
 export const INVITE_STATUS_LABELS = {
-  active: 'active',
-  disabled: 'switched off',
-  expired: 'expired',
-  used_up: 'used up',
+  active: 'Active',
+  disabled: 'Switched off',
+  expired: 'Expired',
+  used_up: 'Used up',
 };
 
 const PartnerInvite = v.looseObject({

@@ -1,3 +1,4 @@
+import { Pressable } from '../controls/button.tsx';
 import { Icon } from '../controls/icon.tsx';
 import type { Option } from '../controls/option.ts';
 import { cx } from '../cx.ts';
@@ -40,6 +41,36 @@ export function SelectField<Id extends string>(props: SelectFieldProps<Id>) {
               </option>
             ))}
           </select>
+          <Icon name="chevron-down" size={16} className={styles.chevron} />
+        </>
+      )}
+    </Field>
+  );
+}
+
+interface PickerFieldProps extends FieldProps {
+  /** What has been chosen, in words. */
+  value: string | null | undefined;
+  placeholder?: string;
+  disabled?: boolean;
+  onPress(): void;
+}
+
+/** For a choice that opens a sheet of its own. */
+export function PickerField(props: PickerFieldProps) {
+  const [field, { value, placeholder = 'Select', ...button }] = splitFieldProps(props);
+  return (
+    <Field {...field}>
+      {(control) => (
+        <>
+          <Pressable
+            {...control}
+            {...button}
+            aria-description={value || undefined}
+            className={cx(styles.control, styles.picker, !value && styles.placeholder)}
+          >
+            {value || placeholder}
+          </Pressable>
           <Icon name="chevron-down" size={16} className={styles.chevron} />
         </>
       )}

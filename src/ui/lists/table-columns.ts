@@ -11,6 +11,8 @@ export interface Column<Row> {
   /** Its share of the free width, when it has no `width`. */
   flex?: number;
   align?: 'left' | 'center' | 'right';
+  /** Figures stay on one line; this lets words among them take more, as in "38 olonkas · 1.25 kg". */
+  wraps?: boolean;
   render?: (row: Row) => ReactNode;
   /** Makes the header sort: by the field, or by what the function gives. */
   sortable?: boolean | ((row: Row) => SortValue);

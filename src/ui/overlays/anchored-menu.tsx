@@ -33,7 +33,9 @@ export interface AnchoredMenuProps {
 
 export function AnchoredMenu({ runSingleItemDirectly = true, ...menu }: AnchoredMenuProps) {
   const { items, children } = menu;
-  const disabled = menu.disabled || children.props.disabled;
+  // Opened, a menu of nothing but dead items would only say that the press was in vain.
+  const isDead = !menu.extra && items.every((item) => item.type || item.disabled);
+  const disabled = menu.disabled || children.props.disabled || isDead;
   const [first] = items;
   if (runSingleItemDirectly && items.length === 1 && first && !first.type) {
     return cloneElement(children, { onClick: () => first.onPress(), disabled: disabled || first.disabled });

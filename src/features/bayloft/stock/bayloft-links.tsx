@@ -1,5 +1,6 @@
+import { LinkChips } from '#features/shared/link-chips.tsx';
 import { type Path, router } from '#features/shell/navigation.tsx';
-import { FilterChip, HorizontalCarouselScrollView, type IconName } from '#ui/index.ts';
+import type { IconName } from '#ui/index.ts';
 
 const LINKS: [label: string, icon: IconName, path: Path][] = [
   ['Receive', 'enter-outline', '/bayloft/receive'],
@@ -13,11 +14,8 @@ const LINKS: [label: string, icon: IconName, path: Path][] = [
 
 /** The menu has one entry for Bayloft; its other screens are reached from here. */
 export const BayloftLinks = () => (
-  <nav aria-label="Bayloft">
-    <HorizontalCarouselScrollView>
-      {LINKS.map(([label, icon, path]) => (
-        <FilterChip key={path} label={label} icon={icon} onPress={() => router.push(path)} />
-      ))}
-    </HorizontalCarouselScrollView>
-  </nav>
+  <LinkChips
+    label="Bayloft"
+    links={LINKS.map(([label, icon, path]) => ({ key: path, label, icon, onPress: () => router.push(path) }))}
+  />
 );

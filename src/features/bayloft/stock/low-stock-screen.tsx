@@ -139,7 +139,7 @@ export function LowStockScreen() {
             <ProductRow
               product={row.product}
               subtitle={dotted(row.product.sku, row.needsOpening && 'Never opened')}
-              trailingValue={String(row.qty)}
+              trailingValue={`${row.qty} ${unitsWord(row.product)}`}
               trailingLabel={statusLabel(row.status)}
               trailingTone={stockStatusBadgeTone(row.status)}
               selected={split && row === selected}

@@ -67,6 +67,7 @@ export function ActiveCovers({ storeId }: { storeId: string }) {
           variant="secondary"
           title="End Cover"
           aria-label={`End Cover for ${row.name}`}
+          needsNetwork
           loading={endingId === row.coverId}
           disabled={end.busy}
           onPress={() => end.run(row)}

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { LinkChips } from '#features/shared/link-chips.tsx';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { formatBusinessMonth } from '#lib/calendar/index.ts';
@@ -6,7 +7,7 @@ import { monthKeyOf } from '#lib/trade/field/calendar.ts';
 import { isB2BStoreTargetEnabled } from '#lib/trade/people/store-targets.ts';
 import { focusProductsQuery, planRouteQuery, planTargetsQuery, recruitingQuery } from '#services/field/queries.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { Banner, FilterChip, HorizontalCarouselScrollView, OfflineNotice, Page, Stack, Tabs } from '#ui/index.ts';
+import { Banner, OfflineNotice, Page, Stack, Tabs } from '#ui/index.ts';
 import { useFieldIds } from '../gate/field-actor.ts';
 import { useOversightLinks } from '../oversight/oversight-links.tsx';
 import { TodayRosterCard } from '../oversight/today-roster-panel.tsx';
@@ -47,11 +48,7 @@ export function FieldPlanScreen() {
       onBack={goBack}
       onRefresh={() => refreshQueries(planTargetsQuery, focusProductsQuery, planRouteQuery, recruitingQuery)}
     >
-      <HorizontalCarouselScrollView role="group" aria-label="Other field pages">
-        {links.map(({ key, ...link }) => (
-          <FilterChip key={key} {...link} />
-        ))}
-      </HorizontalCarouselScrollView>
+      <LinkChips label="Other field pages" links={links} />
       <OfflineNotice>{FIELD_PLAN_OFFLINE_COPY}</OfflineNotice>
       {outlet && !isB2BStoreTargetEnabled(outlet.target) && (
         <Banner tone="warning">

@@ -1,9 +1,10 @@
 import { useState } from 'react';
-import { Chips } from '#features/shared/chips.tsx';
+import type { QuickDateId } from '#features/reports/frame/date-presets.ts';
+import { DatePresets } from '#features/reports/frame/report-controls.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
-import { numberText } from '#lib/quantity.ts';
+import { numberText, withUnbrokenFigures } from '#lib/quantity.ts';
 import {
   getInventoryMovements,
   getStockMovementSummary,
@@ -11,19 +12,7 @@ import {
   inventoryReportPeriod,
 } from '#services/reports/inventory-analytics.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import {
-  type Column,
-  DataTable,
-  EmptyState,
-  INTERVAL_SELECT_QUICK_IDS,
-  intervalSelectOptions,
-  ListRow,
-  LoadState,
-  Page,
-  PageStats,
-  Stack,
-  Text,
-} from '#ui/index.ts';
+import { type Column, DataTable, EmptyState, ListRow, LoadState, Page, PageStats, Stack, Text } from '#ui/index.ts';
 import { INVENTORY_ROUTE } from '../inventory-links.ts';
 import { usePackagingStacks } from '../use-packaging-stacks.ts';
 
@@ -40,11 +29,11 @@ const kindOf = ({ adjustment_type: type }: InventoryMovement) => type.charAt(0).
 
 export function InventoryReportsScreen() {
   const storeId = useAuthStore((auth) => auth.selectedStore?.id ?? '');
-  const [preset, setPreset] = useState<string>('thisMonth');
+  const [preset, setPreset] = useState<QuickDateId>('thisMonth');
   const report = useLocalQuery(['inventory_adjustments'], () => loadReport(storeId, preset), [storeId, preset]);
   const stacks = usePackagingStacks(report.data?.movements.map((row) => row.product_id) ?? []);
   const changeOf = (row: InventoryMovement) =>
-    stacks.movementLabel(row.product_id, row.quantity_change, row.base_uom_id, { signed: true });
+    withUnbrokenFigures(stacks.movementLabel(row.product_id, row.quantity_change, row.base_uom_id, { signed: true }));
 
   const columns: Column<InventoryMovement>[] = [
     { key: 'product_name', label: 'Product', flex: 2 },
@@ -57,6 +46,7 @@ export function InventoryReportsScreen() {
       label: 'Change',
       width: 160,
       align: 'right',
+      wraps: true,
       render: (row) => (
         <Text weight="bold" numeric>
           {changeOf(row)}
@@ -66,14 +56,12 @@ export function InventoryReportsScreen() {
   ];
 
   return (
-    <Page subtitle="As this device knows them; totals in base units" onBack={useSafeBackHandler(INVENTORY_ROUTE)}>
+    <Page
+      subtitle="As this device knows them; totals in base units"
+      onBack={useSafeBackHandler(INVENTORY_ROUTE)}
+      toolbar={<DatePresets selectedId={preset} onSelect={setPreset} />}
+    >
       <Stack gap="md">
-        <Chips
-          label="Period"
-          options={intervalSelectOptions<string>(INTERVAL_SELECT_QUICK_IDS)}
-          value={preset}
-          onChange={setPreset}
-        />
         <LoadState
           shape="figures table"
           of={report}

@@ -1,28 +1,25 @@
 import type { ReactNode } from 'react';
 import { productStockTrailingTone } from '#features/catalog/list/list-model.ts';
 import { CodeCell, MoneyCell, ProductThumb } from '#features/shared/product-cells.tsx';
+import { withUnbrokenFigures } from '#lib/quantity.ts';
 import { dotted, withEach } from '#lib/values.ts';
 import { LISTED_TEXTS } from '#services/catalog/products/product-columns.ts';
-import type { InventoryGridRow } from '#services/catalog/stock/inventory-grid.ts';
+import { decomposeStock } from '#services/inventory/packaging.ts';
 import { formatStockStatusLabel } from '#services/inventory/stock-status.ts';
 import { AvatarListRow, type Column, DataTable, EmptyState, NoResults, Row, Spinner, Text } from '#ui/index.ts';
-import { usePackagingStacks } from '../use-packaging-stacks.ts';
 import type { InventoryColumnKey } from './columns.ts';
-import type { InventoryGridModel } from './use-inventory-grid.ts';
-
-/** A column of figures stays on one line, which would cut the last unit off "38 olonka · 1.25 kg". */
-const WRAPS = { whiteSpace: 'normal' } as const;
+import type { InventoryGridModel, InventoryRow } from './use-inventory-grid.ts';
 
 const STATUS_TONES = { in_stock: 'muted', low_stock: 'warning', out_of_stock: 'danger' } as const;
 
-type Cell = (row: InventoryGridRow) => ReactNode;
+type Cell = (row: InventoryRow) => ReactNode;
 
-const subtitleOf = (row: InventoryGridRow): string => dotted(row.sku?.trim() || 'No SKU', row.shelfLabelName?.trim());
+const subtitleOf = (row: InventoryRow): string => dotted(row.sku?.trim() || 'No SKU', row.shelfLabelName?.trim());
 
 export function InventoryGridTable({ model }: { model: InventoryGridModel }) {
   const { rows, list, currencyCode: currency, labelSelection } = model;
-  const stacks = usePackagingStacks(rows.map(({ id }) => id));
-  const inPacks = (row: InventoryGridRow, quantity: number) => stacks.shortLabel(row.id, quantity, row.baseUomId);
+  const inPacks = (row: InventoryRow, quantity: number) =>
+    withUnbrokenFigures(decomposeStock(quantity, row.packs, row.baseUomId).short);
   const money = (cents: number) => (
     <MoneyCell cents={Math.round(cents)} currency={currency} fitsBelowCents={1_000_000} />
   );
@@ -55,33 +52,30 @@ export function InventoryGridTable({ model }: { model: InventoryGridModel }) {
         {formatStockStatusLabel(stockStatus)}
       </Text>
     ),
-    onHand: (row) => (
-      <Text weight="bold" style={WRAPS}>
-        {inPacks(row, row.displayedQtyBase)}
-      </Text>
-    ),
+    onHand: (row) => <Text weight="bold">{inPacks(row, row.displayedQtyBase)}</Text>,
     price: (row) => money(row.chargedCents),
     stockValue: (row) => money(row.stockValueCents),
     shelf: (row) => text(row.shelfLabelName),
     barcode: (row) => <CodeCell code={row.barcode} />,
     cost: (row) => (row.costCents === null ? '—' : money(row.costCents)),
-    threshold: (row) => <Text style={WRAPS}>{inPacks(row, row.lowStockThreshold)}</Text>,
+    threshold: (row) => inPacks(row, row.lowStockThreshold),
     active: (row) => (row.isActive ? 'Yes' : 'No'),
     pendingSync: (row) => (row.hasPendingSync ? 'Pending' : '—'),
   };
   const columns = model.columns
     .filter(({ key }) => model.visibleColumnKeys.includes(key))
     .map(
-      ({ key, label, width, display }): Column<InventoryGridRow> => ({
+      ({ key, label, width, display }): Column<InventoryRow> => ({
         key,
         label,
         ...(key === 'name' ? { flex: 2.4 } : { width }),
         align: display === 'money' || display === 'packaging-short' ? 'right' : 'left',
+        wraps: display === 'packaging-short',
         render: cells[key],
       }),
     );
 
-  function tick({ id }: InventoryGridRow): void {
+  function tick({ id }: InventoryRow): void {
     const keys = new Set(labelSelection);
     if (!keys.delete(id)) keys.add(id);
     model.setLabelSelection(keys);

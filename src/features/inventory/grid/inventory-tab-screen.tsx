@@ -2,6 +2,7 @@ import { useRef, useState } from 'react';
 import { OutletCatalogHeader } from '#features/catalog/outlet-catalog-header.tsx';
 import { PrintPriceLabelModal } from '#features/catalog/print-price-label-modal.tsx';
 import { ReportScreenLayout } from '#features/reports/frame/report-screen-layout.tsx';
+import { LinkChips } from '#features/shared/link-chips.tsx';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { mayOpen } from '#features/shell/routing/pages.ts';
 import { useShortcut, useShortcutLabel } from '#features/till/shortcuts/use-shortcut.ts';
@@ -149,13 +150,7 @@ export function InventoryTabScreen() {
           <Stack grow>
             <OutletCatalogHeader />
           </Stack>
-          {!isMobile && (
-            <Row gap="xs" role="navigation" aria-label="More about stock">
-              {links.map(({ key, label, icon, onPress }) => (
-                <Button key={key} size="sm" variant="ghost" title={label} icon={icon} onPress={onPress} />
-              ))}
-            </Row>
-          )}
+          {!isMobile && <LinkChips label="More about stock" links={links} />}
         </Row>
         <InventoryLocationPicker
           options={model.locationOptions}

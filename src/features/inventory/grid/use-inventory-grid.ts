@@ -22,7 +22,9 @@ import {
 import type { InventoryStockFilter } from '#services/catalog/stock/inventory-list.ts';
 import { TILL_PRICE_TABLES } from '#services/catalog/till-prices.ts';
 import { locationScopeLabel } from '#services/inventory/location-options.ts';
+import { stackRowsToPackagingUnits } from '#services/inventory/packaging.ts';
 import { STOCK_TABLES } from '#services/inventory/stock-rows.ts';
+import { getProductUomStacksLocal } from '#services/warehouse/unit-stacks.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { showInfo, useAction } from '#ui/index.ts';
 import {
@@ -37,6 +39,14 @@ import { useInventoryPlaces } from './use-inventory-places.ts';
 
 const TABLES = [...STOCK_TABLES, ...TILL_PRICE_TABLES, 'store_products', 'product_categories'] as const;
 
+/** Stock in words of its packs may take a second line, so rows come with them: later they would move. */
+async function withPacks(rows: readonly InventoryGridRow[]) {
+  const stacks = await getProductUomStacksLocal(rows.map(({ id }) => id));
+  return rows.map((row) => ({ ...row, packs: stackRowsToPackagingUnits(stacks.get(row.id) ?? []) }));
+}
+
+export type InventoryRow = Awaited<ReturnType<typeof withPacks>>[number];
+
 /** Everything that the inventory tab shows and does. `?productId=` narrows it to one product. */
 export function useInventoryGrid() {
   const store = useAuthStore((auth) => auth.selectedStore);
@@ -47,7 +57,7 @@ export function useInventoryGrid() {
   const { plan, places, ...location } = useInventoryPlaces(storeId);
   const filters = useProductFilters<InventoryStockFilter>();
   const columns = useInventoryColumnPrefs({ storeId, userId: useAuthStore((auth) => auth.user?.id) });
-  const [picked, setPicked] = useState<ReadonlyMap<string, InventoryGridRow> | null>(null);
+  const [picked, setPicked] = useState<ReadonlyMap<string, InventoryRow> | null>(null);
   const [warehouseAdjustIntent, setWarehouseAdjustIntent] = useState<WarehouseAdjustIntent | null>(null);
 
   const { searched: search, stockFilter, activityFilter } = filters;
@@ -55,9 +65,12 @@ export function useInventoryGrid() {
   const pages = useLocalPages(
     TABLES,
     async (page) => {
-      if (plan && !productId) return { ...(await queryInventoryGridPage(plan, { ...query, ...page })), plan };
+      if (plan && !productId) {
+        const found = await queryInventoryGridPage(plan, { ...query, ...page });
+        return { ...found, items: await withPacks(found.items), plan };
+      }
       const row = plan && productId ? await queryInventoryGridRowById(plan, { storeId, productId }) : null;
-      return { items: row ? [row] : [], nextCursor: null, totalMatching: row ? 1 : 0, plan };
+      return { items: await withPacks(row ? [row] : []), nextCursor: null, totalMatching: row ? 1 : 0, plan };
     },
     [plan, storeId, productId, search, stockFilter, activityFilter],
   );
@@ -84,7 +97,7 @@ export function useInventoryGrid() {
   useSyncEnd(() => rows.some((row) => row.hasPendingSync) && pages.reload());
 
   const mayAdjust = mayAdjustFloorStock(rights.can);
-  function adjust({ id }: InventoryGridRow): void {
+  function adjust({ id }: InventoryRow): void {
     const intent = resolveInventoryAdjustIntent(location.scope, id);
     if (intent.kind === 'floor-outbox') router.push(intent.href);
     else rights.guard('inventory', 'adjust', () => setWarehouseAdjustIntent(intent));

@@ -96,7 +96,7 @@ export function EscrowActivityMobileRow({ row, place }: { row: EscrowActivityEve
     <ListRow
       leading={<Avatar name={actorOf(row)} sign={row.actorName ? undefined : 'settings-outline'} />}
       title={<EventState row={row} />}
-      subtitle={`${actorOf(row)} · ${place.when(row.createdAt)}`}
+      subtitle={`${place.when(row.createdAt)} · ${actorOf(row)}`}
       detail={detail && <EscrowActivityDetailPreview full={detail} />}
       {...(row.amountCents === null ? { value: '—' } : moneyFigure(row.amountCents, place.currency))}
     />

@@ -62,14 +62,16 @@ function EscrowActivityScreen() {
     ...page,
     title: 'Escrow activity',
     fileBase: 'escrow_activity',
-    rows,
+    rows: events && rows,
     columns: escrowActivityExportColumns(place),
   });
   const ofPayouts = useEscrowExportMenu({
     ...page,
     title: 'Payout history',
     fileBase: 'payout_history',
-    rows: transfers?.rows.filter(({ status }) => scope === 'all' || status === 'failed') ?? [],
+    rows: transfers?.success
+      ? transfers.rows.filter(({ status }) => scope === 'all' || status === 'failed')
+      : undefined,
     columns: escrowHistoryExportColumns(place),
   });
   const exportMenu = {
@@ -80,7 +82,6 @@ function EscrowActivityScreen() {
         ...item,
         key: `payouts-${item.key}`,
         label: `${item.label}: payouts only`,
-        disabled: !transfers?.success,
       })),
     ],
   };

@@ -97,7 +97,7 @@ function EscrowPayoutOverviewScreen() {
     title: 'Payouts',
     subtitle: `${place.storeName}. ${caption}.`,
     fileBase: 'payouts',
-    rows,
+    rows: data && rows,
     columns: escrowPayoutExportColumns(place),
     generatedLabel: place.generatedLabel,
   });

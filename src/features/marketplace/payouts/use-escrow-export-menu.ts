@@ -11,7 +11,8 @@ interface EscrowExport<Row> {
   title: string;
   subtitle: string;
   fileBase: string;
-  rows: readonly Row[];
+  /** Undefined while they are not known. */
+  rows: readonly Row[] | undefined;
   columns: readonly EscrowExportColumn<Row>[];
   generatedLabel(): string;
 }
@@ -30,7 +31,7 @@ export function useEscrowExportMenu<Row>({
   generatedLabel,
 }: EscrowExport<Row>) {
   const { run, busy } = useAction(async (kind: keyof typeof KINDS) => {
-    if (rows.length === 0) return showInfoToast('There is nothing to export for the current filters.');
+    if (!rows?.length) return showInfoToast('There is nothing to export for the current filters.');
     const name = `${fileBase}_${nowIso().slice(0, 10)}.${kind}`;
     try {
       if (kind === 'csv') await reportExportService.exportCsv(name, buildEscrowCsv(rows, columns));
@@ -48,6 +49,7 @@ export function useEscrowExportMenu<Row>({
   const items = (['csv', 'pdf'] as const).map((key) => ({
     key,
     label: KINDS[key].label,
+    disabled: !rows,
     onPress: () => void run(key),
   }));
   return { isLoading: busy, items };

@@ -70,8 +70,9 @@ function OutletCatalogs({ merchantId }: { merchantId: string }) {
       countLine={(count, searching) => `${count} OUTLET${count === 1 ? '' : 'S'}${searching ? ' FOUND' : ''}`}
       hint="Select an outlet to assign"
       empty={outlets.data?.length ? 'No outlets match.' : 'Create an outlet first, then assign a catalog.'}
-      rowOf={({ id, name }) => ({
+      rowOf={({ id, name, logoUrl }) => ({
         title: name,
+        avatarImageUrl: logoUrl,
         subtitle: id === storeId && assignment.data ? standing : 'Tap to assign catalog',
       })}
       detailTitle="Outlet catalog"
@@ -97,7 +98,7 @@ function OutletCatalogs({ merchantId }: { merchantId: string }) {
 }
 
 interface PanelProps {
-  outlet: { id: string; name: string };
+  outlet: { id: string; name: string; logoUrl: string | null };
   assignment: CloudResult<{ catalogs: MerchantCatalog[] }>;
   catalogId: string;
   canUpdate: boolean;

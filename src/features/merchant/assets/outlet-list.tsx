@@ -11,7 +11,13 @@ import { Button, Card, Grid, LoadState, Row, Stack, showSuccessToast, showWarnin
 import { RecordIdentity } from '../kit/index.ts';
 import { CloseOutletModal } from './dialogs/confirmations.tsx';
 
-function OutletStanding({ id: storeId, name }: { id: string; name: string }) {
+interface OutletStandingProps {
+  id: string;
+  name: string;
+  logoUrl?: string | null;
+}
+
+function OutletStanding({ id: storeId, name, logoUrl }: OutletStandingProps) {
   const { can, role } = usePermission(storeId);
   const standing = useCloudQuery(outletClosureQuery, { storeId });
   const closure = standing.data?.closure;
@@ -39,7 +45,7 @@ function OutletStanding({ id: storeId, name }: { id: string; name: string }) {
   return (
     <Card>
       <Stack gap="lg" role="group" aria-label={name}>
-        <RecordIdentity id={storeId} name={name} line={line()} />
+        <RecordIdentity id={storeId} name={name} logoUrl={logoUrl} line={line()} />
         <Row wrap>
           {can('settings', 'read') && (
             <Button

@@ -80,6 +80,9 @@ function useGalleryParts(merchantId: string) {
       <SearchField placeholder="Search pictures" value={gallery.search} onChange={gallery.setSearch} />
       <Row justify="flex-end">
         <Row role="group" aria-label="Columns">
+          <Text variant="sm" tone="muted">
+            Pictures in a row
+          </Text>
           <IconButton
             icon="remove"
             label="Fewer columns"

@@ -15,7 +15,7 @@ import {
   type Tone,
   useThemeStore,
 } from '#ui/index.ts';
-import { merchantGradientColors } from './theme.ts';
+import { merchantButtonFill } from './theme.ts';
 
 export interface MerchantPageHeaderProps {
   eyebrow?: string;
@@ -62,9 +62,7 @@ export function MerchantGradientButton(props: GradientButtonProps) {
   const disabled = button.disabled || (needsNetwork && !isOnline);
   const dark = useThemeStore((theme) => theme.mode === 'dark');
   const glyph = icon && <Icon name={icon} size={compact ? 16 : 18} />;
-  const shade = 'linear-gradient(var(--primary-shade) 0 0) border-box';
-  const gradient = `linear-gradient(to right, ${merchantGradientColors(dark).join()}) border-box`;
-  const fill = !disabled && !button.loading && { background: `${shade}, ${gradient}` };
+  const fill = !disabled && !button.loading && { background: merchantButtonFill(dark) };
   return (
     <Button {...button} disabled={disabled} size={compact ? 'chrome' : 'md'} style={{ ...fill, ...style }}>
       {iconPosition === 'start' && glyph}

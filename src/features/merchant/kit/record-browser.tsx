@@ -54,12 +54,20 @@ export function RecordIdentity(props: {
   avatarName?: string;
   /** Of a thing, in place of initials. */
   sign?: IconName;
+  /** Of an outlet: its logo. */
+  logoUrl?: string | null;
   line: string;
   children?: ReactNode;
 }) {
   return (
     <Row gap="md">
-      <Avatar name={props.avatarName ?? props.name} seed={props.id || props.name} sign={props.sign} size={56} />
+      <Avatar
+        name={props.avatarName ?? props.name}
+        seed={props.id || props.name}
+        sign={props.sign}
+        imageUrl={props.logoUrl}
+        size={56}
+      />
       <Stack gap={2} grow style={{ minWidth: 0, overflowWrap: 'anywhere' }}>
         <Text as="h3" variant="lg" weight="bold">
           {props.name}

@@ -9,12 +9,20 @@ import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
 
 const addOutlet = () => router.push('/merchant/outlets/create');
 
-function OutletCard({ id: storeId, name, code, gap }: { id: string; name: string; code: string; gap: string | null }) {
+interface OutletCardProps {
+  id: string;
+  name: string;
+  code: string;
+  logoUrl?: string | null;
+  gap: string | null;
+}
+
+function OutletCard({ id: storeId, name, code, logoUrl, gap }: OutletCardProps) {
   return (
     <Card>
       <Stack gap="lg" role="group" aria-label={name}>
         <Row gap="md">
-          <Avatar name={name} />
+          <Avatar name={name} seed={storeId} imageUrl={logoUrl} size={44} />
           <Stack grow gap={0}>
             <Text as="h2" weight="bold" lines={2}>
               {name}

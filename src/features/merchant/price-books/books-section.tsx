@@ -62,7 +62,13 @@ export function PriceBookBooksSection({ storeId, books, partnerNames, canUpdate 
       action={
         canUpdate &&
         !editing && (
-          <Button size="sm" title="New price book" needsNetwork onPress={() => setEditing({ id: newSyncUuid() })} />
+          <Button
+            size="sm"
+            icon="add"
+            title="New price book"
+            needsNetwork
+            onPress={() => setEditing({ id: newSyncUuid() })}
+          />
         )
       }
     >

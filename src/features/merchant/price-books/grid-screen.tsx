@@ -109,7 +109,13 @@ function BookGrid({ storeId, merchantId, bookId }: Record<'storeId' | 'merchantI
 
   const steps = {
     pick: (
-      <Button title={`Edit prices (${picked.size})`} disabled={!picked.size} loading={load.busy} onPress={load.run} />
+      <Button
+        size="lg"
+        title={`Edit prices (${picked.size})`}
+        disabled={!picked.size}
+        loading={load.busy}
+        onPress={load.run}
+      />
     ),
     sheet: (
       <>

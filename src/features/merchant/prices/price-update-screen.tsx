@@ -88,7 +88,13 @@ function PriceUpdate({ merchantId, linked }: { merchantId: string; linked: strin
 
   const steps = {
     pick: (
-      <Button title={`Edit prices (${picked.size})`} disabled={!picked.size} loading={load.busy} onPress={load.run} />
+      <Button
+        size="lg"
+        title={`Edit prices (${picked.size})`}
+        disabled={!picked.size}
+        loading={load.busy}
+        onPress={load.run}
+      />
     ),
     sheet: (
       <>

@@ -12,6 +12,7 @@ import {
   LoadState,
   Row,
   SearchField,
+  Stack,
   showInfoToast,
   Text,
 } from '#ui/index.ts';
@@ -49,7 +50,7 @@ export function ProductPick({ merchantId, picked, onChange }: ProductPickProps) 
   }
 
   return (
-    <>
+    <Stack gap="sm">
       <SearchField data-wants-codes placeholder="Search products" value={typed} onChange={setTyped} />
       <LoadState
         shape="table"
@@ -58,7 +59,7 @@ export function ProductPick({ merchantId, picked, onChange }: ProductPickProps) 
         empty={search ? 'No products match.' : 'No products yet.'}
       >
         {({ products, total }) => (
-          <>
+          <Stack gap="xs">
             <Row justify="space-between" style={{ minHeight: 44 }}>
               <Text variant="sm" tone="muted">
                 {picked.size} picked
@@ -68,6 +69,7 @@ export function ProductPick({ merchantId, picked, onChange }: ProductPickProps) 
             </Row>
             <DataTable
               label="Products"
+              variant="list"
               columns={columnsIn(currency)}
               rows={products}
               selection={{ keys: picked, onChange: pick, nameOf: ({ name }) => name }}
@@ -76,9 +78,9 @@ export function ProductPick({ merchantId, picked, onChange }: ProductPickProps) 
             {total > products.length && (
               <Button variant="secondary" title="Show more" loading={page.loadingMore} onPress={page.showMore} />
             )}
-          </>
+          </Stack>
         )}
       </LoadState>
-    </>
+    </Stack>
   );
 }

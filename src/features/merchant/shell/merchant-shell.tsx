@@ -11,6 +11,7 @@ import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { IconButton, LoadState, PageMenuContext, Placeholder, useMinWidth } from '#ui/index.ts';
 import { MerchantPage } from '../kit/merchant-page.tsx';
 import { MerchantPageHeader, type MerchantPageHeaderProps } from '../kit/pieces.tsx';
+import { useMerchantButtons } from '../kit/theme.ts';
 import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
 import { MerchantNavigation } from './merchant-navigation.tsx';
 import styles from './merchant-shell.module.css';
@@ -35,6 +36,7 @@ function BusinessGate(props: GateProps) {
 /** The frame around every screen under /merchant. */
 export function MerchantShell({ children }: { children?: ReactNode }) {
   useAnnounceWorkspace();
+  useMerchantButtons();
   const wide = useMinWidth(MERCHANT_SHELL_WIDE_BREAKPOINT);
   const { railCollapsed, toggleRailCollapsed } = useMerchantShellStore();
   const [header, setPageHeader] = useState<MerchantPageHeaderProps | null>(null);

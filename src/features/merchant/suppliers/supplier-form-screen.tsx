@@ -130,6 +130,7 @@ function SupplierForm({ merchantId, outlet, supplier, goBack }: FormProps) {
       footer={
         <Button
           type="submit"
+          size="lg"
           title="Save supplier"
           loading={form.busy}
           disabled={saved || !isOnline || !form.values.name.trim()}

@@ -55,7 +55,7 @@ export function StaffMemberDetailBody(props: DetailProps) {
 
   return (
     <DetailPane header={<DetailHeading title={name} onDismiss={embedded ? props.onDismiss : undefined} />}>
-      <RecordIdentity id={member.memberId} name={name} avatarName={member.displayName} line={`@${member.username}`} />
+      <RecordIdentity id={member.userId} name={name} avatarName={member.displayName} line={`@${member.username}`} />
       <Row wrap>
         <StatusBadge label={jobWithPacksLabel(role, packs)} tone={role === 'owner' ? 'primary' : 'neutral'} />
         {packs.map((pack) => (

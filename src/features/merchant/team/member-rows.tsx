@@ -12,12 +12,12 @@ interface MemberRowProps {
 }
 
 export function MemberRow({ member, isCurrentUser, ...row }: MemberRowProps) {
-  const { memberId, displayName, role, packs, status } = member;
+  const { userId, displayName, role, packs, status } = member;
   return (
     <AvatarListRow
       {...row}
       variant="inset"
-      avatarSeed={memberId}
+      avatarSeed={userId}
       title={isCurrentUser ? `${displayName} (You)` : displayName}
       subtitle={jobWithPacksLabel(role, packs)}
       trailingBadge={status === 'active' ? undefined : staffStatusBadgeLabel(status)}

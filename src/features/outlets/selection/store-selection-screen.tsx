@@ -87,7 +87,7 @@ function StoreSelection({ variant }: { variant: SelectionVariant }) {
       subtitle={user?.first_name ? `Where are you working, ${user.first_name}?` : undefined}
       onBack={onBack}
       maxWidth={880}
-      className={styles.screen}
+      className={switching ? undefined : styles.screen}
     >
       {body()}
     </Page>

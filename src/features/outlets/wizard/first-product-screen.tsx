@@ -20,16 +20,12 @@ export function FirstProductScreen() {
   );
 
   return (
-    <Page maxWidth={640} footer={!loading && count === 0 && add}>
-      <Row>
-        <Button
-          variant="ghost"
-          size="sm"
-          icon="chevron-back"
-          title={inWizard ? 'Back to setup' : 'Back'}
-          onPress={goBack}
-        />
-      </Row>
+    <Page maxWidth={640} onBack={inWizard ? undefined : goBack} footer={!loading && count === 0 && add}>
+      {inWizard && (
+        <Row>
+          <Button variant="ghost" size="sm" icon="chevron-back" title="Back to setup" onPress={goBack} />
+        </Row>
+      )}
       {loading && <Placeholder of="form" />}
       {!loading && count > 0 && (
         <Stack gap="group">

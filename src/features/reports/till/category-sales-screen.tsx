@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { counted } from '#lib/quantity.ts';
+import { counted, withUnbrokenFigures } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
 import { buildCategoryCsv, netOfRows } from '#services/reports/till/breakdown-csv.ts';
 import { type CategorySales, listCategorySales } from '#services/reports/till/sales-breakdowns.ts';
@@ -48,7 +48,8 @@ export function CategorySalesScreen() {
           label: 'Qty sold',
           width: 180,
           align: 'right',
-          render: (row) => row.sold,
+          wraps: true,
+          render: (row) => withUnbrokenFigures(row.sold),
           sortable: (row) => row.qty,
         },
         moneyColumn('net', 'Net sales', 140, (row) => row.netCents, rows),

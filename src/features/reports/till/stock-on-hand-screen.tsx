@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useSeesCost } from '#features/auth/use-permission.ts';
-import { counted } from '#lib/quantity.ts';
+import { counted, withUnbrokenFigures } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
 import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { sumBy } from '#lib/values.ts';
@@ -85,7 +85,14 @@ function OnHandReport() {
       columns={[
         { key: 'category', label: 'Category', width: 170 },
         countColumn('items', 'Products', 90, (row) => row.items, rows),
-        { key: 'units', label: 'On hand', width: 180, align: 'right', render: (row) => row.held },
+        {
+          key: 'units',
+          label: 'On hand',
+          width: 180,
+          align: 'right',
+          wraps: true,
+          render: (row) => withUnbrokenFigures(row.held),
+        },
         countColumn('low', 'Low', 70, (row) => row.lowItems, rows),
         ...(seesCost
           ? [

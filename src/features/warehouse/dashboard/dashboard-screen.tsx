@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import { usePermission, useSeesCost } from '#features/auth/use-permission.ts';
 import { usePackagingStacks } from '#features/inventory/use-packaging-stacks.ts';
 import { Chips } from '#features/shared/chips.tsx';
+import { LinkChips } from '#features/shared/link-chips.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { mayOpen } from '#features/shell/routing/pages.ts';
@@ -13,7 +14,6 @@ import { formatStockStatusLabel } from '#services/inventory/stock-status.ts';
 import { listHeldStock, type WarehouseStockItem, warehouseStockStatus } from '#services/warehouse/warehouse-stock.ts';
 import { listWarehouseEvents, type WarehouseEvent, weeklyFlow } from '#services/warehouse/weekly-flow.ts';
 import {
-  Button,
   Card,
   EmptyState,
   Grid,
@@ -40,11 +40,11 @@ import { StockHealthRing, WeeklyFlowBars } from './gauges.tsx';
 const MOST_ROWS = 6;
 
 const SECTIONS = [
-  { title: 'Stock', icon: 'cube-outline', path: '/warehouse/inventory' },
-  { title: 'Receive Stock', icon: 'download-outline', path: '/warehouse/stock-receive' },
-  { title: 'Transfers', icon: 'swap-horizontal-outline', path: '/warehouse/transfers' },
-  { title: 'Catalogue', icon: 'book-outline', path: '/warehouse/catalogue' },
-  { title: 'Suppliers', icon: 'people-outline', path: '/warehouse/suppliers' },
+  { label: 'Stock', icon: 'cube-outline', path: '/warehouse/inventory' },
+  { label: 'Receive Stock', icon: 'download-outline', path: '/warehouse/stock-receive' },
+  { label: 'Transfers', icon: 'swap-horizontal-outline', path: '/warehouse/transfers' },
+  { label: 'Catalogue', icon: 'book-outline', path: '/warehouse/catalogue' },
+  { label: 'Suppliers', icon: 'people-outline', path: '/warehouse/suppliers' },
 ] as const;
 
 export function WarehouseDashboardScreen() {
@@ -52,32 +52,27 @@ export function WarehouseDashboardScreen() {
   const { warehouse, options, choose, isLoading } = useChosenWarehouse();
   return (
     <Page subtitle={warehouse?.name ?? (isLoading ? WORDS_TO_COME : undefined)}>
-      <Row wrap>
-        {SECTIONS.filter(({ path }) => mayOpen(path, can)).map(({ path, ...look }) => (
-          <Button
-            key={path}
-            size="sm"
-            variant="secondary"
-            {...look}
-            onPress={() => router.push({ pathname: path, params: { warehouseId: warehouse?.id } })}
-          />
-        ))}
-      </Row>
+      <LinkChips
+        label="More about the warehouse"
+        links={SECTIONS.filter(({ path }) => mayOpen(path, can)).map(({ path, ...look }) => ({
+          ...look,
+          key: path,
+          onPress: () => router.push({ pathname: path, params: { warehouseId: warehouse?.id } }),
+        }))}
+      />
       {isLoading && <Placeholder of="figures chart" />}
       {!isLoading && !warehouse && (
-        <Card>
-          <EmptyState
-            icon="business-outline"
-            title="No warehouse yet"
-            description="A warehouse holds stock until it is sent to an outlet's floor."
-            actionLabel={can('warehouse', 'create') ? 'Create warehouse' : undefined}
-            onAction={addWarehouse}
-          />
-        </Card>
+        <EmptyState
+          icon="business-outline"
+          title="No warehouse yet"
+          description="A warehouse holds stock until it is sent to an outlet's floor."
+          actionLabel={can('warehouse', 'create') ? 'Create warehouse' : undefined}
+          onAction={addWarehouse}
+        />
       )}
       {warehouse && (
         <>
-          <Chips label="Warehouse" options={options} value={warehouse.id} onChange={choose} />
+          {options.length > 1 && <Chips label="Warehouse" options={options} value={warehouse.id} onChange={choose} />}
           <Panels key={warehouse.id} warehouseId={warehouse.id} />
         </>
       )}

@@ -54,8 +54,8 @@ export const outletClosureQuery = cloudQuery({
   fetch: ({ storeId }: { storeId: string }) => getOutletClosure(storeId),
 });
 
-const ofBusiness = (outlets: UserOutlet[], merchantId: string) =>
-  outlets.filter((outlet) => outlet.merchantId === merchantId).map(({ id, name }) => ({ id, name }));
+const ofBusiness = (outlets: (UserOutlet & { logoUrl: string | null })[], merchantId: string) =>
+  outlets.filter((outlet) => outlet.merchantId === merchantId).map(({ id, name, logoUrl }) => ({ id, name, logoUrl }));
 
 /** Online it never falls back to the device, whose list may lack outlets: a failure shows as one. */
 export const businessOutletsQuery = cloudQuery({

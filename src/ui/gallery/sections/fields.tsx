@@ -15,6 +15,7 @@ import {
   PasscodeField,
   PhoneField,
   PhotoField,
+  PickerField,
   QuantityStepper,
   SearchableSelect,
   SearchField,
@@ -74,6 +75,7 @@ export default function Fields() {
           searchPlaceholder="Name, SKU, or barcode"
           {...useValue<string | null>(null)}
         />
+        <PickerField label="Category" value={null} placeholder="Opens a sheet" onPress={() => {}} />
         <MultiSelect label="Sold at" options={OUTLETS} {...useValue(['Adum'])} />
         <TagField label="Tags" placeholder="Add a tag" {...useValue(['Wholesale'])} />
         <Slider label="Margin" format={(value) => `${value}%`} {...useValue(35)} />

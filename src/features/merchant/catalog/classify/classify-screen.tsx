@@ -170,17 +170,12 @@ function Classify({ storeId }: { storeId: string }) {
                     onChange={setChannelId}
                   />
                   {index && (
-                    <Stack gap="xs">
-                      <Text weight="semiBold">Default subcategory</Text>
-                      <Row>
-                        <SubcategoryPicker
-                          index={index}
-                          value={defaultId}
-                          label={labelOf(defaultId)}
-                          onChange={setDefaultId}
-                        />
-                      </Row>
-                    </Stack>
+                    <SubcategoryPicker
+                      index={index}
+                      value={defaultId}
+                      label={labelOf(defaultId)}
+                      onChange={setDefaultId}
+                    />
                   )}
                 </Grid>
                 <Row wrap justify="space-between">

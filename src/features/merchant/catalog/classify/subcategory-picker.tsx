@@ -3,7 +3,7 @@ import { holdsSearch } from '#lib/search.ts';
 import { searchChannelLeaves } from '#services/catalog/taxonomy/classifier.ts';
 import type { ChannelTaxonomyIndex } from '#services/catalog/taxonomy/taxonomy-index.ts';
 import { shortLeafLabel } from '#services/catalog/taxonomy/unclassified.ts';
-import { Button, Icon, ListRow, MetaTitle, SearchField, Sheet, Stack, Text, VirtualList } from '#ui/index.ts';
+import { Icon, ListRow, MetaTitle, PickerField, SearchField, Sheet, Stack, VirtualList } from '#ui/index.ts';
 
 const [MOST_LISTED, MOST_FOUND] = [80, 30];
 
@@ -73,25 +73,18 @@ function PickerSheet({ index, productName, value, onChange, onClose }: PickerPro
 /** `label` is the chosen leaf's, which may belong to another channel than the one offered. */
 export function SubcategoryPicker({ label, ...picker }: PickerProps & { label: string }) {
   const [open, setOpen] = useState(false);
+  const { productName } = picker;
   return (
-    <>
-      <Button
-        variant="secondary"
-        style={{
-          flex: '1 1 200px',
-          minWidth: 0,
-          justifyContent: 'space-between',
-          whiteSpace: 'normal',
-          textAlign: 'left',
-        }}
-        aria-label={picker.productName ? `Choose subcategory for ${picker.productName}` : 'Choose default subcategory'}
-        aria-description={label}
+    <div style={{ flex: '1 1 200px', minWidth: 0 }}>
+      <PickerField
+        {...(productName
+          ? { label: `Choose subcategory for ${productName}`, labelAt: 'hidden', size: 'sm' }
+          : { label: 'Default subcategory' })}
+        value={label}
+        placeholder="Select a subcategory"
         onPress={() => setOpen(true)}
-      >
-        <Text lines={2}>{label || 'Select a subcategory'}</Text>
-        <Icon name="chevron-down" size={16} />
-      </Button>
+      />
       {open && <PickerSheet {...picker} onClose={() => setOpen(false)} />}
-    </>
+    </div>
   );
 }

@@ -63,6 +63,7 @@ function Masters({ merchantId }: { merchantId: string }) {
         <Button
           icon="add"
           title="Add product master"
+          needsNetwork
           style={{ alignSelf: 'start' }}
           onPress={() => router.push(addProductMasterHref(catalogId, merchantId))}
         />
