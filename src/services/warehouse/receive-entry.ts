@@ -122,7 +122,7 @@ function checkedEntry({ storeId, supplierId, destinationId, expectedDate, lines,
   const filled = lines.flatMap(({ product, ...line }) => (product ? { ...line, product } : []));
   const wrong = filled.filter((line) => lineQtyError(line) || (seesCost && lineCostError(line.cost)));
   if (wrong.length === filled.length) throw refusal('Please add at least one valid item');
-  if (wrong.length > 0) throw refusal('Please modify or remove incomplete rows (Qty > 0, Cost)');
+  if (wrong.length > 0) throw refusal('Give each line a quantity above 0 and a cost, or remove it.');
   if (!storeId) throw refusal('No store selected');
   if (filled.some(({ product, uomId }) => !product.id || !uomId)) throw refusal('Items missing UOM or Product ID');
   return {

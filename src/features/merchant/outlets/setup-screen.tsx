@@ -90,7 +90,7 @@ function TaxOverview({
             isGhanaOutletForm(form) && { label: 'EVAT mode', value: mode },
             form.fiscalTin !== '' && { label: 'TIN', value: form.fiscalTin },
             form.fiscalBranch !== '' && { label: 'Branch', value: form.fiscalBranch },
-            form.fiscalHasKey && { label: 'Security key', value: 'Stored on the server' },
+            form.fiscalHasKey && { label: 'Security key', value: 'Saved' },
           ]}
         />
       </IfLoaded>

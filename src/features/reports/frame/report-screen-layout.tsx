@@ -53,19 +53,23 @@ export interface ReportScreenLayoutProps extends ReportHeaderProps {
 /** The page of a report, or of a list that is read like one. */
 export function ReportScreenLayout(props: ReportScreenLayoutProps) {
   const { title, subtitle, onBack, showBackButton = true, actions, exportMenu, toolbar, scrollable = true } = props;
-  const search = props.onSearchChange && (
-    <Row>
-      <Stack grow>
-        <SearchField
-          data-wants-codes
-          value={props.searchQuery ?? ''}
-          onChange={props.onSearchChange}
-          placeholder={props.searchPlaceholder}
-        />
-      </Stack>
-      {props.searchAccessory}
-    </Row>
+  const field = props.onSearchChange && (
+    <SearchField
+      data-wants-codes
+      value={props.searchQuery ?? ''}
+      onChange={props.onSearchChange}
+      placeholder={props.searchPlaceholder}
+    />
   );
+  const search =
+    field && props.searchAccessory ? (
+      <Row style={{ flex: 1 }}>
+        {field}
+        {props.searchAccessory}
+      </Row>
+    ) : (
+      field
+    );
   return (
     <Page
       title={title}

@@ -145,7 +145,7 @@ export function MerchantCommandScreen() {
               <Section title="Categories" hint="Before coupons and returns">
                 <TreemapChart cells={buildPieCells(items('categories', 'category'), money, mode)} />
               </Section>
-              <Section title={tenders.length > 0 ? 'Tenders and channels' : 'Channels'} hint="Before returns">
+              <Section title={tenders.length > 0 ? 'Payment methods and channels' : 'Channels'} hint="Before returns">
                 {tenders.length > 0 && <MixTrack cells={buildPieCells(tenders, money, mode)} />}
                 <MixTrack cells={buildPieCells(channels, money, mode)} />
               </Section>
