@@ -65,7 +65,7 @@ export function CampaignListPane(props: ChooserProps) {
   const [filter, setFilter] = useState('');
   const header = (
     <Stack gap="sm" grow>
-      <Row justify="space-between">
+      <Row wrap justify="space-between">
         <Text as="h2" variant="md" weight="bold">
           {PROMOTIONS_CAMPAIGNS_TITLE}
         </Text>

@@ -48,6 +48,8 @@ import {
 } from './promotions-view.ts';
 import { useOptIns } from './use-opt-ins.ts';
 
+/** At the standard text size. */
+const LEAST_CARD_PX = 140;
 const VIEW_MODE_KEY = 'promotions-view-mode';
 
 interface CampaignProductsProps {
@@ -74,6 +76,8 @@ export function CampaignProducts({ storeId, campaign, hint, top }: CampaignProdu
       (chip === 'all' || Boolean(subscription) === (chip === 'opted_in')) && holdsSearch(search, name, sku),
   );
   const asCards = shouldUsePromotionsProductCards(width, mode);
+  const cardColumns = promotionsGridColumns(width);
+  const columns = width / cardColumns < LEAST_CARD_PX * textScale ? 1 : cardColumns;
   const pageSize = asCards ? GRID_PAGE_SIZE : LIST_PAGE_SIZE;
   const { pageRows, page, totalPages } = paginateReportRows(rows, turnedTo, pageSize);
 
@@ -86,7 +90,9 @@ export function CampaignProducts({ storeId, campaign, hint, top }: CampaignProdu
   const list = asCards ? (
     <ul
       className={styles.grid}
-      style={{ gridTemplateColumns: `repeat(${promotionsGridColumns(width)}, minmax(0, 1fr))` }}
+      style={{
+        gridTemplateColumns: `repeat(${columns}, minmax(0, 1fr))`,
+      }}
     >
       {pageRows.map((row) => (
         <PromotionProductGridCard key={row.id} {...optIns.stateOf(row)} currency={currency} />
