@@ -13,7 +13,8 @@ export const BEYOND_OWN_RIGHTS = 'You can only give rights that you hold yoursel
 
 /** What a capability lets somebody do, by its key. */
 export const CAPABILITIES: Partial<Record<string, string>> = {
-  settings_editor: 'Changes outlet settings: payment methods, taxes, delivery, storefront, and the account that payouts go to.',
+  settings_editor:
+    'Changes outlet settings: payment methods, taxes, delivery, storefront, and the account that payouts go to.',
   payout_officer: 'Pays out the money that is held for the business.',
   report_reader: 'Reads and exports the reports on sales, stock and money.',
   stock_counter: 'Counts and corrects stock.',
