@@ -89,7 +89,7 @@ function Frame({
   return (
     <DetailPane header={header}>
       {content}
-      <Row justify="flex-end" className={styles.actions}>
+      <Row justify="flex-end" wrap className={styles.actions}>
         {footer}
       </Row>
     </DetailPane>

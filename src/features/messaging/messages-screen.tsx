@@ -13,12 +13,12 @@ import {
   FilterToolbarRow,
   ListPane,
   ListRow,
+  type ListRowProps,
   LoadState,
   MasterDetailShell,
   PATTERN_B_MASTER_WIDTH,
   PATTERN_B_SPLIT_MIN,
   Page,
-  StatusBadge,
   useMasterDetailSplit,
   VirtualList,
 } from '#ui/index.ts';
@@ -34,12 +34,12 @@ const MESSAGES_FILTER_CHIPS = [
 
 type Filter = (typeof MESSAGES_FILTER_CHIPS)[number];
 
-function Standing({ message, isSent }: { message: StaffMessage; isSent: boolean }) {
-  if (isSent || message.dismissed_at) return <StatusBadge label={isSent ? 'Sent' : 'Dismissed'} />;
-  if (message.acknowledged_at) return null;
-  if (message.priority === 'urgent') return <StatusBadge label="Urgent" tone="danger" />;
-  if (message.priority === 'high') return <StatusBadge label="High" tone="warning" />;
-  return message.read_at ? null : <StatusBadge label="New" tone="primary" />;
+function standingOf(message: StaffMessage, isSent: boolean): Pick<ListRowProps, 'note' | 'noteTone'> {
+  if (isSent || message.dismissed_at) return { note: isSent ? 'Sent' : 'Dismissed' };
+  if (message.acknowledged_at) return {};
+  if (message.priority === 'urgent') return { note: 'Urgent', noteTone: 'danger' };
+  if (message.priority === 'high') return { note: 'High', noteTone: 'warning' };
+  return message.read_at ? {} : { note: 'New', noteTone: 'primary' };
 }
 
 /** Keeps the list and the menu's badge in step, whichever of them learns of a message first. */
@@ -116,7 +116,7 @@ export function MessagesScreen() {
                 leading={<MessageMark message={message} />}
                 title={message.subject}
                 subtitle={`${senderOf(message)} · ${ageLabel(message.created_at)}`}
-                trailing={<Standing message={message} isSent={sent.includes(message)} />}
+                {...standingOf(message, sent.includes(message))}
                 selected={message === selected}
                 onPress={() => void open(message)}
               />

@@ -10,10 +10,9 @@ import {
   EmptyState,
   FORM_SCREEN_SETTINGS_MAX_WIDTH,
   ListRow,
-  MetaTitle,
   Page,
   Placeholder,
-  Stack,
+  Section,
   StatusBadge,
   Text,
 } from '#ui/index.ts';
@@ -42,14 +41,13 @@ export function AttentionScreen() {
     >
       <Text tone="muted">{ATTENTION_REVIEW_SUBTITLE}</Text>
       {groups.map(({ label, items }) => (
-        <Stack key={items[0]?.id} gap="sm">
-          <MetaTitle as="h2">{label}</MetaTitle>
+        <Section key={items[0]?.id} title={label}>
           <Card padded={false} className={styles.hairlines}>
             {items.map((item) => (
               <AttentionRow key={item.id} item={item} />
             ))}
           </Card>
-        </Stack>
+        </Section>
       ))}
       {groups.length === 0 && loading && <Placeholder />}
       {groups.length === 0 && !loading && (

@@ -15,7 +15,11 @@ export interface FilterChipProps extends PressableProps {
 
 export function FilterChip({ label, selected, count, icon, className, children, ...rest }: FilterChipProps) {
   return (
-    <Pressable aria-pressed={selected} {...rest} className={cx(styles.chip, className)}>
+    <Pressable
+      aria-pressed={selected}
+      {...rest}
+      className={cx(styles.chip, count !== undefined && styles.counted, className)}
+    >
       {typeof icon === 'string' ? <Icon name={icon} /> : icon}
       {count === undefined ? (
         label

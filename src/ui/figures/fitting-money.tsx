@@ -30,7 +30,7 @@ interface FitOptions {
   insideButton?: boolean;
 }
 
-function withSmallSign(text: string): ReactNode {
+export function withSmallSign(text: string): ReactNode {
   const [, sign, figures] = /^([^\d\s+−-]+)(-?\d.*)$/.exec(text) ?? [];
   if (!sign) return text;
   return (

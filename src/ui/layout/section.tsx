@@ -2,10 +2,8 @@ import type { ReactNode } from 'react';
 import { Text, type TextProps } from '../controls/text.tsx';
 import { Row, Stack } from './stack.tsx';
 
-/** The small upper-case line above a group of rows. */
-export const MetaTitle = (props: TextProps) => (
-  <Text as="h2" variant="xs" weight="semiBold" tone="muted" uppercase {...props} />
-);
+/** The quiet line above a few rows or figures, like the name over a figure. */
+export const MetaTitle = (props: TextProps) => <Text as="h2" variant="sm" weight="semiBold" tone="muted" {...props} />;
 
 interface SectionProps {
   title: string;

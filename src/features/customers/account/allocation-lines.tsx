@@ -61,7 +61,7 @@ export function CreditTransactionAllocationLines(props: AllocationLinesProps) {
   }
   return (
     <div className={styles.aside}>
-      <Text uppercase variant="xs" weight="semiBold">
+      <Text variant="sm" weight="semiBold">
         {heading ?? 'Applied to debt'}
       </Text>
       {lines.map(({ saleId, orderRef, amountCents, status }) => {

@@ -7,14 +7,21 @@ import { recruitingSummaryLabel } from '#services/customers/books/labels.ts';
 import type { VisitMetrics } from '#services/field/agent-visit-service.ts';
 import type { RouteStop } from '#services/field/home/route.ts';
 import type { FieldSparkline } from '#services/field/home/windows.ts';
-import { cx, FitText, MetaTitle, Pressable, Row, StatusBadge, Text } from '#ui/index.ts';
+import { cx, FitText, MetaTitle, Pressable, Row, StatusBadge, Text, withSmallSign } from '#ui/index.ts';
 import { dropSizeCents, planHint } from './labels.ts';
 import styles from './today-stats.module.css';
 
 const FULL_AMOUNT_MS = 5 * SECOND_MS;
 const BAR_PX = { most: 16, least: 4 };
 
-function CompactMoneyFigure({ label, cents, currency }: { label: string; cents: number; currency: string }) {
+interface CompactMoneyProps {
+  label: string;
+  cents: number;
+  currency: string;
+  lead?: boolean;
+}
+
+function CompactMoneyFigure({ label, cents, currency, lead }: CompactMoneyProps) {
   const [presses, setPresses] = useState(0);
   useEffect(() => {
     if (presses === 0) return;
@@ -22,6 +29,7 @@ function CompactMoneyFigure({ label, cents, currency }: { label: string; cents: 
     return () => clearTimeout(timer);
   }, [presses]);
   const full = formatCurrency(cents, currency);
+  const shown = presses > 0 ? full : formatCurrencyCompact(cents, currency);
   return (
     <Pressable
       className={cx(styles.money, 'num')}
@@ -29,7 +37,7 @@ function CompactMoneyFigure({ label, cents, currency }: { label: string; cents: 
       aria-description="Shows the full amount for five seconds"
       onPress={() => setPresses(presses + 1)}
     >
-      <FitText minScale={0.75}>{presses > 0 ? full : formatCurrencyCompact(cents, currency)}</FitText>
+      <FitText minScale={0.75}>{lead ? withSmallSign(shown) : shown}</FitText>
     </Pressable>
   );
 }
@@ -80,7 +88,9 @@ export function FieldHomeTodayStats(props: TodayStatsProps) {
       <div>
         <MetaTitle>Today's Sales</MetaTitle>
         <Row gap="md" wrap>
-          <span className={styles.lead}>{money("Today's Sales", today.moneyCents)}</span>
+          <span className={styles.lead}>
+            <CompactMoneyFigure lead label="Today's Sales" cents={today.moneyCents} currency={currencyCode} />
+          </span>
           {sparkline.bars.length > 0 && <SalesTrend {...sparkline} />}
           {delta !== null && (
             <Text variant="sm" tone="muted">

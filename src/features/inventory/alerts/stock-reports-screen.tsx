@@ -44,7 +44,7 @@ export function InventoryReportsScreen() {
     {
       key: 'change',
       label: 'Change',
-      width: 160,
+      width: 200,
       align: 'right',
       wraps: true,
       render: (row) => (

@@ -1,7 +1,8 @@
 // What stands above the inventory tab's list: its figures, its notices and its two panels.
 
-import { useSeesCost } from '#features/auth/use-permission.ts';
+import { usePermission, useSeesCost } from '#features/auth/use-permission.ts';
 import { Chips } from '#features/shared/chips.tsx';
+import { jobLabel } from '#services/auth/permissions/jobs.ts';
 import type { InventoryStockFilter } from '#services/catalog/stock/inventory-list.ts';
 import {
   Banner,
@@ -50,26 +51,30 @@ interface InventoryNoticesProps extends Pick<InventoryGridModel, 'readOnly' | 'c
   onShowAll(): void;
 }
 
-export const InventoryNotices = ({ readOnly, collapsedToAll, handoff, onShowAll }: InventoryNoticesProps) => (
-  <>
-    {readOnly && (
-      <Banner icon="lock-closed-outline">
-        Cashier access is read-only here. Only store owners and managers can add products or change inventory.
-      </Banner>
-    )}
-    {collapsedToAll && <Banner tone="warning">That warehouse is no longer assigned. Showing All locations.</Banner>}
-    {handoff && (
-      <Banner
-        title="Inventory handoff"
-        action={<Button size="sm" variant="secondary" title="Show all" onPress={onShowAll} />}
-      >
-        {handoff.action === 'adjust'
-          ? `Opened from product details to adjust ${handoff.name}.`
-          : `Viewing inventory context for ${handoff.name}.`}
-      </Banner>
-    )}
-  </>
-);
+export function InventoryNotices({ readOnly, collapsedToAll, handoff, onShowAll }: InventoryNoticesProps) {
+  const { role } = usePermission();
+  return (
+    <>
+      {readOnly && (
+        <Banner icon="lock-closed-outline">
+          {jobLabel(role ?? 'cashier')} access is read-only here. Only store owners and managers can add products or
+          change inventory.
+        </Banner>
+      )}
+      {collapsedToAll && <Banner tone="warning">That warehouse is no longer assigned. Showing All locations.</Banner>}
+      {handoff && (
+        <Banner
+          title="Inventory handoff"
+          action={<Button size="sm" variant="secondary" title="Show all" onPress={onShowAll} />}
+        >
+          {handoff.action === 'adjust'
+            ? `Opened from product details to adjust ${handoff.name}.`
+            : `Viewing inventory context for ${handoff.name}.`}
+        </Banner>
+      )}
+    </>
+  );
+}
 
 export const ColumnsPanel = ({ model }: { model: InventoryGridModel }) => (
   <Stack gap="xs">

@@ -117,7 +117,8 @@ export function ReturnLogTable({ currency, ...table }: TableProps<ReturnLogEntry
         leading={<Avatar name={title} seed={entry.id} sign={walkInSign(entry.customerName)} />}
         detail={inventoryReturnsLogUnitsLabel(entry)}
         valueTone={outcomeOf(entry).trailingTone}
-        note={<Outcome of={entry} />}
+        note={outcomeOf(entry).label}
+        noteTone={outcomeOf(entry).badgeTone}
         accessibilityLabel={[title, subtitle, refund.fullValue, outcomeOf(entry).label].join(', ')}
         selected={entry.id === table.selectedKey}
         showChevron
@@ -171,7 +172,8 @@ export const ProductReturnsTable = (table: TableProps<ProductReturnSummary>) => 
         detail={inventoryReturnsLogUnitsLabel(summary)}
         value={counted(summary.returnCount, 'return')}
         valueTone={outcomeOf(summary).trailingTone}
-        note={<Outcome of={summary} />}
+        note={outcomeOf(summary).label}
+        noteTone={outcomeOf(summary).badgeTone}
         selected={summary.productKey === table.selectedKey}
         showChevron
         onPress={() => table.onRowPress(summary)}

@@ -22,6 +22,9 @@ interface GoodsProps {
 const isUndecided = (ticket: FulfilmentTicket): boolean =>
   Boolean(actionOf(ticket, 'confirm_goods')) && ticket.lines.every((line) => line.fulfilledSelectedQuantity === null);
 
+/** Such as without the right to fulfil; the ticket says why. */
+const isBlocked = (ticket: FulfilmentTicket): boolean => Boolean(actionOf(ticket, 'confirm_goods')?.blocked);
+
 const overridesOf = (ticket: FulfilmentTicket, drafts: SupplyDrafts) =>
   Object.fromEntries(
     ticket.lines.map(({ id, fulfilledSelectedQuantity: recorded }) => [
@@ -56,6 +59,7 @@ export function TicketItems({
           const tick = (
             <Checkbox
               aria-label={`Picked ${name}`}
+              disabled={isBlocked(ticket)}
               checked={queue.lineTicks(ticket.id).includes(line.id)}
               onChange={() => queue.toggleLine(ticket.id, line.id)}
             />
@@ -75,7 +79,7 @@ export function TicketItems({
               about={`Ordered ${countText({ quantity: ordered, unit: line.unitName ?? '' })} × ${formatCurrency(line.unitPriceCents, currency)}`}
               reason={isOpen ? drafts.of(ticket.id, line.id).reason : `${supplied} supplied`}
               outcome={formatCurrency(suppliedLineCents(line), currency)}
-              disabled={commands.busy}
+              disabled={commands.busy || isBlocked(ticket)}
               onChange={isOpen ? (changes) => drafts.change(ticket.id, line.id, changes) : undefined}
             />
           );
@@ -86,6 +90,7 @@ export function TicketItems({
 }
 
 export function GoodsButtons({ ticket, drafts, commands: { run, busy } }: GoodsProps) {
+  const disabled = busy || isBlocked(ticket);
   const overrides = overridesOf(ticket, drafts);
   const isShort = isPartialFulfilment(ticket.lines, overrides);
   const lines = ticket.lines.map((line) => ({
@@ -99,13 +104,13 @@ export function GoodsButtons({ ticket, drafts, commands: { run, busy } }: GoodsP
         size="lg"
         title="Can't supply some"
         variant="outline"
-        disabled={busy || !isShort}
+        disabled={disabled || !isShort}
         onPress={() => run({ type: 'confirm_goods', lines })}
       />
       <Button
         size="lg"
         title="Got everything"
-        disabled={busy || isShort}
+        disabled={disabled || isShort}
         onPress={() => run({ type: 'confirm_goods' })}
       />
     </Row>

@@ -66,7 +66,7 @@ function Chit({ chit, onTear }: { chit: (typeof CHITS)[number]; onTear(): void }
     <Stack className={styles.chit}>
       <Card>
         <Stack gap="sm">
-          <MetaTitle uppercase>Now serving</MetaTitle>
+          <MetaTitle>Now serving</MetaTitle>
           <Text variant="xl" weight="bold" mono>
             {chit.ref}
           </Text>

@@ -58,7 +58,7 @@ function StoreSelection({ variant }: { variant: SelectionVariant }) {
             />
           ))}
         </div>
-        <Row gap="sm" justify="center" wrap>
+        <Row gap="sm" wrap>
           <Button
             variant="ghost"
             icon="add"

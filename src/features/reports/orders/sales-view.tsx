@@ -75,8 +75,8 @@ function SalesHistoryTicketRow(props: { row: OrderTicket; currency: string; sele
       sign={walkInSign(row.customerName)}
       trailingValue={value}
       trailingFull={fullValue}
-      trailingValueBadge={label}
-      trailingValueBadgeTone={tone}
+      trailingLabel={label}
+      trailingTone={tone}
     />
   );
 }

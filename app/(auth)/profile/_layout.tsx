@@ -1,0 +1,1 @@
+export { RailLayout as default } from '#features/shell/chrome/tabs-layout.tsx';
