@@ -96,7 +96,7 @@ export function MessagesScreen() {
         <FilterChip
           key={chip.key}
           label={chip.label}
-          count={mailbox.data ? lists[chip.key].length : null}
+          count={mailbox.data ? lists[chip.key].length : mailbox.loading ? null : undefined}
           selected={chip === filter}
           onPress={() => choose(chip)}
         />

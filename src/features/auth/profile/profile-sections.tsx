@@ -4,7 +4,7 @@ import { showInfo } from '#platform/alerts.ts';
 import { updatePasscode } from '#services/auth/account/passcode-change.ts';
 import { updatePassword, updateProfile } from '#services/auth/account/profile.ts';
 import { type AuthUser, setUser } from '#stores/auth-store.ts';
-import { Button, type Form, Grid, Section, Stack, TextField, useForm } from '#ui/index.ts';
+import { Button, type Form, Grid, OfflineNotice, Section, Stack, TextField, useForm } from '#ui/index.ts';
 import { checkPasscodeChange, checkPasswordChange, checkProfile, type SecretChange } from '../form-checks.ts';
 import { SecretField } from '../passcode/secret-field.tsx';
 
@@ -21,8 +21,9 @@ function AccountForm({ name, hint, form, children }: AccountFormProps) {
     <form noValidate onSubmit={form.submit}>
       <Section title={name} hint={hint}>
         <Stack gap="lg">
+          <OfflineNotice />
           {children}
-          <Button type="submit" size="lg" title={`Update ${name}`} loading={form.busy} />
+          <Button type="submit" size="lg" needsNetwork title={`Update ${name}`} loading={form.busy} />
         </Stack>
       </Section>
     </form>

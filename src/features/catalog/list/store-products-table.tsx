@@ -44,12 +44,11 @@ const nameCell = (row: StoreProductRow) => (
 const skuCell = ({ sku }: StoreProductRow) => <CodeCell code={sku} />;
 
 // Only what needs a look gets a colour.
-const statusCell = ({ stockStatus: status }: StoreProductRow) =>
-  status === 'in_stock' ? (
-    <Text tone="muted">{formatStockStatusLabel(status)}</Text>
-  ) : (
-    <StatusBadge label={formatStockStatusLabel(status)} tone={productStockTrailingTone(status)} />
-  );
+const statusCell = ({ stockStatus: status }: StoreProductRow) => (
+  <Text variant="sm" tone={status === 'in_stock' ? 'muted' : productStockTrailingTone(status)}>
+    {formatStockStatusLabel(status)}
+  </Text>
+);
 
 const expiryCell = (row: StoreProductRow) => (
   <Text variant="sm" tone={EXPIRY_TONES[row.expiryTone]} lines={2}>

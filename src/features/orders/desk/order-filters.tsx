@@ -77,7 +77,11 @@ export function OrderSearch(props: FilterProps) {
   );
 }
 
-export function StageFilters({ countAt, ...props }: FilterProps & { countAt(stage: OrderFilters['stage']): number }) {
+interface StageFiltersProps extends FilterProps {
+  countAt(stage: OrderFilters['stage']): number | null;
+}
+
+export function StageFilters({ countAt, ...props }: StageFiltersProps) {
   const { filters, onChange } = props;
   return (
     <Stack gap="sm">

@@ -62,7 +62,7 @@ export function OrdersScreen() {
   }
   const clearSelection = () => setTickedIds(new Set());
 
-  const { desk, rows, countAt, showOlder } = useOrderList(viewer, filters, place.timeZone);
+  const { desk, rows, isCurrent, countAt, showOlder } = useOrderList(viewer, filters, place.timeZone);
   const onUse = useOpenFirst(!isMobile, openId !== null, {
     first: rows[0],
     openFirst(order) {
@@ -70,6 +70,12 @@ export function OrdersScreen() {
       setUnasked(true);
     },
   });
+  const [followed, setFollowed] = useState(filters);
+  if (followed !== filters && isCurrent) {
+    setFollowed(filters);
+    // An order that nobody chose would otherwise stand beside a list that it is not in.
+    if (isUnasked && !isMobile && !rows.some(({ id }) => id === openId)) setOpenId(rows[0]?.id ?? null);
+  }
   function choose(id: string): void {
     onUse();
     setOpenId(id);
@@ -134,6 +140,8 @@ export function OrdersScreen() {
     />
   );
   const order = open.data;
+  // The first order opens with the list.
+  const isComing = openId ? open.loading : desk.loading && !desk.data;
   const panel = order ? (
     // While another order loads this one is still drawn, and must take no step in its name.
     <OrderPanel
@@ -147,7 +155,7 @@ export function OrdersScreen() {
     />
   ) : (
     <Panel>
-      <LoadState of={openId && open.loading ? { ...open, data: undefined } : open}>
+      <LoadState of={isComing ? { ...open, data: undefined } : open}>
         {() => <EmptyState icon="reader-outline" title="No order open" description="Choose one from the list." />}
       </LoadState>
     </Panel>

@@ -82,8 +82,11 @@ export function useOrderList({ storeId, scope }: OrderViewer, filters: OrderFilt
 
   return {
     desk,
+    /** `rows` are those that the filters ask for, and not yet those of a moment ago. */
+    isCurrent: !desk.loading && search === filters.search.trim().toLowerCase(),
     rows: at(filters.stage),
-    countAt: (stage: OrderFilters['stage']) => at(stage).length,
+    /** Null while they are still being read. */
+    countAt: (stage: OrderFilters['stage']) => (desk.data ? at(stage).length : null),
     showOlder: () => setPages(pages + 1),
   };
 }

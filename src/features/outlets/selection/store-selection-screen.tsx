@@ -39,7 +39,7 @@ function StoreSelection({ variant }: { variant: SelectionVariant }) {
             {choices.error}
           </Banner>
         )}
-        {choices?.stores.length === 0 && (
+        {choices?.stores.length === 0 && !choices.error && (
           <EmptyState
             icon="storefront-outline"
             title="No outlets yet"

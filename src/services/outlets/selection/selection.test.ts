@@ -159,7 +159,7 @@ test("without the cloud's list, the outlets on the device are shown", async () =
   await cloud.addRule({ when: { path: '/settings/stores' }, times: 0, do: { status: 500, body: { error: 'Broken' } } });
   const { stores, error } = await loadStoreChoices('picker');
   expect(stores.map(({ id }) => id)).toContain(adum.id);
-  expect([error, titles()]).toEqual(['Our servers are temporarily unavailable.', ['Connection Issue']]);
+  expect([error, titles()]).toEqual([expect.stringContaining('Could not reach the server.'), []]);
 });
 
 test.each([

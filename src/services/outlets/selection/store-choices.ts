@@ -1,7 +1,6 @@
 // The outlets that a member may pick from.
 import { attempt } from '#lib/attempt.ts';
-import { asRecords, errorMessage, firstText, parseJson } from '#lib/values.ts';
-import { showAlert } from '#platform/alerts.ts';
+import { asRecords, firstText, parseJson } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { checkDeviceAuth } from '#services/auth/devices/device-authorization.ts';
@@ -63,17 +62,14 @@ async function readChoices(variant: SelectionVariant): Promise<StoreChoice[]> {
   return stores;
 }
 
-/** Never throws: when the cloud fails, it says so and answers the outlets on this device. */
+/** Never throws: when the cloud fails, it answers the outlets on this device, and what to tell people. */
 export async function loadStoreChoices(variant: SelectionVariant): Promise<StoreChoices> {
   try {
     return { stores: await readChoices(variant) };
   } catch (error) {
+    console.error('[StoreSelection] Could not load the outlets', error);
     const stores = await listCachedStores();
-    if (stores.length === 0) showAlert('Error', 'Failed to load your stores. Please try again.');
-    else {
-      const message = 'Could not reach the server. Showing your cached stores. Some features may be limited.';
-      showAlert('Connection Issue', message);
-    }
-    return { stores, error: errorMessage(error, 'Failed to load stores') };
+    const shown = 'Could not reach the server. Showing your cached stores. Some features may be limited.';
+    return { stores, error: stores.length > 0 ? shown : 'Failed to load your stores. Please try again.' };
   }
 }
