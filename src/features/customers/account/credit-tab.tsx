@@ -143,7 +143,7 @@ export function CreditTab(props: CreditTabProps) {
           {lines.length === 0 && <NoResults onClear={showAll} />}
           {lines.length > 0 &&
             (isWide ? (
-              <DataTable label="Account history" variant="list" rows={lines} columns={columns} />
+              <DataTable label="Account history" variant="list" rows={lines} columns={columns} renderCard={card} />
             ) : (
               <VirtualList surface label="Account history" rows={lines} renderRow={card} />
             ))}
