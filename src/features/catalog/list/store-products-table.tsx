@@ -34,7 +34,7 @@ const isOnOffer = (row: StoreProductRow) => row.baseSellPriceCents < row.baseLis
 const nameCell = (row: StoreProductRow) => (
   <Row gap="md">
     <ProductThumb product={row} borderRadius={10} />
-    <Text weight="medium" lines={1}>
+    <Text weight="medium" lines={2}>
       {row.name}
     </Text>
     {!row.isActive && <StatusBadge label="Inactive" />}

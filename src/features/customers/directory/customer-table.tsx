@@ -82,7 +82,7 @@ export function CustomerTable({ rows, currencyCode, coveredIds, empty, onOpen, o
       render: (customer) => (
         <Row>
           <Avatar name={customer.name} seed={customer.id} sign={walkInSign(customer.name)} size={36} />
-          <Text weight="semiBold" lines={1}>
+          <Text weight="semiBold" lines={2}>
             {getCustomerDisplayName(customer)}
           </Text>
           {badges(customer)}
