@@ -300,6 +300,15 @@ test('a return leaves the value together with its sale when that is voided', asy
   expect(ticketsValueCents([await ticket(saleId), await ticket(id)])).toBe(0);
 });
 
+test('of missing goods only what was paid for them counts as sold, since only that comes back as a return', async () => {
+  const saleId = await sell('cash', { fulfillmentMode: 'deliver_later' }, 5000);
+  const lines = (await ticket(saleId)).items.map(({ id }) => ({ itemId: id, fulfilledSelectedQuantity: 2 }));
+  await commitShortPick({ saleId, storeId, actorId: cashierId, lines, isMarketplace: false, online: true });
+  const order = await ticket(saleId);
+  // Of 60.00 that are missing, 50.00 were owed.
+  expect([order.valueCents, soldLines([order])[0]?.subtotalCents]).toEqual([5000, 5000]);
+});
+
 test('each receipt of an order that was packed short asks only for what is brought', async () => {
   const discounted = { subtotal_cents: 8100, tax_cents: 900, total_cents: 9000, coupon_discount_cents: 1000 };
   const tax_breakdown = { components: [{ code: 'VAT', name: 'VAT', cents: 900 }] };
