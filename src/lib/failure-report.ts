@@ -18,5 +18,6 @@ export const failureReport = (error: unknown): FailureReport => ({
   told: error instanceof UserError ? errorMessage(error) : undefined,
 });
 
+/** With what there is alone: a log would print "told: undefined". */
 export const reportedError = ({ message, code, told }: FailureReport): Error =>
-  Object.assign(told ? new UserError(message) : new Error(message), { code, told });
+  Object.assign(told ? new UserError(message) : new Error(message), code && { code }, told && { told });

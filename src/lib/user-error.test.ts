@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { failureReport, reportedError } from './failure-report.ts';
 import { UserError } from './user-error.ts';
 import { errorMessage } from './values.ts';
 
@@ -25,4 +26,10 @@ test.each([
   log.mockClear();
   expect([errorMessage(failure, PLAIN), errorMessage(failure, PLAIN)]).toEqual([PLAIN, PLAIN]);
   expect(log.mock.calls).toEqual([[expect.stringContaining(PLAIN), failure]]);
+});
+
+test('a log prints of an error only what there is, also once it has come from another thread', () => {
+  const failure = new UserError('Sale not found');
+  const passedOn = reportedError(failureReport(new Error('disk I/O error')));
+  expect([failure, passedOn].flatMap((error) => Object.values(error))).not.toContain(undefined);
 });

@@ -4,5 +4,5 @@ export const NOT_DONE_MESSAGE = 'That did not work. Please try again.';
 export class UserError extends Error {
   override name = 'UserError';
   /** What they read, where the message itself is for the log. */
-  told?: string;
+  declare told?: string;
 }
