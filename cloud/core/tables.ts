@@ -43,13 +43,10 @@ const CLOUD_INDEXES: Partial<Record<TableName, Table['indexes']>> = {
   store_products: [index('idx_cloud_listings_product', 'product_id')],
 };
 
-/** Of the partial ones. The others serve what only a device looks for. */
-const PARTIAL_INDEXES = ['idx_sales_delivered', 'idx_sales_changed', 'idx_credit_transactions_road'];
-
 /** No index is unique here: two devices may each have kept a rule offline that their rows break together. */
 function tableSql(name: TableName): string {
   const indexes = [...tableOf(name).indexes, ...(CLOUD_INDEXES[name] ?? [])].filter(
-    ({ name, where }) => !where || PARTIAL_INDEXES.includes(name),
+    ({ where, isShared }) => !where || isShared,
   );
   const statements = indexes.map((each) => createIndexSql(name, { ...each, unique: false }));
   return [createTableSql(name, tableOf(name)), ...statements].join('\n');

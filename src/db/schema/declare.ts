@@ -68,9 +68,16 @@ export interface Index {
   on: string;
   where?: string;
   unique: boolean;
+  /** Of one with a condition: the cloud keeps it too. The others serve what only a device looks for. */
+  isShared?: boolean;
 }
 
 export const index = (name: string, on: string, where?: string): Index => ({ name, on, where, unique: false });
+
+export const sharedIndex = (name: string, on: string, where: string): Index => ({
+  ...index(name, on, where),
+  isShared: true,
+});
 
 export const unique = (name: string, on: string, where?: string): Index => ({ name, on, where, unique: true });
 

@@ -1,4 +1,4 @@
-import { cents, index, integer, json, key, method, NOW, table, text, time, versioned } from './declare.ts';
+import { cents, index, integer, json, key, method, NOW, sharedIndex, table, text, time, versioned } from './declare.ts';
 
 /**
  * A line of a customer's account: charge, payment, cheque or correction; written by sales, collections, returns
@@ -30,7 +30,7 @@ export const credit_transactions = table({
   index('idx_credit_transactions_sale', 'transaction_id'),
   index('idx_credit_transactions_customer', 'customer_id, created_at'),
   index('idx_credit_transactions_store_type', 'store_id, type'),
-  index('idx_credit_transactions_road', 'store_id, created_at', 'visit_id IS NOT NULL'),
+  sharedIndex('idx_credit_transactions_road', 'store_id, created_at', 'visit_id IS NOT NULL'),
 );
 
 /**
