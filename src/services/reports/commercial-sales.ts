@@ -1,8 +1,8 @@
 // Every sale and return of a period, each once: from `sales`, and from `transactions` where that has no row.
 import { withLocalDb } from '#db/connection.ts';
+import { ifKeptHere, rowsKeptHere } from '#db/kept-here.ts';
 import { sqliteOrderableTimestamp } from '#db/timestamps.ts';
 import type { SqlParams } from '#db/types.ts';
-import { attempt } from '#lib/attempt.ts';
 import {
   addCalendarDay,
   businessDateInTimezone,
@@ -299,11 +299,9 @@ async function readBoth(
   sales: () => Promise<SalesRow[]>,
   others: (condition?: string) => Promise<SharedRow[]>,
 ): Promise<CommercialSale[]> {
-  const found = await attempt('[commercial-source] sales read skipped', async () => (await sales()).map(fromSalesRow));
-  const legacy = await attempt('[commercial-source] legacy transactions read skipped', () =>
-    others(found && HAS_NO_SALES_ROW),
-  );
-  return [...(found ?? []), ...(legacy ?? []).map(fromTransaction)].sort((a, b) =>
+  const found = await ifKeptHere(async () => (await sales()).map(fromSalesRow));
+  const legacy = await rowsKeptHere(() => others(found && HAS_NO_SALES_ROW));
+  return [...(found ?? []), ...legacy.map(fromTransaction)].sort((a, b) =>
     compareStoreInstantsDesc(a.placedAt, b.placedAt),
   );
 }

@@ -28,6 +28,9 @@ export function useFieldRepOutstanding(storeId: string, agentUserId: string) {
 
 export function useFieldHomeMyCustomers({ storeId, userId }: { storeId: string; userId: string }) {
   const { role } = usePermission(storeId);
-  const { data } = useLocalQuery(['customers'], () => countLocalRecruiting({ storeId, userId }), [storeId, userId]);
-  return { visible: isSalesRepJob(role), recruited: data?.created ?? 0, book: data?.owned ?? 0 };
+  const { data, error } = useLocalQuery(['customers'], () => countLocalRecruiting({ storeId, userId }), [
+    storeId,
+    userId,
+  ]);
+  return { visible: isSalesRepJob(role) && !error, recruited: data?.created ?? 0, book: data?.owned ?? 0 };
 }

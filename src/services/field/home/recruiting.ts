@@ -1,8 +1,8 @@
 // How many customers a rep has brought in, and how many are theirs.
 import * as v from 'valibot';
 import { withLocalDb } from '#db/connection.ts';
+import { ifKeptHere } from '#db/kept-here.ts';
 import type { LocalDb } from '#db/types.ts';
-import { attempt } from '#lib/attempt.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { checked, listOf, numeric, textOrNull } from '#services/cloud/reply.ts';
@@ -32,7 +32,7 @@ export async function countLocalRecruiting(rep: { storeId: string; userId: strin
   const sql = `SELECT TOTAL(created_by = ?2) AS created, TOTAL(primary_owner_id = ?2) AS owned FROM customers
     WHERE store_id = ?1 AND deleted_at IS NULL AND (?3 IS NULL OR created_at >= ?3)`;
   const params = [rep.storeId, rep.userId, rep.fromIso ?? null];
-  const counts = await attempt('[FieldHome] Recruits could not be counted:', () =>
+  const counts = await ifKeptHere(() =>
     withLocalDb((db) => db.first<{ created: number; owned: number }>(sql, params), db),
   );
   return counts ?? { created: 0, owned: 0 };

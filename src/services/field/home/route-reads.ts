@@ -1,11 +1,11 @@
 // Today's round and the rep's book. Both are the rep's own, whoever's figures stand beside them.
+
+import { ifKeptHere, rowsKeptHere } from '#db/kept-here.ts';
 import type { LocalDb } from '#db/types.ts';
-import { attempt } from '#lib/attempt.ts';
 import { datedMoneySql, ofVisits } from '#lib/trade/field/dated-money-sql.ts';
 import { LIVE_SALE_PRED, SOLD_CENTS } from '#lib/trade/field/work-sql.ts';
 import { firstText } from '#lib/values.ts';
 import { type Condition, ownedBy, viewerBookSql } from '#services/customers/books/scope.ts';
-import { optionalRows } from '../plan/plan-reads.ts';
 import type { NextStop } from './next-stop.ts';
 import {
   buildCandidatePool,
@@ -50,29 +50,29 @@ async function readTodayByCustomer(db: LocalDb, scope: Scope, dayStartIso: strin
 
 /** A route for this very date goes before the weekday's. */
 async function readTodayRoute(db: LocalDb, own: Scope, { routeDate, dayIndex }: FieldHomeWindows) {
-  const [route] = await optionalRows<{ id: string; zone_name: string | null }>(
-    db,
-    `SELECT id, zone_name FROM agent_routes WHERE store_id = ? AND agent_user_id = ? AND deleted_at IS NULL
+  const [route] = await rowsKeptHere(() =>
+    db.all<{ id: string; zone_name: string | null }>(
+      `SELECT id, zone_name FROM agent_routes WHERE store_id = ? AND agent_user_id = ? AND deleted_at IS NULL
        AND (substr(route_date, 1, 10) = ? OR route_date IS NULL AND weekday = ?)
      ORDER BY route_date IS NULL, updated_at DESC, id DESC LIMIT 1`,
-    [...own, routeDate, dayIndex + 1],
+      [...own, routeDate, dayIndex + 1],
+    ),
   );
   if (!route) return { zoneName: null, rows: [] };
-  const rows = await optionalRows<
-    CandidateRow & { id: string; sequence: number; plannedTime: string | null; isOff: number }
-  >(
-    db,
-    `SELECT stop.id, stop.sequence, stop.planned_time AS plannedTime, c.is_active IS 0 AS isOff, ${CANDIDATE_COLUMNS}
+  const rows = await rowsKeptHere(() =>
+    db.all<CandidateRow & { id: string; sequence: number; plannedTime: string | null; isOff: number }>(
+      `SELECT stop.id, stop.sequence, stop.planned_time AS plannedTime, c.is_active IS 0 AS isOff, ${CANDIDATE_COLUMNS}
      FROM agent_route_stops stop LEFT JOIN customers c ON c.id = stop.customer_id AND c.deleted_at IS NULL
      WHERE stop.route_id = ?3 AND stop.deleted_at IS NULL ORDER BY stop.sequence`,
-    [...own, route.id],
+      [...own, route.id],
+    ),
   );
   return { zoneName: firstText(route.zone_name), rows };
 }
 
 async function readBook(db: LocalDb, scope: Scope, repId: string): Promise<CandidateRow[]> {
   const read = ({ sql, params }: Condition) =>
-    attempt('[FieldHome] The book could not be read:', () =>
+    ifKeptHere(() =>
       db.all<CandidateRow>(
         `SELECT ${CANDIDATE_COLUMNS} FROM customers c
          WHERE c.store_id = ?1 AND c.deleted_at IS NULL AND c.is_default IS NOT 1 AND c.is_active IS NOT 0 AND ${sql}

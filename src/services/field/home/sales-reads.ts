@@ -1,6 +1,7 @@
 // What a rep has sold and taken in, for the field home.
 
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
+import { rowsKeptHere } from '#db/kept-here.ts';
 import type { LocalDb } from '#db/types.ts';
 import { storeLocalDayBounds, tillBusinessRange } from '#lib/calendar/index.ts';
 import { wholeCents } from '#lib/money.ts';
@@ -10,7 +11,6 @@ import { IS_OPEN_TICKET, LIVE_SALE_PRED, SOLD_CENTS } from '#lib/trade/field/wor
 import { chosenLabelSql, shelfJoinSql, shelfLabelSql } from '#lib/trade/goods/shelf-labels.ts';
 import { soldCentsSql } from '#lib/trade/orders/short-supply.ts';
 import { firstNumber, firstText, sumBy } from '#lib/values.ts';
-import { optionalRows } from '../plan/plan-reads.ts';
 import { type FieldHomePreset, orderCountNote } from './copy.ts';
 import { placeHintFromAddress } from './route.ts';
 import { deriveFocusProducts, type ProductTarget } from './targets.ts';
@@ -52,12 +52,13 @@ export async function hasWorkBefore(db: LocalDb, scope: Scope, iso: string): Pro
 }
 
 export async function readFocusProducts(db: LocalDb, scope: Scope, windows: FieldHomeWindows) {
-  const rows = await optionalRows<Record<string, unknown>>(
-    db,
-    `SELECT t.*, p.name FROM outlet_product_sales_targets t
+  const rows = await rowsKeptHere(() =>
+    db.all<Record<string, unknown>>(
+      `SELECT t.*, p.name FROM outlet_product_sales_targets t
        LEFT JOIN products p ON p.id = t.product_id AND p.deleted_at IS NULL
      WHERE t.store_id = ? AND t.deleted_at IS NULL ORDER BY t.sort_order, t.updated_at`,
-    [scope[0]],
+      [scope[0]],
+    ),
   );
   const targets = rows.map(
     (row): ProductTarget => ({
@@ -72,10 +73,12 @@ export async function readFocusProducts(db: LocalDb, scope: Scope, windows: Fiel
   );
   if (targets.length === 0) return deriveFocusProducts(windows, [], []);
 
-  const sold = await optionalRows<{ productId: string; revenue: number; units: number }>(
-    db,
-    productsSoldSql(ASKED, SQL_LIST),
-    [...scope, windows.monthStartIso, listOf(targets.map(({ productId }) => productId))],
+  const sold = await rowsKeptHere(() =>
+    db.all<{ productId: string; revenue: number; units: number }>(productsSoldSql(ASKED, SQL_LIST), [
+      ...scope,
+      windows.monthStartIso,
+      listOf(targets.map(({ productId }) => productId)),
+    ]),
   );
   const actuals = targets.map(({ productId, metricType }) => ({
     productId,

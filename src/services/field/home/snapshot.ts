@@ -100,14 +100,14 @@ async function readTargets(db: LocalDb, scope: Scope, repId: string, windows: Fi
     readTargetGoals(db, storeId, repId, monthKey),
     readPlannedStopCounts(db, storeId, repId),
     readCheckIns(db, ...scope, since),
-    attempt('[FieldHome] A read failed:', () => readEndedVisits(db, ...scope, since)),
+    readEndedVisits(db, ...scope, since),
     db.first<{ count: number }>(
       `SELECT COUNT(*) AS count FROM agent_visits v WHERE ${IN_SCOPE} AND v.status <> 'cancelled' AND v.started_at >= ?3`,
       [...scope, monthStartIso],
     ),
     countLocalRecruiting({ storeId, userId: repId, fromIso: monthStartIso }, db),
   ]);
-  const work = { startDayDateKeys, endedVisits: endedVisits ?? [] };
+  const work = { startDayDateKeys, endedVisits };
   const ratesFrom = (fromDate: string, visitCountTarget: number | null) => {
     const plannedStops = countPlannedRouteStops(fromDate, toDate, planned);
     return fieldworkRates({ ...work, fromDate, toDate, plannedStops, visitCountTarget });

@@ -1,34 +1,32 @@
 // The plan and what was done against it, as the field home and a rep's own report both read them.
-import type { LocalDb, SqlParams } from '#db/types.ts';
-import { attempt } from '#lib/attempt.ts';
+import { rowsKeptHere } from '#db/kept-here.ts';
+import type { LocalDb } from '#db/types.ts';
 import { localDateKeyFromIso } from '#lib/trade/field/calendar.ts';
 import { WORK_UNDONE_AT, wasWorkOn } from '#lib/trade/field/dated-money-sql.ts';
 import { plannedStopCounts, resolveTargetGoals, type StoredGoals } from '#lib/trade/field/goals.ts';
 import { ENDED_BY_SQL, PLANNED_ROUTES_SQL, PRODUCTIVE_VISIT_PRED } from '#lib/trade/field/work-sql.ts';
 
-/** For what a screen can do without: a failure is logged and reads as no rows. */
-export const optionalRows = async <Row>(db: LocalDb, sql: string, params: SqlParams): Promise<Row[]> =>
-  (await attempt('[FieldHome] A read failed:', () => db.all<Row>(sql, params))) ?? [];
-
 export async function readTargetGoals(db: LocalDb, storeId: string, repId: string, monthKey: string) {
-  const rows = await optionalRows<StoredGoals & { agent_user_id: string | null }>(
-    db,
-    'SELECT * FROM agent_targets WHERE store_id = ? AND deleted_at IS NULL AND substr(month_start, 1, 10) = ?',
-    [storeId, `${monthKey}-01`],
+  const rows = await rowsKeptHere(() =>
+    db.all<StoredGoals & { agent_user_id: string | null }>(
+      'SELECT * FROM agent_targets WHERE store_id = ? AND deleted_at IS NULL AND substr(month_start, 1, 10) = ?',
+      [storeId, `${monthKey}-01`],
+    ),
   );
   return resolveTargetGoals(rows, repId);
 }
 
 export const readPlannedStopCounts = async (db: LocalDb, storeId: string, repId: string) =>
-  plannedStopCounts(await optionalRows(db, PLANNED_ROUTES_SQL, [storeId, repId]));
+  plannedStopCounts(await rowsKeptHere(() => db.all(PLANNED_ROUTES_SQL, [storeId, repId])));
 
 /** A null rep is every rep. */
 export async function readCheckIns(db: LocalDb, storeId: string, repId: string | null, sinceIso: string) {
-  const rows = await optionalRows<{ checkin_at: string }>(
-    db,
-    `SELECT checkin_at FROM agent_duty_sessions
+  const rows = await rowsKeptHere(() =>
+    db.all<{ checkin_at: string }>(
+      `SELECT checkin_at FROM agent_duty_sessions
      WHERE store_id = ?1 AND deleted_at IS NULL AND (?2 IS NULL OR agent_user_id = ?2) AND checkin_at >= ?3`,
-    [storeId, repId, sinceIso],
+      [storeId, repId, sinceIso],
+    ),
   );
   return rows.map((row) => row.checkin_at);
 }

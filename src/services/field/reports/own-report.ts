@@ -1,16 +1,11 @@
 // A rep's own fieldwork over some days, from the device alone.
 import { withLocalDb } from '#db/connection.ts';
+import { rowsKeptHere } from '#db/kept-here.ts';
 import type { TableName } from '#db/schema/index.ts';
 import { eachDateKey } from '#lib/trade/field/calendar.ts';
 import { countedTwiceSql, datedMoneySql, ofVisits } from '#lib/trade/field/dated-money-sql.ts';
 import { countPlannedRouteStops, derivePercentGoal, fieldworkRates, goalForDays } from '#lib/trade/field/goals.ts';
-import {
-  optionalRows,
-  readCheckIns,
-  readEndedVisits,
-  readPlannedStopCounts,
-  readTargetGoals,
-} from '../plan/plan-reads.ts';
+import { readCheckIns, readEndedVisits, readPlannedStopCounts, readTargetGoals } from '../plan/plan-reads.ts';
 import { VISIT_TABLES } from '../visits/visit-lists.ts';
 import { requireOwnReportAgent } from './access.ts';
 import { type OwnReportRange, rangeBounds } from './range.ts';
@@ -119,7 +114,9 @@ export async function loadFieldOwnReport(range: OwnReportRange): Promise<FieldOw
     const params = [storeId, agentUserId, from, until];
     const goals = await readTargetGoals(db, storeId, agentUserId, monthKey);
     const sold = await db.first<Record<'van' | 'booked' | 'returned', number>>(SALES_SQL, params);
-    const [collected] = await optionalRows<{ cents: number; countedTwice: number }>(db, COLLECTED_SQL, params);
+    const [collected] = await rowsKeptHere(() =>
+      db.all<{ cents: number; countedTwice: number }>(COLLECTED_SQL, params),
+    );
     return assembleFieldOwnReport({
       agentUserId,
       fromDate,

@@ -126,6 +126,14 @@ test('when `sales` cannot be read, the transactions stand in and the failure is 
   warn.mockRestore();
 });
 
+test('a device that fails to read does not say that nothing was sold', async () => {
+  await addSale('a');
+  const all = vi.spyOn(db, 'all').mockRejectedValue(new Error('disk I/O error'));
+  await expect(read()).rejects.toThrow('disk I/O error');
+  all.mockRestore();
+  expect(await read()).toHaveLength(1);
+});
+
 test("unsent changes are the outlet's own, failed ones too", async () => {
   const rows = [
     ['pending', { transaction: { store_id: 's' } }],

@@ -1,5 +1,6 @@
 // Sales by customer, by category and by hour. Returns are not taken off.
 
+import { rowsKeptHere } from '#db/kept-here.ts';
 import { attempt } from '#lib/attempt.ts';
 import {
   paddedUtcWindow,
@@ -21,7 +22,6 @@ import { IS_RETURN } from '#services/sales/transactions/returns-sql.ts';
 import { clockOf, daySql } from '../by-the-day.ts';
 import { readInParts } from '../read-in-parts.ts';
 import { loadStoreTimezone } from '../store-timezone.ts';
-import { rowsKeptHere } from './rows-kept-here.ts';
 
 export interface TopCustomer {
   customerId: string | null;

@@ -1,6 +1,7 @@
 // The outlet's floor stock as it stands now: what it is worth, what runs low and what does not move.
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
+import { rowsKeptHere } from '#db/kept-here.ts';
 import type { SqlParams } from '#db/types.ts';
 import { wholeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
@@ -12,7 +13,6 @@ import { WAS_SUPPLIED_SQL } from '#lib/trade/orders/short-supply.ts';
 import { chunk, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { listSellableColumns, type SellableColumns } from '#services/catalog/product-list.ts';
 import { IS_RETURN } from '#services/sales/transactions/returns-sql.ts';
-import { rowsKeptHere } from './rows-kept-here.ts';
 import { UNCATEGORIZED } from './sales-breakdowns.ts';
 
 interface StockRow {

@@ -2,7 +2,7 @@
 
 import { withLocalDb } from '#db/connection.ts';
 import { jsonOrEmpty } from '#db/json-sql.ts';
-import { attempt } from '#lib/attempt.ts';
+import { rowsKeptHere } from '#db/kept-here.ts';
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
 import { allocateCents, wholeCents } from '#lib/money.ts';
 import { GHANA_TAXES } from '#lib/trade/money/ghana-taxes.ts';
@@ -76,7 +76,7 @@ export async function loadTaxReport(storeId: string, { from, to }: TaxWindow): P
   await withLocalDb((db) => legacyLocalToSales(db, storeId, null, { reach: 'sample' }));
   const read = <T>(sql: string) => readInParts<Stored & T>(sql, storeId, Date.parse(from), Date.parse(to) + 1);
   const sales = await read<{ taxCents: number; missingCents: number }>(SALES);
-  const returns = await attempt('[tax-report] returns not read', () =>
+  const returns = await rowsKeptHere(() =>
     read<{ totalCents: number; taxCents: number; refundCents: number }>(RETURNS),
   );
 
@@ -95,7 +95,7 @@ export async function loadTaxReport(storeId: string, { from, to }: TaxWindow): P
     if (components.length === 0 && sale.taxCents > 0)
       rowOf('TAX', 'Tax').collectedCents += sale.taxCents - sale.missingCents;
   }
-  for (const sold of returns ?? []) {
+  for (const sold of returns) {
     const components = componentsOf(sold);
     const charged = sumBy(components, ({ cents }) => cents);
     const returned = sold.taxCents + allocateCents(charged, sold.refundCents, sold.totalCents);
