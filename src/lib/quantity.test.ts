@@ -8,6 +8,8 @@ test.each([
   [0.5, 'carton', 'cartons'],
   [3, 'pcs', 'pcs'],
   [2.5, 'kg', 'kg'],
+  [2, 'ctn', 'ctn'],
+  [2, 'BOX', 'BOX'],
 ])('%d of "%s" are %s', (count, name, spoken) => {
   expect(unitNameFor(count, name)).toBe(spoken);
 });

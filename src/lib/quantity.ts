@@ -16,11 +16,15 @@ export const splitsNoUnit = (quantity: number, stock: number): boolean =>
 /** Written alike for one and for many. */
 const WITHOUT_PLURAL = /^(kg|g|mg|lb|oz|l|cl|ml|m|cm|mm|ft|in|each|ea|doz|dozen)$/i;
 
-/** A unit's name as it stands behind `count`: 1 box, 5 boxes, 2.5 cartons, 3 pcs, 2 kg. */
-export function unitNameFor(count: number, name: string): string {
-  if (count === 1 || /s$/i.test(name) || WITHOUT_PLURAL.test(name)) return name;
-  return /(x|ch|sh)$/i.test(name) ? `${name}es` : `${name}s`;
+/** As it stands behind `count`: 1 box, 5 boxes. */
+export function nounFor(count: number, noun: string): string {
+  if (count === 1 || /s$/i.test(noun) || WITHOUT_PLURAL.test(noun)) return noun;
+  return /(x|ch|sh)$/i.test(noun) ? `${noun}es` : `${noun}s`;
 }
+
+/** Likewise a unit's name: 2.5 cartons, 3 pcs, 2 kg. A short form, which lacks small vowels, takes no s: 2 ctn. */
+export const unitNameFor = (count: number, name: string): string =>
+  /[aeiou]/.test(name) ? nounFor(count, name) : name;
 
 /** At most three decimals, and no zeros at the end. */
 export const quantityText = (quantity: number): string => String(Number(quantity.toFixed(3)));
@@ -31,7 +35,7 @@ const grouped = new Intl.NumberFormat('en', { maximumFractionDigits: 3 });
 export const numberText = (value: number): string => grouped.format(value);
 
 /** "1 item", "1,200 items". */
-export const counted = (count: number, noun: string): string => `${numberText(count)} ${unitNameFor(count, noun)}`;
+export const counted = (count: number, noun: string): string => `${numberText(count)} ${nounFor(count, noun)}`;
 
 /** For a narrow place: "38 olonkas · 1.25 kg" may break at the dot, but no figure parts from its unit. */
 export const withUnbrokenFigures = (text: string): string => text.replaceAll(/(\d) /g, '$1\u00a0');

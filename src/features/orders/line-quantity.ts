@@ -1,4 +1,4 @@
-import { unitAfter } from '#lib/trade/goods/unit-counts.ts';
+import { unitNameFor } from '#lib/quantity.ts';
 import { soldUnit } from '#lib/trade/goods/unit-name.ts';
 import { firstNumber } from '#lib/values.ts';
 
@@ -18,5 +18,5 @@ export function formatLineQuantityWithUnit(line: LineQuantity): string {
   const selected = firstNumber(line.selectedQuantity) ?? 0;
   const quantity = unit && selected > 0 ? selected : (line.quantity ?? 0);
   const number = formatQuantityNumber(quantity);
-  return unit ? `${number} ${unitAfter(quantity, unit)}` : number;
+  return unit ? `${number} ${unitNameFor(quantity, unit)}` : number;
 }

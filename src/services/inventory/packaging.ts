@@ -1,5 +1,5 @@
 // Stock is kept in base units and spoken of in packs: 29 tins are "2 ctns 5 tins".
-import { roundQuantity, unitNameFor } from '#lib/quantity.ts';
+import { nounFor, roundQuantity, unitNameFor } from '#lib/quantity.ts';
 import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { deriveAbbreviation } from '#lib/trade/goods/unit-name.ts';
 import { firstText } from '#lib/values.ts';
@@ -17,12 +17,12 @@ export const countable = (quantity: number): number =>
 
 export const formatPlainStockQuantity = (quantity: number): string => String(countable(quantity));
 
-/** The unit's short name in lower case, plural unless the count is 1. "KENK" is no short name, but a kenkey cut off. */
+/** The unit's short name in lower case, plural unless the count is 1, as the till has always had it: 2 ctns. "KENK" is no short name, but a kenkey cut off. */
 export function unitWord(unit: PackagingUnit | undefined, count: number): string {
   const name = unit?.name?.replace(/[\s\d]+$/, '');
   const isCutOff = name && unit?.abbr?.toUpperCase() === deriveAbbreviation(name);
   const word = firstText(isCutOff ? name : unit?.abbr, unit?.name) ?? 'unit';
-  return unitNameFor(count, word.toLowerCase());
+  return nounFor(count, word.toLowerCase());
 }
 
 export interface StockPart {

@@ -1,7 +1,7 @@
 // What the guided set-up shows beside its questions.
 import { useBusinessCurrency } from '#features/merchant/use-outlet-picker.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { counted } from '#lib/quantity.ts';
+import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { normalizeUnitKey } from '#services/catalog/units/unit-catalog.ts';
 import { computeSavingsCents, type Economics } from '#services/catalog/units/unit-economics.ts';
 import { pluralUnitLabel } from '#services/catalog/units/unit-labels.ts';
@@ -60,7 +60,7 @@ export function PackagingChainPreview(props: {
   const { baseUnitLabel, basePriceCents, layers } = props;
 
   function explain({ kind, label, conversionFactor, priceCents }: PackagingLayer) {
-    const contents = counted(conversionFactor, baseUnitLabel);
+    const contents = countText({ quantity: conversionFactor, unit: baseUnitLabel });
     if (kind === 'base')
       return `Smallest unit. All stock is counted in ${pluralUnitLabel(baseUnitLabel.toLowerCase())}.`;
     if (kind === 'purchase')

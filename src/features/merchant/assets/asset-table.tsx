@@ -1,5 +1,5 @@
 import { withShortSign } from '#lib/money.ts';
-import { numberText, unitNameFor } from '#lib/quantity.ts';
+import { nounFor, numberText } from '#lib/quantity.ts';
 import { dotted } from '#lib/values.ts';
 import {
   type AssetType,
@@ -74,7 +74,7 @@ function countWords(catalogId: string, { data, loading }: Counts) {
     return loading ? ['…', 'Counting', 'Product count loading'] : ['—', 'Unavailable', 'Product count unavailable'];
   }
   const whole = wholeCount(count);
-  return [numberText(whole), unitNameFor(whole, 'product'), formatCatalogProductCount(whole)];
+  return [numberText(whole), nounFor(whole, 'product'), formatCatalogProductCount(whole)];
 }
 
 function CatalogProductCountRail({ catalogId, counts }: { catalogId: string; counts: Counts }) {

@@ -14,13 +14,9 @@ export const UNIT_SQL = "COALESCE(NULLIF(line.selected_uom_abbreviation, ''), NU
 export const BASE_UNIT_SQL =
   "(SELECT COALESCE(NULLIF(abbreviation, ''), name) FROM global_units WHERE id = p.base_uom_id)";
 
-/** "tins", but "ctn": a short form, which lacks small vowels, takes no s. */
-export const unitAfter = (count: number, unit: string): string =>
-  /[aeiou]/.test(unit) ? unitNameFor(count, unit) : unit;
-
 /** "2 boxes" */
 export const countText = ({ quantity, unit }: OfUnit): string =>
-  `${numberText(quantity)} ${unitAfter(quantity, unit)}`.trim();
+  `${numberText(quantity)} ${unitNameFor(quantity, unit)}`.trim();
 
 /** "2 boxes · 5 pcs" */
 export const unitsText = (lines: readonly OfUnit[]): string =>
