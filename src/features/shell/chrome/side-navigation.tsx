@@ -1,4 +1,5 @@
-import { type ComponentProps, type ReactNode, useLayoutEffect, useRef } from 'react';
+import { type ComponentProps, type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
+import { afterFrame } from '#lib/async.ts';
 import type { Path } from '#platform/navigation.ts';
 import { CountBadge, cx, Icon, Popover, Tooltip, useReveal } from '#ui/index.ts';
 import { useScreensAtHand } from '../routing/preload.ts';
@@ -134,9 +135,12 @@ export function SideNavigation({ sections, header, footer, children, place, ...s
   // Also once rows have come that wait for a right.
   const rowCount = sections.flatMap(({ options }) => options).length;
   // biome-ignore lint/correctness/useExhaustiveDependencies: either may put the current row out of view
-  useLayoutEffect(() => {
-    const current = list.current?.querySelectorAll('[aria-current="page"], [aria-current="true"]');
-    current?.item(current.length - 1)?.scrollIntoView({ block: 'nearest' });
+  useEffect(() => {
+    // The new page comes first, which would be laid out twice.
+    afterFrame(() => {
+      const current = list.current?.querySelectorAll('[aria-current="page"], [aria-current="true"]');
+      current?.item(current.length - 1)?.scrollIntoView({ block: 'nearest' });
+    });
   }, [shared.path, rowCount]);
   useScreensAtHand(sections.flatMap(({ options }) => options.flatMap(screensOf)));
   return (
