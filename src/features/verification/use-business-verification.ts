@@ -2,16 +2,17 @@ import { useState } from 'react';
 import { useDraft } from '#features/shared/use-draft.ts';
 import { attempt } from '#lib/attempt.ts';
 import { UserError } from '#lib/user-error.ts';
-import { errorMessage } from '#lib/values.ts';
+import { changedFields, errorMessage } from '#lib/values.ts';
 import { openSecureAddress } from '#platform/open-address.ts';
 import {
   type BusinessDocument,
   type BusinessEntityType,
+  type BusinessIdentity,
   deleteBusinessDocument,
   getBusinessDocumentUrl,
   getBusinessKycSummary,
   type KycStatus,
-  updateBusinessProfile,
+  saveBusinessIdentity,
 } from '#services/cloud/business/profile.ts';
 import {
   DOCUMENT_LABELS,
@@ -33,11 +34,13 @@ export interface VerifiedBusiness {
 }
 
 export function useBusinessVerification({ businessId, onUpdated, ...given }: VerifiedBusiness) {
-  const [profile, setProfile] = useDraft({
+  const [loaded, setLoaded] = useDraft<BusinessIdentity>({
     entityType: given.initialEntityType ?? 'individual',
     legalName: given.initialLegalName ?? '',
     tin: given.initialTin ?? '',
   });
+  const [edits, setEdits] = useState<Partial<BusinessIdentity>>({});
+  const profile = { ...loaded, ...edits };
   const [status, setStatus] = useDraft(given.initialKycStatus ?? 'not_started');
   const [documents, setDocuments] = useDraft(given.initialDocuments ?? []);
   const [blocksPayouts, setBlocksPayouts] = useState(false);
@@ -71,14 +74,11 @@ export function useBusinessVerification({ businessId, onUpdated, ...given }: Ver
 
   const save = useAction(() =>
     reporting('Failed to save profile', async () => {
-      const saved = await updateBusinessProfile(businessId, {
-        entity_type: profile.entityType,
-        legal_name: (profile.entityType === 'business' && profile.legalName.trim()) || undefined,
-        tin: profile.tin.trim() || undefined,
-      });
-      const entityType = saved.entity_type === 'business' ? 'business' : 'individual';
-      setProfile({ entityType, legalName: saved.legal_name ?? '', tin: saved.tin ?? '' });
-      if (saved.kyc_status) setStatus(saved.kyc_status);
+      const { entityType, legalName, tin, kycStatus } = await saveBusinessIdentity(businessId, loaded, profile);
+      setLoaded({ entityType, legalName, tin });
+      // What was typed while it was on its way is not saved yet.
+      setEdits((now) => changedFields(edits, now));
+      setStatus(kycStatus);
       announce('Business profile saved');
     }),
   );
@@ -131,7 +131,7 @@ export function useBusinessVerification({ businessId, onUpdated, ...given }: Ver
     upload,
     show,
     remove,
-    edit: (changes: Partial<typeof profile>) => setProfile((now) => ({ ...now, ...changes })),
+    edit: (changes: Partial<BusinessIdentity>) => setEdits((now) => ({ ...now, ...changes })),
     closePreview: () => setPreview(undefined),
   };
 }

@@ -1,3 +1,4 @@
+import { changedFields } from '#lib/values.ts';
 import { apiClient } from '../api-client.ts';
 import { type ApiRequestOptions, apiPath } from '../api-request.ts';
 
@@ -58,6 +59,28 @@ export const updateBusinessProfile = (
   merchantId: string,
   changes: Partial<Pick<Merchant, 'name' | 'entity_type' | 'legal_name' | 'tin'>>,
 ) => apiClient.patch<Merchant>(apiPath`/merchants/${merchantId}`, changes);
+
+export interface BusinessIdentity {
+  entityType: BusinessEntityType;
+  legalName: string;
+  tin: string;
+}
+
+const identityColumns = ({ entityType, legalName, tin }: BusinessIdentity) => ({
+  entity_type: entityType,
+  legal_name: legalName.trim() || null,
+  tin: tin.trim() || null,
+});
+
+/** Sends what was changed since `loaded`; the rest stays as a colleague may have saved it meanwhile. */
+export async function saveBusinessIdentity(merchantId: string, loaded: BusinessIdentity, draft: BusinessIdentity) {
+  const { legal_name, ...changes } = changedFields(identityColumns(loaded), identityColumns(draft));
+  // A person has no field for it on the form.
+  const ofBusiness = draft.entityType === 'business' ? { legal_name } : {};
+  return extractBusinessProfileState({
+    merchant: await updateBusinessProfile(merchantId, { ...changes, ...ofBusiness }),
+  });
+}
 
 export const registerBusinessDocument = (
   merchantId: string,

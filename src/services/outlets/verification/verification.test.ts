@@ -5,6 +5,7 @@ import {
   getBusinessDetail,
   getBusinessDocumentUrl,
   registerBusinessDocument,
+  saveBusinessIdentity,
   updateBusinessProfile,
 } from '#services/cloud/business/profile.ts';
 import { apiHooks } from '#services/cloud/hooks.ts';
@@ -91,6 +92,14 @@ test('a paper is handed in, replaced, seen only through its short-lived link, an
   expect((await fetch(url)).status).toBe(404);
 
   expect(await deleteBusinessDocument(id, paperId)).toMatchObject({ kyc_status: 'not_started', documents: [] });
+});
+
+test('two people who correct the business keep both corrections, and an emptied tax number is gone', async () => {
+  const blank = { entityType: 'business', legalName: '', tin: '' } as const;
+  const loaded = await saveBusinessIdentity(id, { ...blank, entityType: 'individual' }, { ...blank, tin: 'C1' });
+  await saveBusinessIdentity(id, loaded, { ...loaded, legalName: 'Abena Provisions Ltd' });
+  const saved = await saveBusinessIdentity(id, loaded, { ...loaded, tin: ' ' });
+  expect(saved).toMatchObject({ ...blank, legalName: 'Abena Provisions Ltd' });
 });
 
 test("the cloud refuses a cashier, somebody else's file, and changes to a verified business", async () => {
