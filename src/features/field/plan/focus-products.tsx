@@ -10,7 +10,7 @@ import {
   FIELD_PLAN_MAX_FOCUS,
   type FieldPlanProductTarget,
   FOCUS_UNAVAILABLE,
-  saveFieldPlanProductTargets,
+  saveChangedFocus,
 } from '#services/field/plan/field-plan-api.ts';
 import {
   type FocusMetric,
@@ -138,7 +138,8 @@ function FocusForm({ storeId, unsaved, month, loaded }: EditorProps & { month: s
         if (saved !== 'invalid') return saved;
         throw new FormError({ [`rows.${index}`]: row.metric_type === 'revenue' ? AMOUNT_HINT : COUNT_HINT });
       });
-      await saveFieldPlanProductTargets(storeId, { month, products });
+      const before = loaded.rows.map(rowToSaveRow).filter((row) => row !== 'invalid');
+      await saveChangedFocus(storeId, month, before, products);
       showSuccessToast(`Focus products saved for ${formatBusinessMonth(month)}`);
       await refreshQueries(focusProductsQuery);
     },

@@ -6,8 +6,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { isoDateOf, isoWeekdayOf, WEEKDAY_LABELS, weekdayLabel } from '#lib/trade/field/calendar.ts';
-import { firstText } from '#lib/values.ts';
-import { type FieldPlanRoute, type RouteDay, saveFieldPlanRoute } from '#services/field/plan/field-plan-api.ts';
+import { type FieldPlanRoute, type RouteDay, saveChangedRoute } from '#services/field/plan/field-plan-api.ts';
 import { typed } from '#services/field/plan/goal-form.ts';
 import { maskPlannedTimeInput, parsePlannedTimeInput } from '#services/field/plan/goal-input.ts';
 import { loadRouteChoices, type RouteCustomer } from '#services/field/plan/route-choices.ts';
@@ -64,14 +63,8 @@ function RouteForm({ storeId, unsaved, day, route, customers }: RouteFormProps) 
       })),
     },
     schema: Round,
-    async onSubmit({ zone_name, stops }) {
-      await saveFieldPlanRoute(storeId, {
-        agent_user_id: day.agentUserId,
-        weekday: day.weekday ?? null,
-        route_date: day.date ?? null,
-        zone_name: firstText(zone_name),
-        stops: stops.map((stop, index) => ({ ...stop, sequence: index + 1 })),
-      });
+    async onSubmit(round) {
+      await saveChangedRoute(storeId, day, route, round);
       showSuccessToast('Route saved');
       await refreshQueries(planRouteQuery);
     },

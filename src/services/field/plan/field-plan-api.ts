@@ -1,8 +1,9 @@
 // The field plan is read from and written to the cloud only. The reps' devices get it by sync.
 import * as v from 'valibot';
 import { enteredColumns } from '#db/schema/index.ts';
+import { rebase } from '#lib/rebase.ts';
 import { UserError } from '#lib/user-error.ts';
-import { isEqual } from '#lib/values.ts';
+import { firstText, isEqual } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { isMissingApiRouteError } from '#services/cloud/api-failures.ts';
@@ -113,6 +114,29 @@ export const saveFieldPlanRoute = (
   },
 ) => dataOf(Route, apiClient.put(pathOf(storeId, 'routes'), body));
 
+interface Round {
+  zone_name: string | null;
+  stops: readonly { customer_id: string; planned_time: string | null }[];
+}
+
+const roundOf = (round: Round | null) => ({
+  zone_name: firstText(round?.zone_name),
+  stops: (round?.stops ?? []).map(({ customer_id: id, planned_time }) => ({ id, planned_time })),
+});
+
+/** Saves what was changed since `loaded`, and keeps the stops that a colleague has added or changed meanwhile. */
+export async function saveChangedRoute(storeId: string, day: RouteDay, loaded: Round | null, wanted: Round) {
+  const saved = await fetchFieldPlanRoute(storeId, day);
+  const { zone_name, stops } = rebase(roundOf(loaded), roundOf(wanted), roundOf(saved));
+  return saveFieldPlanRoute(storeId, {
+    agent_user_id: day.agentUserId,
+    weekday: day.weekday ?? null,
+    route_date: day.date ?? null,
+    zone_name,
+    stops: stops.map(({ id, planned_time }, index) => ({ customer_id: id, sequence: index + 1, planned_time })),
+  });
+}
+
 const QUIET_404 = { suppressExpectedNotFoundLog: true };
 
 const lacksRoute = (error: unknown): boolean => isMissingApiRouteError(error) || hasApiStatus(error, 404, 501);
@@ -140,4 +164,40 @@ export async function saveFieldPlanProductTargets(
   } catch (error) {
     throw lacksRoute(error) ? new UserError(FOCUS_UNAVAILABLE, { cause: error }) : error;
   }
+}
+
+type FocusTarget = Pick<FieldPlanProductTarget, 'product_id' | 'metric_type' | 'target_value' | 'target_uom_id'>;
+
+/** A target is one value: an amount must not end up under a colleague's unit. */
+const focusOf = ({ product_id: id, metric_type, target_value, target_uom_id }: FocusTarget) => ({
+  id,
+  target: [metric_type === 'revenue' ? 'revenue' : 'units', target_value, target_uom_id] as const,
+});
+
+/** Saves what was changed since `loaded`, and keeps the products that a colleague has added or changed meanwhile. */
+export async function saveChangedFocus(
+  storeId: string,
+  month: string,
+  loaded: readonly FocusTarget[],
+  wanted: readonly FocusTarget[],
+) {
+  const { products: saved, max_products } = (await fetchFieldPlanProductTargets(storeId, month)).data;
+  const focus = rebase(loaded.map(focusOf), wanted.map(focusOf), saved.map(focusOf));
+  const theirs = saved.filter(({ product_id }) =>
+    [loaded, wanted].every((rows) => rows.every((row) => row.product_id !== product_id)),
+  );
+  if (theirs.length > 0 && focus.length > max_products) {
+    const names = theirs.map(({ product_name }) => product_name ?? 'a product').join(', ');
+    throw new UserError(
+      `Somebody else has added ${names} meanwhile, and a month has at most ${max_products} focus products. Remove ${focus.length - max_products} of yours, then save again.`,
+    );
+  }
+  const products = focus.map(({ id, target: [metric_type, target_value, target_uom_id] }, sort_order) => ({
+    product_id: id,
+    metric_type,
+    target_value,
+    target_uom_id,
+    sort_order,
+  }));
+  return saveFieldPlanProductTargets(storeId, { month, products });
 }

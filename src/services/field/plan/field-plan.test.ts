@@ -1,12 +1,12 @@
 import * as v from 'valibot';
 import { expect, test, vi } from 'vitest';
 import { withLocalDb } from '#db/connection.ts';
-import { isoDateOf, isoWeekdayOf, monthKeyOf, shiftIsoDate } from '#lib/trade/field/calendar.ts';
+import { isoDateOf, isoWeekdayOf, monthKeyOf, shiftIsoDate, shiftMonthKey } from '#lib/trade/field/calendar.ts';
 import { countPlannedRouteStops } from '#lib/trade/field/goals.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
-import { DEMO_PEOPLE, demoCustomerId } from '../../../../cloud/demo/business.ts';
+import { DEMO_PEOPLE, demoCustomerId, demoProductId } from '../../../../cloud/demo/business.ts';
 import * as plan from './field-plan-api.ts';
 import { loadFocusRows, rowToSaveRow, switchMetric, targetToRow } from './focus-rows.ts';
 import { GoalForm, goalsToForm } from './goal-form.ts';
@@ -108,6 +108,38 @@ test('two managers who set the goals of two reps keep both', async () => {
       .map((agent) => agent.agent_user_id)
       .sort(),
   ).toEqual([YAW, KWABENA].sort());
+});
+
+test('two managers who plan one round, or one month of focus products, keep both', async () => {
+  const day = { agentUserId: YAW, weekday: 7 };
+  const stop = (key: string, planned_time: string | null = null) => ({
+    customer_id: demoCustomerId(key),
+    planned_time,
+  });
+  const round = { zone_name: 'Suame', stops: [stop('suame'), stop('adwoa')] };
+  await plan.saveChangedRoute(storeId, day, null, round);
+  await plan.saveChangedRoute(storeId, day, round, { ...round, stops: [stop('suame', '08:30'), stop('kofi')] });
+  await plan.saveChangedRoute(storeId, day, round, { zone_name: 'Bantama', stops: [...round.stops, stop('efua')] });
+  expect(await plan.fetchFieldPlanRoute(storeId, day)).toMatchObject({
+    zone_name: 'Bantama',
+    stops: [stop('suame', '08:30'), stop('efua'), stop('kofi')],
+  });
+
+  const month = shiftMonthKey(monthKeyOf(), 1);
+  const focus = (product: number, target_value: number, metric_type = 'units') => ({
+    product_id: demoProductId(`NP-10${product}`),
+    metric_type,
+    target_value,
+    target_uom_id: null,
+  });
+  const loaded = [focus(1, 10), focus(2, 20)];
+  await plan.saveChangedFocus(storeId, month, [], loaded);
+  await plan.saveChangedFocus(storeId, month, loaded, [focus(1, 500, 'revenue'), focus(2, 20), focus(3, 30)]);
+  const mine = [focus(1, 10), focus(4, 40), focus(5, 50)];
+  const { products } = await plan.saveChangedFocus(storeId, month, loaded, mine);
+  expect(products).toMatchObject([focus(1, 500, 'revenue'), focus(4, 40), focus(5, 50), focus(3, 30)]);
+  const tooMany = plan.saveChangedFocus(storeId, month, loaded, [...mine, focus(6, 60), focus(7, 70)]);
+  await expect(tooMany).rejects.toThrow('Remove 1 of yours');
 });
 
 test('a saved round comes back in its order, and replaces the one on the device, but not for days that are over', async () => {
