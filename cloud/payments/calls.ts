@@ -1,3 +1,4 @@
+import { methodsOffered } from '#lib/trade/money/payment-methods.ts';
 import { uploadedColumnsOf } from '../contract/rows.ts';
 import {
   type CallShapes,
@@ -19,10 +20,10 @@ import {
 
 const outlet = { store_id: maybe(text) };
 
-const TENDERS = ['cash', 'cod', 'card', 'mobile_money'];
+const TENDERS = methodsOffered('till');
 const onlineMethod = oneOf('card', 'mobile_money');
 const tenders = [oneOf(...TENDERS)] as const;
-const onAccount = note([oneOf('cheque', 'mobile_money')], 'what an account is paid with, beside cash');
+const onAccount = note([oneOf(...methodsOffered('account'))], 'what an account is paid with, beside cash');
 
 export const paymentCalls = {
   'GET /payments/methods': {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { methodsOffered } from '#lib/trade/money/payment-methods.ts';
 import { DEMO_OUTLETS, useTestCloud } from '#tests/cloud.ts';
 
 const cloud = useTestCloud();
@@ -8,7 +9,7 @@ test("an outlet's tenders are told to its members, and to nobody else", async ()
   const ask = (storeId: string) => till.call('GET', `/payments/methods?store_id=${storeId}`);
   expect((await ask(till.storeId)).body).toMatchObject({
     allowed_methods: ['cash', 'cod', 'card', 'mobile_money'],
-    ledger_enabled: ['cheque', 'mobile_money'],
+    ledger_enabled: methodsOffered('account'),
   });
   expect((await ask(DEMO_OUTLETS.tafo.id)).status).toBe(403);
 });

@@ -24,6 +24,7 @@ import {
   resolveTargetGoals,
 } from '#lib/trade/field/goals.ts';
 import { UNPRODUCTIVE_REASON_LABELS } from '#lib/trade/field/reasons.ts';
+import { VISIT_TENDERS } from '#lib/trade/field/visit-tenders.ts';
 import { ENDED_BY_SQL, PLANNED_ROUTES_SQL, PRODUCTIVE_VISIT_PRED } from '#lib/trade/field/work-sql.ts';
 import { clearingOf } from '#lib/trade/money/ledger-rows.ts';
 import { PAYMENT_ENTRIES, type PaymentEntry } from '#lib/trade/money/payment-methods.ts';
@@ -41,7 +42,6 @@ import {
 } from './scope.ts';
 
 const MONEY = ['van_sale_cents', 'collected_cents', 'booked_cents', 'returned_cents'] as const;
-const TENDERS: Record<PaymentEntry, string> = { payment: 'cash', cheque: 'cheque', mobile_money: 'momo' };
 
 interface AtVisit {
   at: string;
@@ -335,7 +335,7 @@ export const FIELD_REPORTS = {
       `ct.deleted_at IS NULL AND ct.type IN ${PAYMENT_ENTRIES.list}`,
     ).map(({ at, date, cheque_details, ...row }) => ({
       ...row,
-      tender: TENDERS[row.type],
+      tender: VISIT_TENDERS[row.type],
       cheque_status: clearingOf({ type: row.type, cheque_details }),
       recorded_at: `${date} ${clockAt(scope, row.store_id, at)}`,
       business_date: date,

@@ -1,4 +1,5 @@
 // What a row of each report of the library holds. The compiler asks for those of a new report.
+import { VISIT_TENDERS } from '#lib/trade/field/visit-tenders.ts';
 import {
   cents,
   date,
@@ -262,8 +263,8 @@ export const REPORT_ROWS: Record<ReadReportId, Shape> = {
   field_visit_collections: {
     collection_id: text,
     ...atVisit,
-    type: oneOf('payment', 'cheque', 'mobile_money'),
-    tender: oneOf('cash', 'cheque', 'momo'),
+    type: oneOf(...Object.keys(VISIT_TENDERS)),
+    tender: oneOf(...Object.values(VISIT_TENDERS)),
     cheque_status: orNull(text),
     amount_cents: cents,
     business_date: date,

@@ -1,3 +1,4 @@
+import { methodsWhere } from '#lib/trade/money/payment-methods.ts';
 import { columnsOf, typedColumnsOf } from '../contract/rows.ts';
 import {
   anyOf,
@@ -235,7 +236,7 @@ export const newOutletCalls = {
   },
 } satisfies CallShapes;
 
-const method = oneOf('cash', 'cod', 'card', 'mobile_money', 'cheque');
+const method = oneOf(...methodsWhere(({ offered }) => offered.length > 0));
 
 const checkoutMethods = { global: [method], effective: note([method], 'never none') } as const;
 

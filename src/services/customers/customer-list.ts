@@ -7,6 +7,7 @@ import type { LocalDb } from '#db/types.ts';
 import { storedPhonePart } from '#lib/trade/people/phone-keys.ts';
 import { UserError } from '#lib/user-error.ts';
 import { type BookScope, type Condition, joinConditions, viewerBookSql } from './books/scope.ts';
+import { CONTACT_TEXTS } from './customer-texts.ts';
 import type { Customer } from './types.ts';
 
 // Only persons have a department, and theirs is their employer's.
@@ -18,6 +19,9 @@ const TABLES = `customers c
   LEFT JOIN institutions institution ON institution.id = c.institution_id
   LEFT JOIN institutions employer ON employer.id = c.employer_institution_id
   LEFT JOIN departments department ON department.id = c.department_id`;
+
+/** Of a customer `c`. */
+export const CONTACT_COLUMNS = CONTACT_TEXTS.map((column) => `c.${column}`);
 
 const ACTIVE = 'c.is_active = 1';
 
@@ -75,7 +79,7 @@ export function getCustomersByStore(options: CustomerListOptions, db?: LocalDb):
     where('c.store_id = ?', options.store_id),
     where(options.includeInactive || creditFilter === 'switched_off_owing' ? 'TRUE' : ACTIVE),
     where(CREDIT_FILTERS[creditFilter]),
-    matching(['c.name', 'c.phone', 'c.email', 'c.town', 'c.address'], options.query?.trim() ?? ''),
+    matching(['c.name', 'c.phone', ...CONTACT_COLUMNS], options.query?.trim() ?? ''),
     viewerBookSql(options),
   ]);
   return withLocalDb(async (db) => {

@@ -10,7 +10,7 @@ import { router } from '#platform/navigation.ts';
 import { openSecureAddress } from '#platform/open-address.ts';
 import { type CustomerProfile, readPartnerGroup } from '#services/customers/account/profile.ts';
 import { bookColumn } from '#services/customers/book-columns.ts';
-import { CUSTOMER_TEXTS } from '#services/customers/form/inputs.ts';
+import { CONTACT_TEXTS } from '#services/customers/customer-texts.ts';
 import {
   customerGoogleMapsUrl,
   customerMapsAccessibilityLabel,
@@ -68,9 +68,6 @@ function MapLink({ pin }: { pin: Coordinates }) {
     </LinkButton>
   );
 }
-
-/** Notes have a place of their own. */
-const CONTACT_TEXTS = CUSTOMER_TEXTS.filter((column) => column !== 'notes');
 
 interface DetailsTabProps {
   profile: CustomerProfile;

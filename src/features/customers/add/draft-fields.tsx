@@ -2,7 +2,8 @@
 import type { ComponentProps } from 'react';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { bookColumn } from '#services/customers/book-columns.ts';
-import type { CustomerDraft, CustomerText } from '#services/customers/form/inputs.ts';
+import type { CustomerText } from '#services/customers/customer-texts.ts';
+import type { CustomerDraft } from '#services/customers/form/inputs.ts';
 import { type Form, Grid, MoneyField, NumberField, TextArea, TextField } from '#ui/index.ts';
 
 export interface DraftForm extends Pick<Form<CustomerDraft>, 'values' | 'errorAt'> {

@@ -29,13 +29,13 @@ export function useEdits<Values extends object>(loaded: Values) {
   };
 }
 
-export const toggleOption = (options: PaymentOption[], id: string): PaymentOption[] =>
+export const toggleOption = <Id extends string>(options: PaymentOption<Id>[], id: Id): PaymentOption<Id>[] =>
   options.map((option) => (option.id === id ? { ...option, enabled: !option.enabled } : option));
 
 export function useOutletDraft(loaded: HydratedOutlet) {
-  const { payments, posPayments, ledgerCheque, ledgerMomo, warehouseIds, supplierIds } = loaded;
+  const { payments, posPayments, accountPayments, warehouseIds, supplierIds } = loaded;
   const form = useEdits(loaded.form);
-  const lists = useEdits({ payments, posPayments, ledgerCheque, ledgerMomo, warehouseIds, supplierIds });
+  const lists = useEdits({ payments, posPayments, accountPayments, warehouseIds, supplierIds });
   return {
     loaded,
     form: form.values,

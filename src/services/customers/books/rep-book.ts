@@ -1,6 +1,6 @@
 // The managers' view of all the reps' customers.
 
-import { matching } from '../customer-list.ts';
+import { CONTACT_COLUMNS, matching } from '../customer-list.ts';
 import { listLeaveOwnerIds, listSalesReps, type SalesRepOption } from './cover-reads.ts';
 import { firstNameOf, STORE_POOL_LABEL } from './labels.ts';
 import {
@@ -22,7 +22,7 @@ export interface ManagerRepBookPage {
   chips: ManagerRepBookChip[];
 }
 
-const SEARCHED = ['c.name', 'c.phone', 'c.town', 'c.address', 'institution.name'];
+const SEARCHED = ['c.name', 'c.phone', ...CONTACT_COLUMNS, 'institution.name'];
 
 const chipOf = (filter: OwnerFilter, label: string): ManagerRepBookChip => ({
   ...filter,

@@ -1,32 +1,12 @@
 // From what stands in the customer form to what is saved.
-import { type EnteredColumn, enteredColumns } from '#db/schema/index.ts';
 import { normalizePhoneDigits, type PhoneValue, toE164 } from '#lib/phone.ts';
 import { firstText } from '#lib/values.ts';
 import type { Coordinates } from '#platform/capabilities/location.ts';
 import type { CustomerChanges, NewCustomer } from '../customer-records.ts';
+import { CUSTOMER_TEXTS, type CustomerText } from '../customer-texts.ts';
 import type { BusinessTerms, CustomerKind, PartyType } from '../types.ts';
 
 export const DEFAULT_CUSTOMER_PARTY_TYPE = 'person';
-
-const SHAPED = [
-  'name',
-  'phone',
-  'party_type',
-  'is_active',
-  'latitude',
-  'longitude',
-  'institution_id',
-  'employer_institution_id',
-  'department_id',
-] as const;
-
-/** A column that the form holds as it is: a plain text. */
-export type CustomerText = Exclude<EnteredColumn<'customers'>, (typeof SHAPED)[number]>;
-
-const isText = (column: EnteredColumn<'customers'>): column is CustomerText =>
-  !SHAPED.some((shaped) => shaped === column);
-
-export const CUSTOMER_TEXTS = enteredColumns('customers').filter(isText);
 
 /** What adding and editing have in common. */
 export interface CustomerDraft extends Record<CustomerText, string> {

@@ -4,7 +4,7 @@ import { joinNotes } from '#lib/trade/money/ledger-notes.ts';
 import { readMoney, readNumber } from '#lib/typed-number.ts';
 import { statusWord } from '#lib/values.ts';
 import { BOOK_COLUMNS, PARTY_TYPE_WORDS } from '../book-columns.ts';
-import { CUSTOMER_TEXTS, type CustomerText } from '../form/inputs.ts';
+import { CUSTOMER_TEXTS, type CustomerText } from '../customer-texts.ts';
 import type { BusinessTerms, PartyType } from '../types.ts';
 import type { MappedRow } from './mapped-rows.ts';
 import { describePhoneProblem, normalizeImportPhone } from './phone.ts';

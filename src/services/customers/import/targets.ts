@@ -1,5 +1,5 @@
 // Which column of a file feeds which field of a customer.
-import type { BookTarget } from '../book-columns.ts';
+import { BOOK_COLUMN_IDS, type BookTarget, bookColumn } from '../book-columns.ts';
 
 interface Target {
   label: string;
@@ -68,11 +68,15 @@ export const customerImportTargetLabel = (target: CustomerImportTarget | null): 
 
 export const takesManyColumns = (target: CustomerImportTarget): boolean => 'many' in TARGETS[target];
 
-const namesOf = (target: CustomerImportTarget): string[] => TARGETS[target].names.split(' ');
+const headerKey = (header: string): string => header.toLowerCase().replace(/\(.*?\)|[^a-z0-9]/g, '');
+
+/** By the headers of the export. No other field takes such a column, whatever it answers to. */
+const OWNERS = new Map(BOOK_COLUMN_IDS.map(bookColumn).map(({ header, target }) => [headerKey(header), target]));
+
+const namesOf = (target: CustomerImportTarget): string[] =>
+  TARGETS[target].names.split(' ').filter((name) => (OWNERS.get(name) ?? target) === target);
 
 const KNOWN_HEADERS = new Set(CUSTOMER_IMPORT_TARGETS.flatMap(namesOf));
-
-const headerKey = (header: string): string => header.toLowerCase().replace(/\(.*?\)|[^a-z0-9]/g, '');
 
 export const headerScore = (cells: readonly string[]): number =>
   cells.filter((cell) => KNOWN_HEADERS.has(headerKey(cell))).length;

@@ -1,6 +1,6 @@
 // Money taken on a customer's account during a visit, as the report of it lists it.
 import { wholeCents } from '#lib/money.ts';
-import type { PaymentEntry } from '#lib/trade/money/payment-methods.ts';
+import { VISIT_TENDERS, type VisitTender } from '#lib/trade/field/visit-tenders.ts';
 import { firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 
 export const VISIT_COLLECTIONS_COPY = {
@@ -8,14 +8,12 @@ export const VISIT_COLLECTIONS_COPY = {
   hint: 'Cash, cheque, and MoMo taken on a Field visit. Not Outstanding or Debtors. Duty uses Start day / End day.',
 };
 
-export const VISIT_TENDER_LABELS = { cash: 'Cash', cheque: 'Cheque', momo: 'MoMo' };
-
-type Tender = keyof typeof VISIT_TENDER_LABELS;
+export const VISIT_TENDER_LABELS: Record<VisitTender, string> = { cash: 'Cash', cheque: 'Cheque', momo: 'MoMo' };
 
 /** By the report's word, or the ledger's. */
-const TENDERS = new Map<string, Tender>([
-  ...(Object.keys(VISIT_TENDER_LABELS) as Tender[]).map((tender) => [tender, tender] as const),
-  ...Object.entries({ payment: 'cash', cheque: 'cheque', mobile_money: 'momo' } satisfies Record<PaymentEntry, Tender>),
+const TENDERS = new Map<string, VisitTender>([
+  ...Object.values(VISIT_TENDERS).map((tender) => [tender, tender] as const),
+  ...Object.entries(VISIT_TENDERS),
 ]);
 
 export function toVisitCollectionRow(row: JsonRecord) {

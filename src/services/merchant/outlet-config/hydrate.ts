@@ -8,13 +8,12 @@ import {
 import { STORE_TYPE_SCOPES } from '#services/outlets/store-type-scope.ts';
 import { toWizardCatalogOption, toWizardSupplierOption, toWizardWarehouseOption } from '../outlet-wizard/options.ts';
 import type { OutletForm } from './form.ts';
-import { LEDGER_CHEQUE_OPTION, LEDGER_MOMO_OPTION, POS_PAYMENT_OPTIONS } from './payment-options.ts';
+import { ACCOUNT_PAYMENT_OPTIONS, POS_PAYMENT_OPTIONS } from './payment-options.ts';
 import { readOutletBasics, readStore, readTenders, readVisibility, sourceReader } from './sources.ts';
 
 const DEFAULT_TENDERS = {
   posPayments: POS_PAYMENT_OPTIONS,
-  ledgerCheque: LEDGER_CHEQUE_OPTION,
-  ledgerMomo: LEDGER_MOMO_OPTION,
+  accountPayments: ACCOUNT_PAYMENT_OPTIONS,
 };
 
 export const listOwnWarehouseRows = async (merchantId: string) =>

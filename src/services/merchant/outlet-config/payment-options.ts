@@ -1,14 +1,19 @@
-import { methodsOffered, type OfferedAt } from '#lib/trade/money/payment-methods.ts';
+import { METHOD_NAMES, methodsOffered, type OfferedAt } from '#lib/trade/money/payment-methods.ts';
 
-export interface PaymentOption {
-  id: string;
+export interface PaymentOption<Id extends string = string> {
+  id: Id;
   label: string;
   enabled: boolean;
   /** The platform does not allow it. */
   locked: boolean;
 }
 
-const option = (id: string, label: string, enabled = false): PaymentOption => ({ id, label, enabled, locked: false });
+const option = <Id extends string>(id: Id, label: string, enabled = false): PaymentOption<Id> => ({
+  id,
+  label,
+  enabled,
+  locked: false,
+});
 
 /** In the order in which they are listed. */
 const LABELS: Record<OfferedAt<'till' | 'marketplace'>, string> = {
@@ -25,10 +30,16 @@ export const POS_PAYMENT_OPTIONS = optionsOf(methodsOffered('till'), 'cash');
 
 export const CHECKOUT_PAYMENT_OPTIONS = optionsOf(methodsOffered('marketplace'), 'cod');
 
-export const LEDGER_CHEQUE_OPTION = option('cheque', 'Cheque');
-export const LEDGER_MOMO_OPTION = option('mobile_money', 'MoMo');
+/** Beside cash. */
+export const ACCOUNT_PAYMENT_OPTIONS = methodsOffered('account').map((id) =>
+  option(id, id === 'mobile_money' ? 'MoMo' : METHOD_NAMES[id]),
+);
 
-export const withPolicy = (of: PaymentOption, allowed: readonly string[], chosen: readonly string[]) => ({
+export const withPolicy = <Id extends string>(
+  of: PaymentOption<Id>,
+  allowed: readonly string[],
+  chosen: readonly string[],
+): PaymentOption<Id> => ({
   ...of,
   enabled: chosen.includes(of.id),
   locked: !allowed.includes(of.id),

@@ -6,7 +6,6 @@ import { isStoreTypeScopeComplete } from '#services/outlets/store-type-scope.ts'
 import { fiscalApiError, putFiscalCredentials } from '#services/sales/fiscal/fiscal-service.ts';
 import { isGhanaOutletForm, validateGhanaEvatForm } from '#services/sales/fiscal/outlet-form.ts';
 import { cacheGlobalPosPaymentPolicy, persistStorePosPaymentOverride } from '#services/sales/payments/policy/policy.ts';
-import type { LedgerMethod } from '#services/sales/payments/policy/policy-rules.ts';
 import { isSame, normalizeOutletDisplayName, type OutletForm } from './form.ts';
 import type { HydratedOutlet } from './hydrate.ts';
 import { mirrorSavedProfile } from './mirror.ts';
@@ -26,7 +25,7 @@ import {
   type Write,
 } from './writes.ts';
 
-type Tenders = Pick<HydratedOutlet, 'posPayments' | 'ledgerCheque' | 'ledgerMomo'>;
+type Tenders = Pick<HydratedOutlet, 'posPayments' | 'accountPayments'>;
 
 export interface OutletSaveInput extends Edited, Tenders, Pick<HydratedOutlet, 'warehouseIds' | 'supplierIds'> {
   merchantId: string;
@@ -111,11 +110,9 @@ function visibilityWrite({ storeId, form, loaded, saveMarketplaceVisibility }: O
   };
 }
 
-const tenderBody = ({ posPayments, ledgerCheque, ledgerMomo }: Tenders) => ({
+const tenderBody = ({ posPayments, accountPayments }: Tenders) => ({
   methods: usableIds(posPayments),
-  ledger_enabled: usableIds(
-    Object.values({ cheque: ledgerCheque, mobile_money: ledgerMomo } satisfies Record<LedgerMethod, unknown>),
-  ),
+  ledger_enabled: usableIds(accountPayments),
 });
 
 function tenderWrite(input: OutletSaveInput): Write | false {

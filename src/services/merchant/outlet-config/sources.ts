@@ -19,9 +19,8 @@ import { cacheGlobalPosPaymentPolicy } from '#services/sales/payments/policy/pol
 import { parseRemotePosPaymentPolicy, resolveEffectiveMethods } from '#services/sales/payments/policy/policy-rules.ts';
 import { amountText, EMPTY_OUTLET_FORM, MARKETPLACE_VISIBILITIES, type OutletForm } from './form.ts';
 import {
+  ACCOUNT_PAYMENT_OPTIONS,
   CHECKOUT_PAYMENT_OPTIONS,
-  LEDGER_CHEQUE_OPTION,
-  LEDGER_MOMO_OPTION,
   type PaymentOption,
   POS_PAYMENT_OPTIONS,
   withPolicy,
@@ -161,8 +160,7 @@ export async function readTenders(storeId: string) {
   const onAccount = policy.ledger_enabled.filter((id) => answer.ledger_enabled.includes(id));
   return {
     posPayments: POS_PAYMENT_OPTIONS.map((each) => withPolicy(each, policy.global_enabled, effective)),
-    ledgerCheque: withPolicy(LEDGER_CHEQUE_OPTION, policy.ledger_enabled, onAccount),
-    ledgerMomo: withPolicy(LEDGER_MOMO_OPTION, policy.ledger_enabled, onAccount),
+    accountPayments: ACCOUNT_PAYMENT_OPTIONS.map((each) => withPolicy(each, policy.ledger_enabled, onAccount)),
   };
 }
 

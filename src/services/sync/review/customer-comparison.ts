@@ -1,5 +1,5 @@
 import { firstNumber, firstText } from '#lib/values.ts';
-import type { CustomerText } from '#services/customers/form/inputs.ts';
+import type { CustomerText } from '#services/customers/customer-texts.ts';
 import { bothDiffer, type Difference, moneyText, nameOf, type Side } from './sides.ts';
 
 const TEXT_FIELDS: Record<CustomerText | 'phone', string> = {

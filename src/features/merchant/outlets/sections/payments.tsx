@@ -1,6 +1,7 @@
 import { PAYOUT_NETWORKS } from '#features/shared/payout-networks.ts';
 import type { PaymentOption } from '#services/merchant/outlet-config/payment-options.ts';
 import { PAYOUT_NEEDS_NUMBER, PAYOUT_NEEDS_RIGHT } from '#services/merchant/outlet-config/payout.ts';
+import type { LedgerMethod } from '#services/sales/payments/policy/policy-rules.ts';
 import { Grid, Segmented, Stack, Switch, TextField } from '#ui/index.ts';
 import { Captioned, Hint, IfLoaded, SettingsCard, type Sources } from '../pieces.tsx';
 import { type FormProps, type OutletDraft, toggleOption } from '../use-outlet-draft.ts';
@@ -89,20 +90,22 @@ export function PayoutCard({ form, onChange, sources, canUpdate, needsNumber }: 
   );
 }
 
+const ACCOUNT_HINTS: Record<LedgerMethod, Record<'open' | 'locked', string>> = {
+  cheque: {
+    open: 'Pending cheques do not change Due until they clear.',
+    locked: 'Overdeck must enable cheque on the customer ledger first.',
+  },
+  mobile_money: {
+    open: 'Records a received MoMo transfer. Posts immediately like cash.',
+    locked: 'Overdeck must enable MoMo on the customer ledger first.',
+  },
+};
+
 type PaymentsProps = Omit<PayoutProps, keyof FormProps> & { draft: OutletDraft };
 
 export function PaymentsSection({ draft, ...payout }: PaymentsProps) {
   const { sources } = payout;
   const { lists, setLists } = draft;
-  const accountSwitch = (name: 'ledgerCheque' | 'ledgerMomo', hint: string, lockedHint: string) => (
-    <Switch
-      label={lists[name].label}
-      hint={lists[name].locked ? lockedHint : hint}
-      checked={lists[name].enabled}
-      disabled={lists[name].locked}
-      onChange={(enabled) => setLists({ [name]: { ...lists[name], enabled } })}
-    />
-  );
   return (
     <Grid gap="lg" min={380}>
       <SettingsCard title="In-store POS payments" hint={TILL_TENDERS_HINT}>
@@ -127,16 +130,16 @@ export function PaymentsSection({ draft, ...payout }: PaymentsProps) {
               disabled
               onChange={() => {}}
             />
-            {accountSwitch(
-              'ledgerCheque',
-              'Pending cheques do not change Due until they clear.',
-              'Overdeck must enable cheque on the customer ledger first.',
-            )}
-            {accountSwitch(
-              'ledgerMomo',
-              'Records a received MoMo transfer. Posts immediately like cash.',
-              'Overdeck must enable MoMo on the customer ledger first.',
-            )}
+            {lists.accountPayments.map(({ id, label, enabled, locked }) => (
+              <Switch
+                key={id}
+                label={label}
+                hint={ACCOUNT_HINTS[id][locked ? 'locked' : 'open']}
+                checked={enabled}
+                disabled={locked}
+                onChange={() => setLists({ accountPayments: toggleOption(lists.accountPayments, id) })}
+              />
+            ))}
           </Stack>
         </IfLoaded>
       </SettingsCard>

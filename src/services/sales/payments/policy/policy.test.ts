@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { upsertRow } from '#db/rows.ts';
+import { methodsOffered } from '#lib/trade/money/payment-methods.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import {
@@ -12,14 +13,14 @@ import {
 
 useTestDatabase();
 
-const BOTH = ['cheque', 'mobile_money'];
+const ALL = methodsOffered('account');
 const offered = async () => [await resolveStorePosPaymentMethods('adum'), await resolveStoreLedgerEnabled('adum')];
 
 test.each([
-  [null, null, ['cash'], BOTH],
-  [{ global_enabled: ['card'], ledger_enabled: [] }, '{broken', [], BOTH],
-  [{ global_enabled: ['cash', 'card'] }, '{"methods":["card","cod","gold"]}', ['card'], BOTH],
-  [{ global_enabled: ['cash', 'card'], defaults: ['card'] }, '{"methods":["cod"]}', ['cash'], BOTH],
+  [null, null, ['cash'], ALL],
+  [{ global_enabled: ['card'], ledger_enabled: [] }, '{broken', [], ALL],
+  [{ global_enabled: ['cash', 'card'] }, '{"methods":["card","cod","gold"]}', ['card'], ALL],
+  [{ global_enabled: ['cash', 'card'], defaults: ['card'] }, '{"methods":["cod"]}', ['cash'], ALL],
   [{ ledger_enabled: ['cheque'] }, '["mobile_money","cash"]', ['mobile_money', 'cash'], ['cheque']],
   [null, '{"methods":["cash"],"ledger_enabled":[]}', ['cash'], []],
   [null, '"text"', ['cash'], []],
@@ -31,7 +32,7 @@ test.each([
 
 test('saving the tenders alone leaves the ledger methods as they were', async () => {
   await persistStorePosPaymentOverride('adum', ['cod']);
-  expect(await offered()).toEqual([['cod'], BOTH]);
+  expect(await offered()).toEqual([['cod'], ALL]);
   await persistStorePosPaymentOverride('adum', ['cod'], ['mobile_money']);
   await persistStorePosPaymentOverride('adum', ['card']);
   expect(await offered()).toEqual([['card'], ['mobile_money']]);
