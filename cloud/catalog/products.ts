@@ -37,7 +37,10 @@ const UNIQUE_CODES = [
 export function editableFields(cloud: Cloud, productId: string, sent: JsonRecord): JsonRecord {
   const hasPhotos = cloud.db.find('product_images', { product_id: productId });
   const fields = omit(sent, hasPhotos ? [...NOT_EDITABLE, ...PHOTO_FIELDS] : NOT_EDITABLE);
-  if (typeof fields.base_uom_id === 'string') fields.base_uom_id = survivorId(cloud, fields.base_uom_id);
+  for (const field of ['base_uom_id', 'shelf_label_id']) {
+    const value = fields[field];
+    if (typeof value === 'string') fields[field] = survivorId(cloud, value);
+  }
   return fields;
 }
 

@@ -1,8 +1,11 @@
-import { chosenLabelSql, shelfJoinSql, shelfLabelSql } from '#lib/trade/goods/shelf-labels.ts';
+import { chosenLabelSql, namesakeOf, shelfJoinSql, shelfLabelSql } from '#lib/trade/goods/shelf-labels.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
+import { entityIdOf } from '../core/change-log.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { fieldChanges } from '../core/field-changes.ts';
 import { invalid } from '../core/refusal.ts';
-import { save } from '../core/rows.ts';
+import { mergeId, remove, save, survivorId } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
 import type { Product } from './products.ts';
 
 /** Outlets are sent the labels of their products, so none may carry another business's. An unknown one may still come. */
@@ -35,9 +38,47 @@ export function placeOnShelf(cloud: Cloud, store_id: string, product_id: string,
   save(cloud, 'store_products', {
     store_id,
     product_id,
-    shelf_label_id: label ?? '',
+    shelf_label_id: survivorId(cloud, label) ?? '',
     is_active: listing?.is_active ?? 0,
   });
+}
+
+/** Nobody has sorted the product anew: a colleague's choice that comes late is still judged by when this one was made. */
+function moveToLabel<T extends 'products' | 'store_products'>(
+  cloud: Cloud,
+  table: T,
+  row: Row<T>,
+  label: string,
+): void {
+  const chosen = fieldChanges(cloud, table, entityIdOf(table, row)).shelf_label_id;
+  cloud.madeMsOf = () => chosen?.made_ms ?? 0;
+  try {
+    save(cloud, table, { ...row, shelf_label_id: label });
+  } finally {
+    cloud.madeMsOf = null;
+  }
+}
+
+/**
+ * Two tills without a network may give one name to two labels. The outlet keeps the one that it had, with the goods of
+ * both.
+ */
+export function joinNamesake(cloud: Cloud, id: string | null): void {
+  const { db } = cloud;
+  const label = db.find('product_categories', { id, deleted_at: null });
+  if (!label) return;
+  const labels = db.where('product_categories', { store_id: label.store_id, deleted_at: null });
+  const namesake = namesakeOf(labels, label.name, label.id);
+  if (!namesake) return;
+  remove(cloud, 'product_categories', { id });
+  // Only while it has its goods is it known which outlets to tell.
+  cloud.logChanges();
+  const under = { shelf_label_id: id };
+  for (const row of db.where('products', { ...under, deleted_at: null }))
+    moveToLabel(cloud, 'products', row, namesake.id);
+  for (const row of db.where('store_products', under)) moveToLabel(cloud, 'store_products', row, namesake.id);
+  mergeId(cloud, 'product_categories', label.id, namesake.id);
+  save(cloud, 'product_categories', { id: namesake.id }, { touch: true });
 }
 
 /** The other outlets of a catalog get a label with the first product that carries it. */

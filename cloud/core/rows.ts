@@ -152,12 +152,12 @@ export function remove<T extends TableName>(cloud: Cloud, table: T, filter: Filt
   }
 }
 
-const OTHER_KIND = { customers: 'global_units', global_units: 'customers' } as const;
+const MERGED_KINDS = ['customers', 'global_units', 'product_categories'] as const;
 
 /** From now on `winner_id` stands for the id. It may have had no row, but never that of another kind. */
-export function mergeId(cloud: Cloud, table: keyof typeof OTHER_KIND, id: string, winner_id: string): void {
+export function mergeId(cloud: Cloud, table: (typeof MERGED_KINDS)[number], id: string, winner_id: string): void {
   const standing = survivorId(cloud, id);
-  if (!cloud.db.get(table, standing) && cloud.db.get(OTHER_KIND[table], standing))
+  if (!cloud.db.get(table, standing) && MERGED_KINDS.some((kind) => cloud.db.get(kind, standing)))
     throw conflict('This id belongs to another record.');
   save(cloud, 'merged_ids', { id, winner_id });
 }

@@ -119,7 +119,7 @@ const UPLOADS: Record<string, Upload> = {
     id: 'the shelf label',
     operations: SAVED,
     payload: rowOf('product_categories'),
-    about: 'With `deleted_at` it is removed.',
+    about: 'With `deleted_at` it is removed. One whose name the outlet has already is folded into that label.',
   },
   product_images: {
     id: 'the photo, or with `delete_all` its product',

@@ -203,7 +203,9 @@ export const product_categories: EntityHandler = {
   right: () => ['change shelf labels', ...EDIT],
   apply(work) {
     const { cloud, actor, payload } = work;
-    const id = rowIdOf(work);
+    const sentId = rowIdOf(work);
+    // Whoever removes a label that was folded into another means their own, not that of a colleague.
+    const id = isRemoval(work) ? sentId : survivorId(cloud, sentId);
     const known = cloud.db.get('product_categories', id);
     const home = cloud.db.get('stores', known?.store_id) ?? actor.store;
     if (home.merchant_id !== actor.store.merchant_id) throw notAllowed("change another business's shelf labels");

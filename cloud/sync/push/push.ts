@@ -1,4 +1,5 @@
 import { asRecord, asRecords, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
+import { joinNamesake } from '../../catalog/shelf-labels.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { clockAheadOf } from '../../core/device-clock.ts';
 import { omit } from '../../core/input.ts';
@@ -178,5 +179,10 @@ export function push(call: WorkCall): JsonRecord {
   const paidByCredit = operations.filter(({ entityType }) => entityType === 'use_credit_allocations');
   bookMissingDebts(cloud, new Set(paidByCredit.map(({ payload }) => String(payload.sale_id))));
   restoreAccountHolders(cloud);
+  // The same request may have renamed the label or removed it.
+  operations.forEach(({ entityType, entityId, payload }, index) => {
+    if (entityType === 'product_categories' && results[index]?.success)
+      joinNamesake(cloud, firstText(payload.id, entityId));
+  });
   return { results };
 }

@@ -3,7 +3,10 @@ import { expect, test } from 'vitest';
 import { getRow, updateRow } from '#db/rows.ts';
 import type { ColumnSpec } from '#db/schema/declare.ts';
 import { enteredColumns, type TableName, tableOf } from '#db/schema/index.ts';
-import { createCategory, updateCategory } from '#services/catalog/category-service.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import { createCategory, getCategories, updateCategory } from '#services/catalog/category-service.ts';
+import { listLocalSellableProducts } from '#services/catalog/product-list.ts';
+import { placeOnShelf } from '#services/catalog/products/shelf-place.ts';
 import { updateProduct } from '#services/catalog/products/update-product.ts';
 import { createCustomer, updateCustomer } from '#services/customers/customer-records.ts';
 import { enqueueStoreSettingsSync } from '#services/outbox/offered.ts';
@@ -142,6 +145,41 @@ const CASES = KINDS.flatMap((kind) => [
   { ...kind, first: 'one', order: [0, 1] },
   { ...kind, first: 'other', order: [1, 0] },
 ]);
+
+test('two tills that add one shelf label without a network get one, with the goods of both', async () => {
+  const add = async (name: string, product: string) => {
+    const { id: shelfLabelId } = await createCategory({ storeId, name });
+    await withDbTransaction((db) => placeOnShelf(db, { storeId, productId: product, shelfLabelId }));
+    return shelfLabelId;
+  };
+  const [milk, oil, soap] = ['NP-102', 'NP-103', 'NP-104'].map(demoProductId) as [string, string, string];
+  const takeUpFirst = layAside();
+  await newDevice();
+  setOnline(false);
+  const lost = await add('festive ', milk);
+  // Its name was taken for a moment only.
+  await updateCategory({ id: await add('Festive', soap), name: 'Washing' });
+  const takeUpSecond = layAside();
+  await takeUpFirst();
+  const kept = await add('Festive', rice);
+  await sync();
+  const takeUpFirstAgain = layAside();
+  await takeUpSecond();
+  await sync();
+  // A form that was open meanwhile still names the label that went.
+  await withDbTransaction((db) => placeOnShelf(db, { storeId, productId: oil, shelfLabelId: lost }));
+  await sync();
+  for (const takeUp of [async () => {}, takeUpFirstAgain]) {
+    await takeUp();
+    await sync();
+    const labels = await getCategories(storeId);
+    expect(labels.filter(({ name }) => /festive/i.test(name))).toMatchObject([{ id: kept, name: 'Festive' }]);
+    const sold = await listLocalSellableProducts(storeId, [rice, milk, oil, soap]);
+    expect(sold.map(({ id, shelf_label_name }) => [id, shelf_label_name]).sort()).toEqual(
+      [...[rice, milk, oil].map((id) => [id, 'Festive']), [soap, 'Washing']].sort(),
+    );
+  }
+});
 
 test.each(CASES)('$table, with the $first back first', async (kind) => {
   const { table, prepare, edit, special = {}, order } = kind;
