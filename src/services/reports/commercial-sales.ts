@@ -30,7 +30,7 @@ import { readInParts } from './read-in-parts.ts';
 interface Split {
   sales: string;
   transactions: string;
-  /** What the sale tells that came back, with the return as `t`. */
+  /** What the sale tells that came back, with the return as `t`. Where it is NULL, the return speaks for itself. */
   ofReturn?: string;
 }
 
@@ -42,7 +42,8 @@ const ITS_CHANNEL = `(SELECT channel FROM sales WHERE id = ${RETURNED_SALE_ID})`
  */
 const SPLITS = {
   cashier_id: { sales: 's.cashier_id', transactions: 's.cashier_id' },
-  sold_by: { sales: 's.cashier_id', transactions: 's.cashier_id', ofReturn: SOLD_BY },
+  // A sale that nobody had made stays so, whoever takes it back.
+  sold_by: { sales: 's.cashier_id', transactions: 's.cashier_id', ofReturn: `COALESCE(${SOLD_BY}, '')` },
   payment_method: { sales: 's.payment_method', transactions: 's.payment_method' },
   store_funds_status: {
     sales: 's.store_funds_status',

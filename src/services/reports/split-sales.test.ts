@@ -24,6 +24,14 @@ const DIFFERENCES: Record<keyof SaleSplits, [object, object]> = {
   visitId: [{ visit_id: null }, { visit_id: 'visit' }],
   channel: [{ channel: 'online_b2c' }, { channel: 'online_b2b' }],
 };
+/** Of a return, these are its own. In all others it goes with the sale that came back. */
+const OWN_OF_RETURN: (keyof SaleSplits)[] = [
+  'date',
+  'cashierId',
+  'paymentMethod',
+  'storeFundsStatus',
+  'lifecycleStatus',
+];
 const FIELDS = Object.keys(DIFFERENCES) as (keyof SaleSplits)[];
 
 async function sellAndTakeBack(): Promise<void> {
@@ -47,7 +55,7 @@ async function sellAndTakeBack(): Promise<void> {
   await upsertRows('sales', sales);
   for (const { id, visit_id, cashier_id } of sales.map((sale) => ({ visit_id: null, cashier_id: null, ...sale })))
     await insertRow('transactions', { id, store_id: 's', total_cents: 1000, visit_id, cashier_id });
-  // Some of each came back, which a manager did at the till.
+  // One in three of each came back, which a manager did at the till.
   for (const { id } of sales.filter((sale) => sale.id.endsWith('0')))
     await insertRow('transactions', {
       id: `${id}-back`,
@@ -71,6 +79,9 @@ test.each(FIELDS)('split by %s, sales that come added up give what they give one
   expect(parts!.length).toBeGreaterThan(1);
   const byPart = (a: { part: string }, b: { part: string }) => a.part.localeCompare(b.part);
   expect(parts!.sort(byPart)).toEqual(oneByOne!.sort(byPart));
+  if (!OWN_OF_RETURN.includes(field))
+    for (const { part, returnCents, txCount } of parts!)
+      expect({ part, returned: returnCents / 400 }).toEqual({ part, returned: txCount / 3 });
   const whole = computeDayClose(sums, ZONE, DATES);
   for (const figure of ['netCents', 'returnCents', 'taxCents', 'txCount'] as const)
     expect(sumBy(parts!, (part) => part[figure])).toBe(whole[figure]);
