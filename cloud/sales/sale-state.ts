@@ -3,8 +3,9 @@
 import { isBeyondSale } from '#lib/trade/money/ledger-cause.ts';
 import { creditRowBalanceAmount } from '#lib/trade/money/ledger-rows.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
+import { clearedDebtCents } from '#lib/trade/money/refunds.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
-import { OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
+import { lifecycleOf } from '#lib/trade/orders/lifecycle.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
@@ -59,10 +60,11 @@ function buyerStatus(sale: Sale, isPaid: boolean, received: number): string {
   return sale.payment_method === 'cod' ? 'unpaid' : 'pending';
 }
 
-function lifecycle(sale: Sale, isPaid: boolean, refund: string | null): string {
-  if (refund === 'refunded') return 'returned';
-  return isPaid && !OPEN_STAGES.includes(sale.fulfillment_status) ? 'completed' : 'open';
-}
+/** What came off the debt with goods that came back. */
+const clearedCents = (cloud: Cloud, saleId: string): number =>
+  sumBy(cloud.db.where('sale_returns', { sale_id: saleId, status: 'completed' }), ({ id }) =>
+    clearedDebtCents(cloud.db.get('transactions', id) ?? {}),
+  );
 
 export function refreshSale(cloud: Cloud, id: string | null): void {
   const sale = cloud.db.get('sales', id);
@@ -80,7 +82,11 @@ export function refreshSale(cloud: Cloud, id: string | null): void {
     buyer_payment_status: refund ?? buyerStatus(sale, isPaid, received),
     amount_paid_cents: isPaid ? sale.total_cents : paid,
     buyer_paid_at: paidAt,
-    lifecycle_status: lifecycle(sale, isPaid, refund),
+    lifecycle_status: lifecycleOf({
+      isReturned: refund === 'refunded',
+      isOwed: !isPaid && received + clearedCents(cloud, sale.id) < payableCents(sale),
+      stage: sale.fulfillment_status,
+    }),
     ...(!isHeld && { store_funds_status: isPaid ? 'received' : 'not_received', store_funds_received_at: paidAt }),
   });
 }

@@ -143,8 +143,10 @@ test('goods of a part-paid sale first clear what is owed on it; only the rest is
   const items = [{ itemId: await lineOf(saleId), returnQuantity: 2 }];
   const back = await returnItems({ storeId, saleId, cashierId, items, refundMethod: 'cash', reason: 'Other' });
   expect(back).toMatchObject({ outstandingReductionCents: 3000, totalRefundCents: 1000 });
+  expect(await getRow('sales', saleId)).toMatchObject({ lifecycle_status: 'completed' });
   await sync();
   await expectOwed({});
+  expect(await cloud.row('sales', saleId)).toMatchObject({ lifecycle_status: 'completed' });
 
   // Of the 7000 that were paid, 1000 went back already.
   await voidSaleWithAccount(saleId);
@@ -160,9 +162,11 @@ test('goods of a part-paid sale that come back leave the older debt as it is', a
   await returnItems({ storeId, saleId, cashierId, items, refundMethod: 'cash', reason: 'Other' });
   await sync();
   await expectOwed({ [older]: 10000, [saleId]: 5000 });
+  expect(await cloud.row('sales', saleId)).toMatchObject({ lifecycle_status: 'open' });
   await pay(5000, saleId);
   await sync();
   await expectOwed({ [older]: 10000 });
+  expect(await cloud.row('sales', saleId)).toMatchObject({ lifecycle_status: 'completed' });
 });
 
 test('an order that was packed short is returned once all that was supplied is back', async () => {

@@ -3,7 +3,8 @@
 import type { Row } from '#db/schema/index.ts';
 import { normalizeTransactionPaymentStatus, PAID_BY_BUYER } from '#lib/trade/money/payment-status.ts';
 import { CANCELLED, VOIDED } from '#lib/trade/orders/called-off.ts';
-import { NOT_REQUIRED, OPEN_STAGES, storedStage } from '#lib/trade/orders/fulfillment-stage.ts';
+import { NOT_REQUIRED, storedStage } from '#lib/trade/orders/fulfillment-stage.ts';
+import { lifecycleOf } from '#lib/trade/orders/lifecycle.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { resolveStoreFundsState, type StoreFundsState } from '../records/money-status.ts';
 
@@ -53,12 +54,12 @@ function stageOf(transaction: Transaction, order: Order, metadata: JsonRecord, b
   return buyerPaid ? 'delivered' : 'pending';
 }
 
-function lifecycleOf(status: string, stage: string, buyerStatus: string): string {
-  if (buyerStatus === 'refunded') return 'returned';
-  if (CANCELLED.includes(status) || CANCELLED.includes(stage)) return 'cancelled';
-  if (VOIDED.includes(status)) return 'voided';
+function projectedLifecycle(status: string, stage: string, buyerStatus: string): string {
+  const isReturned = buyerStatus === 'refunded';
+  if (!isReturned && (CANCELLED.includes(status) || CANCELLED.includes(stage))) return 'cancelled';
+  if (!isReturned && VOIDED.includes(status)) return 'voided';
   const isDone = ['completed', 'delivered', 'success', 'succeeded', 'partially_refunded'].includes(status);
-  return isDone && !OPEN_STAGES.includes(stage) ? 'completed' : 'open';
+  return lifecycleOf({ isReturned, isOwed: !isDone, stage });
 }
 
 function sourceOf(metadata: JsonRecord, { origin_platform, channel }: ReturnType<typeof originOf>): string {
@@ -114,7 +115,7 @@ export function projectSale(transaction: Transaction, order: Order, currency: st
     amount_paid_cents: buyerPaid ? amounts.total_cents : 0,
     store_funds_status: FUNDS_STATUS[funds],
     fulfillment_status: stage,
-    lifecycle_status: lifecycleOf(statusWord(order?.status, transaction.payment_status), stage, buyerStatus),
+    lifecycle_status: projectedLifecycle(statusWord(order?.status, transaction.payment_status), stage, buyerStatus),
     placed_at: placedAt,
     buyer_paid_at: order ? order.payment_confirmed_at : buyerPaid ? transaction.created_at : null,
     store_funds_received_at: funds === 'paid_out' ? order?.updated_at || transaction.updated_at || placedAt : null,

@@ -12,6 +12,7 @@ import { nowIso } from '#lib/time.ts';
 import type { SaleMoney } from '#lib/trade/money/money-back.ts';
 import { HELD_IN_ESCROW } from '#lib/trade/money/payment-methods.ts';
 import { isSaleCalledOff } from '#lib/trade/orders/called-off.ts';
+import { lifecycleOf } from '#lib/trade/orders/lifecycle.ts';
 import { openCents } from '#lib/trade/orders/open-orders.ts';
 import { isShortRefund, taxesAsPaid } from '#lib/trade/orders/short-supply.ts';
 import { UserError } from '#lib/user-error.ts';
@@ -128,13 +129,9 @@ export function assertReturnWithinLimits(
   }
 }
 
-function stateOf({ items }: ReturnableSale, isPaid: boolean) {
-  const lifecycle_status = isPaid ? 'completed' : 'open';
-  if (items.every((item) => item.returnedQuantity === 0))
-    return { buyer_payment_status: isPaid ? 'paid' : 'partially_paid', lifecycle_status };
-  return items.every((item) => item.returnableQuantity === 0)
-    ? { buyer_payment_status: 'refunded', lifecycle_status: 'returned' }
-    : { buyer_payment_status: 'partially_refunded', lifecycle_status };
+function buyerStatusOf({ items }: ReturnableSale, isOwed: boolean) {
+  if (items.every((item) => item.returnedQuantity === 0)) return isOwed ? 'partially_paid' : 'paid';
+  return items.every((item) => item.returnableQuantity === 0) ? 'refunded' : 'partially_refunded';
 }
 
 /** Nothing is uploaded: the cloud works the same state out from the same returns. */
@@ -143,10 +140,12 @@ export function refreshOriginalReturnStatus(saleId: string, db?: LocalDb): Promi
     const row = await getRow('sales', saleId, db);
     const sale = row && !isSaleCalledOff(row) && (await loadReturnableSale(row.store_id, saleId, db));
     if (!sale) return;
-    const isPaid = openCents(await readOpenOrder(saleId, db)) === 0;
-    const [state, updated_at] = [stateOf(sale, isPaid), nowIso()];
-    const payment_status = state.buyer_payment_status.endsWith('refunded') ? state.buyer_payment_status : 'completed';
-    await updateRow('sales', saleId, { ...state, updated_at }, db);
+    const isOwed = openCents(await readOpenOrder(saleId, db)) > 0;
+    const [buyer_payment_status, updated_at] = [buyerStatusOf(sale, isOwed), nowIso()];
+    const isReturned = buyer_payment_status === 'refunded';
+    const lifecycle_status = lifecycleOf({ isReturned, isOwed, stage: row.fulfillment_status });
+    const payment_status = buyer_payment_status.endsWith('refunded') ? buyer_payment_status : 'completed';
+    await updateRow('sales', saleId, { buyer_payment_status, lifecycle_status, updated_at }, db);
     await updateRow('transactions', saleId, { payment_status, updated_at }, db);
   };
   return withDbTransaction(refresh, { db, changed: ['sales', 'transactions'], reason: 'return-status' });

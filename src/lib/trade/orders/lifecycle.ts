@@ -1,0 +1,15 @@
+import { OPEN_STAGES } from './fulfillment-stage.ts';
+
+interface Standing {
+  /** All of its goods have come back. */
+  isReturned: boolean;
+  /** Goods that came back unpaid are owed by nobody. */
+  isOwed: boolean;
+  stage: string | null;
+}
+
+/** The `lifecycle_status` of a sale that nobody has called off. */
+export function lifecycleOf({ isReturned, isOwed, stage }: Standing): 'returned' | 'open' | 'completed' {
+  if (isReturned) return 'returned';
+  return isOwed || OPEN_STAGES.includes(stage) ? 'open' : 'completed';
+}
