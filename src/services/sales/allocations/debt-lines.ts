@@ -12,6 +12,7 @@ import { creditSpentAtTillCents, linkedLedgerBalanceCentsFromRows } from '#lib/t
 import { WAITED_FOR } from '#lib/trade/money/payment-methods.ts';
 import { CANCELLED } from '#lib/trade/orders/called-off.ts';
 import { centsWithStatus, openCents } from '#lib/trade/orders/open-orders.ts';
+import { shortSupplyCents } from '#lib/trade/orders/short-supply.ts';
 import { firstText, sumBy } from '#lib/values.ts';
 import { type AllocationLine, buildOldestFirstAllocationLines, EARLIER_BALANCE_LINE_ID } from './lines.ts';
 import { readSaleAccounts } from './linked-ledger.ts';
@@ -53,8 +54,15 @@ interface DebtLineOptions {
 
 const WAITING = { kind: 'awaiting_cheque', pickable: false, coveredCents: 0 } as const;
 
-function linesOfSale({ sale, pickableCents, awaitingCents, coveredCents }: OpenSale): DebtLine[] {
-  const totalCents = wholeCents(sale.total_cents);
+/** Nobody pays for goods that were missing or came back. */
+function keptCents({ sale, account }: OpenSale): number {
+  const returned = sumBy(account.rows, (row) => (isCausedBy(row, 'goods_returned', 'return_refused') ? row.amount_cents : 0));
+  return Math.max(0, wholeCents(sale.total_cents) - shortSupplyCents(sale) + returned);
+}
+
+function linesOfSale(order: OpenSale): DebtLine[] {
+  const { sale, pickableCents, awaitingCents, coveredCents } = order;
+  const totalCents = keptCents(order);
   const owing = (remainingCents: number) => ({
     saleId: sale.id,
     orderNumber: firstText(sale.payment_ref),

@@ -76,6 +76,12 @@ async function expectOwed(owed: Record<string, number>): Promise<void> {
   expect([debtor?.dueCents ?? 0, Math.max(0, inCloud.credit_balance_cents)]).toEqual([dueCents, dueCents]);
 }
 
+/** "10.00 paid of 60.00" */
+const paidOf = async (saleId: string) => {
+  const line = (await listCustomerDebtLines(storeId, customerId)).lines.find((line) => line.saleId === saleId);
+  return [line?.paidCents, line?.totalCents];
+};
+
 const stateOf = async (saleId: string) => (await getRow('sales', saleId))?.buyer_payment_status;
 
 const LATER = { fulfillmentMode: 'deliver_later' };
@@ -86,6 +92,7 @@ test.each(['on_account', 'cod'] as const)('%s: an order packed short is paid by 
   await packShort(saleId);
   await sync();
   await expectOwed({ [older]: 10000, [saleId]: 5000 });
+  expect(await paidOf(saleId)).toEqual([1000, 6000]);
   const order = (await loadDeskOrder(storeId, saleId))!;
   expect(order.collectableCents).toBe(5000);
   expect(orderMoneyFigures(order, { settled: false })).toMatchObject({ owedCents: 5000, receivedCents: 1000 });
@@ -163,6 +170,7 @@ test('goods of a part-paid sale that come back leave the older debt as it is', a
   await sync();
   await expectOwed({ [older]: 10000, [saleId]: 5000 });
   expect(await cloud.row('sales', saleId)).toMatchObject({ lifecycle_status: 'open' });
+  expect(await paidOf(saleId)).toEqual([3000, 8000]);
   await pay(5000, saleId);
   await sync();
   await expectOwed({ [older]: 10000 });

@@ -9,9 +9,9 @@ import { MAY_STAY_OPEN } from '#lib/trade/money/ledger-rows.ts';
 import { PAID_LATER } from '#lib/trade/money/payment-methods.ts';
 import { NOTHING_OPEN, type OpenOrder, openCents, openOrdersOf } from '#lib/trade/orders/open-orders.ts';
 import { isWalkInCustomer } from '#lib/trade/people/walk-in.ts';
-import { distinctIds, readSaleAccounts } from './linked-ledger.ts';
+import { distinctIds, readSaleAccounts, type SaleAccount } from './linked-ledger.ts';
 
-export type OpenSale = OpenOrder & { sale: Row<'sales'> & { payment_ref: string | null } };
+export type OpenSale = OpenOrder & { sale: Row<'sales'> & { payment_ref: string | null }; account: SaleAccount };
 
 export type OpenOrderOf = (saleId: string) => OpenOrder;
 
@@ -54,7 +54,7 @@ export function readOpenSales(
         const orders = own.map((sale) => ({ sale, account: accountOf(sale.id) }));
         return openOrdersOf(orders, dues.get(holderId ?? '') ?? null).flatMap((order) => {
           const sale = saleOf.get(order.id);
-          return sale ? { ...order, sale } : [];
+          return sale ? { ...order, sale, account: accountOf(sale.id) } : [];
         });
       },
     );
@@ -69,7 +69,7 @@ export async function readOpenOrders(saleIds: readonly string[], db?: LocalDb): 
     const customers = await db.all<{ customer_id: string }>(sql, [listOf(saleIds)]);
     return readOpenSales({ customerIds: customers.map((row) => row.customer_id), saleIds }, db);
   };
-  const orders = new Map((await withLocalDb(read, db)).map(({ sale, ...order }) => [order.id, order]));
+  const orders = new Map((await withLocalDb(read, db)).map(({ sale, account, ...order }) => [order.id, order]));
   return (id) => orders.get(id) ?? { id, ...NOTHING_OPEN };
 }
 
