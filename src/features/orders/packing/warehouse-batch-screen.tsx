@@ -30,6 +30,8 @@ import {
 const askForSizes = async (storeId: string) =>
   new Map((await listFulfillmentBatches(storeId)).map((batch) => [batch.id, batch.order_count]));
 
+const forgetLink = () => router.setParams({ batchId: null });
+
 export function WarehouseBatchScreen() {
   const { storeId } = useOrderViewer();
   const { isOnline } = useNetworkStatus();
@@ -41,16 +43,20 @@ export function WarehouseBatchScreen() {
     ...batch,
     order_count: cloud.data?.get(batch.id) ?? batch.order_count,
   }));
-  // A link's own choice stands until it is there to be opened.
+  // A link's own choice stands until it is there to be opened. Another in its place would be marked picked by mistake.
   const askedId = firstRouteParam(useRouteParams().batchId);
-  const asked = batches.find(({ id }) => id === askedId);
-  const open = asked ?? batches.find(({ id }) => id === openId) ?? (isSplit ? batches[0] : undefined);
+  const chosen = batches.find(({ id }) => id === (askedId ?? openId));
+  const open = chosen ?? (isSplit && !askedId ? batches[0] : undefined);
   if (open && open.id !== openId) setOpenId(open.id);
-  const isAskedOpen = asked !== undefined;
+  const isAskedOpen = Boolean(askedId && chosen);
   useEffect(() => {
-    if (isAskedOpen) router.setParams({ batchId: null });
+    if (isAskedOpen) forgetLink();
   }, [isAskedOpen]);
   const close = () => setOpenId(null);
+  function choose(id: string): void {
+    if (askedId) forgetLink();
+    setOpenId(id);
+  }
 
   const renderRow = (batch: ListedBatch) => (
     <ListRow
@@ -63,7 +69,7 @@ export function WarehouseBatchScreen() {
         />
       }
       selected={batch.id === open?.id}
-      onPress={() => setOpenId(batch.id)}
+      onPress={() => choose(batch.id)}
     />
   );
   const nothing = (
