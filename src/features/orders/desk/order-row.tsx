@@ -32,12 +32,9 @@ export function OrdersQueueRow({ order, currency, timeZone, wide, onToggleSelect
   const stage = displayStage(order);
   // "On Account" alone reads as if it were still owed.
   const isPaidSince = stage && owedCents === 0 && PAID_LATER.includes(order.paymentMethod);
-  const about = dotted(
-    tenderLabel(order),
-    isPaidSince && 'Paid',
-    formatStoreDate(order.createdAt, timeZone),
-    batchLabel(order),
-  );
+  const sold = dotted(tenderLabel(order), isPaidSince && 'Paid', formatStoreDate(order.createdAt, timeZone));
+  const batch = batchLabel(order);
+  const about = dotted(sold, batch);
   const owed =
     owedCents > 0 && `${partPaid ? `${PART_PAID_MONEY_LABEL} · ` : ''}${formatCurrency(owedCents, currency)} owed`;
   const hint = owed && (
@@ -71,7 +68,8 @@ export function OrdersQueueRow({ order, currency, timeZone, wide, onToggleSelect
       subtitle={
         wide && hint ? (
           <>
-            {about} · {hint}
+            {sold} · {hint}
+            {batch && ` · ${batch}`}
           </>
         ) : (
           about
