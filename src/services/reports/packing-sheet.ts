@@ -2,6 +2,7 @@ import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/index.ts';
 import { html, htmlDocument } from '#lib/html.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
+import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { suppliedLines } from '#lib/trade/orders/short-supply.ts';
 import {
   formatPackingPageDates,
@@ -35,7 +36,7 @@ export function buildPackingSheet(
       <h3>${fulfillmentStatusLabel(order.fulfillmentStatus)}</h3>
       <p>${formatStoreDate(order.expectedDeliveryAt, timeZone)} | ${formatCurrency(suppliedCents(order), currency)}</p>
       <p>${order.deliveryAddress ?? ''}</p>
-      <ul>${suppliedLines(order.items).map((item) => html`<li>${item.productName} x${item.selectedQuantity} ${item.selectedUomName}</li>`)}</ul>
+      <ul>${suppliedLines(order.items).map((item) => html`<li>${item.productName} x${countText({ quantity: item.selectedQuantity, unit: item.selectedUomName ?? '' })}</li>`)}</ul>
     </section>`,
   );
   const body = html`<h1>${title}</h1>

@@ -1,6 +1,7 @@
 import { formatStoreDate } from '#lib/calendar/index.ts';
+import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
-import { firstText } from '#lib/values.ts';
+import { dotted, firstText } from '#lib/values.ts';
 import { isMarketplaceChannel } from '#services/sales/fulfillment/delivery/handover.ts';
 import { orderHasFulfillmentDecision, type PackingOrder } from '#services/sales/fulfillment/packing/pages.ts';
 import type { ShortPickLine } from '#services/sales/fulfillment/stock/short-pick.ts';
@@ -38,7 +39,10 @@ export function PackingOrderCard({ order, queue, isEligible, busy }: PackingOrde
         <Row gap="sm" align="center" justify="space-between" wrap>
           <FulfillmentStatusMark compact status={order.fulfillmentStatus} />
           <Text variant="sm" tone="muted" numeric>
-            {formatStoreDate(order.expectedDeliveryAt, queue.timeZone)} · #{orderNumber(order.id, order.paymentRef)}
+            {dotted(
+              order.expectedDeliveryAt && formatStoreDate(order.expectedDeliveryAt, queue.timeZone),
+              `#${orderNumber(order.id, order.paymentRef)}`,
+            )}
           </Text>
         </Row>
         {order.deliveryAddress && <Text variant="sm">{order.deliveryAddress}</Text>}
@@ -48,7 +52,7 @@ export function PackingOrderCard({ order, queue, isEligible, busy }: PackingOrde
               key={item.id}
               {...line}
               name={item.productName ?? 'Item'}
-              about={`Ordered ${line.ordered} ${item.selectedUomName ?? ''}`.trim()}
+              about={`Ordered ${countText({ quantity: line.ordered, unit: item.selectedUomName ?? '' })}`}
               outcome={`${line.supplied} / ${line.ordered}`}
               disabled={busy}
               onChange={isOpen ? (changes) => drafts.change(order.id, item.id, changes) : undefined}

@@ -3,8 +3,9 @@ import { withLocalDb } from '#db/connection.ts';
 import type { Row } from '#db/schema/index.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { IS_OPEN_TICKET, LIVE_SALE_PRED } from '#lib/trade/field/work-sql.ts';
+import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { type FulfillmentStage, isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
-import { sumBy } from '#lib/values.ts';
+import { firstText, sumBy } from '#lib/values.ts';
 import { isOfflineMutationBlocked } from '#services/auth/session/offline-read-only.ts';
 import { listLocalBagStockByLocationId } from '#services/inventory/van-stock.ts';
 import { packedQuantity } from '#services/sales/fulfillment/stock/stock-capture.ts';
@@ -18,6 +19,7 @@ import type {
   TicketViewer,
 } from '#services/sales/fulfillment/tickets/types.ts';
 import { salesService } from '#services/sales/records/sales-service.ts';
+import type { SaleItemRow } from '#services/sales/records/types.ts';
 
 type OpenTicketRow = Pick<Row<'sales'>, 'id' | 'total_cents' | 'fulfillment_status' | 'placed_at' | 'visit_id'>;
 
@@ -75,6 +77,14 @@ function stepsLeft({ stage, handover }: FulfilmentTicket, codOverrideReason?: st
   return steps;
 }
 
+/** "0 of 2 ctn": in the smallest unit that was ordered. An opened carton is none. */
+function heldOf(needed: number, held: number, lines: readonly SaleItemRow[]): string {
+  const [smallest] = lines.toSorted((a, b) => (a.conversion_factor || 1) - (b.conversion_factor || 1));
+  const size = smallest?.conversion_factor || 1;
+  const unit = firstText(smallest?.selected_uom_abbreviation, smallest?.selected_uom_name) ?? '';
+  return `${size === 1 ? held : Math.floor(held / size)} of ${countText({ quantity: needed / size, unit })}`;
+}
+
 /** An order is booked without a look at the van. Delivered regardless, the missing goods would leave no stock at all. */
 async function vanShortfall({ storeId, saleId, bagLocationId }: Delivery): Promise<string | null> {
   const [sale, van] = await Promise.all([
@@ -84,7 +94,7 @@ async function vanShortfall({ storeId, saleId, bagLocationId }: Delivery): Promi
   const short = [...Map.groupBy(sale?.itemRows ?? [], (line) => line.product_id)].flatMap(([productId, lines]) => {
     const needed = roundQuantity(sumBy(lines, packedQuantity));
     const held = van.find((line) => line.product_id === productId)?.quantity_base ?? 0;
-    return productId && needed > held ? `${lines[0]?.product_name} (${held} of ${needed})` : [];
+    return productId && needed > held ? `${lines[0]?.product_name} (${heldOf(needed, held, lines)})` : [];
   });
   if (short.length === 0) return null;
   return `Not enough in Van Inventory: ${short.join(', ')}. Ask a manager to add stock via Transfer.`;
