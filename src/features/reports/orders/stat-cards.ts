@@ -58,9 +58,14 @@ export function deliveryScheduleStatStripItems(rows: Tickets, days: number, curr
   ];
 }
 
-export const paymentStatStripItems = (rows: Tickets, label: string, dueCents: number, currency: string): PageStat[] => [
+/** A rep's customers may owe it on other people's sales, which are not among `rows`. */
+export const paymentStatStripItems = (
+  rows: Tickets,
+  { label, dueCents, isOwnCount }: { label: string; dueCents: number; isOwnCount: boolean },
+  currency: string,
+): PageStat[] => [
   money(label, dueCents, currency),
-  count('Orders', rows.length),
+  count(isOwnCount ? 'Your orders' : 'Orders', rows.length),
   count('Failed', rows.filter((row) => ['failed', 'processing'].includes(row.paymentStatus)).length),
   count('Unpaid', rows.filter((row) => row.dueCents > 0).length),
 ];

@@ -56,7 +56,9 @@ const WAITING = { kind: 'awaiting_cheque', pickable: false, coveredCents: 0 } as
 
 /** Nobody pays for goods that were missing or came back. */
 function keptCents({ sale, account }: OpenSale): number {
-  const returned = sumBy(account.rows, (row) => (isCausedBy(row, 'goods_returned', 'return_refused') ? row.amount_cents : 0));
+  const returned = sumBy(account.rows, (row) =>
+    isCausedBy(row, 'goods_returned', 'return_refused') ? row.amount_cents : 0,
+  );
   return Math.max(0, wholeCents(sale.total_cents) - shortSupplyCents(sale) + returned);
 }
 
