@@ -187,7 +187,7 @@ export async function saveChangedFocus(
     [loaded, wanted].every((rows) => rows.every((row) => row.product_id !== product_id)),
   );
   if (theirs.length > 0 && focus.length > max_products) {
-    const names = theirs.map(({ product_name }) => product_name ?? 'a product').join(', ');
+    const names = theirs.map(({ product_name }) => product_name ?? 'a product').join(' and ');
     throw new UserError(
       `Somebody else has added ${names} meanwhile, and a month has at most ${max_products} focus products. Remove ${focus.length - max_products} of yours, then save again.`,
     );
