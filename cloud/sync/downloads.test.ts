@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { sha256Hex } from '#lib/ids.ts';
+import { newSyncUuid, sha256Hex } from '#lib/ids.ts';
 import { DAY_MS, nowIso } from '#lib/time.ts';
 import { DEMO_OUTLETS, demoCustomerId, startTestCloud, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import { movement, operation, RICE, sale } from '../testing/operations.ts';
@@ -152,6 +152,15 @@ describe('the pull by time', () => {
     await till.push(...Array.from({ length: 30 }, () => movement(-1)));
     await cloud.configure({ page_size: 20 });
     expect(await pullSince(till, '2020-01-01T00:00:00.000Z')).toEqual((await till.pull()).changes);
+  });
+
+  test('brings nothing back that was deleted since, whatever page is the last to arrive', async () => {
+    const till = await cloud.signIn('abena');
+    const since = nowIso();
+    const customer = { id: newSyncUuid(), name: 'Yaw', store_id: DEMO_OUTLETS.adum.id };
+    await till.push(operation('customers', customer), operation('customers', { id: customer.id }, 'delete'));
+    const changes = (await pullSince(till, since)).filter(({ entity_id }) => entity_id === customer.id);
+    expect(changes.map((change) => change.operation)).toEqual(['delete']);
   });
 
   test('forgives a device whose clock runs ahead', async () => {

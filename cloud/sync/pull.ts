@@ -1,6 +1,7 @@
 import { MINUTE_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Call } from '../core/call.ts';
+import type { LogEntry } from '../core/change-log.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { invalid, Refusal } from '../core/refusal.ts';
 import type { Row } from '../core/tables.ts';
@@ -53,6 +54,18 @@ function pullByCursor(cloud: Cloud, reader: Reader, cursor: number): JsonRecord 
   };
 }
 
+/** For a device that has read on by cursor already, and would show again what it has deleted until the last page came. */
+function withoutDeleted(cloud: Cloud, entries: LogEntry[]): LogEntry[] {
+  const keyOf = (entry: LogEntry) => `${entry.audience} ${entry.table_name} ${entry.entity_id}`;
+  const deleted = cloud.db.all<LogEntry>(
+    `SELECT audience, table_name, entity_id, max(position) AS position FROM change_log
+     WHERE position > ? AND operation = 'delete' GROUP BY audience, table_name, entity_id`,
+    entries[0]?.position ?? cloud.log.head,
+  );
+  const positions = new Map(deleted.map((entry) => [keyOf(entry), entry.position]));
+  return entries.filter((entry) => entry.position >= (positions.get(keyOf(entry)) ?? 0));
+}
+
 function pullByTime(cloud: Cloud, reader: Reader, sinceMs: number): JsonRecord {
   const refusal = timeRefusal(cloud, sinceMs);
   if (refusal) throw new Refusal(409, 'bootstrap_required', refusal);
@@ -65,7 +78,7 @@ function pullByTime(cloud: Cloud, reader: Reader, sinceMs: number): JsonRecord {
   const { entries, hasMore, untilMs } = pageSince(cloud, reader, sinceMs);
   if (hasMore) pageEnds.add(untilMs);
   return {
-    changes: [...repeated, ...entries].map((entry) => toChange(cloud, reader, entry)),
+    changes: withoutDeleted(cloud, [...repeated, ...entries]).map((entry) => toChange(cloud, reader, entry)),
     server_timestamp: toIso(untilMs),
     hasMore,
   };
