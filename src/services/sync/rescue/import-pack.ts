@@ -87,10 +87,13 @@ async function insertRelated(pack: RescuePack, db: LocalDb): Promise<number> {
   return inserted;
 }
 
-/** Whether the cloud would take the edit for new, and undo what was changed since the pack was made. */
+/**
+ * Whether the cloud would take the edit for new, and undo what was changed since the pack was made. What the pack itself
+ * changes once more goes up after it.
+ */
 async function isOvertaken(
-  { entity_type = '', entity_id = '', operation, payload }: QueueEntry,
-  at: string,
+  { id, entity_type = '', entity_id = '', operation, payload }: QueueEntry,
+  { queue, exportedAt }: RescuePack,
   db: LocalDb,
 ) {
   const isSingleRow = isTableName(entity_type) && tableOf(entity_type).primaryKey.length === 1;
@@ -98,9 +101,15 @@ async function isOvertaken(
   const row = await getRow(entity_type, entity_id, db);
   if (!row) return false;
   const edit = asRecord(payload);
-  if (!isEdit(edit)) return (parseTimeMs((row as JsonRecord).updated_at) ?? 0) > (parseTimeMs(at) ?? Infinity);
+  if (!isEdit(edit)) return (parseTimeMs((row as JsonRecord).updated_at) ?? 0) > (parseTimeMs(exportedAt) ?? Infinity);
   const [stored, before] = [toWire(entity_type, row), asRecord(edit[LOCAL_BEFORE])];
-  return Object.keys(before).some((name) => ![before[name], edit[name]].some((value) => isEqual(stored[name], value)));
+  const later = queue
+    .slice(queue.findIndex((entry) => entry.id === id))
+    .filter((entry) => entry.entity_type === entity_type && entry.entity_id === entity_id)
+    .map((entry) => asRecord(entry.payload));
+  const isOfPack = (name: string) =>
+    [before, ...later].some((values) => name in values && isEqual(stored[name], values[name]));
+  return !Object.keys(before).every(isOfPack);
 }
 
 /** Two unsent edits of one record both go up, unless they set the same field. */
@@ -112,7 +121,7 @@ function isReplacedBy({ payload }: QueueEntry, newer: OutboxRow): boolean {
 }
 
 async function insertQueue(pack: RescuePack, db: LocalDb) {
-  const { queue, exportedAt } = pack;
+  const { queue } = pack;
   // Read beforehand: an order and its next step, both in the pack, must not shut each other out.
   const replacing = (await listOpenQueueItems(db)).filter(
     (row) => !ADDITIVE_TYPES.includes(row.entity_type) && !queue.some((entry) => entry.id === row.id),
@@ -125,13 +134,13 @@ async function insertQueue(pack: RescuePack, db: LocalDb) {
     if (!id || !entity_type || !entity_id || !operation) continue;
     if (await getRow('sync_queue', id, db)) {
       // It went on from here, but what was changed since does not go back.
-      if (isEdit(asRecord(entry.payload)) && (await isOvertaken(entry, exportedAt, db))) overtaken.push(entry);
+      if (isEdit(asRecord(entry.payload)) && (await isOvertaken(entry, pack, db))) overtaken.push(entry);
       continue;
     }
     const newer = newerOf.get(`${entity_type}/${entity_id}`) ?? [];
     // What has been changed here is here.
     if (operation === 'create' && newer.length > 0) continue;
-    if (newer.some((row) => isReplacedBy(entry, row)) || (await isOvertaken(entry, exportedAt, db))) {
+    if (newer.some((row) => isReplacedBy(entry, row)) || (await isOvertaken(entry, pack, db))) {
       overtaken.push(entry);
       continue;
     }

@@ -207,6 +207,16 @@ describe('after a wipe', () => {
     for (const id of sales.slice(0, 2)) expect(await cloud.row('transactions', id)).toBeDefined();
   });
 
+  test('an edit that may have arrived is sent again whole, though a later one changed a part of it', async () => {
+    const customerId = demoCustomerId('kofi');
+    await updateCustomer(customerId, { notes: 'Old', email: 'kofi@example.com' });
+    await db.run(`UPDATE sync_queue SET last_error = 'No answer'`);
+    await updateCustomer(customerId, { notes: 'New' });
+    await wipeKeepingUnsentWork();
+    await triggerForegroundSync();
+    expect(await cloud.row('customers', customerId)).toMatchObject({ notes: 'New', email: 'kofi@example.com' });
+  });
+
   test('a row from Review is sent again, and is not taken for one that never left', async () => {
     const state = { sync_status: 'failed', retry_policy_reason: 'needs_review', last_error: 'No' } as const;
     await queueChange('customers', 'ama', {}, { ...state, retry_count: 3 });
