@@ -69,7 +69,7 @@ test.each([
   [3, Number.NaN],
 ])('a line of %s at %s stops the whole delivery', async (qty, cost) => {
   await expect(saveReceiveEntry(await delivery([1, 500], [qty, cost]), { key: 'paper' })).rejects.toThrow(
-    'incomplete rows',
+    'Give each line a quantity above 0 and a cost',
   );
 });
 

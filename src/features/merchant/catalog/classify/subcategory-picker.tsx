@@ -79,7 +79,7 @@ export function SubcategoryPicker({ label, ...picker }: PickerProps & { label: s
       <PickerField
         {...(productName
           ? { label: `Choose subcategory for ${productName}`, labelAt: 'hidden', size: 'sm' }
-          : { label: 'Default subcategory' })}
+          : { label: 'Choose default subcategory' })}
         value={label}
         placeholder="Select a subcategory"
         onPress={() => setOpen(true)}
