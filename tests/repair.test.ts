@@ -95,6 +95,9 @@ test('a power cut in mid-repair costs neither the refused sale nor the paused on
   await expect.poll(salesInCloud).toBe(before + 2);
 });
 
+/** Longer than a busy machine takes for a sale. */
+const SLOW_MS = 20_000;
+
 test('while a repair downloads the outlet, the till sells on, and keeps an open sale and all that was sold', async () => {
   const before = await salesInCloud();
   const page = await shop.openRegister('abena');
@@ -102,13 +105,13 @@ test('while a repair downloads the outlet, the till sells on, and keeps an open 
   await page.reload();
   await unlockAs(page, 'abena');
   await assistant(page).waitFor();
-  await shop.cloud.addRule({ when: { path: '/stores/*/bootstrap' }, do: { delay_ms: 5000 } });
+  await shop.cloud.addRule({ when: { path: '/stores/*/bootstrap' }, do: { delay_ms: SLOW_MS } });
   await press(page, 'Repair this device');
   await press(page, 'Keep working meanwhile');
   await addToCart(page, RICE);
   await payCash(page);
   await addToCart(page, RICE);
-  await page.waitForTimeout(10_000);
+  await page.waitForTimeout(SLOW_MS);
   expect(await assistant(page).count()).toBe(0);
   await payCash(page);
   await assistant(page).getByText('Fixed').waitFor();
