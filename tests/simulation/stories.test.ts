@@ -483,3 +483,25 @@ test('a debt waits in Review for so long that the cloud books it itself, and the
   await sync(a);
   await expectAllToAgree();
 });
+
+test('two tills void a sale whose debts wait in Review, and its store credit comes back once', async () => {
+  for (const { id, phone } of [KOFI, AKUA]) {
+    await shop.time.finish(a.page.recordCreditTransaction(id, a.storeId, -400, 'payment'));
+    shop.books.moveAccount(a.storeId, phone, -400);
+  }
+  await sync(a, b);
+  for (let round = 0; round < 6; round++) {
+    b.line.refuseForReview(({ type }) => type === 'debit');
+    await perform(b, 'part payment');
+    await sync(b, a);
+    for (const till of [a, b]) till.page.setNetworkOnline(false);
+    const [saleId = ''] = shop.books.sales.keys().toArray().slice(-1);
+    for (const till of [a, b]) await shop.time.finish(till.page.voidSaleWithAccount(saleId));
+    Object.assign(shop.books.sales.get(saleId) ?? {}, { isVoid: true });
+    for (const till of [a, b]) {
+      till.page.setNetworkOnline(true);
+      await sync(till);
+    }
+  }
+  await expectAllToAgree();
+});

@@ -66,14 +66,16 @@ async function tenderOf(db: LocalDb, sale: Sale, money: SaleMoney, back: MoneyBa
   return resolveRefundTender({ sale: normalizeSaleSnapshot(quoteBasisOf(detail, money).sale), back });
 }
 
-function reversalOf({ id, metadata }: Sale, money: SaleMoney, back: MoneyBack): VoidLedgerReversal {
-  const spent = sumBy(money.paid, ({ way, isLater, cents }) => (way === 'store_credit' && !isLater ? cents : 0));
+/** Its parts are asked of the sale, not of the ledger, where debts that wait in Review at one till are one debt at others. */
+function reversalOf({ id, metadata }: Sale, back: MoneyBack): VoidLedgerReversal {
+  const onAccount = back.owed + back.store_credit;
+  const creditApplied = Math.min(creditAppliedCentsFromMetadata(metadata), onAccount);
   const { debtCleared, creditDeposit } = asRecord(metadata);
   return {
     saleId: id,
-    newCredit: back.owed + back.store_credit - spent,
+    newCredit: onAccount - creditApplied,
     debtCleared: nonNegativeCents(debtCleared) + nonNegativeCents(creditDeposit),
-    creditApplied: spent,
+    creditApplied,
   };
 }
 
@@ -97,7 +99,7 @@ async function planVoid(db: LocalDb, sale: Sale) {
       otherDebtCents: money.otherDebtCents,
       tender: await tenderOf(db, sale, money, back),
     } satisfies VoidMoney,
-    reversal: hasAccount ? reversalOf(sale, money, back) : { saleId: sale.id },
+    reversal: hasAccount ? reversalOf(sale, back) : { saleId: sale.id },
     credited: returns.filter((row) => refundsOf(row).store_credit),
     account,
   };
