@@ -32,9 +32,9 @@ interface Split {
   transactions: string;
   /** What the sale tells that came back, with the return as `t`. Where it is NULL, the return speaks for itself. */
   ofReturn?: string;
+  /** Its `ofReturn` asks `sales`. */
+  needsSales?: boolean;
 }
-
-const ITS_CHANNEL = `(SELECT channel FROM sales WHERE id = ${RETURNED_SALE_ID})`;
 
 /**
  * By what sales can be split, as each of the two tables tells it. Most come added up, kept apart by all of these. So a new
@@ -62,7 +62,8 @@ const SPLITS = {
   channel: {
     sales: 's.channel',
     transactions: "iif(EXISTS (SELECT 1 FROM orders WHERE id = s.id), 'online_b2c', 'in_store')",
-    ofReturn: ITS_CHANNEL,
+    ofReturn: `(SELECT channel FROM sales WHERE id = ${RETURNED_SALE_ID})`,
+    needsSales: true,
   },
 } satisfies Record<string, Split>;
 
@@ -162,17 +163,17 @@ interface SalesRow extends SharedRow {
 /** Binds the outlet, the first time, and the time after the last. */
 const within = (time: string) => `s.store_id = ? AND s.deleted_at IS NULL AND s.${time} >= ? AND s.${time} < ?`;
 
-const splitsSql = (table: 'sales' | 'transactions') =>
+const splitsSql = (table: 'sales' | 'transactions', hasSales = true) =>
   Object.entries<Split>(SPLITS)
-    .map(([name, { [table]: own, ofReturn = 'NULL' }]) => {
-      const returned = `(SELECT ${ofReturn} FROM transactions t WHERE t.id = s.id)`;
+    .map(([name, { [table]: own, ofReturn = 'NULL', needsSales }]) => {
+      const returned = `(SELECT ${needsSales && !hasSales ? 'NULL' : ofReturn} FROM transactions t WHERE t.id = s.id)`;
       return `COALESCE(iif(s.total_cents <= 0, ${returned}, NULL), ${own}) AS ${name}`;
     })
     .join(', ');
 
 const rowsSql = (table: 'sales' | 'transactions', time: string, columns: string, condition = 'TRUE') => `
   SELECT s.id, s.${time} AS placed_at, c.name AS customer_name, COALESCE(${personNameSql('u')}, '') AS cashier_name,
-    s.subtotal_cents, s.tax_cents, s.total_cents, s.synced, ${splitsSql(table)}, ${columns}
+    s.subtotal_cents, s.tax_cents, s.total_cents, s.synced, ${columns}
   FROM ${table} s LEFT JOIN users u ON u.id = s.cashier_id LEFT JOIN customers c ON c.id = s.customer_id
   WHERE ${within(time)} AND ${condition}`;
 
@@ -180,16 +181,19 @@ const salesSql = (condition?: string) =>
   rowsSql(
     'sales',
     'placed_at',
-    `s.discount_cents, s.shipping_cents, s.amount_paid_cents, ${leftBehindSql('s')} AS left_behind_cents,
-     ${leftBehindTaxSql('s')} AS left_behind_tax_cents, s.source AS details`,
+    `${splitsSql('sales')}, s.discount_cents, s.shipping_cents, s.amount_paid_cents,
+     ${leftBehindSql('s')} AS left_behind_cents, ${leftBehindTaxSql('s')} AS left_behind_tax_cents, s.source AS details`,
     condition,
   );
 
 /** Without a condition `sales` could not be read, so that this must not ask it either. */
-function legacySql(condition?: string): string {
-  const sql = rowsSql('transactions', 'created_at', 's.metadata AS details', condition);
-  return condition ? sql : sql.replace(ITS_CHANNEL, 'NULL');
-}
+const legacySql = (condition?: string) =>
+  rowsSql(
+    'transactions',
+    'created_at',
+    `${splitsSql('transactions', Boolean(condition))}, s.metadata AS details`,
+    condition,
+  );
 
 const newest = (sql: string, time: string) =>
   `${sql} ORDER BY ${sqliteOrderableTimestamp(`s.${time}`)} DESC LIMIT ${ORDER_REPORT_DEFAULT_MAX_ROWS}`;

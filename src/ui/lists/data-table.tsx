@@ -230,7 +230,7 @@ function Table<Row>(props: TableProps<Row>) {
   const renderCells = useCallback(
     (row: Row) =>
       shown.map((column, index) => (
-        <td key={column.key} data-align={column.align} data-wraps={column.wraps}>
+        <td key={column.key} data-align={column.align} data-wraps={column.wraps || undefined}>
           {pressable && index === 0 ? (
             <Pressable data-row className={styles.name}>
               {cellContent(column, row)}

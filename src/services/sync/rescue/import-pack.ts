@@ -87,15 +87,15 @@ async function insertRelated(pack: RescuePack, db: LocalDb): Promise<number> {
   return inserted;
 }
 
+const recordOf = ({ entity_type, entity_id }: Pick<QueueEntry, 'entity_type' | 'entity_id'>) =>
+  `${entity_type}/${entity_id}`;
+
 /**
  * Whether the cloud would take the edit for new, and undo what was changed since the pack was made. What the pack itself
- * changes once more goes up after it.
+ * changes once more goes up after it: `ofRecord` is all that it holds for the record.
  */
-async function isOvertaken(
-  { id, entity_type = '', entity_id = '', operation, payload }: QueueEntry,
-  { queue, exportedAt }: RescuePack,
-  db: LocalDb,
-) {
+async function isOvertaken(entry: QueueEntry, ofRecord: QueueEntry[], exportedAt: string, db: LocalDb) {
+  const { entity_type = '', entity_id = '', operation, payload } = entry;
   const isSingleRow = isTableName(entity_type) && tableOf(entity_type).primaryKey.length === 1;
   if (!isSingleRow || !EDITS.includes(operation) || entity_type === 'transactions') return false;
   const row = await getRow(entity_type, entity_id, db);
@@ -103,10 +103,7 @@ async function isOvertaken(
   const edit = asRecord(payload);
   if (!isEdit(edit)) return (parseTimeMs((row as JsonRecord).updated_at) ?? 0) > (parseTimeMs(exportedAt) ?? Infinity);
   const [stored, before] = [toWire(entity_type, row), asRecord(edit[LOCAL_BEFORE])];
-  const later = queue
-    .slice(queue.findIndex((entry) => entry.id === id))
-    .filter((entry) => entry.entity_type === entity_type && entry.entity_id === entity_id)
-    .map((entry) => asRecord(entry.payload));
+  const later = ofRecord.slice(ofRecord.indexOf(entry)).map(({ payload }) => asRecord(payload));
   const isOfPack = (name: string) =>
     [before, ...later].some((values) => name in values && isEqual(stored[name], values[name]));
   return !Object.keys(before).every(isOfPack);
@@ -126,7 +123,9 @@ async function insertQueue(pack: RescuePack, db: LocalDb) {
   const replacing = (await listOpenQueueItems(db)).filter(
     (row) => !ADDITIVE_TYPES.includes(row.entity_type) && !queue.some((entry) => entry.id === row.id),
   );
-  const newerOf = Map.groupBy(replacing, (row) => `${row.entity_type}/${row.entity_id}`);
+  const [packed, newerOf] = [Map.groupBy(queue, recordOf), Map.groupBy(replacing, recordOf)];
+  const wasOvertaken = (entry: QueueEntry) =>
+    isOvertaken(entry, packed.get(recordOf(entry)) ?? [], pack.exportedAt, db);
   const overtaken: QueueEntry[] = [];
   let inserted = 0;
   for (const entry of queue) {
@@ -134,13 +133,13 @@ async function insertQueue(pack: RescuePack, db: LocalDb) {
     if (!id || !entity_type || !entity_id || !operation) continue;
     if (await getRow('sync_queue', id, db)) {
       // It went on from here, but what was changed since does not go back.
-      if (isEdit(asRecord(entry.payload)) && (await isOvertaken(entry, pack, db))) overtaken.push(entry);
+      if (isEdit(asRecord(entry.payload)) && (await wasOvertaken(entry))) overtaken.push(entry);
       continue;
     }
-    const newer = newerOf.get(`${entity_type}/${entity_id}`) ?? [];
+    const newer = newerOf.get(recordOf(entry)) ?? [];
     // What has been changed here is here.
     if (operation === 'create' && newer.length > 0) continue;
-    if (newer.some((row) => isReplacedBy(entry, row)) || (await isOvertaken(entry, pack, db))) {
+    if (newer.some((row) => isReplacedBy(entry, row)) || (await wasOvertaken(entry))) {
       overtaken.push(entry);
       continue;
     }
