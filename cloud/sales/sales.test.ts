@@ -174,6 +174,15 @@ describe('money on account', () => {
     expect((await akua()).credit_balance_cents).toBe(-3000);
   });
 
+  test('of a void that two tills have reckoned differently the first stands, and the second hears of it', async () => {
+    const till = await cloud.signIn('kwabena');
+    const givenBack = (cents: number) => ledgerRow('adjustment', -cents, { id: 'void', cause: 'sale_voided' });
+    await till.push(saleOnAccount('s', 1), ledgerRow('debit', 3200), givenBack(3200));
+    const { cursor } = await till.pull();
+    expect(await till.push(givenBack(1000))).toMatchObject([{ success: true, server_row: { amount_cents: -3200 } }]);
+    expect((await till.pull(cursor)).changes).toMatchObject([{ data: { id: 'void', amount_cents: -3200 } }]);
+  });
+
   test('a cheque counts once it has cleared, and no longer when it bounces', async () => {
     const till = await cloud.signIn('kwabena');
     const cheque = (status: string) => ledgerRow('cheque', -3200, { id: 'c', cheque_details: { status } });

@@ -129,15 +129,24 @@ const isSharedFact = (row: LedgerRow): boolean => {
   );
 };
 
-function assertSameEntry({ cloud, payload, kind }: Work, known: LedgerRow): void {
+function isSameEntry({ cloud, payload, kind }: Work, known: LedgerRow): boolean {
   const amount = firstNumber(payload.amount_cents) ?? known.amount_cents;
   const isTimed = kind === 'create' && !isSharedFact(known) && !isDaysAhead(cloud, payload.created_at);
   const madeMs = isTimed ? parseTimeMs(payload.created_at) : null;
-  if (Math.round(amount) === known.amount_cents && (madeMs === null || madeMs === parseTimeMs(known.created_at)))
-    return;
+  return Math.round(amount) === known.amount_cents && (madeMs === null || madeMs === parseTimeMs(known.created_at));
+}
+
+/** Of one fact that two tills have reckoned differently the first stands, and the feed brings it to the second. */
+function settleOtherEntry({ cloud }: Work, known: LedgerRow): JsonRecord {
+  if (isSharedFact(known)) {
+    const stands = save(cloud, 'credit_transactions', { id: known.id }, { touch: true });
+    return { server_row: wire(cloud.db, 'credit_transactions', stands) };
+  }
+  // The same money, or the customer has paid twice: only people know.
   throw new Refusal(409, 'Needs review: another device already recorded a collection on this order.', {
     code: 'LEDGER_ID_TAKEN',
     needs_review: true,
+    server_row: wire(cloud.db, 'credit_transactions', known),
   });
 }
 
@@ -241,7 +250,7 @@ export const credit_transactions: EntityHandler = {
       // Of two tills that packed the order short, the first is right.
       if (isSettled || (isShortSupply && kind === 'create'))
         return { server_row: wire(cloud.db, 'credit_transactions', known) };
-      assertSameEntry(work, known);
+      if (!isSameEntry(work, known)) return settleOtherEntry(work, known);
       const clearing = clearingOf(known);
       if (clearing === null) return undefined;
       moveClearing(work, known, clearing);

@@ -135,12 +135,12 @@ function OrphanPaymentCard({ id, payment }: { id: string; payment: OrphanPayment
 function ChangeCard({ card }: { card: ReviewCard }) {
   const { canManageQueue } = useSyncAccess();
   const { item, explanation } = card;
-  const { title, subtitle, whatHappened, details, choices } = explanation;
+  const { kind, title, subtitle, whatHappened, details, choices } = explanation;
   const offers = choices.map((choice) => ({
     ...choice,
     destructive: choice.id === 'dont_send',
-    // Giving up what exists nowhere else is a discard.
-    allowed: choice.id !== 'dont_send' || canManageQueue,
+    // Giving up what exists nowhere else is a discard, and so is forgetting money.
+    allowed: canManageQueue || (choice.id !== 'dont_send' && !(kind === 'paid_twice' && choice.id === 'keep_server')),
     work: () => decideCard(card, choice.id),
   }));
   const entityType = item.saleId ? 'transactions' : item.entityType;

@@ -31,6 +31,7 @@ import type { OutboxRow } from '#services/outbox/types.ts';
 import { isPartOfSale, SQL_SALE_ID } from '#services/outbox/whole-changes.ts';
 import { writeServerRows } from '../apply/apply-change.ts';
 import { findParkedRow } from '../apply/dead-letters.ts';
+import { countBothPayments, isPaidTwice } from './paid-twice.ts';
 import { findOtherVersion, serverSnapshotOf } from './review-list.ts';
 
 const PART_OF_SALE_MESSAGE = 'This belongs to a sale, so it can only be sent again.';
@@ -81,11 +82,22 @@ export function sendReviewedAgain(ids: readonly string[], { isChosen = false } =
   });
 }
 
+/** The payment that the cloud holds under the id of this one. */
+const otherPaymentOf = (row: OutboxRow): JsonRecord | null => {
+  const serverSnapshot = serverSnapshotOf(row);
+  return isPaidTwice({ entityType: row.entity_type, serverSnapshot }) ? serverSnapshot : null;
+};
+
 /** Over what is saved online. */
 export async function resolveReviewKeepDevice(id: string): Promise<void> {
   const row = await getOutboxRow(id);
   if (!row || row.sync_status === 'synced') throw new UserError('Review item not found');
-  await sendReviewedAgain([id], { isChosen: true });
+  const other = otherPaymentOf(row);
+  if (!other) await sendReviewedAgain([id], { isChosen: true });
+  else {
+    await withOutboxWrite((db) => countBothPayments(row, other, db));
+    requestSync();
+  }
 }
 
 /** Gives up a change of a sale. The sale itself is never given up: then the cloud would never hear of its money. */
@@ -153,7 +165,8 @@ async function giveUp(row: OutboxRow, db: LocalDb): Promise<void> {
 export async function resolveReviewKeepServer(id: string): Promise<void> {
   const row = await withOutboxWrite(async (db) => {
     const [row] = await getOpenRows([id], db);
-    if (row && isPartOfSale(row.entity_type, row.sale_id)) throw new UserError(PART_OF_SALE_MESSAGE);
+    if (row && isPartOfSale(row.entity_type, row.sale_id) && !otherPaymentOf(row))
+      throw new UserError(PART_OF_SALE_MESSAGE);
     if (row && SALE_ENTITY_TYPES.includes(row.entity_type)) await giveUpSaleChange(row, db);
     else if (row) {
       await markServerWins(id, null, db);

@@ -16,10 +16,12 @@ import {
   TECHNICAL,
 } from '../health/stopped-uploads.ts';
 import { compareCustomer } from './customer-comparison.ts';
+import { isPaidTwice } from './paid-twice.ts';
 import type { NeedsReviewItem } from './review-list.ts';
 import {
   compareDocuments,
   compareGoods,
+  comparePayments,
   type Difference,
   nameOf,
   nameOrNull,
@@ -47,6 +49,7 @@ export interface SyncReviewExplanation {
     | 'merged'
     | 'technical'
     | 'refused'
+    | 'paid_twice'
     | 'code_taken';
   title: string;
   subtitle: string | null;
@@ -106,6 +109,26 @@ const UNDO_STOCK_CHANGE: SyncReviewChoice = {
   confirmAction: 'Undo it',
 };
 
+/** The cloud can't tell whether an order was paid at two tills, or one payment written down at both. */
+const PAID_TWICE: [SyncReviewChoice, SyncReviewChoice] = [
+  {
+    id: 'keep_device',
+    label: 'The customer paid twice',
+    hint: 'Both payments count. What is too much is the customer’s store credit.',
+    confirmTitle: 'Count both payments?',
+    confirmBody: 'This payment goes onto the customer’s account, beside the one that is saved online.',
+    confirmAction: 'Count both',
+  },
+  {
+    id: 'keep_server',
+    label: 'It is the same money',
+    hint: 'It counts once. The payment that is saved online stays.',
+    confirmTitle: 'Count it once?',
+    confirmBody: 'This phone will forget its own payment and keep the one that is saved online.',
+    confirmAction: 'Count it once',
+  },
+];
+
 const partOfSale = ({ entityType, saleId }: NeedsReviewItem) =>
   isPartOfSale(entityType, saleId) ? (STOCK_TYPES.includes(entityType) ? 'stock' : 'payment') : null;
 
@@ -138,6 +161,7 @@ function storyOf(item: NeedsReviewItem): Story {
     return story('code_taken', `This did not save online, as another product has its ${code}. ${wayOut}`);
   }
   if (error === NEEDS_ITS_AUTHOR) return story('permission', NEEDS_ITS_AUTHOR);
+  if (isPaidTwice(item)) return story('paid_twice', 'This order was paid on another phone as well.');
   if (part) return story('refused', `The ${part} of this sale did not save online. It is safe on this device.`);
   if (RETURN_REFUSED.test(error)) {
     return story('return_refused', 'These items were already returned, so this return was not accepted.');
@@ -188,6 +212,7 @@ function choicesOf(
   subject: string,
   differences: Difference[],
 ): SyncReviewChoice[] {
+  if (story.kind === 'paid_twice') return PAID_TWICE;
   if (partOfSale(item)) return [SEND_AGAIN];
   if (story.kind === 'merged') return [keepServer(subject)];
   const [only, another] = differences.filter(({ local, saved }) => local && saved);
@@ -219,7 +244,8 @@ export function explainSyncReviewItem(item: NeedsReviewItem): SyncReviewExplanat
   const others = GOODS.includes(item.entityType)
     ? compareGoods(changedOf(item, item.localPayload), changedOf(item, item.serverSnapshot), item.currency)
     : compareDocuments(local, saved, item.currency);
-  const differences = partOfSale(item) ? [] : (customer?.differences ?? others);
+  const payments = story.kind === 'paid_twice' ? comparePayments(local, saved, item.currency) : [];
+  const differences = partOfSale(item) ? payments : (customer?.differences ?? others);
   const comparisonLeads =
     !OUTRANKS_COMPARISON.test(story.whatHappened) && (customer?.isSpecific || story.kind === 'generic');
   const cloudsReason =

@@ -1,6 +1,7 @@
 // The two sides of a change that waits for a choice: this phone's, and the one saved online.
+import { formatRecentTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { asRecord, firstNumber, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
+import { asRecord, dotted, firstNumber, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
 import type { NeedsReviewItem } from './review-list.ts';
 
 export type Side = JsonRecord | null;
@@ -81,6 +82,17 @@ export function compareDocuments(here: Side, saved: Side, currency: string): Dif
     bothDiffer('delivery stage', wordsOf(local.fulfillment_status), wordsOf(saved?.fulfillment_status), true),
     bothDiffer('status', wordsOf(local.status), wordsOf(saved?.status), true),
   ].filter((difference) => difference !== null);
+}
+
+/** Also where the amounts agree: the times help to tell whether it is the same money. */
+export function comparePayments(here: Side, saved: Side, currency: string): Difference[] {
+  const [local, online] = [here, saved].map((side) =>
+    dotted(
+      moneyText(Math.abs(firstNumber(side?.amount_cents) ?? 0), currency),
+      formatRecentTime(String(side?.created_at)),
+    ),
+  ) as [string, string];
+  return [{ word: 'payment', local, saved: online, sentence: `On this phone: ${local}. Saved online: ${online}.` }];
 }
 
 export const sentencesOf = (differences: Difference[]): string | null =>
