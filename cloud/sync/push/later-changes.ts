@@ -2,6 +2,7 @@
 // and whoever loses is told.
 import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import { parseTimeMs } from '#lib/time.ts';
+import { fieldWord } from '#lib/trade/field-words.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { entityIdOf } from '../../core/change-log.ts';
 import type { Cloud } from '../../core/cloud.ts';
@@ -113,20 +114,6 @@ export function withoutLostFields(work: Work, clashes: Clash[]): Work {
     : work;
 }
 
-const NAMES: Partial<Record<string, string>> = {
-  sell_price_cents: 'price',
-  buy_cost_cents: 'cost',
-  unit_price_cents: 'volume price',
-  discount_price_cents: 'discount',
-  discount_percentage: 'discount',
-  latitude: 'map pin',
-  longitude: 'map pin',
-  tax_exempt: 'tax',
-  is_active: 'choice whether it is in use',
-};
-
-const nameOf = (field: string): string => NAMES[field] ?? field.replace(/_(cents|id)$/, '').replaceAll('_', ' ');
-
 function recordName({ db }: Cloud, { table, row }: Clash): string {
   if (table === 'store_settings') return `The settings of ${db.get('stores', String(row.store_id))?.name}`;
   return firstText(row.name, row.display_name, db.get('products', firstText(row.product_id))?.name) ?? 'Something';
@@ -150,7 +137,7 @@ function sentenceOf(cloud: Cloud, storeId: string, winner: string, clash: Clash)
   const { field, row, sent, isSentLater } = clash;
   const [lost, won] = isSentLater ? [row[field], sent] : [sent, row[field]];
   const [yours, theirs] = [lost, won].map((value) => valueText(cloud, storeId, clash, value ?? null));
-  const you = yours ? `set the ${nameOf(field)} to ${yours}` : `changed the ${nameOf(field)}`;
+  const you = yours ? `set the ${fieldWord(field)} to ${yours}` : `changed the ${fieldWord(field)}`;
   return `You ${you}. ${winner} ${theirs ? `set it to ${theirs}` : 'changed it'} after that, and this is what counts.`;
 }
 
@@ -220,7 +207,7 @@ export function tellNotKept(work: Work, { name, created_by }: Row<'customers'>, 
   const { cloud, actor } = work;
   const lines = lost.map((each) => {
     const [theirs, yours] = [each.kept, each.sent].map((value) => valueText(cloud, actor.store.id, each, value));
-    const what = nameOf(each.field);
+    const what = fieldWord(each.field);
     return `${what.charAt(0).toUpperCase()}${what.slice(1)}: ${theirs ?? 'theirs'}, not ${yours ?? 'yours'}`;
   });
   tellOverruled(work, {

@@ -23,6 +23,8 @@ export interface QueuedFacts {
   quantityBefore?: number | null;
   quantityAfter?: number | null;
   reason?: string | null;
+  /** Of a shelf label or a unit. */
+  recordName?: string | null;
   /** Of the outlet that it belongs to, which need not be the open one. */
   currency?: string | null;
 }
@@ -146,9 +148,23 @@ const partOfProduct =
 
 const REMOVED = 'Removed on this device';
 
+const named =
+  (kind: string): Summarize =>
+  (payload, facts) => {
+    const name = usable(payload.name, facts.recordName);
+    return { title: name ? `${kind} “${name}”` : kind, detail: payload.deleted_at ? REMOVED : null };
+  };
+
 const SUMMARIES: Partial<Record<string, Summarize>> = {
   transactions: sale,
   sales: sale,
+  order_cancellations(payload, facts, operation) {
+    const { title, detail } = sale(payload, facts, operation);
+    return { title, detail: join('Cancelled', detail) };
+  },
+  product_categories: named('Shelf label'),
+  global_units: named('Unit'),
+  store_settings: () => ({ title: 'Settings of the outlet', detail: null }),
   inventory: stock,
   inventory_adjustments: stock,
   customers(payload, facts, operation) {

@@ -38,7 +38,13 @@ test.each([
   ['orders', { fulfillment_status: 'not_required', status: 'open' }, 'Order', 'Open'],
   ['customers', { is_active: 0 }, 'Customer', 'Removed on this device. The name was not kept with this upload.'],
   ['inventory', { reason: 'Sale 013429ae-3fe0-4861-b4df-68dd0ea75d5a' }, 'Stock change', 'Sale'],
-  ['store_settings', {}, 'Store Settings', null],
+  ['store_settings', {}, 'Settings of the outlet', null],
+  [
+    'product_categories',
+    { name: 'Grains', deleted_at: '2026-01-01' },
+    'Shelf label “Grains”',
+    'Removed on this device',
+  ],
 ])('a waiting change of %s in words', (entityType, payload, title, detail) => {
   expect(summarizeQueuedChange(entityType, 'update', payload)).toEqual({ title, detail });
 });

@@ -8,7 +8,15 @@ import type { OutboxRow } from '#services/outbox/types.ts';
 import type { QueuedFacts } from './change-summary.ts';
 
 type Id = string | null | undefined;
-type LookedUpTable = 'stores' | 'customers' | 'products' | 'transactions' | 'orders' | 'agent_visits';
+type LookedUpTable =
+  | 'stores'
+  | 'customers'
+  | 'products'
+  | 'transactions'
+  | 'orders'
+  | 'agent_visits'
+  | 'product_categories'
+  | 'global_units';
 
 async function selectFor<T>(sql: string, ids: Id[]): Promise<T[]> {
   const distinct = [...new Set(ids)].filter(Boolean);
@@ -21,7 +29,9 @@ export async function rowsById<T extends LookedUpTable>(table: T, ids: Id[]): Pr
 }
 
 /** The ids that a row names, by kind of record. */
-function namedIds(row: OutboxRow): Partial<Record<'customer' | 'product' | 'sale' | 'order' | 'visit', Id>> {
+function namedIds(
+  row: OutboxRow,
+): Partial<Record<'customer' | 'product' | 'sale' | 'order' | 'visit' | 'label' | 'unit', Id>> {
   const payload = asRecord(row.payload);
   const id = queueRecordId(row.entity_type, row.entity_id);
   switch (row.entity_type) {
@@ -35,8 +45,14 @@ function namedIds(row: OutboxRow): Partial<Record<'customer' | 'product' | 'sale
     case 'transactions':
     case 'sales':
       return { sale: id, customer: firstText(asRecord(payload.transaction ?? payload).customer_id) };
+    case 'order_cancellations':
+      return { sale: id };
     case 'orders':
       return { order: id };
+    case 'product_categories':
+      return { label: id };
+    case 'global_units':
+      return { unit: id };
     case 'agent_visits':
       return { visit: id, customer: firstText(payload.customer_id) };
     default:
@@ -66,11 +82,13 @@ async function namesInOutbox(entityType: 'customers' | 'agent_visits', ids: Id[]
 export async function lookUpQueuedFacts(rows: OutboxRow[]): Promise<QueuedFacts[]> {
   const named = rows.map(namedIds);
   const idsOf = (kind: keyof (typeof named)[number]) => named.map((ids) => ids[kind]);
-  const [products, sales, orders, visits, lines] = await Promise.all([
+  const [products, sales, orders, visits, labels, units, lines] = await Promise.all([
     rowsById('products', idsOf('product')),
     rowsById('transactions', idsOf('sale')),
     rowsById('orders', idsOf('order')),
     rowsById('agent_visits', idsOf('visit')),
+    rowsById('product_categories', idsOf('label')),
+    rowsById('global_units', idsOf('unit')),
     selectFor<{ saleId: string; name: string; quantity: number }>(
       `SELECT transaction_id AS saleId, product_name AS name, quantity FROM transaction_items
        WHERE transaction_id IN ${SQL_LIST} AND deleted_at IS NULL AND product_name <> '' ORDER BY created_at, rowid`,
@@ -104,6 +122,7 @@ export async function lookUpQueuedFacts(rows: OutboxRow[]): Promise<QueuedFacts[
       lines: lines.filter((line) => line.saleId === ids.sale),
       orderStatus: order?.status,
       fulfillmentStatus: order?.fulfillment_status,
+      recordName: labels.get(ids.label)?.name ?? units.get(ids.unit)?.name,
       currency: stores.get(storeIds[index])?.currency_code,
     };
   });

@@ -1,6 +1,6 @@
 import { firstNumber, firstText } from '#lib/values.ts';
 import type { CustomerText } from '#services/customers/customer-texts.ts';
-import { bothDiffer, type Difference, moneyText, nameOf, type Side } from './sides.ts';
+import { bothDiffer, type Difference, moneyText, nameOf, oneMayLack, type Side } from './sides.ts';
 
 const TEXT_FIELDS: Record<CustomerText | 'phone', string> = {
   phone: 'phone number',
@@ -17,23 +17,9 @@ const REMOVED_HERE = 'This phone removed this customer.';
 
 function compareText(field: string, word: string, here: Side, online: Side): Difference | null {
   const [local, saved] = [firstText(here?.[field]), firstText(online?.[field])];
-  if (local && online && !saved) {
-    return {
-      word,
-      local,
-      saved: 'None',
-      sentence: `On this phone the ${word} is “${local}”. The saved version has none.`,
-    };
-  }
-  if (saved && here && !local) {
-    return {
-      word,
-      local: 'None',
-      saved,
-      sentence: `The saved version’s ${word} is “${saved}”. This phone cleared it.`,
-    };
-  }
-  return bothDiffer(word, local, saved, true);
+  const quote = (text: string | null) => text && `“${text}”`;
+  const lack = here && online && oneMayLack(word, quote(local), quote(saved));
+  return lack ? { ...lack, local: local ?? 'None', saved: saved ?? 'None' } : bothDiffer(word, local, saved, true);
 }
 
 function placeOf(side: Side) {

@@ -72,6 +72,32 @@ test('each choice shows the price that it leads to', () => {
   ]);
 });
 
+test.each([
+  ['products', { price_cents: 4100 }, { price_cents: 3200 }, 'price is ₵41.00. The saved version is ₵32.00.'],
+  ['product_categories', { name: 'Corn' }, { name: 'Grains' }, 'name is “Corn”. The saved version is “Grains”.'],
+  ['customers', { town: 'Tafo' }, { town: null }, 'town is “Tafo”. The saved version has none.'],
+])('a refused edit of %s shows both sides, though nobody else changed it', (entityType, payload, before, sentence) => {
+  const localPayload = { ...payload, base_version: 1, local_before: before };
+  const { details, choices } = explain({ entityType, localPayload, lastError: 'No.', retryPolicyReason: null });
+  expect(details).toBe(`On this phone the ${sentence}\nOnline said: No.`);
+  expect(choices.map(({ id }) => id)).toEqual(['send_again', 'dont_send']);
+});
+
+test.each([
+  [{ payment_status: 'cancelled' }, 'cancellation'],
+  [{ total_cents: -500 }, 'return'],
+  [{ total_cents: 500 }, 'sale'],
+])('a refused upload of the sale %j is called a %s', (transaction, noun) => {
+  const { whatHappened } = explain({
+    entityType: 'transactions',
+    operation: 'create',
+    lastError: 'No.',
+    retryPolicyReason: null,
+    localPayload: { transaction },
+  });
+  expect(whatHappened).toBe(`This ${noun} did not save online. It is safe on this device.`);
+});
+
 test('a sale that was voided elsewhere shows both sides', () => {
   const { choices } = explain({
     entityType: 'transactions',

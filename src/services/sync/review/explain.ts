@@ -1,5 +1,6 @@
 // A change that waits for a choice, in words for a shop owner: what it is, what happened, what can be done.
-import { firstText, omit } from '#lib/values.ts';
+import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
+import { asRecord, firstText, omit } from '#lib/values.ts';
 import {
   CUSTOMER_MERGED_REVIEW_COPY,
   isCustomerMergedReview,
@@ -20,6 +21,7 @@ import { isPaidTwice } from './paid-twice.ts';
 import type { NeedsReviewItem } from './review-list.ts';
 import {
   compareDocuments,
+  compareEdit,
   compareGoods,
   comparePayments,
   type Difference,
@@ -150,6 +152,15 @@ function titleOf(item: NeedsReviewItem): string {
 const isRemoval = ({ entityType, operation, localPayload }: NeedsReviewItem) =>
   entityType === 'customers' && isCustomerRemovalPayload(operation, localPayload ?? {});
 
+/** A void travels as its sale does, which is online already. */
+function nounOf({ entityType, operation, localPayload }: NeedsReviewItem): string {
+  const { payment_status, total_cents } = asRecord(localPayload?.transaction);
+  if (entityType === 'order_cancellations' || CALLED_OFF.includes(payment_status)) return 'cancellation';
+  if (entityTypeLabel(entityType) !== 'Sale') return 'change';
+  if (operation !== 'create') return payment_status === 'completed' ? 'payment' : 'change';
+  return Number(total_cents) < 0 ? 'return' : 'sale';
+}
+
 function storyOf(item: NeedsReviewItem): Story {
   const error = item.lastError ?? '';
   const part = partOfSale(item);
@@ -187,8 +198,7 @@ function storyOf(item: NeedsReviewItem): Story {
     return story('conflict', 'This was also changed on another phone.');
   }
   if (sidesOf(item).saved) return story('generic', 'This phone and the saved version do not agree.');
-  const noun = entityTypeLabel(item.entityType) === 'Sale' && item.operation === 'create' ? 'sale' : 'change';
-  return story('refused', `This ${noun} did not save online. It is safe on this device.`);
+  return story('refused', `This ${nounOf(item)} did not save online. It is safe on this device.`);
 }
 
 /** Where online has no version of its own, the question is only whether to go on sending. */
@@ -250,7 +260,13 @@ export function explainSyncReviewItem(item: NeedsReviewItem): SyncReviewExplanat
     !OUTRANKS_COMPARISON.test(story.whatHappened) && (customer?.isSpecific || story.kind === 'generic');
   const cloudsReason =
     ['refused', 'code_taken'].includes(story.kind) && firstText(item.lastError?.replace(/^Needs review:/i, ''));
-  const details = [sentencesOf(differences), cloudsReason && `Online said: ${cloudsReason}`].filter(Boolean).join('\n');
+  const changes = saved ? [] : compareEdit(item);
+  const details = [
+    sentencesOf(changes.length > 0 ? changes : differences),
+    cloudsReason && `Online said: ${cloudsReason}`,
+  ]
+    .filter(Boolean)
+    .join('\n');
   return {
     kind: story.kind,
     title,

@@ -1,7 +1,10 @@
 // The two sides of a change that waits for a choice: this phone's, and the one saved online.
+import { isTableName, tableOf } from '#db/schema/index.ts';
 import { formatRecentTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { fieldWord } from '#lib/trade/field-words.ts';
 import { asRecord, dotted, firstNumber, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
+import { LOCAL_BEFORE } from '#services/outbox/edit-payload.ts';
 import type { NeedsReviewItem } from './review-list.ts';
 
 export type Side = JsonRecord | null;
@@ -55,6 +58,20 @@ export function bothDiffer(
   };
 }
 
+/** Null where both sides have a value, or neither. */
+export function oneMayLack(word: string, local: string | null, saved: string | null): Difference | null {
+  if (local && !saved)
+    return {
+      word,
+      local,
+      saved: 'None',
+      sentence: `On this phone the ${word} is ${local}. The saved version has none.`,
+    };
+  if (saved && !local)
+    return { word, local: 'None', saved, sentence: `The saved version’s ${word} is ${saved}. This phone cleared it.` };
+  return null;
+}
+
 function compareFigure(word: string, local: string | null, saved: string | null): Difference | null {
   if (local && !saved) return { word, local, sentence: `On this phone the ${word} is ${local}.` };
   if (saved && !local) return { word, saved, sentence: `The saved version’s ${word} is ${saved}.` };
@@ -93,6 +110,29 @@ export function comparePayments(here: Side, saved: Side, currency: string): Diff
     ),
   ) as [string, string];
   return [{ word: 'payment', local, saved: online, sentence: `On this phone: ${local}. Saved online: ${online}.` }];
+}
+
+function valueText(kind: string | undefined, value: unknown, currency: string): string | null {
+  if (value === null || value === undefined || value === '') return null;
+  return kind === 'cents' ? moneyText(value, currency) : `“${String(value).replaceAll('_', ' ')}”`;
+}
+
+const UNSPOKEN = ['flag', 'json', 'time'];
+
+/** What an edit has changed, where online still has what stood here before. */
+export function compareEdit({ entityType, localPayload, currency }: NeedsReviewItem): Difference[] {
+  const before = asRecord(localPayload?.[LOCAL_BEFORE]);
+  if (!localPayload || !isTableName(entityType) || 'deleted_at' in before) return [];
+  const { columns } = tableOf(entityType);
+  return Object.keys(before).flatMap((field) => {
+    const { kind = 'text', entered = false } = columns[field]?.spec ?? {};
+    const word = fieldWord(field);
+    if (field.endsWith('_id') || UNSPOKEN.includes(kind))
+      return entered ? { word, sentence: `This phone changed the ${word}.` } : [];
+    if (!entered && kind !== 'cents' && field !== 'fulfillment_status') return [];
+    const [here, online] = [localPayload, before].map((side) => valueText(kind, side[field], currency));
+    return oneMayLack(word, here ?? null, online ?? null) ?? bothDiffer(word, here ?? null, online ?? null) ?? [];
+  });
 }
 
 export const sentencesOf = (differences: Difference[]): string | null =>

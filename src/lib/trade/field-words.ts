@@ -1,0 +1,17 @@
+// What people call the fields of a record, where a sentence names one that was changed.
+const WORDS: Partial<Record<string, string>> = {
+  sell_price_cents: 'price',
+  buy_cost_cents: 'cost',
+  unit_price_cents: 'volume price',
+  discount_price_cents: 'discount',
+  discount_percentage: 'discount',
+  shipping_cents: 'delivery fee',
+  fulfillment_status: 'delivery stage',
+  latitude: 'map pin',
+  longitude: 'map pin',
+  tax_exempt: 'tax',
+  is_active: 'choice whether it is in use',
+};
+
+export const fieldWord = (field: string): string =>
+  WORDS[field] ?? field.replace(/_(cents|id)$/, '').replaceAll('_', ' ');
