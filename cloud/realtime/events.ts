@@ -71,10 +71,11 @@ const EVENTS: Partial<Record<TableName, (change: Seen, context: Context) => Clou
     operation === 'delete'
       ? [['product:delete', { id: data.id, retired: true, unlisted: false, deleted_at: data.deleted_at }]]
       : [['product:update', { ...stamp, changes: changed }]],
-  store_products: (change, context) =>
-    change.data.is_active
-      ? partOfProduct(change, context)
-      : [['product:delete', { id: change.data.product_id, retired: false, unlisted: true, deleted_at: null }]],
+  store_products: (change, context) => {
+    const { product_id: id, is_active, version } = change.data;
+    if (is_active) return partOfProduct(change, context);
+    return [['product:delete', { id, retired: false, unlisted: true, deleted_at: null, version }]];
+  },
   product_uom_stacks: partOfProduct,
   product_price_tiers: partOfProduct,
   product_images: partOfProduct,

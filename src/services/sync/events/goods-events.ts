@@ -13,7 +13,16 @@ import { hasOpenOutbox, hasPending } from '#services/outbox/queries.ts';
 import { resolveInventorySocketWrite, shouldApplyInventorySocketUpdate } from '../apply/stock-staleness.ts';
 import { applyRetiredCatalogProductLocally } from '../apply/tables/catalog.ts';
 import { socketService } from '../socket/socket-service.ts';
-import { carriedColumns, currentStoreId, leaveToPull, makesRowWhole, note, TAG, writeEvent } from './handling.ts';
+import {
+  carriedColumns,
+  currentStoreId,
+  isOvertaken,
+  leaveToPull,
+  makesRowWhole,
+  note,
+  TAG,
+  writeEvent,
+} from './handling.ts';
 
 const PRODUCT_COLUMNS = [
   ...enteredColumns('products'),
@@ -116,13 +125,17 @@ export async function onInventoryUpdate(event: JsonRecord): Promise<void> {
 }
 
 /** The feed brings only the listing back, so a product that was marked deleted for it could never be sold again. */
-async function unlist(db: LocalDb, productId: string, at: string): Promise<TableName[]> {
+async function unlist(db: LocalDb, productId: string, event: JsonRecord): Promise<TableName[] | undefined> {
   const storeId = socketService.getStoreId() ?? (await currentStoreId());
   if (storeId && (await isCatalogListingMode(db, storeId))) {
+    const key = { store_id: storeId, product_id: productId };
     if (await hasPending('store_products', `${storeId}:${productId}`, db)) return [];
-    await updateRow('store_products', { store_id: storeId, product_id: productId }, { is_active: 0 }, db);
+    if (isOvertaken(await getRow('store_products', key, db), event.version))
+      return leaveToPull('Ignored product:delete; the product was listed again', key);
+    await updateRow('store_products', key, { is_active: 0 }, db);
     return ['store_products'];
   }
+  const at = firstText(event.deleted_at) ?? nowIso();
   await updateRow('products', productId, { deleted_at: at, is_active: 0, updated_at: at }, db);
   await db.run('UPDATE inventory SET deleted_at = ?1, updated_at = ?1 WHERE product_id = ?2', [at, productId]);
   return [];
@@ -132,7 +145,7 @@ export async function onProductDelete(event: JsonRecord): Promise<void> {
   const id = firstText(event.id);
   if (!id) return;
   if (event.unlisted === true && event.retired !== true) {
-    return writeEvent('product:delete', (db) => unlist(db, id, firstText(event.deleted_at) ?? nowIso()));
+    return writeEvent('product:delete', (db) => unlist(db, id, event));
   }
   await applyRetiredCatalogProductLocally(id, 'realtime-sync', 'product:delete').catch((error) =>
     console.warn(`${TAG} Failed to apply retired catalog product`, id, error),

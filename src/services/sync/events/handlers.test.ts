@@ -199,6 +199,9 @@ test('the stock that a pull has brought stands against the late events of how it
 });
 
 test('an unlisted product can be listed again; a retired one is gone', async () => {
+  await updateRow('store_products', { store_id, product_id: rice }, { version: 3 });
+  await onProductDelete({ id: rice, unlisted: true, version: 2 });
+  expect(await getRow('store_products', { store_id, product_id: rice })).toMatchObject({ is_active: 1 });
   await onProductDelete({ id: rice, unlisted: true });
   expect(await getRow('store_products', { store_id, product_id: rice })).toMatchObject({ is_active: 0 });
   expect(await getRow('products', rice)).toMatchObject({ deleted_at: null });

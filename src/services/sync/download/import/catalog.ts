@@ -1,10 +1,11 @@
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
-import type { Row } from '#db/schema/index.ts';
+import type { Row, TableName } from '#db/schema/index.ts';
 import { isLocalFileImageRef, pickPrimaryImage, planProductImageMerge } from '#services/catalog/image-merge.ts';
 import { setCatalogListingMode } from '#services/catalog/listing-mode.ts';
 import { applyMappedRows, mapRows } from '../../apply/mapped-row.ts';
 import { runForEach, textOf, valuesOf } from '../../apply/stored-rows.ts';
 import { IMAGE_MAPPING } from '../../apply/tables/catalog.ts';
+import { applierOf } from '../../apply/tables/index.ts';
 import type { StoreBootstrapData } from '../receiving/snapshot.ts';
 import {
   clearOutletRows,
@@ -13,21 +14,25 @@ import {
   inBatches,
   inSteps,
   liveRows,
+  parkRows,
   type Rows,
   withStore,
 } from './import-run.ts';
 
+/** Binds the outlet as the first value. */
+const IS_OF_OUTLET = '(store_id = ?1 OR catalog_id = (SELECT catalog_id FROM stores WHERE id = ?1))';
+
 /**
- * The products whose rows the snapshot replaces: its own, and those made at the outlet that it no longer names.
- * One that another outlet on the device lists stays for that outlet, whose feed would never bring it again.
+ * Products that the snapshot should name, and doesn't: they were withdrawn, or sell from another catalog now. One that
+ * another outlet on the device lists stays for that outlet, whose feed would never bring it again.
  */
-async function readReplacedProducts({ db, storeId, work }: ImportRun, products: Rows): Promise<string[]> {
-  const madeHere = await db.all<{ id: string }>(
-    `SELECT id FROM products WHERE store_id = ? AND id NOT IN ${SQL_LIST}
-       AND id NOT IN (SELECT product_id FROM store_products WHERE store_id <> ?)`,
-    [storeId, listOf(work.idsOf('products')), storeId],
+async function readGoneProducts({ db, storeId, work }: ImportRun, sent: ReadonlySet<string>): Promise<string[]> {
+  const ofOutlet = await db.all<{ id: string }>(
+    `SELECT id FROM products WHERE ${IS_OF_OUTLET}
+       AND id NOT IN ${SQL_LIST} AND id NOT IN (SELECT product_id FROM store_products WHERE store_id <> ?1)`,
+    [storeId, listOf(work.idsOf('products'))],
   );
-  return valuesOf([...products, ...madeHere], 'id');
+  return valuesOf(ofOutlet, 'id').filter((id) => !sent.has(id));
 }
 
 async function replaceProductImages(run: ImportRun, images: Rows, products: Set<string>, replaced: string[]) {
@@ -102,15 +107,34 @@ async function replaceListings(run: ImportRun, data: StoreBootstrapData): Promis
 /** Returns the ids of the snapshot's products, and of all whose rows it replaces. */
 async function replaceProducts(run: ImportRun, products: Rows): Promise<{ sent: Set<string>; replaced: string[] }> {
   const { db, storeId, work } = run;
-  const replaced = await readReplacedProducts(run, products);
-  await db.run(`DELETE FROM products WHERE id IN ${SQL_LIST} AND +store_id = ? AND id NOT IN ${SQL_LIST}`, [
-    listOf(replaced),
-    storeId,
-    listOf(work.idsOf('products')),
-  ]);
+  const sent = new Set(valuesOf(products, 'id'));
+  const gone = await readGoneProducts(run, sent);
+  await db.run(
+    `DELETE FROM products WHERE id IN ${SQL_LIST} OR (id IN ${SQL_LIST} AND +store_id = ? AND id NOT IN ${SQL_LIST})`,
+    [listOf(gone), listOf(sent), storeId, listOf(work.idsOf('products'))],
+  );
   if (products.length === 0) console.warn('[LocalStoreService] No products to insert!');
   await importRows(run, 'products', 'products', withStore(products, storeId));
-  return { sent: new Set(valuesOf(products, 'id')), replaced };
+  return { sent, replaced: [...sent, ...gone] };
+}
+
+/**
+ * What was edited here and is not in the snapshot, the cloud has removed. Its removal waits for the edit to go up, as one
+ * from the feed does: the feed goes on behind it, and would never bring it.
+ */
+async function removeEdited(run: ImportRun, table: TableName, isOfOutlet: string, outlet: string): Promise<void> {
+  const edited = [...run.work.editsOf(table).keys()];
+  if (edited.length === 0) return;
+  // The snapshot's copies of edited records are parked.
+  const removed = await run.db.all<{ id: string }>(
+    `SELECT id FROM ${table} WHERE ${isOfOutlet} AND id IN ${SQL_LIST} AND deleted_at IS NULL
+       AND id NOT IN (SELECT payload ->> 'entity_id' FROM sync_dead_letters WHERE table_name = '${table}')`,
+    [outlet, listOf(edited)],
+  );
+  const rows = removed.map(({ id }) => ({ id, deleted_at: run.now }));
+  const applier = applierOf(table);
+  if (applier.removesRegardless) await applier.remove(rows, run);
+  else await parkRows(run, table, rows);
 }
 
 export async function replaceCatalog(run: ImportRun, data: StoreBootstrapData): Promise<void> {
@@ -123,4 +147,10 @@ export async function replaceCatalog(run: ImportRun, data: StoreBootstrapData): 
   await replaceProductImages(run, data.product_images, sent, replaced);
   await replaceUnitsAndTiers(run, data, replaced);
   await replaceListings(run, data);
+
+  const isOfReplaced = 'product_id IN (SELECT value FROM json_each(?1))';
+  await removeEdited(run, 'product_categories', 'store_id = ?1', run.storeId);
+  await removeEdited(run, 'product_uom_stacks', isOfReplaced, listOf(replaced));
+  await removeEdited(run, 'product_price_tiers', isOfReplaced, listOf(replaced));
+  await removeEdited(run, 'products', IS_OF_OUTLET, run.storeId);
 }

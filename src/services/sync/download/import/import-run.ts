@@ -61,7 +61,7 @@ export async function parkRows({ db }: ImportRun, table: TableName, rows: Rows, 
   await recordDeferredChanges(
     db,
     rows.map((data) => ({
-      change: { table, operation: 'update', entity_id: keyOf(data), data },
+      change: { table, operation: data.deleted_at ? 'delete' : 'update', entity_id: keyOf(data), data },
       reason: reason ?? pendingLocalReason(table, keyOf(data)),
     })),
   );

@@ -263,6 +263,27 @@ describe('a download', () => {
     expect((await getRow('store_settings', STORE))?.auto_lock_minutes).toBe(1);
   });
 
+  test('lets go of goods and packs that were withdrawn meanwhile, also where an edit of them waits here', async () => {
+    const pack = { product_id: 'rice', conversion_factor: 12 };
+    const shared = ['oil', 'salt'].map((id) => productRow(id, { store_id: 'tafo', catalog_id: 'main' }));
+    const store = { id: STORE, name: 'Adum', catalog_id: 'main' };
+    await download({
+      store,
+      products: [productRow('rice'), ...shared],
+      store_products: ['rice', 'oil', 'salt'].map((product_id) => ({ store_id: STORE, product_id })),
+      product_uom_stacks: ['carton', 'bale'].map((id) => ({ ...pack, id, uom_id: id })),
+    });
+    await queueUnsent('products', 'salt', { id: 'salt', price_cents: 90, base_version: 1 });
+    await queueUnsent('product_uom_stacks', 'bale', { id: 'bale', display_name: 'Big', base_version: 1 });
+    await download({ store });
+    expect(await column('SELECT id FROM products WHERE deleted_at IS NULL')).toEqual(['rice']);
+    expect(await column('SELECT product_id FROM store_products WHERE is_active = 1')).toEqual(['rice']);
+    expect(await column('SELECT id FROM product_uom_stacks')).toEqual(['bale']);
+    await markAllSent();
+    await replayDeadLettersIfOnline();
+    expect(await column('SELECT id FROM product_uom_stacks')).toEqual([]);
+  });
+
   test('counts once what the cloud has saved though its answer was lost', async () => {
     await download();
     await insertRow('credit_transactions', ledgerRow('debt-2', 100));
