@@ -10,6 +10,7 @@ import type { Cloud } from './core/cloud.ts';
 import { RecordedRefusal, Refusal } from './core/refusal.ts';
 import { deviceIdOf, deviceKeyOf } from './devices/admission.ts';
 import { MAX_FILE_BYTES } from './media/files.ts';
+import { answerForm } from './messages/overruled.ts';
 
 export const API_PREFIX = '/api';
 
@@ -68,7 +69,8 @@ function prepare(route: Route, call: OpenCall): { run(): unknown; deviceId: stri
   if ('open' in route) return { run: () => route.open(call), deviceId: named, userId: null };
   const caller = requireCaller(call.cloud, bearerOf(call.header('Authorization')), named);
   const { deviceId, userId } = caller;
-  return { run: () => route.answer({ ...call, caller }), deviceId, userId };
+  const asCaller = { ...call, caller };
+  return { run: () => answerForm(asCaller, () => route.answer(asCaller)), deviceId, userId };
 }
 
 const refusalResponse = ({ body, status, headers }: Refusal): Response => Response.json(body, { status, headers });

@@ -1,6 +1,7 @@
 import { columnsOf, row, typedColumnsOf } from '../contract/rows.ts';
 import {
   anyOf,
+  asOpened,
   type CallShapes,
   cents,
   flag,
@@ -123,7 +124,7 @@ export const catalogCalls = {
   },
   'PATCH /global-units/:id': {
     about: 'Changes what is sent.',
-    body: { ...typedColumnsOf('global_units'), conversion_factor: maybe(number) },
+    body: { ...typedColumnsOf('global_units'), conversion_factor: maybe(number), loaded: asOpened() },
     reply: row('global_units'),
     refuses: { 409: 'Other businesses sell by it too, or another unit has this name.' },
   },
@@ -287,6 +288,7 @@ export const libraryCalls = {
       is_default: maybe(flag),
       is_active: note(maybe(flag), 'false archives it'),
       archive: note(maybe(flag), 'comes with that'),
+      loaded: asOpened(),
     },
     reply: catalog,
     refuses: {
@@ -305,7 +307,14 @@ const OFF_CATALOG = "OFF_CATALOG_LISTING: the product is not in the outlet's cat
 export const listingCalls = {
   'PUT /merchants/:merchantId/products/:productId/listings': {
     about: 'Outlets that are not named stay as they are.',
-    body: [{ store_id: text, is_active: flag, price_cents: note(maybe(cents), "null = the product's") }],
+    body: [
+      {
+        store_id: text,
+        is_active: flag,
+        price_cents: note(maybe(cents), "null = the product's"),
+        loaded: asOpened(),
+      },
+    ],
     reply: { listings: [listing] },
     refuses: { 409: OFF_CATALOG },
   },
@@ -317,6 +326,7 @@ export const listingCalls = {
         is_active: maybe(flag),
         marketplace_enabled: note(maybe(flag), 'null = as the unit says'),
         sell_price_cents: note(maybe(cents), "null = the business's"),
+        loaded: asOpened(),
       },
     ],
     reply: { units: [outletUnit] },
@@ -340,6 +350,7 @@ export const masterCalls = {
           sell_price_cents: maybe(cents),
           buy_cost_cents: maybe(cents),
           end_offer: note(maybe(flag), "the product's discount ends"),
+          loaded: asOpened(),
         },
       ],
     },

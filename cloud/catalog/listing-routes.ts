@@ -1,8 +1,9 @@
 // The back office decides what each outlet sells, in which units and at what price.
 
-import { asRecords, firstNumber, isFlagOn, type JsonRecord } from '#lib/values.ts';
+import { asRecord, asRecords, firstNumber, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { type Call, described } from '../core/call.ts';
-import { pick, requireText } from '../core/input.ts';
+import { withLoaded } from '../core/field-changes.ts';
+import { editedIn, pick, requireText } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
 import type { Row } from '../core/tables.ts';
 import { businessOutletActorOf } from '../members/access.ts';
@@ -38,15 +39,19 @@ export const listingRoutes = described(listingCalls, {
   'PUT /merchants/:merchantId/products/:productId/listings': inBusiness(RIGHT, (call) => {
     const product = productOf(call);
     const listings = asRecords(call.body.items).map((wanted) => {
-      const isActive = isFlagOn(wanted.is_active);
       const asItStands = unchangedListing(call, product, wanted);
       if (asItStands) return asItStands;
       const { store } = businessOutletActorOf(call, requireText(wanted, 'store_id'), RIGHT);
-      if (isActive) requireInCatalog(product, store);
-      const listing = setListing(call.cloud, store.id, product.id, isActive);
-      const price = firstNumber(wanted.price_cents);
-      if (wanted.price_cents !== undefined && price !== listing.price_cents)
-        setOutletPrice(call.cloud, store.id, product, price);
+      const edited = editedIn(wanted);
+      const shown = asRecord(wanted.loaded);
+      withLoaded(call.cloud, { ...shown, sell_price_cents: shown.price_cents }, () => {
+        const isActive = isFlagOn(edited.is_active ?? listingRecord(call.cloud, product, store).is_active);
+        if (isActive) requireInCatalog(product, store);
+        const listing = setListing(call.cloud, store.id, product.id, isActive);
+        const price = firstNumber(edited.price_cents);
+        if (edited.price_cents !== undefined && price !== listing.price_cents)
+          setOutletPrice(call.cloud, store.id, product, price);
+      });
       return listingRecord(call.cloud, product, store);
     });
     return { listings };
@@ -59,12 +64,13 @@ export const listingRoutes = described(listingCalls, {
     const known = outletUnits(call.cloud, product.id, store.id);
     for (const wanted of asRecords(call.body.items)) {
       const unit = known.find(({ uom_id }) => uom_id === wanted.uom_id);
-      saveOutletUnit(call.cloud, product, {
-        ...pick(wanted, ['is_active', 'marketplace_enabled', 'sell_price_cents']),
+      const option = {
+        ...pick(editedIn(wanted), ['is_active', 'marketplace_enabled', 'sell_price_cents']),
         store_id: store.id,
         product_id: product.id,
         uom_id: found(unit, 'Unit').uom_id,
-      });
+      };
+      withLoaded(call.cloud, wanted.loaded, () => saveOutletUnit(call.cloud, product, option));
     }
     return { units: outletUnits(call.cloud, product.id, store.id) };
   }),

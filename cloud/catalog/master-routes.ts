@@ -3,6 +3,7 @@
 import { asRecords, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { withLoaded } from '../core/field-changes.ts';
 import { asTyped, requireNumber, requireText } from '../core/input.ts';
 import { found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
@@ -24,7 +25,9 @@ function reprice(cloud: Cloud, product: Product, change: JsonRecord): void {
   const filter = { product_id: product.id, uom_id: requireText(change, 'uom_id'), deleted_at: null };
   const unit = found(cloud.db.find('product_uom_stacks', filter), 'Unit');
   const [sell, cost] = [centsOf(change, 'sell_price_cents'), centsOf(change, 'buy_cost_cents')];
-  save(cloud, 'product_uom_stacks', { id: unit.id, sell_price_cents: sell, buy_cost_cents: cost });
+  withLoaded(cloud, change.loaded, () =>
+    save(cloud, 'product_uom_stacks', { id: unit.id, sell_price_cents: sell, buy_cost_cents: cost }),
+  );
   if (unit.uom_id !== product.base_uom_id) return;
   changeProduct(cloud, product, {
     ...(sell !== undefined && { price_cents: sell }),

@@ -114,6 +114,10 @@ export function note(shape: Shape, description: string | undefined): Word {
   return shape instanceof Word ? new Word(schema, shape) : new Word(schema);
 }
 
+/** Stands beside what a form has changed. Whoever has changed the same since it was opened is told. */
+export const asOpened = (shape: Shape = mapOf(anything)): Word =>
+  note(maybe(shape), 'the same as the form held it when it was opened');
+
 /** A form with files. */
 export const form = (members: Members): Word => new Word(schemaOf(members), { contentType: 'multipart/form-data' });
 

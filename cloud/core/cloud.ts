@@ -1,9 +1,10 @@
 import { randomHex } from '#lib/ids.ts';
 import { createSignal } from '#lib/signal.ts';
 import { nowMs, toIso } from '#lib/time.ts';
+import type { JsonRecord } from '#lib/values.ts';
 import { ChangeLog, entityIdOf, type LoggedChange, type RowChange } from './change-log.ts';
-import { Database } from './database.ts';
-import { TABLE_NAMES } from './tables.ts';
+import { Database, type Stored } from './database.ts';
+import { TABLE_NAMES, type TableName } from './tables.ts';
 
 /** A real-time event that no changed row stands for. */
 interface Announcement {
@@ -12,6 +13,17 @@ interface Announcement {
   deviceKey?: string;
   event: string;
   payload?: unknown;
+}
+
+/** A field whose standing value took the place of somebody's change. */
+export interface Replaced {
+  table: TableName;
+  field: string;
+  /** The row with the value that counts no more, and with the one that does. */
+  lost: Record<string, Stored>;
+  won: Record<string, Stored>;
+  loser: string | null;
+  winner: string | null;
 }
 
 export interface Commit {
@@ -73,6 +85,11 @@ export class Cloud {
   userId: string | null = null;
   /** When a device made the change that it brings, by this clock. Null for what is done now. */
   madeMsOf: ((field: string) => number) | null = null;
+
+  /** What the form that is being saved held when it was opened, of the fields that it changes. */
+  loaded: JsonRecord | null = null;
+  /** What others have changed since, and the form did not show. */
+  replaced: Replaced[] = [];
 
   readonly #unlogged = new Map<string, RowChange>();
   #changes: LoggedChange[] = [];

@@ -1,10 +1,11 @@
 // When each field that people fill in was last changed, and by whom. Tills bring their changes late, and of two changes
 // of one field the later one stands.
-import { asRecord, type JsonRecord } from '#lib/values.ts';
+import { coerceValue } from '#db/schema/coerce.ts';
+import { asRecord, isEqual, isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
 import { entityIdOf } from './change-log.ts';
 import type { Cloud } from './cloud.ts';
 import type { Stored } from './database.ts';
-import { enteredColumns, oncePerTable, type TableName } from './tables.ts';
+import { enteredColumns, oncePerTable, type TableName, tableOf } from './tables.ts';
 
 export interface FieldChange {
   /** By the cloud's clock. */
@@ -15,8 +16,8 @@ export interface FieldChange {
   device_key: string | null;
 }
 
-/** What people change offline, with what they set there beside the columns that forms fill in. */
-const EDITED_OFFLINE: Partial<Record<TableName, string[]>> = {
+/** What several people may change, with what they set there beside the columns that forms fill in. */
+const EDITED: Partial<Record<TableName, string[]>> = {
   products: [],
   product_uom_stacks: [],
   product_price_tiers: [],
@@ -26,12 +27,43 @@ const EDITED_OFFLINE: Partial<Record<TableName, string[]>> = {
   customers: [],
   customer_profiles: [],
   store_settings: [],
+  stores: [],
+  outlet_details: ['marketplace_visibility'],
+  fiscal_credentials: ['mode', 'tin', 'branch'],
+  // Each save of the account gives it another id.
+  payout_profiles: ['profile_id'],
+  merchants: ['name', 'entity_type', 'legal_name', 'tin'],
+  catalogs: ['name', 'code', 'is_default'],
+  inventory_locations: ['name', 'code'],
+  warehouse_details: [],
+  suppliers: [],
+  global_units: [],
+  partners: [],
+  price_books: [],
+  price_book_sell_options: ['sell_price_cents', 'deleted_at'],
+  institutions: ['minimum_order_cents', 'notices', 'is_branch'],
+  departments: [],
+  role_packs: ['name', 'description'],
+  store_members: ['role'],
+  campaign_opt_ins: ['discount_percentage'],
+  agent_targets: [],
+  agent_routes: ['zone_name', 'order'],
+  agent_route_stops: ['planned_time', 'deleted_at'],
+  outlet_product_sales_targets: ['target'],
 };
 
-const fieldsOf = oncePerTable((table) => {
-  const more = EDITED_OFFLINE[table];
+export const editedFields = oncePerTable((table) => {
+  const more = EDITED[table];
   return more ? [...enteredColumns(table), ...more] : [];
 });
+
+/** One thing in two columns. */
+const PAIRS = [
+  ['discount_price_cents', 'discount_percentage'],
+  ['latitude', 'longitude'],
+];
+
+export const pairOf = (field: string): string[] => PAIRS.find((pair) => pair.includes(field)) ?? [field];
 
 const idOf = (table: TableName, entityId: string): string => `${table}:${entityId}`;
 
@@ -43,19 +75,64 @@ export const fieldChanges = ({ db }: Cloud, table: TableName, entityId: string):
 const isWorkedOut = (field: string, row: JsonRecord): boolean =>
   field === 'discount_price_cents' && Boolean(row.discount_percentage);
 
-/** An outlet sells a unit as its product does until it has a row for it. All other rows are made by whoever edits them first. */
-const UNTOLD: Partial<Record<TableName, Record<string, Stored>>> = {
-  store_product_sell_options: { is_active: 1, sell_price_cents: null },
+type StoredRow = Record<string, Stored>;
+
+/** Rows that are made for an answer that nobody has given until then. All others are made by whoever edits them first. */
+const UNTOLD: Partial<Record<TableName, StoredRow>> = {
+  // An outlet sells a unit as its product does.
+  store_product_sell_options: { is_active: 1 },
+  price_book_sell_options: {},
+  agent_targets: {},
+  agent_routes: {},
+  agent_route_stops: {},
 };
 
-export function noteFieldChanges(
-  cloud: Cloud,
-  table: TableName,
-  row: Record<string, Stored>,
-  before = UNTOLD[table],
-): void {
+function untold(table: TableName): StoredRow | undefined {
+  const given = UNTOLD[table];
+  return given && { ...Object.fromEntries(editedFields(table).map((field) => [field, null])), ...given };
+}
+
+const isSame = (one: Stored | undefined, other: Stored | undefined): boolean =>
+  (one ?? null) === (other ?? null) ||
+  (typeof one === 'string' && isEqual(parseJson(one) ?? one, parseJson(String(other)) ?? other));
+
+/** Whoever saw in their form what stood here has decided, and nobody has lost anything. */
+function noteReplaced(cloud: Cloud, table: TableName, row: StoredRow, before: StoredRow, known: JsonRecord): void {
+  const { loaded, userId: winner } = cloud;
+  if (!loaded) return;
+  const isRemoved = Boolean(row.deleted_at && !before.deleted_at);
+  for (const field of editedFields(table)) {
+    const change = known[field] as FieldChange | undefined;
+    const isShown = field in loaded || field === 'deleted_at';
+    if (!change || change.user_id === winner || !isShown) continue;
+    if (!isRemoved && row[field] === before[field]) continue;
+    const spec = tableOf(table).columns[field]?.spec;
+    const shown = loaded[field] === '' ? null : (loaded[field] ?? null);
+    if (isSame(spec ? coerceValue(spec.kind, shown) : (shown as Stored), before[field])) continue;
+    cloud.replaced.push({ table, field, lost: { ...row, ...before }, won: row, loser: change.user_id, winner });
+  }
+}
+
+/** While `save` runs, the fields that it changes count as shown with these values. */
+export function withLoaded<T>(cloud: Cloud, loaded: unknown, save: () => T): T {
+  const outer = cloud.loaded;
+  cloud.loaded = isRecord(loaded) ? loaded : outer;
+  try {
+    return save();
+  } finally {
+    cloud.loaded = outer;
+  }
+}
+
+export function noteFieldChanges(cloud: Cloud, table: TableName, row: StoredRow, before = untold(table)): void {
   if (!before) return;
-  const changed = fieldsOf(table).filter((field) => row[field] !== before[field] && !isWorkedOut(field, row));
+  const id = idOf(table, entityIdOf(table, row));
+  const changed = editedFields(table).filter(
+    (field) => (row[field] ?? null) !== (before[field] ?? null) && !isWorkedOut(field, row),
+  );
+  if (changed.length === 0 && !(cloud.loaded && row.deleted_at)) return;
+  const known = cloud.db.get('field_changes', id) as StoredRow | undefined;
+  noteReplaced(cloud, table, row, before, asRecord(known?.fields));
   if (changed.length === 0) return;
   const { userId: user_id, deviceKey: device_key, madeMsOf } = cloud;
   const version = Number(row.version);
@@ -63,8 +140,6 @@ export function noteFieldChanges(
     field,
     { made_ms: madeMsOf?.(field) ?? cloud.now(), version, user_id, device_key },
   ]);
-  const id = idOf(table, entityIdOf(table, row));
-  const known = cloud.db.get('field_changes', id) as Record<string, Stored> | undefined;
   const fields = JSON.stringify({ ...asRecord(known?.fields), ...Object.fromEntries(noted) });
   cloud.db.put('field_changes', { id, fields }, known);
 }

@@ -1,5 +1,14 @@
 import { formatPhoneForStorage } from '#lib/trade/people/phone-keys.ts';
-import { firstNumber, firstText, type JsonRecord, parseJson, pick } from '#lib/values.ts';
+import {
+  asRecord,
+  firstNumber,
+  firstText,
+  isEqual,
+  type JsonRecord,
+  parseJson,
+  pick,
+  withChoices,
+} from '#lib/values.ts';
 import { invalid } from './refusal.ts';
 
 export { omit, pick } from '#lib/values.ts';
@@ -48,6 +57,19 @@ export function textList(value: unknown): string[] {
   const parsed = typeof value === 'string' ? (parseJson(value) ?? value) : value;
   return [parsed].flat().flatMap((item) => firstText(item) ?? []);
 }
+
+/** The list as a form saves it: with `loaded`, what was ticked and unticked there on top of what `stands` now. */
+export function chosenIn(source: JsonRecord, field: string, stands: readonly string[]): string[] {
+  const [chosen, loaded] = [textList(source[field]), asRecord(source.loaded)[field]];
+  return loaded === undefined ? chosen : withChoices(chosen, textList(loaded), stands);
+}
+
+/** Without what a form held already when it was opened: a colleague may have changed that since. */
+export const editedIn = (source: JsonRecord): JsonRecord => {
+  const loaded = asRecord(source.loaded);
+  const isEdited = (field: string) => !(field in loaded) || !isEqual(source[field], loaded[field]);
+  return pick(source, Object.keys(source).filter(isEdited));
+};
 
 /** Like `pick`, for forms: a blank text clears the field. */
 export function pickTyped(source: JsonRecord, fields: readonly string[]): JsonRecord {

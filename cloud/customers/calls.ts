@@ -1,5 +1,6 @@
 import { columnsOf, row, typedColumnsOf } from '../contract/rows.ts';
 import {
+  asOpened,
   type CallShapes,
   cents,
   date,
@@ -136,9 +137,15 @@ export const institutionCalls = {
     about: 'With its departments.',
     refuses: { 409: 'Customers still stand under it.' },
   },
-  'PATCH /institutions/:institutionId/settings': { body: { is_branch: flag }, reply: institution },
-  'PATCH /institutions/:institutionId/minimum-order': { body: { minimum_order_cents: cents }, reply: institution },
-  'PATCH /institutions/:institutionId/notices': { body: { notices: orNull(text) }, reply: institution },
+  'PATCH /institutions/:institutionId/settings': { body: { is_branch: flag, loaded: asOpened() }, reply: institution },
+  'PATCH /institutions/:institutionId/minimum-order': {
+    body: { minimum_order_cents: cents, loaded: asOpened() },
+    reply: institution,
+  },
+  'PATCH /institutions/:institutionId/notices': {
+    body: { notices: orNull(text), loaded: asOpened() },
+    reply: institution,
+  },
   'GET /institutions/:institutionId/departments': { reply: { data: [department] } },
   'POST /institutions/:institutionId/departments': { body: { name: text }, reply: department },
   'DELETE /institutions/:institutionId/departments/:departmentId': {
@@ -146,7 +153,7 @@ export const institutionCalls = {
   },
   'PATCH /institutions/:institutionId/departments/:departmentId/settings': {
     about: 'Changes what is sent.',
-    body: typedColumnsOf('departments'),
+    body: { ...typedColumnsOf('departments'), loaded: asOpened() },
     reply: department,
   },
   'GET /institutions/:institutionId/departments/:departmentId/sms-batches': {

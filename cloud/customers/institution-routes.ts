@@ -1,6 +1,7 @@
-import { clamp, firstNumber, firstText, isFlagOn } from '#lib/values.ts';
+import { asRecord, clamp, firstNumber, firstText, isFlagOn, parseJson, withChoices } from '#lib/values.ts';
 import { outletParams, reachesOutletSql } from '../core/audiences.ts';
 import { type Call, described } from '../core/call.ts';
+import { withLoaded } from '../core/field-changes.ts';
 import { pickTyped, requireNumber, requireText, slugOf } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
@@ -98,12 +99,21 @@ export const institutionRoutes = described(institutionCalls, {
 
   'PATCH /institutions/:institutionId/departments/:departmentId/settings': ofInstitution('partners:update', (call) => {
     const { cloud, body } = call;
-    const department = save(cloud, 'departments', {
+    const { id, assigned_dates } = departmentOf(call);
+    const { assigned_dates: shown, ...loaded } = asRecord(body.loaded);
+    // The days that two people tick are joined, so neither replaces the other's.
+    const stands = readDays(parseJson(assigned_dates) ?? []);
+    const days = body.assigned_dates && withChoices(readDays(body.assigned_dates), readDays(shown ?? stands), stands);
+    const change = {
       ...pickTyped(body, enteredColumns('departments')),
-      id: departmentOf(call).id,
-      assigned_dates: body.assigned_dates ? readDays(body.assigned_dates) : undefined,
-    });
-    return wire(cloud.db, 'departments', department);
+      id,
+      assigned_dates: days ? readDays(days) : undefined,
+    };
+    return wire(
+      cloud.db,
+      'departments',
+      withLoaded(cloud, loaded, () => save(cloud, 'departments', change)),
+    );
   }),
 
   // A local cloud sends no text messages, so no department has a batch of them.

@@ -1,5 +1,6 @@
 import { columnsOf, row, typedColumnsOf } from '../contract/rows.ts';
 import {
+  asOpened,
   type CallShapes,
   date,
   file,
@@ -181,15 +182,35 @@ const productTargets = {
   }),
 };
 
+const monthGoals = {
+  default: maybe(typedColumnsOf('agent_targets')),
+  agents: [{ agent_user_id: text, ...typedColumnsOf('agent_targets') }],
+} as const;
+
+const round = {
+  zone_name: maybe(text),
+  stops: [{ customer_id: text, sequence: maybe(integer), planned_time: note(maybe(text), 'HH:MM') }],
+} as const;
+
+const focusProducts = {
+  products: [
+    {
+      product_id: text,
+      metric_type: METRIC,
+      target_value: maybe(targetValue),
+      target_uom_id: maybe(text),
+      sort_order: maybe(integer),
+    },
+  ],
+} as const;
+
+const MERGED = 'With `loaded` what was not changed there stays as a colleague may have saved it meanwhile.';
+
 export const planCalls = {
   'GET /stores/:storeId/field-plan/targets': { query: { month }, reply: targets },
   'PUT /stores/:storeId/field-plan/targets': {
-    about: 'Replaces all goals of the month.',
-    body: {
-      month,
-      default: maybe(typedColumnsOf('agent_targets')),
-      agents: [{ agent_user_id: text, ...typedColumnsOf('agent_targets') }],
-    },
+    about: `Replaces all goals of the month. ${MERGED}`,
+    body: { month, ...monthGoals, loaded: asOpened(monthGoals) },
     reply: targets,
     refuses: OVER,
   },
@@ -199,32 +220,15 @@ export const planCalls = {
     reply: route,
   },
   'PUT /stores/:storeId/field-plan/routes': {
-    about: 'Replaces its stops.',
-    body: {
-      agent_user_id: text,
-      weekday,
-      route_date: maybe(date),
-      zone_name: maybe(text),
-      stops: [{ customer_id: text, sequence: maybe(integer), planned_time: note(maybe(text), 'HH:MM') }],
-    },
+    about: `Replaces its stops. ${MERGED}`,
+    body: { agent_user_id: text, weekday, route_date: maybe(date), ...round, loaded: asOpened(round) },
     reply: route,
     refuses: { 400: 'That date is over.' },
   },
   'GET /stores/:storeId/field-plan/product-targets': { query: { month }, reply: productTargets },
   'PUT /stores/:storeId/field-plan/product-targets': {
-    about: 'Devices get the rows of the current month only.',
-    body: {
-      month,
-      products: [
-        {
-          product_id: text,
-          metric_type: METRIC,
-          target_value: maybe(targetValue),
-          target_uom_id: maybe(text),
-          sort_order: maybe(integer),
-        },
-      ],
-    },
+    about: `Replaces them. ${MERGED} Devices get the rows of the current month only.`,
+    body: { month, ...focusProducts, loaded: asOpened(focusProducts) },
     reply: productTargets,
     refuses: OVER,
   },

@@ -1,9 +1,11 @@
 // A plan of focus products is kept for each month. A device's rows have no month, so it gets the current plan only.
 import { storeLocalDayBounds } from '#lib/calendar/index.ts';
+import { rebase } from '#lib/rebase.ts';
 import { shiftMonthKey } from '#lib/trade/field/calendar.ts';
 import { productsSoldSql } from '#lib/trade/field/dated-money-sql.ts';
-import { asRecords, firstNumber, firstText, type JsonRecord, parseJson } from '#lib/values.ts';
+import { asRecords, firstNumber, firstText, isEqual, type JsonRecord, parseJson } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { noteFieldChanges, withLoaded } from '../core/field-changes.ts';
 import { requireOneOf, requireText } from '../core/input.ts';
 import { found, invalid } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
@@ -56,15 +58,73 @@ function targetOf(cloud: Cloud, store: Row<'stores'>, form: JsonRecord, index: n
   };
 }
 
-export function saveProductPlan(cloud: Cloud, store: Row<'stores'>, monthStart: string, forms: JsonRecord[]): void {
+type Target = ReturnType<typeof targetOf>;
+
+/** A target is one value: an amount must not end up under a colleague's unit. */
+const asChoice = ({ product_id: id, metric_type, target_value, target_uom_id }: Target) => ({
+  id,
+  target: JSON.stringify([metric_type, target_value, target_uom_id]),
+});
+
+const NO_TARGET = JSON.stringify(['units', null, null]);
+
+/** What was changed since the form was opened, on top of the plan as it stands. */
+function joinPlans(cloud: Cloud, loaded: Target[], wanted: Target[], stands: Target[]): Target[] {
+  const [from, to, onto] = [loaded, wanted, stands].map((plan) => plan.map(asChoice));
+  if (!from || !to || !onto) return wanted;
+  const isIn = (plan: typeof from, id: string) => plan.some((each) => each.id === id);
+  const addedByBoth = onto.filter(({ id }) => isIn(to, id) && !isIn(from, id));
+  const joined = rebase([...from, ...addedByBoth.map(({ id }) => ({ id, target: NO_TARGET }))], to, onto);
+  if (joined.length > MAX_PRODUCTS) {
+    const theirs = onto.filter(({ id }) => !isIn(from, id) && !isIn(to, id));
+    const names = theirs.map(({ id }) => cloud.db.get('products', id)?.name ?? 'a product').join(' and ');
+    throw invalid(
+      'products',
+      `Somebody else has added ${names} meanwhile, and a month has at most ${MAX_PRODUCTS} focus products. Remove ${joined.length - MAX_PRODUCTS} of yours, then save again.`,
+    );
+  }
+  const all = [...wanted, ...stands];
+  return joined.flatMap((choice, sort_order) => {
+    const target = all.find((each) => isEqual(asChoice(each), choice));
+    return target ? { ...target, sort_order } : [];
+  });
+}
+
+/** The plans of later months have no rows yet, but it is known who set what. */
+function noteTargets(cloud: Cloud, id: string, loaded: Target[], before: Target[], after: Target[]): void {
+  const rowOf = (plan: Target[], product_id: string) => {
+    const target = plan.find((each) => each.product_id === product_id);
+    const choice = target
+      ? { ...target, target: asChoice(target).target, deleted_at: null }
+      : { target: null, deleted_at: 'removed' };
+    return { ...choice, product_id, id: `${id}:${product_id}` };
+  };
+  for (const product_id of new Set([...before, ...after].map((target) => target.product_id)))
+    withLoaded(cloud, rowOf(loaded, product_id), () =>
+      noteFieldChanges(cloud, 'outlet_product_sales_targets', rowOf(after, product_id), rowOf(before, product_id)),
+    );
+}
+
+/** `loaded` is the plan that the form was opened with. */
+export function saveProductPlan(
+  cloud: Cloud,
+  store: Row<'stores'>,
+  monthStart: string,
+  forms: JsonRecord[],
+  loaded?: JsonRecord[],
+): void {
   if (forms.length > MAX_PRODUCTS) throw invalid('products', `Choose at most ${MAX_PRODUCTS} focus products.`);
-  const plan = forms
-    .map((form, index) => targetOf(cloud, store, form, index))
-    .sort((a, b) => a.sort_order - b.sort_order);
-  if (new Set(plan.map((target) => target.product_id)).size < plan.length) {
+  const read = (form: JsonRecord, index: number) => targetOf(cloud, store, form, index);
+  const wanted = forms.map(read).sort((a, b) => a.sort_order - b.sort_order);
+  if (new Set(wanted.map((target) => target.product_id)).size < wanted.length) {
     throw invalid('products', 'Choose each product once.');
   }
-  save(cloud, 'cloud_state', { id: planId(store.id, monthStart), value: JSON.stringify(plan) });
+  const id = planId(store.id, monthStart);
+  const stands = storedPlan(cloud, store.id, monthStart) as Target[];
+  const shown = loaded?.map(read) ?? stands;
+  const plan = joinPlans(cloud, shown, wanted, stands);
+  noteTargets(cloud, id, shown, stands, plan);
+  save(cloud, 'cloud_state', { id, value: JSON.stringify(plan) });
   publish(cloud, store.id);
 }
 

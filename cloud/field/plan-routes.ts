@@ -1,18 +1,21 @@
 // The field plan: the month's goals, each rep's rounds, and the focus products.
 import { addCalendarDay, businessDateInTimezone } from '#lib/calendar/index.ts';
+import { rebase } from '#lib/rebase.ts';
 import { withPastStops } from '#lib/trade/field/goals.ts';
-import { asRecords, firstNumber, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
+import { asRecord, asRecords, firstNumber, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
 import { described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { withLoaded } from '../core/field-changes.ts';
 import { pick, requireText } from '../core/input.ts';
 import { found, invalid } from '../core/refusal.ts';
-import { create, remove, survivorId } from '../core/rows.ts';
+import { create, save } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
 import { membershipOf } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
 import { planCalls } from './calls.ts';
 import { monthStartOf, productPlan, saveProductPlan } from './focus-products.ts';
+import { readRound, saveRound } from './rounds.ts';
 
 const GOALS = enteredColumns('agent_targets');
 
@@ -31,6 +34,8 @@ function targetsOf(cloud: Cloud, store_id: string, month_start: string) {
   return { data: { month_start, default: team ? pick(team, GOALS) : null, agents } };
 }
 
+const NO_GOALS = Object.fromEntries(GOALS.map((goal) => [goal, null]));
+
 function goalsIn(form: JsonRecord): JsonRecord {
   const entries = GOALS.map((goal) => {
     const value = firstNumber(form[goal]);
@@ -39,6 +44,28 @@ function goalsIn(form: JsonRecord): JsonRecord {
     return [goal, value && Math.round(value)];
   });
   return Object.fromEntries(entries);
+}
+
+/** By rep; those of the whole team stand under null. */
+function goalsByOwner({ cloud, actor }: WorkCall, plan: JsonRecord): Map<string | null, JsonRecord> {
+  const forms = new Map<string | null, JsonRecord>(
+    asRecords(plan.agents).map((form) => [repIn(form, cloud, actor.store.id), goalsIn(form)]),
+  );
+  return isRecord(plan.default) ? forms.set(null, goalsIn(plan.default)) : forms;
+}
+
+/** Those of a month stand in one row for good, so that it is known who set or removed them. */
+function saveGoals(
+  cloud: Cloud,
+  key: { store_id: string; month_start: string; agent_user_id: string | null },
+  goals: JsonRecord,
+) {
+  const rows = cloud.db.where('agent_targets', key);
+  const known = rows.find((row) => !row.deleted_at) ?? rows.at(-1);
+  const isEmpty = Object.values(goals).every((goal) => goal === null);
+  if (!isEmpty) create(cloud, 'agent_targets', { ...key, ...goals, id: known?.id, deleted_at: null });
+  else if (known && !known.deleted_at)
+    save(cloud, 'agent_targets', { ...goals, id: known.id, deleted_at: cloud.nowIso() });
 }
 
 /** A round is that of a weekday, or of one date. */
@@ -85,16 +112,13 @@ export const planRoutes = described(planCalls, {
     const { cloud, body } = call;
     const month = { store_id: outletOf(call), month_start: monthStartOf(cloud, body.month), deleted_at: null };
     assertNotOver(call, 'month', month.month_start.slice(0, 7));
-    const forms = new Map<string | null, JsonRecord>(
-      asRecords(body.agents).map((form) => [repIn(form, cloud, month.store_id), form]),
-    );
-    if (isRecord(body.default)) forms.set(null, body.default);
-    for (const { id, agent_user_id } of cloud.db.where('agent_targets', month)) {
-      if (!forms.has(agent_user_id)) remove(cloud, 'agent_targets', { id });
-    }
-    for (const [agent_user_id, form] of forms) {
-      const key = { ...month, agent_user_id };
-      create(cloud, 'agent_targets', { ...key, ...goalsIn(form), id: cloud.db.find('agent_targets', key)?.id });
+    const [wanted, stored] = [goalsByOwner(call, body), cloud.db.where('agent_targets', month)];
+    const saved = new Map(stored.map((row) => [row.agent_user_id, pick(row, GOALS)]));
+    const loaded = isRecord(body.loaded) ? goalsByOwner(call, body.loaded) : saved;
+    for (const agent_user_id of new Set([...saved.keys(), ...wanted.keys()])) {
+      const [from, to, onto] = [loaded, wanted, saved].map((goals) => goals.get(agent_user_id) ?? NO_GOALS);
+      const key = { store_id: month.store_id, month_start: month.month_start, agent_user_id };
+      withLoaded(cloud, from, () => saveGoals(cloud, key, rebase(from, to, onto) as JsonRecord));
     }
     return targetsOf(cloud, month.store_id, month.month_start);
   }),
@@ -109,23 +133,10 @@ export const planRoutes = described(planCalls, {
     if (key.route_date) assertNotOver(call, 'route_date', key.route_date);
     const known = cloud.db.find('agent_routes', key);
     const past_stops = key.weekday === null ? undefined : pastStopsOf(call, known);
-    const route = create(cloud, 'agent_routes', {
-      ...key,
-      id: known?.id,
-      zone_name: firstText(body.zone_name),
-      ...(past_stops && { past_stops }),
-    });
-    remove(cloud, 'agent_route_stops', { route_id: route.id });
-    asRecords(body.stops).forEach((stop, index) => {
-      const id = survivorId(cloud, requireText(stop, 'customer_id'));
-      const customer = found(cloud.db.find('customers', { id, store_id: key.store_id }), 'Customer');
-      const planned_time = firstText(stop.planned_time);
-      if (planned_time && !/^([01]\d|2[0-3]):[0-5]\d$/.test(planned_time)) {
-        throw invalid('planned_time', 'Write a time as HH:MM, such as 08:30.');
-      }
-      const sequence = firstNumber(stop.sequence) ?? index + 1;
-      create(cloud, 'agent_route_stops', { route_id: route.id, customer_id: customer.id, sequence, planned_time });
-    });
+    const stands = readRound(cloud, key.store_id, asRecord(routeOf(cloud, key).data));
+    const loaded = isRecord(body.loaded) ? readRound(cloud, key.store_id, body.loaded) : stands;
+    const wanted = readRound(cloud, key.store_id, body);
+    saveRound(cloud, { ...key, id: known?.id, ...(past_stops && { past_stops }) }, { loaded, wanted, stands });
     return routeOf(cloud, key);
   }),
 
@@ -138,7 +149,8 @@ export const planRoutes = described(planCalls, {
     const { store } = call.actor;
     const monthStart = monthStartOf(cloud, body.month);
     assertNotOver(call, 'month', monthStart.slice(0, 7));
-    saveProductPlan(cloud, store, monthStart, asRecords(body.products));
+    const loaded = isRecord(body.loaded) ? asRecords(body.loaded.products) : undefined;
+    saveProductPlan(cloud, store, monthStart, asRecords(body.products), loaded);
     return { data: productPlan(cloud, store, monthStart) };
   }),
 });

@@ -1,5 +1,6 @@
 import { columnsOf } from '../contract/rows.ts';
 import {
+  asOpened,
   type CallShapes,
   cents,
   flag,
@@ -55,6 +56,7 @@ export const fiscalCalls = {
       branch: maybe(text),
       security_key: note(maybe(text), 'left out, it stays'),
       confirm_disable: note(maybe(flag), 'switches off although documents are open'),
+      loaded: asOpened(),
     },
     reply: { credentials: orNull(credentials) },
     refuses: {

@@ -5,7 +5,7 @@ import { asRecord, clamp, firstNumber, firstText, isFlagOn, sumBy } from '#lib/v
 import { type Call, described, oncePerKey } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { saveEdit } from '../core/edits.ts';
-import { pickTyped, requireOneOf, requirePositive, requireText } from '../core/input.ts';
+import { editedIn, pick, pickTyped, requireOneOf, requirePositive, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import { can, holdsAnyRight } from '../members/access.ts';
@@ -48,14 +48,16 @@ function saveCredentials(call: WorkCall) {
   const { cloud, body } = call;
   const { id } = call.actor.store;
   const enabled = isFlagOn(body.enabled);
-  const mode = requireOneOf(body, 'mode', FISCAL_MODES);
+  const edited = editedIn(body);
+  const stands = cloud.db.get('fiscal_credentials', id)?.mode;
+  const mode = requireOneOf({ mode: stands ?? body.mode, ...pick(edited, ['mode']) }, 'mode', FISCAL_MODES);
   const pending = cloud.db.number("SELECT count(*) FROM fiscal_events WHERE store_id = ? AND status <> 'stamped'", id);
   if (!enabled && fiscalModeOf(cloud, id) && pending > 0 && !isFlagOn(body.confirm_disable)) {
     throw conflict('Some fiscal documents are not stamped yet.', 'FISCAL_PENDING_EVENTS', { pending });
   }
 
   const has_key = firstText(body.security_key) ? true : undefined;
-  const saved = save(cloud, 'fiscal_credentials', { ...pickTyped(body, ['tin', 'branch']), id, mode, has_key });
+  const saved = save(cloud, 'fiscal_credentials', { ...pickTyped(edited, ['tin', 'branch']), id, mode, has_key });
   if (enabled && mode !== 'simulator' && !(saved.has_key && saved.tin && saved.branch)) {
     throw invalid('security_key', 'Sandbox and live need a security key, TIN, and branch.');
   }

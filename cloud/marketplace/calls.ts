@@ -1,5 +1,5 @@
 import { row } from '../contract/rows.ts';
-import { type CallShapes, cents, integer, maybe, oneOf, orNull, text } from '../contract/words.ts';
+import { asOpened, type CallShapes, cents, integer, maybe, oneOf, orNull, text } from '../contract/words.ts';
 
 const outlet = { store_id: maybe(text) };
 
@@ -26,7 +26,7 @@ export const promotionCalls = {
   },
   'PUT /marketplace-promotions/campaigns/:campaignId/products/:productId': {
     about: 'Another discount is approved anew.',
-    body: { ...outlet, discount_percentage: integer },
+    body: { ...outlet, discount_percentage: integer, loaded: asOpened() },
     reply: { subscription },
     refuses: { 400: "Outside the campaign's bounds.", 409: 'CAMPAIGN_ENDED.' },
   },

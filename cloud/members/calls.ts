@@ -2,6 +2,7 @@ import { passcodeState } from '../auth/calls.ts';
 import { columnsOf, row } from '../contract/rows.ts';
 import {
   anything,
+  asOpened,
   type CallShapes,
   flag,
   integer,
@@ -106,6 +107,7 @@ export const staffCalls = {
       pack_ids: note(maybe([text]), 'all that they hold; left out: as they are'),
       role_ids: note(maybe([text]), 'micro-roles beside the packs, likewise'),
       field_stock: fieldStock,
+      loaded: asOpened(),
     },
     reply: {
       member: { ...MEMBER, roleVersion: integer, roleUpdatedAt: time },

@@ -3,7 +3,7 @@ import { asRecords, firstText, isFlagOn } from '#lib/values.ts';
 import { createUser, userByPhone } from '../auth/accounts.ts';
 import { checkCurrentPasscode, requirePasscode, setPasscode, settleFirstPasscode } from '../auth/passcodes.ts';
 import { type Call, described, withAccount } from '../core/call.ts';
-import { requirePhone, requireText, textList } from '../core/input.ts';
+import { chosenIn, requirePhone, requireText, textList } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { digest } from '../core/signing.ts';
@@ -80,7 +80,7 @@ function hire(call: WorkCall, names: { first_name: string; last_name: string | n
 
 function saveGrants({ cloud, body }: Call, actor: Actor, member: Member): void {
   const held = cloud.db.get('member_grants', member.id);
-  const pack_ids = textList(body.pack_ids ?? held?.pack_ids);
+  const pack_ids = chosenIn({ pack_ids: held?.pack_ids, ...body }, 'pack_ids', textList(held?.pack_ids));
   const role_ids = textList(body.role_ids ?? held?.role_ids);
   if (String(pack_ids) === String(textList(held?.pack_ids)) && String(role_ids) === String(textList(held?.role_ids)))
     return;

@@ -1,5 +1,6 @@
 import { columnsOf, row, typedColumnsOf } from '../contract/rows.ts';
 import {
+  asOpened,
   type CallShapes,
   file,
   flag,
@@ -68,6 +69,7 @@ export const verificationCalls = {
       entity_type: maybe(oneOf('individual', 'business')),
       legal_name: maybe(text),
       tin: maybe(text),
+      loaded: asOpened(),
     },
     reply: row('merchants'),
     refuses: { 409: 'The business is verified, and only its name can be changed.' },
@@ -138,11 +140,11 @@ export const rolePackCalls = {
     refuses: LACKS,
   },
   'PATCH /merchants/:merchantId/role-packs/:packId': {
-    body: { name: maybe(text), description: maybe(text) },
+    body: { name: maybe(text), description: maybe(text), loaded: asOpened() },
     reply: { pack },
   },
   'PUT /merchants/:merchantId/role-packs/:packId/items': {
-    body: { role_ids: roleIds },
+    body: { role_ids: roleIds, loaded: asOpened({ role_ids: [text] }) },
     reply: { pack },
     refuses: LACKS,
   },
@@ -168,6 +170,9 @@ export const supplierCalls = {
     reply: supplier,
     refuses: { 409: 'SUPPLIER_EXISTS: There is one of this name.' },
   },
-  'PATCH /merchants/:merchantId/suppliers/:id': { body: typedColumnsOf('suppliers'), reply: supplier },
+  'PATCH /merchants/:merchantId/suppliers/:id': {
+    body: { ...typedColumnsOf('suppliers'), loaded: asOpened() },
+    reply: supplier,
+  },
   'DELETE /merchants/:merchantId/suppliers/:id': { about: 'Old receipts keep it.' },
 } satisfies CallShapes;

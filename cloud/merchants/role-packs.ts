@@ -1,6 +1,6 @@
 import { type Call, described, oncePerKey } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { pick, pickTyped, requireText, textList } from '../core/input.ts';
+import { chosenIn, pick, pickTyped, requireText, textList } from '../core/input.ts';
 import { found, invalid } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
@@ -34,7 +34,7 @@ const packRecord = (call: Call, actor: Actor, pack: Row<'role_packs'>) => ({
 
 /** Whoever holds the pack gets what is added to it at once, so that takes the same rights as giving it to them. */
 function microRoleIds({ cloud, body }: Call, actor: Actor, before: string[]): string[] {
-  const ids = [...new Set(textList(body.role_ids))];
+  const ids = [...new Set(chosenIn(body, 'role_ids', before))];
   if (ids.length === 0) throw invalid('role_ids', 'A pack needs at least one role.');
   const merchant_id = businessOf(actor);
   if (ids.some((id) => !cloud.db.find('role_definitions', { id, merchant_id, role_kind: 'micro' }))) {

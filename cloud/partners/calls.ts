@@ -1,5 +1,6 @@
 import { columnsOf, row, typedColumnsOf } from '../contract/rows.ts';
 import {
+  asOpened,
   type CallShapes,
   cents,
   date,
@@ -59,7 +60,7 @@ export const partnerCalls = {
   'GET /stores/:storeId/partners/:partnerId': { reply: { data: partner } },
   'PATCH /stores/:storeId/partners/:partnerId': {
     about: 'Changes what is sent.',
-    body: PARTNER,
+    body: { ...PARTNER, loaded: asOpened() },
     reply: { data: partner },
   },
   'DELETE /stores/:storeId/partners/:partnerId': {
@@ -245,7 +246,7 @@ export const priceBookCalls = {
   'GET /stores/:storeId/price-books/:bookId': { reply: { data: book } },
   'PATCH /stores/:storeId/price-books/:bookId': {
     about: 'Changes what is sent; null clears it.',
-    body: BOOK,
+    body: { ...BOOK, loaded: asOpened() },
     reply: { data: book },
   },
   'DELETE /stores/:storeId/price-books/:bookId': {
@@ -277,7 +278,16 @@ export const priceBookCalls = {
     },
   },
   'PATCH /stores/:storeId/price-books/:bookId/grid': {
-    body: { changes: [{ product_id: text, uom_id: text, sell_price_cents: note(orNull(cents), 'null removes it') }] },
+    body: {
+      changes: [
+        {
+          product_id: text,
+          uom_id: text,
+          sell_price_cents: note(orNull(cents), 'null removes it'),
+          loaded: asOpened(),
+        },
+      ],
+    },
     reply: {
       data: {
         saved_count: integer,

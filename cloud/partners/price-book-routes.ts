@@ -4,6 +4,7 @@ import { sellableUnits } from '../catalog/listing-records.ts';
 import { priceAtOutlet } from '../catalog/outlet-prices.ts';
 import { described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { withLoaded } from '../core/field-changes.ts';
 import { pick, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
@@ -119,14 +120,17 @@ export const priceBookRoutes = described(priceBookCalls, {
     const warnings = [...changes.values()].flatMap((change) => {
       const units = rowsOf(ofBusiness(cloud, store, 'products', change.product_id));
       const unit = units.find(({ uom_id }) => uom_id === change.uom_id);
-      const { product_id, uom_id, book_row_id: id, public_price_cents, cost_cents } = found(unit, 'Unit');
+      const { product_id, uom_id, public_price_cents, cost_cents } = found(unit, 'Unit');
       const place = { price_book_id: book.id, product_id, uom_id };
       if (change.sell_price_cents === null) {
-        remove(cloud, 'price_book_sell_options', place);
+        withLoaded(cloud, change.loaded, () => remove(cloud, 'price_book_sell_options', place));
         return [];
       }
       const cents = requireWhole(change, 'sell_price_cents', 0);
-      create(cloud, 'price_book_sell_options', { id, ...place, sell_price_cents: cents });
+      // Also the one that a colleague has removed, so that it is known whose word that was.
+      const id = unit?.book_row_id ?? cloud.db.where('price_book_sell_options', place).at(-1)?.id;
+      const price = { id, ...place, sell_price_cents: cents, deleted_at: null };
+      withLoaded(cloud, change.loaded, () => create(cloud, 'price_book_sell_options', price));
       return [cents > (public_price_cents ?? cents) && 'above_public', cents < (cost_cents ?? 0) && 'below_cost']
         .filter(Boolean)
         .map((code) => ({ code, product_id, uom_id, book_price_cents: cents }));

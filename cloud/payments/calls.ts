@@ -1,6 +1,7 @@
 import { methodsOffered } from '#lib/trade/money/payment-methods.ts';
 import { uploadedColumnsOf } from '../contract/rows.ts';
 import {
+  asOpened,
   type CallShapes,
   cents,
   file,
@@ -259,6 +260,7 @@ export const escrowCalls = {
       account_number: note(maybe(text), 'left out, it stays'),
       mobile_network: oneOf('mtn-gh', 'vodafone-gh', 'tigo-gh'),
       country_code: maybe(text),
+      loaded: asOpened({ profile_id: maybe(text) }),
     },
     reply: { payout_profile: payoutProfile },
   },

@@ -1,5 +1,6 @@
 import { columnsOf, row } from '../contract/rows.ts';
 import {
+  asOpened,
   type CallShapes,
   cents,
   date,
@@ -59,6 +60,7 @@ export const stockCalls = {
       phone: maybe(text),
       latitude: maybe(number),
       longitude: maybe(number),
+      loaded: asOpened(),
     },
     reply: warehouse,
   },

@@ -4,7 +4,7 @@ import { firstText, isFlagOn } from '#lib/values.ts';
 import { listingModeOf, SELLABLE_SQL, setListing } from '../catalog/listings.ts';
 import { type Call, described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { requireOneOf, requireText, textList } from '../core/input.ts';
+import { chosenIn, requireOneOf, requireText } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
 import { remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
@@ -70,8 +70,9 @@ function assignCatalog({ cloud, body }: Call, store: Store): void {
 
 function assignLibraries({ cloud, body }: Call, { id: store_id, merchant_id }: Store): void {
   if (body.warehouse_ids !== undefined) {
-    const ids = textList(body.warehouse_ids);
-    for (const { location_id } of cloud.db.where('outlet_warehouses', { store_id })) {
+    const assigned = cloud.db.where('outlet_warehouses', { store_id }).map(({ location_id }) => location_id);
+    const ids = chosenIn(body, 'warehouse_ids', assigned);
+    for (const location_id of assigned) {
       if (!ids.includes(location_id)) remove(cloud, 'outlet_warehouses', { store_id, location_id });
     }
     for (const id of ids) {
@@ -80,8 +81,10 @@ function assignLibraries({ cloud, body }: Call, { id: store_id, merchant_id }: S
     }
   }
   if (body.supplier_ids !== undefined) {
+    const assigned = cloud.db.where('outlet_suppliers', { store_id }).map(({ supplier_id }) => supplier_id);
+    const ids = chosenIn(body, 'supplier_ids', assigned);
     remove(cloud, 'outlet_suppliers', { store_id });
-    for (const id of textList(body.supplier_ids)) {
+    for (const id of ids) {
       found(cloud.db.find('suppliers', { id, merchant_id }), 'Supplier');
       save(cloud, 'outlet_suppliers', { store_id, supplier_id: id });
     }

@@ -3,6 +3,7 @@ import { columnsOf, typedColumnsOf } from '../contract/rows.ts';
 import {
   anyOf,
   anything,
+  asOpened,
   type CallShapes,
   cents,
   flag,
@@ -111,6 +112,7 @@ export const storeCalls = {
       name: note(maybe(text), '3 to 255 characters'),
       target,
       taxes_enabled: maybe(flag),
+      loaded: asOpened(),
     },
     reply: { store },
   },
@@ -255,7 +257,7 @@ const VISIBILITY = { marketplace_visibility: oneOf('public', 'ask_access', 'hidd
 
 /** Takes the setting, and answers it as it was saved. */
 const setting = (name: string, shape: Word) => ({
-  body: { [name]: shape },
+  body: { [name]: shape, loaded: asOpened() },
   reply: { [name]: shape },
 });
 
@@ -265,13 +267,17 @@ export const sellingCalls = {
     reply: checkoutMethods,
   },
   'PUT /stores/:storeId/marketplace-checkout-payment-methods': {
-    body: { variant: VARIANT, methods: [method] },
+    body: { variant: VARIANT, methods: [method], loaded: asOpened({ methods: [method] }) },
     reply: checkoutMethods,
     refuses: NO_METHOD,
   },
   'GET /stores/:storeId/pos-payment-methods': { reply: tillMethods },
   'PUT /stores/:storeId/pos-payment-methods': {
-    body: { methods: [method], ledger_enabled: maybe([method]) },
+    body: {
+      methods: [method],
+      ledger_enabled: maybe([method]),
+      loaded: asOpened({ methods: [method], ledger_enabled: [method] }),
+    },
     reply: tillMethods,
     refuses: NO_METHOD,
   },
@@ -280,7 +286,7 @@ export const sellingCalls = {
   'PUT /stores/:storeId/partner-minimum-order-policy': setting('block_partner_minimum_order', flag),
   'PUT /stores/:storeId/business-credit-policy': setting('block_business_credit_limit', note(integer, '1 or 0')),
   'GET /stores/:storeId/marketplace-visibility': { reply: VISIBILITY },
-  'PUT /stores/:storeId/marketplace-visibility': { body: VISIBILITY, reply: VISIBILITY },
+  'PUT /stores/:storeId/marketplace-visibility': { body: { ...VISIBILITY, loaded: asOpened() }, reply: VISIBILITY },
 } satisfies CallShapes;
 
 const CONFIRMED = { typed_store_name: text, reason: note(text, '8 characters or more') };
@@ -328,6 +334,7 @@ export const outletAssetCalls = {
       warehouse_ids: maybe([text]),
       supplier_ids: maybe([text]),
       list_all_catalog_products: maybe(flag),
+      loaded: asOpened(),
     },
     reply: assets,
     refuses: { 409: 'The catalog is archived.' },

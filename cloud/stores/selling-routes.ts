@@ -5,7 +5,7 @@ import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
 import { asRecord, firstNumber, isFlagOn } from '#lib/values.ts';
 import { type Call, described } from '../core/call.ts';
 import { saveEdit } from '../core/edits.ts';
-import { requireOneOf, textList } from '../core/input.ts';
+import { chosenIn, requireOneOf, textList } from '../core/input.ts';
 import { found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import type { Patch } from '../core/tables.ts';
@@ -27,8 +27,8 @@ const policy = (read: (body: Call['body']) => Patch<'store_settings'>) => (call:
   return patch;
 };
 
-function chosenMethods(sent: unknown, offered: string[]): string[] {
-  const methods = textList(sent).filter((id) => offered.includes(id));
+function chosenMethods(body: Call['body'], offered: string[], stands: string[]): string[] {
+  const methods = chosenIn(body, 'methods', stands).filter((id) => offered.includes(id));
   if (methods.length === 0) throw invalid('methods', 'Choose at least one payment method.');
   return methods;
 }
@@ -61,7 +61,7 @@ export const sellingRoutes = described(sellingCalls, {
     const variant = requireOneOf(call.body, 'variant', ['b2b', 'b2c']);
     const marketplace_checkout_payment_methods = {
       ...asRecord(settings.marketplace_checkout_payment_methods),
-      [variant]: chosenMethods(call.body.methods, CHECKOUT_METHODS),
+      [variant]: chosenMethods(call.body, CHECKOUT_METHODS, checkoutMethods(call, variant).effective),
     };
     saveEdit(call.cloud, 'store_settings', settings, { marketplace_checkout_payment_methods });
     return checkoutMethods(call, variant);
@@ -74,10 +74,10 @@ export const sellingRoutes = described(sellingCalls, {
   'PUT /stores/:storeId/pos-payment-methods': atOutlet('settings:update', (call) => {
     const { cloud, body } = call;
     const settings = settingsOf(call);
-    const { global, ledger_enabled } = tendersOf(cloud, settings.store_id);
+    const { global, effective, ledger_enabled } = tendersOf(cloud, settings.store_id);
     const pos_payment_methods = {
-      methods: chosenMethods(body.methods, global.global_enabled),
-      ledger_enabled: textList(body.ledger_enabled ?? ledger_enabled).filter((id) =>
+      methods: chosenMethods(body, global.global_enabled, effective),
+      ledger_enabled: chosenIn({ ledger_enabled, ...body }, 'ledger_enabled', ledger_enabled).filter((id) =>
         global.ledger_enabled.includes(id),
       ),
     };

@@ -110,10 +110,14 @@ export function changedFields<T extends object>(before: T, after: T): Partial<T>
   ) as Partial<T>;
 }
 
-type Ids = readonly string[];
+/** The same for the cloud, with what stood there as `loaded`: it tells a colleague whose change since then is replaced. */
+export function editSince<T extends object>(loaded: T, draft: T): Partial<T> & { loaded: Partial<T> } {
+  const changes = changedFields(loaded, draft);
+  return { ...changes, loaded: pick(loaded, Object.keys(changes)) as Partial<T> };
+}
 
 /** What was ticked or unticked since `loaded`, on top of what a colleague has saved meanwhile. */
-export const withChoices = (chosen: Ids, loaded: Ids, saved: Ids): string[] => [
+export const withChoices = <T>(chosen: readonly T[], loaded: readonly T[], saved: readonly T[]): T[] => [
   ...saved.filter((id) => chosen.includes(id) || !loaded.includes(id)),
   ...chosen.filter((id) => !loaded.includes(id) && !saved.includes(id)),
 ];

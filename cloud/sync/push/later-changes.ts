@@ -1,20 +1,17 @@
 // Two people may change the same field, one of them without a network. The later change stands, whichever arrives first,
 // and whoever loses is told.
-import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { fieldWord } from '#lib/trade/field-words.ts';
-import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
+import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import { entityIdOf } from '../../core/change-log.ts';
-import type { Cloud } from '../../core/cloud.ts';
+import type { Replaced } from '../../core/cloud.ts';
 import type { Stored } from '../../core/database.ts';
-import { type FieldChange, fieldChanges } from '../../core/field-changes.ts';
+import { type FieldChange, fieldChanges, pairOf } from '../../core/field-changes.ts';
 import { omit, pick } from '../../core/input.ts';
 import { save, storedValues, survivorId } from '../../core/rows.ts';
 import { enteredColumns, isTableName, type Row, type TableName, tableOf } from '../../core/tables.ts';
 import { lastSyncOf } from '../../devices/syncs.ts';
-import { activeMemberships, membershipOf } from '../../members/access.ts';
-import { displayName } from '../../members/members.ts';
-import { sendMessage } from '../../messages/send.ts';
+import { tellLosers, tellOverruled, valueText } from '../../messages/overruled.ts';
 import { editOf, seenVersionOf } from './merging.ts';
 import { isEdit, isRemoval, type Work } from './operation.ts';
 
@@ -29,14 +26,6 @@ export interface Clash {
   change: FieldChange;
   isSentLater: boolean;
 }
-
-/** One thing in two columns. */
-const PAIRS = [
-  ['discount_price_cents', 'discount_percentage'],
-  ['latitude', 'longitude'],
-];
-
-const pairOf = (field: string): string[] => PAIRS.find((pair) => pair.includes(field)) ?? [field];
 
 /** When the field was typed, or chosen over the cloud's in Review. Steps that go up as one keep their own times. */
 export function madeMsOf(work: Work, field: string): number {
@@ -114,70 +103,13 @@ export function withoutLostFields(work: Work, clashes: Clash[]): Work {
     : work;
 }
 
-function recordName({ db }: Cloud, { table, row }: Clash): string {
-  if (table === 'store_settings') return `The settings of ${db.get('stores', String(row.store_id))?.name}`;
-  return firstText(row.name, row.display_name, db.get('products', firstText(row.product_id))?.name) ?? 'Something';
-}
-
-/** Null for what says nothing to people, such as an id. */
-function valueText(
-  cloud: Cloud,
-  storeId: string,
-  { table, field }: Pick<Clash, 'table' | 'field'>,
-  value: Stored,
-): string | null {
-  const kind = tableOf(table).columns[field]?.spec.kind;
-  if (value === null || kind === 'flag' || kind === 'json' || field.endsWith('_id') || pairOf(field).length > 1)
-    return null;
-  if (kind !== 'cents') return `“${value}”`;
-  return formatCurrency(firstNumber(value) ?? 0, knownCurrency(cloud.db.get('stores', storeId)?.currency_code));
-}
-
-function sentenceOf(cloud: Cloud, storeId: string, winner: string, clash: Clash): string {
-  const { field, row, sent, isSentLater } = clash;
-  const [lost, won] = isSentLater ? [row[field], sent] : [sent, row[field]];
-  const [yours, theirs] = [lost, won].map((value) => valueText(cloud, storeId, clash, value ?? null));
-  const you = yours ? `set the ${fieldWord(field)} to ${yours}` : `changed the ${fieldWord(field)}`;
-  return `You ${you}. ${winner} ${theirs ? `set it to ${theirs}` : 'changed it'} after that, and this is what counts.`;
-}
-
-interface Overruled {
-  loser: string | null;
-  winner: string | null;
-  subject: string;
-  body: string;
-}
-
-/** In the inbox that the loser reads at this outlet, or else at another of theirs. */
-export function tellOverruled({ cloud, actor }: Work, { loser, winner, subject, body }: Overruled): void {
-  const memberOf = (userId: string) =>
-    membershipOf(cloud, actor.store.id, userId) ?? activeMemberships(cloud, userId)[0];
-  const member = loser && loser !== winner && memberOf(loser);
-  if (!member) return;
-  const content = {
-    store_id: member.store_id,
-    sender_member_id: (winner && memberOf(winner)?.id) || member.id,
-    type: 'overruled_change',
-    subject,
-    body,
-    priority: 'normal',
-  };
-  sendMessage(cloud, content, [member]);
-}
-
-function tellLosers(work: Work, clashes: Clash[]): void {
-  const { cloud, actor } = work;
-  const storeId = actor.store.id;
-  const told = clashes.map((clash) => {
-    const [loser, winner] = [actor.userId, clash.change.user_id];
-    return clash.isSentLater ? { clash, loser: winner, winner: loser } : { clash, loser, winner };
-  });
-  for (const ofTwo of Map.groupBy(told, ({ loser, winner }) => `${loser} ${winner}`).values()) {
-    const [{ clash, loser, winner }] = ofTwo as [(typeof told)[number]];
-    const sentences = ofTwo.map(({ clash }) => sentenceOf(cloud, storeId, displayName(cloud, winner), clash));
-    const subject = `${recordName(cloud, clash)}: a later change counts`;
-    tellOverruled(work, { loser, winner, subject, body: [...new Set(sentences)].join('\n') });
-  }
+/** Each clash has lost somebody a value: the sender, or whoever set the one that stood. */
+function replacedBy({ actor }: Work, { table, row, field, sent, change, isSentLater }: Clash): Replaced {
+  const sentRow = { ...row, [field]: sent };
+  const [theirs, senders] = [change.user_id, actor.userId];
+  return isSentLater
+    ? { table, field, lost: row, won: sentRow, loser: theirs, winner: senders }
+    : { table, field, lost: sentRow, won: row, loser: senders, winner: theirs };
 }
 
 /** Call once the upload is applied, with the clashes from before. */
@@ -185,7 +117,8 @@ export function settleClashes(work: Work, clashes: Clash[]): void {
   // The feed must bring the standing value to the sender, who may have had the row already.
   for (const { table, row, isSentLater } of clashes)
     if (!isSentLater) save(work.cloud, table, pick(row, tableOf(table).primaryKey), { touch: true });
-  tellLosers(work, clashes);
+  const replaced = clashes.map((clash) => replacedBy(work, clash));
+  tellLosers(work.cloud, work.actor.store.id, replaced);
 }
 
 type NotKept = Pick<Clash, 'table' | 'field' | 'sent'> & { kept: Stored };
@@ -206,11 +139,13 @@ export function tellNotKept(work: Work, { name, created_by }: Row<'customers'>, 
   if (lost.length === 0) return;
   const { cloud, actor } = work;
   const lines = lost.map((each) => {
-    const [theirs, yours] = [each.kept, each.sent].map((value) => valueText(cloud, actor.store.id, each, value));
+    const [theirs, yours] = [each.kept, each.sent].map((value) =>
+      valueText(cloud, actor.store.id, each.table, each.field, { [each.field]: value }),
+    );
     const what = fieldWord(each.field);
     return `${what.charAt(0).toUpperCase()}${what.slice(1)}: ${theirs ?? 'theirs'}, not ${yours ?? 'yours'}`;
   });
-  tellOverruled(work, {
+  tellOverruled(cloud, actor.store.id, {
     loser: actor.userId,
     // Whoever typed both, on two devices, hears of it too.
     winner: created_by === actor.userId ? null : created_by,

@@ -21,11 +21,12 @@ import { wire } from '../../core/wire.ts';
 import { confirmCardPayments, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
 import { openOrdersOfCustomer } from '../../customers/open-orders.ts';
 import { displayName } from '../../members/members.ts';
+import { tellOverruled } from '../../messages/overruled.ts';
 import { evenOutDebts, hasLeftOnAccount } from '../../sales/account-debts.ts';
 import { giveLateDebtBack } from '../../sales/cancellation.ts';
 import { allocationsOf, isCalledOff, moneyOf, PAYMENT_SHARE_TABLES, refreshSale } from '../../sales/sale-state.ts';
 import { isCalledOffUnpacked, isShortPickOfChanged } from '../../sales/short-refund.ts';
-import { madeMsOf, tellOverruled } from './later-changes.ts';
+import { madeMsOf } from './later-changes.ts';
 import { type Ask, type EntityHandler, mayDo, ownRow, rowIdOf, SALE_RIGHTS, type Work, waitFor } from './operation.ts';
 
 type AllocationTable = (typeof PAYMENT_SHARE_TABLES)[number] | 'use_credit_allocations';
@@ -67,7 +68,7 @@ function tellOfOtherEnd(work: Work, known: LedgerRow, ends: { known: string; sen
   const [loser, winner] = ends.sent === 'bounced' ? [earlier, actor.userId] : [actor.userId, earlier];
   const customer = cloud.db.get('customers', known.customer_id)?.name ?? 'a customer';
   const amount = formatCurrency(Math.abs(known.amount_cents), actor.store.currency_code);
-  tellOverruled(work, {
+  tellOverruled(cloud, actor.store.id, {
     loser,
     winner,
     subject: `The ${amount} from ${customer} bounced`,

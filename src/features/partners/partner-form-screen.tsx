@@ -4,7 +4,7 @@ import { useHeldForm } from '#features/shared/use-kept.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { errorMessage } from '#lib/values.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
-import { partnerFormFrom, partnerFormToInput } from '#services/partners/partner-form.ts';
+import { partnerFormFrom, partnerFormToInput, partnerShown } from '#services/partners/partner-form.ts';
 import { PARTNER_KIND_LABELS, PARTNER_KINDS, PARTNERS_PRICE_BOOKS_MENU_PATH } from '#services/partners/partner-text.ts';
 import { createPartner, type Partner, updatePartner } from '#services/partners/partners-api.ts';
 import { partnerQuery, partnersQuery, priceBooksQuery } from '#services/partners/queries.ts';
@@ -65,7 +65,7 @@ function PartnerForm({ partner, parent }: { partner?: Partner; parent?: Partner 
       if (!values.name.trim()) return;
       const input = partnerFormToInput(values, { loaded: partner && stored, canReadBooks });
       const { id } = await (partner
-        ? updatePartner(storeId, partner.id, input)
+        ? updatePartner(storeId, partner.id, { ...input, loaded: partnerShown(form.opened, input) })
         : createPartner(storeId, { ...input, parent_partner_id: parent?.id }, form.entryId));
       router.replace({ pathname: `${partnersHome()}/[id]`, params: { id } });
       void refreshQueries(partnerQuery, partnersQuery);

@@ -11,6 +11,16 @@ const WORDS: Partial<Record<string, string>> = {
   longitude: 'map pin',
   tax_exempt: 'tax',
   is_active: 'choice whether it is in use',
+  role: 'job',
+  profile_id: 'account that payouts go to',
+  sales_cents: 'sales goal',
+  visits: 'visits goal',
+  new_customers: 'goal for new shops',
+  attendance_pct: 'attendance goal in percent',
+  visits_pct: 'visits goal in percent',
+  zone_name: 'zone',
+  order: 'order of the stops',
+  productive_pct: 'goal for productive visits in percent',
 };
 
 export const fieldWord = (field: string): string =>

@@ -47,7 +47,8 @@ test("a grid price reaches the till after one sync, and the outlet's own price g
   const patches = buildPriceUpdatePatches(
     rows.map((row) => ({ ...row, sellDraft: '77.7', costDraft: row.uom_id === baseId ? '' : 'abc' })),
   );
-  expect(patches).toEqual([{ product_id: id, uom_id: baseId, sell_price_cents: 7770 }]);
+  const loaded = { sell_price_cents: rows.find(({ uom_id }) => uom_id === baseId)?.sell_price_cents };
+  expect(patches).toEqual([{ product_id: id, uom_id: baseId, sell_price_cents: 7770, loaded }]);
   await savePriceUpdate(merchantId, patches);
   await sync();
   expect([await tillPrice(), (await productService.getById(id))?.price_cents]).toEqual([7770, 7770]);

@@ -39,6 +39,8 @@ export interface StoreListingRow {
   store_id: string;
   is_active: boolean;
   price_ghs: string;
+  /** What the form showed before. */
+  loaded?: { is_active: boolean; price_cents: number | null };
 }
 
 export async function saveListings(merchantId: string, product_id: string, rows: readonly StoreListingRow[]) {
@@ -46,10 +48,11 @@ export async function saveListings(merchantId: string, product_id: string, rows:
   const { listings } = await updateProductCatalogListings(
     merchantId,
     product_id,
-    rows.map(({ store_id, is_active, price_ghs }) => ({
+    rows.map(({ store_id, is_active, price_ghs, loaded }) => ({
       store_id,
       is_active,
       price_cents: branchCents(price_ghs),
+      loaded,
     })),
   );
   await syncStoreProductsLocally(
@@ -69,6 +72,8 @@ export interface StoreUnitRow {
   is_active: boolean;
   marketplace_override?: boolean | null;
   price_ghs: string;
+  /** What the form showed before. */
+  loaded?: { is_active: boolean; marketplace_enabled?: boolean | null; sell_price_cents: number | null };
 }
 
 export async function saveBranchUnits(
@@ -81,11 +86,12 @@ export async function saveBranchUnits(
     merchantId,
     product_id,
     store_id,
-    rows.map(({ uom_id, is_active, marketplace_override, price_ghs }) => ({
+    rows.map(({ uom_id, is_active, marketplace_override, price_ghs, loaded }) => ({
       uom_id,
       is_active,
       marketplace_enabled: marketplace_override,
       sell_price_cents: branchCents(price_ghs),
+      loaded,
     })),
   );
   await syncStoreProductSellOptionsLocally(

@@ -67,9 +67,12 @@ export const draftWarnings = (row: PriceBookDraftRow): WarningCode[] =>
 export const isChanged = (row: PriceBookDraftRow): boolean => ['set', 'clear'].includes(cellStateOf(row));
 
 export const buildPriceBookChanges = (rows: readonly PriceBookDraftRow[]): PriceBookChange[] =>
-  rows
-    .filter(isChanged)
-    .map(({ product_id, uom_id, draft }) => ({ product_id, uom_id, sell_price_cents: draftCents(draft) ?? null }));
+  rows.filter(isChanged).map(({ product_id, uom_id, draft, saved_book_cents }) => ({
+    product_id,
+    uom_id,
+    sell_price_cents: draftCents(draft) ?? null,
+    loaded: { sell_price_cents: saved_book_cents },
+  }));
 
 export function summarizePriceBookDrafts(rows: readonly PriceBookDraftRow[]) {
   const { set = [], clear = [], invalid = [] } = Object.groupBy(rows, cellStateOf);

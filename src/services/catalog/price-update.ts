@@ -1,5 +1,6 @@
 // Many unit prices changed at once. They are saved in the cloud, and reach every till with its next sync.
 import * as v from 'valibot';
+import { pick } from '#lib/values.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { apiPath, withQuery } from '../cloud/api-request.ts';
 import { checked, flag, listOf, numeric, numericOrNull, textOrNull } from '../cloud/reply.ts';
@@ -34,6 +35,8 @@ export interface PriceUpdatePatch {
   buy_cost_cents?: number;
   /** The product's discount ends with this change. */
   end_offer?: boolean;
+  /** What the sheet showed. */
+  loaded?: { sell_price_cents?: number | null; buy_cost_cents?: number | null };
 }
 
 const gridPath = (merchantId: string) => apiPath`/merchants/${merchantId}/price-grid`;
@@ -98,12 +101,16 @@ export const buildPriceUpdatePatches = (
   rows.flatMap((row) => {
     const { cost, sell } = cellStatesOf(row);
     if ([cost, sell].includes('invalid') || ![cost, sell].includes('dirty')) return [];
+    const typed = {
+      ...(sell === 'dirty' && { sell_price_cents: draftCents(row.sellDraft) }),
+      ...(cost === 'dirty' && { buy_cost_cents: draftCents(row.costDraft) }),
+    };
     return {
       product_id: row.product_id,
       uom_id: row.uom_id,
-      ...(sell === 'dirty' && { sell_price_cents: draftCents(row.sellDraft) }),
-      ...(cost === 'dirty' && { buy_cost_cents: draftCents(row.costDraft) }),
+      ...typed,
       ...(offers === 'end' && isHeldByOffer(row) && { end_offer: true }),
+      loaded: pick(row, Object.keys(typed)),
     };
   });
 

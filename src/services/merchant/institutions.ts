@@ -1,6 +1,7 @@
 // Managing the business's buyer institutions. The tills get the changes with their next pull.
 import * as v from 'valibot';
 import { readNumber } from '#lib/typed-number.ts';
+import { pick } from '#lib/values.ts';
 import { BUILD_SETTINGS } from '#platform/deployment.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath, withQuery } from '#services/cloud/api-request.ts';
@@ -31,7 +32,10 @@ export type Department = v.InferOutput<typeof Department>;
 
 export const SMS_SLOTS = ['sms_slot_1', 'sms_slot_2', 'sms_slot_3'] as const;
 
-export type DepartmentEdit = Partial<Pick<Department, 'assigned_dates' | (typeof SMS_SLOTS)[number]>>;
+type DepartmentSettings = Partial<Pick<Department, 'assigned_dates' | (typeof SMS_SLOTS)[number]>>;
+
+/** With what stood there before as `loaded`. */
+export type DepartmentEdit = DepartmentSettings & { loaded?: DepartmentSettings };
 
 const InstitutionSmsBatch = v.object({
   id: v.string(),
@@ -85,18 +89,26 @@ export const institutionService = {
 
   create: (body: { name: string; slug: string; store_id: string }) => apiClient.post('/institutions', body),
   remove: (id: string) => apiClient.delete(at(id)),
-  setLabelling: (id: string, is_branch: boolean) => change(id, 'settings', { is_branch }),
-  setMinimumOrder: (id: string, minimum_order_cents: number) => change(id, 'minimum-order', { minimum_order_cents }),
-  setNotices: (id: string, notices: string) => change(id, 'notices', { notices }),
+  /** `loaded` is the institution as its form was opened. */
+  setLabelling: (id: string, is_branch: boolean, loaded?: Institution) =>
+    change(id, 'settings', { is_branch, loaded: loaded && pick(loaded, ['is_branch']) }),
+  setMinimumOrder: (id: string, minimum_order_cents: number, loaded?: Institution) =>
+    change(id, 'minimum-order', { minimum_order_cents, loaded: loaded && pick(loaded, ['minimum_order_cents']) }),
+  setNotices: (id: string, notices: string, loaded?: Institution) =>
+    change(id, 'notices', { notices, loaded: loaded && pick(loaded, ['notices']) }),
 
   listDepartments: (id: string) => checked(listOf(Department), fetchNamedRows(`${at(id)}/departments`)),
   createDepartment: (id: string, name: string) => apiClient.post(`${at(id)}/departments`, { name }),
   removeDepartment: (id: string, departmentId: string) => apiClient.delete(unitAt(id, departmentId)),
 
   /** What is left out stays as a colleague may have saved it meanwhile. */
-  saveDepartment(id: string, departmentId: string, { assigned_dates, ...texts }: DepartmentEdit): Promise<Department> {
+  saveDepartment(
+    id: string,
+    departmentId: string,
+    { assigned_dates, loaded, ...texts }: DepartmentEdit,
+  ): Promise<Department> {
     const slots = Object.entries(texts).map(([slot, text]) => [slot, text.trim() || null]);
-    const body = { assigned_dates, ...Object.fromEntries(slots) };
+    const body = { assigned_dates, ...Object.fromEntries(slots), loaded };
     return checked(Department, apiClient.patch(`${unitAt(id, departmentId)}/settings`, body));
   },
 

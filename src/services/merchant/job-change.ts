@@ -97,7 +97,8 @@ export async function saveJobChange(
   );
   async function send(field_stock: Partial<FieldStockChoice> | undefined, job: string): Promise<boolean> {
     try {
-      await staffService.changeRole(member.storeId, member.memberId, roleKey, { packIds, field_stock });
+      const loaded = { role: member.role, pack_ids: member.packs.map(({ id }) => id) };
+      await staffService.changeRole(member.storeId, member.memberId, roleKey, { packIds, field_stock, loaded });
     } catch (error) {
       console.error(words.log, error);
       if (!isFieldStockConfirmError(error) || field_stock?.confirm_in_use) {

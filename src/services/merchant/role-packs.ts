@@ -1,7 +1,7 @@
 // The business's jobs and micro-roles, and the packs of micro-roles that are stacked on a member's job.
 import * as v from 'valibot';
 import { newSyncUuid } from '#lib/ids.ts';
-import { changedFields, isEqual, withChoices } from '#lib/values.ts';
+import { editSince, isEqual } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { oncePerForm } from '#services/cloud/once-per-form.ts';
@@ -59,11 +59,15 @@ export const rolePackService = {
     formId = newSyncUuid(),
   ) => packOf(apiClient.post(packs(merchantId), body, oncePerForm(formId, body))),
 
-  updatePack: (merchantId: string, packId: string, changes: { name?: string; description?: string | null }) =>
-    packOf(apiClient.patch(one(merchantId, packId), changes)),
+  updatePack: (
+    merchantId: string,
+    packId: string,
+    changes: { name?: string; description?: string | null; loaded?: object },
+  ) => packOf(apiClient.patch(one(merchantId, packId), changes)),
 
-  setPackItems: (merchantId: string, packId: string, role_ids: string[]) =>
-    packOf(apiClient.put(`${one(merchantId, packId)}/items`, { role_ids })),
+  /** With `loaded`, those that the form was opened with, the others stay as a colleague may have saved them since. */
+  setPackItems: (merchantId: string, packId: string, role_ids: string[], loaded?: string[]) =>
+    packOf(apiClient.put(`${one(merchantId, packId)}/items`, { role_ids, loaded: loaded && { role_ids: loaded } })),
 
   async deletePack(merchantId: string, packId: string): Promise<void> {
     await apiClient.delete(one(merchantId, packId));
@@ -86,14 +90,8 @@ export const createRolePack = (merchantId: string, draft: PackDraft, formId?: st
 
 /** Saves what was changed since `loaded`: a right that a colleague has taken away meanwhile must not come back. */
 export async function saveRolePack(merchantId: string, id: string, loaded: PackDraft, draft: PackDraft): Promise<void> {
-  const texts = changedFields(packText(loaded), packText(draft));
-  if (Object.keys(texts).length > 0) await rolePackService.updatePack(merchantId, id, texts);
-  if (isEqual(loaded.roleIds, draft.roleIds)) return;
-  const saved = (await rolePackService.listPacks(merchantId)).find((pack) => pack.id === id)?.items ?? [];
-  const roleIds = withChoices(
-    draft.roleIds,
-    loaded.roleIds,
-    saved.map(({ role_id }) => role_id),
-  );
-  await rolePackService.setPackItems(merchantId, id, roleIds);
+  const texts = editSince(packText(loaded), packText(draft));
+  if (Object.keys(texts.loaded).length > 0) await rolePackService.updatePack(merchantId, id, texts);
+  if (!isEqual(loaded.roleIds, draft.roleIds))
+    await rolePackService.setPackItems(merchantId, id, draft.roleIds, loaded.roleIds);
 }

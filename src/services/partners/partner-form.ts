@@ -1,5 +1,5 @@
 import { UserError } from '#lib/user-error.ts';
-import { changedFields, omit } from '#lib/values.ts';
+import { changedFields, omit, pick } from '#lib/values.ts';
 import { formatMajorUnitsFromCents, parseMajorUnitsToCents } from './partner-text.ts';
 import type { Partner, PartnerInput } from './partners-api.ts';
 
@@ -32,3 +32,7 @@ export function partnerFormToInput(
     ...(changed.isActive !== undefined && { is_active: changed.isActive }),
   };
 }
+
+/** What the form showed of the fields that `input` changes. */
+export const partnerShown = (opened: ReturnType<typeof partnerFormFrom>, input: PartnerInput): Partial<PartnerInput> =>
+  pick({ ...partnerFormToInput(opened, { canReadBooks: true }), is_active: opened.isActive }, Object.keys(input));

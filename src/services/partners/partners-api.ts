@@ -89,8 +89,12 @@ export const getPartner = (storeId: string, partnerId: string) =>
 export const createPartner = (storeId: string, input: PartnerInput, formId: string) =>
   dataOf(Partner, apiClient.post(base(storeId), input, oncePerForm(formId, input)));
 
-export const updatePartner = (storeId: string, partnerId: string, changes: PartnerInput) =>
-  dataOf(Partner, apiClient.patch(one(storeId, partnerId), changes));
+/** `loaded` is what the form showed of them. */
+export const updatePartner = (
+  storeId: string,
+  partnerId: string,
+  changes: PartnerInput & { loaded?: Partial<PartnerInput> },
+) => dataOf(Partner, apiClient.patch(one(storeId, partnerId), changes));
 
 export const deletePartner = (storeId: string, partnerId: string) =>
   dataOf(WithId, apiClient.delete(one(storeId, partnerId)));

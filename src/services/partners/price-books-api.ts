@@ -39,6 +39,8 @@ export interface PriceBookChange {
   uom_id: string;
   /** Null removes the unit's book price. */
   sell_price_cents: number | null;
+  /** What the sheet showed. */
+  loaded?: { sell_price_cents: number | null };
 }
 
 const base = (storeId: string) => apiPath`/stores/${storeId}/price-books`;
@@ -54,8 +56,11 @@ export const getPriceBook = (storeId: string, bookId: string) => dataOf(PriceBoo
 export const createPriceBook = (storeId: string, input: PriceBookInput & { id: string }) =>
   dataOf(PriceBook, apiClient.post(base(storeId), input));
 
-export const updatePriceBook = (storeId: string, bookId: string, changes: Partial<PriceBookInput>) =>
-  dataOf(PriceBook, apiClient.patch(one(storeId, bookId), changes));
+export const updatePriceBook = (
+  storeId: string,
+  bookId: string,
+  changes: Partial<PriceBookInput> & { loaded?: Partial<PriceBookInput> },
+) => dataOf(PriceBook, apiClient.patch(one(storeId, bookId), changes));
 
 export const deletePriceBook = (storeId: string, bookId: string) =>
   dataOf(WithId, apiClient.delete(one(storeId, bookId)));

@@ -3,7 +3,7 @@ import { useEffect, useEffectEvent, useId, useRef, useState } from 'react';
 import type { BaseIssue, GenericSchema } from 'valibot';
 import { rebase } from '#lib/rebase.ts';
 import { UserError } from '#lib/user-error.ts';
-import { asRecord, errorMessage, firstText, isRecord } from '#lib/values.ts';
+import { asRecord, errorMessage, firstText, isRecord, pick } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { hasOpenLayer } from '../overlays/layers.ts';
 import { noteFilledForm, useConfirmLeave } from './confirm-leave.ts';
@@ -62,6 +62,8 @@ export function useForm<Values extends object, Output = Values>(options: FormOpt
   const id = useId();
   const [values, setValues] = useState(initial);
   const [saved, setSaved] = useState({ values });
+  /** What stood in the fields before they were typed over. */
+  const [opened, setOpened] = useState(initial);
   const [errors, setErrors] = useState<FieldErrors>({});
   const [refusals, setRefusals] = useState(0);
   // What was typed last, also before it is rendered: a scanner types and submits within one frame.
@@ -141,6 +143,9 @@ export function useForm<Values extends object, Output = Values>(options: FormOpt
 
   /** The record has been changed elsewhere: what was not typed over takes its new values. */
   function follow(record: Values): void {
+    const isTyped = (name: string) => !isSame(asRecord(latest.current)[name], asRecord(saved.values)[name]);
+    const typed = Object.keys(record).filter(isTyped);
+    setOpened((before) => ({ ...record, ...pick(before, typed) }));
     latest.current = rebase(saved.values, latest.current, record);
     setValues(latest.current);
     setSaved({ values: record });
@@ -172,7 +177,7 @@ export function useForm<Values extends object, Output = Values>(options: FormOpt
   });
   const isFilled = !options.keepsText && isMuch(values, saved.values);
   useEffect(() => (isFilled ? noteFilledForm(id) : undefined), [id, isFilled]);
-  return { values, errors, busy, dirty, field, errorAt, set, reset, follow, submit };
+  return { values, opened, errors, busy, dirty, field, errorAt, set, reset, follow, submit };
 }
 
 export type Form<Values extends object> = ReturnType<typeof useForm<Values>>;

@@ -10,7 +10,7 @@ import {
   FIELD_PLAN_MAX_FOCUS,
   type FieldPlanProductTarget,
   FOCUS_UNAVAILABLE,
-  saveChangedFocus,
+  saveFieldPlanProductTargets,
 } from '#services/field/plan/field-plan-api.ts';
 import {
   type FocusMetric,
@@ -20,6 +20,7 @@ import {
   loadFocusRows,
   rowToSaveRow,
   switchMetric,
+  targetToSaveRow,
 } from '#services/field/plan/focus-rows.ts';
 import { AMOUNT_HINT, COUNT_HINT } from '#services/field/plan/goal-form.ts';
 import { focusProductsQuery } from '#services/field/queries.ts';
@@ -133,13 +134,15 @@ function FocusForm({ storeId, unsaved, month, loaded }: EditorProps & { month: s
   const form = useForm({
     initial: { rows: loaded.rows },
     async onSubmit({ rows }) {
+      const opened = loaded.plan.products.map(targetToSaveRow);
       const products = rows.map((row, index) => {
-        const saved = rowToSaveRow(row, index);
+        // What was not touched goes back as it came, and not as it reads in the form.
+        const untouched = loaded.rows.includes(row) && opened.find(({ product_id }) => product_id === row.product_id);
+        const saved = untouched ? { ...untouched, sort_order: index } : rowToSaveRow(row, index);
         if (saved !== 'invalid') return saved;
         throw new FormError({ [`rows.${index}`]: row.metric_type === 'revenue' ? AMOUNT_HINT : COUNT_HINT });
       });
-      const before = loaded.rows.map(rowToSaveRow).filter((row) => row !== 'invalid');
-      await saveChangedFocus(storeId, month, before, products);
+      await saveFieldPlanProductTargets(storeId, { month, products, loaded: { products: opened } });
       showSuccessToast(`Focus products saved for ${formatBusinessMonth(month)}`);
       await refreshQueries(focusProductsQuery);
     },

@@ -6,7 +6,8 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { isoDateOf, isoWeekdayOf, WEEKDAY_LABELS, weekdayLabel } from '#lib/trade/field/calendar.ts';
-import { type FieldPlanRoute, type RouteDay, saveChangedRoute } from '#services/field/plan/field-plan-api.ts';
+import { firstText } from '#lib/values.ts';
+import { type FieldPlanRoute, type RouteDay, saveFieldPlanRoute } from '#services/field/plan/field-plan-api.ts';
 import { typed } from '#services/field/plan/goal-form.ts';
 import { maskPlannedTimeInput, parsePlannedTimeInput } from '#services/field/plan/goal-input.ts';
 import { loadRouteChoices, type RouteCustomer } from '#services/field/plan/route-choices.ts';
@@ -63,8 +64,18 @@ function RouteForm({ storeId, unsaved, day, route, customers }: RouteFormProps) 
       })),
     },
     schema: Round,
-    async onSubmit(round) {
-      await saveChangedRoute(storeId, day, route, round);
+    async onSubmit({ zone_name, stops }) {
+      await saveFieldPlanRoute(storeId, {
+        agent_user_id: day.agentUserId,
+        weekday: day.weekday ?? null,
+        route_date: day.date ?? null,
+        zone_name: firstText(zone_name),
+        stops: stops.map((stop, index) => ({ ...stop, sequence: index + 1 })),
+        loaded: {
+          zone_name: route?.zone_name ?? null,
+          stops: (route?.stops ?? []).map(({ customer_id, planned_time }) => ({ customer_id, planned_time })),
+        },
+      });
       showSuccessToast('Route saved');
       await refreshQueries(planRouteQuery);
     },

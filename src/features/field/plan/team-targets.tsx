@@ -2,7 +2,7 @@ import * as v from 'valibot';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { formatBusinessMonth } from '#lib/calendar/index.ts';
 import { goalsAreEmpty } from '#lib/trade/field/goals.ts';
-import { type FieldPlanTargets, saveChangedTargets } from '#services/field/plan/field-plan-api.ts';
+import { type FieldPlanTargets, saveFieldPlanTargets } from '#services/field/plan/field-plan-api.ts';
 import { type FieldPlanGoalForm, GoalForm, goalsToForm, isGoalFormEmpty } from '#services/field/plan/goal-form.ts';
 import { planTargetsQuery } from '#services/field/queries.ts';
 import {
@@ -56,8 +56,12 @@ function TargetsForm(props: EditorProps & { month: string; targets: FieldPlanTar
       const agents = Object.entries(own).flatMap(([agent_user_id, goals]) =>
         goalsAreEmpty(goals) ? [] : [{ ...goals, agent_user_id }],
       );
-      const wanted = { default: team && !goalsAreEmpty(team) ? team : null, agents };
-      await saveChangedTargets(storeId, month, targets, wanted);
+      await saveFieldPlanTargets(storeId, {
+        month,
+        default: team && !goalsAreEmpty(team) ? team : null,
+        agents,
+        loaded: { default: targets.default, agents: targets.agents.map(({ name: _, ...goals }) => goals) },
+      });
       showSuccessToast(`Targets saved for ${formatBusinessMonth(month)}`);
       await refreshQueries(planTargetsQuery);
     },

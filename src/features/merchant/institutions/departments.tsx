@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { nowMs } from '#lib/time.ts';
+import { pick } from '#lib/values.ts';
 import { formatAssignedDates, getDepartmentLabel } from '#services/customers/institutions.ts';
 import {
   type Department,
@@ -172,7 +173,11 @@ export function Departments({ institution, edits, keep }: { institution: Institu
               department={open}
               unit={unit}
               disabled={save.busy}
-              onChange={(change) => keep(open.id, { ...edits[open.id], ...change })}
+              onChange={(change) => {
+                const edit = edits[open.id];
+                const loaded = { ...pick(open, Object.keys(change)), ...edit?.loaded };
+                keep(open.id, { ...edit, ...change, loaded });
+              }}
             />
             <SmsHistory institutionId={institutionId} departmentId={open.id} />
           </Stack>

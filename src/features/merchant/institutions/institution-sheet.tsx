@@ -52,6 +52,7 @@ interface SheetProps extends UnsavedEdits {
 /** Everything about one institution. Each setting is saved by itself. */
 export function InstitutionSheet({ institution, storeId, onClose, ...working }: SheetProps) {
   const { id, name, slug } = institution;
+  const [opened, _setOpened] = useState(institution);
   const [isBranch, setIsBranch] = useState(institution.is_branch);
   const [minimum, setMinimum] = useState(inCedis(institution));
   const [notices, setNotices] = useState(institution.notices ?? '');
@@ -64,7 +65,7 @@ export function InstitutionSheet({ institution, storeId, onClose, ...working }: 
 
   const saveLabelling = useAction(() =>
     save(
-      institutionService.setLabelling(id, isBranch),
+      institutionService.setLabelling(id, isBranch, opened),
       (answer) => `${getDepartmentLabel(answer)} labeling has been updated.`,
       'Failed to update institution settings:',
       'Failed to update institution settings.',
@@ -75,7 +76,7 @@ export function InstitutionSheet({ institution, storeId, onClose, ...working }: 
     const cents = parseMinimumOrderCents(minimum);
     if (cents === null) return showAlert('Validation Error', 'Minimum order must be a non-negative whole number.');
     const answer = await save(
-      institutionService.setMinimumOrder(id, cents),
+      institutionService.setMinimumOrder(id, cents, opened),
       () => 'Institution minimum order has been updated.',
       'Failed to save minimum order:',
       'Failed to update institution minimum order.',
@@ -85,7 +86,7 @@ export function InstitutionSheet({ institution, storeId, onClose, ...working }: 
 
   const saveNotices = useAction(async () => {
     const answer = await save(
-      institutionService.setNotices(id, notices),
+      institutionService.setNotices(id, notices, opened),
       () => 'Institution notices have been updated.',
       'Failed to save notices:',
       'Failed to update institution notices.',

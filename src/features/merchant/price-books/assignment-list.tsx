@@ -36,12 +36,17 @@ function AssignmentRow(props: Lists & { partner: Partner; isOpen: boolean; onTog
   const { scope, books, partner, isOpen } = props;
   // Null is "No book"; undefined is no choice yet.
   const [pending, setPending] = useState<string | null>();
+  const [opened, setOpened] = useState(partner.price_book_id);
+  if (pending === undefined && opened !== partner.price_book_id) setOpened(partner.price_book_id);
   const choice = pending === undefined ? partner.price_book_id : pending;
   const chosen = books.find(({ id }) => id === choice);
 
   const save = useAction(async () => {
     try {
-      await updatePartner(scope.storeId, partner.id, { price_book_id: choice });
+      await updatePartner(scope.storeId, partner.id, {
+        price_book_id: choice,
+        loaded: { price_book_id: opened },
+      });
       await refreshQueries(partnersQuery, partnerQuery);
       setPending(undefined);
       showInfo('Price book saved', 'Tills pick up the new book on their next sync.');

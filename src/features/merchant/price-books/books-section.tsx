@@ -4,7 +4,7 @@ import { useCloudWrite } from '#features/shared/use-cloud-write.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { newSyncUuid } from '#lib/ids.ts';
 import { counted } from '#lib/quantity.ts';
-import { changedFields } from '#lib/values.ts';
+import { editSince } from '#lib/values.ts';
 import { apiErrorMessage } from '#services/cloud/api-error.ts';
 import {
   emptyPriceBookForm,
@@ -167,7 +167,7 @@ function BookForm({ storeId, id, book, onClose }: { storeId: string; id: string;
       if (Object.keys(errors).length > 0) throw new FormError(errors);
       const input = priceBookFormToInput(values);
       try {
-        const changes = changedFields(priceBookFormToInput(opened), input);
+        const changes = editSince(priceBookFormToInput(opened), input);
         await (book ? updatePriceBook(storeId, id, changes) : createPriceBook(storeId, { ...input, id }));
         await refreshQueries(priceBooksQuery, priceBookQuery);
         onClose();

@@ -5,7 +5,7 @@ import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.t
 import { isEmail } from '#lib/email.ts';
 import { normalizePhoneDigits } from '#lib/phone.ts';
 import { UserError } from '#lib/user-error.ts';
-import { errorMessage } from '#lib/values.ts';
+import { errorMessage, pick } from '#lib/values.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { type MerchantSupplier, updateMerchantSupplier } from '#services/cloud/business/outlet-assets.ts';
@@ -94,6 +94,7 @@ function SupplierForm({ merchantId, outlet, supplier, goBack }: FormProps) {
         await updateMerchantSupplier(merchantId, supplier.id, {
           ...Object.fromEntries(changed.map((field) => [field, texts[field].trim() || null])),
           ...(is_active !== loaded.is_active && { is_active }),
+          loaded: pick(loaded, [...changed, 'is_active']),
         });
       } else {
         const { name, ...details } = texts;

@@ -38,6 +38,8 @@ interface RoleChange {
   packIds?: string[];
   roleIds?: string[];
   field_stock?: Partial<FieldStockChoice>;
+  /** What they held when the form was opened. */
+  loaded?: { role: string; pack_ids: string[] };
 }
 
 const ACTIVE = { is_active: 1, status: 'active', deleted_at: null } as const;
@@ -120,6 +122,7 @@ export const staffService = {
       pack_ids: change.packIds ?? [],
       role_ids: change.roleIds?.length ? change.roleIds : undefined,
       field_stock: change.field_stock,
+      loaded: change.loaded,
     });
     await mirrorMember(storeId, memberId, {
       role: member.role,

@@ -77,7 +77,7 @@ export const fetchOutletCatalogListings = (
 export const updateProductCatalogListings = (
   merchantId: string,
   productId: string,
-  listings: { store_id: string; is_active: boolean; price_cents?: number | null }[],
+  listings: { store_id: string; is_active: boolean; price_cents?: number | null; loaded?: object }[],
 ) =>
   checked(
     v.looseObject({ listings: listOf(ProductListing) }),
@@ -99,6 +99,7 @@ export const updateProductStoreSellOptions = (
     is_active: boolean;
     marketplace_enabled?: boolean | null;
     sell_price_cents: number | null;
+    loaded?: object;
   }[],
 ) =>
   checked(

@@ -60,7 +60,7 @@ export const getOutletAssets = (merchantId: string, outletId: string) =>
 export const putOutletAssets = (
   merchantId: string,
   outletId: string,
-  assets: Partial<OutletAssets> & { list_all_catalog_products?: boolean },
+  assets: Partial<OutletAssets> & { list_all_catalog_products?: boolean; loaded?: Partial<OutletAssets> },
 ) => apiClient.put<OutletAssets>(`${outletPath(merchantId, outletId)}/assets`, assets);
 
 export const listMerchantWarehouses = (merchantId: string) =>
@@ -72,7 +72,7 @@ export const listMerchantSuppliers = (merchantId: string) =>
 export const updateMerchantSupplier = (
   merchantId: string,
   supplierId: string,
-  changes: Partial<Omit<MerchantSupplier, 'id' | 'assigned_stores'>>,
+  changes: Partial<Omit<MerchantSupplier, 'id' | 'assigned_stores'>> & { loaded?: object },
 ) => apiClient.patch<MerchantSupplier>(apiPath`/merchants/${merchantId}/suppliers/${supplierId}`, changes);
 
 export const getOutletMarketplaceAvailability = (merchantId: string, outletId: string) =>

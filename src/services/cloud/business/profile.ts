@@ -1,4 +1,4 @@
-import { changedFields } from '#lib/values.ts';
+import { editSince } from '#lib/values.ts';
 import { apiClient } from '../api-client.ts';
 import { type ApiRequestOptions, apiPath } from '../api-request.ts';
 
@@ -57,7 +57,7 @@ export const getBusinessKycSummary = (merchantId: string, options?: ApiRequestOp
 
 export const updateBusinessProfile = (
   merchantId: string,
-  changes: Partial<Pick<Merchant, 'name' | 'entity_type' | 'legal_name' | 'tin'>>,
+  changes: Partial<Pick<Merchant, 'name' | 'entity_type' | 'legal_name' | 'tin'>> & { loaded?: object },
 ) => apiClient.patch<Merchant>(apiPath`/merchants/${merchantId}`, changes);
 
 export interface BusinessIdentity {
@@ -74,7 +74,7 @@ const identityColumns = ({ entityType, legalName, tin }: BusinessIdentity) => ({
 
 /** Sends what was changed since `loaded`; the rest stays as a colleague may have saved it meanwhile. */
 export async function saveBusinessIdentity(merchantId: string, loaded: BusinessIdentity, draft: BusinessIdentity) {
-  const { legal_name, ...changes } = changedFields(identityColumns(loaded), identityColumns(draft));
+  const { legal_name, ...changes } = editSince(identityColumns(loaded), identityColumns(draft));
   // A person has no field for it on the form.
   const ofBusiness = draft.entityType === 'business' ? { legal_name } : {};
   return extractBusinessProfileState({

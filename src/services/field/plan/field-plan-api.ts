@@ -1,9 +1,7 @@
 // The field plan is read from and written to the cloud only. The reps' devices get it by sync.
 import * as v from 'valibot';
 import { enteredColumns } from '#db/schema/index.ts';
-import { rebase } from '#lib/rebase.ts';
 import { UserError } from '#lib/user-error.ts';
-import { firstText, isEqual } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { isMissingApiRouteError } from '#services/cloud/api-failures.ts';
@@ -74,68 +72,28 @@ interface MonthGoals {
   agents: (FieldPlanGoals & { agent_user_id: string })[];
 }
 
-/** Replaces the month's goals: a rep who is left out loses their own. */
-export const saveFieldPlanTargets = (storeId: string, body: { month: string } & MonthGoals) =>
+/**
+ * Replaces the month's goals: a rep who is left out loses their own. `loaded` are those that the form was opened with:
+ * the cloud then keeps what a colleague has changed since, unless it was changed here too.
+ */
+export const saveFieldPlanTargets = (storeId: string, body: { month: string; loaded?: MonthGoals } & MonthGoals) =>
   dataOf(Targets, apiClient.put(pathOf(storeId, 'targets'), body));
-
-/** By rep; those of the whole team stand under null. */
-const goalsByOwner = ({ default: team, agents }: MonthGoals) =>
-  new Map<string | null, FieldPlanGoals>([
-    ...(team ? [[null, v.parse(Goals, team)] as const] : []),
-    ...agents.map((goals) => [goals.agent_user_id, v.parse(Goals, goals)] as const),
-  ]);
-
-/** Saves whose goals were changed since `loaded`, and leaves all others as a colleague may have set them meanwhile. */
-export async function saveChangedTargets(storeId: string, month: string, loaded: MonthGoals, wanted: MonthGoals) {
-  const saved = goalsByOwner(await fetchFieldPlanTargets(storeId, month));
-  const [before, after] = [goalsByOwner(loaded), goalsByOwner(wanted)];
-  const goalsOf = (owner: string | null) => (isEqual(before.get(owner), after.get(owner)) ? saved : after).get(owner);
-  const reps = new Set([...saved.keys(), ...after.keys()].filter((owner) => owner !== null));
-  const agents = [...reps].flatMap((agent_user_id) => {
-    const goals = goalsOf(agent_user_id);
-    return goals ? [{ ...goals, agent_user_id }] : [];
-  });
-  return saveFieldPlanTargets(storeId, { month, default: goalsOf(null) ?? null, agents });
-}
 
 export function fetchFieldPlanRoute(storeId: string, { agentUserId, weekday, date }: RouteDay, signal?: AbortSignal) {
   const query = { agent_user_id: agentUserId, ...(weekday == null ? { date } : { weekday }) };
   return dataOf(Route, apiClient.get(withQuery(pathOf(storeId, 'routes'), query), undefined, { signal }));
 }
 
-export const saveFieldPlanRoute = (
-  storeId: string,
-  body: {
-    agent_user_id: string;
-    weekday: number | null;
-    route_date: string | null;
-    zone_name: string | null;
-    stops: { customer_id: string; sequence: number; planned_time: string | null }[];
-  },
-) => dataOf(Route, apiClient.put(pathOf(storeId, 'routes'), body));
-
 interface Round {
   zone_name: string | null;
-  stops: readonly { customer_id: string; planned_time: string | null }[];
+  stops: { customer_id: string; sequence?: number; planned_time: string | null }[];
 }
 
-const roundOf = (round: Round | null) => ({
-  zone_name: firstText(round?.zone_name),
-  stops: (round?.stops ?? []).map(({ customer_id: id, planned_time }) => ({ id, planned_time })),
-});
-
-/** Saves what was changed since `loaded`, and keeps the stops that a colleague has added or changed meanwhile. */
-export async function saveChangedRoute(storeId: string, day: RouteDay, loaded: Round | null, wanted: Round) {
-  const saved = await fetchFieldPlanRoute(storeId, day);
-  const { zone_name, stops } = rebase(roundOf(loaded), roundOf(wanted), roundOf(saved));
-  return saveFieldPlanRoute(storeId, {
-    agent_user_id: day.agentUserId,
-    weekday: day.weekday ?? null,
-    route_date: day.date ?? null,
-    zone_name,
-    stops: stops.map(({ id, planned_time }, index) => ({ customer_id: id, sequence: index + 1, planned_time })),
-  });
-}
+/** `loaded` is the round that the form was opened with. */
+export const saveFieldPlanRoute = (
+  storeId: string,
+  body: { agent_user_id: string; weekday: number | null; route_date: string | null; loaded?: Round } & Round,
+) => dataOf(Route, apiClient.put(pathOf(storeId, 'routes'), body));
 
 const QUIET_404 = { suppressExpectedNotFoundLog: true };
 
@@ -157,47 +115,11 @@ export async function fetchFieldPlanProductTargets(storeId: string, month: strin
 
 export async function saveFieldPlanProductTargets(
   storeId: string,
-  body: { month: string; products: ProductTargetSaveRow[] },
+  body: { month: string; products: ProductTargetSaveRow[]; loaded?: { products: ProductTargetSaveRow[] } },
 ) {
   try {
     return await dataOf(ProductPlan, apiClient.put(pathOf(storeId, 'product-targets'), body, undefined, QUIET_404));
   } catch (error) {
     throw lacksRoute(error) ? new UserError(FOCUS_UNAVAILABLE, { cause: error }) : error;
   }
-}
-
-type FocusTarget = Pick<FieldPlanProductTarget, 'product_id' | 'metric_type' | 'target_value' | 'target_uom_id'>;
-
-/** A target is one value: an amount must not end up under a colleague's unit. */
-const focusOf = ({ product_id: id, metric_type, target_value, target_uom_id }: FocusTarget) => ({
-  id,
-  target: [metric_type === 'revenue' ? 'revenue' : 'units', target_value, target_uom_id] as const,
-});
-
-/** Saves what was changed since `loaded`, and keeps the products that a colleague has added or changed meanwhile. */
-export async function saveChangedFocus(
-  storeId: string,
-  month: string,
-  loaded: readonly FocusTarget[],
-  wanted: readonly FocusTarget[],
-) {
-  const { products: saved, max_products } = (await fetchFieldPlanProductTargets(storeId, month)).data;
-  const focus = rebase(loaded.map(focusOf), wanted.map(focusOf), saved.map(focusOf));
-  const theirs = saved.filter(({ product_id }) =>
-    [loaded, wanted].every((rows) => rows.every((row) => row.product_id !== product_id)),
-  );
-  if (theirs.length > 0 && focus.length > max_products) {
-    const names = theirs.map(({ product_name }) => product_name ?? 'a product').join(' and ');
-    throw new UserError(
-      `Somebody else has added ${names} meanwhile, and a month has at most ${max_products} focus products. Remove ${focus.length - max_products} of yours, then save again.`,
-    );
-  }
-  const products = focus.map(({ id, target: [metric_type, target_value, target_uom_id] }, sort_order) => ({
-    product_id: id,
-    metric_type,
-    target_value,
-    target_uom_id,
-    sort_order,
-  }));
-  return saveFieldPlanProductTargets(storeId, { month, products });
 }

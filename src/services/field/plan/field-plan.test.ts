@@ -92,13 +92,14 @@ test('the cloud takes back what it gave, in the units that the device knows, and
 
 test('two managers who set the goals of two reps keep both', async () => {
   const month = monthKeyOf();
-  const loaded = await plan.fetchFieldPlanTargets(storeId, month);
+  const shown = await plan.fetchFieldPlanTargets(storeId, month);
+  const loaded = { default: shown.default, agents: shown.agents.map(({ name: _, ...own }) => own) };
   const goals = { ...v.parse(GoalForm, goalsToForm()), visits: 90 };
   const KWABENA = DEMO_PEOPLE.kwabena.id;
   for (const agent_user_id of [YAW, KWABENA]) {
     const others = loaded.agents.filter((agent) => agent.agent_user_id !== agent_user_id);
     const agents = [...others, { ...goals, agent_user_id }];
-    await plan.saveChangedTargets(storeId, month, loaded, { default: loaded.default, agents });
+    await plan.saveFieldPlanTargets(storeId, { month, default: loaded.default, agents, loaded });
   }
   const { default: team, agents } = await plan.fetchFieldPlanTargets(storeId, month);
   expect(team).toEqual(loaded.default);
@@ -112,33 +113,41 @@ test('two managers who set the goals of two reps keep both', async () => {
 
 test('two managers who plan one round, or one month of focus products, keep both', async () => {
   const day = { agentUserId: YAW, weekday: 7 };
+  const place = { agent_user_id: YAW, weekday: 7, route_date: null };
   const stop = (key: string, planned_time: string | null = null) => ({
     customer_id: demoCustomerId(key),
     planned_time,
   });
   const round = { zone_name: 'Suame', stops: [stop('suame'), stop('adwoa')] };
-  await plan.saveChangedRoute(storeId, day, null, round);
-  await plan.saveChangedRoute(storeId, day, round, { ...round, stops: [stop('suame', '08:30'), stop('kofi')] });
-  await plan.saveChangedRoute(storeId, day, round, { zone_name: 'Bantama', stops: [...round.stops, stop('efua')] });
+  await plan.saveFieldPlanRoute(storeId, { ...place, ...round });
+  const mornings = { ...round, stops: [stop('suame', '08:30'), stop('kofi')] };
+  await plan.saveFieldPlanRoute(storeId, { ...place, ...mornings, loaded: round });
+  const longer = { zone_name: 'Bantama', stops: [...round.stops, stop('efua')] };
+  await plan.saveFieldPlanRoute(storeId, { ...place, ...longer, loaded: round });
   expect(await plan.fetchFieldPlanRoute(storeId, day)).toMatchObject({
     zone_name: 'Bantama',
     stops: [stop('suame', '08:30'), stop('efua'), stop('kofi')],
   });
 
   const month = shiftMonthKey(monthKeyOf(), 1);
-  const focus = (product: number, target_value: number, metric_type = 'units') => ({
+  const focus = (product: number, target_value: number, metric_type: 'units' | 'revenue' = 'units') => ({
     product_id: demoProductId(`NP-10${product}`),
     metric_type,
     target_value,
     target_uom_id: null,
   });
   const loaded = [focus(1, 10), focus(2, 20)];
-  await plan.saveChangedFocus(storeId, month, [], loaded);
-  await plan.saveChangedFocus(storeId, month, loaded, [focus(1, 500, 'revenue'), focus(2, 20), focus(3, 30)]);
+  const save = (chosen: typeof loaded, opened: typeof loaded) => {
+    const inOrder = (rows: typeof loaded) => rows.map((row, sort_order) => ({ ...row, sort_order }));
+    const plans = { products: inOrder(chosen), loaded: { products: inOrder(opened) } };
+    return plan.saveFieldPlanProductTargets(storeId, { month, ...plans });
+  };
+  await save(loaded, []);
+  await save([focus(1, 500, 'revenue'), focus(2, 20), focus(3, 30)], loaded);
   const mine = [focus(1, 10), focus(4, 40), focus(5, 50)];
-  const { products } = await plan.saveChangedFocus(storeId, month, loaded, mine);
+  const { products } = await save(mine, loaded);
   expect(products).toMatchObject([focus(1, 500, 'revenue'), focus(4, 40), focus(5, 50), focus(3, 30)]);
-  const tooMany = plan.saveChangedFocus(storeId, month, loaded, [...mine, focus(6, 60), focus(7, 70)]);
+  const tooMany = save([...mine, focus(6, 60), focus(7, 70)], loaded);
   await expect(tooMany).rejects.toThrow('Remove 1 of yours');
 });
 

@@ -69,6 +69,15 @@ export function rowToSaveRow(row: FocusProductRow, sort_order: number): ProductT
   return { product_id, metric_type, target_value, target_uom_id, sort_order };
 }
 
+/** As the cloud gave it. */
+export const targetToSaveRow = (target: FieldPlanProductTarget, sort_order: number): ProductTargetSaveRow => ({
+  product_id: target.product_id,
+  metric_type: target.metric_type === 'revenue' ? 'revenue' : 'units',
+  target_value: target.target_value,
+  target_uom_id: target.target_uom_id,
+  sort_order,
+});
+
 export function switchMetric(row: FocusProductRow, metric_type: FocusMetric): Partial<FocusProductRow> {
   if (metric_type === row.metric_type) return {};
   return { metric_type, target: '', ...(metric_type === 'units' && { target_uom_id: focusUnitOf(row).uom_id }) };

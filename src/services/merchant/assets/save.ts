@@ -30,11 +30,12 @@ export function filledFields<Input extends object>(values: Input): Input {
 }
 
 /** Only what was changed, since a colleague may have mended another field. One that was emptied is cleared. */
-function changesOf<Input extends Record<string, unknown>>(initial: Input, input: Input): Partial<Input> {
+function changesOf<Input extends Record<string, unknown>>(initial: Input, input: Input) {
   const before = filledFields(initial);
   const changed = Object.keys({ ...before, ...input }).filter((key) => before[key] !== input[key]);
   const changes = changed.map((key) => [key, input[key] ?? (before[key] === true ? false : null)]);
-  return Object.fromEntries(changes);
+  const loaded = changed.map((key) => [key, before[key] ?? null]);
+  return { ...Object.fromEntries(changes), loaded: Object.fromEntries(loaded) } as Partial<Input>;
 }
 
 export const saveCatalog = (merchantId: string, input: CatalogInput, edited?: Edited<CatalogInput>) =>

@@ -45,6 +45,7 @@ export const EMPTY_OUTLET_FORM = {
   /** Only ever a newly typed number. */
   payoutAccountNumber: '',
   payoutAccountName: '',
+  payoutId: null as string | null,
   payoutMasked: null as string | null,
   payoutStatus: null as string | null,
   currencyCode: 'GHS',

@@ -49,5 +49,8 @@ const payoutOf = (form: OutletForm): Payout => ({
 export const isPayoutChanged = (form: OutletForm, baseline: OutletForm): boolean =>
   shouldSavePayoutProfile(payoutOf(form), payoutOf(baseline));
 
-export const putPayoutProfile = (storeId: string, form: OutletForm) =>
-  apiClient.put(apiPath`/stores/${storeId}/payout-profile`, buildPayoutProfileBody(payoutOf(form), form.countryCode));
+export const putPayoutProfile = (storeId: string, form: OutletForm, profile_id: string | null) =>
+  apiClient.put(apiPath`/stores/${storeId}/payout-profile`, {
+    ...buildPayoutProfileBody(payoutOf(form), form.countryCode),
+    loaded: { profile_id },
+  });

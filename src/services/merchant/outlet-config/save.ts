@@ -1,7 +1,7 @@
 import { attempt } from '#lib/attempt.ts';
 import { UserError } from '#lib/user-error.ts';
-import { asRecord, firstText, withChoices } from '#lib/values.ts';
-import { getOutletAssets, putOutletAssets } from '#services/cloud/business/outlet-assets.ts';
+import { asRecord, firstText } from '#lib/values.ts';
+import { putOutletAssets } from '#services/cloud/business/outlet-assets.ts';
 import { isStoreTypeScopeComplete } from '#services/outlets/store-type-scope.ts';
 import { fiscalApiError, putFiscalCredentials } from '#services/sales/fiscal/fiscal-service.ts';
 import { isGhanaOutletForm, validateGhanaEvatForm } from '#services/sales/fiscal/outlet-form.ts';
@@ -10,7 +10,6 @@ import { isSame, normalizeOutletDisplayName, type OutletForm } from './form.ts';
 import type { HydratedOutlet } from './hydrate.ts';
 import { mirrorSavedProfile } from './mirror.ts';
 import { usableIds } from './payment-options.ts';
-import { readTenders } from './sources.ts';
 import {
   brandingColumns,
   checkoutWrite,
@@ -70,7 +69,12 @@ function fiscalWrite({ storeId, form, loaded, confirmFiscalDisable }: OutletSave
   if (!isGhanaOutletForm(form) || isAsLoaded) return false;
   const problem = validateGhanaEvatForm(form);
   if (problem) throw new OutletEntryError(problem);
-  const body = { ...fiscalBody(form), confirm_disable: confirmFiscalDisable || undefined };
+  const { mode, tin = null, branch = null } = fiscalBody(loaded.form);
+  const body = {
+    ...fiscalBody(form),
+    confirm_disable: confirmFiscalDisable || undefined,
+    loaded: { mode, tin, branch },
+  };
   const send = () =>
     putFiscalCredentials(storeId, body).catch((error) => {
       const { code, message, pending } = fiscalApiError(error);
@@ -106,7 +110,11 @@ function visibilityWrite({ storeId, form, loaded, saveMarketplaceVisibility }: O
   if (!saveMarketplaceVisibility || marketplace_visibility === loaded.form.marketplaceVisibility) return false;
   return {
     source: 'visibility',
-    send: () => putSetting(storeId, 'marketplace-visibility', { marketplace_visibility }),
+    send: () =>
+      putSetting(storeId, 'marketplace-visibility', {
+        marketplace_visibility,
+        loaded: { marketplace_visibility: loaded.form.marketplaceVisibility },
+      }),
   };
 }
 
@@ -120,15 +128,15 @@ function tenderWrite(input: OutletSaveInput): Write | false {
   if (isSame(chosen, before)) return false;
   if (chosen.methods.length === 0) throw new OutletEntryError('Select at least one in-store POS payment method.');
   async function send() {
-    const saved = tenderBody(await readTenders(input.storeId));
-    const body = {
-      methods: withChoices(chosen.methods, before.methods, saved.methods),
-      ledger_enabled: withChoices(chosen.ledger_enabled, before.ledger_enabled, saved.ledger_enabled),
-    };
-    const answer = await putSetting(input.storeId, 'pos-payment-methods', body);
+    const answer = await putSetting(input.storeId, 'pos-payment-methods', { ...chosen, loaded: before });
     await attempt('[OutletConfig] Could not keep the tenders on this device', async () => {
       if (answer?.global) await cacheGlobalPosPaymentPolicy(answer.global);
-      await persistStorePosPaymentOverride(input.storeId, body.methods, body.ledger_enabled);
+      const saved = (name: string, sent: string[]) => (Array.isArray(answer?.[name]) ? answer[name] : sent);
+      await persistStorePosPaymentOverride(
+        input.storeId,
+        saved('effective', chosen.methods),
+        saved('ledger_enabled', chosen.ledger_enabled),
+      );
     });
   }
   return { source: 'tenders', send };
@@ -146,14 +154,8 @@ function assignmentWrite(input: OutletSaveInput): Write | false {
     warehouse_ids: changedIds(warehouseIds, loaded.warehouseIds),
     supplier_ids: changedIds(supplierIds, loaded.supplierIds),
   };
-  async function send() {
-    const saved = await getOutletAssets(merchantId, storeId);
-    await putOutletAssets(merchantId, storeId, {
-      ...body,
-      warehouse_ids: body.warehouse_ids && withChoices(warehouseIds, loaded.warehouseIds, saved.warehouse_ids),
-      supplier_ids: body.supplier_ids && withChoices(supplierIds, loaded.supplierIds, saved.supplier_ids),
-    });
-  }
+  const opened = { warehouse_ids: loaded.warehouseIds, supplier_ids: loaded.supplierIds };
+  const send = () => putOutletAssets(merchantId, storeId, { ...body, loaded: opened });
   return !isSame(body, {}) && { source: 'assignments', send };
 }
 

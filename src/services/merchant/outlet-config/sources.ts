@@ -137,6 +137,7 @@ export async function readOutletBasics(storeId: string, store: JsonRecord, { rea
     fiscalEnabled: credentials?.enabled ?? false,
     payoutNetwork: payout?.mobile_network ?? 'mtn-gh',
     payoutAccountName: payout?.account_name ?? '',
+    payoutId: firstText(payout?.id),
     payoutMasked: payoutNumberOnFile(payout),
     payoutStatus: payout?.verification_status ?? null,
   };

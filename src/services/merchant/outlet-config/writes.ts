@@ -2,7 +2,7 @@
 import { attempt } from '#lib/attempt.ts';
 import { UNREADABLE } from '#lib/typed-number.ts';
 import { UserError } from '#lib/user-error.ts';
-import { clamp, firstNumber, firstText, type JsonRecord, withChoices } from '#lib/values.ts';
+import { clamp, firstNumber, firstText, type JsonRecord, pick } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { storeTypeScopeBody } from '#services/outlets/store-type-scope.ts';
@@ -16,7 +16,7 @@ import {
   PAYOUT_NEEDS_RIGHT,
   putPayoutProfile,
 } from './payout.ts';
-import { type OutletSource, readCheckout, SOURCE_NAMES } from './sources.ts';
+import { type OutletSource, SOURCE_NAMES } from './sources.ts';
 
 /** An entry that cannot be saved as it stands. Nothing has been sent. */
 export class OutletEntryError extends UserError {
@@ -41,7 +41,8 @@ export interface Edited {
   storeId: string;
   form: OutletForm;
   payments: PaymentOption[];
-  loaded: { form: OutletForm; payments: PaymentOption[]; failed: OutletSource[] };
+  /** `store` is the outlet as the cloud gave it. */
+  loaded: { form: OutletForm; store: JsonRecord; payments: PaymentOption[]; failed: OutletSource[] };
   canUpdateSettings: boolean;
 }
 
@@ -79,19 +80,15 @@ export function profileChanges({ form, loaded }: Edited, columnsOf: (form: Outle
   );
   // The typed line holds the town too; the old one would be appended to it again.
   if ('address_line1' in changes) Object.assign(changes, { city: null, state_province: null });
-  return Object.keys(changes).length > 0 ? changes : null;
+  return Object.keys(changes).length > 0 ? { ...changes, loaded: pick(loaded.store, Object.keys(changes)) } : null;
 }
 
 export function checkoutWrite({ storeId, form, payments, loaded }: Edited): Write | false {
   const [chosen, before] = [usableIds(payments), usableIds(loaded.payments)];
   if (isSame(chosen, before)) return false;
   if (chosen.length === 0) throw new OutletEntryError('Select at least one marketplace checkout method.');
-  async function send() {
-    const saved = usableIds(await readCheckout(storeId, form.audience));
-    const methods = withChoices(chosen, before, saved);
-    await putSetting(storeId, 'marketplace-checkout-payment-methods', { variant: form.audience, methods });
-  }
-  return { source: 'checkout', send };
+  const body = { variant: form.audience, methods: chosen, loaded: { methods: before } };
+  return { source: 'checkout', send: () => putSetting(storeId, 'marketplace-checkout-payment-methods', body) };
 }
 
 export function payoutWrite({ storeId, form, loaded, canUpdateSettings }: Edited): Write | false {
@@ -100,7 +97,7 @@ export function payoutWrite({ storeId, form, loaded, canUpdateSettings }: Edited
   }
   if (!isPayoutChanged(form, loaded.form)) return false;
   if (!canUpdateSettings) throw new OutletEntryError(PAYOUT_NEEDS_RIGHT);
-  return { source: 'payout', send: () => putPayoutProfile(storeId, form) };
+  return { source: 'payout', send: () => putPayoutProfile(storeId, form, loaded.form.payoutId) };
 }
 
 const deliveryPolicy = (form: OutletForm) => ({
@@ -119,7 +116,10 @@ export function shopWrites({ storeId, form, loaded }: Edited): (Write | false)[]
   const changed = (read: (form: OutletForm) => unknown) => !isSame(read(form), read(loaded.form));
   const write = (setting: string, body: object, columns: Parameters<typeof mirrorShopSettings>[1]): Write => ({
     source: 'shop',
-    send: () => putSetting(storeId, setting, body).then(() => mirrorShopSettings(storeId, columns)),
+    send: () =>
+      putSetting(storeId, setting, { ...body, loaded: pick(loaded.store, Object.keys(body)) }).then(() =>
+        mirrorShopSettings(storeId, columns),
+      ),
   });
   // Read as none, the fee would be waived and the cap lifted.
   if ([form.deliveryFlatFee, form.freeDeliveryThreshold, form.maxDiscountPercent].includes(UNREADABLE))

@@ -63,9 +63,10 @@ function ProductRow({ merchantId, product, currency, open, onToggle }: ProductRo
   const activeStoreIds = listings.filter(({ is_active }) => is_active).map(({ store_id }) => store_id);
   const save = useAction(async (rows: StoreListingRow[]) => {
     // A branch that is sent unchanged would lose the price that its manager has set meanwhile.
-    const changed = rows.filter(({ store_id, is_active, price_ghs }) => {
-      const stored = listings.find((listing) => listing.store_id === store_id);
-      return is_active !== stored?.is_active || price_ghs !== formatCents(stored.price_cents);
+    const changed = rows.flatMap((row) => {
+      const stored = listings.find(({ store_id }) => store_id === row.store_id);
+      if (stored && row.is_active === stored.is_active && row.price_ghs === formatCents(stored.price_cents)) return [];
+      return { ...row, loaded: stored && { is_active: stored.is_active, price_cents: stored.price_cents } };
     });
     try {
       if (changed.length > 0) await saveListings(merchantId, id, changed);

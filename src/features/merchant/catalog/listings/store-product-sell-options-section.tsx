@@ -44,7 +44,11 @@ function BranchUnits({ businessId, productId, branch }: SectionProps & { branch:
 
   const save = useAction(async () => {
     // One that is sent unchanged would undo a colleague's change of it.
-    const changed = units.filter((unit, index) => !isEqual(unit, stored[index]));
+    const changed = units.flatMap((unit, index) => {
+      const { is_active, marketplace_override, sell_price_cents } = stored[index] ?? unit;
+      const loaded = { is_active, marketplace_enabled: marketplace_override, sell_price_cents };
+      return isEqual(unit, stored[index]) ? [] : { ...unit, loaded };
+    });
     try {
       if (changed.length > 0) await saveBranchUnits(businessId, productId, branch.store_id, changed);
       showSuccessToast('Branch units updated');

@@ -1,0 +1,124 @@
+// Of two changes to one thing the later one stands. Whoever loses is told once, in their inbox.
+import { formatBusinessDate, formatBusinessMonth } from '#lib/calendar/index.ts';
+import { formatCurrency, knownCurrency } from '#lib/money.ts';
+import { quantityText, unitNameFor } from '#lib/quantity.ts';
+import { weekdayLabel } from '#lib/trade/field/calendar.ts';
+import { fieldWord } from '#lib/trade/field-words.ts';
+import { firstNumber, firstText } from '#lib/values.ts';
+import type { Call } from '../core/call.ts';
+import type { Cloud, Replaced } from '../core/cloud.ts';
+import type { Stored } from '../core/database.ts';
+import { editedFields, pairOf, withLoaded } from '../core/field-changes.ts';
+import { type TableName, tableOf } from '../core/tables.ts';
+import { activeMemberships, currentOutletId, membershipOf } from '../members/access.ts';
+import { displayName } from '../members/members.ts';
+import { JOB_NAMES } from '../members/rights.ts';
+import { sendMessage } from './send.ts';
+
+interface Overruled {
+  loser: string | null;
+  winner: string | null;
+  subject: string;
+  body: string;
+}
+
+/** In the inbox that the loser reads at this outlet, or else at another of theirs. */
+export function tellOverruled(cloud: Cloud, storeId: string, { loser, winner, subject, body }: Overruled): void {
+  const memberOf = (userId: string) => membershipOf(cloud, storeId, userId) ?? activeMemberships(cloud, userId)[0];
+  const member = loser && loser !== winner && memberOf(loser);
+  if (!member) return;
+  const content = {
+    store_id: member.store_id,
+    sender_member_id: (winner && memberOf(winner)?.id) || member.id,
+    type: 'overruled_change',
+    subject,
+    body,
+    priority: 'normal',
+  };
+  sendMessage(cloud, content, [member]);
+}
+
+type StoredRow = Record<string, Stored>;
+
+/** Null for what says nothing to people, such as an id. */
+export function valueText(cloud: Cloud, storeId: string, table: TableName, field: string, row: StoredRow) {
+  const value = row[field] ?? null;
+  if (value === null || pairOf(field).length > 1) return null;
+  const currency = knownCurrency(cloud.db.get('stores', storeId)?.currency_code);
+  if (table === 'outlet_product_sales_targets') {
+    const target = firstNumber(row.target_value) ?? 0;
+    if (row.metric_type === 'revenue') return formatCurrency(target, currency);
+    const count = target / (firstNumber(row.conversion_factor) ?? 1);
+    return `${quantityText(count)} ${unitNameFor(count, firstText(row.target_uom_name) ?? 'unit')}`;
+  }
+  const kind = tableOf(table).columns[field]?.spec.kind;
+  if (!kind || kind === 'flag' || kind === 'time' || kind === 'json' || field.endsWith('_id')) return null;
+  if (kind === 'cents') return formatCurrency(firstNumber(value) ?? 0, currency);
+  if (field === 'role') return `“${JOB_NAMES[String(value)] ?? value}”`;
+  return kind === 'integer' ? String(value) : `“${value}”`;
+}
+
+const routeName = (cloud: Cloud, routeId: Stored | undefined): string => {
+  const { agent_user_id = null, weekday, route_date } = cloud.db.get('agent_routes', firstText(routeId)) ?? {};
+  const day = weekday ? weekdayLabel(weekday) : route_date && formatBusinessDate(route_date);
+  return `${displayName(cloud, agent_user_id)}, ${day}`;
+};
+
+type Namer = (cloud: Cloud, row: StoredRow) => unknown;
+
+/** Of those that have no name of their own. */
+const RECORD_NAMES: Partial<Record<TableName, Namer>> = {
+  store_settings: ({ db }, row) => `The settings of ${db.get('stores', String(row.store_id))?.name}`,
+  agent_targets: (cloud, { agent_user_id, month_start }) =>
+    `${agent_user_id ? displayName(cloud, String(agent_user_id)) : 'Team default'}, ${formatBusinessMonth(String(month_start))}`,
+  store_members: (cloud, { user_id }) => displayName(cloud, firstText(user_id)),
+  agent_routes: (cloud, { id }) => routeName(cloud, id),
+  agent_route_stops: (cloud, { customer_id, route_id }) =>
+    `${cloud.db.get('customers', firstText(customer_id))?.name} (${routeName(cloud, route_id)})`,
+};
+
+function recordName(cloud: Cloud, { table, won }: Replaced): string {
+  const product = cloud.db.get('products', firstText(won.product_id))?.name;
+  return firstText(RECORD_NAMES[table]?.(cloud, won), won.name, won.display_name, product) ?? 'Something';
+}
+
+function sentenceOf(cloud: Cloud, storeId: string, { table, field, lost, won, winner }: Replaced): string {
+  const textOf = (name: string, row: StoredRow) => valueText(cloud, storeId, table, name, row);
+  // Whoever removed it reads what stands there now.
+  const kept = field === 'deleted_at' ? editedFields(table).find((name) => textOf(name, won)) : field;
+  const [yours, theirs] = [textOf(field, lost), kept && textOf(kept, won)];
+  const name = fieldWord(kept ?? field);
+  const you = lost.deleted_at ? 'removed it' : yours ? `set the ${name} to ${yours}` : `changed the ${name}`;
+  const set = lost.deleted_at ? `set the ${name}` : 'set it';
+  const changed = lost.deleted_at ? 'kept it' : 'changed it';
+  const they = won.deleted_at ? 'removed it' : theirs ? `${set} to ${theirs}` : changed;
+  return `You ${you}. ${displayName(cloud, winner)} ${they} after that, and this is what counts.`;
+}
+
+/** Whoever loses several fields to one person at once reads it in one message. */
+export function tellLosers(cloud: Cloud, storeId: string, replaced: readonly Replaced[]): void {
+  for (const ofTwo of Map.groupBy(replaced, ({ loser, winner }) => `${loser} ${winner}`).values()) {
+    const [{ loser, winner }] = ofTwo as [Replaced];
+    const records = Map.groupBy(ofTwo, (each) => recordName(cloud, each));
+    const [first = ''] = records.keys();
+    const paragraphs = [...records].map(([name, fields]) => {
+      const sentences = new Set(fields.map((each) => sentenceOf(cloud, storeId, each)));
+      return [...(records.size > 1 ? [`${name}:`] : []), ...sentences].join('\n');
+    });
+    const subject =
+      records.size > 1
+        ? `${first} and ${records.size - 1} more: later changes count`
+        : `${first}: a later change counts`;
+    tellOverruled(cloud, storeId, { loser, winner, subject, body: paragraphs.join('\n\n') });
+  }
+}
+
+/** What a form changes stands, as it is the latest. It says what it held when it was opened, as `loaded`. */
+export function answerForm(call: Call, answer: () => unknown): unknown {
+  const { cloud, body, params } = call;
+  cloud.replaced = [];
+  const result = withLoaded(cloud, body.loaded, answer);
+  const storeId = firstText(params.storeId, params.outletId, currentOutletId(call)) ?? '';
+  tellLosers(cloud, storeId, cloud.replaced);
+  return result;
+}
