@@ -1,18 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { poweredDevice } from '#tests/power-cut.ts';
-import {
-  addToCart,
-  chooseOutlet,
-  goTo,
-  payCash,
-  press,
-  sees,
-  signIn,
-  typePasscode,
-  unlock,
-  unlockAs,
-} from '#tests/steps.ts';
+import { addToCart, goTo, payCash, press, sees, signIn, typePasscode, unlock, unlockAs } from '#tests/steps.ts';
 import { goOffline, goOnline, useShop } from '#tests/till.ts';
 import { DEMO_PEOPLE } from '../cloud/demo/business.ts';
 
@@ -27,7 +16,7 @@ const askForRepair = () =>
     do: { merge: { recommended_action: 'repair_device' } },
   });
 
-test('a power cut in mid-repair costs neither the refused sale nor the paused one', async () => {
+test('a power cut in mid-repair leaves a till that sells without a network, with the refused sale and the paused one', async () => {
   const before = await salesInCloud();
   const device = poweredDevice(shop.url);
   let page = await device.switchOn('/auth/login');
@@ -56,19 +45,22 @@ test('a power cut in mid-repair costs neither the refused sale nor the paused on
   await sees(page, 'Refreshing this device…');
   await device.cutPower();
 
-  await shop.cloud.clearRules();
   page = await device.switchOn('/favicon.ico');
   // Whether these had reached the disk is chance; take the worst case.
   await page.evaluate(() => {
     for (const key of Object.keys(localStorage)) if (/rescue|parked/.test(key)) localStorage.removeItem(key);
   });
+  await page.context().setOffline(true);
   await page.goto('/');
   await unlock(page);
-  await chooseOutlet(page, 'adum');
   await page.getByRole('button', { name: 'Paused sales, 1' }).waitFor();
+  await addToCart(page, RICE);
+  await payCash(page);
+  await shop.cloud.clearRules();
+  await goOnline(page);
   await expect.poll(salesInCloud).toBe(before + 1);
 
-  // One that runs to its end leaves a till that sells.
+  // One that runs to its end leaves a till that sells, and sends the refused one again.
   await askForRepair();
   await page.reload();
   await unlock(page);
@@ -92,7 +84,7 @@ test('a power cut in mid-repair costs neither the refused sale nor the paused on
   await page.getByRole('button', { name: 'Paused sales, 1' }).waitFor();
   await addToCart(page, RICE);
   await payCash(page);
-  await expect.poll(salesInCloud).toBe(before + 2);
+  await expect.poll(salesInCloud).toBe(before + 3);
 });
 
 /** Longer than a busy machine takes for a sale. */

@@ -1,4 +1,5 @@
 import { resetLocalSchemaBaselineState } from './baseline.ts';
+import { databaseDriver } from './driver/index.ts';
 import type { Inspection, InspectionLimits, Statement } from './driver/protocol.ts';
 import { createHandle } from './handle.ts';
 import { closeAndWipe, closeConnection, connect } from './opening.ts';
@@ -51,6 +52,19 @@ export const clearLocalDatabaseStorage = (): Promise<void> => closeAndWipe();
 
 /** For a file that can't be read: the next access opens a new one, and what it holds stays beside it. */
 export const setLocalDatabaseAside = (): Promise<void> => closeAndWipe('setFileAside');
+
+/**
+ * The next access opens a new file. The one before it comes back by `bringBackLocalDatabase`, or when this page dies,
+ * until `confirmNewDatabase` has ended well.
+ */
+export const replaceLocalDatabase = (): Promise<void> => closeAndWipe('replaceFile');
+
+export const confirmNewDatabase = (): Promise<void> => databaseDriver().confirmReplacement();
+
+export async function bringBackLocalDatabase(): Promise<void> {
+  databaseDriver().undoReplacement();
+  await reinitializeLocalDbAfterWipe();
+}
 
 export async function reinitializeLocalDbAfterWipe(): Promise<void> {
   await closeConnection();

@@ -2,12 +2,12 @@ import { isDurableEntry } from '#platform/durable-storage.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { resetLocalSchemaBaselineState } from './baseline.ts';
 import { databaseDriver } from './driver/index.ts';
+import type { DatabaseDriver } from './driver/protocol.ts';
 
-/** Keys that describe the data go with it. The session, the look of the app and unsent security events stay. */
+/** Keys that describe the data go with it. The session, rights, the look of the app and unsent security events stay. */
 function belongsToData(key: string): boolean {
-  if (isDurableEntry(key) || key.startsWith('vuno_secure_') || /theme|quick-fix-refresh|security_audit_queue/.test(key))
-    return false;
-  return /^pos:|^sync|cursor|vuno/.test(key);
+  const stays = /^vuno_secure_|theme|quick-fix-refresh|security_audit_queue|effective_permissions/;
+  return /^pos:|^sync|cursor|vuno/.test(key) && !stays.test(key) && !isDurableEntry(key);
 }
 
 function deleteIndexedDatabase(name: string): Promise<unknown> {
@@ -26,8 +26,10 @@ async function removeDataKeys(): Promise<void> {
   for (const key of keyValueStorage.keys().filter(belongsToData)) keyValueStorage.removeItem(key);
 }
 
+type Riddance = keyof Pick<DatabaseDriver, 'deleteFile' | 'setFileAside' | 'replaceFile'>;
+
 /** Rids the device of the closed file and all that describes it. A step that fails does not stop the next. */
-export async function wipeStorage(ridOfFile: 'deleteFile' | 'setFileAside' = 'deleteFile'): Promise<void> {
+export async function wipeStorage(ridOfFile: Riddance = 'deleteFile'): Promise<void> {
   const warn = (message: string) => (error: unknown) => console.warn(message, error);
   console.log('[DB] Clearing local database storage…');
   resetLocalSchemaBaselineState();

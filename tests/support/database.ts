@@ -28,6 +28,7 @@ export async function damageTable(table: string): Promise<void> {
   const unreadable = new RegExp(`(FROM|JOIN|INTO|UPDATE) ${table}\\b|quick_check`);
   let isDamaged = true;
   await switchDatabase({
+    ...sound,
     async open(onLost) {
       const connection = await sound.open(onLost);
       return {

@@ -50,6 +50,7 @@ export function nodeDriver(path?: string): DatabaseDriver {
     return { file, engine: engineOf(file) };
   };
   let memory: ReturnType<typeof openFile> | null = null;
+  let replaced: ReturnType<typeof openFile> | null = null;
   return {
     async open() {
       if (!path) memory ??= openFile();
@@ -79,6 +80,18 @@ export function nodeDriver(path?: string): DatabaseDriver {
     async setFileAside() {
       memory = null;
       if (path) renameSync(path, `${path}.damaged`);
+    },
+    async replaceFile() {
+      if (path) throw new Error('Only a database in memory can come back');
+      replaced = memory;
+      memory = null;
+    },
+    async confirmReplacement() {
+      replaced = null;
+    },
+    undoReplacement() {
+      memory = replaced ?? memory;
+      replaced = null;
     },
   };
 }

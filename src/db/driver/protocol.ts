@@ -60,6 +60,13 @@ export interface DatabaseDriver {
   deleteFile(): Promise<void>;
   /** The next connection finds no file. The earlier one stays on the disk until another is set aside. */
   setFileAside(): Promise<void>;
+  /**
+   * The next connection finds no file. The earlier one comes back with the connection after `undoReplacement`, and when
+   * this page dies, unless `confirmReplacement` has ended well.
+   */
+  replaceFile(): Promise<void>;
+  confirmReplacement(): Promise<void>;
+  undoReplacement(): void;
 }
 
 export const BUSY_TIMEOUT_MS = 10_000;

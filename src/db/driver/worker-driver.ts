@@ -1,14 +1,20 @@
 import { withTimeoutOr } from '#lib/async.ts';
 import { workerFailure } from '#lib/worker-failure.ts';
 import { isWebBrowser } from '#platform/runtime.ts';
+import { holdLock } from '#platform/tabs/hold-lock.ts';
 import { createDbBusyError } from '../errors.ts';
 import { databaseErrorOf } from '../storage-trouble.ts';
+import { deleteReplacedFiles, REPLACING_LOCK } from './pool-files.ts';
 import { CLOSE_CAP_MS, type DatabaseDriver, type Lending, type Request } from './protocol.ts';
 import { callWorker } from './worker-calls.ts';
-import type { WorkerCommand, WorkerGuest, WorkerVisibility } from './worker-messages.ts';
+import type { WorkerCommand, WorkerGuest, WorkerTask, WorkerVisibility } from './worker-messages.ts';
+
+/** Ends the time in which the file before the present one may come back. */
+let endReplacing: (() => void) | null = null;
 
 function startWorker(onLost?: () => void) {
   const worker = new Worker(new URL('./worker.ts', import.meta.url), { type: 'module', name: 'database' });
+  worker.postMessage({ isReplacing: endReplacing !== null } satisfies WorkerTask);
   const calls = callWorker(worker, databaseErrorOf);
   const lost = Promise.withResolvers<never>();
   lost.promise.catch(() => {});
@@ -62,7 +68,7 @@ function startWorker(onLost?: () => void) {
   return { send, sendRequest, close };
 }
 
-async function inOwnWorker(op: 'delete' | 'setAside'): Promise<void> {
+async function inOwnWorker(op: 'delete' | 'setAside' | 'replace'): Promise<void> {
   const worker = startWorker();
   try {
     await worker.send({ op });
@@ -86,4 +92,17 @@ export const workerDriver: DatabaseDriver = {
 
   deleteFile: () => inOwnWorker('delete'),
   setFileAside: () => inOwnWorker('setAside'),
+
+  async replaceFile() {
+    endReplacing = await holdLock(REPLACING_LOCK);
+    await inOwnWorker('replace');
+  },
+  async confirmReplacement() {
+    await deleteReplacedFiles();
+    workerDriver.undoReplacement();
+  },
+  undoReplacement() {
+    endReplacing?.();
+    endReplacing = null;
+  },
 };

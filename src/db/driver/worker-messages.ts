@@ -1,7 +1,7 @@
 import type { PackedRows } from './packed-rows.ts';
 import type { Request } from './protocol.ts';
 
-export type WorkerCommand = Request<PackedRows> | { op: 'open' | 'close' | 'delete' | 'setAside' | 'grow' };
+export type WorkerCommand = Request<PackedRows> | { op: 'open' | 'close' | 'delete' | 'setAside' | 'replace' | 'grow' };
 
 export interface WorkerCall {
   id: number;
@@ -16,6 +16,11 @@ export interface WorkerGuest {
 /** The page says whether it is hidden, at its start and at every change. */
 export interface WorkerVisibility {
   isHidden: boolean;
+}
+
+/** Comes before the first call. */
+export interface WorkerTask {
+  isReplacing: boolean;
 }
 
 export interface WorkerAnswer {

@@ -9,10 +9,17 @@ import { createLogKeeper, LONGEST_LOG_BYTES, type LogKeeper } from './log-file.t
 import { packRecords } from './packed-records.ts';
 import type { PackedRows } from './packed-rows.ts';
 import { hasLostWrites, loadSqlite, openFile, resumePool } from './pool.ts';
-import { setFilesAside, storageRoot } from './pool-files.ts';
+import { bringBackReplacedFile, replaceFiles, replacementIsOver, setFilesAside, storageRoot } from './pool-files.ts';
 import { BUSY_TIMEOUT_MS } from './protocol.ts';
 import { createWasmEngine, type WasmEngine } from './wasm-engine.ts';
-import type { WorkerAnswer, WorkerCall, WorkerCommand, WorkerGuest, WorkerVisibility } from './worker-messages.ts';
+import type {
+  WorkerAnswer,
+  WorkerCall,
+  WorkerCommand,
+  WorkerGuest,
+  WorkerTask,
+  WorkerVisibility,
+} from './worker-messages.ts';
 
 const FILE = '/vuno_pos.db';
 
@@ -57,14 +64,18 @@ let isWanted = false;
 let hasWorked = false;
 let guest: MessagePort | null = null;
 let isHidden = false;
+/** This page fills a new file, and the one before lies beside it. */
+let isReplacing = false;
 let hiddenHold: ReturnType<typeof setTimeout> | undefined;
 let rest: ReturnType<typeof setTimeout> | undefined;
 let work: Promise<unknown> = Promise.resolve();
 
 async function takeFile(): Promise<Ownership> {
   await Promise.all([storageRoot(), loadSqlite()]);
+  if (!isReplacing) await replacementIsOver();
   const letGo = await lockFile();
   try {
+    if (!isReplacing) await bringBackReplacedFile();
     return { pool: await resumePool(), letGo, since: performance.now() };
   } catch (error) {
     letGo();
@@ -107,6 +118,15 @@ async function setAside(): Promise<void> {
   await setFilesAside().finally(letGo);
 }
 
+/** What the log holds must stand in the file, which alone comes back. */
+async function replace(): Promise<void> {
+  const log = (await openEngine()).prepare('PRAGMA wal_checkpoint').first([]) as { log: number; checkpointed: number };
+  if (log.log !== log.checkpointed) throw new Error('The log could not be emptied');
+  handOver();
+  const letGo = await lockFile();
+  await replaceFiles().finally(letGo);
+}
+
 /** A browser counts room that a file has given up, as after a download that failed, until that file is closed. */
 async function growForSales(): Promise<boolean> {
   await openEngine();
@@ -127,6 +147,8 @@ async function perform(command: WorkerCommand): Promise<unknown> {
       return owned.pool.wipeFiles();
     case 'setAside':
       return setAside();
+    case 'replace':
+      return replace();
     case 'grow':
       return growForSales();
     case 'all':
@@ -195,8 +217,9 @@ function restartHiddenHold(): void {
   if (isHidden) hiddenHold = setTimeout(giveUpFile, HIDDEN_HOLD_MS);
 }
 
-addEventListener('message', ({ data }: MessageEvent<WorkerCall | WorkerGuest | WorkerVisibility>) => {
+addEventListener('message', ({ data }: MessageEvent<WorkerCall | WorkerGuest | WorkerVisibility | WorkerTask>) => {
   if ('isHidden' in data) isHidden = data.isHidden;
+  else if ('isReplacing' in data) isReplacing = data.isReplacing;
   else if ('guest' in data) inOrder(() => serve(data.guest));
   else inOrder(() => answer(data, null));
   inOrder(restartHiddenHold);

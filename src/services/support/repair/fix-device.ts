@@ -1,4 +1,5 @@
 // The guarded repair: a new database, and the outlet downloaded into it.
+import { confirmNewDatabase } from '#db/connection.ts';
 import { isDatabaseDamaged } from '#db/damage.ts';
 import { attempt } from '#lib/attempt.ts';
 import { UserError } from '#lib/user-error.ts';
@@ -14,7 +15,7 @@ import { backupPendingUploadsBeforeUpdate } from '#services/sync/rescue/backup.t
 import { BACKUP_FAILED } from '#services/sync/rescue/wipe.ts';
 import { assertNoOpenSale, SYNC_IN_PROGRESS } from '../free-space.ts';
 import { updateAppAndWait } from './app-files.ts';
-import { rebuildDatabase, withTillAtRest } from './rebuild.ts';
+import { bringBackDatabase, rebuildDatabase, withTillAtRest } from './rebuild.ts';
 import {
   failed,
   isAppTooOld,
@@ -85,6 +86,7 @@ async function rebuild(isDamaged: boolean, report: OnProgress, onWiped: () => vo
   await rebuildDatabase({
     isDamaged,
     keepsSignIns: true,
+    mayComeBack: true,
     onWiped() {
       onWiped();
       report('preparing', 'Updating this device…');
@@ -181,9 +183,15 @@ async function replaceDatabase(
     }
   }
 
-  await receiveFrom(0);
-  if (failures.length > 0)
-    throw new UserError(`${NOTHING_TO_SELL} ${errorMessage(failures[0])}`, { cause: failures[0] });
+  try {
+    await receiveFrom(0);
+    if (failures.length > 0) throw failures[0];
+    if (!isDamaged) await confirmNewDatabase();
+  } catch (error) {
+    if (!isReplaced) throw error;
+    if (!isDamaged) await bringBackDatabase();
+    throw new UserError(`${isDamaged ? NOTHING_TO_SELL : NOTHING_CHANGED} ${errorMessage(error)}`, { cause: error });
+  }
 }
 
 /**

@@ -9,7 +9,7 @@ import { resetUnauthenticatedLandingCache } from '#services/navigation/unauthent
 import { withSyncPaused } from '#services/outbox/sync-pause.ts';
 import { isSyncInProgress } from '#services/outbox/triggers.ts';
 import { restorePendingUploadsBackupIfNeeded } from '#services/sync/rescue/restore.ts';
-import { replaceDamagedDatabase, wipeKeepingUnsentWork } from '#services/sync/rescue/wipe.ts';
+import { bringBackWipedDatabase, replaceDamagedDatabase, wipeKeepingUnsentWork } from '#services/sync/rescue/wipe.ts';
 import { assertNoOpenSale, SYNC_IN_PROGRESS } from '../free-space.ts';
 import { TAG } from './steps.ts';
 
@@ -38,17 +38,29 @@ interface RebuildOptions {
   isDamaged?: boolean;
   /** Who may sign in here offline stays known. */
   keepsSignIns?: boolean;
+  /** The database before it comes back, also after a power cut, until `confirmNewDatabase`. Not with a damaged one. */
+  mayComeBack?: boolean;
   onWiped?(): void;
 }
 
 /** Leaves a new database that holds nothing but the unsent work of the old one. */
-export async function rebuildDatabase({ isDamaged, keepsSignIns, onWiped }: RebuildOptions = {}): Promise<void> {
-  await (isDamaged ? replaceDamagedDatabase({ keepsSignIns }) : wipeKeepingUnsentWork({ keepsSignIns }));
+export async function rebuildDatabase(options: RebuildOptions = {}): Promise<void> {
+  const { isDamaged, keepsSignIns, mayComeBack, onWiped } = options;
+  await (isDamaged ? replaceDamagedDatabase({ keepsSignIns }) : wipeKeepingUnsentWork({ keepsSignIns, mayComeBack }));
   resetUnauthenticatedLandingCache();
   onWiped?.();
   await reinitializeLocalDbAfterWipe();
   const { ok, error } = await restorePendingUploadsBackupIfNeeded();
   if (!ok) console.warn(`${TAG} Silent restore after wipe failed`, error);
-  // No screen may go on showing what the old one held, or that it could not be read.
+  tellNewDatabase();
+}
+
+/** No screen may go on showing what the last one held, or that it could not be read. */
+const tellNewDatabase = (): void =>
   localDataEvents.emit({ tables: TABLE_NAMES, source: 'bootstrap', reason: 'new-database' });
+
+export async function bringBackDatabase(): Promise<void> {
+  await bringBackWipedDatabase();
+  resetUnauthenticatedLandingCache();
+  tellNewDatabase();
 }

@@ -15,6 +15,7 @@ import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { keepCharge, openCharges } from '#services/sales/payments/online/open-charges.ts';
 import { downloadAndBootstrapStore } from '#services/sync/download/store/download-store.ts';
 import { getLocalStoreStatus, isSavedHere, listOutletsSavedHere } from '#services/sync/download/store/local-status.ts';
+import { openImporter, setImporter } from '#services/sync/download/worker/importer.ts';
 import { backupPendingUploadsBeforeUpdate } from '#services/sync/rescue/backup.ts';
 import { stopSending } from '#services/sync/review/decisions.ts';
 import { listReviewCards } from '#services/sync/review/review-cards.ts';
@@ -162,6 +163,22 @@ test('a repair brings back every outlet of the device, or none goes', async () =
   await cloud.clearRules();
   expect(await fixDeviceAndWait()).toMatchObject({ ok: true });
   expect([await wasWiped(), await saved()]).toEqual([true, both]);
+});
+
+test('an outlet that arrives but cannot be saved leaves the till as it was, with what was sold meanwhile', async () => {
+  const sales = [await till.sellRice()];
+  await db.run(`UPDATE sync_queue SET sync_status = 'failed', retry_policy_reason = 'needs_review'`);
+  const importer = openImporter();
+  setImporter(() => ({ ...importer, save: () => Promise.reject(new Error('No room')) }));
+  let selling: Promise<unknown> | undefined;
+  const result = await fixDeviceAndWait((phase) => {
+    if (phase === 'preparing') selling ??= till.sellRice().then((sale) => sales.push(sale));
+  });
+  await selling;
+  expect(result).toMatchObject({ ok: false, error: expect.stringContaining('can go on selling') });
+  expect([await wasWiped(), isSavedHere(await getLocalStoreStatus(storeId))]).toEqual([false, true]);
+  const unsent = (await listOpenQueueItems()).map((row) => row.entity_id);
+  expect(unsent).toEqual(expect.arrayContaining(sales.map((sale) => `${storeId}:${sale}`)));
 });
 
 test('after a repair that was cut short people can sign in offline, and the outlet comes by itself', async () => {

@@ -1,4 +1,10 @@
-import { clearLocalDatabaseStorage, setLocalDatabaseAside, sharedDb } from '#db/connection.ts';
+import {
+  bringBackLocalDatabase,
+  clearLocalDatabaseStorage,
+  replaceLocalDatabase,
+  setLocalDatabaseAside,
+  sharedDb,
+} from '#db/connection.ts';
 import { withExclusiveDbAccess } from '#db/exclusive.ts';
 import { isStorageTrouble, StorageError } from '#db/storage-trouble.ts';
 import { withDbTransaction } from '#db/transaction.ts';
@@ -7,11 +13,11 @@ import { UserError } from '#lib/user-error.ts';
 import { getStoreId } from '#services/auth/store-context.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { sweepOrphanedLocalWrites } from '#services/sales/transactions/outbox-sweep.ts';
-import { NO_STORE } from './backup.ts';
+import { backupPendingUploadsBeforeUpdate, NO_STORE } from './backup.ts';
 import { clearCopies, inRescueTurn, noteCopiesOf, readCopiesNote } from './copies-note.ts';
 import { buildRescuePack } from './pack.ts';
 import { writeDeviceCopies } from './places.ts';
-import { takeInDeviceCopy } from './restore.ts';
+import { takeInDeviceCopy, takeInLostWrites } from './restore.ts';
 import { beginTillHandOver } from './till-hand-over.ts';
 
 export const BACKUP_FAILED =
@@ -40,11 +46,17 @@ const saveTill = (db: LocalDb, options: Parameters<typeof beginTillHandOver>[1])
     throw cause instanceof StorageError ? cause : new UserError(BACKUP_FAILED, { cause });
   });
 
+interface WipeOptions {
+  keepsSignIns?: boolean;
+  /** Until `confirmNewDatabase`. */
+  mayComeBack?: boolean;
+}
+
 /**
  * Deletes the database once all that is unsent lies safely beside it. Nothing can be written between the last look
  * at the outbox and the wipe. When it throws, nothing was deleted.
  */
-export function wipeKeepingUnsentWork({ keepsSignIns }: { keepsSignIns?: boolean } = {}): Promise<void> {
+export function wipeKeepingUnsentWork({ keepsSignIns, mayComeBack }: WipeOptions = {}): Promise<void> {
   return inRescueTurn(async () => {
     await takeInDeviceCopy();
     await queueEveryUnsentSale();
@@ -62,7 +74,7 @@ export function wipeKeepingUnsentWork({ keepsSignIns }: { keepsSignIns?: boolean
         },
         { db, label: 'rescue:before-wipe' },
       );
-      await clearLocalDatabaseStorage();
+      await (mayComeBack ? replaceLocalDatabase() : clearLocalDatabaseStorage());
     });
   });
 }
@@ -90,4 +102,11 @@ export function replaceDamagedDatabase({ keepsSignIns }: { keepsSignIns?: boolea
     await saveTill(sharedDb, { isDamaged: true, keepsSignIns });
     await setLocalDatabaseAside();
   });
+}
+
+/** For a new database that could not be filled. What was recorded in it goes along. */
+export async function bringBackWipedDatabase(): Promise<void> {
+  await backupPendingUploadsBeforeUpdate();
+  await bringBackLocalDatabase();
+  await inRescueTurn(takeInLostWrites);
 }
