@@ -1,18 +1,14 @@
 import { useState } from 'react';
+import { untilNobodyIsServed } from '#features/till/until-nobody-is-served.ts';
 import { useWhenHandsAreFree } from '#features/till/use-when-hands-are-free.ts';
-import { sleep } from '#lib/async.ts';
-import { MINUTE_MS } from '#lib/time.ts';
-import { UserError } from '#lib/user-error.ts';
 import { getQuickFixBody, getQuickFixFooterHint, getRecoveryRuntime } from '#services/support/repair/texts.ts';
-import { isPendingSaleGuardActive } from '#services/till/session/pending-sale.ts';
 import { type QuickFixKind, useQuickFixStore } from '#stores/quick-fix-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
-import { Button, hasOpenLayer, IconDisc, isPageHeld, Modal, Spinner, Text } from '#ui/index.ts';
+import { Button, IconDisc, Modal, Spinner, Text } from '#ui/index.ts';
 import styles from './quick-fix-assistant.module.css';
 
 const SUCCESS_SHOWN_MS = 1200;
 const TRY_AGAIN = 'Something went wrong. Tap the button again.';
-const IN_USE = 'Somebody was being served all the time. Tap the button again once the sale is finished.';
 
 /** All else takes the till away for a moment, so the assistant comes back over it. */
 const TILL_STANDS = ['receiving', 'done', 'failed'];
@@ -26,20 +22,6 @@ const LABELS: Partial<Record<QuickFixKind, string>> = {
   storage_failed: 'Repair this device',
   storage_full: 'Free up space',
 };
-
-/** Nothing goes up while it waits, so a till that somebody left in the middle of something is not waited for all day. */
-const PATIENCE_MS = 10 * MINUTE_MS;
-const LOOK_EVERY_MS = 250;
-
-/** While the assistant stands in front of the till, nobody is. */
-async function untilNobodyIsServed(): Promise<void> {
-  const isServing = () => isPendingSaleGuardActive() || hasOpenLayer() || isPageHeld();
-  for (let waited = 0; waited < PATIENCE_MS; waited += LOOK_EVERY_MS) {
-    if (!useQuickFixStore.getState().isAside || !isServing()) return;
-    await sleep(LOOK_EVERY_MS);
-  }
-  throw new UserError(IN_USE);
-}
 
 /** How the last action ended, and in which opening: a later one starts afresh. */
 interface Outcome {
@@ -77,7 +59,9 @@ function useQuickFix() {
         setReceiving(phase === 'receiving');
         if (!TILL_STANDS.includes(phase)) useQuickFixStore.getState().setAside(false);
       };
-      const result = await runQuickFixAction(kind, onProgress, untilNobodyIsServed);
+      const result = await runQuickFixAction(kind, onProgress, () =>
+        untilNobodyIsServed(() => useQuickFixStore.getState().isAside),
+      );
       if (!result.reloading) finish(result.ok ? undefined : result.error || TRY_AGAIN);
     } catch (error) {
       console.error('[QuickFixAssistant] The fix failed:', error);

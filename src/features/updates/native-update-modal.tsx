@@ -1,4 +1,5 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
+import { untilNobodyIsServed } from '#features/till/until-nobody-is-served.ts';
 import { errorMessage } from '#lib/values.ts';
 import { type ApkDownloadStatus, DOWNLOAD_CANCELLED } from '#services/updates/native/apk-download.ts';
 import { apkUpdateService } from '#services/updates/native/index.ts';
@@ -34,6 +35,10 @@ function DownloadProgress({ phase, progress }: ApkDownloadStatus) {
 export function NativeUpdateModal({ visible, updateInfo, onDismiss, onUpdateComplete }: NativeUpdateModalProps) {
   const [step, setStep] = useState<Step>({ mode: 'prompt' });
   const [status, setStatus] = useState<ApkDownloadStatus>({ phase: 'idle', progress: null });
+  const isInFront = useRef(visible);
+  useEffect(() => {
+    isInFront.current = visible;
+  }, [visible]);
   const isLatest = updateInfo !== null && isAlreadyLatest(updateInfo);
   useEffect(() => apkUpdateService.subscribeDownloadStatus(setStatus), []);
   useEffect(() => {
@@ -45,7 +50,7 @@ export function NativeUpdateModal({ visible, updateInfo, onDismiss, onUpdateComp
   const download = async () => {
     setStep({ mode: 'downloading' });
     const { success, error } = await apkUpdateService
-      .downloadAndInstall(updateInfo)
+      .downloadAndInstall(updateInfo, undefined, () => untilNobodyIsServed(() => !isInFront.current))
       .catch((failure) => ({ success: false, error: errorMessage(failure, '') }));
     if (success) {
       setStep({ mode: 'installing' });

@@ -23,12 +23,12 @@ function useIsAtWork(): boolean {
 export function UpdateOverlays() {
   useEffect(() => getUpdateAdapter().startBackgroundChecks(), []);
   const { showUpdateModal, UpdateModal } = useNativeUpdate();
-  const { mustUpdate, isHere, isUpdating, applyUpdate, ...gate } = useForceUpdateGate();
+  const { mustUpdate, isHere, isUpdating, isAside, applyUpdate, ...gate } = useForceUpdateGate();
   const [, setPutOff] = useState(false);
   const isAtWork = useIsAtWork();
   // A version that can't be had must not close the shop.
   const isDue = mustUpdate && isHere && !isUpdatePutOff(gate.latestVersion);
-  const isGateShown = useWhenHandsAreFree(isDue && (isAtWork || isUpdating));
+  const isGateShown = useWhenHandsAreFree(isDue && !isAside && (isAtWork || isUpdating));
   // The release policy knows nothing of such an update, and would answer the press with "Up to date".
   const isOverTheAir = getNativePlatform() !== null && gate.latestVersion === APP_VERSION;
   function putOff() {

@@ -19,13 +19,23 @@ interface UpdateRequiredGateProps {
   /** It was asked for before, and the old version is still here. */
   hasFailed?: boolean;
   onUpdate(): Promise<unknown>;
+  /** While it downloads. */
+  onKeepWorking?(): void;
   /** Offered once the update has failed. */
   onPutOff(): void;
 }
 
 /** A dialog that nothing closes, so that the register's keys and the scanner rest too. */
 export function UpdateRequiredGate(props: UpdateRequiredGateProps) {
-  const { latestVersion, downloadPercent, downloadPaused = false, hasFailed, onUpdate, onPutOff } = props;
+  const {
+    latestVersion,
+    downloadPercent,
+    downloadPaused = false,
+    hasFailed,
+    onUpdate,
+    onKeepWorking,
+    onPutOff,
+  } = props;
   const [error, setError] = useState('');
   const update = useAction(async () => {
     setError('');
@@ -62,6 +72,7 @@ export function UpdateRequiredGate(props: UpdateRequiredGateProps) {
             <Text weight="semiBold" numeric>
               {percent}%
             </Text>
+            {onKeepWorking && <Button title="Keep working meanwhile" variant="ghost" onPress={onKeepWorking} />}
           </>
         )}
         {latestVersion && (

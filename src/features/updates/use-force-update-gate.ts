@@ -1,4 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
+import { untilNobodyIsServed } from '#features/till/until-nobody-is-served.ts';
+import { getNativePlatform } from '#platform/native.ts';
 import { getUpdateAdapter } from '#services/updates/adapters.ts';
 import { hasInstallFailed } from '#services/updates/install-attempts.ts';
 import { followNativeUpdates } from '#services/updates/load-native.ts';
@@ -13,6 +15,9 @@ export function useForceUpdateGate() {
   const [downloadPaused, setPaused] = useState(false);
   const isApkUnderWay = useRef(false);
   const isApplying = useRef(false);
+  /** People sell on while a phone fetches it. */
+  const [isAside, setAside] = useState(false);
+  const isInUse = useRef(false);
 
   useEffect(() => followUpdates(setInfo), []);
   useEffect(
@@ -29,6 +34,11 @@ export function useForceUpdateGate() {
     [],
   );
 
+  function putAside(aside: boolean): void {
+    isInUse.current = aside;
+    setAside(aside);
+  }
+
   async function applyUpdate(): Promise<void> {
     isApplying.current = true;
     setOwnPercent(0);
@@ -36,9 +46,14 @@ export function useForceUpdateGate() {
       await getUpdateAdapter().applyUpdate({
         requiredUpdate: info?.forceUpdate === true,
         onProgress: ({ progress }) => setOwnPercent(percentOf(progress)),
+        async beforeInstall() {
+          await untilNobodyIsServed(() => isInUse.current);
+          putAside(false);
+        },
       });
     } finally {
       isApplying.current = false;
+      putAside(false);
       if (!isApkUnderWay.current) setOwnPercent(null);
     }
   }
@@ -52,6 +67,9 @@ export function useForceUpdateGate() {
     downloadPercent: ownPercent ?? (hostPercent === undefined ? null : Math.round(hostPercent)),
     downloadPaused,
     isUpdating,
+    isAside,
+    /** Where the update is fetched only now, which may take a slow line an hour. */
+    onKeepWorking: isUpdating && getNativePlatform() ? () => putAside(true) : undefined,
     hasFailed: !isUpdating && info !== null && hasInstallFailed(info),
     applyUpdate,
   };

@@ -13,6 +13,7 @@ import {
   type UpdateChannel,
 } from '../channel.ts';
 import type { ReinstallCheck } from '../reinstall.ts';
+import type { ApplyOptions } from '../types.ts';
 import {
   ApkDownload,
   type ApkDownloadPhase,
@@ -93,7 +94,11 @@ export class ApkUpdateService {
     this.#publish({ phase: 'idle', progress: null });
   }
 
-  async downloadAndInstall(check: ReinstallCheck, onProgress?: OnProgress): Promise<ApkUpdateResult> {
+  async downloadAndInstall(
+    check: ReinstallCheck,
+    onProgress?: OnProgress,
+    beforeInstall?: ApplyOptions['beforeInstall'],
+  ): Promise<ApkUpdateResult> {
     const cancels = this.#cancels;
     await backUpBeforeUpdate(`${TAG} Pending-upload backup failed; continuing with download:`);
     const channel = getUpdateChannel();
@@ -104,6 +109,7 @@ export class ApkUpdateService {
     console.info(`${TAG} Downloading from:`, url);
     const download = await this.downloadApk(url, channel, onProgress, check.latestVersion);
     if (!download.filePath) return download;
+    await beforeInstall?.();
     await signOutBeforeAppUpdate();
     const install = await installApk(download.filePath);
     return install.success ? verifyInstallApplied(check.latestVersion) : install;

@@ -7,7 +7,7 @@ import { UserError } from '#lib/user-error.ts';
 import { onNativeForeground } from '#platform/native.ts';
 import { APP_VERSION } from '#platform/version.ts';
 import { signOutBeforeAppUpdate } from '#services/auth/session/shutdown.ts';
-import { backUpBeforeUpdate } from '../before-update.ts';
+import { assertNoSaleBlocksUpdate, backUpBeforeUpdate } from '../before-update.ts';
 import { CHECK_EVERY_MS, FIRST_CHECK_AFTER_MS, isCheckDue } from '../check-times.ts';
 import { noteInstallAsked } from '../install-attempts.ts';
 import { type ReinstallCheck, withPolicy } from '../reinstall.ts';
@@ -49,8 +49,12 @@ async function askAllSources(): Promise<UpdateInfo> {
   };
 }
 
-async function installPackage(check: ReinstallCheck, onProgress: ApplyOptions['onProgress']): Promise<boolean> {
-  const { success, error, versionUnchanged } = await apkUpdateService.downloadAndInstall(check, onProgress);
+async function installPackage(check: ReinstallCheck, { onProgress, beforeInstall }: ApplyOptions): Promise<boolean> {
+  const { success, error, versionUnchanged } = await apkUpdateService.downloadAndInstall(
+    check,
+    onProgress,
+    beforeInstall,
+  );
   if (success) return true;
   console.warn(`${TAG} The package was not installed:`, error);
   if (versionUnchanged) throw new UserError(error || getInstallDidNotCompleteMessage());
@@ -62,6 +66,8 @@ async function installPackage(check: ReinstallCheck, onProgress: ApplyOptions['o
 async function updateOverTheAir(): Promise<boolean> {
   const { updateAvailable, readyToReload } = await updateService.checkAndDownloadUpdate();
   if (readyToReload) {
+    // The download took a while, and the next customer may be at the counter by now.
+    assertNoSaleBlocksUpdate(false);
     await signOutBeforeAppUpdate();
     await updateService.reloadApp();
   } else if (updateAvailable) {
@@ -122,14 +128,14 @@ export class NativeUpdateCoordinator {
   }
 
   /** True when the store, the installer or a restart has taken over. */
-  async applyUpdate({ requiredUpdate, onProgress }: ApplyOptions = {}): Promise<boolean> {
+  async applyUpdate(options: ApplyOptions = {}): Promise<boolean> {
     const check = withPolicy(await updateService.checkForReinstall(), await fetchAppReleasePolicy());
-    if (!(requiredUpdate || this.isUpdateCompulsory() || check.reinstallRequired)) return updateOverTheAir();
+    if (!(options.requiredUpdate || this.isUpdateCompulsory() || check.reinstallRequired)) return updateOverTheAir();
     // The store may not have the version yet, and the installer can be refused: whoever comes back must be able to sell.
     const latestVersion = this.#cached?.latestVersion ?? check.latestVersion;
     if (latestVersion) noteInstallAsked({ currentVersion: APP_VERSION, latestVersion });
     if (updateService.shouldUseStoreUpdates()) return updateService.openStoreUpdatePage();
-    if (apkUpdateService.isSupported()) return installPackage({ ...check, reinstallRequired: true }, onProgress);
+    if (apkUpdateService.isSupported()) return installPackage({ ...check, reinstallRequired: true }, options);
     await updateService.openDownloadPage(true);
     return false;
   }
