@@ -26,6 +26,7 @@ import {
   Text,
   Total,
   useAction,
+  WholeSizes,
   watchReadingTime,
 } from '#ui/index.ts';
 import { formatQuantityNumber } from '../line-quantity.ts';
@@ -69,7 +70,7 @@ function Line({ item, currency }: { item: SaleItemRecord; currency: string }) {
           {formatQuantityNumber(item.selectedQuantity - missing)}
         </Text>
       }
-      title={item.productName}
+      title={<WholeSizes text={item.productName ?? 'Item'} />}
       subtitle={item.selectedUomName}
       value={formatCurrency(suppliedLineCents({ ...item, lineTotalCents: item.subtotalCents }), currency)}
       note={missing > 0 && `${formatQuantityNumber(missing)} short`}

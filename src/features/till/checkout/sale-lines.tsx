@@ -1,6 +1,7 @@
 import { formatCurrency } from '#lib/money.ts';
+import { countText } from '#lib/trade/goods/unit-counts.ts';
+import { firstText } from '#lib/values.ts';
 import type { SaleLinePayload } from '#services/sales/payments/tenders/checkout-metadata.ts';
-import { formatSellQuantityValue } from '#services/till/sell-quantity.ts';
 import { cx, Text, WholeSizes } from '#ui/index.ts';
 import { PartnerBookLineLabel } from '../cart/line-price.tsx';
 import styles from './sale-lines.module.css';
@@ -11,6 +12,9 @@ interface SaleLinesProps {
   className?: string;
 }
 
+const unitOf = (line: SaleLinePayload): string =>
+  firstText(line.selected_uom_abbreviation, line.selected_uom_name) ?? '';
+
 export function SaleLines({ lines, currency, className }: SaleLinesProps) {
   return (
     <ul aria-label="Items" className={cx(styles.lines, className)}>
@@ -20,11 +24,11 @@ export function SaleLines({ lines, currency, className }: SaleLinesProps) {
             <Text lines={2}>
               <WholeSizes text={line.product_name} />
             </Text>
-            {line.conversion_factor !== 1 && <span className={styles.unit}>{line.selected_uom_name}</span>}
             <PartnerBookLineLabel item={line} />
           </span>
           <span className={styles.price}>
-            {formatSellQuantityValue(line.selected_quantity)} × {formatCurrency(line.unit_price_cents, currency)}
+            {countText({ quantity: line.selected_quantity, unit: unitOf(line) })} ×{' '}
+            {formatCurrency(line.unit_price_cents, currency)}
           </span>
         </li>
       ))}
