@@ -1,6 +1,6 @@
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { DAY_MS, HOUR_MS, MINUTE_MS, nowMs } from '#lib/time.ts';
-import type { NotificationHistoryItem } from '#services/messaging/notification-history.ts';
+import { isOfSync, type NotificationHistoryItem } from '#services/messaging/notification-history.ts';
 
 export function ageLabel(time: string): string {
   const age = nowMs() - Date.parse(time);
@@ -35,8 +35,10 @@ const EVENTS: [title: string, words: string][] = [
 ];
 
 /** How an entry reads on the screen. Support gets it as it was written. */
-export function entryWords({ type, title, body }: NotificationHistoryItem): { title: string; body: string } {
-  if (type !== 'sync_debug') return { title, body };
+export function entryWords(entry: NotificationHistoryItem): { title: string; body: string } {
+  const { type, title, body } = entry;
+  if (!isOfSync(entry)) return { title, body };
+  if (type !== 'sync_debug') return { title: 'There are changes in the cloud', body: '' };
   return { title: EVENTS.find(([start]) => title.startsWith(start))?.[1] ?? '', body: '' };
 }
 

@@ -3,7 +3,11 @@ import { counted } from '#lib/quantity.ts';
 import { errorMessage } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
 import { copyText } from '#platform/share.ts';
-import { type NotificationHistoryItem, notificationHistoryService } from '#services/messaging/notification-history.ts';
+import {
+  isOfSync,
+  type NotificationHistoryItem,
+  notificationHistoryService,
+} from '#services/messaging/notification-history.ts';
 import { useMessageStore, useNotificationStore } from '#stores/unread-stores.ts';
 import {
   Banner,
@@ -88,8 +92,6 @@ function Entry({ entry }: { entry: NotificationHistoryItem }) {
     </Card>
   );
 }
-
-const isOfSync = ({ type }: NotificationHistoryItem) => type === 'sync_debug';
 
 /** What the sync does all day is one line: its newest event. */
 function SyncLine({ events }: { events: NotificationHistoryItem[] }) {

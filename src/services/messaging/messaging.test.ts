@@ -13,7 +13,7 @@ import { DEMO_OUTLETS, DEMO_PEOPLE } from '#tests/cloud.ts';
 import { signInAs } from '#tests/session.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { messageService } from './message-service.ts';
-import { notificationHistoryService as history } from './notification-history.ts';
+import { notificationHistoryService as history, isOfSync } from './notification-history.ts';
 import { checkAfterResume, handleSyncPush, recountNotifications } from './push-handling.ts';
 import { pushService } from './push-service.ts';
 
@@ -101,6 +101,13 @@ test("on a shared till nobody reads a colleague's new role as their own, nor cle
   await signInAs('akosua');
   await recountNotifications();
   expect([await history.getCount(), useNotificationStore.getState().unreadCount]).toEqual([1, 1]);
+});
+
+test('that there are changes to fetch is news for the sync, and rings no bell', async () => {
+  await handleSyncPush({ type: 'sync', scope: 'products' });
+  await recountNotifications();
+  expect(useNotificationStore.getState().unreadCount).toBe(0);
+  expect((await history.getAll()).filter((entry) => !isOfSync(entry))).toEqual([]);
 });
 
 test.each([

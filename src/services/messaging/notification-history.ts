@@ -15,8 +15,11 @@ const KEPT_DAYS = 7;
 const KEPT_ROWS = 50;
 const DEBUG_BATCH_MS = 2 * SECOND_MS;
 const NEWEST_FIRST = 'ORDER BY received_at DESC, rowid DESC';
+/** What the sync does, and that there is something for it to fetch. Only news of one's own job is for people. */
+const IS_OF_SYNC = `(type = 'sync_debug' OR COALESCE(data ->> '$.scope', 'members') <> 'members')`;
+
 /** By turns a notification and a sync event, or the events of one busy hour would push out all that people read. */
-const KEPT_FIRST = `ORDER BY row_number() OVER (PARTITION BY type = 'sync_debug' ${NEWEST_FIRST})`;
+const KEPT_FIRST = `ORDER BY row_number() OVER (PARTITION BY ${IS_OF_SYNC} ${NEWEST_FIRST})`;
 
 type HistoryRow = Omit<Row<'notification_history'>, 'created_at'>;
 
@@ -32,6 +35,9 @@ export interface NotificationHistoryItem {
   storeId?: string;
   storeName?: string;
 }
+
+export const isOfSync = ({ type, data }: NotificationHistoryItem): boolean =>
+  type === 'sync_debug' || (data.scope ?? 'members') !== 'members';
 
 interface NewEntry {
   type: string;
@@ -143,7 +149,7 @@ export const notificationHistoryService = {
   getCount: async (): Promise<number> => (await list()).length,
   /** What people read, without the sync's own events. */
   countSince: async (time: string): Promise<number> =>
-    (await list(`type <> 'sync_debug' AND received_at > ?2`, [time])).length,
+    (await list(`NOT ${IS_OF_SYNC} AND received_at > ?2`, [time])).length,
 
   async clearAll(): Promise<void> {
     await withLocalDb((db) => db.run(`DELETE FROM notification_history WHERE ${IS_FOR_USER}`, [reader()]));

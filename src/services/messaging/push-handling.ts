@@ -74,8 +74,9 @@ async function pullChanges(): Promise<void> {
 }
 
 function record(message: SyncPushMessage, store: SelectedStore) {
-  useNotificationStore.getState().incrementUnread();
-  const user_id = message.scope === 'members' ? useAuthStore.getState().user?.id : undefined;
+  const isNews = message.scope === 'members';
+  if (isNews) useNotificationStore.getState().incrementUnread();
+  const user_id = isNews ? useAuthStore.getState().user?.id : undefined;
   const entry = {
     type: message.reason ?? message.scope,
     data: { ...message, user_id },

@@ -39,6 +39,14 @@ test('a refused sale is one card and counts once, with its goods and its debt', 
   expect(await countChangesWaiting()).toMatchObject({ failed: 2, needsReview: 2 });
 });
 
+test('nobody is told of two devices where a change was only not allowed', async () => {
+  const notAllowed = { ...refused, retry_policy_reason: 'non_retriable', last_error: 'Not allowed' } as const;
+  await queueChange('customers', 'c1', {}, notAllowed);
+  expect(reviewIntro(await listReviewCards())).toBe('These did not go online. They are safe on this device.');
+  await queueChange('products', 'p1', { conflict_hint: { server: { name: 'Theirs' } } }, refused);
+  expect(reviewIntro(await listReviewCards())).toContain('two phones');
+});
+
 test('a new price is one change, on the product and on its unit', async () => {
   const stop = { ...refused, operation: 'update' } as const;
   await queueChange('product_uom_stacks', 'u1', { product_id: 'p1', sell_price_cents: 500 }, stop);

@@ -12,7 +12,8 @@ export interface ReviewCard {
   explanation: SyncReviewExplanation;
 }
 
-const NOT_SENT_INTRO = 'These did not go online. They are safe on this device, and can be sent again.';
+const NOT_SENT_INTRO = 'These did not go online. They are safe on this device.';
+const CAN_BE_SENT_INTRO = 'These did not go online. They are safe on this device, and can be sent again.';
 
 /** As many as the list of uploads holds: a choice that is left out here would pass for an upload that merely waits. */
 const SHOWN_ROWS = 100;
@@ -38,8 +39,13 @@ export const countSendable = (cards: ReviewCard[]): number =>
   cards.filter(({ item, explanation }) => canBeSentAgain(item, explanation)).length;
 
 /** Two phones are only to blame where there are two versions. */
-export const reviewIntro = (cards: ReviewCard[]): string =>
-  countSendable(cards) === cards.length ? NOT_SENT_INTRO : inDeviceWords(SYNC_REVIEW_INTRO);
+export function reviewIntro(cards: ReviewCard[]): string {
+  const hasTwoVersions = cards.some(
+    ({ item, explanation }) => item.orphanPayment || explanation.choices.some(({ id }) => id === 'keep_server'),
+  );
+  if (hasTwoVersions) return inDeviceWords(SYNC_REVIEW_INTRO);
+  return countSendable(cards) === cards.length ? CAN_BE_SENT_INTRO : NOT_SENT_INTRO;
+}
 
 export async function sendAllAgain(decider?: Decider): Promise<void> {
   const waiting = await listNeedsReview(-1, decider);
