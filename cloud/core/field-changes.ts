@@ -18,13 +18,13 @@ export interface FieldChange {
 
 /** What several people may change, with what they set there beside the columns that forms fill in. */
 const EDITED: Partial<Record<TableName, string[]>> = {
-  products: [],
-  product_uom_stacks: [],
-  product_price_tiers: [],
-  product_categories: [],
+  products: ['deleted_at'],
+  product_uom_stacks: ['deleted_at'],
+  product_price_tiers: ['deleted_at'],
+  product_categories: ['deleted_at'],
   store_products: ['is_active'],
   store_product_sell_options: ['is_active', 'sell_price_cents'],
-  customers: [],
+  customers: ['deleted_at'],
   customer_profiles: [],
   store_settings: [],
   stores: [],

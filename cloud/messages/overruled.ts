@@ -91,8 +91,9 @@ function sentenceOf(cloud: Cloud, storeId: string, { table, field, lost, won, wi
   const you = lost.deleted_at ? 'removed it' : yours ? `set the ${name} to ${yours}` : `changed the ${name}`;
   const set = lost.deleted_at ? `set the ${name}` : 'set it';
   const changed = lost.deleted_at ? 'kept it' : 'changed it';
-  const they = won.deleted_at ? 'removed it' : theirs ? `${set} to ${theirs}` : changed;
-  return `You ${you}. ${displayName(cloud, winner)} ${they} after that, and this is what counts.`;
+  const they = theirs ? `${set} to ${theirs}` : changed;
+  const told = won.deleted_at ? 'has removed it' : `${they} after that`;
+  return `You ${you}. ${displayName(cloud, winner)} ${told}, and this is what counts.`;
 }
 
 /** Whoever loses several fields to one person at once reads it in one message. */
@@ -105,10 +106,8 @@ export function tellLosers(cloud: Cloud, storeId: string, replaced: readonly Rep
       const sentences = new Set(fields.map((each) => sentenceOf(cloud, storeId, each)));
       return [...(records.size > 1 ? [`${name}:`] : []), ...sentences].join('\n');
     });
-    const subject =
-      records.size > 1
-        ? `${first} and ${records.size - 1} more: later changes count`
-        : `${first}: a later change counts`;
+    const names = records.size > 1 ? `${first} and ${records.size - 1} more` : first;
+    const subject = ofTwo.every(({ won }) => won.deleted_at) ? `Removed: ${names}` : `${names}: a later change counts`;
     tellOverruled(cloud, storeId, { loser, winner, subject, body: paragraphs.join('\n\n') });
   }
 }

@@ -42,6 +42,33 @@ test.each([
   }
 });
 
+test.each([
+  ['customers', async () => KOFI.id, { notes: 'Gate 4' }],
+  ['product_categories', async () => (await cloud.rows('product_categories', { store_id }))[0].id, { name: 'Spices' }],
+  ['product_price_tiers', async () => (await cloud.rows('product_price_tiers'))[0].id, { unit_price_cents: 950 }],
+])(
+  '%s: what one person changes while another removes it is told once, whichever arrives first',
+  async (type, idOf, edit) => {
+    for (const order of [
+      [0, 1],
+      [1, 0],
+    ]) {
+      await cloud.reset();
+      const [manager, owner] = [await cloud.signIn('kwabena'), await cloud.signIn('abena')];
+      const id = await idOf();
+      const { version: base_version } = await cloud.row(type, id);
+      const removal = { id, base_version, is_active: 0, deleted_at: toIso(nowMs()) };
+      const sends = [
+        () => manager.push(changed(30, type, { id, base_version, ...edit })),
+        () => owner.push(changed(60, type, removal)),
+      ];
+      for (const index of order) expect(await sends[index]?.()).toMatchObject([{ success: true }]);
+      expect((await cloud.row(type, id)).deleted_at).toBeTruthy();
+      expect([await inboxOf(manager), await inboxOf(owner)]).toEqual([[expect.stringContaining('has removed it')], []]);
+    }
+  },
+);
+
 test('a price of the Control Centre outlasts an older one of a till with a slow clock, which hears of it', async () => {
   const [manager, owner] = [await cloud.signIn('kwabena'), await cloud.signIn('abena')];
   const { base_uom_id: uom_id, version: base_version, merchant_id } = await cloud.row('products', RICE);

@@ -62,25 +62,66 @@ function rowsOf(work: Work): Changed[] {
   return profile ? [...rows, { table: 'customer_profiles', row: profile as StoredRow, seenVersion: undefined }] : rows;
 }
 
-function clashesIn(work: Work, { table, row, seenVersion }: Changed): Clash[] {
-  const { cloud, actor } = work;
+/** What was changed on other devices, as far as the upload's author may not have heard of it. */
+function unheardChanges({ cloud }: Work, { table, row, seenVersion }: Changed): Map<string, FieldChange> {
+  const changes = Object.entries(fieldChanges(cloud, table, entityIdOf(table, row)));
+  const isUnheard = (change: FieldChange | undefined): change is FieldChange =>
+    change !== undefined && change.device_key !== cloud.deviceKey && change.version > (seenVersion ?? 0);
+  return new Map(changes.flatMap(([field, change]) => (isUnheard(change) ? [[field, change]] : [])));
+}
+
+/** Some uploads don't say what their author had seen. What their device has asked for since, they had. */
+function hadHeard({ cloud, actor }: Work, { seenVersion }: Changed, { made_ms }: FieldChange): boolean {
   const { heardMs } = lastSyncOf(cloud, actor.store.id);
-  const changes = fieldChanges(cloud, table, entityIdOf(table, row));
-  const isUnheard = ({ device_key, version }: FieldChange) =>
-    device_key !== cloud.deviceKey && version > (seenVersion ?? 0);
+  return seenVersion === undefined && !(heardMs > 0 && made_ms > heardMs);
+}
+
+function clashesIn(work: Work, changed: Changed): Clash[] {
+  const { table, row } = changed;
+  const changes = unheardChanges(work, changed);
   const sent = editOf(work, table, row as Row<typeof table>).changes;
-  return Object.keys(sent).flatMap((field): Clash[] => {
+  return Object.keys(omit(sent, ['deleted_at'])).flatMap((field): Clash[] => {
     const [change] = pairOf(field)
-      .flatMap((name) => changes[name] ?? [])
-      .filter(isUnheard)
+      .flatMap((name) => changes.get(name) ?? [])
       .sort((a, b) => b.made_ms - a.made_ms);
     const value = sent[field] ?? null;
     if (!change || value === row[field]) return [];
     const isSentLater = madeMsOf(work, field) >= change.made_ms;
-    // Some uploads don't say what their author had seen. What their device has asked for since, they had.
-    const isNext = isSentLater && seenVersion === undefined && !(heardMs > 0 && change.made_ms > heardMs);
-    return isNext ? [] : [{ table, row, field, sent: value, change, isSentLater }];
+    return isSentLater && hadHeard(work, changed, change)
+      ? []
+      : [{ table, row, field, sent: value, change, isSentLater }];
   });
+}
+
+/**
+ * What is lost with a record that one person removes while another, who has not heard of it or is not heard of, changes
+ * it. A removal stands, whichever came first. Call before the upload is applied.
+ */
+export function findRemoved(work: Work): Replaced[] {
+  const { cloud, actor, kind } = work;
+  const [changed] = kind === 'create' ? [] : rowsOf(work);
+  if (!changed) return [];
+  const { table, row } = changed;
+  const changes = unheardChanges(work, changed);
+  if (isRemoval(work) || kind === 'delete') {
+    const won = { ...row, deleted_at: cloud.nowIso() };
+    return row.deleted_at
+      ? []
+      : [...changes].flatMap(([field, change]) =>
+          hadHeard(work, changed, change)
+            ? []
+            : [{ table, field, lost: row, won, loser: change.user_id, winner: actor.userId }],
+        );
+  }
+  const removal = row.deleted_at ? changes.get('deleted_at') : undefined;
+  if (!removal) return [];
+  const sent = pick(editOf(work, table, row as Row<typeof table>).changes, enteredColumns(table)) as StoredRow;
+  return Object.keys(sent)
+    .filter((field) => sent[field] !== row[field])
+    .map((field) => {
+      const lost = { ...row, [field]: sent[field] ?? null, deleted_at: null };
+      return { table, field, lost, won: row, loser: actor.userId, winner: removal.user_id };
+    });
 }
 
 /** Call before the upload is applied. */
@@ -113,12 +154,12 @@ function replacedBy({ actor }: Work, { table, row, field, sent, change, isSentLa
 }
 
 /** Call once the upload is applied, with the clashes from before. */
-export function settleClashes(work: Work, clashes: Clash[]): void {
+export function settleClashes(work: Work, clashes: Clash[], removed: Replaced[]): void {
   // The feed must bring the standing value to the sender, who may have had the row already.
   for (const { table, row, isSentLater } of clashes)
     if (!isSentLater) save(work.cloud, table, pick(row, tableOf(table).primaryKey), { touch: true });
-  const replaced = clashes.map((clash) => replacedBy(work, clash));
-  tellLosers(work.cloud, work.actor.store.id, replaced);
+  const replaced = clashes.filter(({ row }) => !row.deleted_at).map((clash) => replacedBy(work, clash));
+  tellLosers(work.cloud, work.actor.store.id, [...replaced, ...removed]);
 }
 
 type NotKept = Pick<Clash, 'table' | 'field' | 'sent'> & { kept: Stored };

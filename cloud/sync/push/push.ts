@@ -1,6 +1,6 @@
 import { asRecord, asRecords, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
 import { joinNamesake } from '../../catalog/shelf-labels.ts';
-import type { Cloud } from '../../core/cloud.ts';
+import type { Cloud, Replaced } from '../../core/cloud.ts';
 import { clockAheadOf } from '../../core/device-clock.ts';
 import { omit } from '../../core/input.ts';
 import { invalid, Refusal } from '../../core/refusal.ts';
@@ -17,7 +17,7 @@ import * as catalog from './catalog.ts';
 import * as customers from './customers.ts';
 import * as field from './field.ts';
 import { noteNewestEdit, withoutLateFields } from './late-edits.ts';
-import { type Clash, findClashes, madeMsOf, settleClashes, withoutLostFields } from './later-changes.ts';
+import { type Clash, findClashes, findRemoved, madeMsOf, settleClashes, withoutLostFields } from './later-changes.ts';
 import * as ledger from './ledger.ts';
 import { noteSent } from './made-at.ts';
 import { requireRecord } from './merging.ts';
@@ -78,11 +78,14 @@ function withOwnLinks(work: Work): Work {
   };
 }
 
-function prepare(
-  cloud: Cloud,
-  caller: Actor,
-  operation: Operation,
-): { handler: EntityHandler; work: Work; clashes: Clash[] } {
+interface Prepared {
+  handler: EntityHandler;
+  work: Work;
+  clashes: Clash[];
+  removed: Replaced[];
+}
+
+function prepare(cloud: Cloud, caller: Actor, operation: Operation): Prepared {
   const handler = HANDLERS.get(operation.entityType);
   if (!handler)
     throw new Refusal(400, `The cloud keeps no "${operation.entityType}".`, { code: 'UNKNOWN_ENTITY_TYPE' });
@@ -92,22 +95,22 @@ function prepare(
   }
   const work = { ...operation, cloud, actor: actorFor(cloud, caller, operation, handler.isShared) };
   requireRight(work, handler.right(work));
-  if (handler.changedHands) return { handler, work: withoutLateFields(withOwnLinks(work)), clashes: [] };
+  if (handler.changedHands) return { handler, work: withoutLateFields(withOwnLinks(work)), clashes: [], removed: [] };
   assertOwnRecords(cloud, work.actor.store, payload);
   const inOrder = withoutLateFields(work);
   const clashes = findClashes(inOrder);
-  return { handler, work: withoutLostFields(inOrder, clashes), clashes };
+  return { handler, work: withoutLostFields(inOrder, clashes), clashes, removed: findRemoved(inOrder) };
 }
 
 /** Whatever it changes was changed by its author, at the time that it names. */
-function applyAsMade(handler: EntityHandler, work: Work, clashes: Clash[]): JsonRecord | undefined {
+function applyAsMade({ handler, work, clashes, removed }: Prepared): JsonRecord | undefined {
   const { cloud, actor } = work;
   const caller = cloud.userId;
   cloud.userId = actor.userId;
   cloud.madeMsOf = (field) => madeMsOf(work, field);
   try {
     const answer = handler.apply(work);
-    settleClashes(work, clashes);
+    settleClashes(work, clashes, removed);
     return answer;
   } finally {
     cloud.userId = caller;
@@ -144,9 +147,10 @@ export function applyOperation(cloud: Cloud, caller: Actor, operation: Operation
     return (
       firstAnswer(cloud, operation) ??
       cloud.write(() => {
-        const { handler, work, clashes } = prepare(cloud, caller, operation);
+        const prepared = prepare(cloud, caller, operation);
+        const { work } = prepared;
         requireRecord(work);
-        const answer = { id, success: true, server_timestamp: cloud.nowIso(), ...applyAsMade(handler, work, clashes) };
+        const answer = { id, success: true, server_timestamp: cloud.nowIso(), ...applyAsMade(prepared) };
         noteNewestEdit(work);
         save(cloud, 'saved_answers', {
           id: answerId(operation),
