@@ -1,5 +1,5 @@
 import { mdiCashRegister, mdiTruck, mdiTruckOutline } from '@mdi/js';
-import { type CSSProperties, useCallback, useSyncExternalStore } from 'react';
+import { type CSSProperties, useSyncExternalStore } from 'react';
 import { singleFlight } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { createSignal } from '#lib/signal.ts';
@@ -31,7 +31,7 @@ export const loadAllIcons = singleFlight(() =>
   }),
 );
 
-const shapes = new Map<string, DocumentFragment>();
+const markups = new Map<string, { __html: string }>();
 
 function draw(name: string): string | undefined {
   const path = (EXTRA_PATHS as Record<string, string>)[name];
@@ -40,17 +40,8 @@ function draw(name: string): string | undefined {
   return file?.slice(file.indexOf('>') + 1, file.lastIndexOf('<'));
 }
 
-/** Read once a drawing: a cart line has two, and each touch waits for them. */
-function parse(drawing: string): DocumentFragment {
-  const svg = document.createElementNS('http://www.w3.org/2000/svg', 'svg');
-  svg.innerHTML = drawing;
-  const shape = document.createDocumentFragment();
-  shape.append(...svg.childNodes);
-  return shape;
-}
-
-function shapeOf(name: string) {
-  const known = shapes.get(name);
+function markupOf(name: string) {
+  const known = markups.get(name);
   if (known) return known;
   const drawing = draw(name);
   if (drawing === undefined && !hasAll) {
@@ -58,9 +49,9 @@ function shapeOf(name: string) {
     return;
   }
   if (drawing === undefined) console.warn(`[Icon] No drawing named ${name}`);
-  const shape = parse(drawing ?? '');
-  shapes.set(name, shape);
-  return shape;
+  const markup = { __html: drawing ?? '' };
+  markups.set(name, markup);
+  return markup;
 }
 
 export interface IconProps {
@@ -77,11 +68,9 @@ export interface IconProps {
 }
 
 export function Icon({ name, size, color, label, turning, className, style }: IconProps) {
-  const shape = useSyncExternalStore(completed.subscribe, () => shapeOf(name));
-  const fill = useCallback((svg: SVGElement | null) => svg?.replaceChildren(shape?.cloneNode(true) ?? ''), [shape]);
+  const markup = useSyncExternalStore(completed.subscribe, () => markupOf(name));
   return (
     <svg
-      ref={fill}
       viewBox="0 0 512 512"
       data-icon={name}
       role="img"
@@ -89,6 +78,9 @@ export function Icon({ name, size, color, label, turning, className, style }: Ic
       aria-hidden={label ? undefined : true}
       className={cx(styles.icon, turning && styles.turning, className)}
       style={{ ...(size && { '--icon': `${size}px` }), ...(color && { color }), ...style } as CSSProperties}
+      // Put in later, by a ref, it would have each row that measures itself lay out the page anew.
+      // biome-ignore lint/security/noDangerouslySetInnerHtml: the drawings are bundled with the program
+      dangerouslySetInnerHTML={markup}
     />
   );
 }
