@@ -47,19 +47,18 @@ export const asPacked = <T extends SalesRecord & { items?: readonly SaleItemReco
   ...(order.items && { items: suppliedLines(order.items) }),
 });
 
+export const withOpenMoney = <T extends SalesRecord>(record: T, order: OpenOrder): WithLinkedDue<T> => ({
+  ...record,
+  linkedDueCents: openCents(order),
+  awaitingCents: order.awaitingCents,
+  moneyStatusLabel: moneyLabelOf(record, order, suppliedCents(record)),
+});
+
 export async function withLinkedPaymentMoney<T extends SalesRecord>(
   records: readonly T[],
 ): Promise<WithLinkedDue<T>[]> {
   const openOf = await readOpenOrders(records.map(({ id }) => id));
-  return records.map((record) => {
-    const order = openOf(record.id);
-    return {
-      ...record,
-      linkedDueCents: openCents(order),
-      awaitingCents: order.awaitingCents,
-      moneyStatusLabel: moneyLabelOf(record, order, suppliedCents(record)),
-    };
-  });
+  return records.map((record) => withOpenMoney(record, openOf(record.id)));
 }
 
 export function orderMoneyFigures(record: WithLinkedDue, { settled }: { settled: boolean }) {

@@ -20,6 +20,7 @@ import {
   suppliedCents,
   type WithLinkedDue,
   withLinkedPaymentMoney,
+  withOpenMoney,
 } from '../../records/linked-money.ts';
 import { salesService } from '../../records/sales-service.ts';
 import type { SalesRecord, SalesRecordQuery } from '../../records/types.ts';
@@ -56,13 +57,14 @@ export async function loadOrderDesk(query: SalesRecordQuery): Promise<{ orders: 
 
 export async function loadDeskOrder(storeId: string, saleId: string) {
   const detail = await salesService.getSaleDetail(storeId, saleId);
-  const [order] = await withLinkedPaymentMoney(detail ? [detail] : []);
-  if (!order) return null;
+  if (!detail) return null;
+  const open = await readOpenOrder(saleId);
+  const order = withOpenMoney(detail, open);
   const isShort = (order.shortSupplyGoodsCents ?? 0) > 0 && !isOrderCalledOff(order);
   const short = isShort ? await readShortRefund(saleId) : null;
   return {
     ...order,
-    paidBy: await readPaidBy(order, await readOpenOrder(saleId)),
+    paidBy: await readPaidBy(order, open),
     collectableCents: Math.max(0, orderOwing(order).owedCents - (order.awaitingCents ?? 0)),
     shortRefundedCents: short?.refundedCents ?? 0,
     /** Paid for missing goods, with no word of a refund on this device. */
