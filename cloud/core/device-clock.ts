@@ -39,3 +39,7 @@ export function timeHere(cloud: Cloud, time: unknown, clockAheadMs = 0): string 
 
 /** Clocks run hours ahead. What is dated later than that would be in no drawer that anybody counts. */
 export const isDaysAhead = (cloud: Cloud, time: unknown): boolean => (parseTimeMs(time) ?? 0) > cloud.now() + DAY_MS;
+
+/** As would be what a clock has dated that is days behind. */
+export const isDaysOff = (cloud: Cloud, time: unknown, clockAheadMs: number): boolean =>
+  clockAheadMs < -DAY_MS || isDaysAhead(cloud, time);

@@ -100,6 +100,27 @@ test('a till whose clock is two hours behind sells what was just counted, and it
   await expectAllToAgree();
 });
 
+test.each([30, 5 * 365 * 24])(
+  'a clock starts %i hours back, and the network puts it right before the sales go up',
+  async (hours) => {
+    const countShelf = HAPPENINGS.get('shelf counted');
+    for (const product of PRODUCTS) {
+      const pick = <T>(from: readonly T[]) => from.find((value) => value === product) ?? (from[0] as T);
+      await countShelf?.(shop, a, { ...dice, pick });
+    }
+    await sync(b);
+    b.setOnline(false);
+    b.setClockBack(hours * HOUR_MS);
+    await perform(b, 'cash sale');
+    await perform(b, 'sale on account');
+    b.setClockBack(-hours * HOUR_MS);
+    b.setOnline(true);
+    await expectAllToAgree();
+    const today = new Date(shop.time.now).toISOString().slice(0, 10);
+    for (const id of shop.books.sales.keys()) expect(inCloud().get('transactions', id)?.created_at).toContain(today);
+  },
+);
+
 test('of two changes made offline the later one stands, also when it comes back first', async () => {
   for (const till of [a, b]) till.setOnline(false);
   await editKofi(a, { town: 'Tema', notes: 'Rings first' });

@@ -274,6 +274,7 @@ export const operation = note(
           payload: allOf(change, orMore(payload)),
           client_timestamp: maybe(time),
           queued_at: note(maybe(time), "when the change was made, by the device's clock"),
+          made_after: note(maybe(time), "the cloud's time that the device had last heard of when the change was made"),
           queued_by_user_id: maybe(text),
           outbox_author_token: note(maybe(text), 'proves whose change it is'),
           retry_count: note(maybe(integer), 'how often it was refused'),

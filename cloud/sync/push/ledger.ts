@@ -13,7 +13,7 @@ import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { isShortRefund, shortSupplyCents } from '#lib/trade/orders/short-supply.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
-import { isDaysAhead, timeHere } from '../../core/device-clock.ts';
+import { isDaysOff, timeHere } from '../../core/device-clock.ts';
 import { pick, requireNumber, requirePositive, requireText } from '../../core/input.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
@@ -130,9 +130,9 @@ const isSharedFact = (row: LedgerRow): boolean => {
   );
 };
 
-function isSameEntry({ cloud, payload, kind }: Work, known: LedgerRow): boolean {
+function isSameEntry({ cloud, payload, kind, clockAheadMs }: Work, known: LedgerRow): boolean {
   const amount = firstNumber(payload.amount_cents) ?? known.amount_cents;
-  const isTimed = kind === 'create' && !isSharedFact(known) && !isDaysAhead(cloud, payload.created_at);
+  const isTimed = kind === 'create' && !isSharedFact(known) && !isDaysOff(cloud, payload.created_at, clockAheadMs);
   const madeMs = isTimed ? parseTimeMs(payload.created_at) : null;
   return Math.round(amount) === known.amount_cents && (madeMs === null || madeMs === parseTimeMs(known.created_at));
 }
@@ -277,7 +277,7 @@ export const credit_transactions: EntityHandler = {
       type,
       tender: tenderOf(work, type, facts.tender),
       amount_cents,
-      ...(isDaysAhead(cloud, facts.created_at) && {
+      ...(isDaysOff(cloud, facts.created_at, work.clockAheadMs) && {
         created_at: timeHere(cloud, facts.created_at, work.clockAheadMs),
       }),
       store_id: actor.store.id,

@@ -4,6 +4,7 @@
 import { parseTimeMs } from '#lib/time.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
+import { LONGEST_DELAY_MS } from '../../core/device-clock.ts';
 import { save } from '../../core/rows.ts';
 import { isTableName, tableOf } from '../../core/tables.ts';
 import { lastSyncOf, noteNewestRow } from '../../devices/syncs.ts';
@@ -21,6 +22,21 @@ function recordMadeAt({ db }: Cloud, { entityType, entityId, payload }: Operatio
 }
 
 const claimedMsOf = ({ madeAt, clockAheadMs }: Operation): number => (parseTimeMs(madeAt) ?? Infinity) - clockAheadMs;
+
+/**
+ * A clock that has lost its battery begins years back, and is put right as soon as there is a network: after the sales
+ * were made, and before they are sent. They then say that they are older than the last answer which their device had
+ * heard before. The newest of them counts as just made, and the others by how much earlier they were.
+ */
+export function withClockPutRight(cloud: Cloud, operations: Operation[]): Operation[] {
+  const queuedMsOf = ({ queuedAt, clockAheadMs }: Operation) => (parseTimeMs(queuedAt) ?? Infinity) - clockAheadMs;
+  const isTooOld = (operation: Operation) =>
+    queuedMsOf(operation) < (parseTimeMs(operation.madeAfter) ?? 0) - LONGEST_DELAY_MS;
+  const movedMs = cloud.now() - Math.max(...operations.filter(isTooOld).map(queuedMsOf));
+  return operations.map((operation) =>
+    isTooOld(operation) ? { ...operation, clockAheadMs: operation.clockAheadMs - movedMs } : operation,
+  );
+}
 
 /** Customers and visits go ahead of older rows. */
 const GO_FIRST = ['customers', 'agent_visits'];

@@ -14,6 +14,8 @@ export interface Operation {
   madeAt: string | null;
   /** By the device's clock. Unlike `madeAt`, it stays when the change is sent again from Review. */
   queuedAt: string | null;
+  /** By the cloud's clock: what its device had last heard of that when it made the change. */
+  madeAfter: string | null;
   /** How often the device has had it refused. */
   retryCount: number;
   authorToken: unknown;
@@ -73,6 +75,7 @@ function readOperation(sent: JsonRecord): Omit<Operation, 'sentIds' | 'clockAhea
     payload: toBeKept(asRecord(sent.payload)),
     madeAt: firstText(sent.client_timestamp, sent.queued_at),
     queuedAt: firstText(sent.queued_at),
+    madeAfter: firstText(sent.made_after),
     retryCount: firstNumber(sent.retry_count) ?? 0,
     authorToken: sent.outbox_author_token,
   };

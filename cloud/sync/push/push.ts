@@ -19,7 +19,7 @@ import * as field from './field.ts';
 import { noteNewestEdit, withoutLateFields } from './late-edits.ts';
 import { type Clash, findClashes, findRemoved, madeMsOf, settleClashes, withoutLostFields } from './later-changes.ts';
 import * as ledger from './ledger.ts';
-import { noteSent } from './made-at.ts';
+import { noteSent, withClockPutRight } from './made-at.ts';
 import { requireRecord } from './merging.ts';
 import { type EntityHandler, type Operation, readOperations, requireRight, type Work } from './operation.ts';
 import * as sales from './sales.ts';
@@ -174,7 +174,8 @@ export function push(call: WorkCall): JsonRecord {
   if (!Array.isArray(body.operations) || !body.operations.every(isRecord)) {
     throw invalid('operations', 'The request holds no list of operations.');
   }
-  const operations = readOperations(body.operations, clockAheadOf(cloud, device, call.arrivedMs));
+  const sent = readOperations(body.operations, clockAheadOf(cloud, device, call.arrivedMs));
+  const operations = withClockPutRight(cloud, sent);
   const conflicts = operations.flatMap((operation) => conflictOf(cloud, caller, operation));
   if (conflicts.length > 0) throw new Refusal(409, 'conflict', { conflicts });
   const results = operations.map((operation) => applyOperation(cloud, caller, operation));

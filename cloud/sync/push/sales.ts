@@ -5,7 +5,7 @@ import { refundedCents } from '#lib/trade/money/refunds.ts';
 import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
-import { isDaysAhead, timeHere } from '../../core/device-clock.ts';
+import { isDaysOff, timeHere } from '../../core/device-clock.ts';
 import { omit, pick, requireNumber } from '../../core/input.ts';
 import { conflict } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
@@ -145,7 +145,7 @@ function withWholeTender(sent: JsonRecord): JsonRecord {
 
 function asItFits({ cloud, clockAheadMs }: Work, sent: JsonRecord, lines: JsonRecord[]): JsonRecord {
   if (isReturn(sent)) return withFittingRefund(cloud, sent, lines);
-  return isDaysAhead(cloud, sent.created_at)
+  return isDaysOff(cloud, sent.created_at, clockAheadMs)
     ? { ...sent, created_at: timeHere(cloud, sent.created_at, clockAheadMs) }
     : sent;
 }

@@ -1,11 +1,29 @@
 // How far this device's clock is ahead of the cloud's, as the cloud's answers show it.
-import { nowMs, parseTimeMs, toIso } from '#lib/time.ts';
+import { attemptSync } from '#lib/attempt.ts';
+import { MINUTE_MS, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
+import { keyValueStorage } from '#platform/storage.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+
+const LAST_HEARD_KEY = 'last_cloud_time';
+
+/**
+ * The cloud's time when it last answered, give or take some minutes. Whatever is made now was made after that, also
+ * where this device's clock has lost its battery and begins years back.
+ */
+export const lastCloudTime = (): string | null => keyValueStorage.getItem(LAST_HEARD_KEY);
+
+function rememberCloudTime(cloudMs: number): void {
+  if (Math.abs(cloudMs - (parseTimeMs(lastCloudTime()) ?? 0)) < 5 * MINUTE_MS) return;
+  attemptSync("[clock] Could not keep the cloud's time:", () =>
+    keyValueStorage.setItem(LAST_HEARD_KEY, toIso(cloudMs)),
+  );
+}
 
 /** `time` is the cloud's own, from between the question at `askedAtMs` and now. Of what is possible, the least counts. */
 export function noteCloudTime(time: unknown, askedAtMs: number): void {
   const cloudMs = parseTimeMs(time);
   if (cloudMs === null) return;
+  rememberCloudTime(cloudMs);
   const [least, most] = [askedAtMs - cloudMs, nowMs() - cloudMs];
   useSyncAttentionStore.getState().setClockAhead(least > 0 ? least : Math.min(most, 0));
 }

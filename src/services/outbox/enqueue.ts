@@ -5,6 +5,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso, parseTimeMs, toIso } from '#lib/time.ts';
 import { asRecord, firstText, pick } from '#lib/values.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
+import { lastCloudTime } from '../cloud/clock.ts';
 import { findOutboxAuthorToken } from './author-token.ts';
 import { editPayload, isEdit, joinEdits, withStep } from './edit-payload.ts';
 import { payloadStoreId } from './entity.ts';
@@ -120,6 +121,7 @@ const rowOf = (entry: OutboxEntry, author: Awaited<ReturnType<typeof authorOf>>,
   created_by_user_id: author.userId,
   outbox_author_token: author.token,
   created_at: now,
+  made_after: lastCloudTime(),
 });
 
 async function authorOf(entry: Partial<OutboxEntry>) {

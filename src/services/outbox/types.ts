@@ -52,6 +52,7 @@ export interface OutboxRow {
   created_by_user_id: string | null;
   outbox_author_token: string | null;
   created_at: string;
+  made_after: string | null;
   synced_at: string | null;
 }
 

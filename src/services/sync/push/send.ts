@@ -28,6 +28,7 @@ const toOperation = (row: OutboxRow) => ({
   retry_count: row.retry_count,
   queued_by_user_id: row.created_by_user_id,
   queued_at: row.created_at,
+  made_after: row.made_after,
   outbox_author_token: row.outbox_author_token,
 });
 

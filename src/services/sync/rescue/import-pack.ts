@@ -161,6 +161,7 @@ async function insertQueue(pack: RescuePack, db: LocalDb) {
         retry_policy_reason: reason && !PARKING_REASONS.includes(reason) ? reason : null,
         created_by_user_id: entry.created_by_user_id,
         created_at: entry.created_at ?? nowIso(),
+        made_after: entry.made_after,
       },
       db,
     );

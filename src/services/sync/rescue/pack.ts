@@ -82,6 +82,7 @@ const toQueueEntry = (row: OutboxRow) => ({
   last_conflict_at: row.last_conflict_at,
   retry_policy_reason: row.retry_policy_reason,
   created_at: row.created_at,
+  made_after: row.made_after,
   created_by_user_id: row.created_by_user_id,
 });
 
