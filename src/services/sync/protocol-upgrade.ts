@@ -1,6 +1,7 @@
 import { UserError } from '#lib/user-error.ts';
 import { asRecord, errorMessage } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
+import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { CURRENT_MAX_STORE_PROTOCOL_VERSION } from '#services/cloud/protocol-headers.ts';
 import { invalidateBootstrapFreshness } from '#services/cloud/store-protocol.ts';
@@ -12,7 +13,8 @@ import {
   setSyncRecoveryState,
 } from './recovery/recovery-state.ts';
 
-type ProtocolOutcome = { ok: true } | { ok: false; error: string };
+/** `isRefused`: the cloud does not let this person into the outlet. */
+type ProtocolOutcome = { ok: true } | { ok: false; error: string; isRefused?: true };
 
 /** `tillStands`: what runs only fetches something, and people can go on selling. */
 type OnProgress = (text: string, tillStands: boolean) => void;
@@ -24,7 +26,11 @@ const NOT_COMMITTED = 'The outlet upgrade did not return a committed completion 
 const outcomeOf = (work: Promise<unknown>, fallback: string): Promise<ProtocolOutcome> =>
   work.then(
     () => ({ ok: true }),
-    (error) => ({ ok: false, error: errorMessage(error, fallback) }),
+    (error) => ({
+      ok: false,
+      error: errorMessage(error, fallback),
+      ...(hasApiStatus(error, 403, 404) && { isRefused: true }),
+    }),
   );
 
 function report(onProgress: OnProgress | undefined, text: string, tillStands = false): void {

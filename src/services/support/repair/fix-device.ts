@@ -6,6 +6,7 @@ import { UserError } from '#lib/user-error.ts';
 import { asRecords, errorMessage } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { enqueueSecurityAuditEvent } from '#services/auth/security-audit-queue.ts';
+import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { getPending } from '#services/outbox/queries.ts';
 import { downloadAndBootstrapStore, isBootstrapInProgress } from '#services/sync/download/store/download-store.ts';
 import { getLocalStoreStatus, isSavedHere, listOutletsSavedHere } from '#services/sync/download/store/local-status.ts';
@@ -194,6 +195,23 @@ async function replaceDatabase(
   }
 }
 
+const isRefusedHere = (error: unknown): boolean => hasApiStatus(error, 403, 404);
+
+/**
+ * Nobody may download every outlet of a till that the staff of several share. The file stays, and what this person may
+ * have is saved in it.
+ */
+async function renewInPlace(outlets: Outlet[], report: OnProgress, untilFree?: UntilFree): Promise<void> {
+  const refusals: unknown[] = [];
+  for (const { id } of outlets) {
+    await downloadOutlet(id, report, async () => untilFree?.()).catch((error) => {
+      if (!isRefusedHere(error)) throw error;
+      refusals.push(error);
+    });
+  }
+  if (refusals.length === outlets.length) throw refusals[0];
+}
+
 /**
  * One way back for every device, from wherever it stands: a damaged file is replaced, a doubtful one too once all is
  * sent, and its outlets are downloaded. A repair that was cut short has only the download left to do.
@@ -215,7 +233,11 @@ async function repair(report: OnProgress, untilFree?: UntilFree): Promise<QuickF
     });
     return succeeded(report);
   }
-  await replaceDatabase(await outletsToBringBack(storeId, isDamaged), isDamaged, report, untilFree);
+  const outlets = await outletsToBringBack(storeId, isDamaged);
+  await replaceDatabase(outlets, isDamaged, report, untilFree).catch((error) => {
+    if (isDamaged || !isRefusedHere(error.cause)) throw error;
+    return renewInPlace(outlets, report, untilFree);
+  });
   report('checking', 'Checking this device…');
   const after = await shakeHands();
   if (isAppTooOld(after)) return updateAppAndWait(report, untilFree);

@@ -52,11 +52,16 @@ async function refreshOutlets(report: OnProgress): Promise<QuickFixResult> {
   const storeIds = openId ? [openId] : (await listOutletsSavedHere()).map(({ id }) => id);
   const saved = openId ? await saveMySalesBeforeWipe(report) : { ok: true as const };
   if (!saved.ok) return failed(report, saved.error);
+  const refusals: string[] = [];
   for (const storeId of storeIds) {
     const outcome = await refreshOutletAfterProtocolChange(storeId, (text) => report('receiving', text));
-    if (!outcome.ok) return failed(report, outcome.error);
+    if (outcome.ok) continue;
+    if (!outcome.isRefused) return failed(report, outcome.error);
+    // On a shared till some may be other people's.
+    refusals.push(outcome.error);
   }
-  return succeeded(report);
+  const [refusal] = refusals;
+  return refusal && refusals.length === storeIds.length ? failed(report, refusal) : succeeded(report);
 }
 
 export async function runQuickFixAction(

@@ -25,6 +25,7 @@ import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { damageTable } from '#tests/database.ts';
 import { useOpenTill } from '#tests/open-till.ts';
+import { signInAs } from '#tests/session.ts';
 import { flushDiagnosticOutbox } from '../diagnostic-outbox.ts';
 import { submitDiagnosticReport } from '../diagnostic-reports.ts';
 import { fixDeviceAndWait } from './fix-device.ts';
@@ -163,6 +164,17 @@ test('a repair brings back every outlet of the device, or none goes', async () =
   await cloud.clearRules();
   expect(await fixDeviceAndWait()).toMatchObject({ ok: true });
   expect([await wasWiped(), await saved()]).toEqual([true, both]);
+});
+
+test('on a till that also holds an outlet of others, a repair renews what its cashier may have, and leaves theirs', async () => {
+  const tafo = DEMO_OUTLETS.tafo.id;
+  await downloadAndBootstrapStore(tafo);
+  await signInAs('akosua');
+  await till.sellRice();
+  await db.run(`UPDATE products SET name = 'Wrong' WHERE id = ?`, [demoProductId('NP-101')]);
+  expect(await fixDeviceAndWait()).toMatchObject({ ok: true });
+  expect((await getRow('products', demoProductId('NP-101')))?.name).not.toBe('Wrong');
+  expect((await listOutletsSavedHere()).map(({ id }) => id).sort()).toEqual([storeId, tafo].sort());
 });
 
 test('an outlet that arrives but cannot be saved leaves the till as it was, with what was sold meanwhile', async () => {

@@ -123,7 +123,7 @@ async function download(
     receive: importer.receive,
   });
   const isWithheld = envelope.payload.is_withheld === true;
-  if (beforeSaving && isWithheld) throw new ApiError('Only somebody who works there can download this outlet.');
+  if (beforeSaving && isWithheld) throw new ApiError('Only somebody who works there can download this outlet.', 403);
   const unchanged = (envelope.notModified || isWithheld) && (await readSavedCopy(storeId));
   // Without a job here one gets an empty outlet. It must not take a shared till's goods from those who sell.
   if (unchanged && isWithheld) {
