@@ -90,7 +90,9 @@ export function matchesAssignmentSourceSearch({ kind }: OwnerFilter, name: strin
 
 /** A cover never goes to the pool. */
 export function destinationOptions(reps: Reps, source: OwnerFilter, mode: AssignmentMode): SalesRepOption[] {
-  const others = reps.filter(({ userId }) => userId && !(source.kind === 'owner' && userId === source.ownerUserId));
+  const others = reps.filter(
+    ({ userId, hasLeft }) => userId && !hasLeft && !(source.kind === 'owner' && userId === source.ownerUserId),
+  );
   return mode === 'perm' ? [...others, STORE_POOL_DEST] : others;
 }
 

@@ -75,7 +75,9 @@ export function SourcePicker({ source: current, roster, disabled, onChoose }: So
         key={ownerFilterKey(source)}
         leading={<SourceAvatar source={source} name={nameOf(source)} />}
         title={nameOf(source)}
-        titleBadge={rep?.onLeave && <StatusBadge tone="warning" label="Leave" />}
+        titleBadge={
+          (rep?.hasLeft || rep?.onLeave) && <StatusBadge tone="warning" label={rep.hasLeft ? 'Left' : 'Leave'} />
+        }
         subtitle={sourceTriggerSub(source)}
         middle={
           <Row gap="md">

@@ -6,6 +6,7 @@ import type { Invitation } from '#services/auth/staff/invitations.ts';
 import type { StaffMember } from '#services/auth/staff/staff-member.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';
 import { apiErrorMessage } from '#services/cloud/api-error.ts';
+import { fetchCustomerRecruiting } from '#services/field/home/recruiting.ts';
 import { listFieldStock } from '#services/inventory/field-stock-api.ts';
 import { restoreTeamMember } from '#services/merchant/hiring.ts';
 import { merchantTeamQuery, outletInvitationsQuery, outletMembersQuery } from '#services/merchant/queries.ts';
@@ -36,13 +37,18 @@ export function useMemberActions() {
     onRestore: ({ storeId, memberId }: StaffMember) =>
       run('Could not restore member', () => restoreTeamMember(storeId, memberId)),
     async onRemove({ storeId, memberId, userId, role, displayName }: StaffMember) {
-      const vans = isSalesRepJob(role)
-        ? await attempt('[UsersScreen] No word on their van:', () => listFieldStock(storeId))
+      const [vans, books] = isSalesRepJob(role)
+        ? await Promise.all([
+            attempt('[UsersScreen] No word on their van:', () => listFieldStock(storeId)),
+            attempt('[UsersScreen] No word on their customers:', () => fetchCustomerRecruiting(storeId)),
+          ])
         : [];
       const units = vans?.find((van) => van.assigned_user_id === userId)?.unit_count ?? 0;
+      const customers = books?.rows.find((book) => book.user_id === userId)?.owned ?? 0;
       const message = [
         `${displayName} loses access to this outlet. Their sales stay on record.`,
         units > 0 && `Their Van Inventory holds ${counted(units, 'unit')} and waits for another Sales Rep.`,
+        customers > 0 && `Hand over their ${counted(customers, 'customer')} under Assignment.`,
       ];
       if (await sure('Remove member', message.filter(Boolean).join(' '), 'Remove')) {
         await run('Could not remove member', () => staffService.removeMember(storeId, memberId));

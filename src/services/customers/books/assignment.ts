@@ -1,6 +1,12 @@
 // Moving many customers between Sales Reps and the pool.
 import { errorMessage } from '#lib/values.ts';
-import { listLeaveOwnerIds, listOpenCoversForStore, listSalesReps, type SalesRepOption } from './cover-reads.ts';
+import {
+  listBookOwners,
+  listColleagues,
+  listLeaveOwnerIds,
+  listOpenCoversForStore,
+  type SalesRepOption,
+} from './cover-reads.ts';
 import {
   createCover,
   listOutletOwnerHistory,
@@ -58,7 +64,7 @@ export const countOpenAssignmentCovers = async (storeId: string): Promise<number
 
 export async function listAssignmentReps(storeId: string): Promise<AssignmentRep[]> {
   const [reps, covers, leaveIds] = await Promise.all([
-    listSalesReps(storeId),
+    listBookOwners(storeId),
     listOpenCoversForStore(storeId),
     listLeaveOwnerIds(storeId),
   ]);
@@ -105,7 +111,7 @@ export const historyEntry = (
 export async function listOutletTransfers(storeId: string): Promise<AssignmentHistoryEntry[]> {
   const [entries, reps] = await Promise.all([
     listOutletOwnerHistory(storeId, ASSIGNMENT_LIST_LIMIT),
-    listSalesReps(storeId),
+    listColleagues(storeId),
   ]);
   return entries.map((entry) =>
     historyEntry(entry, { id: entry.customer_id ?? '', name: entry.customer_name ?? 'Customer' }, reps),

@@ -123,6 +123,21 @@ test('a batch goes on past a refusal; a rep whose whole book is covered is on le
   expect(await getRow('customers', adwoa)).toMatchObject({ primary_owner_id: null });
 });
 
+test('the customers of a rep who left are still found under their name, until others take them over', async () => {
+  await cloud.change('store_members', 'update', { id: demoMemberId('yaw'), status: 'revoked' });
+  await device.sync();
+  expect((await listManagerRepBook(storeId)).chips.map(({ label }) => label)).toEqual([
+    'All',
+    'Yaw (left)',
+    'Store pool',
+  ]);
+  expect(await listAssignmentReps(storeId)).toMatchObject([{ displayName: 'Yaw Darko', bookCount: 4, hasLeft: true }]);
+
+  await applyAssignmentTransfers({ storeId, customerIds: YAWS, toOwnerId: null, reason: null });
+  expect(await listAssignmentReps(storeId)).toEqual([]);
+  expect((await listOutletTransfers(storeId))[0]).toMatchObject({ fromName: 'Yaw Darko', toName: 'Store Pool' });
+});
+
 test('a customer who was just added can be covered and handed over at once', async () => {
   const { id } = await createCustomer({ store_id: storeId, name: 'New Shop' });
   expect(await createCover(storeId, id, yaw)).toMatchObject({ customer_id: id, rep_user_id: yaw });

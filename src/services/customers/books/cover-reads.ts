@@ -5,8 +5,9 @@ import type { PersonNames } from '#lib/trade/people/person-name.ts';
 import { firstText } from '#lib/values.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
+import type { StaffMember } from '#services/auth/staff/staff-member.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';
-import { ownerDisplayOrPool, UNNAMED_REP } from './labels.ts';
+import { ownerDisplayName, ownerDisplayOrPool, UNNAMED_REP } from './labels.ts';
 import { type BookCustomer, isCustomerInSalesRepBook, isUnclaimedCustomer } from './scope.ts';
 
 export type Cover = Row<'customer_service_covers'>;
@@ -20,6 +21,8 @@ export interface CoveringOwner {
 export interface SalesRepOption {
   userId: string;
   displayName: string;
+  /** No Sales Rep here any more, whose customers somebody must take over. */
+  hasLeft?: boolean;
 }
 
 /** A condition on `customer_service_covers cover`. */
@@ -48,13 +51,34 @@ export const listOpenCoversForCustomer = (storeId: string, customerId: string) =
 export const listCoveredCustomerIds = async (storeId: string, repUserId: string): Promise<Set<string>> =>
   new Set((await listOpenCoversForRep(storeId, repUserId)).map((cover) => cover.customer_id));
 
+const asOption = ({ userId, displayName, username }: StaffMember): SalesRepOption => ({
+  userId,
+  displayName: firstText(displayName, username) ?? UNNAMED_REP,
+});
+
 export async function listSalesReps(storeId: string): Promise<SalesRepOption[]> {
   return (await staffService.listMembers(storeId))
     .filter(({ role, status }) => isSalesRepJob(role) && status === 'active')
-    .map(({ userId, displayName, username }) => ({
-      userId,
-      displayName: firstText(displayName, username) ?? UNNAMED_REP,
-    }));
+    .map(asOption);
+}
+
+/** For names in what is past: whoever has worked here. */
+export const listColleagues = async (storeId: string): Promise<SalesRepOption[]> =>
+  (await staffService.listMembers(storeId)).map(asOption);
+
+/** The Sales Reps, then those who have left and still own customers. */
+export async function listBookOwners(storeId: string): Promise<SalesRepOption[]> {
+  const owners = withLocalDb((db) =>
+    db.all<PersonNames & { userId: string }>(
+      `SELECT DISTINCT c.primary_owner_id AS userId, owner.first_name, owner.last_name, owner.username
+       FROM customers c LEFT JOIN users owner ON owner.id = c.primary_owner_id
+       WHERE c.store_id = ? AND c.primary_owner_id IS NOT NULL AND ${ASSIGNABLE}`,
+      [storeId],
+    ),
+  );
+  const reps = await listSalesReps(storeId);
+  const left = (await owners).filter(({ userId }) => !reps.some((rep) => rep.userId === userId));
+  return [...reps, ...left.map((row) => ({ userId: row.userId, displayName: ownerDisplayName(row), hasLeft: true }))];
 }
 
 export async function listCoveringOwners(storeId: string, repUserId: string): Promise<CoveringOwner[]> {

@@ -1,7 +1,7 @@
 // The managers' view of all the reps' customers.
 
 import { CONTACT_COLUMNS, matching } from '../customer-list.ts';
-import { listLeaveOwnerIds, listSalesReps, type SalesRepOption } from './cover-reads.ts';
+import { listBookOwners, listLeaveOwnerIds, type SalesRepOption } from './cover-reads.ts';
 import { firstNameOf, STORE_POOL_LABEL } from './labels.ts';
 import {
   type BookRow,
@@ -30,16 +30,17 @@ const chipOf = (filter: OwnerFilter, label: string): ManagerRepBookChip => ({
   label,
 });
 
-const ownerChipLabel = (name: string, onLeave: boolean): string => firstNameOf(name) + (onLeave ? ' (leave)' : '');
+function ownerChipLabel({ displayName, hasLeft }: SalesRepOption, onLeave: boolean): string {
+  if (hasLeft) return `${firstNameOf(displayName)} (left)`;
+  return firstNameOf(displayName) + (onLeave ? ' (leave)' : '');
+}
 
 function buildManagerRepBookChips(reps: SalesRepOption[], leaveIds: Set<string>, includePool: boolean) {
   return [
     chipOf({ kind: 'all' }, 'All'),
     ...reps
       .toSorted((a, b) => a.displayName.localeCompare(b.displayName))
-      .map(({ userId, displayName }) =>
-        chipOf({ kind: 'owner', ownerUserId: userId }, ownerChipLabel(displayName, leaveIds.has(userId))),
-      ),
+      .map((rep) => chipOf({ kind: 'owner', ownerUserId: rep.userId }, ownerChipLabel(rep, leaveIds.has(rep.userId)))),
     ...(includePool ? [chipOf({ kind: 'pool' }, STORE_POOL_LABEL)] : []),
   ];
 }
@@ -53,7 +54,7 @@ export async function listManagerRepBook(
   const [totalCount, rows, reps, leaveIds, unowned] = await Promise.all([
     countBookRows(where),
     readBookRows(where, { limit, offset }),
-    listSalesReps(storeId),
+    listBookOwners(storeId),
     listLeaveOwnerIds(storeId),
     countUnownedBookCustomers(storeId),
   ]);
