@@ -95,8 +95,14 @@ const FIELD_OF = new Map([
 ]);
 
 function mappingOf(cells: readonly string[]): BulkMapping {
-  const fields = cells.map((cell) => FIELD_OF.get(normalHeader(cell)));
-  return fields.map((field, at) => (field && fields.indexOf(field) === at ? field : 'skip'));
+  const headers = cells.map(normalHeader);
+  const fields = headers.map((header) => FIELD_OF.get(header));
+  /** A column under the field's own label comes before one under another word for it. */
+  function columnOf(field: BulkField): number {
+    const own = headers.indexOf(normalHeader(FIELDS[field].label));
+    return own < 0 ? fields.indexOf(field) : own;
+  }
+  return fields.map((field, at) => (field && columnOf(field) === at ? field : 'skip'));
 }
 
 const looksLikeData = ([name, price]: readonly string[]) =>

@@ -54,6 +54,7 @@ test.each([
   ['Item,Price (₦),Cost NGN', 'name price cost'],
   ['Product Name,Stock On Hand,Min. Qty,Unit Type,Barcode No', 'name qty low uom barcode'],
   ['No,Name,Total,Price,Quantity Sold', 'skip name skip price skip'],
+  ['Name,Category,Shelf label', 'name skip shelf'],
 ])('the headings %s are understood', (headings, fields) => {
   expect(detectBulkLayout([headings])?.mapping.join(' ')).toBe(fields);
 });
