@@ -38,7 +38,7 @@ interface DataTableProps<Row> extends RowsProps<Row> {
   visibleColumns?: readonly string[];
   /** `list` is a table that is the page: no frame, and its head on the ground. */
   variant?: 'framed' | 'list';
-  /** The first cell becomes the row's button, so it holds no control. */
+  /** The cell that names the row becomes its button, so it holds no control. */
   onRowPress?: (row: Row) => void;
   selectedKey?: string | null;
   /** Opens under the row of `selectedKey`. */
@@ -139,13 +139,22 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
   return <Table {...shared} tracks={tracks} sort={sort} onSortChange={onSortChange ?? setOwnSort} />;
 }
 
+/** Its place. */
+const namingColumn = <Row,>(columns: readonly Column<Row>[]): number =>
+  Math.max(
+    0,
+    columns.findIndex(({ namesRow }) => namesRow),
+  );
+
 interface PlainCardProps<Row> extends Pick<DataTableProps<Row>, 'columns' | 'onRowPress'> {
   row: Row;
 }
 
 /** A row's cells under one another, each with its column's name. */
-function PlainCard<Row>({ row, columns: [first, ...others], onRowPress }: PlainCardProps<Row>) {
-  const title = first && cellContent(first, row);
+function PlainCard<Row>({ row, columns, onRowPress }: PlainCardProps<Row>) {
+  const naming = columns[namingColumn(columns)];
+  const others = columns.filter((column) => column !== naming);
+  const title = naming && cellContent(naming, row);
   return (
     <div className={styles.plain}>
       {onRowPress ? (
@@ -227,11 +236,12 @@ function Table<Row>(props: TableProps<Row>) {
   const { listRef, indexes, measure, spaceBefore, spaceAfter } = useVirtualRows(count, options, lastKey);
 
   const pressable = onRowPress !== undefined;
+  const buttonAt = pressable ? namingColumn(shown) : -1;
   const renderCells = useCallback(
     (row: Row) =>
       shown.map((column, index) => (
         <td key={column.key} data-align={column.align} data-wraps={column.wraps || undefined}>
-          {pressable && index === 0 ? (
+          {index === buttonAt ? (
             <Pressable data-row className={styles.name}>
               {cellContent(column, row)}
             </Pressable>
@@ -240,7 +250,7 @@ function Table<Row>(props: TableProps<Row>) {
           )}
         </td>
       )),
-    [shown, pressable],
+    [shown, buttonAt],
   );
 
   return (

@@ -14,6 +14,8 @@ export interface Column<Row> {
   /** Figures stay on one line; this lets words among them take more, as in "38 olonkas · 1.25 kg". */
   wraps?: boolean;
   render?: (row: Row) => ReactNode;
+  /** What the row is called by, where that is not the first column: its cell becomes the row's button. */
+  namesRow?: boolean;
   /** Makes the header sort: by the field, or by what the function gives. */
   sortable?: boolean | ((row: Row) => SortValue);
   /** Its figure in a last row, which the table has once a column gives one. The first column says "Total". */

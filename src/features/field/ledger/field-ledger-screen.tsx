@@ -75,7 +75,7 @@ const detailOf = (row: FieldLedgerRow) => row.lines && dotted(fieldLedgerChange(
 const columnsIn = (currency: string): Column<FieldLedgerRow>[] => [
   { key: 'time', label: 'Time', width: 104, render: (row) => fieldLedgerClockLabel(row.occurredAt) },
   { key: 'kind', label: 'Kind', width: 170, render: (row) => <StatusBadge {...KINDS[row.kind]} /> },
-  { key: 'customer', label: 'Customer', flex: 1.4, render: fieldLedgerCustomerName },
+  { key: 'customer', label: 'Customer', flex: 1.4, namesRow: true, render: fieldLedgerCustomerName },
   { key: 'rep', label: 'Sales Rep', flex: 1, render: fieldLedgerAgentName },
   {
     key: 'detail',

@@ -191,6 +191,7 @@ export function FieldAgentRunScreen({ onBack }: { onBack?(): void }) {
           key: 'customer',
           label: 'Stop',
           width: 250,
+          namesRow: true,
           render: (stop) => (
             <div>
               <Text as="div" lines={1}>

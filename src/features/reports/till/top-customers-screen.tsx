@@ -89,7 +89,7 @@ export function TopCustomersScreen() {
       rows={rows}
       columns={[
         { key: 'rank', label: '#', width: 50 },
-        { key: 'name', label: 'Customer', width: 220 },
+        { key: 'name', label: 'Customer', width: 220, namesRow: true },
         countColumn('visits', 'Visits', 90, (row) => row.visits),
         moneyColumn('net', 'Net spend', 140, (row) => row.netCents),
         moneyColumn('basket', 'Avg basket', 120, (row) => averageCents(row.netCents, row.visits)),
