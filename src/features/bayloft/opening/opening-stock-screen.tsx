@@ -80,6 +80,7 @@ export function OpeningStockScreen() {
   let nothing = 'No product matches that search.';
   if (offered.length === 0) {
     nothing = productId ? 'That product is not in this outlet’s stock.' : 'Every product has its opening stock.';
+    if (products.length === 0) nothing = 'No products yet. Add them first.';
   }
   return (
     <BayloftScreen

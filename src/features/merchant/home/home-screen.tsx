@@ -11,7 +11,7 @@ import {
   openOutletFromHome,
   startOutletCreation,
 } from '#services/merchant/home-actions.ts';
-import { entityTypeLabel, kycStatusLabel, merchantIdentityLabel } from '#services/merchant/identity.ts';
+import { entityTypeLabel, kycStatusLabel, kycStatusTone, merchantIdentityLabel } from '#services/merchant/identity.ts';
 import { isMerchantHomeRole } from '#services/navigation/paths.ts';
 import {
   Banner,
@@ -31,6 +31,9 @@ import { MerchantStoreChannelPrompt } from './channel-prompt.tsx';
 import { OutletCard } from './outlet-card.tsx';
 
 const showBusiness = (merchantId: string) => router.replace({ pathname: '/merchant', params: { merchantId } });
+
+const verificationOf = (status?: string | null): string =>
+  kycStatusTone(status) === 'success' ? kycStatusLabel(status) : `Verification ${kycStatusLabel(status).toLowerCase()}`;
 
 export function MerchantHomeScreen() {
   const { merchantId, focus } = useRouteParams();
@@ -102,7 +105,7 @@ export function MerchantHomeScreen() {
     <MerchantPage
       title={merchantIdentityLabel(merchant) ?? 'Control Centre'}
       subtitle={
-        merchant ? `${entityTypeLabel(merchant.entity_type)} · ${kycStatusLabel(merchant.kyc_status)}` : WORDS_TO_COME
+        merchant ? `${entityTypeLabel(merchant.entity_type)} · ${verificationOf(merchant.kyc_status)}` : WORDS_TO_COME
       }
       keepSubtitle
       actions={actions}

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { router } from '#features/shell/navigation.tsx';
-import { mayOpen } from '#features/shell/routing/pages.ts';
+import { mayOpen, titleOf } from '#features/shell/routing/pages.ts';
 import { numberText } from '#lib/quantity.ts';
 import { isBareTeamMemberRole } from '#services/auth/permissions/jobs.ts';
 import {
@@ -17,6 +17,7 @@ import {
   PageHeaderActions,
   PageStats,
   Placeholder,
+  Row,
   Section,
   Stack,
   Text,
@@ -35,6 +36,9 @@ const REPORTS = {
   icon: 'bar-chart-outline',
   onPress: () => router.push('/(tabs)/reports'),
 } as const;
+
+/** Where a day may begin for those who see no sales. */
+const OTHER_WORK = ['/inventory', '/bayloft', '/warehouse', '/orders', '/customers'] as const;
 
 export function RetailHome() {
   const gate = useTillReportGate('reports:view_sales', ['sales:read', 'sales:read_all']);
@@ -59,7 +63,13 @@ export function RetailHome() {
                 ? 'You have no job here yet. Ask the owner or a manager to give you one.'
                 : 'Your job here does not include its sales. The menu has all that it does.'
             }
-          />
+          >
+            <Row wrap justify="center">
+              {OTHER_WORK.filter((path) => mayOpen(path, can)).map((path) => (
+                <Button key={path} variant="secondary" title={titleOf(path)} onPress={() => router.push(path)} />
+              ))}
+            </Row>
+          </Obstacle>
         )}
       </Page>
     );
