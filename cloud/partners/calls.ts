@@ -115,6 +115,7 @@ export const partnerSalesCalls = {
             customer_name: orNull(text),
             product_name: text,
             quantity: number,
+            unit: orNull(text),
             unit_price_cents: cents,
             subtotal_cents: cents,
           },

@@ -27,7 +27,8 @@ function partnerSales(call: WorkCall): Sale[] {
 }
 
 const LINES_SQL = `
-  SELECT line.product_name, ${soldQuantitySql('s')} AS quantity, line.unit_price_cents, ${soldCentsSql('s')} AS subtotal_cents
+  SELECT line.product_name, ${soldQuantitySql('s')} AS quantity, line.selected_uom_name AS unit,
+    line.unit_price_cents, ${soldCentsSql('s')} AS subtotal_cents
   FROM sale_items line JOIN sales s ON s.id = line.sale_id
   WHERE line.sale_id = ? AND line.deleted_at IS NULL ORDER BY line.rowid`;
 

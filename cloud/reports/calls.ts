@@ -165,6 +165,7 @@ export const outletReportCalls = {
             store_name: text,
             product_name: orNull(text),
             quantity: number,
+            unit: orNull(text),
             public_unit_price_cents: note(orNull(cents), 'what the outlet charged'),
             unit_price_cents: cents,
             unit_cost_cents: note(maybe(cents), 'left out for those who may not see costs'),

@@ -76,10 +76,11 @@ export const outletReportRoutes = described(outletReportCalls, {
   'GET /stores/:storeId/agreed-prices/report': atOutlet('reports:view_financial', (call) => {
     const rows = readOutlets<{ given_away_cents: number }>(
       scopeAt(call),
-      `SELECT sale_id, line_id, sold_at, product_name, quantity, public_unit_price_cents, unit_price_cents, unit_cost_cents,
-         approver_name, cashier_name,
+      `SELECT sale_id, line_id, sold_at, product_name, quantity, unit, public_unit_price_cents, unit_price_cents,
+         unit_cost_cents, approver_name, cashier_name,
          round(quantity * max(0, coalesce(public_unit_price_cents, 0) - unit_price_cents)) AS given_away_cents
        FROM (SELECT s.id AS sale_id, l.id AS line_id, s.placed_at AS sold_at, l.product_name, l.quantity,
+           l.selected_uom_name AS unit,
            coalesce(low.charged_cents, l.public_unit_price_cents) AS public_unit_price_cents,
            coalesce(low.paid_cents, l.unit_price_cents) AS unit_price_cents, l.unit_cost_cents,
            iif(low.id IS NULL, ${personNameSql('approver')}, NULL) AS approver_name, ${personNameSql('cashier')} AS cashier_name

@@ -2,8 +2,9 @@ import { useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { addCalendarDay, calendarYmd, formatStoreDateTime } from '#lib/calendar/index.ts';
-import { counted, quantityText } from '#lib/quantity.ts';
+import { counted } from '#lib/quantity.ts';
 import { nowMs } from '#lib/time.ts';
+import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { dotted } from '#lib/values.ts';
 import { formatPartnerMoney, partnerSaleHistoryHref } from '#services/partners/partner-text.ts';
 import type { PartnerSaleLine, PartnerSalesRow } from '#services/partners/partners-api.ts';
@@ -45,7 +46,7 @@ const renderLineIn = (currency: string) => (line: PartnerSaleLine) => (
     title={line.product_name ?? 'Product'}
     subtitle={dotted(formatStoreDateTime(line.sold_at), line.customer_name, line.partner_name)}
     value={formatPartnerMoney(line.subtotal_cents, currency)}
-    note={`${quantityText(line.quantity)} × ${formatPartnerMoney(line.unit_price_cents, currency)}`}
+    note={`${countText({ quantity: line.quantity, unit: line.unit ?? '' })} × ${formatPartnerMoney(line.unit_price_cents, currency)}`}
     onPress={() => router.push(partnerSaleHistoryHref(line.sale_id))}
   />
 );

@@ -63,6 +63,7 @@ const PartnerSaleLine = v.looseObject({
   customer_name: textOrNull,
   product_name: textOrNull,
   quantity: numeric,
+  unit: textOrNull,
   unit_price_cents: numeric,
   subtotal_cents: numeric,
 });

@@ -7,6 +7,7 @@ import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { formatBusinessDates, formatStoreDateTime } from '#lib/calendar/index.ts';
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
+import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { errorMessage } from '#lib/values.ts';
 import type { AgreedLine } from '#services/reports/library/outlet-reports.ts';
 import { agreedPricesQuery } from '#services/reports/library/queries.ts';
@@ -20,6 +21,8 @@ import { CustomDates } from './library-filters.tsx';
 
 const givenAway = (line: AgreedLine) =>
   Math.round(line.quantity * Math.max(0, (line.public_unit_price_cents ?? 0) - line.unit_price_cents));
+
+const amountOf = ({ quantity, unit }: AgreedLine) => countText({ quantity, unit: unit ?? '' });
 
 const isBelowCost = (line: AgreedLine) => line.unit_price_cents < (line.unit_cost_cents ?? 0);
 
@@ -40,6 +43,7 @@ const csvOf = (rows: readonly AgreedLine[]) =>
       'public_cents',
       'agreed_cents',
       'given_away_cents',
+      'unit',
     ],
     rows.map((line) => [
       ...[line.sale_id, line.sold_at, line.product_name, line.approver_name, line.cashier_name].map(spreadsheetText),
@@ -47,6 +51,7 @@ const csvOf = (rows: readonly AgreedLine[]) =>
       line.public_unit_price_cents,
       line.unit_price_cents,
       givenAway(line),
+      spreadsheetText(line.unit),
     ]),
   );
 
@@ -107,7 +112,7 @@ export function AgreedPricesReportScreen() {
             isUnapproved(line) ? <Text tone="danger">{NO_APPROVER}</Text> : <Text>{line.approver_name}</Text>,
         },
         { key: 'cashier_name', label: 'Cashier', width: 130 },
-        { key: 'quantity', label: 'Qty', width: 60, align: 'right' },
+        { key: 'quantity', label: 'Qty', width: 100, align: 'right', render: amountOf },
         moneyColumn('public', 'Public', 100, (line) => line.public_unit_price_cents ?? 0),
         {
           key: 'agreed',
@@ -129,7 +134,7 @@ export function AgreedPricesReportScreen() {
       renderMobileRow={(line) => (
         <ListRow
           title={line.product_name}
-          subtitle={`${line.quantity} × ${money(line.unit_price_cents)} · ${line.approver_name ?? NO_APPROVER}`}
+          subtitle={`${amountOf(line)} × ${money(line.unit_price_cents)} · ${line.approver_name ?? NO_APPROVER}`}
           {...moneyFigure(givenAway(line), currency)}
           note={isBelowCost(line) && 'Below cost'}
           noteTone="danger"

@@ -37,6 +37,7 @@ const AgreedLine = v.looseObject({
   sold_at: textOrNull,
   product_name: textOrNull,
   quantity: numeric,
+  unit: textOrNull,
   public_unit_price_cents: numericOrNull,
   unit_price_cents: numeric,
   unit_cost_cents: numericOrNull,
