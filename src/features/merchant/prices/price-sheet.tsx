@@ -112,6 +112,13 @@ export function PriceSheet({ rows, onChange }: { rows: PriceUpdateRow[]; onChang
 const offerNote = (row: PriceUpdateRow, currency: string) =>
   isHeldByOffer(row) && `On offer at ${formatCurrency(row.offer_price_cents, currency)}`;
 
+/** With what is typed so far. */
+function isBelowCost(row: PriceUpdateRow): boolean {
+  const price = draftCents(row.sellDraft) ?? row.sell_price_cents;
+  const cost = draftCents(row.costDraft) ?? row.buy_cost_cents;
+  return price !== null && cost !== null && price < cost;
+}
+
 const changesOf = (row: PriceUpdateRow, currency: string, currencyAt: CurrencyAt) =>
   SIDES.filter(({ side }) => cellStatesOf(row)[side] !== 'unchanged').map(({ side, label, draft, saved }) => ({
     id: `${row.key}:${side}`,
@@ -120,6 +127,7 @@ const changesOf = (row: PriceUpdateRow, currency: string, currencyAt: CurrencyAt
     before: row[saved],
     after: draftCents(row[draft]),
     currency,
+    belowCost: isBelowCost(row),
     kept: side === 'sell' ? dotted(keptPrices(row, currencyAt), offerNote(row, currency)) || null : null,
   }));
 
@@ -130,6 +138,8 @@ type Change = ReturnType<typeof changesOf>[number];
 
 const isSuspect = ({ before, after }: Change) =>
   Boolean(before && after !== undefined && (after >= before * SUSPECT_FACTOR || after * SUSPECT_FACTOR <= before));
+
+const doubtOf = (change: Change) => dotted(isSuspect(change) && 'Big change', change.belowCost && 'Below cost');
 
 const priceNow = ({ before, currency }: Change) => formatPrice(before, currency);
 
@@ -163,11 +173,9 @@ const CHANGE_COLUMNS: Column<Change>[] = [
       ) : (
         <Stack gap={0}>
           <Text weight="bold">{formatCurrency(change.after, change.currency)}</Text>
-          {isSuspect(change) && (
-            <Text variant="xs" tone="warning">
-              Big change
-            </Text>
-          )}
+          <Text variant="xs" tone="warning">
+            {doubtOf(change)}
+          </Text>
         </Stack>
       ),
   },
@@ -180,7 +188,7 @@ const changeRow = (change: Change) => (
     detail={change.kept}
     className={styles.change}
     value={change.after === undefined ? undefined : formatCurrency(change.after, change.currency)}
-    note={change.after === undefined ? 'Not a price' : isSuspect(change) && 'Big change'}
+    note={change.after === undefined ? 'Not a price' : doubtOf(change)}
     noteTone={change.after === undefined ? 'danger' : 'warning'}
   />
 );
