@@ -118,6 +118,12 @@ export function TransferDetailBody({ transferId, embedded, onDismiss, onUpdated 
       {(transfer) => (
         <>
           <TransferFacts transfer={transfer} />
+          {step === RECEIVE && isOurs && (
+            <Banner>
+              Receive transfer adds all that was sent to the stock here. If some did not arrive, receive it and then
+              correct the stock with a Physical Count.
+            </Banner>
+          )}
           {step && !isOurs && (
             <Banner>
               It is {step.done} at {transfer[`${step.end}_store_name`] ?? 'the other outlet'}.
