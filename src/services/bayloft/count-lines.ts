@@ -1,6 +1,6 @@
 // A shelf count as it is being typed: its lines, how far each is off, and what stops the posting.
 import { randomBase36 } from '#lib/ids.ts';
-import { isWholeInPacks, quantityText, roundQuantity } from '#lib/quantity.ts';
+import { isWholeInPacks, roundQuantity } from '#lib/quantity.ts';
 import { nowIso, nowMs } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
 import type { MovedSince } from '#services/inventory/since-count.ts';
@@ -8,6 +8,7 @@ import { WHOLE_UNIT_QUANTITY_MESSAGE } from '../till/typed-quantity.ts';
 import {
   type BayloftProduct,
   type BayloftUnit,
+  baseUom,
   byId,
   formatGhs,
   MOCK_PRODUCTS,
@@ -108,8 +109,10 @@ export const countTimesFromLines = (lines: Lines) =>
     lines.flatMap(({ productId, countedAt }) => (countedAt === undefined ? [] : [[productId, countedAt]])),
   );
 
-export function movedSinceText({ change, isSold }: MovedSince, counted: number): string {
-  const [size, left] = [Math.abs(change), counted + change].map(quantityText);
+export function movedSinceText(product: BayloftProduct, { change, isSold }: MovedSince, counted: number): string {
+  const [size, left] = [Math.abs(change), counted + change].map((quantity) =>
+    exactStock(product, quantity, baseUom(product)),
+  );
   const how = change > 0 ? 'came in' : isSold ? 'sold' : 'went out';
   return `${size} ${how} since you counted: ${left}`;
 }

@@ -90,7 +90,9 @@ export function CountLineCard({ line, systemQty, since, onChange, ...row }: Coun
         </>
       }
     >
-      {since && <p className={styles.since}>{movedSinceText(since, countLineBaseQty(product, line))}</p>}
+      {product && since && (
+        <p className={styles.since}>{movedSinceText(product, since, countLineBaseQty(product, line))}</p>
+      )}
       <CountVarianceBox {...countLineVariance(product, line, systemQty - (since?.change ?? 0))} />
     </GoodsLine>
   );
