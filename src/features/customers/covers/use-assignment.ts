@@ -111,6 +111,9 @@ export function useAssignment(storeId: string, initialMode: AssignmentMode, init
     execute,
     change: (changes: Partial<typeof settings>) => setSettings((last) => ({ ...last, ...changes })),
     chooseSource(next: OwnerFilter) {
+      // Nobody covers for those who don't come back.
+      if (next.kind === 'owner' && reps.some(({ userId, hasLeft }) => hasLeft && userId === next.ownerUserId))
+        setSettings((last) => ({ ...last, mode: 'perm' }));
       setSource(next);
       setSelectedIds(new Set());
       setSearch('');
