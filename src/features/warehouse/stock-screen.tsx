@@ -91,8 +91,7 @@ export function WarehouseStockScreen() {
           title: item.name,
           subtitle: item.sku || 'No SKU',
           trailingValue: item.stock_quantity ? stacks.shortLabel(item.id, item.stock_quantity, item.base_uom_id) : '0',
-          trailingLabel:
-            warehouseStockStatus(item) === 'in_stock' ? undefined : formatStockStatusLabel(warehouseStockStatus(item)),
+          trailingLabel: shortageOf(item),
           trailingTone: item.stock_quantity > 0 ? 'warning' : 'neutral',
         })}
         selectedId={selectedId}
@@ -103,6 +102,12 @@ export function WarehouseStockScreen() {
       <InventoryWarehouseAdjustSheet intent={adjusting} onClose={() => setAdjusting(null)} onApplied={reload} />
     </>
   );
+}
+
+function shortageOf(item: WarehouseStockItem): string | undefined {
+  if (item.never_held) return 'Never held here';
+  const status = warehouseStockStatus(item);
+  return status === 'in_stock' ? undefined : formatStockStatusLabel(status);
 }
 
 interface DetailProps {

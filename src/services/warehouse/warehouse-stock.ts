@@ -14,6 +14,8 @@ export interface WarehouseStockItem {
   category: string | null;
   cost_cents: number;
   base_uom_id: string | null;
+  /** Sold by the outlet, and never kept here: it has not run out. */
+  never_held?: boolean;
 }
 
 export const warehouseStockStatus = (item: WarehouseStockItem): StockStatus =>
@@ -54,6 +56,7 @@ export function withUnheldProducts(held: readonly WarehouseStockItem[], sold: Ou
         category: product.shelf_label_name,
         cost_cents: product.cost_cents ?? 0,
         base_uom_id: product.base_uom_id,
+        never_held: true,
       });
   }
   return [...[...heldById.values()].sort((a, b) => a.name.localeCompare(b.name)), ...others];
