@@ -15,6 +15,7 @@ import {
   nextReceiveLineKey,
   type ReceiveLine,
   receivedAtFromDate,
+  receiveLineBaseQty,
   receiveLineFromPrevious,
   todayDateValue,
 } from '#services/bayloft/receive-lines.ts';
@@ -25,6 +26,7 @@ import {
 } from '#services/bayloft/receive-receipt.ts';
 import { showSuccessToast, useAction, useOnShown } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
+import { mayLeaveOut } from '../kit/leave-out-lines.ts';
 
 interface DeliveryPaper {
   /** From the first try on. */
@@ -79,7 +81,7 @@ export function useReceive(suppliers: BayloftSupplier[], onSaved: (receipt: Rece
   const save = useAction(async () => {
     const problem = firstReceiveError(lines, products, places, supplierId);
     setRefusal(problem);
-    if (problem) return;
+    if (problem || !(await mayLeaveOut(lines, products, receiveLineBaseQty))) return;
     const receivedAt = receivedAtFromDate(date);
     // In the order of the delivery note; the screen has the newest line on top.
     const inOrder = lines.toReversed();

@@ -11,10 +11,12 @@ import {
   firstTransferError,
   flattenTransferLines,
   nextTransferLineKey,
+  transferLineBaseQty,
   transferSavedMessage,
 } from '#services/bayloft/transfer-lines.ts';
 import { showSuccessToast, useAction, useOnShown } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
+import { mayLeaveOut } from '../kit/leave-out-lines.ts';
 import { useFollowedLink } from '../use-followed-link.ts';
 
 interface Ends {
@@ -107,7 +109,7 @@ export function useTransfer() {
     const known = paper.progress.length > 0 ? undefined : balances;
     const problem = firstTransferError(inOrder, fromPlaceId, toPlaceId, products, known);
     setRefusal(problem);
-    if (problem) return;
+    if (problem || !(await mayLeaveOut(inOrder, products, transferLineBaseQty))) return;
     const entries = flattenTransferLines(inOrder, products);
     const { key = inOrder[0]?.key } = paper;
     setPaper((paper) => ({ ...paper, key }));
