@@ -134,7 +134,7 @@ export function SalesStockQueueRow({
       fullValue={trailingFull}
       note={statusLabel}
       noteTone={statusTone}
-      accessibilityLabel={[row.title, row.subtitle, trailingFull, statusLabel].join('. ')}
+      accessibilityLabel={[row.title, row.subtitle, trailingFull, statusLabel].filter(Boolean).join('. ')}
     />
   );
 }
