@@ -55,7 +55,8 @@ export function buildCustomerCreditHistoryCsv(account: {
 }): string {
   const numberOf = account.numberOf ?? ((saleId: string) => orderNumber(saleId, null));
   const records = [
-    ...account.transactions.map((row) => ({ at: row.created_at, cells: ledgerCells(row, numberOf) })),
+    // They come newest first: a sale stands before the cheque that it was paid with.
+    ...account.transactions.toReversed().map((row) => ({ at: row.created_at, cells: ledgerCells(row, numberOf) })),
     ...account.useCreditGroups.map(({ createdAt, amountCents, saleCount }) => ({
       at: createdAt,
       cells: [USED_CREDIT_LABEL, major(Math.abs(amountCents)), '0.00', usedCreditNote(saleCount), '', '', '', ''],
