@@ -132,7 +132,7 @@ test('what moved or was lost in a depot is not told of the outlet that counted i
     moveDemoStock(cloud.cloud, place, { product_id, quantity_change: -1, adjustment_type: 'loss', reason: 'theft' });
   }
   const placesOf = async (report: string, query: string) => {
-    const rows = (await read(report, query)).rows.filter((row: JsonRecord) => row.reason === 'theft');
+    const rows = (await read(report, query)).rows.filter((row: JsonRecord) => row.reason === 'Theft or loss');
     return new Set(rows.map(({ location }: JsonRecord) => location));
   };
   const outlets = Object.values(DEMO_OUTLETS).map(({ id }) => id);

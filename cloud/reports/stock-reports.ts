@@ -1,6 +1,7 @@
 // What stands on the outlets' floors, how it moved and what is on its way.
 import { roundQuantity } from '#lib/quantity.ts';
 import { CHANGE_TYPE_SQL, ONE_CHANGE_SQL } from '#lib/trade/goods/stock-count.ts';
+import { stockReasonText } from '#lib/trade/goods/stock-reasons.ts';
 import { classifyStockStatus, LOW_STOCK_THRESHOLD_SQL } from '#lib/trade/goods/stock-status.ts';
 import { BASE_UNIT_SQL } from '#lib/trade/goods/unit-counts.ts';
 import { clamp, sumBy } from '#lib/values.ts';
@@ -126,7 +127,13 @@ const NOT_OF_DEPOTS = `coalesce(m.location_id, '') NOT IN
 
 const movementsOf = (scope: ReportScope, condition = 'TRUE', having = 'TRUE') =>
   newestFirst(
-    readOutlets<{ at: string; adjustment_type: string; quantity: number; estimated_cost_value_cents: number }>(
+    readOutlets<{
+      at: string;
+      adjustment_type: string;
+      reason: string | null;
+      quantity: number;
+      estimated_cost_value_cents: number;
+    }>(
       scope,
       `SELECT min(m.id) AS movement_id, m.created_at AS at, coalesce(p.name, 'Product') AS product,
          ${CHANGE_TYPE_SQL} AS adjustment_type,
@@ -138,7 +145,11 @@ const movementsOf = (scope: ReportScope, condition = 'TRUE', having = 'TRUE') =>
          AND ${hasDepots(scope) ? 'TRUE' : NOT_OF_DEPOTS}
        GROUP BY ${ONE_CHANGE_SQL} HAVING ${having}`,
     ),
-  ).map((row) => ({ ...row, adjustment_type: labelOf(row.adjustment_type) }));
+  ).map((row) => ({
+    ...row,
+    adjustment_type: labelOf(row.adjustment_type),
+    reason: row.reason && stockReasonText(row.reason),
+  }));
 
 /** Goods that go from the floor to isolation may yet come back, and a sale that is called off loses none. */
 const IS_LOSS = `(m.reference_type = 'count' OR m.adjustment_type IN ('damage', 'loss', 'correction', 'manual'))

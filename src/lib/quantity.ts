@@ -16,9 +16,9 @@ export const splitsNoUnit = (quantity: number, stock: number): boolean =>
 /** Written alike for one and for many. */
 const WITHOUT_PLURAL = /^(kg|g|mg|lb|oz|l|cl|ml|m|cm|mm|ft|in|each|ea|doz|dozen)$/i;
 
-/** As it stands behind `count`: 1 box, 5 boxes. */
+/** As it stands behind `count`: 1 box, -1 box, 5 boxes. */
 export function nounFor(count: number, noun: string): string {
-  if (count === 1 || /s$/i.test(noun) || WITHOUT_PLURAL.test(noun)) return noun;
+  if (Math.abs(count) === 1 || /s$/i.test(noun) || WITHOUT_PLURAL.test(noun)) return noun;
   return /(x|ch|sh)$/i.test(noun) ? `${noun}es` : `${noun}s`;
 }
 

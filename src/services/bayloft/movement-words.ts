@@ -2,6 +2,7 @@
 
 import { formatRecentTime } from '#lib/calendar/index.ts';
 import { numberText } from '#lib/quantity.ts';
+import { stockReasonText } from '#lib/trade/goods/stock-reasons.ts';
 import { dotted } from '#lib/values.ts';
 import type { BayloftDocType, BayloftDocument, BayloftProduct } from './model.ts';
 import { exactStock } from './unit-words.ts';
@@ -49,7 +50,10 @@ function parseNote(note = '') {
   const shipment = SHIPMENT.exec(note.trim());
   if (shipment) return { token: normalizeRef(shipment[1]), shown: undefined };
   const rest = note.replace(UUID, '').replace(REFERENCE, '').replace(STOCK_WORDS, '');
-  return { token: REFERENCE.exec(note)?.[0], shown: /[\p{L}\d]/u.test(rest) ? note.trim() : undefined };
+  return {
+    token: REFERENCE.exec(note)?.[0],
+    shown: /[\p{L}\d]/u.test(rest) ? stockReasonText(note.trim()) : undefined,
+  };
 }
 
 export function describeMovementDocument(document: BayloftDocument) {

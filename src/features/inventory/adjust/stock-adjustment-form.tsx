@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { nowIso } from '#lib/time.ts';
+import { STOCK_REASONS, type StockReason } from '#lib/trade/goods/stock-reasons.ts';
 import { dotted, errorMessage } from '#lib/values.ts';
 import { acknowledge } from '#platform/alerts.ts';
 import {
@@ -40,15 +41,10 @@ const MODES: Option<AdjustMode>[] = [
   { id: 'set', label: 'Set count' },
 ];
 
-const DAMAGE = { id: 'damage', label: 'Damaged' };
-const EXPIRY = { id: 'expiry', label: 'Expired' };
-const THEFT = { id: 'theft', label: 'Theft or loss' };
-const CORRECTION = { id: 'correction', label: 'Correction' };
-
-const REASONS: Record<AdjustMode, Option[]> = {
-  add: [{ id: 'restock', label: 'Restock' }, { id: 'found', label: 'Found stock' }, CORRECTION],
-  remove: [DAMAGE, EXPIRY, THEFT, CORRECTION],
-  set: [{ id: 'recount', label: 'Physical count' }, DAMAGE, EXPIRY, THEFT, CORRECTION],
+const REASONS: Record<AdjustMode, StockReason[]> = {
+  add: ['restock', 'found', 'correction'],
+  remove: ['damage', 'expiry', 'theft', 'correction'],
+  set: ['recount', 'damage', 'expiry', 'theft', 'correction'],
 };
 
 const HEADINGS = { add: 'Quantity to add', remove: 'Quantity to remove', set: 'Counted on the shelf' };
@@ -144,7 +140,7 @@ export function StockAdjustmentForm({ product, intent, guidanceText, onClose, on
             options={MODES}
             value={mode}
             onChange={(next) =>
-              form.set({ mode: next, reason: REASONS[next].some(({ id }) => id === reason) ? reason : null })
+              form.set({ mode: next, reason: REASONS[next].some((id) => id === reason) ? reason : null })
             }
           />
         )}
@@ -161,7 +157,7 @@ export function StockAdjustmentForm({ product, intent, guidanceText, onClose, on
             <Choices
               label="Reason"
               layout="strip"
-              options={REASONS[mode]}
+              options={REASONS[mode].map((id) => ({ id, label: STOCK_REASONS[id] }))}
               value={reason}
               onChange={(reason) => form.set({ reason })}
             />

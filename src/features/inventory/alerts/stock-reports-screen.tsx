@@ -5,6 +5,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { numberText, withUnbrokenFigures } from '#lib/quantity.ts';
+import { stockReasonText } from '#lib/trade/goods/stock-reasons.ts';
 import {
   getInventoryMovements,
   getStockMovementSummary,
@@ -40,7 +41,13 @@ export function InventoryReportsScreen() {
     { key: 'when', label: 'When', width: 184, render: (row) => formatStoreDateTime(row.created_at) },
     { key: 'kind', label: 'Movement', width: 130, render: kindOf },
     { key: 'place', label: 'Place', width: 160, render: (row) => row.location_name ?? 'Floor' },
-    { key: 'reason', label: 'Reason', flex: 2, hideBelow: 900 },
+    {
+      key: 'reason',
+      label: 'Reason',
+      flex: 2,
+      hideBelow: 900,
+      render: ({ reason }) => reason && stockReasonText(reason),
+    },
     {
       key: 'change',
       label: 'Change',
