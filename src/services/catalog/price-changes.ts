@@ -6,7 +6,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { baseUnitOf, PRICED_BY_UNIT } from '#lib/trade/money/product-prices.ts';
 import { asRecord, omit } from '#lib/values.ts';
-import { editPayload } from '#services/outbox/edit-payload.ts';
+import { editPayload, LOCAL_BEFORE } from '#services/outbox/edit-payload.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import type { OutboxEntry } from '#services/outbox/types.ts';
 import { stackRowToSyncPayload } from './sync-payloads.ts';
@@ -100,6 +100,8 @@ interface OutletUnitPrice {
 
 export async function setOutletUnitPriceLocal(db: LocalDb, price: OutletUnitPrice): Promise<OutboxEntry> {
   const { storeId, productId, uomId, priceCents, isActive = true, now } = price;
+  const key = { store_id: storeId, product_id: productId, uom_id: uomId };
+  const before = await getRow('store_product_sell_options', key, db);
   await db.run(
     `UPDATE store_product_sell_options SET sell_price_cents = ?, version = COALESCE(version, 0) + 1, updated_at = ?
      WHERE store_id = ? AND product_id = ? AND uom_id = ?`,
@@ -110,12 +112,11 @@ export async function setOutletUnitPriceLocal(db: LocalDb, price: OutletUnitPric
     entityId: `${storeId}:${productId}:${uomId}`,
     operation: 'update',
     payload: {
-      store_id: storeId,
-      product_id: productId,
-      uom_id: uomId,
+      ...key,
       is_active: isActive,
       sell_price_cents: priceCents,
       updated_at: now,
+      ...(before && { [LOCAL_BEFORE]: { sell_price_cents: before.sell_price_cents } }),
     },
   };
 }

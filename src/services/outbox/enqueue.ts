@@ -7,7 +7,7 @@ import { asRecord, firstText, pick } from '#lib/values.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { lastCloudTime } from '../cloud/clock.ts';
 import { findOutboxAuthorToken } from './author-token.ts';
-import { editPayload, isEdit, joinEdits, withStep } from './edit-payload.ts';
+import { editPayload, isEdit, joinEdits, LOCAL_BEFORE, withStep } from './edit-payload.ts';
 import { payloadStoreId } from './entity.ts';
 import { outboxHooks } from './hooks.ts';
 import { releaseKept } from './kept-here.ts';
@@ -190,5 +190,8 @@ async function joinToStep(last: OutboxRow, { entityType, payload }: OutboxEntry,
     return null;
   }
   await markSuperseded(last.id, JOINED_NOTES[entityType] ?? 'Superseded by the next change of this record', db);
-  return isEdit(payload) ? joinEdits(asRecord(last.payload), asRecord(payload)) : payload;
+  const [first, second] = [asRecord(last.payload), asRecord(payload)];
+  if (isEdit(payload)) return joinEdits(first, second);
+  const before = { ...asRecord(second[LOCAL_BEFORE]), ...asRecord(first[LOCAL_BEFORE]) };
+  return LOCAL_BEFORE in second ? { ...second, [LOCAL_BEFORE]: before } : payload;
 }

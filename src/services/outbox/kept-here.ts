@@ -11,6 +11,9 @@ const KEPT_HERE = 'kept_here';
 
 export const SQL_KEPT_HERE = `(sync_status = 'synced' AND conflict_resolution IS '${KEPT_HERE}')`;
 
+/** Records that online never gets. */
+export const SQL_MADE_HERE_ALONE = `(${SQL_KEPT_HERE} AND operation = 'create')`;
+
 export const countKeptHere = (): Promise<number> => countOutboxRows(SQL_KEPT_HERE);
 
 /** The record differs from the cloud's by what waits here, or was left here. Only the feed can lay the two together. */

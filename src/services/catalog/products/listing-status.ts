@@ -8,6 +8,7 @@ import { UserError } from '#lib/user-error.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath, withQuery } from '#services/cloud/api-request.ts';
+import { LOCAL_BEFORE } from '#services/outbox/edit-payload.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { hasPending } from '#services/outbox/queries.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
@@ -28,7 +29,7 @@ export async function writeListing(db: LocalDb, storeId: string, productId: stri
 }
 
 function queueListing(db: LocalDb, store_id: string, product_id: string, is_active: boolean) {
-  const payload = { store_id, product_id, is_active, updated_at: nowIso() };
+  const payload = { store_id, product_id, is_active, updated_at: nowIso(), [LOCAL_BEFORE]: { is_active: !is_active } };
   return enqueue(
     { entityType: 'store_products', entityId: `${store_id}:${product_id}`, operation: 'update', payload },
     db,

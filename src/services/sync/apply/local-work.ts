@@ -4,7 +4,7 @@ import type { LocalDb } from '#db/types.ts';
 import { asRecord, isFlagOn, type JsonRecord, pick } from '#lib/values.ts';
 import { readUnsentMovements, type UnsentMovement } from '#services/inventory/unsent-stock.ts';
 import { isEdit, replacedFields } from '#services/outbox/edit-payload.ts';
-import { SQL_KEPT_HERE } from '#services/outbox/kept-here.ts';
+import { SQL_KEPT_HERE, SQL_MADE_HERE_ALONE } from '#services/outbox/kept-here.ts';
 import { SQL_OPEN, SQL_QUEUE_ORDER, sqlOutboxStillSending } from '#services/outbox/rules.ts';
 import { BRINGS_GOODS_BACK, IS_STANDING_RETURN } from '#services/sales/transactions/returns-sql.ts';
 
@@ -75,7 +75,7 @@ export async function readLocalWork(db: LocalDb): Promise<LocalWork> {
     `SELECT id, entity_type, entity_id, operation,
        CASE WHEN entity_type IN ('inventory', 'store_products') THEN payload
          WHEN entity_type NOT IN ${SQL_LIST} AND instr(payload, '"base_version"') > 0 THEN payload END AS payload
-     FROM sync_queue WHERE ${SQL_OPEN} OR (${SQL_KEPT_HERE} AND operation = 'create') ORDER BY ${SQL_QUEUE_ORDER}`,
+     FROM sync_queue WHERE ${SQL_OPEN} OR ${SQL_MADE_HERE_ALONE} ORDER BY ${SQL_QUEUE_ORDER}`,
     [listOf(SALE_TYPES)],
   );
   const changedHere = await db.all<{ id: string }>(

@@ -3,6 +3,8 @@ import { createSlicedCheck } from '#db/slices.ts';
 import type { LocalDb } from '#db/types.ts';
 import { firstText } from '#lib/values.ts';
 import { isCatalogListingMode, SELLABLE_LISTING_SQL } from '#services/catalog/listing-mode.ts';
+import { SQL_MADE_HERE_ALONE } from '#services/outbox/kept-here.ts';
+import { selectOutboxRows } from '#services/outbox/queries.ts';
 import { membershipIdDigest } from './digests.ts';
 import { differs } from './refresh.ts';
 import type { ServerCounts } from './server-counts.ts';
@@ -24,7 +26,9 @@ export async function readSellableIds(db: LocalDb, storeId: string): Promise<str
 }
 
 export async function detectServerCatalogDrift(db: LocalDb, storeId: string, counts?: ServerCounts | null) {
-  const ids = await readSellableIds(db, storeId);
+  const alone = await selectOutboxRows(`entity_type = 'products' AND ${SQL_MADE_HERE_ALONE}`, [], db);
+  const leftHere = new Set(alone.map((row) => row.entity_id));
+  const ids = (await readSellableIds(db, storeId)).filter((id) => !leftHere.has(id));
   const [localDigest, serverDigest] = [membershipIdDigest(ids), firstText(counts?.products_id_digest)];
   return {
     localSellableCount: ids.length,

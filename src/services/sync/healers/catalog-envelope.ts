@@ -4,6 +4,7 @@ import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { asRecord, asRecords, firstText, type JsonRecord } from '#lib/values.ts';
 import { setCatalogListingMode } from '#services/catalog/listing-mode.ts';
+import { SQL_MADE_HERE_ALONE } from '#services/outbox/kept-here.ts';
 import { selectOutboxRows } from '#services/outbox/queries.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { applyMappedRows } from '../apply/mapped-row.ts';
@@ -11,9 +12,13 @@ import { readStored, textOf, valuesOf } from '../apply/stored-rows.ts';
 
 export const CATALOG_OUTBOX_TYPES = ['products', 'store_products', 'store_product_sell_options'];
 
-/** The products of which this outlet has an unsent change, be it only waiting in Review. */
+/**
+ * The products of which this outlet has an unsent change, be it only waiting in Review, and those that were left on this
+ * device alone.
+ */
 export async function readProtectedProductIds(db: LocalDb, storeId: string): Promise<string[]> {
-  const rows = await selectOutboxRows(`entity_type IN ${SQL_LIST} AND ${SQL_OPEN}`, [listOf(CATALOG_OUTBOX_TYPES)], db);
+  const where = `entity_type IN ${SQL_LIST} AND (${SQL_OPEN} OR ${SQL_MADE_HERE_ALONE})`;
+  const rows = await selectOutboxRows(where, [listOf(CATALOG_OUTBOX_TYPES)], db);
   return rows.flatMap(({ entity_type, entity_id, payload }) => {
     const change = asRecord(payload);
     const [idStore, idProduct] = entity_id.includes(':') ? entity_id.split(':') : [];

@@ -4,7 +4,7 @@ import { isSyncUuid } from '#lib/ids.ts';
 import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { METHOD_NAMES, normalizePaymentMethod, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
-import { asRecord, asRecords, dotted, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
+import { asRecord, asRecords, dotted, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { isCustomerRemovalPayload } from '#services/customers/upload-payloads.ts';
 /** What the local tables know of the record; the payload goes first. */
 export interface QueuedFacts {
@@ -204,7 +204,11 @@ const SUMMARIES: Partial<Record<string, Summarize>> = {
   payment_balance_allocations: (payload, facts) =>
     moneyOf('Payment from', payload, facts, 'Put towards the earlier balance'),
   use_credit_allocations: (payload, facts) => moneyOf('Credit used by', payload, facts),
-  store_products: partOfProduct('Listing'),
+  store_products(payload, facts, operation) {
+    const { title, detail } = partOfProduct('Listing')(payload, facts, operation);
+    const isOnSale = payload.is_active == null ? null : isFlagOn(payload.is_active);
+    return { title, detail: isOnSale === null ? detail : isOnSale ? 'Put on sale' : 'Taken off sale' };
+  },
   store_product_sell_options: partOfProduct('Outlet price'),
   product_uom_stacks: partOfProduct('Unit'),
   product_price_tiers: partOfProduct('Price tier'),

@@ -1,7 +1,8 @@
 // What a person can do with a change that will not go through: send it again, take the cloud's, or drop it.
 
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
-import { deleteRow, getRow } from '#db/rows.ts';
+import { deleteRow, getRow, updateRow } from '#db/rows.ts';
+import { coerceRow } from '#db/schema/coerce.ts';
 import { isTableName } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
@@ -11,7 +12,7 @@ import { UserError } from '#lib/user-error.ts';
 import { asRecord, firstNumber, type JsonRecord } from '#lib/values.ts';
 import { isCustomerMergedReview } from '#services/customers/upload-payloads.ts';
 import { takeBackUnsentMovement } from '#services/inventory/unsent-stock.ts';
-import { isEdit } from '#services/outbox/edit-payload.ts';
+import { isEdit, LOCAL_BEFORE } from '#services/outbox/edit-payload.ts';
 import { queueRecordId, SALE_ENTITY_TYPES, saleMirrorEntityIds } from '#services/outbox/entity.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
 import { keepHere } from '#services/outbox/kept-here.ts';
@@ -33,6 +34,7 @@ import { writeServerRows } from '../apply/apply-change.ts';
 import { findParkedRow } from '../apply/dead-letters.ts';
 import { countBothPayments, isPaidTwice } from './paid-twice.ts';
 import { findOtherVersion, serverSnapshotOf } from './review-list.ts';
+import { isUndoneHere, OUTLET_TABLES } from './sides.ts';
 
 const PART_OF_SALE_MESSAGE = 'This belongs to a sale, so it can only be sent again.';
 const SALE_NOT_ONLINE_MESSAGE = 'Online does not have this sale yet, so it can only be sent again.';
@@ -151,9 +153,19 @@ async function findWhatFollows({ operation, entity_type, entity_id }: OutboxRow,
   ];
 }
 
+/** What an outlet sells, and at which price of its own, follows the cloud. So what never goes up is undone here. */
+async function undoOutletChange({ entity_type, entity_id, payload }: OutboxRow, db: LocalDb): Promise<void> {
+  const table = OUTLET_TABLES.find((name) => name === entity_type);
+  const change = asRecord(payload);
+  if (!table || !isUndoneHere(entity_type, change) || (await hasPending(table, entity_id, db))) return;
+  const before = coerceRow(table, asRecord(change[LOCAL_BEFORE]));
+  await withDbTransaction((db) => updateRow(table, coerceRow(table, change), before, db), { db, changed: [table] });
+}
+
 /** Gives up what belongs to no sale, and what it did to the stock here. */
 async function giveUp(row: OutboxRow, db: LocalDb): Promise<void> {
   if (row.entity_type === 'inventory') await takeBackUnsentMovement(row, db);
+  await undoOutletChange(row, db);
   const following = await findWhatFollows(row, db);
   await markServerWins(
     following.map(({ id }) => id),

@@ -25,6 +25,7 @@ import {
   compareGoods,
   comparePayments,
   type Difference,
+  isUndoneHere,
   nameOf,
   nameOrNull,
   type Side,
@@ -108,6 +109,15 @@ const UNDO_STOCK_CHANGE: SyncReviewChoice = {
   hint: 'It is undone here as well. Stock goes back to the figure that is saved online.',
   confirmTitle: 'Undo this stock change?',
   confirmBody: 'Online will not get it, and stock on this device goes back to the figure that is saved online.',
+  confirmAction: 'Undo it',
+};
+
+const UNDO_HERE: SyncReviewChoice = {
+  id: 'dont_send',
+  label: 'Undo this change',
+  hint: 'It is undone here as well. This outlet goes on with what is saved online.',
+  confirmTitle: 'Undo this change?',
+  confirmBody: 'Online will not get it, and this phone goes back to what is saved online.',
   confirmAction: 'Undo it',
 };
 
@@ -207,6 +217,7 @@ function choicesWithoutSavedVersion(item: NeedsReviewItem, { kind }: Story): Syn
   // Money that online has never heard of is not given up.
   if (item.operation === 'create' && isWholeSale(item.entityType)) return [SEND_AGAIN];
   if (STOCK_TYPES.includes(item.entityType)) return [SEND_AGAIN, UNDO_STOCK_CHANGE];
+  if (isUndoneHere(item.entityType, item.localPayload)) return [SEND_AGAIN, UNDO_HERE];
   const stopped = explainStoppedUpload({
     ...item,
     willUpload: false,
