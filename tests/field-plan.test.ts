@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { press, sees } from '#tests/steps.ts';
+import { goTo, press, sees } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
 
-const shop = useShop({ kwabena: 'adum' });
+const shop = useShop({ abena: 'adum', kwabena: 'adum' });
 
 test('a target that was typed stays while its manager stays, however the other tab was chosen', async () => {
   const page = await shop.openAs('kwabena', '/store/field-plan');
@@ -44,4 +44,21 @@ test('a date that is over cannot be planned any more, and a month that is over o
   await page.getByRole('textbox', { name: 'Date' }).fill('02/03/2026');
   await sees(page, 'That day is over. Choose today or a later one.');
   expect(await page.getByRole('combobox', { name: 'Add a stop' }).count()).toBe(0);
+});
+
+test('of two managers who set one goal, the first to save reads what counts', async () => {
+  const [his, hers] = [
+    await shop.openAs('kwabena', '/store/field-plan'),
+    await shop.openAs('abena', '/store/field-plan'),
+  ];
+  const visits = (page: typeof his) => page.getByRole('textbox', { name: 'Team default visits goal' });
+  await visits(hers).fill('88');
+  await visits(his).fill('77');
+  for (const page of [his, hers]) {
+    await press(page, 'Save targets');
+    await sees(page, /Targets saved/);
+  }
+  await goTo(his, '/messages');
+  await his.getByText('a later change counts').first().click();
+  await sees(his, 'You set the visits goal to 77. Abena Boateng set it to 88 after that');
 });

@@ -82,6 +82,7 @@ const UNTOLD: Partial<Record<TableName, StoredRow>> = {
   // An outlet sells a unit as its product does.
   store_product_sell_options: { is_active: 1 },
   price_book_sell_options: {},
+  campaign_opt_ins: {},
   agent_targets: {},
   agent_routes: {},
   agent_route_stops: {},

@@ -171,7 +171,7 @@ const FORMS: Case[] = [
   [
     'a rule of the outlet',
     [null, 10, 20],
-    /discount percent to 10.*20/,
+    /largest discount in percent to 10.*20/,
     field('max_product_discount_percent', (owner) => letManage(owner, `${STORE}/product-discount-policy`), 'PUT'),
   ],
   [

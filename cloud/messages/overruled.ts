@@ -4,7 +4,7 @@ import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import { quantityText, unitNameFor } from '#lib/quantity.ts';
 import { weekdayLabel } from '#lib/trade/field/calendar.ts';
 import { fieldWord } from '#lib/trade/field-words.ts';
-import { firstNumber, firstText } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText } from '#lib/values.ts';
 import type { Call } from '../core/call.ts';
 import type { Cloud, Replaced } from '../core/cloud.ts';
 import type { Stored } from '../core/database.ts';
@@ -40,6 +40,15 @@ export function tellOverruled(cloud: Cloud, storeId: string, { loser, winner, su
 
 type StoredRow = Record<string, Stored>;
 
+/** What stands behind an id that people choose by its name. */
+const CHOSEN: Partial<Record<string, 'price_books' | 'product_categories' | 'institutions' | 'departments'>> = {
+  price_book_id: 'price_books',
+  shelf_label_id: 'product_categories',
+  institution_id: 'institutions',
+  employer_institution_id: 'institutions',
+  department_id: 'departments',
+};
+
 /** Null for what says nothing to people, such as an id. */
 export function valueText(cloud: Cloud, storeId: string, table: TableName, field: string, row: StoredRow) {
   const value = row[field] ?? null;
@@ -51,7 +60,11 @@ export function valueText(cloud: Cloud, storeId: string, table: TableName, field
     const count = target / (firstNumber(row.conversion_factor) ?? 1);
     return `${quantityText(count)} ${unitNameFor(count, firstText(row.target_uom_name) ?? 'unit')}`;
   }
+  if (field === 'delivery_pricing_policy')
+    return formatCurrency(firstNumber(asRecord(value).flat_fee_cents) ?? 0, currency);
   const kind = tableOf(table).columns[field]?.spec.kind;
+  const chosen = CHOSEN[field] && cloud.db.get(CHOSEN[field], String(value));
+  if (chosen) return `“${chosen.name}”`;
   if (!kind || kind === 'flag' || kind === 'time' || kind === 'json' || field.endsWith('_id')) return null;
   if (kind === 'cents') return formatCurrency(firstNumber(value) ?? 0, currency);
   if (field === 'role') return `“${JOB_NAMES[String(value)] ?? value}”`;
@@ -86,7 +99,9 @@ function sentenceOf(cloud: Cloud, storeId: string, { table, field, lost, won, wi
   const textOf = (name: string, row: StoredRow) => valueText(cloud, storeId, table, name, row);
   // Whoever removed it reads what stands there now.
   const kept = field === 'deleted_at' ? editedFields(table).find((name) => textOf(name, won)) : field;
-  const [yours, theirs] = [textOf(field, lost), kept && textOf(kept, won)];
+  const texts = [textOf(field, lost), kept && textOf(kept, won)];
+  // Where one figure says too little, none is given.
+  const [yours, theirs] = texts[0] === texts[1] ? [] : texts;
   const name = fieldWord(kept ?? field);
   const you = lost.deleted_at ? 'removed it' : yours ? `set the ${name} to ${yours}` : `changed the ${name}`;
   const set = lost.deleted_at ? `set the ${name}` : 'set it';

@@ -19,6 +19,8 @@ import {
 import { campaignProductsQuery } from '#services/marketplace/queries.ts';
 import { showErrorToast, showInfo, showSuccessToast, showWarningToast, useAction, useConfirmLeave } from '#ui/index.ts';
 
+const shownOf = ({ subscription }: PromotionProductRow) => subscription?.discount_percentage ?? null;
+
 /** What is typed and ticked for one campaign, and the calls that follow from it. */
 export function useOptIns(storeId: string, campaign: Campaign, products: readonly PromotionProductRow[]) {
   const scope = { storeId, campaignId: campaign.id };
@@ -72,7 +74,7 @@ export function useOptIns(storeId: string, campaign: Campaign, products: readonl
     const rows = chosen.filter(({ id }) => !running.has(id));
     const discountOf = (row: PromotionProductRow) => discountIn(bulkDiscount || textOf(row));
     if (rows.some((row) => discountOf(row) === null)) return warnOfBounds();
-    const failures = await send(rows, (row) => saveOptIn(scope, row.id, Number(discountOf(row))));
+    const failures = await send(rows, (row) => saveOptIn(scope, row.id, Number(discountOf(row)), shownOf(row)));
     setSelected(new Set(failures.map(({ row }) => row.id)));
     if (failures.length === 0) return showSuccessToast(`${counted(rows.length, 'product')} opted in`);
     const reasons = [...new Set(failures.map(({ reason }) => reason))].join(' ');
@@ -104,7 +106,7 @@ export function useOptIns(storeId: string, campaign: Campaign, products: readonl
           discount !== null &&
           sendOne(
             row,
-            () => saveOptIn(scope, row.id, discount),
+            () => saveOptIn(scope, row.id, discount, shownOf(row)),
             `${row.subscription ? 'updated to' : 'opted in at'} ${discount}%`,
           )
         ),

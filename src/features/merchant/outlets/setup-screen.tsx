@@ -33,7 +33,7 @@ import { CheckoutCard, PayoutCard } from './sections/payments.tsx';
 import { ShippingSection } from './sections/shipping.tsx';
 import { BrandingFields } from './sections/storefront.tsx';
 import { EVAT_MODES } from './sections/tax.tsx';
-import { type FormProps, useEdits } from './use-outlet-draft.ts';
+import { type FormProps, useEdits, useOpened } from './use-outlet-draft.ts';
 
 const TABS = [
   { id: 'general', label: 'General' },
@@ -120,13 +120,15 @@ function SetupEditor({
   const { values: form } = edits;
   const { payments } = checkout.values;
   const isDirty = edits.dirty || checkout.dirty;
+  const { store } = useOpened(loaded, isDirty);
   useConfirmLeave(isDirty);
 
   const [needsNumber, setNeedsNumber] = useState(false);
   const save = useAction(async (section: SetupSection) => {
     if (section === 'general' && !(await agreesToAudience(loaded.form, form))) return;
     try {
-      await saveSetupSection(section, { storeId, form, payments, loaded, canUpdateSettings: canUpdate });
+      const opened = { ...loaded, store };
+      await saveSetupSection(section, { storeId, form, payments, loaded: opened, canUpdateSettings: canUpdate });
     } catch (error) {
       if (error instanceof OutletEntryError) {
         setNeedsNumber(error.field === 'payoutAccountNumber');

@@ -29,6 +29,13 @@ export function useEdits<Values extends object>(loaded: Values) {
   };
 }
 
+/** What was loaded when the typing began: what a colleague has changed since was not to be seen under it. */
+export function useOpened<Loaded>(loaded: Loaded, isDirty: boolean): Loaded {
+  const [opened, setOpened] = useState(loaded);
+  if (!isDirty && opened !== loaded) setOpened(loaded);
+  return isDirty ? opened : loaded;
+}
+
 export const toggleOption = <Id extends string>(options: PaymentOption<Id>[], id: Id): PaymentOption<Id>[] =>
   options.map((option) => (option.id === id ? { ...option, enabled: !option.enabled } : option));
 
@@ -36,13 +43,15 @@ export function useOutletDraft(loaded: HydratedOutlet) {
   const { payments, posPayments, accountPayments, warehouseIds, supplierIds } = loaded;
   const form = useEdits(loaded.form);
   const lists = useEdits({ payments, posPayments, accountPayments, warehouseIds, supplierIds });
+  const dirty = form.dirty || lists.dirty;
+  const { store } = useOpened(loaded, dirty);
   return {
-    loaded,
+    loaded: { ...loaded, store },
     form: form.values,
     onChange: form.set,
     lists: lists.values,
     setLists: lists.set,
-    dirty: form.dirty || lists.dirty,
+    dirty,
     discard() {
       form.discard();
       lists.discard();

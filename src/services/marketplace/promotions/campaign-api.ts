@@ -46,11 +46,17 @@ export async function listCampaignProducts({ storeId, campaignId }: CampaignScop
   return (await checked(v.looseObject({ products: listOf(PromotionProductRow) }), sent)).products;
 }
 
-/** Opts the product in, or changes its discount. */
-export async function saveOptIn({ storeId, campaignId }: CampaignScope, productId: string, discount: number) {
+/** Opts the product in, or changes its discount. `shown` is the one that stood there before. */
+export async function saveOptIn(
+  { storeId, campaignId }: CampaignScope,
+  productId: string,
+  discount: number,
+  shown?: number | null,
+) {
   const sent = apiClient.put(productsPath(campaignId) + apiPath`/${productId}`, {
     store_id: storeId,
     discount_percentage: discount,
+    loaded: shown === undefined ? undefined : { discount_percentage: shown },
   });
   return (await checked(v.looseObject({ subscription: PromoSubscription }), sent)).subscription;
 }
