@@ -1,5 +1,6 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb } from '#db/types.ts';
+import { BASE_UNIT_SQL } from '#lib/trade/goods/unit-counts.ts';
 
 export interface BagStockLine {
   product_id: string;
@@ -7,6 +8,8 @@ export interface BagStockLine {
   sku: string | null;
   barcode: string | null;
   quantity_base: number;
+  /** That the quantity is counted in. */
+  unit: string | null;
   image_url: string | null;
   image_thumbnail_url: string | null;
   image_path: string | null;
@@ -23,7 +26,7 @@ const VAN_SQL = `
   WHERE store_id = ? AND assigned_user_id = ? AND location_type = 'agent_bag' AND deleted_at IS NULL`;
 
 const VAN_STOCK_SQL = `
-  SELECT b.product_id, p.name AS product_name, p.sku, p.barcode, b.quantity_base,
+  SELECT b.product_id, p.name AS product_name, p.sku, p.barcode, b.quantity_base, ${BASE_UNIT_SQL} AS unit,
     p.image_url, p.image_thumbnail_url, p.image_path
   FROM inventory_balances b JOIN products p ON p.id = b.product_id AND COALESCE(p.deleted_at, '') = ''
   WHERE b.store_id = ? AND b.location_id = ? AND b.quantity_base >= 0

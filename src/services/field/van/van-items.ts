@@ -1,14 +1,16 @@
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
+import { BASE_UNIT_SQL } from '#lib/trade/goods/unit-counts.ts';
 import { firstText } from '#lib/values.ts';
 import { type BagStockLine, listLocalBagStockByLocationId } from '#services/inventory/van-stock.ts';
 import { fetchAgentBag } from './agent-bag.ts';
 
 const PRODUCTS_SQL = `
-  SELECT id AS product_id, name AS product_name, sku, barcode, image_url, image_thumbnail_url, image_path
-  FROM products WHERE id IN ${SQL_LIST}`;
+  SELECT id AS product_id, name AS product_name, sku, barcode, ${BASE_UNIT_SQL} AS unit,
+    image_url, image_thumbnail_url, image_path
+  FROM products p WHERE id IN ${SQL_LIST}`;
 
-const UNKNOWN = { barcode: null, image_url: null, image_thumbnail_url: null, image_path: null };
+const UNKNOWN = { barcode: null, unit: null, image_url: null, image_thumbnail_url: null, image_path: null };
 
 export interface VanOfOutlet {
   storeId: string;
