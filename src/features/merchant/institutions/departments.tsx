@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { counted } from '#lib/quantity.ts';
 import { nowMs } from '#lib/time.ts';
 import { pick } from '#lib/values.ts';
 import { formatAssignedDates, getDepartmentLabel } from '#services/customers/institutions.ts';
@@ -207,8 +208,8 @@ function DepartmentRow({
       subtitle={datesSentence(department, unit)}
       detail={
         <Row gap="xs">
-          <StatusBadge icon="calendar-outline" label={String(department.assigned_dates.length)} />
-          <StatusBadge icon="chatbubble-outline" label={`${filled}/${SMS_SLOTS.length}`} />
+          <StatusBadge icon="calendar-outline" label={counted(department.assigned_dates.length, 'day')} />
+          <StatusBadge icon="chatbubble-outline" label={`${filled}/${SMS_SLOTS.length} messages`} />
         </Row>
       }
       trailing={
