@@ -102,6 +102,10 @@ export const MONEY_REPORTS = {
   },
 
   funds_status: (scope) => ({ rows: fundsOf(scope, SOLD_IN_PERIOD), basis: 'Before returns' }),
-  escrow_board: (scope) => ({ rows: fundsOf(scope, `${SALE_STANDS} AND ${IS_HELD}`), isOfNow: true }),
+  escrow_board: (scope) => ({
+    rows: fundsOf(scope, `${SALE_STANDS} AND ${IS_HELD}`),
+    isOfNow: true,
+    basis: 'Money of sales. Payments on account that are held stand under Payouts',
+  }),
   listed_channel_escrow: (scope) => ({ rows: fundsOf(scope, `${SOLD_IN_PERIOD} AND s.channel <> 'in_store'`) }),
 } satisfies Record<string, ReportReader>;
