@@ -265,8 +265,8 @@ export function explainSyncReviewItem(item: NeedsReviewItem): SyncReviewExplanat
   const others = GOODS.includes(item.entityType)
     ? compareGoods(changedOf(item, item.localPayload), changedOf(item, item.serverSnapshot), item.currency)
     : compareDocuments(local, saved, item.currency);
-  const payments = story.kind === 'paid_twice' ? comparePayments(local, saved, item.currency) : [];
-  const differences = partOfSale(item) ? payments : (customer?.differences ?? others);
+  const ofRecord = partOfSale(item) ? [] : (customer?.differences ?? others);
+  const differences = story.kind === 'paid_twice' ? comparePayments(local, saved, item.currency) : ofRecord;
   const comparisonLeads =
     !OUTRANKS_COMPARISON.test(story.whatHappened) && (customer?.isSpecific || story.kind === 'generic');
   const cloudsReason =
