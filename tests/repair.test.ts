@@ -113,7 +113,14 @@ test('while a repair downloads the outlet, the till sells on, and keeps an open 
 test('offline data is cleared without a network: the app still starts, and the unsent sale arrives', async () => {
   const before = await salesInCloud();
   const page = await shop.openAs('abena');
+  await shop.cloud.addRule({ when: { path: '/stores/*/bootstrap/status' }, times: 0, do: { status: 503 } });
+  await goTo(page, '/settings/sync-status');
+  await press(page, 'Clear offline data');
+  await sees(page, 'The cloud does not give out the outlet just now');
+  await press(page, 'Cancel');
+
   await goOffline(page);
+  await goTo(page, '/store');
   await addToCart(page, RICE);
   await payCash(page);
   await goTo(page, '/settings/sync-status');

@@ -29,7 +29,7 @@ const outcomeOf = (work: Promise<unknown>, fallback: string): Promise<ProtocolOu
     (error) => ({
       ok: false,
       error: errorMessage(error, fallback),
-      ...(hasApiStatus(error, 403, 404) && { isRefused: true }),
+      ...(hasApiStatus(error, 403) && { isRefused: true }),
     }),
   );
 

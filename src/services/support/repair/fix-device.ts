@@ -195,7 +195,7 @@ async function replaceDatabase(
   }
 }
 
-const isRefusedHere = (error: unknown): boolean => hasApiStatus(error, 403, 404);
+const isRefusedHere = (error: unknown): boolean => hasApiStatus(error, 403);
 
 /**
  * Nobody may download every outlet of a till that the staff of several share. The file stays, and what this person may
