@@ -24,6 +24,32 @@ async function giveBackVersions({ db }: ApplyContext, arrived: readonly UnsentMo
   }
 }
 
+/**
+ * What was never sent from here another till has done too, as when both void a sale. Its figure came ahead of its row,
+ * perhaps before the same was done here on top of it.
+ */
+async function takeOffRepeated({ db }: ApplyContext, arrived: readonly UnsentMovement[]): Promise<void> {
+  const sql = `SELECT id FROM sync_queue WHERE id IN ${SQL_LIST} AND sync_status = 'pending' AND last_error IS NULL`;
+  const neverSent = new Set(
+    (await db.all<{ id: string }>(sql, [listOf(arrived.map(({ queueId }) => queueId))])).map(({ id }) => id),
+  );
+  const repeated = arrived.filter(({ queueId, change }) => neverSent.has(queueId) && change !== 0);
+  if (repeated.length === 0) return;
+  const floors = await readFloors(db);
+  const moved = repeated.map((movement) => ({
+    ...movement,
+    place: movement.locationId ?? floors.get(movement.storeId),
+  }));
+  const onFloor = moved.filter(({ place, storeId }) => place === floors.get(storeId));
+  const less = (table: string, column: string, where: string) =>
+    `UPDATE ${table} SET ${column} = round(${column} - ?, 6) WHERE ${where}`;
+  const ofPlace = less('inventory_balances', 'quantity_base', 'product_id = ? AND location_id = ?');
+  await runForEach(db, ofPlace, moved, ['change', 'productId', 'place']);
+  const ofOutlet = less('inventory', 'quantity', 'product_id = ? AND store_id = ?');
+  await runForEach(db, ofOutlet, onFloor, ['change', 'productId', 'storeId']);
+  await runForEach(db, less('products', 'stock_quantity', 'id = ?'), onFloor, ['change', 'productId']);
+}
+
 /** A figure that came before what it holds has unsent movements on top. It is written again once the cloud has sent all. */
 async function rewriteFigures(db: LocalDb, productIds: readonly string[]): Promise<void> {
   await db.run(
@@ -55,6 +81,7 @@ export async function settleArrivedMovements<Context extends ApplyContext>(
     work.movements.filter(({ adjustmentId }) => !known.has(adjustmentId)),
   ];
   if (arrived.length === 0) return context;
+  await takeOffRepeated(context, arrived);
   await patchOutboxRows(
     arrived.map(({ queueId }) => queueId),
     { ...FRESH_START, sync_status: 'synced', synced_at: nowIso() },
