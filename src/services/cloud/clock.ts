@@ -1,6 +1,6 @@
 // How far this device's clock is ahead of the cloud's, as the cloud's answers show it.
 import { attemptSync } from '#lib/attempt.ts';
-import { MINUTE_MS, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
+import { MINUTE_MS, nowMs, parseTimeMs, SECOND_MS, toIso } from '#lib/time.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 
@@ -19,16 +19,29 @@ function rememberCloudTime(cloudMs: number): void {
   );
 }
 
+/** It stays while the clock runs, and falls when somebody sets the clock back. A device that sleeps may let it rise. */
+const clockStandMs = () => nowMs() - performance.now();
+
+let measuredAtStandMs = 0;
+
 /** `time` is the cloud's own, from between the question at `askedAtMs` and now. Of what is possible, the least counts. */
 export function noteCloudTime(time: unknown, askedAtMs: number): void {
   const cloudMs = parseTimeMs(time);
   if (cloudMs === null) return;
   rememberCloudTime(cloudMs);
   const [least, most] = [askedAtMs - cloudMs, nowMs() - cloudMs];
+  measuredAtStandMs = clockStandMs();
   useSyncAttentionStore.getState().setClockAhead(least > 0 ? least : Math.min(most, 0));
 }
 
-const aheadMs = () => useSyncAttentionStore.getState().clockAheadMs ?? 0;
+/** Null until it has been measured. The cloud can't tell a clock that has been put back since from a slow line. */
+export function clockAheadMs(): number | null {
+  const measured = useSyncAttentionStore.getState().clockAheadMs;
+  const setBackMs = Math.round(measuredAtStandMs - clockStandMs());
+  return measured !== null && setBackMs > SECOND_MS ? measured - setBackMs : measured;
+}
+
+const aheadMs = () => clockAheadMs() ?? 0;
 
 /** False until an answer of the cloud has shown what its clock says. */
 export const isClockMeasured = (): boolean => useSyncAttentionStore.getState().clockAheadMs !== null;
