@@ -1,5 +1,5 @@
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
-import { deleteRow } from '#db/rows.ts';
+import { deleteRow, getRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { withoutDust } from '#lib/quantity.ts';
@@ -139,34 +139,48 @@ export async function withUnsentStock<Figure extends CloudFigure>(
   return Promise.all(figures.map(shownAs));
 }
 
-/** Takes back a movement that will never go up, so that the shelf holds the cloud's figure again. */
-export async function takeBackUnsentMovement(row: OutboxRow, db: LocalDb): Promise<void> {
-  const [movement] = await readUnsentMovements([row], db);
-  if (!movement) return;
-  const { storeId, productId, change, adjustmentId } = movement;
+/** Moves what the shelf shows. At a legacy outlet each unsent movement counts as a version of its own. */
+async function moveShelf(movement: UnsentMovement, change: number, versions: 1 | -1, db: LocalDb): Promise<void> {
+  const { storeId, productId } = movement;
   const [authority, floorId] = [await readStockAuthority(db, storeId), await findFloorLocationId(db, storeId)];
   const onBalances = authority === BALANCES_STOCK_AUTHORITY;
   const locationId = movement.locationId ?? floorId;
   const isOnFloor = locationId === floorId;
-  const without = (stock: ReadonlyMap<string, number>) => ({
+  const moved = (stock: ReadonlyMap<string, number>) => ({
     storeId,
     productId,
     timestamp: nowIso(),
-    quantity: withoutDust((stock.get(productId) ?? 0) - change),
+    quantity: withoutDust((stock.get(productId) ?? 0) + change),
   });
-
-  async function takeBack(db: LocalDb): Promise<void> {
-    if (locationId && (onBalances || !isOnFloor)) {
-      const figure = without(await readBalances(db, locationId, [productId]));
-      await writeBalances(db, [{ ...figure, locationId }], 'device');
-    }
-    if (isOnFloor) await writeOutletStock(db, [without(await readOutletStocks(db, storeId, [productId]))], 'mirror');
-    // The movement counted as a version, and the cloud's next figure would pass for an old one.
-    if (isOnFloor && !onBalances) {
-      const sql = 'UPDATE inventory SET version = max(version - 1, 0) WHERE product_id = ? AND store_id = ?';
-      await db.run(sql, [productId, storeId]);
-    }
-    await deleteRow('inventory_adjustments', String(adjustmentId), db);
+  if (locationId && (onBalances || !isOnFloor)) {
+    const figure = moved(await readBalances(db, locationId, [productId]));
+    await writeBalances(db, [{ ...figure, locationId }], 'device');
   }
+  if (isOnFloor) await writeOutletStock(db, [moved(await readOutletStocks(db, storeId, [productId]))], 'mirror');
+  // Or the cloud's next figure would pass for an old one.
+  if (isOnFloor && !onBalances) {
+    const sql = 'UPDATE inventory SET version = max(version + ?, 0) WHERE product_id = ? AND store_id = ?';
+    await db.run(sql, [versions, productId, storeId]);
+  }
+}
+
+/** Takes back a movement that will never go up, so that the shelf holds the cloud's figure again. */
+export async function takeBackUnsentMovement(row: OutboxRow, db: LocalDb): Promise<void> {
+  const [movement] = await readUnsentMovements([row], db);
+  if (!movement) return;
+  const takeBack = async (db: LocalDb) => {
+    await moveShelf(movement, -movement.change, -1, db);
+    await deleteRow('inventory_adjustments', String(movement.adjustmentId), db);
+  };
   await withDbTransaction(takeBack, { db, changed: STOCK_TABLES, reason: 'inventory-movement-taken-back' });
+}
+
+/** Movements that came back from a backup. The shelf holds those that the ledger knows; a new database has no shelf yet. */
+export async function putBackUnsentMovements(rows: readonly QueuedMovement[], db: LocalDb): Promise<void> {
+  for (const movement of await readUnsentMovements(rows, db)) {
+    const { storeId, productId, adjustmentId } = movement;
+    const isHere = await getRow('inventory', { store_id: storeId, product_id: productId }, db);
+    if (isHere && !(await getRow('inventory_adjustments', String(adjustmentId), db)))
+      await moveShelf(movement, movement.change, 1, db);
+  }
 }

@@ -1,14 +1,16 @@
 // Puts a pack's rows back. All of them or none: a sale without its outbox rows would lose its stock movements.
 import { introspectLocalSchema } from '#db/introspection.ts';
-import { getRow, insertRow, placeholders } from '#db/rows.ts';
-import { coerceValue } from '#db/schema/coerce.ts';
+import { getRow, insertRow, placeholders, updateRow } from '#db/rows.ts';
+import { coerceRow, coerceValue } from '#db/schema/coerce.ts';
 import { isTableName, tableOf } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb, SqlValue } from '#db/types.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
 import { CONFIRM_CARD_PAYMENTS, withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
-import { asRecord, firstText, isEqual, isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
+import { asRecord, firstText, isEqual, isRecord, type JsonRecord, parseJson, pick } from '#lib/values.ts';
 import { resolveAndValidateCreditTransactionScope } from '#services/customers/ledger/credit-scope.ts';
+import { STOCK_TABLES } from '#services/inventory/stock-rows.ts';
+import { putBackUnsentMovements } from '#services/inventory/unsent-stock.ts';
 import { isEdit, LOCAL_BEFORE, replacedFields, toWire } from '#services/outbox/edit-payload.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { isRemoval } from '#services/outbox/rules.ts';
@@ -57,28 +59,38 @@ async function withResolvedStore(row: JsonRecord, storeId: string, db: LocalDb):
 }
 
 /** A customer who is here already owes what the cloud says, which leaves out the ledger rows of the pack. */
-async function withBalancesInStep(pack: RescuePack, db: LocalDb, insert: () => Promise<number>): Promise<number> {
+async function withBalancesInStep(
+  pack: RescuePack,
+  isLater: boolean,
+  db: LocalDb,
+  insert: () => Promise<number>,
+): Promise<number> {
   const entries = pack.related.credit_transactions ?? [];
   const alreadyHere = await readStored(db, 'customers', valuesOf(entries, 'customer_id'));
   const readTheirs = async () =>
-    (await readLedgerEntries(db, valuesOf(entries, 'id'))).filter((row) => alreadyHere.has(textOf(row.customer_id)));
+    (await readLedgerEntries(db, valuesOf(entries, 'id'))).filter(
+      (row) => isLater || alreadyHere.has(textOf(row.customer_id)),
+    );
   const before = await readTheirs();
   const inserted = await insert();
   await moveBalances(db, before, await readTheirs());
   return inserted;
 }
 
-async function insertRelated(pack: RescuePack, db: LocalDb): Promise<number> {
+async function insertRelated(pack: RescuePack, isLater: boolean, db: LocalDb): Promise<number> {
   const { tables } = await introspectLocalSchema(db, { includeTables: RELATED.map(({ table }) => table) });
   let inserted = 0;
   for (const { table } of RELATED) {
+    const verb = isLater && table !== 'customers' ? 'INSERT OR REPLACE' : 'INSERT OR IGNORE';
     for (const given of pack.related[table] ?? []) {
-      const whole = withFactsFromNotes(table, given);
+      // The feed brings the other ledger rows behind a balance once more.
+      const isCounted = isLater && table === 'customers';
+      const whole = withFactsFromNotes(table, isCounted ? { ...given, credit_balance_cents: 0 } : given);
       const row = table === 'credit_transactions' ? await withResolvedStore(whole, pack.storeId, db) : whole;
       // The pack may be older than an update that dropped or renamed a column.
       const columns = Object.keys(tables[table]?.columns ?? {}).filter((column) => row?.[column] !== undefined);
       if (!row || columns.length === 0) continue;
-      const sql = `INSERT OR IGNORE INTO ${quoted(table)} (${columns.map(quoted)}) VALUES (${placeholders(columns)})`;
+      const sql = `${verb} INTO ${quoted(table)} (${columns.map(quoted)}) VALUES (${placeholders(columns)})`;
       const values = columns.map((column) => storedValue(table, column, row[column]));
       inserted += (await db.run(sql, values)).changes;
     }
@@ -117,17 +129,23 @@ function isReplacedBy({ payload }: QueueEntry, newer: OutboxRow): boolean {
   return replacedFields(edit).some((name) => fields.includes(name));
 }
 
-async function insertQueue(pack: RescuePack, db: LocalDb) {
+interface ImportOptions {
+  skipChecksum?: boolean;
+  /** The database has lost what the pack holds, so nothing here is newer. */
+  isLater?: boolean;
+}
+
+async function insertQueue(pack: RescuePack, isLater: boolean, db: LocalDb) {
   const { queue } = pack;
   // Read beforehand: an order and its next step, both in the pack, must not shut each other out.
-  const replacing = (await listOpenQueueItems(db)).filter(
+  const replacing = (isLater ? [] : await listOpenQueueItems(db)).filter(
     (row) => !ADDITIVE_TYPES.includes(row.entity_type) && !queue.some((entry) => entry.id === row.id),
   );
   const [packed, newerOf] = [Map.groupBy(queue, recordOf), Map.groupBy(replacing, recordOf)];
-  const wasOvertaken = (entry: QueueEntry) =>
-    isOvertaken(entry, packed.get(recordOf(entry)) ?? [], pack.exportedAt, db);
+  const wasOvertaken = async (entry: QueueEntry) =>
+    !isLater && (await isOvertaken(entry, packed.get(recordOf(entry)) ?? [], pack.exportedAt, db));
   const overtaken: QueueEntry[] = [];
-  let inserted = 0;
+  const inserted: QueueEntry[] = [];
   for (const entry of queue) {
     const { id, entity_type, entity_id, operation, retry_policy_reason: reason } = entry;
     if (!id || !entity_type || !entity_id || !operation) continue;
@@ -165,9 +183,24 @@ async function insertQueue(pack: RescuePack, db: LocalDb) {
       },
       db,
     );
-    inserted += 1;
+    inserted.push(entry);
   }
   return { inserted, overtaken };
+}
+
+/** A database that has only lost its last writes shows what was done since. In a new one the download sees to that. */
+async function showRestored(entries: QueueEntry[], db: LocalDb): Promise<void> {
+  const moved = entries.filter((entry) => entry.entity_type === 'inventory');
+  await putBackUnsentMovements(
+    moved.map((entry) => ({ id: String(entry.id), entity_id: String(entry.entity_id), payload: payloadText(entry) })),
+    db,
+  );
+  for (const { entity_type = '', entity_id = '', payload } of entries) {
+    const edit = asRecord(payload);
+    const isOfRow = isTableName(entity_type) && tableOf(entity_type).primaryKey.length === 1;
+    if (isOfRow && isEdit(edit) && entity_type !== 'transactions')
+      await updateRow(entity_type, entity_id, coerceRow(entity_type, pick(edit, replacedFields(edit))), db);
+  }
 }
 
 async function namesOf(entries: QueueEntry[]): Promise<string[] | undefined> {
@@ -183,7 +216,7 @@ async function namesOf(entries: QueueEntry[]): Promise<string[] | undefined> {
 export async function importRescuePack(
   pack: RescuePack,
   storeId: string,
-  { skipChecksum = false } = {},
+  { skipChecksum = false, isLater = false }: ImportOptions = {},
 ): Promise<ImportCounts> {
   if (pack.storeId !== storeId) throw new UnusablePackError('This backup is for another store.');
   if (!skipChecksum && checksumOf(pack) !== pack.checksum) {
@@ -194,11 +227,13 @@ export async function importRescuePack(
   }
   const { overtaken, ...counts } = await withDbTransaction(
     async (db) => {
-      const relatedInserted = await withBalancesInStep(pack, db, () => insertRelated(pack, db));
-      const { inserted: queueInserted, overtaken } = await insertQueue(pack, db);
+      const relatedInserted = await withBalancesInStep(pack, isLater, db, () => insertRelated(pack, isLater, db));
+      const { inserted, overtaken } = await insertQueue(pack, isLater, db);
+      await showRestored(inserted, db);
+      const queueInserted = inserted.length;
       return { queueInserted, queueSkipped: pack.queue.length - queueInserted, relatedInserted, overtaken };
     },
-    { changed: [...RELATED.map(({ table }) => table), 'sync_queue'], label: 'rescue:import-queue' },
+    { changed: [...RELATED.map(({ table }) => table), ...STOCK_TABLES, 'sync_queue'], label: 'rescue:import-queue' },
   );
   return { ...counts, leftOut: await namesOf(overtaken) };
 }

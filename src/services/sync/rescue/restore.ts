@@ -1,7 +1,9 @@
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { attempt } from '#lib/attempt.ts';
 import { errorMessage } from '#lib/values.ts';
 import { enqueueSecurityAuditEvent } from '#services/auth/security-audit-queue.ts';
 import { getStoreId } from '#services/auth/store-context.ts';
+import { countOutboxRows } from '#services/outbox/queries.ts';
 import { clearCopies, digestOf, inRescueTurn, noteCopiesOf, readCopiesNote, writeCopiesNote } from './copies-note.ts';
 import { type ImportCounts, NOTHING_IMPORTED, UnusablePackError } from './pack.ts';
 import { type BackupSource, type FoundPack, findCloudCopy, findDeviceCopy, TAG } from './places.ts';
@@ -70,7 +72,10 @@ export async function takeInLostWrites(): Promise<void> {
   if (copy?.source !== 'local' || copy.pack.queue.length === 0) return;
   const { storeId, queue } = copy.pack;
   if ((await readCopiesNote())?.digest === digestOf(storeId, queue)) return;
-  const counts = await (await import('./import-pack.ts')).importRescuePack(copy.pack, storeId);
+  const ids = listOf(queue.map(({ id }) => id));
+  // A page that died before it could note its backup has lost nothing, and may have gone on since.
+  if ((await countOutboxRows(`id IN ${SQL_LIST}`, [ids])) === queue.length) return noteCopiesOf(storeId);
+  const counts = await (await import('./import-pack.ts')).importRescuePack(copy.pack, storeId, { isLater: true });
   // The copy stays until the next backup takes its place.
   await noteCopiesOf(storeId);
   if (counts.queueInserted > 0) console.warn(`${TAG} The database had lost its last writes:`, counts);
