@@ -18,8 +18,10 @@ const isResting = (row: OutboxRow) => row.retry_policy_reason === 'server_fault'
 /** One till removed a customer to whom the other had just sold on account. */
 const isOvertaken = (row: OutboxRow) => /still owes money/.test(row.last_error ?? '');
 
-export async function decideReviews({ page }: Till): Promise<void> {
-  for (const row of (await page.listOpenQueueItems()).filter(awaitsPerson)) {
+export async function decideReviews({ page }: Till, thinking?: () => Promise<unknown>): Promise<void> {
+  const rows = (await page.listOpenQueueItems()).filter(awaitsPerson);
+  await thinking?.();
+  for (const row of rows) {
     await (isOvertaken(row) ? page.resolveReviewKeepServer(row.id) : page.sendReviewedAgain([row.id]));
   }
 }
@@ -67,9 +69,9 @@ async function emptyOutboxes(shop: Shop): Promise<void> {
     const isBehindOne = (row: OutboxRow) =>
       row.retry_policy_reason === 'waiting_for_parent' ||
       /^Waiting for an earlier|has not arrived yet|payment it belonged to/.test(row.last_error ?? '');
-    // An edit waits for the record's create, which is in Review.
+    // An edit waits for the record's create, which is in Review, and so does the cancellation of an order.
     const isBehindItsCreate = ({ id, entity_id }: OutboxRow) =>
-      rows.some((row) => row.id !== id && row.entity_id === entity_id && awaitsPerson(row) && hasCause(row));
+      rows.some((row) => row.id !== id && row.entity_id.endsWith(entity_id) && awaitsPerson(row) && hasCause(row));
     for (const row of rows) {
       if ((awaitsPerson(row) && hasCause(row)) || isBehindItsCreate(row)) continue;
       if (isBehindOne(row) && rows.some(hasCause)) continue;
@@ -81,7 +83,7 @@ async function emptyOutboxes(shop: Shop): Promise<void> {
   // A decision may bring the next question.
   for (let visit = 0, left = outboxes; visit < 3 && left.flat().length > 0; visit++) {
     time.note('-', 'somebody goes through Review');
-    await time.finish(Promise.all(tills.map(decideReviews)));
+    await time.finish(Promise.all(tills.map((till) => decideReviews(till))));
     left = await waitForQuiet(shop);
   }
 }

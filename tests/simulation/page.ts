@@ -37,7 +37,7 @@ export { listOpenQueueItems } from '#services/outbox/queries.ts';
 export { syncEvents } from '#services/outbox/sync-events.ts';
 export { isSyncInProgress, triggerForegroundSync } from '#services/outbox/triggers.ts';
 export { recordCustomerSettlement } from '#services/sales/allocations/customer-payments.ts';
-export { resolveDefaultAllocationLines } from '#services/sales/allocations/debt-lines.ts';
+export { listUnpaidCustomerOrders, resolveDefaultAllocationLines } from '#services/sales/allocations/debt-lines.ts';
 export { cancelUnpaidOrder } from '#services/sales/cancellation/cancel-order.ts';
 export { voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
 export { markOrderDelivered } from '#services/sales/fulfillment/delivery/delivery.ts';

@@ -1,7 +1,9 @@
 // The goods, customers and sales that deeds choose from. Few of each, so that tills meet on the same records.
 import type { Dice } from '#lib/dice.ts';
 import { uuidFromHex } from '#lib/ids.ts';
+import { SECOND_MS } from '#lib/time.ts';
 import { demoProductId } from '../../cloud/demo/business.ts';
+import type { Plan } from './room.ts';
 import type { Till } from './till.ts';
 
 export const GOODS = [
@@ -25,6 +27,9 @@ interface Customer {
   credit_balance_cents: number;
 }
 
+/** A till knows its clock's error to the length of a slow request. Nobody sells so close to a count. */
+export const STANDSTILL_MS = 16 * SECOND_MS;
+
 export const newId = (dice: Dice) => uuidFromHex(Buffer.from(dice.bytes(16)).toString('hex'));
 export const short = (id: string) => id.slice(-4);
 
@@ -37,6 +42,12 @@ export async function pickCustomer({ page, storeId }: Till, dice: Dice): Promise
   if (customers.length === 0) throw new Error('The till has lost its customers');
   return dice.pick(customers);
 }
+
+/** Whoever finds nothing to do something to makes that first. */
+export const orFirst =
+  (plan: Plan, first: Plan): Plan =>
+  async (till, dice, books) =>
+    (await plan(till, dice, books)) ?? first(till, dice, books);
 
 /** One of the day's last few, wherever it was rung up. */
 export async function pickSale({ page }: Till, dice: Dice, ids: Iterable<string>) {

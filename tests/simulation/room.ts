@@ -36,6 +36,8 @@ export interface Reckoning {
 }
 
 export interface Room {
+  /** Each day has a little of it. The others are busy on some days, and empty on many. */
+  isAlwaysThere?: boolean;
   /** What the cloud must hold before the tills download their outlets. */
   prepare?(shop: Shop, setups: TillSetup[]): void;
   deeds?: Record<string, Plan>;

@@ -1,4 +1,5 @@
 import type { Room } from './room.ts';
+import { business } from './rooms/business.ts';
 import { catalog } from './rooms/catalog.ts';
 import { collections } from './rooms/collections.ts';
 import { counts } from './rooms/counts.ts';
@@ -20,6 +21,7 @@ export const ROOMS: Room[] = [
   collections, // payments and cheques shared out over sales
   orders, // booked for later, packed, delivered, voided
   stock,
+  business, // what the owner changes meanwhile
   catalog, // products edited at several tills
   field, // duty days, visits, sales from the van
   counts, // after the vans were made
@@ -43,3 +45,8 @@ export const VIEWS = merged((room) => room.views);
 
 export const isFairRefusal = (message: string): boolean =>
   /view only|catching up/i.test(message) || ROOMS.some((room) => room.fairRefusals?.test(message));
+
+export const kindsOf = ({ deeds = {}, happenings = {} }: Room): string[] => [
+  ...Object.keys(deeds),
+  ...Object.keys(happenings),
+];

@@ -1,10 +1,10 @@
 // A day in the shop, drawn from a seed, and how it is played.
 import { reportOf } from '#lib/attempt.ts';
-import { createDice } from '#lib/dice.ts';
+import { createDice, type Dice } from '#lib/dice.ts';
 import { MINUTE_MS, SECOND_MS } from '#lib/time.ts';
 import { audit, readOpening } from './audit.ts';
 import { closeTheDay } from './closing.ts';
-import { DEEDS, HAPPENINGS } from './rooms.ts';
+import { HAPPENINGS, kindsOf, ROOMS } from './rooms.ts';
 import { Shop } from './shop.ts';
 import type { Program, Till, TillSetup } from './till.ts';
 
@@ -25,10 +25,15 @@ export interface Schedule {
   steps: Step[];
 }
 
-const KINDS = [...DEEDS.keys(), ...HAPPENINGS.keys()];
-
 /** From within a statement or a request to a quiet few minutes. */
 const WAITS_MS = [20, 100, 300, 300, SECOND_MS, SECOND_MS, 3 * SECOND_MS, 20 * SECOND_MS, 2 * MINUTE_MS];
+
+/** A day is busy in a few rooms, or nothing would ever run into each other. Of the others it has a little, or nothing. */
+const drawKinds = (dice: Dice): string[] =>
+  ROOMS.flatMap((room) => {
+    const busy = room.isAlwaysThere ? 1 : dice.pick([0, 0, 0, 1, 5]);
+    return kindsOf(room).flatMap((kind) => Array<string>(busy * dice.pick([0, 1, 1, 2])).fill(kind));
+  });
 
 /** `themes` are the kinds of steps that the day is made of, beside faults of the line. */
 export function drawSchedule(seed: number, length: number, themes?: readonly string[]): Schedule {
@@ -41,10 +46,10 @@ export function drawSchedule(seed: number, length: number, themes?: readonly str
   ];
   if (dice.chance(0.4))
     tills.push({ name: 'C', person: 'kwabena', outlet: dice.pick([outlet, outlet, other]), skewMs: skew() });
-  // Each day has its own few themes, dense enough for them to run into each other.
   const kinds = [
-    ...(themes ?? KINDS.flatMap((kind) => Array<string>(dice.pick([0, 1, 1, 4])).fill(kind))),
-    ...Array(themes ? 1 : 5).fill('fault'),
+    ...(themes ?? drawKinds(dice)),
+    ...Array(themes ? 1 : 4).fill('fault'),
+    ...Array(themes ? 0 : 3).fill('everybody offline or back'),
   ];
   const steps = Array.from({ length }, () => ({
     kind: dice.pick<string>(kinds),

@@ -104,6 +104,13 @@ export class Shop {
     this.#reopen(till);
   }
 
+  /** The till starts with an older state of its file. */
+  async putCopyBack(till: Till): Promise<void> {
+    await this.#kill(till);
+    till.putCopyBack();
+    this.#reopen(till);
+  }
+
   async closeFor(ms: number): Promise<void> {
     for (const till of this.tills) await this.#kill(till);
     await this.time.pass(ms);

@@ -203,6 +203,23 @@ describe('two people and one sale', () => {
     await expectAllToAgree();
   });
 
+  test("the second voids it while the first one's void arrives row by row, a little later each time", async () => {
+    const { settings } = shop.cloud.cloud;
+    for (let afterMs = 0; afterMs < 1800; afterMs += 150) {
+      await perform(a, 'void');
+      await sync(a);
+      settings.page_size = 1;
+      void b.page.triggerForegroundSync();
+      await shop.time.pass(afterMs);
+      await perform(b, 'void');
+      settings.page_size = 200;
+      await sync(b, b);
+      await perform(a, 'cash sale');
+      await sync(a, b);
+    }
+    await expectAllToAgree();
+  });
+
   test('one hands it to whom it already belongs, the other to somebody else', async () => {
     const [id = ''] = shop.books.sales.keys();
     for (const [till, assignee] of [
@@ -278,6 +295,19 @@ describe('no edit of a customer is undone', () => {
       a.setClockBack(MINUTE_MS);
       await editKofi(a, { town: 'Tema', notes: 'Pays on Fridays' });
     },
+    async 'by an older one because the clock, which ran ahead, was put right just before'() {
+      a.setClockBack(-8 * MINUTE_MS);
+      await sync(a, a);
+      for (const till of [a, b]) till.setOnline(false);
+      a.setClockBack(8 * MINUTE_MS);
+      await editKofi(b, { notes: 'Rings first' });
+      await shop.time.pass(MINUTE_MS);
+      await editKofi(a, { town: 'Tema', notes: 'Pays on Fridays' });
+      for (const till of [b, a]) {
+        till.setOnline(true);
+        await sync(till);
+      }
+    },
     async 'by a removal that the cloud refuses'() {
       a.setOnline(false);
       await editKofi(a, { town: 'Tema', notes: 'Pays on Fridays' });
@@ -325,6 +355,24 @@ test("a new customer whose create is refused, but not its edit, keeps its terms 
   const customer = inCloud().get('customers', id);
   expect(customer).toMatchObject({ town: 'Tema' });
   expect(inCloud().get('customer_profiles', customer?.profile_id)).toMatchObject({ credit_limit_cents: 5000 });
+});
+
+test('after a power cut a till without a network finds its file older, and shows all the same what was done since', async () => {
+  for (const deed of ['cash sale', 'sale on account']) await perform(a, deed);
+  await editKofi(a, { town: 'Ho' });
+  await sync(a, b);
+  a.setOnline(false);
+  await editKofi(a, { notes: 'Rings first' });
+  a.copyFile();
+  await editKofi(a, { notes: 'Pays on Fridays', town: 'Tema' });
+  for (const deed of ['cash sale', 'void', 'stock', 'part payment', 'new customer']) await perform(a, deed);
+  // The backup of the first cycles keeps the next one waiting.
+  await shop.time.pass(30 * SECOND_MS);
+  await shop.putCopyBack(a);
+  await shop.everybodyDone();
+  await sync(a);
+  await expectAllToAgree();
+  expect(inCloud().get('customers', KOFI.id)).toMatchObject({ town: 'Tema', notes: 'Pays on Fridays' });
 });
 
 test('a healer on a slow line keeps no sale waiting, and heals even if the shop never rests', async () => {

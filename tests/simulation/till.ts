@@ -84,6 +84,7 @@ export class Till {
   #life = { isAlive: false };
   #skewMs: number;
   #connection: Connection | null = null;
+  #copy: Uint8Array | null = null;
   readonly #file = nodeDriver();
   readonly #storage = { localStorage: createStorage(), sessionStorage: createStorage() };
   readonly #setup: TillSetup;
@@ -234,6 +235,34 @@ export class Till {
   async isWriting(): Promise<boolean> {
     const probe = { op: 'first', sql: 'SELECT 1', params: [], inTransaction: true } as const;
     return (await this.#connection?.send(probe).catch(() => null)) != null;
+  }
+
+  /** What has not gone up. Null while that can't be told, as during a repair. */
+  async unsentIds(): Promise<string[] | null> {
+    if (await this.isWriting()) return null;
+    const unsent = this.peek<{ id: string }>(`SELECT id FROM sync_queue WHERE sync_status <> 'synced'`);
+    return unsent.then((rows) => rows.map(({ id }) => id)).catch(() => null);
+  }
+
+  /** Keeps the file as it is now, to be found again later. */
+  copyFile(): void {
+    this.#copy = this.#file.copyFile();
+  }
+
+  /** Call while no page has the file, and only if what is unsent stands in the backup beside it. */
+  putCopyBack(): void {
+    if (this.#copy) this.#file.putBack(this.#copy);
+  }
+
+  get hasCopy(): boolean {
+    return this.#copy !== null;
+  }
+
+  hasBackupOf(ids: readonly string[]): boolean {
+    const { localStorage } = this.#storage;
+    const names = Array.from({ length: localStorage.length }, (_, index) => localStorage.key(index) ?? '');
+    const texts = names.map((name) => localStorage.getItem(name) ?? '');
+    return ids.every((id) => texts.some((text) => text.includes(id)));
   }
 
   /** Looks into the file beside the page, in no time. */

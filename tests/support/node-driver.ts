@@ -43,8 +43,14 @@ function engineOf(file: DatabaseSync): Engine {
   };
 }
 
+interface NodeDriver extends DatabaseDriver {
+  /** Of a database in memory: the file as it is, to be put back later. Null while there is none. */
+  copyFile(): Uint8Array | null;
+  putBack(copy: Uint8Array): void;
+}
+
 /** Node's SQLite in the worker's place. Without a path it is in memory, and outlives a close as a file does. */
-export function nodeDriver(path?: string): DatabaseDriver {
+export function nodeDriver(path?: string): NodeDriver {
   const openFile = () => {
     const file = new DatabaseSync(path ?? ':memory:');
     return { file, engine: engineOf(file) };
@@ -72,6 +78,11 @@ export function nodeDriver(path?: string): DatabaseDriver {
         },
         growForSales: async () => true,
       };
+    },
+    copyFile: () => memory?.file.serialize() ?? null,
+    putBack(copy) {
+      memory = openFile();
+      memory.file.deserialize(copy);
     },
     async deleteFile() {
       memory = null;

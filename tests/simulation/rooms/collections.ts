@@ -1,7 +1,8 @@
 // Payments on account that are shared out over unpaid sales, in cash and by cheque.
 import { sumBy } from '#lib/values.ts';
-import { newId, pickCustomer, short } from '../picks.ts';
+import { newId, orFirst, pickCustomer, short } from '../picks.ts';
 import type { Plan, Reckoning, Room } from '../room.ts';
+import { collecting } from './customers.ts';
 
 const PAYMENT_WITH_KEY = `SELECT 1 FROM credit_transactions WHERE instr(notes, 'pay_key:' || ?)`;
 
@@ -27,6 +28,24 @@ const pay =
       },
     };
   };
+
+/** Store credit pays what was charged to the account before it. */
+const settleFromCredit: Plan = async (till, dice) => {
+  const { page, storeId } = till;
+  const { id: customerId, credit_balance_cents } = await pickCustomer(till, dice);
+  const orders = await page.listUnpaidCustomerOrders(storeId, customerId, { includeCoveredForCredit: true });
+  const [order] = orders.filter(({ kind }) => kind === 'order');
+  if (!order || credit_balance_cents >= 0) return null;
+  const [idempotencyKey, { saleId }] = [newId(dice), order];
+  const amountCents = Math.min(-credit_balance_cents, order.remainingCents);
+  return {
+    told: `settles ${amountCents} of ${short(saleId)} from the credit of ${short(customerId)}`,
+    act: () =>
+      page.recordCustomerSettlement({ storeId, customerId, idempotencyKey, creditLines: [{ saleId, amountCents }] }),
+    proof: ['SELECT 1'],
+    book() {},
+  };
+};
 
 const followCheque: Plan = async ({ page }, dice, books) => {
   const open = await page.db.all<{ id: string; key: string; status: string }>(
@@ -66,10 +85,17 @@ const sharesIn = (table: string, columns = '') =>
    FROM ${table} WHERE store_id = ?1 AND deleted_at IS NULL AND status <> 'reversed'`;
 
 export const collections: Room = {
-  deeds: { 'shared payment': pay('payment'), 'shared cheque': pay('cheque'), 'follow shared cheque': followCheque },
+  deeds: {
+    'shared payment': pay('payment'),
+    'shared cheque': pay('cheque'),
+    'follow shared cheque': orFirst(followCheque, pay('cheque')),
+    'pay from credit': orFirst(settleFromCredit, collecting(5000)),
+  },
   views: {
     share: sharesIn('payment_allocations', ', sale_id'),
     'balance share': sharesIn('payment_balance_allocations'),
+    'credit share': `SELECT id AS key, sale_id, amount_cents, status FROM use_credit_allocations
+      WHERE store_id = ?1 AND deleted_at IS NULL AND status <> 'reversed'`,
   },
   audit,
 };

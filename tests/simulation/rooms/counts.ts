@@ -1,17 +1,13 @@
 // Somebody counts a busy shelf or a van. They see what lies there, whatever the devices and the cloud have heard by then.
 import { reportOf } from '#lib/attempt.ts';
-import { SECOND_MS } from '#lib/time.ts';
-import { asRecord, firstNumber, firstText, sumBy } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import { DEMO_BUSINESS, DEMO_PEOPLE } from '../../../cloud/demo/business.ts';
 import { floorId } from '../../../cloud/stock/locations.ts';
 import { stockAt } from '../../../cloud/stock/movements.ts';
-import { PRODUCTS, short } from '../picks.ts';
+import { PRODUCTS, STANDSTILL_MS, short } from '../picks.ts';
 import type { Room } from '../room.ts';
 import type { Shop } from '../shop.ts';
 import type { Till } from '../till.ts';
-
-/** A till knows its clock's error to the length of a slow request. Nobody sells so close to a count. */
-const STANDSTILL_MS = 16 * SECOND_MS;
 
 class Shelves {
   /** What lay at each place before all movements, by place and product; less what has vanished. */
@@ -44,6 +40,19 @@ async function readUnheard({ cloud: { cloud }, tills, time }: Shop) {
   return [...new Map(unheard.map((move) => [move.adjustment_id, move])).values()];
 }
 
+/** Two people may undo one sale without knowing of each other. Then more has come back than there was to count. */
+function isAnyUndoneTwice({ cloud: { cloud } }: Shop, unheard: JsonRecord[]): boolean {
+  const undoings = unheard
+    .filter(({ reference_type }) => ['void', 'return'].includes(String(reference_type)))
+    .map(({ reference_id: by, metadata }) => ({ by, saleId: firstText(asRecord(metadata).originalTransactionId, by) }));
+  return undoings.some(
+    ({ by, saleId }) =>
+      undoings.some((other) => other.saleId === saleId && other.by !== by) ||
+      cloud.db.find('sale_returns', { sale_id: saleId }) !== undefined ||
+      cloud.db.get('transactions', saleId)?.payment_status === 'cancelled',
+  );
+}
+
 async function count(shop: Shop, till: Till, placeId: string, productId: string, missing: number): Promise<void> {
   const { time, books } = shop;
   const { storeId, page, userId: actorUserId, person: actorName } = till;
@@ -51,7 +60,7 @@ async function count(shop: Shop, till: Till, placeId: string, productId: string,
   await time.pass(STANDSTILL_MS);
 
   const moves = await readUnheard(shop);
-  if (!moves) return;
+  if (!moves || isAnyUndoneTwice(shop, moves)) return;
   const { beginnings } = books.section(Shelves);
   const key = `${placeId} ${productId}`;
   beginnings.set(key, (beginnings.get(key) ?? 0) - missing);

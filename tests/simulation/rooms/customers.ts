@@ -11,16 +11,20 @@ const TYPED = [...TEXTS, 'notes', 'notes', 'notes'] as const;
 const NEW_HERE = `SELECT 1 FROM sync_queue
   WHERE entity_type = 'customers' AND operation = 'create' AND sync_status <> 'synced' AND instr(entity_id, ?) > 0`;
 
-const collect: Plan = async (till, dice) => {
-  const { id: customerId, phone } = await pickCustomer(till, dice);
-  const [id, cents] = [newId(dice), dice.between(1, 9) * 100];
-  return {
-    told: `collects ${cents} from ${short(customerId)} (${short(id)})`,
-    act: () => till.page.recordCreditTransaction(customerId, till.storeId, -cents, 'payment', { id }),
-    proof: ['SELECT 1 FROM credit_transactions WHERE id = ?', id],
-    book: (books) => books.moveAccount(till.storeId, phone, -cents),
+/** Money that names no sale. `more` than the customer owes becomes store credit. */
+export const collecting =
+  (more = 0): Plan =>
+  async (till, dice) => {
+    const { id: customerId, phone, credit_balance_cents } = await pickCustomer(till, dice);
+    const [id, some] = [newId(dice), dice.between(1, 9) * 100];
+    const cents = more > 0 ? Math.max(0, credit_balance_cents) + more : some;
+    return {
+      told: `collects ${cents} from ${short(customerId)} (${short(id)})`,
+      act: () => till.page.recordCreditTransaction(customerId, till.storeId, -cents, 'payment', { id }),
+      proof: ['SELECT 1 FROM credit_transactions WHERE id = ?', id],
+      book: (books) => books.moveAccount(till.storeId, phone, -cents),
+    };
   };
-};
 
 const addCustomer: Plan = async ({ page, storeId }, dice) => {
   const phone = dice.pick(NEWCOMERS);
@@ -75,7 +79,7 @@ function audit({ storeId, books, opening, closing, compare }: Reckoning): void {
 
 export const customers: Room = {
   deeds: {
-    collect,
+    collect: collecting(),
     'new customer': addCustomer,
     'edit customer': editCustomer,
     'switch customer': switchCustomer,

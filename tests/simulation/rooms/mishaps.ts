@@ -1,6 +1,6 @@
 // What goes wrong on a day, and what people do about it.
 import { reportOf } from '#lib/attempt.ts';
-import { HOUR_MS } from '#lib/time.ts';
+import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#lib/time.ts';
 import { decideReviews } from '../closing.ts';
 import { FAULTS } from '../line.ts';
 import type { Happening, Room } from '../room.ts';
@@ -23,7 +23,31 @@ const happenings: Record<string, Happening> = {
     time.note(till.name, till.line.isUp ? 'goes offline' : 'is back online');
     till.setOnline(!till.line.isUp);
   },
+  /** What connects the whole shop, or a mast nearby. */
+  'everybody offline or back'({ time, tills }, till) {
+    const isBack = !till.line.isUp;
+    time.note('-', isBack ? 'everybody is back online' : 'everybody goes offline');
+    for (const each of tills) each.setOnline(isBack);
+  },
   'killed page': (shop, till) => shop.reload(till),
+  /** A disk that had said "written" too early, or somebody who restores a copy. What is unsent has a backup beside it. */
+  async 'older file'(shop, till) {
+    await shop.everybodyDone();
+    const unsent = await till.unsentIds();
+    if (!unsent) return;
+    if (!till.hasCopy) return till.copyFile();
+    if (!till.hasBackupOf(unsent)) return;
+    shop.time.note(till.name, 'finds its file as it was before');
+    await shop.putCopyBack(till);
+    await shop.everybodyDone();
+  },
+  /** Nobody can tell any more when the unsent was made, so it goes up first. */
+  async 'clock put right'(shop, till) {
+    await shop.everybodyDone();
+    if (till.skewMs === 0 || (await till.unsentIds())?.length !== 0) return;
+    shop.time.note(till.name, `has its clock put right by ${till.skewMs / MINUTE_MS} minutes`);
+    till.setClockBack(till.skewMs);
+  },
   async 'page killed in mid-cycle'(shop, till, dice) {
     tryTo(shop, till, 'presses sync', till.page.triggerForegroundSync());
     await shop.time.pass(dice.between(0, 900));
@@ -44,7 +68,12 @@ const happenings: Record<string, Happening> = {
     const options = { force: true, skipPreSync: dice.chance(0.5) };
     tryTo(shop, till, 'downloads the outlet', till.page.downloadAndBootstrapStore(till.storeId, options));
   },
-  review: (shop, till) => tryTo(shop, till, 'looks at Review', decideReviews(till)),
+  /** The page may stand open for a while before somebody presses a button on it. */
+  review(shop, till, dice) {
+    const waitMs = dice.pick([0, 0, 300, 20 * SECOND_MS]);
+    const thinking = () => new Promise((resolve) => shop.time.after(waitMs, () => resolve(null)));
+    tryTo(shop, till, 'looks at Review', decideReviews(till, thinking));
+  },
 };
 
-export const mishaps: Room = { happenings };
+export const mishaps: Room = { isAlwaysThere: true, happenings };

@@ -1,7 +1,7 @@
 // Orders for later delivery, moved on and voided at any till. Their goods leave once, or in the end not at all.
 import { loosePayment } from '#tests/loose-payment.ts';
 import type { Books } from '../books.ts';
-import { GOODS, newId, pickSale, short } from '../picks.ts';
+import { GOODS, newId, orFirst, pickSale, short } from '../picks.ts';
 import type { Plan, Room } from '../room.ts';
 
 interface Order {
@@ -81,5 +81,10 @@ const voidOrder: Plan = async (till, dice, books) => {
 };
 
 export const orders: Room = {
-  deeds: { 'book order': bookOrder, 'move order': moveOrder, 'move order on': moveOrder, 'void order': voidOrder },
+  deeds: {
+    'book order': bookOrder,
+    'move order': orFirst(moveOrder, bookOrder),
+    'move order on': orFirst(moveOrder, bookOrder),
+    'void order': orFirst(voidOrder, bookOrder),
+  },
 };

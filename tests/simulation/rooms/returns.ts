@@ -3,7 +3,7 @@
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
-import { GOODS, newId, pickCustomer, pickSale, short } from '../picks.ts';
+import { GOODS, newId, orFirst, pickCustomer, pickSale, short } from '../picks.ts';
 import type { Plan, Reckoning, Room } from '../room.ts';
 
 interface Sold {
@@ -16,7 +16,12 @@ interface Sold {
   isOrder: boolean;
   isOnAccount: boolean;
   isUndone: boolean;
+  isVoid?: boolean;
+  /** Whoever packs the order finds one missing. */
+  lacksOne: boolean;
+  /** They have said so. */
   isShort?: boolean;
+  hasLeft?: boolean;
   returns: { id: string; quantity: number; isSellable: boolean; method: string }[];
 }
 
@@ -31,6 +36,7 @@ const sell =
     const [saleId, { productId, priceCents }, quantity] = [newId(dice), dice.pick(GOODS), dice.between(2, 4)];
     const customer = isOrder || dice.chance(0.5) ? await pickCustomer(till, dice) : null;
     const isOnAccount = isOrder && dice.chance(0.4);
+    const lacksOne = isOrder && !isOnAccount && dice.chance(0.5);
     const [amount, phone] = [quantity * priceCents, customer?.phone ?? null];
     const metadata = {
       store_id: storeId,
@@ -52,7 +58,7 @@ const sell =
       },
       proof: ['SELECT 1 FROM transactions WHERE id = ?', saleId],
       book(books) {
-        const sold = { storeId, productId, priceCents, quantity, phone, isOrder, isOnAccount };
+        const sold = { storeId, productId, priceCents, quantity, phone, isOrder, isOnAccount, lacksOne };
         books.section(ReturnBook).set(saleId, { ...sold, isUndone: false, returns: [] });
         if (phone && isOnAccount) books.moveAccount(storeId, phone, amount);
         books.otherSales.set(saleId, storeId);
@@ -86,16 +92,18 @@ const takeBack: Plan = async (till, dice, books) => {
   };
 };
 
-const voidSold: Plan = async (till, dice, books) => {
-  const { saleId, sold } = await pickSold(till, dice, books, (each) => !each.isOrder);
-  if (!sold) return null;
-  return {
-    told: `voids ${short(saleId)}`,
-    act: () => till.page.voidSaleWithAccount(saleId),
-    proof: [`SELECT 1 FROM transactions WHERE id = ? AND payment_status = 'cancelled'`, saleId],
-    book: () => Object.assign(sold, { isUndone: true }),
+const voidSold =
+  (isOrder: boolean): Plan =>
+  async (till, dice, books) => {
+    const { saleId, sold } = await pickSold(till, dice, books, (each) => each.isOrder === isOrder);
+    if (!sold) return null;
+    return {
+      told: `voids ${short(saleId)}`,
+      act: () => till.page.voidSaleWithAccount(saleId),
+      proof: [`SELECT 1 FROM transactions WHERE id = ? AND outcome = 'voided'`, saleId],
+      book: () => Object.assign(sold, { isUndone: true, isVoid: true }),
+    };
   };
-};
 
 const cancel: Plan = async (till, dice, books) => {
   const { saleId, sold } = await pickSold(till, dice, books, (each) => each.isOrder);
@@ -111,7 +119,7 @@ const cancel: Plan = async (till, dice, books) => {
 
 const packOneShort: Plan = async (till, dice, books) => {
   const { page, storeId, userId: actorId } = till;
-  const { saleId, sold } = await pickSold(till, dice, books, (each) => each.isOrder && !each.isOnAccount);
+  const { saleId, sold } = await pickSold(till, dice, books, (each) => each.lacksOne);
   const line = await page.db.first<{ id: string }>(
     `SELECT line.id FROM sale_items line JOIN sales s ON s.id = line.sale_id
      WHERE s.id = ? AND s.lifecycle_status = 'open' AND line.fulfilled_selected_quantity IS NULL`,
@@ -124,6 +132,24 @@ const packOneShort: Plan = async (till, dice, books) => {
     act: () => page.commitShortPick({ saleId, storeId, actorId, lines, isMarketplace: false, online: till.line.isUp }),
     proof: ['SELECT 1 FROM transactions WHERE id = ?', shortRefundIdForSale(saleId)],
     book: () => Object.assign(sold, { isShort: true }),
+  };
+};
+
+const pack: Plan = async (till, dice, books) => {
+  const { page, storeId, userId: actorId } = till;
+  const { saleId, sold } = await pickSold(
+    till,
+    dice,
+    books,
+    (each) => each.isOrder && (!each.lacksOne || !!each.isShort),
+  );
+  const undecided = `SELECT 1 FROM sale_items WHERE sale_id = ? AND fulfilled_selected_quantity IS NULL`;
+  if (!sold || (sold.lacksOne && (await page.db.first(undecided, [saleId])))) return null;
+  return {
+    told: `packs ${short(saleId)}`,
+    act: () => page.writeSaleTransition({ saleId, storeId, actorId, stage: 'packed', push: { kind: 'outbox' } }),
+    proof: [`SELECT 1 FROM sales WHERE id = ? AND fulfillment_status = 'packed'`, saleId],
+    book: () => Object.assign(sold, { hasLeft: true }),
   };
 };
 
@@ -140,7 +166,10 @@ function audit({ storeId, books, closing, compare }: Reckoning): void {
       // A cancellation that reaches the cloud first gives everything back, and the refund is refused.
       if (refund || !sold.isUndone)
         compare(`the refund of ${saleId} as`, refund?.total_cents, sold.isShort ? -sold.priceCents : undefined);
-      if (sold.isUndone) credit(sold.quantity - (refund ? 1 : 0));
+      // A void hands back what was paid at the till, also where a cancellation had put it on the account.
+      if (sold.isUndone && (sold.isOnAccount || !sold.isVoid)) credit(sold.quantity - (refund ? 1 : 0));
+      if (sold.hasLeft && !sold.isUndone)
+        books.moveStock(storeId, sold.productId, Number(sold.lacksOne) - sold.quantity);
       continue;
     }
     const { accepted = [], refused = [] } = Object.groupBy(sold.returns, ({ id }) =>
@@ -168,14 +197,16 @@ function audit({ storeId, books, closing, compare }: Reckoning): void {
 export const returns: Room = {
   deeds: {
     'sale to come back': sell(false),
-    return: takeBack,
-    'another return': takeBack,
-    'void beside returns': voidSold,
+    return: orFirst(takeBack, sell(false)),
+    'another return': orFirst(takeBack, sell(false)),
+    'void beside returns': orFirst(voidSold(false), sell(false)),
     'order to cancel': sell(true),
-    'pack short': packOneShort,
-    cancel,
+    'pack short': orFirst(packOneShort, sell(true)),
+    pack: orFirst(pack, sell(true)),
+    cancel: orFirst(cancel, sell(true)),
+    'void order to cancel': orFirst(voidSold(true), sell(true)),
   },
   fairRefusals:
-    /Cannot return|still arriving|already been fully returned|Store credit needs a named customer|already has a short-pick/,
+    /Cannot return|still arriving|already been fully returned|Store credit needs a named customer|already has a short-pick|order was cancelled|is on its way/,
   audit,
 };

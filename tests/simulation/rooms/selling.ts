@@ -6,7 +6,7 @@ import { loosePayment } from '#tests/loose-payment.ts';
 import { save } from '../../../cloud/core/rows.ts';
 import { DEMO_PEOPLE, demoMemberId, demoUnitId } from '../../../cloud/demo/business.ts';
 import type { Sale, SaleLine } from '../books.ts';
-import { GOODS, newId, pickCustomer, pickSale, short } from '../picks.ts';
+import { GOODS, newId, orFirst, pickCustomer, pickSale, short } from '../picks.ts';
 import type { Plan, Reckoning, Room } from '../room.ts';
 
 const CHEQUE = { cheque_number: '000123', bank_code: 'GCB', cheque_date: '2026-03-02', due_date: '2026-03-09' };
@@ -209,8 +209,9 @@ function audit({ storeId, books, opening, closing, compare }: Reckoning): void {
     compare(`the store credit of ${id} as`, found?.credit_cents ?? 0, sale.creditCents);
     compare(`the void of ${id} as`, found?.payment_status === 'cancelled', sale.isVoid);
     if (sale.isVoid) continue;
-    const shares = [...closing('share').values()].filter((share) => share.sale_id === id && share.status === 'applied');
-    const sharedCents = sumBy(shares, (share) => Number(share.amount_cents));
+    const shares = ['share', 'credit share'].flatMap((view) => [...closing(view).values()]);
+    const applied = shares.filter((share) => share.sale_id === id && share.status === 'applied');
+    const sharedCents = sumBy(applied, (share) => Number(share.amount_cents));
     compare(
       `the paid state of ${id} as`,
       [order?.buyer_payment_status, order?.amount_paid_cents],
@@ -230,9 +231,9 @@ export const selling: Room = {
     'store credit sale': sell('credit'),
     'sale on account': sell('on_account'),
     'cheque sale': sell('cheque'),
-    void: voidSale,
-    assign: assignSale,
-    cheque: followCheque,
+    void: orFirst(voidSale, sell('part')),
+    assign: orFirst(assignSale, sell('on_account')),
+    cheque: orFirst(followCheque, sell('cheque')),
   },
   fairRefusals:
     /already voided|Named customer required|not allowed for this customer|store credit has just changed|cheque is already finished|Cannot mark this cheque/i,

@@ -1,0 +1,34 @@
+// What the owner changes in the Control Centre while tills are away.
+
+import { SECOND_MS } from '#lib/time.ts';
+import { save } from '../../../cloud/core/rows.ts';
+import { changingRights } from '../../../cloud/members/past-rights.ts';
+import { newId, STANDSTILL_MS, short } from '../picks.ts';
+import type { Room } from '../room.ts';
+
+export const business: Room = {
+  happenings: {
+    'outlet renamed'({ time, cloud: { cloud } }, { storeId }, dice) {
+      const name = `Outlet ${short(newId(dice))}`;
+      time.note('cloud', `renames ${short(storeId)} to ${name}`);
+      cloud.write(() => save(cloud, 'stores', { id: storeId, name }));
+    },
+    /** What somebody did before still counts, whenever it goes up. They do nothing until they have their job back. */
+    async 'right taken away'(shop, till, dice) {
+      const { cloud } = shop.cloud;
+      const member = cloud.db.find('store_members', { store_id: till.storeId, user_id: till.userId });
+      if (member?.role !== 'manager') return;
+      const giveJob = (role: string) =>
+        cloud.write(() =>
+          changingRights(cloud, [member.id], () => save(cloud, 'store_members', { id: member.id, role })),
+        );
+      await shop.everybodyDone();
+      await shop.time.pass(STANDSTILL_MS);
+      shop.time.note('cloud', `makes ${till.person} a cashier`);
+      giveJob('cashier');
+      await shop.time.pass(dice.pick([2, 20, 90]) * SECOND_MS);
+      giveJob('manager');
+    },
+  },
+  views: { outlet: 'SELECT id AS key, name FROM stores WHERE id = ?1' },
+};
