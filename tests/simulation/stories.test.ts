@@ -117,7 +117,13 @@ test.each([30, 5 * 365 * 24])(
     b.setOnline(true);
     await expectAllToAgree();
     const today = new Date(shop.time.now).toISOString().slice(0, 10);
-    for (const id of shop.books.sales.keys()) expect(inCloud().get('transactions', id)?.created_at).toContain(today);
+    const dates = `SELECT substr(created_at, 1, 10) AS day FROM transactions WHERE id IN (SELECT value FROM json_each(?))
+      UNION ALL SELECT substr(placed_at, 1, 10) FROM sales WHERE id IN (SELECT value FROM json_each(?1))`;
+    const ofDay = JSON.stringify([...shop.books.sales.keys()]);
+    const everyDay = Array(4).fill({ day: today });
+    expect(inCloud().all(dates, ofDay)).toEqual(everyDay);
+    for (const till of [a, b])
+      expect([till.name, ...(await till.read(dates, ofDay))]).toEqual([till.name, ...everyDay]);
   },
 );
 

@@ -12,8 +12,10 @@ type Reader = (row: JsonRecord, now: string) => unknown;
 /** Where a table departs from "every column takes the value of the same name". */
 export interface RowMapping<T extends TableName = TableName> {
   from?: { [C in ColumnName<T>]?: Reader };
-  /** Written on insert only, as `created_at` always is. */
+  /** Written on insert only, as `created_at` mostly is. */
   skipOnUpdate?: readonly ColumnName<T>[];
+  /** `created_at` follows the cloud, which corrects what a wrong clock has dated. */
+  isDatedByCloud?: boolean;
   preserveIfNull?: readonly ColumnName<T>[];
   /** An empty string or a null gives the column's default. */
   blankIsMissing?: boolean;
@@ -53,7 +55,7 @@ function resolverOf(spec: ColumnSpec, read: Reader, blankIsMissing = false) {
 
 function buildMappedUpsertSql<T extends TableName>(table: T, names: ColumnName<T>[], mapping: RowMapping<T>): string {
   const { primaryKey } = tableOf(table);
-  const untouched = [...primaryKey, 'created_at', ...(mapping.skipOnUpdate ?? [])];
+  const untouched = [...primaryKey, ...(mapping.isDatedByCloud ? [] : ['created_at']), ...(mapping.skipOnUpdate ?? [])];
   const updates = names
     .filter((name) => !untouched.includes(name))
     .map((name) =>

@@ -33,6 +33,7 @@ export const CREDIT_MAPPING: RowMapping<'credit_transactions'> = {
   // A cloud without these columns sends back what was written here with them.
   preserveIfNull: ['tender', 'cause', 'request_key'],
   blankIsMissing: true,
+  isDatedByCloud: true,
 };
 
 export async function readLedgerEntries(db: LocalDb, ids: string[]): Promise<JsonRecord[]> {

@@ -34,6 +34,7 @@ export async function applySyncedTransactionRows(db: LocalDb, rows: Rows, now: s
       updated_at: (row) => row.updated_at || row.created_at || now,
     },
     preserveIfNull: ['visit_id', 'partner_id', 'price_book_id'],
+    isDatedByCloud: true,
   };
   await applyMappedRows(db, 'transactions', rows, mapping, now);
   // The sale may follow on a later page. What is put back until then must not undo what the cloud says here.
