@@ -18,6 +18,8 @@ import { estimateLabelWidth } from './sizing.ts';
 
 export interface ChartPoint {
   label: string;
+  /** In full, where the label is cut to fit a bar. */
+  name?: string;
   value: number;
   color?: string;
   /** The chart's answer: its figure is written out in full. */
@@ -98,6 +100,7 @@ export function BarChart({ points, ...chart }: PointChartProps) {
       {...chart}
       labelMode="bar"
       labels={points.map(labelOf)}
+      names={points.map(({ name, label }) => name ?? label)}
       valuesForScale={points.map(({ value }) => value)}
     >
       {draw}

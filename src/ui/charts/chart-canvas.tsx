@@ -45,6 +45,8 @@ export interface CartesianProps {
 
 interface ChartCanvasProps extends CartesianProps {
   labels: readonly string[];
+  /** The labels in full, where they are cut: for the words of each point. */
+  names?: readonly string[];
   valuesForScale: readonly number[];
   labelMode?: 'line' | 'bar';
   children(layout: ChartLayout, maxValue: number): ReactNode;
@@ -73,7 +75,7 @@ const scaleTopFor = (maxValue: number, unit: ChartUnit): number =>
 
 /** Grid, axes and the empty state. Each point is also there in words: for a screen reader, and under the pointer. */
 export function ChartCanvas(props: ChartCanvasProps) {
-  const { labels, valuesForScale: values, unit = 'cents', labelMode = 'line' } = props;
+  const { labels, names = labels, valuesForScale: values, unit = 'cents', labelMode = 'line' } = props;
   const { emptyLabel = 'No data for this period', fill, selectedIndex, onPointPress } = props;
   const [hostRef, host] = useBoxSize();
   if (!hasChartData(values)) return <ChartEmpty label={emptyLabel} />;
@@ -134,8 +136,8 @@ export function ChartCanvas(props: ChartCanvasProps) {
             )}
           </svg>
           <ul className={styles.columns}>
-            {[...labels.entries()].map(([index, label]) => {
-              const text = `${label}: ${fullValueOf(props, values[index] ?? 0)}`;
+            {[...names.entries()].map(([index, name]) => {
+              const text = `${name}: ${fullValueOf(props, values[index] ?? 0)}`;
               // No wider than its slot: over its neighbour, a tap would choose the wrong point.
               const from = Math.max(left, xOf(index) - slot / 2);
               const width = Math.min(left + layout.graphWidth, xOf(index) + slot / 2) - from;

@@ -90,7 +90,11 @@ export function answerBars<Row>(
 
 /** The first rows of a ranking, under names that fit a bar. */
 export const rankingBars = <Row extends { name: string }>(rows: readonly Row[], centsOf: (row: Row) => number) =>
-  answerBars(rows.slice(0, CHARTED_ROWS), ({ name }) => (name.length > 10 ? `${name.slice(0, 9)}…` : name), centsOf);
+  answerBars(rows.slice(0, CHARTED_ROWS), ({ name }) => name, centsOf).map((bar) => ({
+    ...bar,
+    name: bar.label,
+    label: bar.label.length > 10 ? `${bar.label.slice(0, 9)}…` : bar.label,
+  }));
 
 export const openProduct = ({ productId }: { productId: string }): void =>
   router.push({ pathname: '/product/[id]', params: { id: productId } });
