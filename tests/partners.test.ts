@@ -66,5 +66,5 @@ test('a new partner gets a book, a member and a coupon, and the till charges by 
   expect(sale.discount_cents).toBeGreaterThan(0);
   expect(sale.total_cents + sale.discount_cents).toBe(5000);
   await goTo(page, '/partners/sales');
-  await sees(page, '1 × ₵50.00');
+  await sees(page, /^1 \w+ × ₵50\.00$/);
 });
