@@ -35,6 +35,8 @@ async function problemsWith(sound: string | RegExp, broken: string, themes?: str
 const VOIDS = ['cash sale', 'void', 'void', 'offline or back'];
 const SALES = ['cash sale', 'part payment', 'void', 'void', 'assign', 'offline or back'];
 const ORDERS = ['sale on account', 'assign', 'assign', 'void', 'void', 'offline or back'];
+const TENDERS = ['cash sale', 'cash sale', 'part payment', 'store credit sale'];
+const KILLS = ['cash sale', 'sale on account', 'page killed in mid-cycle', 'killed page'];
 const EDITS = ['edit customer', 'edit customer', 'edit customer', 'edit product', 'switch customer'];
 
 /** By evening all is well again: only a look at the till in between can tell. */
@@ -68,7 +70,7 @@ test.each([
   ['takes a lost answer for a yes', 'unanswered.push(row)', 'accepted.push({ row, result })'],
   ['forgets what a dead page was sending', 'await reclaimStuckProcessing(reclaimReason, { leaseMs: 0 })', ''],
 ])('an engine that %s is found out', async (_, sound, broken) => {
-  expect(await problemsWith(sound, broken)).toMatch(/the books say|still holds|in the cloud/);
+  expect(await problemsWith(sound, broken, KILLS)).toMatch(/the books say|still holds|in the cloud/);
 });
 
 test('a till that lets an older change undo a newer one, once it gets through, is found out', async () => {
@@ -108,5 +110,5 @@ test.each([
   ['no discount', 'sent.metadata.discount_cents = 0', 'discount'],
   ['no store credit', 'sent.metadata.creditApplied = 0', 'store credit'],
 ])('an upload that sends %s is found out', async (_, fault, figure) => {
-  expect(await problemsWith(QUEUED, queuedWith(fault))).toContain(`the cloud has the ${figure} of`);
+  expect(await problemsWith(QUEUED, queuedWith(fault), TENDERS)).toContain(`the cloud has the ${figure} of`);
 });
