@@ -48,15 +48,19 @@ export async function markProcessing(ids: Ids, db?: LocalDb): Promise<void> {
   await patchOutboxRows(ids, { sync_status: 'processing', processing_started_at: nowIso() }, db);
 }
 
+/** Without a time of the cloud for a row that was settled here: it has overwritten nothing there. */
 export async function markSynced(ids: Ids, serverTimestamp?: string | null, db?: LocalDb): Promise<void> {
   await markAccepted(
-    [ids].flat().map((id) => ({ id, at: serverTimestamp ?? nowIso() })),
+    [ids].flat().map((id) => ({ id, at: serverTimestamp ?? null })),
     db,
   );
 }
 
 /** `markSynced` for rows that the cloud saved at different times. */
-export async function markAccepted(accepted: readonly { id: string; at: string }[], db?: LocalDb): Promise<void> {
+export async function markAccepted(
+  accepted: readonly { id: string; at: string | null }[],
+  db?: LocalDb,
+): Promise<void> {
   if (accepted.length === 0) return;
   await runOnOutbox(
     `UPDATE sync_queue SET sync_status = 'synced', server_timestamp = accepted.value ->> 'at', synced_at = ?,

@@ -314,6 +314,25 @@ test.each([
   expect((await getSummary()).needsReview).toBe(1);
 });
 
+test('where the clock runs ahead, the reversal of a refused share goes up once', async () => {
+  const share = { credit_transaction_id: 'k1', sale_id: 't1' };
+  outboxHooks.hang({
+    reconcilePaymentAllocationAfterPushReject: async () => {
+      await queueChange('payment_allocations', 'a1', { ...share, status: 'reversed' });
+    },
+  });
+  await queueChange('payment_allocations', 'a1', share);
+  const anHourAgo = new Date(Date.now() - 3_600_000).toISOString();
+  answerEach(({ payload }) =>
+    payload.status === 'reversed'
+      ? { server_timestamp: anHourAgo }
+      : { success: false, reason: 'allocation_rejected', code: 'ALLOCATION_OVER_ORDER' },
+  );
+  await pushOutbox();
+  await pushOutbox();
+  expect(await listOpenQueueItems()).toEqual([]);
+});
+
 test('a refused return counts as being sent until it is undone, so that a page that dies first sends it again', async () => {
   await queueChange('transactions', 'back', { transaction: { metadata: { type: 'return' } } });
   answerEach(() => ({ success: false, code: 'SALE_VOIDED' }));
