@@ -91,7 +91,7 @@ export { Placeholder } from './lists/placeholder.tsx';
 export * from './lists/product-image.tsx';
 export * from './lists/reorder-list.tsx';
 export * from './lists/spreadsheet-grid.tsx';
-export { type Column, cellContent } from './lists/table-columns.ts';
+export { type Column, cellContent, DATE_TIME_PX } from './lists/table-columns.ts';
 export type { Groups } from './lists/table-groups.ts';
 export { VirtualGrid, VirtualList } from './lists/virtual-list.tsx';
 export * from './overlays/action-sheet.tsx';

@@ -24,6 +24,9 @@ export interface Column<Row> {
   hideBelow?: number;
 }
 
+/** The `width` of a day with its time: the widest, "30 Dec 2026, 00:04", stays on one line. */
+export const DATE_TIME_PX = 188;
+
 export interface Sort {
   key: string;
   direction: 'ascending' | 'descending';

@@ -13,7 +13,18 @@ import {
   inventoryReportPeriod,
 } from '#services/reports/inventory-analytics.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { type Column, DataTable, EmptyState, ListRow, LoadState, Page, PageStats, Stack, Text } from '#ui/index.ts';
+import {
+  type Column,
+  DATE_TIME_PX,
+  DataTable,
+  EmptyState,
+  ListRow,
+  LoadState,
+  Page,
+  PageStats,
+  Stack,
+  Text,
+} from '#ui/index.ts';
 import { INVENTORY_ROUTE } from '../inventory-links.ts';
 import { usePackagingStacks } from '../use-packaging-stacks.ts';
 
@@ -38,7 +49,7 @@ export function InventoryReportsScreen() {
 
   const columns: Column<InventoryMovement>[] = [
     { key: 'product_name', label: 'Product', flex: 2 },
-    { key: 'when', label: 'When', width: 184, render: (row) => formatStoreDateTime(row.created_at) },
+    { key: 'when', label: 'When', width: DATE_TIME_PX, render: (row) => formatStoreDateTime(row.created_at) },
     { key: 'kind', label: 'Movement', width: 130, render: kindOf },
     { key: 'place', label: 'Place', width: 160, render: (row) => row.location_name ?? 'Floor' },
     {

@@ -9,6 +9,7 @@ import { type EscrowActivityEvent, escrowActivityLabel } from '#services/marketp
 import {
   Avatar,
   type Column,
+  DATE_TIME_PX,
   ListRow,
   Money,
   moneyFigure,
@@ -72,7 +73,7 @@ function EscrowActivityDetailPreview({ full }: { full: string }) {
 
 export const activityColumns = ({ when, money, currency }: EscrowPlace): Column<EscrowActivityEvent>[] => [
   { key: 'state', label: 'Status', width: 240, render: (row) => <EventState row={row} /> },
-  { key: 'when', label: 'When', width: 180, render: (row) => when(row.createdAt) },
+  { key: 'when', label: 'When', width: DATE_TIME_PX, render: (row) => when(row.createdAt) },
   { key: 'by', label: 'By', flex: 1.5, render: actorOf },
   {
     key: 'details',

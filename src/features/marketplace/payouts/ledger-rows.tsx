@@ -2,7 +2,7 @@ import { openInOrders } from '#features/reports/orders/use-ticket-actions.tsx';
 import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { soldUnit } from '#lib/trade/goods/unit-name.ts';
 import type { PayoutLedgerRow } from '#services/marketplace/payouts/ledger.ts';
-import { Button, type Column, ListRow, Money, Stack, Text } from '#ui/index.ts';
+import { Button, type Column, DATE_TIME_PX, ListRow, Money, Stack, Text } from '#ui/index.ts';
 import type { EscrowPlace } from './use-escrow-place.ts';
 
 interface RowProps {
@@ -42,7 +42,7 @@ export const ledgerColumns = (place: EscrowPlace): Column<PayoutLedgerRow>[] => 
       </Text>
     ),
   },
-  { key: 'date', label: 'Date', width: 180, render: (row) => place.when(row.dateIso) },
+  { key: 'date', label: 'Date', width: DATE_TIME_PX, render: (row) => place.when(row.dateIso) },
 ];
 
 export function LedgerCard({ row, place, ...press }: RowProps & { selected: boolean; onPress(): void }) {

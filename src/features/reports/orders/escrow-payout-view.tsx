@@ -23,7 +23,17 @@ import { buildEscrowPayoutCsv } from '#services/reports/orders/order-csv.ts';
 import { ORDER_REPORT_STATUS_OPTIONS } from '#services/reports/orders/statuses.ts';
 import { customerLabelOf, referenceOf } from '#services/reports/orders/ticket-words.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
-import { Button, type Column, DataTable, IconButton, ListRow, Money, PageStats, Text } from '#ui/index.ts';
+import {
+  Button,
+  type Column,
+  DATE_TIME_PX,
+  DataTable,
+  IconButton,
+  ListRow,
+  Money,
+  PageStats,
+  Text,
+} from '#ui/index.ts';
 import { OrderReportPage } from './order-report-page.tsx';
 import { escrowPayoutCards, untilLoaded } from './stat-cards.ts';
 import { useColumnChoice } from './use-column-choice.tsx';
@@ -80,7 +90,7 @@ function EscrowCell({ row }: { row: OrderTicket }) {
 const escrowColumns = ({ currency, timeZone }: Place): Column<OrderTicket>[] => [
   { key: 'customer', label: 'Customer', flex: 2, render: customerLabelOf },
   { key: 'orderId', label: 'Order', width: 160, render: (row) => <OrderLink row={row} /> },
-  { key: 'date', label: 'Date', width: 180, render: (row) => formatStoreDateTime(row.orderDate, timeZone) },
+  { key: 'date', label: 'Date', width: DATE_TIME_PX, render: (row) => formatStoreDateTime(row.orderDate, timeZone) },
   { key: 'escrow', label: 'Escrow', flex: 1.3, render: (row) => <EscrowCell row={row} /> },
   {
     key: 'payout',

@@ -2,7 +2,7 @@ import { SaleOriginBadge, SalespersonOriginLabel } from '#features/orders/sale-o
 import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/index.ts';
 import { customerLabelOf, methodLabelOf, referenceOf } from '#services/reports/orders/ticket-words.ts';
 import { isCancelledTicket, type OrderTicket } from '#services/reports/orders/tickets.ts';
-import { type Column, Money, Row, Text } from '#ui/index.ts';
+import { type Column, DATE_TIME_PX, Money, Row, Text } from '#ui/index.ts';
 import styles from './order-report.module.css';
 import { moneyTone } from './ticket-standing.ts';
 import type { Place } from './use-order-report.ts';
@@ -15,7 +15,7 @@ const moneyStatus = ({ moneyStatusLabel: label }: OrderTicket) => (
 
 export const ticketColumns = ({ currency, timeZone }: Place): Column<OrderTicket>[] => [
   { key: 'orderId', label: 'Order', width: 132, render: referenceOf },
-  { key: 'date', label: 'Date', width: 180, render: (row) => formatStoreDateTime(row.orderDate, timeZone) },
+  { key: 'date', label: 'Date', width: DATE_TIME_PX, render: (row) => formatStoreDateTime(row.orderDate, timeZone) },
   { key: 'status', label: 'Status', flex: 1.2, render: moneyStatus },
   {
     key: 'source',

@@ -3,7 +3,7 @@ import { sumBy } from '#lib/values.ts';
 import { ORDER_REPORT_DEFAULT_MAX_ROWS, ROW_CAP_NOTICE } from '#services/reports/limits.ts';
 import { computeDayClose } from '#services/reports/till/day-close.ts';
 import { buildConcessionsCsv, type Concession, listConcessions } from '#services/reports/till/returns-discounts.ts';
-import { ListRow } from '#ui/index.ts';
+import { DATE_TIME_PX, ListRow } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';
 import { NO_TOTALS, sumSales } from './day-totals.ts';
@@ -43,7 +43,7 @@ export function ReturnsDiscountsScreen() {
       tableTitle="Newest first"
       rows={listed}
       columns={[
-        { key: 'when', label: 'When', width: 180, render: whenOf },
+        { key: 'when', label: 'When', width: DATE_TIME_PX, render: whenOf },
         { key: 'what', label: 'What', width: 200, render: whatOf },
         { key: 'customerName', label: 'Customer', width: 200 },
         { key: 'cashierName', label: 'Cashier', width: 160 },
