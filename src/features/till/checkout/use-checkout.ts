@@ -28,6 +28,7 @@ import { buildCheckoutFields, withCoupon } from '#services/till/checkout/sale-me
 import { stockRefusal } from '#services/till/checkout/stock-check.ts';
 import { resolvePaymentEntryStep, type TenderPolicy, tendersForSale } from '#services/till/checkout/tender-list.ts';
 import type { CompletedSaleRecord } from '#services/till/checkout/types.ts';
+import { bringCartToThisMinute } from '#services/till/register/catalog.ts';
 import { setTillPaymentCloser } from '#services/till/session/pause.ts';
 import { isTillPaymentProcessing, setTillPaymentProcessing, useCart } from '#stores/cart-store.ts';
 import { isFieldWorkspace } from '#stores/workspace-mode-store.ts';
@@ -100,7 +101,10 @@ export function useCheckout(input: CheckoutInput) {
   const close = useEffectEvent(onClose);
   useEffect(() => {
     setTillPaymentCloser(() => close());
-    return () => setTillPaymentCloser(null);
+    return () => {
+      setTillPaymentCloser(null);
+      void bringCartToThisMinute();
+    };
   }, []);
 
   const lookAhead = useEffectEvent(() => foresee(payment, tender ?? 'cash'));

@@ -8,6 +8,7 @@ import { resetDevice } from '#tests/device.ts';
 import { cartInWords, resetTill } from '#tests/sample-cart.ts';
 import { milkSale, useStockedOutlet } from '#tests/stocked-outlet.ts';
 import { addToCart } from '../cart/quantities.ts';
+import { setTillPaymentCloser } from '../session/pause.ts';
 import { bringCartToThisMinute, findScannedProduct, loadRegisterCatalog, useRegisterCatalog } from './catalog.ts';
 
 const { db } = useStockedOutlet();
@@ -76,6 +77,20 @@ test('an offer that ends while its product is in the cart ends there too', async
   await bringCartToThisMinute();
   setClock();
   expect(cartInWords()).toEqual(['1 milk:base at 600']);
+});
+
+test('a price that changes while the customer pays waits until the payment is closed', async () => {
+  await upsertRow('products', { id: 'milk', price_cents: 600 });
+  await load();
+  useCartStore.setState({ storeId: 'adum' });
+  addToCart({ product: products()[0]!, sellOption: null });
+  setTillPaymentCloser(() => {});
+  await upsertRow('products', { id: 'milk', price_cents: 700 });
+  await load();
+  expect(cartInWords()).toEqual(['1 milk:base at 600']);
+  setTillPaymentCloser(null);
+  await bringCartToThisMinute();
+  expect(cartInWords()).toEqual(['1 milk:base at 700']);
 });
 
 test('a rep sees their van and nothing else, also when the floor was asked for first', async () => {

@@ -16,6 +16,7 @@ import { useCartStore } from '#stores/cart-store.ts';
 import { partnerPricingSettled } from '../cart/partner-sync.ts';
 import { applyCatalogPrices } from '../cart/prices.ts';
 import { applyLiveStock } from '../cart/quantities.ts';
+import { isTillPaymentOpen } from '../session/pause.ts';
 import { productIdsByName, productIdsWithCode, type RegisterProduct, readRegisterProducts } from './product.ts';
 import { prepareSearch, searchTextOf } from './search.ts';
 
@@ -143,8 +144,8 @@ async function readTouched(storeId: string, known: readonly RegisterProduct[], i
 async function bringCartUpToDate(products: readonly RegisterProduct[], storeId: string): Promise<void> {
   await partnerPricingSettled();
   const cart = useCartStore.getState();
-  // Prices and stock in the cart must not change while a payment is open.
-  if (cart.paymentProcessing || cart.storeId !== storeId || cart.items.length === 0) return;
+  // The customer is handing over what they were told. The cart catches up when the payment is closed.
+  if (isTillPaymentOpen() || cart.paymentProcessing || cart.storeId !== storeId || cart.items.length === 0) return;
   applyCatalogPrices(products);
   const inCart = new Set(cart.items.map((line) => line.product_id));
   const stocked = products.filter(({ id, stock_quantity }) => inCart.has(id) && stock_quantity !== null);
@@ -196,7 +197,7 @@ async function refresh(scope: CatalogScope): Promise<void> {
 }
 
 let running: Promise<unknown> = Promise.resolve();
-/** Offers begin and end by the clock, so no change of the data tells the cart. */
+/** Offers begin and end by the clock, and a payment may have held changes back: no change of the data tells the cart. */
 export async function bringCartToThisMinute(): Promise<void> {
   const { scopeKey, products, progress } = useRegisterCatalog.getState();
   const { storeId } = useCartStore.getState();

@@ -24,9 +24,11 @@ export function setTillPaymentCloser(close: (() => void) | null): void {
   closePaymentSheet = close;
 }
 
+export const isTillPaymentOpen = (): boolean => closePaymentSheet !== null;
+
 /** False when none is open. */
 export function closeTillPayment(): boolean {
-  const isOpen = closePaymentSheet !== null;
+  const isOpen = isTillPaymentOpen();
   closePaymentSheet?.();
   return isOpen;
 }
