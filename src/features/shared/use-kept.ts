@@ -3,7 +3,7 @@ import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
 import { newSyncUuid } from '#lib/ids.ts';
 import { rebase } from '#lib/rebase.ts';
-import { asRecord } from '#lib/values.ts';
+import { asRecord, changedFields, pick } from '#lib/values.ts';
 import { durableKeyRestored } from '#platform/durable-storage.ts';
 import { useAddress } from '#platform/navigation.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
@@ -86,10 +86,13 @@ export function useHeldForm<Values extends object, Output = Values>(
   const [from] = useState(options.initial);
   const form = useForm(options);
   const { values, dirty } = form;
+  // What stood under the fields that were typed over before the reload.
+  const [shown, setShown] = useState<Partial<Values>>({});
 
   const takeUp = useEffectEvent(() => {
     if (!held || held.entryId === entryId) return;
     setEntryId(held.entryId);
+    setShown(pick(held.from, Object.keys(changedFields(held.from, held.typed))) as Partial<Values>);
     form.set(rebase(held.from, held.typed, from));
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs for what a start finds late
@@ -99,7 +102,7 @@ export function useHeldForm<Values extends object, Output = Values>(
   useEffect(() => {
     if (isTakenUp) hold(dirty ? { entryId, from, typed: values } : null);
   }, [hold, isTakenUp, entryId, from, values, dirty]);
-  return { ...form, entryId };
+  return { ...form, opened: { ...form.opened, ...shown }, entryId };
 }
 
 /** Hands each change on, so that it is stored before the next step. */

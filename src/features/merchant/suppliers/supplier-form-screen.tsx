@@ -94,7 +94,7 @@ function SupplierForm({ merchantId, outlet, supplier, goBack }: FormProps) {
         await updateMerchantSupplier(merchantId, supplier.id, {
           ...Object.fromEntries(changed.map((field) => [field, texts[field].trim() || null])),
           ...(is_active !== loaded.is_active && { is_active }),
-          loaded: pick(loaded, [...changed, 'is_active']),
+          loaded: pick(form.opened, [...changed, 'is_active']),
         });
       } else {
         const { name, ...details } = texts;
