@@ -52,7 +52,7 @@ interface SheetProps extends UnsavedEdits {
 /** Everything about one institution. Each setting is saved by itself. */
 export function InstitutionSheet({ institution, storeId, onClose, ...working }: SheetProps) {
   const { id, name, slug } = institution;
-  const [opened, _setOpened] = useState(institution);
+  const [opened] = useState(institution);
   const [isBranch, setIsBranch] = useState(institution.is_branch);
   const [minimum, setMinimum] = useState(inCedis(institution));
   const [notices, setNotices] = useState(institution.notices ?? '');
