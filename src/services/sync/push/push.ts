@@ -87,7 +87,6 @@ async function recordAnswers(sent: OutboxRow[], response: PushResponse, fallback
     const result = results.get(row.id) ?? { id: row.id };
     const conflict = conflicts.get(row.id);
     if (result.success === true && result.applied !== false) accepted.push({ row, result });
-    else if (row.sync_status !== 'processing') continue;
     else if (conflict) {
       hadConflict = true;
       const error = await settleConflict(row, conflict, db);
