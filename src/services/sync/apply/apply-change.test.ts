@@ -401,15 +401,30 @@ describe('stock', () => {
       expect(new Set(await figures())).toEqual(new Set([6]));
     });
 
-    test('counts it once also when more is sold before the movement comes', async () => {
+    test.each([
+      ['another till has made it too', null],
+      ['its answer was lost', 'Failed to fetch'],
+    ])('counts it once also when more is sold before the movement comes, where %s', async (_, last_error) => {
       await writeStockAuthority(db, STORE, authority);
       await apply(figure(10, { version: 1 }));
       await recordInventoryAdjustment({ adjustmentId: 'm', storeId: STORE, productId: 'rice', delta: -1 });
+      await db.run('UPDATE sync_queue SET last_error = ?', [last_error]);
       await apply(figure(9, { version: 2 }));
       await recordInventoryAdjustment({ storeId: STORE, productId: 'rice', delta: -2 });
       await apply(arrival);
       await replayDeadLettersIfOnline();
       expect(new Set(await figures())).toEqual(new Set([7]));
+    });
+
+    test('is what a colleague counted after a sale that still waits, also where the count comes a page later', async () => {
+      await writeStockAuthority(db, STORE, authority);
+      await apply(figure(10, { version: 1 }));
+      await recordInventoryAdjustment({ storeId: STORE, productId: 'rice', delta: -2 });
+      await apply(figure(500, { version: 2 }));
+      const counted = { ...made, id: 'c', reference_type: 'count', quantity_after: 500, created_at: nowIso() };
+      await apply(['inventory_adjustments', counted]);
+      await replayDeadLettersIfOnline();
+      expect(new Set(await figures())).toEqual(new Set([500]));
     });
   });
 

@@ -1,6 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { getRow, insertRow } from '#db/rows.ts';
+import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import { nowIso } from '#lib/time.ts';
+import { countMetadata } from '#lib/trade/goods/stock-count.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
@@ -229,6 +230,21 @@ test.each([
   expect(await db.all(`SELECT ${column} AS quantity FROM ${table}`)).toEqual([{ quantity: 8 }]);
 });
 
+test('a sale that was rung up while somebody counted comes off the count, though its own upload is refused', async () => {
+  const [looked, sold, saved] = ['2026-03-02T08:00:00.000Z', '2026-03-02T08:01:00.000Z', '2026-03-02T08:02:00.000Z'];
+  const counted = { id: 'm', product_id: 'p1', store_id: 's', adjustment_type: 'manual', reference_type: 'count' };
+  await insertRow('inventory_adjustments', { ...counted, created_at: saved });
+  await queueChange('inventory', 's:p1', { adjustment_id: 'sale', quantity_change: -2, timestamp: sold });
+  const metadata = countMetadata({ quantity: 50, at: looked });
+  await queueChange('inventory', 's:p1', { adjustment_id: 'm', quantity_change: 9, timestamp: saved, metadata });
+  answerEach(({ payload }) => ({
+    success: payload.adjustment_id === 'm',
+    server_inventory: { product_id: 'p1', quantity: 50 },
+  }));
+  await pushOutbox();
+  expect(await db.all('SELECT quantity FROM inventory')).toEqual([{ quantity: 48 }]);
+});
+
 test("the own ledger does not outvote a figure that holds a colleague's movement, which is still to be fetched", async () => {
   await insertRow('inventory', { product_id: 'p1', store_id: 's', quantity: 22 });
   const own = { id: 'm', product_id: 'p1', store_id: 's', adjustment_type: 'sale', quantity_after: 22, ...times };
@@ -279,6 +295,27 @@ test('a lost merge that is answered again brings the customer as they were then,
   answerEach(() => ({ winner_id: 'old', row: { id: 'old', store_id: 's', name: 'Ama', version: 4 } }));
   await pushOutbox();
   expect(await db.all('SELECT name, notes, total_visits, version FROM customers')).toEqual([since]);
+});
+
+const asItWas = { id: 'x', store_id: 's', name: 'Ama', notes: null, status: 'pending', version: 2 };
+
+test.each<[string, 'customers' | 'payment_allocations', string, object, object]>([
+  ['notes on a customer', 'customers', 'x', { notes: 'Ring twice' }, { row: asItWas }],
+  ['notes on a customer with whom a new one is merged', 'customers', 'new', { notes: 'Ring twice' }, { row: asItWas }],
+  ['shares of a payment', 'payment_allocations', 'x', { status: 'reversed' }, { server_row: asItWas }],
+])('%s that are changed while an upload is on its way outlast its answer', async (_, table, sentId, change, result) => {
+  for (const id of ['x', 'new']) await insertRow('customers', { id, store_id: 's', name: 'Ama' });
+  const share = { id: 'x', store_id: 's', customer_id: 'x', credit_transaction_id: 'k1', sale_id: 't1' };
+  await insertRow('payment_allocations', { ...share, amount_cents: 500 });
+  await queueChange(table, sentId);
+  answer = async ([first]) => {
+    answer = () => Promise.reject(new TypeError('Failed to fetch'));
+    await updateRow(table, 'x', change);
+    await queueChange(table, 'x', change, { operation: 'update' });
+    return { results: [{ id: first!.id, success: true, ...result }] };
+  };
+  await pushOutbox();
+  expect(await getRow(table, 'x')).toMatchObject(change);
 });
 
 test('the cloud’s short-supply amount replaces this device’s and moves the balance by the difference', async () => {
