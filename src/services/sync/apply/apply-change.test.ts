@@ -195,6 +195,18 @@ describe('an unsent change', () => {
     expect(await letters()).toEqual([]);
   });
 
+  test('in Review keeps its customer, whom a colleague has removed, until it is settled', async () => {
+    const isRemoved = async () => (await getRow('customers', 'ama'))?.deleted_at !== null;
+    await apply(['customers', customerRow()]);
+    const edit = { town: 'Ho', base_version: 1 };
+    await queueChange('customers', 'ama', edit, { operation: 'update', sync_status: 'failed' });
+    await apply(['customers', customerRow({ version: 2 }), 'delete']);
+    expect(await isRemoved()).toBe(false);
+    await markAllSent();
+    await replayDeadLettersIfOnline();
+    expect(await isRemoved()).toBe(true);
+  });
+
   test.each([
     ['orders', 'update', true],
     ['customers', 'update', true],
@@ -240,6 +252,20 @@ describe('an unsent change', () => {
     await apply(['products', { id: 'rice' }, 'delete']);
     expect(await getRow('products', 'rice')).toMatchObject({ is_active: 0, deleted_at: expect.any(String) });
   });
+});
+
+test('a price that was saved from here is not set back by an older state that a lagging feed brings', async () => {
+  const [before, saved] = ['2026-03-02T08:00:00.000Z', '2026-03-02T08:01:00.000Z'];
+  await apply(['products', productRow('rice', { price_cents: 120 })]);
+  await queueChange('products', 'rice', {}, { sync_status: 'synced', server_timestamp: saved });
+  const data = productRow('rice', { name: 'Best rice', updated_at: before });
+  await withDbTransaction(async (db) =>
+    applyChanges(
+      [normalizeOplogChange({ table: 'products', data })],
+      await openApplyContext(db, STORE, { hasMore: true }),
+    ),
+  );
+  expect((await getRow('products', 'rice'))?.price_cents).toBe(120);
 });
 
 describe('a parked change', () => {
@@ -494,6 +520,13 @@ describe('a sale', () => {
     await apply(['transactions', saleRow('s', { version: 3, payment_status: 'cancelled' })]);
     await apply(['transactions', saleRow('s', { version: 2, payment_status: 'completed' })]);
     expect((await getRow('transactions', 's'))?.payment_status).toBe('cancelled');
+  });
+
+  test('that was voided is no open order again when a page ends between its transaction and itself', async () => {
+    await apply(['sales', saleRow('s', { lifecycle_status: 'voided', fulfillment_status: 'placed' })]);
+    const packed = { version: 3, payment_status: 'cancelled', metadata: { fulfillmentStatus: 'packed' } };
+    await apply(['transactions', saleRow('s', packed)]);
+    expect((await getRow('sales', 's'))?.lifecycle_status).toBe('voided');
   });
 
   test('keeps its lines when none come, and takes its stage from the transaction', async () => {
