@@ -297,13 +297,15 @@ test('a lost merge that is answered again brings the customer as they were then,
   expect(await db.all('SELECT name, notes, total_visits, version FROM customers')).toEqual([since]);
 });
 
+const keptHere = { sync_status: 'synced', conflict_resolution: 'kept_here' } as const;
 const asItWas = { id: 'x', store_id: 's', name: 'Ama', notes: null, status: 'pending', version: 2 };
 
-test.each<[string, 'customers' | 'payment_allocations', string, object, object]>([
+test.each<[string, 'customers' | 'payment_allocations', string, object, object, Partial<OutboxRow>?]>([
   ['notes on a customer', 'customers', 'x', { notes: 'Ring twice' }, { row: asItWas }],
+  ['notes for this device alone', 'customers', 'x', { notes: 'Ring twice' }, { row: asItWas }, keptHere],
   ['notes on a customer with whom a new one is merged', 'customers', 'new', { notes: 'Ring twice' }, { row: asItWas }],
   ['shares of a payment', 'payment_allocations', 'x', { status: 'reversed' }, { server_row: asItWas }],
-])('%s that are changed while an upload is on its way outlast its answer', async (_, table, sentId, change, result) => {
+])('%s that are changed during an upload outlast its answer', async (_, table, sentId, change, result, state) => {
   for (const id of ['x', 'new']) await insertRow('customers', { id, store_id: 's', name: 'Ama' });
   const share = { id: 'x', store_id: 's', customer_id: 'x', credit_transaction_id: 'k1', sale_id: 't1' };
   await insertRow('payment_allocations', { ...share, amount_cents: 500 });
@@ -311,7 +313,7 @@ test.each<[string, 'customers' | 'payment_allocations', string, object, object]>
   answer = async ([first]) => {
     answer = () => Promise.reject(new TypeError('Failed to fetch'));
     await updateRow(table, 'x', change);
-    await queueChange(table, 'x', change, { operation: 'update' });
+    await queueChange(table, 'x', change, { operation: 'update', ...state });
     return { results: [{ id: first!.id, success: true, ...result }] };
   };
   await pushOutbox();
