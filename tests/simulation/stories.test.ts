@@ -4,11 +4,11 @@ import { afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest
 import { createDice, type Dice } from '#lib/dice.ts';
 import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#lib/time.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
-import { demoCustomerId } from '../../cloud/demo/business.ts';
+import { demoCustomerId, demoUnitId } from '../../cloud/demo/business.ts';
 import { audit, readOpening } from './audit.ts';
 import { bundlePage } from './bundle.ts';
 import { closeTheDay, decideReviews } from './closing.ts';
-import { PRODUCTS } from './picks.ts';
+import { newId, PRODUCTS } from './picks.ts';
 import { clearOfflineData, openOutletAgain } from './rooms/repairs.ts';
 import { HAPPENINGS } from './rooms.ts';
 import { Shop } from './shop.ts';
@@ -379,6 +379,29 @@ test('after a power cut a till without a network finds its file older, and shows
   await sync(a);
   await expectAllToAgree();
   expect(inCloud().get('customers', KOFI.id)).toMatchObject({ town: 'Tema', notes: 'Pays on Fridays' });
+});
+
+test('after a power cut a till finds the last edit of a product that has not gone up, and keeps what is typed at once', async () => {
+  const [id = ''] = PRODUCTS;
+  const [tierId, uomId] = [newId(dice), demoUnitId('Bag')];
+  const setVolumePrice = (unitPriceCents: number) =>
+    a.page.saveProductPriceTiers(id, [
+      { id: tierId, uomId, minQuantity: 5, maxQuantity: null, unitPriceCents, channel: 'both' },
+    ]);
+  a.setOnline(false);
+  await shop.time.finish(setVolumePrice(3100));
+  a.copyFile();
+  await shop.time.finish(setVolumePrice(3000));
+  await editKofi(a, { notes: 'Rings first' });
+  await shop.time.pass(30 * SECOND_MS);
+  await shop.putCopyBack(a);
+  await editKofi(a, { notes: 'Pays on Fridays' });
+  await shop.everybodyDone();
+  await sync(a);
+  expect(await shop.time.finish(a.page.getProductPriceTiers(id))).toMatchObject([{ unitPriceCents: 3000 }]);
+  await expectAllToAgree();
+  expect(inCloud().get('product_price_tiers', tierId)).toMatchObject({ unit_price_cents: 3000 });
+  expect(inCloud().get('customers', KOFI.id)).toMatchObject({ notes: 'Pays on Fridays' });
 });
 
 test('a healer on a slow line keeps no sale waiting, and heals even if the shop never rests', async () => {

@@ -2,7 +2,7 @@
 import { introspectLocalSchema } from '#db/introspection.ts';
 import { getRow, insertRow, placeholders, updateRow } from '#db/rows.ts';
 import { coerceRow, coerceValue } from '#db/schema/coerce.ts';
-import { isTableName, tableOf } from '#db/schema/index.ts';
+import { enteredColumns, isTableName, tableOf } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb, SqlValue } from '#db/types.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
@@ -22,6 +22,7 @@ import { lookUpQueuedFacts } from '../health/queued-facts.ts';
 import {
   checksumOf,
   type ImportCounts,
+  isStepAhead,
   type QueueEntry,
   RELATED,
   type RelatedTable,
@@ -129,6 +130,12 @@ function isReplacedBy({ payload }: QueueEntry, newer: OutboxRow): boolean {
   return replacedFields(edit).some((name) => fields.includes(name));
 }
 
+async function showFields({ entity_type = '', entity_id = '', payload }: QueueEntry, fields: string[], db: LocalDb) {
+  const isOfRow = isTableName(entity_type) && tableOf(entity_type).primaryKey.length === 1;
+  if (isOfRow && entity_type !== 'transactions')
+    await updateRow(entity_type, entity_id, coerceRow(entity_type, pick(asRecord(payload), fields)), db);
+}
+
 interface ImportOptions {
   skipChecksum?: boolean;
   /** The database has lost what the pack holds, so nothing here is newer. */
@@ -149,7 +156,14 @@ async function insertQueue(pack: RescuePack, isLater: boolean, db: LocalDb) {
   for (const entry of queue) {
     const { id, entity_type, entity_id, operation, retry_policy_reason: reason } = entry;
     if (!id || !entity_type || !entity_id || !operation) continue;
-    if (await getRow('sync_queue', id, db)) {
+    const known = await getRow('sync_queue', id, db);
+    if (isLater && known && known.sync_status !== 'synced' && isStepAhead(entry, known)) {
+      await updateRow('sync_queue', id, { payload: payloadText(entry) }, db);
+      await showFields(entry, isTableName(entity_type) ? enteredColumns(entity_type) : [], db);
+      inserted.push(entry);
+      continue;
+    }
+    if (known) {
       // It went on from here, but what was changed since does not go back.
       if (isEdit(asRecord(entry.payload)) && (await wasOvertaken(entry))) overtaken.push(entry);
       continue;
@@ -189,17 +203,16 @@ async function insertQueue(pack: RescuePack, isLater: boolean, db: LocalDb) {
 }
 
 /** A database that has only lost its last writes shows what was done since. In a new one the download sees to that. */
-async function showRestored(entries: QueueEntry[], db: LocalDb): Promise<void> {
+async function showRestored(entries: QueueEntry[], isLater: boolean, db: LocalDb): Promise<void> {
   const moved = entries.filter((entry) => entry.entity_type === 'inventory');
   await putBackUnsentMovements(
     moved.map((entry) => ({ id: String(entry.id), entity_id: String(entry.entity_id), payload: payloadText(entry) })),
     db,
   );
-  for (const { entity_type = '', entity_id = '', payload } of entries) {
-    const edit = asRecord(payload);
-    const isOfRow = isTableName(entity_type) && tableOf(entity_type).primaryKey.length === 1;
-    if (isOfRow && isEdit(edit) && entity_type !== 'transactions')
-      await updateRow(entity_type, entity_id, coerceRow(entity_type, pick(edit, replacedFields(edit))), db);
+  // What was changed here before the lost writes were back comes after them.
+  for (const entry of isLater ? await listOpenQueueItems(db) : entries) {
+    const edit = asRecord(entry.payload);
+    if (isEdit(edit)) await showFields(entry, replacedFields(edit), db);
   }
 }
 
@@ -229,7 +242,7 @@ export async function importRescuePack(
     async (db) => {
       const relatedInserted = await withBalancesInStep(pack, isLater, db, () => insertRelated(pack, isLater, db));
       const { inserted, overtaken } = await insertQueue(pack, isLater, db);
-      await showRestored(inserted, db);
+      await showRestored(inserted, isLater, db);
       const queueInserted = inserted.length;
       return { queueInserted, queueSkipped: pack.queue.length - queueInserted, relatedInserted, overtaken };
     },

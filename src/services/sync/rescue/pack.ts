@@ -4,7 +4,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { sha256Hex } from '#lib/ids.ts';
-import { nowIso } from '#lib/time.ts';
+import { nowIso, parseTimeMs } from '#lib/time.ts';
 import { UserError } from '#lib/user-error.ts';
 import { asRecord, asRecords, firstText, isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
@@ -85,6 +85,12 @@ const toQueueEntry = (row: OutboxRow) => ({
   made_after: row.made_after,
   created_by_user_id: row.created_by_user_id,
 });
+
+/** A later edit may have joined a change that waits, in the same row. */
+export const isStepAhead = (entry: QueueEntry, { payload }: Pick<OutboxRow, 'payload'>): boolean => {
+  const [packed, here] = [entry.payload, payload].map((sent) => parseTimeMs(asRecord(sent).updated_at) ?? 0);
+  return (packed ?? 0) > (here ?? 0);
+};
 
 export const checksumOf = ({ storeId, queue, exportedAt }: Pick<RescuePack, 'storeId' | 'queue' | 'exportedAt'>) =>
   sha256Hex(JSON.stringify([storeId, queue.map((entry) => entry.id), exportedAt]));

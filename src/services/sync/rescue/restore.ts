@@ -3,9 +3,9 @@ import { attempt } from '#lib/attempt.ts';
 import { errorMessage } from '#lib/values.ts';
 import { enqueueSecurityAuditEvent } from '#services/auth/security-audit-queue.ts';
 import { getStoreId } from '#services/auth/store-context.ts';
-import { countOutboxRows } from '#services/outbox/queries.ts';
+import { selectOutboxRows } from '#services/outbox/queries.ts';
 import { clearCopies, digestOf, inRescueTurn, noteCopiesOf, readCopiesNote, writeCopiesNote } from './copies-note.ts';
-import { type ImportCounts, NOTHING_IMPORTED, UnusablePackError } from './pack.ts';
+import { type ImportCounts, isStepAhead, NOTHING_IMPORTED, type QueueEntry, UnusablePackError } from './pack.ts';
 import { type BackupSource, type FoundPack, findCloudCopy, findDeviceCopy, TAG } from './places.ts';
 import { finishTillHandOver } from './till-hand-over.ts';
 
@@ -72,9 +72,14 @@ export async function takeInLostWrites(): Promise<void> {
   if (copy?.source !== 'local' || copy.pack.queue.length === 0) return;
   const { storeId, queue } = copy.pack;
   if ((await readCopiesNote())?.digest === digestOf(storeId, queue)) return;
-  const ids = listOf(queue.map(({ id }) => id));
+  const rows = await selectOutboxRows(`id IN ${SQL_LIST}`, [listOf(queue.map(({ id }) => id))]);
+  const here = new Map(rows.map((row) => [row.id, row]));
+  const isLost = (entry: QueueEntry) => {
+    const row = here.get(String(entry.id));
+    return !row || isStepAhead(entry, row);
+  };
   // A page that died before it could note its backup has lost nothing, and may have gone on since.
-  if ((await countOutboxRows(`id IN ${SQL_LIST}`, [ids])) === queue.length) return noteCopiesOf(storeId);
+  if (!queue.some(isLost)) return noteCopiesOf(storeId);
   const counts = await (await import('./import-pack.ts')).importRescuePack(copy.pack, storeId, { isLater: true });
   // The copy stays until the next backup takes its place.
   await noteCopiesOf(storeId);
