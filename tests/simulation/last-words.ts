@@ -2,6 +2,8 @@
 import { SECOND_MS } from '#lib/time.ts';
 import type { Reckoning, Row } from './room.ts';
 
+type Value = string | number | null;
+
 /** Of two words so close together either may stand: a deed takes its time, and so does a request that tells the clock. */
 const AT_ONCE_MS = 2 * SECOND_MS;
 
@@ -12,12 +14,12 @@ export class LastWords {
   readonly #spare = new Set<string>();
 
   /** `isSpare`: the record may turn out to be another one's twin, which keeps what it has. */
-  edit(record: string, field: string, seen: string | null, written: string, at: number, isSpare = false): void {
-    if (isSpare) this.#spare.add(written);
+  edit(record: string, field: string, seen: Value, written: Value, at: number, isSpare = false): void {
+    if (isSpare) this.#spare.add(String(written));
     const key = `${field} of ${record}`;
     const values = this.#words.get(key) ?? new Map();
-    if (seen) values.delete(seen);
-    this.#words.set(key, values.set(written, at));
+    values.delete(String(seen));
+    this.#words.set(key, values.set(String(written), at));
   }
 
   /** The last of them must stand. */

@@ -61,6 +61,7 @@ export { getSyncRecoveryState } from '#services/sync/recovery/recovery-state.ts'
 export { resolveReviewKeepServer, sendReviewedAgain } from '#services/sync/review/decisions.ts';
 export { socketService } from '#services/sync/socket/socket-service.ts';
 export { dropCartIfSold, saleIdOfCart } from '#services/till/checkout/open-sale.ts';
+export { getProductPriceTiers, saveProductPriceTiers } from '#services/warehouse/price-tiers.ts';
 export { useAuthStore } from '#stores/auth-store.ts';
 export { liveTillHasWork } from '#stores/cart-store.ts';
 export { wireHealers } from '../../src/start/sync.ts';

@@ -2,7 +2,7 @@
 import type { Dice } from '#lib/dice.ts';
 import { uuidFromHex } from '#lib/ids.ts';
 import { SECOND_MS } from '#lib/time.ts';
-import { demoProductId } from '../../cloud/demo/business.ts';
+import { DEMO_PEOPLE, demoProductId } from '../../cloud/demo/business.ts';
 import type { Plan } from './room.ts';
 import type { Till } from './till.ts';
 
@@ -31,7 +31,12 @@ interface Customer {
 export const STANDSTILL_MS = 16 * SECOND_MS;
 
 export const newId = (dice: Dice) => uuidFromHex(Buffer.from(dice.bytes(16)).toString('hex'));
+/** One that nothing else costs. */
+export const newPrice = (dice: Dice) => dice.between(100_000, 9_999_999);
 export const short = (id: string) => id.slice(-4);
+
+/** Who may neither count stock nor change what is sold. */
+export const isCashier = ({ userId }: Till) => userId === DEMO_PEOPLE.akosua.id;
 
 export async function pickCustomer({ page, storeId }: Till, dice: Dice): Promise<Customer> {
   const customers = await page.db.all<Customer>(

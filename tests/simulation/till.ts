@@ -237,11 +237,13 @@ export class Till {
     return (await this.#connection?.send(probe).catch(() => null)) != null;
   }
 
-  /** What has not gone up. Null while that can't be told, as during a repair. */
-  async unsentIds(): Promise<string[] | null> {
+  /** What has not gone up, by its id and the time of its last change. Null while that can't be told, as during a repair. */
+  async unsentMarks(): Promise<string[] | null> {
     if (await this.isWriting()) return null;
-    const unsent = this.peek<{ id: string }>(`SELECT id FROM sync_queue WHERE sync_status <> 'synced'`);
-    return unsent.then((rows) => rows.map(({ id }) => id)).catch(() => null);
+    const unsent = this.peek<{ id: string; changedAt: string | null }>(
+      `SELECT id, payload ->> '$.updated_at' AS changedAt FROM sync_queue WHERE sync_status <> 'synced'`,
+    );
+    return unsent.then((rows) => rows.flatMap(({ id, changedAt }) => [id, changedAt ?? id])).catch(() => null);
   }
 
   /** Keeps the file as it is now, to be found again later. */
@@ -258,11 +260,11 @@ export class Till {
     return this.#copy !== null;
   }
 
-  hasBackupOf(ids: readonly string[]): boolean {
+  hasBackupOf(marks: readonly string[]): boolean {
     const { localStorage } = this.#storage;
     const names = Array.from({ length: localStorage.length }, (_, index) => localStorage.key(index) ?? '');
     const texts = names.map((name) => localStorage.getItem(name) ?? '');
-    return ids.every((id) => texts.some((text) => text.includes(id)));
+    return marks.every((mark) => texts.some((text) => text.includes(mark)));
   }
 
   /** Looks into the file beside the page, in no time. */

@@ -1,10 +1,10 @@
 // Somebody counts a busy shelf or a van. They see what lies there, whatever the devices and the cloud have heard by then.
 import { reportOf } from '#lib/attempt.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
-import { DEMO_BUSINESS, DEMO_PEOPLE } from '../../../cloud/demo/business.ts';
+import { DEMO_BUSINESS } from '../../../cloud/demo/business.ts';
 import { floorId } from '../../../cloud/stock/locations.ts';
 import { stockAt } from '../../../cloud/stock/movements.ts';
-import { PRODUCTS, STANDSTILL_MS, short } from '../picks.ts';
+import { isCashier, PRODUCTS, STANDSTILL_MS, short } from '../picks.ts';
 import type { Room } from '../room.ts';
 import type { Shop } from '../shop.ts';
 import type { Till } from '../till.ts';
@@ -87,8 +87,6 @@ async function count(shop: Shop, till: Till, placeId: string, productId: string,
   await time.pass(STANDSTILL_MS);
 }
 
-const mayCount = ({ userId }: Till) => userId !== DEMO_PEOPLE.akosua.id;
-
 export const counts: Room = {
   prepare(shop) {
     const { cloud } = shop.cloud;
@@ -103,7 +101,7 @@ export const counts: Room = {
   },
   happenings: {
     async 'shelf counted'(shop, till, dice) {
-      if (!mayCount(till)) return;
+      if (isCashier(till)) return;
       await count(shop, till, floorId(till.storeId), dice.pick(PRODUCTS), dice.pick([0, 0, 1]));
     },
     async 'van counted'(shop, till, dice) {
@@ -111,7 +109,7 @@ export const counts: Room = {
         store_id: till.storeId,
         location_type: 'agent_bag',
       });
-      if (mayCount(till) && vans.length > 0) await count(shop, till, dice.pick(vans).id, dice.pick(PRODUCTS), 0);
+      if (!isCashier(till) && vans.length > 0) await count(shop, till, dice.pick(vans).id, dice.pick(PRODUCTS), 0);
     },
   },
 };

@@ -1,7 +1,6 @@
 // The customer book: new customers, edits, removals, and payments on account.
-import { DEMO_PEOPLE } from '../../../cloud/demo/business.ts';
 import { LastWords } from '../last-words.ts';
-import { NEWCOMERS, newId, pickCustomer, REMOVABLE, short } from '../picks.ts';
+import { isCashier, NEWCOMERS, newId, pickCustomer, REMOVABLE, short } from '../picks.ts';
 import type { Plan, Reckoning, Room } from '../room.ts';
 
 const TEXTS = ['town', 'notes', 'address', 'email'] as const;
@@ -63,7 +62,7 @@ const switchCustomer: Plan = async (till, dice) => {
 
 const removeCustomer: Plan = async (till, dice) => {
   const { id, phone } = await pickCustomer(till, dice);
-  if (phone !== REMOVABLE || till.userId === DEMO_PEOPLE.akosua.id) return null;
+  if (phone !== REMOVABLE || isCashier(till)) return null;
   return { told: `removes ${short(id)}`, act: () => till.page.deleteCustomer(id), proof: ['SELECT 1'], book() {} };
 };
 

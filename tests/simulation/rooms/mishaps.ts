@@ -33,7 +33,7 @@ const happenings: Record<string, Happening> = {
   /** A disk that had said "written" too early, or somebody who restores a copy. What is unsent has a backup beside it. */
   async 'older file'(shop, till) {
     await shop.everybodyDone();
-    const unsent = await till.unsentIds();
+    const unsent = await till.unsentMarks();
     if (!unsent) return;
     if (!till.hasCopy) return till.copyFile();
     if (!till.hasBackupOf(unsent)) return;
@@ -44,7 +44,7 @@ const happenings: Record<string, Happening> = {
   /** Nobody can tell any more when the unsent was made, so it goes up first. */
   async 'clock put right'(shop, till) {
     await shop.everybodyDone();
-    if (till.skewMs === 0 || (await till.unsentIds())?.length !== 0) return;
+    if (till.skewMs === 0 || (await till.unsentMarks())?.length !== 0) return;
     shop.time.note(till.name, `has its clock put right by ${till.skewMs / MINUTE_MS} minutes`);
     till.setClockBack(till.skewMs);
   },
