@@ -67,7 +67,7 @@ export const catalogCalls = {
   'PUT /products/:productId': {
     about: 'Changes what is sent. With `store_id`, the shelf label is that outlet’s choice alone.',
     query: { store_id: maybe(text) },
-    body: { ...typedColumnsOf('products'), spec_schema_version: maybe(integer) },
+    body: { ...typedColumnsOf('products'), spec_schema_version: maybe(integer), loaded: asOpened() },
     reply: product,
     refuses: { 409: TAKEN },
   },
@@ -358,7 +358,7 @@ export const masterCalls = {
   },
   'DELETE /merchants/:merchantId/products/:productId': {
     about: 'Retires the product everywhere.',
-    body: { confirm_name: note(text, 'its name, as somebody typed it') },
+    body: { confirm_name: note(text, 'its name, as somebody typed it'), loaded: asOpened() },
     refuses: { 400: 'The name is another one. Blanks and capital letters do not matter.' },
   },
 } satisfies CallShapes;

@@ -71,6 +71,17 @@ const idOf = (table: TableName, entityId: string): string => `${table}:${entityI
 export const fieldChanges = ({ db }: Cloud, table: TableName, entityId: string): Partial<Record<string, FieldChange>> =>
   asRecord(db.get('field_changes', idOf(table, entityId))?.fields) as Record<string, FieldChange>;
 
+/** For somebody who removes the row and has last seen it then. */
+export const changesSince = (
+  cloud: Cloud,
+  table: TableName,
+  entityId: string,
+  seenMs: number,
+): [string, FieldChange][] =>
+  Object.entries(fieldChanges(cloud, table, entityId)).flatMap(([field, change]) =>
+    change && change.made_ms > seenMs ? [[field, change]] : [],
+  );
+
 /** A discount in percent is worked out anew with each price, so its amount is nobody's change. */
 const isWorkedOut = (field: string, row: JsonRecord): boolean =>
   field === 'discount_price_cents' && Boolean(row.discount_percentage);
@@ -97,6 +108,9 @@ const isSame = (one: Stored | undefined, other: Stored | undefined): boolean =>
   (one ?? null) === (other ?? null) ||
   (typeof one === 'string' && isEqual(parseJson(one) ?? one, parseJson(String(other)) ?? other));
 
+/** A form and a column may each say it in two ways. */
+const orNothing = <Value>(value: Value): Value | null => (value === '' ? null : (value ?? null));
+
 /** Whoever saw in their form what stood here has decided, and nobody has lost anything. */
 function noteReplaced(cloud: Cloud, table: TableName, row: StoredRow, before: StoredRow, known: JsonRecord): void {
   const { loaded, userId: winner } = cloud;
@@ -108,8 +122,8 @@ function noteReplaced(cloud: Cloud, table: TableName, row: StoredRow, before: St
     if (!change || change.user_id === winner || !isShown) continue;
     if (!isRemoved && row[field] === before[field]) continue;
     const spec = tableOf(table).columns[field]?.spec;
-    const shown = loaded[field] === '' ? null : (loaded[field] ?? null);
-    if (isSame(spec ? coerceValue(spec.kind, shown) : (shown as Stored), before[field])) continue;
+    const shown = orNothing(loaded[field]);
+    if (isSame(spec ? coerceValue(spec.kind, shown) : (shown as Stored), orNothing(before[field]))) continue;
     cloud.replaced.push({ table, field, lost: { ...row, ...before }, won: row, loser: change.user_id, winner });
   }
 }

@@ -135,6 +135,7 @@ export const institutionCalls = {
   },
   'DELETE /institutions/:institutionId': {
     about: 'With its departments.',
+    body: { loaded: asOpened() },
     refuses: { 409: 'Customers still stand under it.' },
   },
   'PATCH /institutions/:institutionId/settings': { body: { is_branch: flag, loaded: asOpened() }, reply: institution },
@@ -150,6 +151,7 @@ export const institutionCalls = {
   'POST /institutions/:institutionId/departments': { body: { name: text }, reply: department },
   'DELETE /institutions/:institutionId/departments/:departmentId': {
     about: 'Its customers stay with the institution.',
+    body: { loaded: asOpened() },
   },
   'PATCH /institutions/:institutionId/departments/:departmentId/settings': {
     about: 'Changes what is sent.',

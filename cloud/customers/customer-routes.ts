@@ -1,10 +1,13 @@
+import { parseTimeMs } from '#lib/time.ts';
 import { customerKindOf } from '#lib/trade/people/phone-keys.ts';
 import { clamp, firstNumber, firstText } from '#lib/values.ts';
 import { type Call, described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { changesSince } from '../core/field-changes.ts';
 import { pick, requireText } from '../core/input.ts';
 import { conflict, found, invalid, Refusal } from '../core/refusal.ts';
 import { create, save, survivorId } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
 import { type Actor, membershipOf } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
@@ -50,6 +53,20 @@ function handOver(cloud: Cloud, customer: Customer, to_owner: string | null, rea
   return { data: pick(handed, ['id', 'primary_owner_id', 'version', 'updated_at', 'created_by']) };
 }
 
+/** Whoever recommended it had not seen what was changed since. */
+function noteEditsLost(cloud: Cloud, customer: Row<'customers'>, recommendedAt: string): void {
+  const won = { ...customer, deleted_at: cloud.nowIso() };
+  for (const [field, { user_id }] of changesSince(cloud, 'customers', customer.id, parseTimeMs(recommendedAt) ?? 0))
+    cloud.replaced.push({
+      table: 'customers',
+      field,
+      lost: { ...customer },
+      won,
+      loser: user_id,
+      winner: cloud.userId,
+    });
+}
+
 function decideRecommendation(call: WorkCall, status: 'approved' | 'dismissed') {
   const { cloud, params } = call;
   const filter = { id: params.id, store_id: call.actor.store.id };
@@ -57,10 +74,14 @@ function decideRecommendation(call: WorkCall, status: 'approved' | 'dismissed') 
     id,
     customer_id,
     status: before,
+    created_at,
   } = found(cloud.db.find('customer_delete_recommendations', filter), 'Recommendation');
   if (before !== 'pending' && before !== status) throw conflict(`This recommendation is already ${before}.`);
   const customer = cloud.db.get('customers', customer_id);
-  if (customer && status === 'approved') removeCustomer(cloud, customer);
+  if (customer && !customer.deleted_at && status === 'approved') {
+    noteEditsLost(cloud, customer, created_at);
+    removeCustomer(cloud, customer);
+  }
   return { data: save(cloud, 'customer_delete_recommendations', { id, status }) };
 }
 

@@ -174,5 +174,5 @@ export const supplierCalls = {
     body: { ...typedColumnsOf('suppliers'), loaded: asOpened() },
     reply: supplier,
   },
-  'DELETE /merchants/:merchantId/suppliers/:id': { about: 'Old receipts keep it.' },
+  'DELETE /merchants/:merchantId/suppliers/:id': { about: 'Old receipts keep it.', body: { loaded: asOpened() } },
 } satisfies CallShapes;

@@ -9,7 +9,7 @@ import {
   type TestTill,
   useTestCloud,
 } from '#tests/cloud.ts';
-import { RICE } from '../testing/operations.ts';
+import { operation, RICE } from '../testing/operations.ts';
 
 const cloud = useTestCloud();
 const store_id = DEMO_OUTLETS.adum.id;
@@ -261,4 +261,104 @@ test('of a plan each goal, stop and focus product is merged by itself, and a rem
   await put(owner, 'targets', { agents: [] }, goals(80, 2000));
   expect(await inboxOf(manager)).toEqual([expect.stringMatching(/visits goal to 90.* removed it/), expect.anything()]);
   expect(await inboxOf(owner)).toEqual([]);
+});
+
+/** Made by the owner, changed by the manager, and removed by the owner as `seen`. */
+type Removal = [
+  name: string,
+  list: (owner: TestTill) => Promise<string>,
+  made: JsonRecord,
+  edit: JsonRecord,
+  at?: string,
+];
+
+const institution = async (owner: TestTill) => `${await made(owner, '/institutions', { name: 'KNUST' })}/departments`;
+
+const REMOVALS: Removal[] = [
+  ['a partner', async () => `${STORE}/partners`, { name: 'Hotels', kind: 'hotel' }, { notes: 'Gate 4' }],
+  ['a price book', async () => `${STORE}/price-books`, { name: 'Term' }, { name: 'Spring' }],
+  ['a supplier', async () => `${await business()}/suppliers`, { name: 'Volta Foods' }, { address: 'Adum' }],
+  ['an institution', async () => '/institutions', { name: 'KNUST' }, { notices: 'Gate 4' }, '/notices'],
+  ['a department', institution, { name: 'Law' }, { sms_slot_1: 'Hello' }, '/settings'],
+];
+
+test.each(REMOVALS)(
+  '%s is removed: whoever changed it unseen hears of it',
+  async (_, listOf, record, edit, at = '') => {
+    const [manager, owner] = [await cloud.signIn('kwabena'), await cloud.signIn('abena')];
+    const list = await listOf(owner);
+    const read = async (path: string) => {
+      const answer = await owner.succeed('GET', list === '/institutions' ? '/institutions/me' : list);
+      const rows: any[] = answer.data?.partners ?? answer.data?.price_books ?? answer.data ?? answer;
+      return rows.find(({ id }) => path.endsWith(id));
+    };
+    const told: number[] = [];
+    for (const isSeen of [true, false]) {
+      const path = await made(owner, list, record);
+      const before = await read(path);
+      await manager.succeed('PATCH', path + at, edit);
+      await owner.succeed('DELETE', path, { loaded: isSeen ? await read(path) : before });
+      told.push((await inboxOf(manager)).length);
+    }
+    expect(told).toEqual([0, 1]);
+    expect(await inboxOf(manager)).toEqual([expect.stringMatching(/You set the .* has removed it/)]);
+    expect(await inboxOf(owner)).toEqual([]);
+  },
+);
+
+test('a price book is removed: whoever has set prices in it since it was seen hears of it once', async () => {
+  const [manager, owner] = [await cloud.signIn('kwabena'), await cloud.signIn('abena')];
+  const path = await made(owner, `${STORE}/price-books`, { name: 'Term' });
+  const loaded = (await owner.succeed('GET', path)).data;
+  const change = { ...(await riceUnit()), sell_price_cents: 850 };
+  await manager.succeed('PATCH', `${path}/grid`, { changes: [change] });
+  await owner.succeed('DELETE', path, { loaded });
+  expect(await inboxOf(manager)).toEqual([expect.stringMatching(/You changed the prices.* has removed it/)]);
+});
+
+test('a product is put on another shelf, and then removed: whoever changed it unseen hears of both', async () => {
+  const [manager, owner] = [await cloud.signIn('kwabena'), await cloud.signIn('abena')];
+  const { name, price_cents } = await cloud.row('products', RICE);
+  const labelPath = `${await business()}/shelf-labels`;
+  const [grains, offers] = [
+    await owner.succeed('POST', labelPath, { name: 'Grains', store_id }),
+    await owner.succeed('POST', labelPath, { name: 'Offers', store_id }),
+  ];
+  const place = (till: TestTill, shelf_label_id: string | null, shown: string | null) =>
+    till.succeed('PUT', `/products/${RICE}?store_id=${store_id}`, {
+      shelf_label_id,
+      loaded: { shelf_label_id: shown },
+    });
+  await place(manager, null, grains.id);
+  // Whoever sees that it stands nowhere has replaced nobody's choice.
+  await place(owner, grains.id, null);
+  await place(manager, offers.id, grains.id);
+  await place(owner, grains.id, null);
+  const moved = expect.stringMatching(/shelf label to “Offers”.* set it to “Grains”/);
+  expect(await inboxOf(manager)).toEqual([moved]);
+
+  await manager.succeed('PUT', `/products/${RICE}`, { price_cents: price_cents + 100 });
+  const removal = { confirm_name: name, loaded: { name, price_cents } };
+  await owner.succeed('DELETE', `${await business()}/products/${RICE}`, removal);
+  expect(await inboxOf(manager)).toEqual(
+    expect.arrayContaining([moved, expect.stringMatching(/You set the price to .* has removed it/)]),
+  );
+});
+
+test('a customer is removed as recommended: whoever changed them since hears of it', async () => {
+  const [rep, manager, owner] = [await cloud.signIn('yaw'), await cloud.signIn('kwabena'), await cloud.signIn('abena')];
+  const id = demoCustomerId('akua');
+  const queue = `${STORE}/customer-delete-recommendations`;
+  const edit = (change: JsonRecord) =>
+    manager.push(operation('customers', { id, base_version: 99, ...change }, 'update'));
+  await edit({ email: 'akua@shop.gh' });
+  await rep.succeed('POST', `${STORE}/customers/${id}/claim`, {});
+  await cloud.advanceClock(60_000);
+  const { data } = await rep.succeed('POST', queue, { customer_id: id, reason: 'Moved to Tamale' });
+  await cloud.advanceClock(60_000);
+  await edit({ notes: 'Open again' });
+  await owner.succeed('POST', `${queue}/${data.id}/approve`, {});
+  expect(await inboxOf(manager)).toEqual([
+    expect.stringMatching(/^You set the notes to “Open again”.* has removed it/),
+  ]);
 });

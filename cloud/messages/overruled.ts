@@ -101,7 +101,7 @@ function sentenceOf(cloud: Cloud, storeId: string, { table, field, lost, won, wi
   const kept = field === 'deleted_at' ? editedFields(table).find((name) => textOf(name, won)) : field;
   const texts = [textOf(field, lost), kept && textOf(kept, won)];
   // Where one figure says too little, none is given.
-  const [yours, theirs] = texts[0] === texts[1] ? [] : texts;
+  const [yours, theirs] = texts[0] === texts[1] && !won.deleted_at ? [] : texts;
   const name = fieldWord(kept ?? field);
   const you = lost.deleted_at ? 'removed it' : yours ? `set the ${name} to ${yours}` : `changed the ${name}`;
   const set = lost.deleted_at ? `set the ${name}` : 'set it';

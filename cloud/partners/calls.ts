@@ -65,6 +65,7 @@ export const partnerCalls = {
   },
   'DELETE /stores/:storeId/partners/:partnerId': {
     about: 'With its invitations. Its coupons go back to the business.',
+    body: { loaded: asOpened() },
     reply: { data: { id: text } },
     refuses: { 409: 'It has members or sub-partners.' },
   },
@@ -230,6 +231,7 @@ export const partnerInviteCalls = {
 const book = record('PriceBook', {
   ...columnsOf('price_books'),
   row_count: note(integer, 'how many units have a price in it'),
+  priced_at: note(orNull(time), 'when the newest of them was set'),
 });
 
 const BOOK = typedColumnsOf('price_books');
@@ -251,6 +253,7 @@ export const priceBookCalls = {
     reply: { data: book },
   },
   'DELETE /stores/:storeId/price-books/:bookId': {
+    body: { loaded: asOpened() },
     reply: { data: { id: text } },
     refuses: { 409: 'A partner uses it.' },
   },

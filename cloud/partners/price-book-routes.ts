@@ -1,10 +1,11 @@
+import { parseTimeMs } from '#lib/time.ts';
 import { listPriceOf } from '#lib/trade/money/product-prices.ts';
-import { asRecords, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
+import { asRecord, asRecords, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { sellableUnits } from '../catalog/listing-records.ts';
 import { priceAtOutlet } from '../catalog/outlet-prices.ts';
 import { described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { withLoaded } from '../core/field-changes.ts';
+import { changesSince, withLoaded } from '../core/field-changes.ts';
 import { pick, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
@@ -19,11 +20,26 @@ const MOST_PRODUCTS = 200;
 const pricesOf = (cloud: Cloud, price_book_id: string) =>
   cloud.db.where('price_book_sell_options', { price_book_id, deleted_at: null });
 
-const bookRecord = (cloud: Cloud, book: Row<'price_books'>) => ({
-  ...book,
-  is_active: Boolean(book.is_active),
-  row_count: pricesOf(cloud, book.id).length,
-});
+function bookRecord(cloud: Cloud, book: Row<'price_books'>) {
+  const prices = pricesOf(cloud, book.id);
+  const priced_at =
+    prices
+      .map(({ updated_at }) => updated_at)
+      .sort()
+      .at(-1) ?? null;
+  return { ...book, is_active: Boolean(book.is_active), row_count: prices.length, priced_at };
+}
+
+/** Whoever deletes a book has seen how many prices it has, and none of those that were set since. */
+function notePricesLost(cloud: Cloud, book: Row<'price_books'>, loaded: JsonRecord): void {
+  if (!('priced_at' in loaded)) return;
+  const shownMs = parseTimeMs(loaded.priced_at) ?? 0;
+  const won = { ...book, deleted_at: cloud.nowIso() };
+  const lost = { table: 'price_books', field: 'prices', lost: { ...book }, won, winner: cloud.userId } as const;
+  for (const { id } of pricesOf(cloud, book.id))
+    for (const [, { user_id }] of changesSince(cloud, 'price_book_sell_options', id, shownMs))
+      cloud.replaced.push({ ...lost, loser: user_id });
+}
 
 const bookOf = ({ cloud, params, actor: { store } }: WorkCall) => ({
   store,
@@ -92,9 +108,11 @@ export const priceBookRoutes = described(priceBookCalls, {
   }),
 
   'DELETE /stores/:storeId/price-books/:bookId': atOutlet('price_books:update', (call) => {
-    const { id } = bookOf(call).book;
+    const { book } = bookOf(call);
+    const { id } = book;
     const user = call.cloud.db.find('partners', { price_book_id: id, deleted_at: null });
     if (user) throw conflict(`${user.name} uses this price book. Give it another book first.`);
+    notePricesLost(call.cloud, book, asRecord(call.body.loaded));
     remove(call.cloud, 'price_book_sell_options', { price_book_id: id });
     remove(call.cloud, 'price_books', { id });
     return { data: { id } };

@@ -92,7 +92,7 @@ function PartnerTerms({ partner }: { partner: Partner }) {
     if (!(await confirm('Delete partner?', question, { cancelText: 'Keep', confirmText: 'Delete', destructive: true })))
       return;
     try {
-      await deletePartner(storeId, id);
+      await deletePartner(storeId, id, partner);
       router.replace(partnersHome());
       void refreshQueries(partnersQuery);
     } catch (error) {

@@ -25,6 +25,9 @@ const WORDS: Partial<Record<string, string>> = {
   visits_pct: 'visits goal in percent',
   zone_name: 'zone',
   order: 'order of the stops',
+  sms_slot_1: 'first message',
+  sms_slot_2: 'second message',
+  sms_slot_3: 'third message',
   productive_pct: 'goal for productive visits in percent',
 };
 

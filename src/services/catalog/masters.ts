@@ -121,8 +121,14 @@ export async function switchOutletMarketplace(merchantId: string, storeId: strin
   await applyOutletMarketplaceAvailabilityLocally(storeId, enabled);
 }
 
-export async function deleteMaster(merchantId: string, productId: string, typedName: string): Promise<void> {
-  await deleteCatalogProductMaster(merchantId, productId, { confirm_name: typedName });
+/** `loaded` is what was seen of the product. */
+export async function deleteMaster(
+  merchantId: string,
+  productId: string,
+  typedName: string,
+  loaded?: object,
+): Promise<void> {
+  await deleteCatalogProductMaster(merchantId, productId, { confirm_name: typedName, loaded });
   // It is gone whatever happens here: a sync brings what the device failed to copy.
   await attempt('[Catalog] Local retire apply failed', () =>
     withDbTransaction((db) => writeRetiredCatalogProductLocal(db, productId), {

@@ -88,7 +88,7 @@ export const institutionService = {
       : [],
 
   create: (body: { name: string; slug: string; store_id: string }) => apiClient.post('/institutions', body),
-  remove: (id: string) => apiClient.delete(at(id)),
+  remove: (id: string, loaded?: Institution) => apiClient.delete(at(id), { loaded }),
   /** `loaded` is the institution as its form was opened. */
   setLabelling: (id: string, is_branch: boolean, loaded?: Institution) =>
     change(id, 'settings', { is_branch, loaded: loaded && pick(loaded, ['is_branch']) }),
@@ -99,7 +99,8 @@ export const institutionService = {
 
   listDepartments: (id: string) => checked(listOf(Department), fetchNamedRows(`${at(id)}/departments`)),
   createDepartment: (id: string, name: string) => apiClient.post(`${at(id)}/departments`, { name }),
-  removeDepartment: (id: string, departmentId: string) => apiClient.delete(unitAt(id, departmentId)),
+  removeDepartment: (id: string, departmentId: string, loaded?: Department) =>
+    apiClient.delete(unitAt(id, departmentId), { loaded }),
 
   /** What is left out stays as a colleague may have saved it meanwhile. */
   saveDepartment(

@@ -1,8 +1,9 @@
 import * as v from 'valibot';
-import { updateRow } from '#db/rows.ts';
+import { getRow, updateRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { nowIso } from '#lib/time.ts';
+import { editSince, pick } from '#lib/values.ts';
 import { requireToken } from '#services/auth/session/require-token.ts';
 import { invalidateUserStoresCache } from '#services/auth/user-stores.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -28,13 +29,18 @@ async function mirror(storeId: string, row: Partial<Row<'stores'>>, held: Partia
   if (selectedStore?.id === storeId) setSelectedStore({ ...selectedStore, ...held });
 }
 
-/** Changes an outlet in the cloud, then on the device and in the session. */
+/**
+ * Changes an outlet in the cloud, then on the device and in the session. Forms show it as the device has it; what they
+ * leave as it is stays as a colleague may have changed it meanwhile.
+ */
 export async function saveStoreProfile(
   storeId: string,
   changes: Partial<Pick<Row<'stores'>, Column>>,
   signedOut = 'Authentication required',
 ): Promise<void> {
-  const saved = { ...changes, updated_at: await putProfile(storeId, changes, signedOut) };
+  const shown = await getRow('stores', storeId);
+  const sent = shown ? editSince<typeof changes>(pick(shown, Object.keys(changes)), changes) : changes;
+  const saved = { ...changes, updated_at: await putProfile(storeId, sent, signedOut) };
   await mirror(storeId, saved, saved);
 }
 

@@ -97,8 +97,8 @@ export const updatePartner = (
   changes: PartnerInput & { loaded?: Partial<PartnerInput> },
 ) => dataOf(Partner, apiClient.patch(one(storeId, partnerId), changes));
 
-export const deletePartner = (storeId: string, partnerId: string) =>
-  dataOf(WithId, apiClient.delete(one(storeId, partnerId)));
+export const deletePartner = (storeId: string, partnerId: string, loaded?: Partner) =>
+  dataOf(WithId, apiClient.delete(one(storeId, partnerId), { loaded }));
 
 export const setPartnerActiveAtOutlet = (storeId: string, partnerId: string, is_active: boolean) =>
   dataOf(Partner, apiClient.put(`${one(storeId, partnerId)}/outlet`, { is_active }));

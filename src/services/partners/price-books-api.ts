@@ -62,8 +62,8 @@ export const updatePriceBook = (
   changes: Partial<PriceBookInput> & { loaded?: Partial<PriceBookInput> },
 ) => dataOf(PriceBook, apiClient.patch(one(storeId, bookId), changes));
 
-export const deletePriceBook = (storeId: string, bookId: string) =>
-  dataOf(WithId, apiClient.delete(one(storeId, bookId)));
+export const deletePriceBook = (storeId: string, bookId: string, loaded?: PriceBook) =>
+  dataOf(WithId, apiClient.delete(one(storeId, bookId), { loaded }));
 
 /** Without products: those that the book has prices for. */
 export const getPriceBookGrid = (storeId: string, bookId: string, productIds: readonly string[] = []) =>

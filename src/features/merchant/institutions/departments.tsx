@@ -81,11 +81,12 @@ export function Departments({ institution, edits, keep }: { institution: Institu
     });
   });
 
-  async function remove({ id, name }: Department): Promise<void> {
+  async function remove(department: Department): Promise<void> {
+    const { id, name } = department;
     const question = `Are you sure you want to delete the ${unit} "${name}"? This action cannot be undone.`;
     if (!(await confirm(`Delete ${Unit}`, question, { confirmText: 'Delete', destructive: true }))) return;
     await rows
-      .remove(id, institutionService.removeDepartment(institutionId, id))
+      .remove(id, institutionService.removeDepartment(institutionId, id, department))
       .catch((error) => reportFailure('Failed to delete department:', error, `Failed to delete ${unit}.`));
   }
 

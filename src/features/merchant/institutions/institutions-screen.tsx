@@ -82,7 +82,8 @@ function Institutions() {
     },
   });
 
-  async function remove({ id, name }: Institution): Promise<void> {
+  async function remove(institution: Institution): Promise<void> {
+    const { id, name } = institution;
     if (
       !(await confirm('Delete Institution', `Are you sure you want to delete ${name}?`, {
         confirmText: 'Delete',
@@ -90,7 +91,7 @@ function Institutions() {
       }))
     )
       return;
-    await rows.remove(id, institutionService.remove(id)).catch((error) => {
+    await rows.remove(id, institutionService.remove(id, institution)).catch((error) => {
       reportFailure('Failed to delete institution:', error, 'Failed to delete institution. Changes reverted.');
     });
   }

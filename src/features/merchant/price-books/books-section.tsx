@@ -108,7 +108,7 @@ export function PriceBookBooksSection({ storeId, books, partnerNames, canUpdate 
 
 function BookCard(props: { storeId: string; book: PriceBook; usedBy?: string[]; onEdit?(): void }) {
   const { storeId, book, usedBy, onEdit } = props;
-  const remove = useCloudWrite(() => deletePriceBook(storeId, book.id), {
+  const remove = useCloudWrite(() => deletePriceBook(storeId, book.id, book), {
     refreshes: [priceBooksQuery],
     onError: tell('Could not delete the price book.'),
   });

@@ -142,7 +142,8 @@ export async function repriceKnownRows(
     const cost = readMoney(row.cost).value;
     const price = { product_id: product.id, uom_id: product.baseUnitId, sell_price_cents: priceCents };
     const ends = offers === 'end' && isOnOfferBelow(held) && { end_offer: true };
-    return [{ row, patch: { ...price, ...(cost && { buy_cost_cents: cost }), ...ends } }];
+    const loaded = { sell_price_cents: product.priceCents };
+    return [{ row, patch: { ...price, ...(cost && { buy_cost_cents: cost }), ...ends, loaded } }];
   });
   const results: BulkPublishRowResult[] = [];
   for (let at = 0; at < changes.length; at += PRICE_UPDATE_MAX_PRODUCTS) {

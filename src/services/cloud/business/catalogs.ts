@@ -133,9 +133,20 @@ export const createCatalogProductMaster = (
 ) =>
   apiClient.post<{ id: string; name: string } & JsonRecord>(`${catalogPath(merchantId, catalogId)}/products`, product);
 
+/** What lists show of a product's own fields. */
+export const shownOfProduct = ({ name, sku, barcode, base_price_cents: price_cents }: CatalogProduct) => ({
+  name,
+  sku,
+  barcode,
+  price_cents,
+});
+
 /** Retires the product at every outlet. */
-export const deleteCatalogProductMaster = (merchantId: string, productId: string, typed: { confirm_name: string }) =>
-  apiClient.delete(apiPath`/merchants/${merchantId}/products/${productId}`, typed);
+export const deleteCatalogProductMaster = (
+  merchantId: string,
+  productId: string,
+  typed: { confirm_name: string; loaded?: object },
+) => apiClient.delete(apiPath`/merchants/${merchantId}/products/${productId}`, typed);
 
 export const getMerchantPriceCorrections = (merchantId: string) =>
   checked(

@@ -113,8 +113,17 @@ export const getBusinessShelfLabels = (merchantId: string) =>
 export const createMerchantShelfLabel = (merchantId: string, label: { name: string; store_id?: string | null }) =>
   checked(ShelfLabel, apiClient.post(labelsPath(merchantId), label));
 
-export const assignProductShelfLabel = (storeId: string, productId: string, shelfLabelId: string | null) =>
-  apiClient.put(apiPath`/products/${productId}?store_id=${storeId}`, { shelf_label_id: shelfLabelId });
+/** `shown` is the label that the product stood under, if that was seen. */
+export const assignProductShelfLabel = (
+  storeId: string,
+  productId: string,
+  shelf_label_id: string | null,
+  shown?: string | null,
+) =>
+  apiClient.put(apiPath`/products/${productId}?store_id=${storeId}`, {
+    shelf_label_id,
+    loaded: shown === undefined ? undefined : { shelf_label_id: shown },
+  });
 
 export const bulkAssignCatalogByShelfLabel = (
   merchantId: string,

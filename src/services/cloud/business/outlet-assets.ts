@@ -120,6 +120,10 @@ export const previewOutletCatalogAssign = (merchantId: string, outletId: string,
     apiClient.get(outletPath(merchantId, outletId) + apiPath`/assets/preview?catalog_id=${catalogId}`),
   );
 
-export async function deleteMerchantSupplierLibrary(merchantId: string, supplierId: string): Promise<void> {
-  await apiClient.delete(apiPath`/merchants/${merchantId}/suppliers/${supplierId}`);
+export async function deleteMerchantSupplierLibrary(
+  merchantId: string,
+  supplierId: string,
+  loaded?: object,
+): Promise<void> {
+  await apiClient.delete(apiPath`/merchants/${merchantId}/suppliers/${supplierId}`, { loaded });
 }

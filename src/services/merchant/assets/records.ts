@@ -4,7 +4,7 @@ import { firstText } from '#lib/values.ts';
 import { type Path, pathOf } from '#platform/navigation.ts';
 import { formatCents } from '#services/catalog/money-cells.ts';
 import { productCatalogLabel } from '#services/catalog/outlet-catalog.ts';
-import type { CatalogProduct, MerchantCatalog } from '#services/cloud/business/catalogs.ts';
+import { type CatalogProduct, type MerchantCatalog, shownOfProduct } from '#services/cloud/business/catalogs.ts';
 import type { MerchantSupplier, MerchantWarehouse } from '#services/cloud/business/outlet-assets.ts';
 import { filledNames, storeNamesFromRefs } from '../outlet-wizard/options.ts';
 
@@ -45,6 +45,8 @@ export interface MerchantAsset {
   deleteLabel?: string;
   canRetire?: boolean;
   retireLabel?: string;
+  /** The fields that whoever deletes it has seen. */
+  shown?: object;
 }
 
 export const CATALOG_SETUP_OPEN_LABEL = 'Products';
@@ -91,6 +93,7 @@ export function productToAsset(
     deleteLabel: productListStatusAction(product.is_active !== false).deleteLabel,
     canRetire: true,
     retireLabel: 'Delete',
+    shown: shownOfProduct(product),
   };
 }
 
@@ -138,6 +141,7 @@ export const supplierToAsset = (supplier: MerchantSupplier): MerchantAsset => ({
   },
   canDelete: true,
   deleteLabel: 'Delete',
+  shown: supplier,
 });
 
 export function catalogRowDetailHref({ type, href }: MerchantAsset): Path | null {

@@ -48,7 +48,7 @@ export async function deleteMerchantAsset(merchantId: string, asset: MerchantAss
     return { message: `Catalog “${name}” archived.` };
   }
   if (type !== 'supplier') throw new UserError('No delete API for this asset type.');
-  await deleteMerchantSupplierLibrary(merchantId, entityId);
+  await deleteMerchantSupplierLibrary(merchantId, entityId, asset.shown);
   return { message: `Supplier “${name}” deleted.` };
 }
 
@@ -56,6 +56,6 @@ export async function retireMerchantProduct(merchantId: string, asset: MerchantA
   if (asset.type !== 'product' || !asset.entityId) {
     throw new UserError('Only catalog products can be deleted from this list.');
   }
-  await deleteMaster(merchantId, asset.entityId, confirmName);
+  await deleteMaster(merchantId, asset.entityId, confirmName, asset.shown);
   return { message: `Product “${asset.name}” deleted from the catalog.` };
 }

@@ -4,7 +4,7 @@ import { getRow } from '#db/rows.ts';
 import { parseE164 } from '#lib/phone.ts';
 import { categoryOnboardingService as onboarding } from '#services/catalog/category-onboarding.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { DEMO_OUTLETS, type DemoPersonKey, useTestCloud } from '#tests/cloud.ts';
+import { DEMO_OUTLETS, type DemoPersonKey, demoMemberId, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
@@ -81,6 +81,23 @@ test('a refused save changes nothing here, and saving another outlet leaves the 
   await expect(saveStoreBranding(adum, 'https://cdn.example/icon.jpg', null)).rejects.toThrow('No');
   await saveStoreBranding(DEMO_OUTLETS.tafo.id, 'https://cdn.example/icon.jpg', null);
   expect([held(), (await getRow('stores', adum))?.logo_url]).toEqual([before, before.logo_url]);
+});
+
+test("a new icon leaves a colleague's newer banner alone, and they hear that theirs was replaced", async () => {
+  const colleague = await cloud.signIn('abena');
+  await colleague.succeed('PATCH', `/stores/${adum}/staff/${demoMemberId('kwabena')}/role`, { role: 'merchant_admin' });
+  await open('kwabena');
+  await colleague.succeed('PUT', `/stores/${adum}/profile`, {
+    logo_url: 'https://a.gh/1',
+    banner_image_url: 'https://a.gh/2',
+  });
+  await saveStoreBranding(adum, 'https://b.gh/1', held().banner_image_url ?? null);
+  expect(await cloud.row('stores', adum)).toMatchObject({
+    logo_url: 'https://b.gh/1',
+    banner_image_url: 'https://a.gh/2',
+  });
+  const { messages } = await colleague.succeed('GET', `/messages/inbox?storeId=${adum}`);
+  expect(messages.map(({ body }: any) => body)).toEqual([expect.stringContaining('You set the logo')]);
 });
 
 test("an owner's tasks go as they are done, and a failed status leaves only the verification out", async () => {

@@ -8,7 +8,7 @@ import { counted } from '#lib/quantity.ts';
 import { dotted, errorMessage } from '#lib/values.ts';
 import { deleteMaster, masterListingCounts } from '#services/catalog/masters.ts';
 import { businessCatalogQuery, merchantCatalogsQuery, outletMarketplaceQuery } from '#services/catalog/queries.ts';
-import type { CatalogProduct } from '#services/cloud/business/catalogs.ts';
+import { type CatalogProduct, shownOfProduct } from '#services/cloud/business/catalogs.ts';
 import { Button, showErrorToast, showSuccessToast, useAction } from '#ui/index.ts';
 import { ConfirmDeleteModal } from '../../assets/dialogs/confirmations.tsx';
 import { RecordBrowser, WithMerchant } from '../../kit/index.ts';
@@ -32,7 +32,7 @@ function DeleteSheet({
 }) {
   const remove = useAction(async (typed: string) => {
     try {
-      await deleteMaster(merchantId, product.id, typed);
+      await deleteMaster(merchantId, product.id, typed, shownOfProduct(product));
       await refreshQueries(businessCatalogQuery, outletMarketplaceQuery);
       showSuccessToast('Product deleted');
       onClose();

@@ -67,7 +67,9 @@ function ListingRow({ outlet: { merchantId, storeId }, product, price, labels }:
         options={[{ id: NO_CATEGORY, label: 'No category' }, ...offered.map(({ id, name }) => ({ id, label: name }))]}
         value={product.shelf_label_id ?? NO_CATEGORY}
         onChange={(id) =>
-          change.run(() => assignProductShelfLabel(storeId, product.id, id === NO_CATEGORY ? null : id))
+          change.run(() =>
+            assignProductShelfLabel(storeId, product.id, id === NO_CATEGORY ? null : id, product.shelf_label_id),
+          )
         }
       />
     </Row>
