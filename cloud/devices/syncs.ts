@@ -10,10 +10,14 @@ export function lastSyncOf(cloud: Cloud, storeId: string) {
   return { madeAfterMs: made_after_ms, heardMs: heard_ms };
 }
 
-/** A device sends all that it has before it asks for news. */
-export function noteNews(cloud: Cloud, storeId: string): void {
+/**
+ * A device sends all that it has before it asks for news, or says that an upload did not get through. Nobody gains by a
+ * lie: they could as well have kept the device off the network.
+ */
+export function noteNews(cloud: Cloud, storeId: string, hasUnsent: boolean): void {
   const now = cloud.now();
-  if (cloud.deviceKey) save(cloud, 'device_syncs', { id: idOf(cloud, storeId), made_after_ms: now, heard_ms: now });
+  const made_after_ms = hasUnsent ? lastSyncOf(cloud, storeId).madeAfterMs : now;
+  if (cloud.deviceKey) save(cloud, 'device_syncs', { id: idOf(cloud, storeId), made_after_ms, heard_ms: now });
 }
 
 export function noteNewestRow(cloud: Cloud, storeId: string, made_after_ms: number): void {

@@ -134,7 +134,7 @@ export function pull(call: WorkCall): JsonRecord {
   if (!holdsAnyRight(actor)) return pullNothing(call, actor.member);
   if (body.hydrate_customer_profiles === true)
     return pullProfiles(cloud, reader, asRecord(body.profile_snapshot_after));
-  noteNews(cloud, actor.store.id);
+  noteNews(cloud, actor.store.id, body.has_unsent === true);
   const page =
     body.protocol === 'oplog'
       ? pullByCursor(cloud, reader, readCursor(body.cursor))

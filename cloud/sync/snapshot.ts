@@ -163,7 +163,7 @@ export function snapshot(call: WorkCall): Response {
   );
   if (drift) throw new Refusal(403, drift.upgrade_message, { reason: drift.kind, message: drift.upgrade_message });
 
-  noteNews(cloud, store.id);
+  noteNews(cloud, store.id, call.query.has_unsent === '1');
   cloud.logChanges();
   const members = visibleMembers(cloud, actor)
     .filter(({ status }) => status !== 'revoked')

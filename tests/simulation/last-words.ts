@@ -5,7 +5,7 @@ import type { Reckoning, Row } from './room.ts';
 type Value = string | number | null;
 
 /** Of two words so close together either may stand: a deed takes its time, and so does a request that tells the clock. */
-const AT_ONCE_MS = 2 * SECOND_MS;
+export const AT_ONCE_MS = 2 * SECOND_MS;
 
 export class LastWords {
   /** For each edited field, the values that nobody has knowingly replaced, and when they were typed. */

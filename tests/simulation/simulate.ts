@@ -53,4 +53,5 @@ async function search(from: number, count: number): Promise<boolean> {
 }
 
 const isSound = await (values.seed ? replay(Number(values.seed)) : search(Number(values.from), Number(values.count)));
-process.exitCode = isSound ? 0 : 1;
+// A page that was killed may have left a port open, which would keep this running.
+process.exit(isSound ? 0 : 1);

@@ -132,6 +132,13 @@ describe('what a manager dates before he was made a cashier', () => {
     expect(await sendBackdated(early)).toEqual(['taken']);
   });
 
+  test('is taken after a sync, if the upload before it had not got through', async () => {
+    const { till, sendBackdated } = await demote();
+    await till.succeed('POST', '/sync/pull', { has_unsent: true });
+    await till.succeed('GET', `/stores/${DEMO_OUTLETS.adum.id}/bootstrap?has_unsent=1`);
+    expect(await sendBackdated(voided('old'), newPrice())).toEqual(['taken', 'taken']);
+  });
+
   test.each<[string, (till: TestTill) => Promise<unknown>]>([
     ['has synced', (till) => till.pull()],
     ['has downloaded the outlet', (till) => till.snapshot()],

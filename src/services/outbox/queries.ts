@@ -2,7 +2,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
 import { isOfStore } from './entity.ts';
-import { SQL_OPEN, SQL_QUEUE_ORDER, sqlSendable } from './rules.ts';
+import { SQL_OPEN, SQL_QUEUE_ORDER, sqlNotTerminal, sqlSendable } from './rules.ts';
 import type { OutboxRow } from './types.ts';
 
 type Names = readonly (string | null | undefined)[];
@@ -43,6 +43,12 @@ export async function countOutboxRows(where: string, params: SqlParams = [], db?
   const sql = `SELECT COUNT(*) AS count FROM sync_queue WHERE ${where}`;
   return (await withLocalDb((db) => db.first<{ count: number }>(sql, params), db))?.count ?? 0;
 }
+
+/** Whether the cloud has yet to hear of something here, and not only to take what it has refused or put off. */
+export const hasUnheardRows = async (): Promise<boolean> =>
+  (await countOutboxRows(
+    `${SQL_OPEN} AND ${sqlNotTerminal()} AND COALESCE(retry_policy_reason, '') <> 'waiting_for_parent'`,
+  )) > 0;
 
 /** The outlet's rows that are pending or being sent; failed ones are not counted. */
 export async function countOpenQueueForStore(storeId: string | null | undefined, db?: LocalDb): Promise<number> {

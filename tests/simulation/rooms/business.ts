@@ -3,6 +3,7 @@
 import { SECOND_MS } from '#lib/time.ts';
 import { save } from '../../../cloud/core/rows.ts';
 import { changingRights } from '../../../cloud/members/past-rights.ts';
+import { AT_ONCE_MS } from '../last-words.ts';
 import { newId, STANDSTILL_MS, short } from '../picks.ts';
 import type { Room } from '../room.ts';
 
@@ -28,6 +29,8 @@ export const business: Room = {
       giveJob('cashier');
       await shop.time.pass(dice.pick([2, 20, 90]) * SECOND_MS);
       giveJob('manager');
+      // By the clock of their till, what they do at once may seem to lie before.
+      await shop.time.pass(AT_ONCE_MS);
     },
   },
   views: { outlet: 'SELECT id AS key, name FROM stores WHERE id = ?1' },

@@ -10,6 +10,7 @@ import { deviceDenialReason } from '#services/auth/devices/device-denial.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { noteCloudTime } from '#services/cloud/clock.ts';
+import { hasUnheardRows } from '#services/outbox/queries.ts';
 import { isEnginePaused } from '#services/outbox/sync-pause.ts';
 import { applyChanges, openApplyContext } from '../apply/apply-change.ts';
 import { normalizeOplogChange } from '../apply/change.ts';
@@ -66,9 +67,10 @@ const isBootstrapRequiredResponse = (answer: JsonRecord): boolean =>
 export async function requestPull({ storeId, deviceId, signal }: PullTarget, body: JsonRecord): Promise<JsonRecord> {
   const headers = { 'X-Store-Id': storeId, 'X-Tenant-Id': storeId };
   const options = { skipSessionInvalidation: true, timeoutMs: PAGE_TIMEOUT_MS, signal };
+  const request = { device_id: deviceId, has_unsent: (await hasUnheardRows()) || undefined, ...body };
   const askedAt = nowMs();
   try {
-    const answer = asRecord(await apiClient.post('/sync/pull', { device_id: deviceId, ...body }, headers, options));
+    const answer = asRecord(await apiClient.post('/sync/pull', request, headers, options));
     noteCloudTime(answer.server_time, askedAt);
     return answer;
   } catch (error) {

@@ -1,7 +1,7 @@
 // Asks the cloud for an outlet's snapshot. Beside the API client, so that a 401 here never ends the session.
 import { StorageError } from '#db/storage-trouble.ts';
 import { delayWithAbort, throwIfAborted } from '#lib/abort.ts';
-import { reportOf } from '#lib/attempt.ts';
+import { attempt, reportOf } from '#lib/attempt.ts';
 import { MINUTE_MS } from '#lib/time.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
@@ -12,6 +12,7 @@ import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
 import { apiPath, withQuery } from '#services/cloud/api-request.ts';
 import { buildStoreProtocolHeaders } from '#services/cloud/protocol-headers.ts';
 import { saveOutboxAuthorToken } from '#services/outbox/author-token.ts';
+import { hasUnheardRows } from '#services/outbox/queries.ts';
 import { getOplogCursor } from '../../pull/oplog-cursor.ts';
 import { fetchPatiently, type PatientOptions } from './patient-fetch.ts';
 import type { ReceivedJson } from './receive-json.ts';
@@ -40,8 +41,10 @@ async function identify(): Promise<{ headers: Record<string, string>; deviceId: 
   return { headers: deviceId ? { ...headers, 'X-Device-Id': deviceId } : headers, deviceId };
 }
 
-const snapshotPath = (storeId: string, deviceId: string | null) =>
-  withQuery(apiPath`/stores/${storeId}/bootstrap`, { device_id: deviceId });
+async function snapshotPath(storeId: string, deviceId: string | null): Promise<string> {
+  const hasUnsent = await attempt('[StoreService] Could not look into the outbox', hasUnheardRows);
+  return withQuery(apiPath`/stores/${storeId}/bootstrap`, { device_id: deviceId, has_unsent: hasUnsent ? 1 : null });
+}
 
 async function parseBootstrapResponse({ status, ok, json }: ReceivedJson, storeId: string): Promise<BootstrapEnvelope> {
   if (status === 304) return { payload: {}, notModified: true };
@@ -73,7 +76,7 @@ export async function fetchBootstrapEnvelope(
     const { headers, deviceId } = await identify();
     try {
       return await parseBootstrapResponse(
-        await fetchPatiently(snapshotPath(storeId, deviceId), headers, options),
+        await fetchPatiently(await snapshotPath(storeId, deviceId), headers, options),
         storeId,
       );
     } catch (error) {
@@ -92,7 +95,7 @@ export async function fetchBootstrapEnvelope(
 export async function getBootstrapData(storeId: string): Promise<StoreBootstrapData | null> {
   const { headers, deviceId } = await identify();
   try {
-    const reply = await apiClient.get(snapshotPath(storeId, deviceId), headers, { timeoutMs: 5 * MINUTE_MS });
+    const reply = await apiClient.get(await snapshotPath(storeId, deviceId), headers, { timeoutMs: 5 * MINUTE_MS });
     const snapshot = asRecord(reply);
     return snapshot.is_withheld ? null : normalizeBootstrapData(snapshot);
   } catch (error) {
