@@ -70,8 +70,9 @@ const NO_TARGET = JSON.stringify(['units', null, null]);
 
 /** What was changed since the form was opened, on top of the plan as it stands. */
 function joinPlans(cloud: Cloud, loaded: Target[], wanted: Target[], stands: Target[]): Target[] {
-  const [from, to, onto] = [loaded, wanted, stands].map((plan) => plan.map(asChoice));
-  if (!from || !to || !onto) return wanted;
+  const from = loaded.map(asChoice);
+  const to = wanted.map(asChoice);
+  const onto = stands.map(asChoice);
   const isIn = (plan: typeof from, id: string) => plan.some((each) => each.id === id);
   const addedByBoth = onto.filter(({ id }) => isIn(to, id) && !isIn(from, id));
   const joined = rebase([...from, ...addedByBoth.map(({ id }) => ({ id, target: NO_TARGET }))], to, onto);

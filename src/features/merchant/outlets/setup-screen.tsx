@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import type { CloudResult } from '#features/shared/use-cloud-query.ts';
+import { useOpened } from '#features/shared/use-opened.ts';
 import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { apiErrorMessage } from '#services/cloud/api-error.ts';
 import type { OutletSetup } from '#services/merchant/outlet-config/hydrate.ts';
@@ -33,7 +34,7 @@ import { CheckoutCard, PayoutCard } from './sections/payments.tsx';
 import { ShippingSection } from './sections/shipping.tsx';
 import { BrandingFields } from './sections/storefront.tsx';
 import { EVAT_MODES } from './sections/tax.tsx';
-import { type FormProps, useEdits, useOpened } from './use-outlet-draft.ts';
+import { type FormProps, useEdits } from './use-outlet-draft.ts';
 
 const TABS = [
   { id: 'general', label: 'General' },

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { useOpened } from '#features/shared/use-opened.ts';
 import { isSame, type OutletForm } from '#services/merchant/outlet-config/form.ts';
 import type { HydratedOutlet } from '#services/merchant/outlet-config/hydrate.ts';
 import type { PaymentOption } from '#services/merchant/outlet-config/payment-options.ts';
@@ -27,13 +28,6 @@ export function useEdits<Values extends object>(loaded: Values) {
     /** Forgets what a save sent. What was typed while it ran stays. */
     forget: (saved: Partial<Values>) => setEdits((now) => keep((name, value) => !isSame(value, saved[name]), now)),
   };
-}
-
-/** What was loaded when the typing began: what a colleague has changed since was not to be seen under it. */
-export function useOpened<Loaded>(loaded: Loaded, isDirty: boolean): Loaded {
-  const [opened, setOpened] = useState(loaded);
-  if (!isDirty && opened !== loaded) setOpened(loaded);
-  return isDirty ? opened : loaded;
 }
 
 export const toggleOption = <Id extends string>(options: PaymentOption<Id>[], id: Id): PaymentOption<Id>[] =>

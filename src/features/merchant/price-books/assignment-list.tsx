@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { failureDialog } from '#features/partners/partners-frame.tsx';
 import type { PartnersScope } from '#features/partners/use-partners-scope.ts';
 import { refreshQueries } from '#features/shared/use-cloud-query.ts';
+import { useOpened } from '#features/shared/use-opened.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { bookNamesOf, partnerBookSummary } from '#services/partners/partner-text.ts';
 import { type Partner, updatePartner } from '#services/partners/partners-api.ts';
@@ -36,8 +37,7 @@ function AssignmentRow(props: Lists & { partner: Partner; isOpen: boolean; onTog
   const { scope, books, partner, isOpen } = props;
   // Null is "No book"; undefined is no choice yet.
   const [pending, setPending] = useState<string | null>();
-  const [opened, setOpened] = useState(partner.price_book_id);
-  if (pending === undefined && opened !== partner.price_book_id) setOpened(partner.price_book_id);
+  const opened = useOpened(partner.price_book_id, pending !== undefined);
   const choice = pending === undefined ? partner.price_book_id : pending;
   const chosen = books.find(({ id }) => id === choice);
 
