@@ -1,5 +1,6 @@
 // The end of the day: the line is good again, and the tills are left to themselves until nothing moves.
 import { MINUTE_MS, SECOND_MS } from '#lib/time.ts';
+import { asRecord } from '#lib/values.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
 import type { Shop } from './shop.ts';
 import type { Till } from './till.ts';
@@ -69,11 +70,15 @@ async function emptyOutboxes(shop: Shop): Promise<void> {
     const isBehindOne = (row: OutboxRow) =>
       row.retry_policy_reason === 'waiting_for_parent' ||
       /^Waiting for an earlier|has not arrived yet|payment it belonged to/.test(row.last_error ?? '');
+    const isInReview = (row: OutboxRow) => awaitsPerson(row) && hasCause(row);
     // An edit waits for the record's create, which is in Review, and so does the cancellation of an order.
     const isBehindItsCreate = ({ id, entity_id }: OutboxRow) =>
-      rows.some((row) => row.id !== id && row.entity_id.endsWith(entity_id) && awaitsPerson(row) && hasCause(row));
+      rows.some((row) => row.id !== id && row.entity_id.endsWith(entity_id) && isInReview(row));
+    const isBehindItsProduct = ({ entity_type, payload }: OutboxRow) =>
+      ['product_uom_stacks', 'product_price_tiers'].includes(entity_type) &&
+      rows.some((row) => row.entity_id === asRecord(payload).product_id && isInReview(row));
     for (const row of rows) {
-      if ((awaitsPerson(row) && hasCause(row)) || isBehindItsCreate(row)) continue;
+      if (isInReview(row) || isBehindItsCreate(row) || isBehindItsProduct(row)) continue;
       if (isBehindOne(row) && rows.some(hasCause)) continue;
       problems.push(`${till.name} still holds ${row.entity_type} ${row.entity_id}: ${row.last_error}`);
     }

@@ -109,7 +109,7 @@ export class Glances {
     const inMotion = new Set([...named, ...[...named].map((id) => survivorId(this.#cloud, id))]);
     const isMoving = (ids: string) => ids.split(' ').some((id) => inMotion.has(id));
     const inCloud = this.#outlet(till.storeId);
-    const readingsOf = stockReadings(this.#cloud, open, till, unseen.cursor);
+    const readingsOf = stockReadings(this.#cloud, open, till, unseen.cursor, await findTold(till, unseen));
     const problems: string[] = [];
     for (const [view, sql] of GLANCED) {
       const here = byKey(await till.peek<Row>(sql, till.storeId));
@@ -127,6 +127,28 @@ export class Glances {
     }
     return problems;
   }
+}
+
+interface Told {
+  place: string;
+  change: number;
+  heardAt: number;
+}
+
+/** What the till was told in an answer, and the feed still has to bring: a delivery that was received there. */
+async function findTold(till: Till, { entries }: Unseen): Promise<Told[]> {
+  const moved = entries.filter(({ table_name }) => table_name === 'inventory_adjustments');
+  const ids = JSON.stringify(moved.map(({ entity_id }) => entity_id));
+  const sql = `SELECT id FROM inventory_adjustments WHERE reference_type IN ('consignment', 'transfer')
+    AND id IN (SELECT value FROM json_each(?))`;
+  const known = new Set((await till.peek<{ id: string }>(sql, ids)).map(({ id }) => id));
+  return moved
+    .filter(({ entity_id }) => known.has(entity_id))
+    .map(({ data, position }) => {
+      const { location_id, product_id, quantity_change } = asRecord(data);
+      const place = `${location_id ?? floorId(till.storeId)} ${product_id}`;
+      return { place, change: firstNumber(quantity_change) ?? 0, heardAt: position };
+    });
 }
 
 /** What a person has typed stands on their till until it has gone up, whatever the cloud sends meanwhile. */
@@ -164,7 +186,7 @@ async function findLost(till: Till, open: OutboxRow[]): Promise<string[]> {
  * last fetched, with what the cloud had not heard from the till by then. Whoever counted since has seen that, which the
  * till may have been told. Nothing where the log no longer says.
  */
-function stockReadings({ db }: Cloud, open: OutboxRow[], { storeId, skewMs }: Till, cursor: number) {
+function stockReadings({ db }: Cloud, open: OutboxRow[], { storeId, skewMs }: Till, cursor: number, told: Told[]) {
   const moves = open
     .filter(({ entity_type }) => entity_type === 'inventory')
     .map(({ entity_id, payload, sync_status, last_error, conflict_resolution }) => {
@@ -208,13 +230,26 @@ function stockReadings({ db }: Cloud, open: OutboxRow[], { storeId, skewMs }: Ti
     if (!last) return [];
     const ofPlace = moves.filter(({ place }) => place === `${locationId} ${productId}`);
     if (ofPlace.some(({ isMisled }) => isMisled)) return [];
-    const count = db.find('stock_counts', { location_id: locationId, product_id: productId });
-    const countedAt = parseTimeMs(db.get('inventory_adjustments', count?.movement_id)?.created_at) ?? 0;
+    // The till may know of an earlier count than the last.
+    const countTimes = db.column<string>(
+      `SELECT created_at FROM inventory_adjustments
+       WHERE reference_type = 'count' AND product_id = ? AND coalesce(location_id, ?) = ? AND store_id = ?`,
+      productId,
+      locationId,
+      locationId,
+      storeId,
+    );
     const since = [{ ...last, position: cursor }, ...states.filter(({ position }) => position > cursor)];
+    const toldOfPlace = told.filter(({ place }) => place === `${locationId} ${productId}`);
     const readings = since.flatMap(({ position, quantity }) => {
+      const toldSince = toldOfPlace.filter(({ heardAt }) => heardAt > position);
       const unheard = ofPlace.filter(({ heardAt }) => heardAt > position);
-      const uncounted = unheard.filter(({ madeAt }) => madeAt > countedAt);
-      return [unheard, uncounted].map((moves) => quantity + sumBy(moves, ({ change }) => change));
+      const uncounted = countTimes.map((countedAt) =>
+        unheard.filter(({ madeAt }) => madeAt > (parseTimeMs(countedAt) ?? 0)),
+      );
+      return [unheard, ...uncounted].flatMap((moves) =>
+        [[], toldSince].map((more) => quantity + sumBy([...moves, ...more], ({ change }) => change)),
+      );
     });
     return [...new Set(readings)];
   };

@@ -62,6 +62,7 @@ export { resolveReviewKeepServer, sendReviewedAgain } from '#services/sync/revie
 export { socketService } from '#services/sync/socket/socket-service.ts';
 export { dropCartIfSold, saleIdOfCart } from '#services/till/checkout/open-sale.ts';
 export { getProductPriceTiers, saveProductPriceTiers } from '#services/warehouse/price-tiers.ts';
+export { getProductUomStacksLocal, saveProductUomStack } from '#services/warehouse/unit-stacks.ts';
 export { useAuthStore } from '#stores/auth-store.ts';
 export { liveTillHasWork } from '#stores/cart-store.ts';
 export { wireHealers } from '../../src/start/sync.ts';

@@ -8,6 +8,7 @@ import { drift } from './rooms/drift.ts';
 import { field } from './rooms/field.ts';
 import { mishaps } from './rooms/mishaps.ts';
 import { orders } from './rooms/orders.ts';
+import { packs } from './rooms/packs.ts';
 import { repairs } from './rooms/repairs.ts';
 import { returns } from './rooms/returns.ts';
 import { selling } from './rooms/selling.ts';
@@ -23,6 +24,7 @@ export const ROOMS: Room[] = [
   stock,
   business, // what the owner changes meanwhile
   catalog, // products edited at several tills
+  packs, // and what they are sold in
   field, // duty days, visits, sales from the van
   counts, // after the vans were made
   mishaps,

@@ -440,6 +440,43 @@ test('a download keeps a debt that reached the cloud ahead of its customer and i
   await expectAllToAgree();
 });
 
+const [soldByVolume = ''] = PRODUCTS;
+const price = {
+  uomId: demoUnitId('Piece'),
+  minQuantity: 5,
+  maxQuantity: null,
+  unitPriceCents: 700,
+  channel: 'both',
+} as const;
+const newPriceId = newId(createDice(2));
+
+test.each<[string, (till: Till) => Promise<unknown>, (till: Till) => Promise<unknown>]>([
+  [
+    'customer',
+    ({ page, storeId }) => page.createCustomer({ store_id: storeId, name: 'Efua', phone: '0209990001' }),
+    async ({ page }) => {
+      const efua = await page.db.first<{ id: string }>("SELECT id FROM customers WHERE name = 'Efua'");
+      await page.deleteCustomer(efua?.id ?? '');
+    },
+  ],
+  [
+    'volume price',
+    ({ page }) => page.saveProductPriceTiers(soldByVolume, [{ ...price, id: newPriceId }]),
+    ({ page }) => page.saveProductPriceTiers(soldByVolume, []),
+  ],
+])(
+  'a colleague removes a new %s, while the till that made it has no answer and downloads the outlet',
+  async (_, make, remove) => {
+    a.line.expect('lost answer', { times: 3, onlyPushes: true });
+    await shop.time.finish(make(a));
+    await sync(a, b);
+    await shop.time.finish(remove(b));
+    await sync(b);
+    await shop.time.finish(a.page.downloadAndBootstrapStore(a.storeId, { force: true }));
+    await expectAllToAgree();
+  },
+);
+
 test('a debt counts once when a download shows that its customer was merged, before the till is told', async () => {
   const { storeId, page } = a;
   const efua = { store_id: storeId, name: 'Efua', phone: '0209990001' };

@@ -4,8 +4,9 @@ import type { Cloud, Replaced } from '../../core/cloud.ts';
 import { clockAheadOf } from '../../core/device-clock.ts';
 import { omit } from '../../core/input.ts';
 import { invalid, Refusal } from '../../core/refusal.ts';
-import { save } from '../../core/rows.ts';
+import { save, survivorId } from '../../core/rows.ts';
 import { digest } from '../../core/signing.ts';
+import { isTableName } from '../../core/tables.ts';
 import { restoreAccountHolders } from '../../customers/customers.ts';
 import { seeDevice } from '../../devices/admission.ts';
 import { type Actor, can } from '../../members/access.ts';
@@ -21,7 +22,7 @@ import { type Clash, findClashes, findRemoved, madeMsOf, settleClashes, withoutL
 import * as ledger from './ledger.ts';
 import { noteSent, withClockPutRight } from './made-at.ts';
 import { requireRecord } from './merging.ts';
-import { type EntityHandler, type Operation, readOperations, requireRight, type Work } from './operation.ts';
+import { type EntityHandler, type Operation, readOperations, requireRight, rowIdOf, type Work } from './operation.ts';
 import * as sales from './sales.ts';
 import * as settings from './settings.ts';
 import * as stock from './stock.ts';
@@ -140,11 +141,21 @@ function failure(error: unknown): JsonRecord {
   return { error: 'The cloud could not save this change (40001).', retriable: true };
 }
 
+/**
+ * A device that has waited for the answer may have downloaded the outlet meanwhile. It kept what the cloud might still
+ * have had to hear of, so a removal of it comes once more.
+ */
+function repeatRemoval(cloud: Cloud, operation: Operation): void {
+  const { entityType: table, kind } = operation;
+  const row = kind === 'create' && isTableName(table) && cloud.db.get(table, survivorId(cloud, rowIdOf(operation)));
+  if (row && 'deleted_at' in row && row.deleted_at) cloud.noteChange({ table, operation: 'delete', row });
+}
+
 /** Saves or refuses one operation by itself. Only a saved one is remembered. */
 export function applyOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonRecord {
   const { id } = operation;
   try {
-    return (
+    const answer =
       firstAnswer(cloud, operation) ??
       cloud.write(() => {
         const prepared = prepare(cloud, caller, operation);
@@ -159,8 +170,9 @@ export function applyOperation(cloud: Cloud, caller: Actor, operation: Operation
           answer,
         });
         return answer;
-      })
-    );
+      });
+    repeatRemoval(cloud, operation);
+    return answer;
   } catch (error) {
     return { id, success: false, ...failure(error) };
   }

@@ -1,13 +1,13 @@
 // Somebody counts a busy shelf or a van. They see what lies there, whatever the devices and the cloud have heard by then.
 import { reportOf } from '#lib/attempt.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
-import { DEMO_BUSINESS } from '../../../cloud/demo/business.ts';
 import { floorId } from '../../../cloud/stock/locations.ts';
 import { stockAt } from '../../../cloud/stock/movements.ts';
 import { isCashier, PRODUCTS, STANDSTILL_MS, short } from '../picks.ts';
 import type { Room } from '../room.ts';
 import type { Shop } from '../shop.ts';
 import type { Till } from '../till.ts';
+import { stockContextOf } from './stock.ts';
 
 class Shelves {
   /** What lay at each place before all movements, by place and product; less what has vanished. */
@@ -55,7 +55,7 @@ function isAnyUndoneTwice({ cloud: { cloud } }: Shop, unheard: JsonRecord[]): bo
 
 async function count(shop: Shop, till: Till, placeId: string, productId: string, missing: number): Promise<void> {
   const { time, books } = shop;
-  const { storeId, page, userId: actorUserId, person: actorName } = till;
+  const { storeId, page, person: actorName } = till;
   await shop.everybodyDone();
   await time.pass(STANDSTILL_MS);
 
@@ -73,7 +73,7 @@ async function count(shop: Shop, till: Till, placeId: string, productId: string,
     sumBy(unheard, (move) => firstNumber(move.quantity_change) ?? 0);
 
   time.note(till.name, `counts ${found} × ${short(productId)} at ${short(placeId)}`);
-  const context = { storeId, merchantId: DEMO_BUSINESS.id, actorUserId, actorName, can: () => true };
+  const context = stockContextOf(till);
   const snapshot = await time.finish(page.loadSnapshot(context));
   const draft = { placeId, countedBy: actorName, counted: { [productId]: found } };
   const { result } = await time.finish(
