@@ -7,6 +7,7 @@ import {
   discardOutboundUpload,
   resolveReviewKeepDevice,
   resolveReviewKeepServer,
+  sendInOwnName,
   sendReviewedAgain,
   stopSending,
 } from '#services/sync/review/decisions.ts';
@@ -38,6 +39,7 @@ export async function askThenAct(question: Question, work: () => unknown): Promi
 const RESOLUTIONS: Record<SyncReviewChoice['id'], (id: string) => unknown> = {
   keep_device: resolveReviewKeepDevice,
   send_again: (id) => sendReviewedAgain([id]),
+  send_in_own_name: sendInOwnName,
   keep_server: resolveReviewKeepServer,
   dont_send: stopSending,
   drop_removal: dropLocalCustomerRemoval,

@@ -6,6 +6,9 @@ import { asRecord, isEqual, isFlagOn, isRecord, type JsonRecord, omit, parseJson
 /** What the changed fields said before. It stays on this device. */
 export const LOCAL_BEFORE = 'local_before';
 
+/** The same of the details that an edit of an order names, null for those that it did not have. */
+export const DETAILS_BEFORE = 'details_before';
+
 /** When each field was changed, where that was before the payload's `updated_at`. The cloud lets the later change stand. */
 const EDITED_AT = 'edited_at';
 
@@ -84,7 +87,13 @@ function editTimes(first: JsonRecord, second: JsonRecord): JsonRecord {
 /** Two steps of one record as one. Null when the second takes the first back. */
 export function joinEdits(first: JsonRecord, second: JsonRecord): JsonRecord | null {
   const before = { ...asRecord(second[LOCAL_BEFORE]), ...asRecord(first[LOCAL_BEFORE]) };
-  const joined: JsonRecord = { ...withStep(first, second), ...editTimes(first, second), [LOCAL_BEFORE]: before };
+  const details = { ...asRecord(second[DETAILS_BEFORE]), ...asRecord(first[DETAILS_BEFORE]) };
+  const joined: JsonRecord = {
+    ...withStep(first, second),
+    ...editTimes(first, second),
+    [LOCAL_BEFORE]: before,
+    ...(DETAILS_BEFORE in second && { [DETAILS_BEFORE]: details }),
+  };
   const takenBack = Object.keys(before).filter((name) => isEqual(joined[name], before[name]));
   return withoutFields(joined, takenBack);
 }

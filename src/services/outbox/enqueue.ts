@@ -90,7 +90,7 @@ export async function editRow<T extends TableName>(
 export async function enqueueAll(entries: readonly OutboxEntry[], db: LocalDb): Promise<void> {
   if (entries.some((entry) => entry.assertPolicy !== false)) await outboxHooks.assertCanMutateOffline(db);
   const now = nowIso();
-  const author = await authorOf({});
+  const author = await currentAuthor();
   const rows = entries.map((entry) => rowOf(entry, author, now));
   await withOutboxWrite((db) => upsertRows('sync_queue', rows, db), db);
 }
@@ -123,6 +123,8 @@ const rowOf = (entry: OutboxEntry, author: Awaited<ReturnType<typeof authorOf>>,
   created_at: now,
   made_after: lastCloudTime(),
 });
+
+export const currentAuthor = () => authorOf({});
 
 async function authorOf(entry: Partial<OutboxEntry>) {
   const userId = entry.createdByUserId ?? useAuthStore.getState().user?.id ?? null;

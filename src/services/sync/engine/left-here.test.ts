@@ -41,7 +41,7 @@ test('a price that was left here holds until a newer one is set online, or here'
   await change({ price_cents: 4300 });
   const [card] = await listReviewCards();
   expect(card!.explanation.details).toContain('the price is ₵33.00. The saved version is ₵43.00.');
-  expect(card!.explanation.choices).toMatchObject([{ value: '₵33.00' }, { value: '₵43.00' }]);
+  expect(card!.explanation.choices).toMatchObject([{ value: '₵33.00' }, { value: '₵33.00' }, { value: '₵43.00' }]);
   await sendAllAgain();
   expect(await listReviewCards()).toHaveLength(1);
   for (const row of [card!.item, ...card!.others]) await stopSending(row.id);

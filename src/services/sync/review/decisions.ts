@@ -13,6 +13,7 @@ import { asRecord, firstNumber, type JsonRecord } from '#lib/values.ts';
 import { isCustomerMergedReview } from '#services/customers/upload-payloads.ts';
 import { takeBackUnsentMovement } from '#services/inventory/unsent-stock.ts';
 import { isEdit, LOCAL_BEFORE } from '#services/outbox/edit-payload.ts';
+import { currentAuthor } from '#services/outbox/enqueue.ts';
 import { queueRecordId, SALE_ENTITY_TYPES, saleMirrorEntityIds } from '#services/outbox/entity.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
 import { keepHere } from '#services/outbox/kept-here.ts';
@@ -30,6 +31,7 @@ import { isListingRefused, SQL_OPEN, SQL_QUEUE_ORDER, SQL_WAITING } from '#servi
 import { requestSync } from '#services/outbox/triggers.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
 import { isPartOfSale, SQL_SALE_ID } from '#services/outbox/whole-changes.ts';
+import { ORDER_TABLES, takeBackOrderChange } from '#services/sales/fulfillment/orders/order-rows.ts';
 import { writeServerRows } from '../apply/apply-change.ts';
 import { findParkedRow } from '../apply/dead-letters.ts';
 import { countBothPayments, isPaidTwice } from './paid-twice.ts';
@@ -84,6 +86,21 @@ export function sendReviewedAgain(ids: readonly string[], { isChosen = false } =
   });
 }
 
+/** Whoever decides it now answers for it: the cloud judges it by what they may do. */
+export async function sendInOwnName(id: string): Promise<void> {
+  const { userId, token } = await currentAuthor();
+  const author = { created_by_user_id: userId, outbox_author_token: token };
+  await withOutboxWrite(async (db) => {
+    const open = await getOpenRows([id], db);
+    await patchOutboxRows(
+      open.map((row) => row.id),
+      author,
+      db,
+    );
+  });
+  await sendReviewedAgain([id], { isChosen: true });
+}
+
 /** The payment that the cloud holds under the id of this one. */
 const otherPaymentOf = (row: OutboxRow): JsonRecord | null => {
   const serverSnapshot = serverSnapshotOf(row);
@@ -113,6 +130,7 @@ async function giveUpSaleChange(row: OutboxRow, db: LocalDb): Promise<void> {
     (await countOutboxRows(wasAccepted, [listOf(entityIds)], db)) > 0;
   if (!isOnline && row.operation === 'create') throw new UserError(SALE_NOT_ONLINE_MESSAGE);
   await markServerWins(row.id, null, db);
+  await undoHere(row, db);
   if (isOnline && sale && !(await hasOpenOutbox(SALE_ENTITY_TYPES, entityIds, db))) {
     await db.run('UPDATE transactions SET synced = 1, upload_intent = 0 WHERE id = ?', [sale.id]);
   }
@@ -153,11 +171,18 @@ async function findWhatFollows({ operation, entity_type, entity_id }: OutboxRow,
   ];
 }
 
-/** What an outlet sells, and at which price of its own, follows the cloud. So what never goes up is undone here. */
-async function undoOutletChange({ entity_type, entity_id, payload }: OutboxRow, db: LocalDb): Promise<void> {
-  const table = OUTLET_TABLES.find((name) => name === entity_type);
+/**
+ * What an outlet sells, at which price of its own, and how far an order is follow the cloud. So what never goes up is
+ * undone here.
+ */
+async function undoHere({ entity_type, entity_id, payload }: OutboxRow, db: LocalDb): Promise<void> {
   const change = asRecord(payload);
-  if (!table || !isUndoneHere(entity_type, change) || (await hasPending(table, entity_id, db))) return;
+  if (!isUndoneHere(entity_type, change) || (await hasPending(entity_type, entity_id, db))) return;
+  const table = OUTLET_TABLES.find((name) => name === entity_type);
+  if (!table) {
+    await withDbTransaction((db) => takeBackOrderChange(db, entity_id, change), { db, changed: ORDER_TABLES });
+    return;
+  }
   const before = coerceRow(table, asRecord(change[LOCAL_BEFORE]));
   await withDbTransaction((db) => updateRow(table, coerceRow(table, change), before, db), { db, changed: [table] });
 }
@@ -165,7 +190,7 @@ async function undoOutletChange({ entity_type, entity_id, payload }: OutboxRow, 
 /** Gives up what belongs to no sale, and what it did to the stock here. */
 async function giveUp(row: OutboxRow, db: LocalDb): Promise<void> {
   if (row.entity_type === 'inventory') await takeBackUnsentMovement(row, db);
-  await undoOutletChange(row, db);
+  await undoHere(row, db);
   const following = await findWhatFollows(row, db);
   await markServerWins(
     following.map(({ id }) => id),

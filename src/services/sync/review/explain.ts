@@ -37,7 +37,7 @@ export const SYNC_REVIEW_INTRO =
   'Sometimes the same thing is changed on two phones. We fix most of those for you. These ones need you to choose.';
 
 export interface SyncReviewChoice extends Omit<StoppedUploadAction, 'id'> {
-  id: StoppedUploadAction['id'] | 'keep_device' | 'keep_server';
+  id: StoppedUploadAction['id'] | 'keep_device' | 'keep_server' | 'send_in_own_name';
   /** What the one field in dispute will be after this choice. */
   value?: string | null;
 }
@@ -80,9 +80,9 @@ const STOCK_TYPES = ['inventory', 'inventory_adjustments'];
 const GOODS = ['products', ...STOCK_TYPES];
 const CODE_TAKEN = /\b(sku|barcode)\b.*\balready\b/i;
 const RETURN_REFUSED = /already returned|over_return|return was rejected/i;
-const PERMISSION_REFUSED = /permission denied|not allowed to upload|cannot hard-delete|recommend delete/i;
+const PERMISSION_REFUSED = /permission denied|not allowed to|cannot hard-delete|recommend delete/i;
 const OUTRANKS_COMPARISON =
-  /already saved|do not have permission|cannot delete customers|did not save online|already returned/i;
+  /already saved|do(es)? not have permission|cannot delete customers|did not save online|already returned/i;
 
 export const keepDevice = (subject: string): SyncReviewChoice => ({
   id: 'keep_device',
@@ -120,6 +120,20 @@ const UNDO_HERE: SyncReviewChoice = {
   confirmBody: 'Online will not get it, and this phone goes back to what is saved online.',
   confirmAction: 'Undo it',
 };
+
+/** What was refused because of who made it, whoever is allowed to can take on. */
+const sendInOwnName = ({ isColleagues }: NeedsReviewItem): SyncReviewChoice => ({
+  id: 'send_in_own_name',
+  label: isColleagues ? 'Send it in my name' : 'Try sending again',
+  hint: isColleagues
+    ? 'It goes online if you are allowed to do this.'
+    : 'If an owner has allowed you to do this since.',
+  confirmTitle: isColleagues ? 'Send this in your name?' : SEND_AGAIN.confirmTitle,
+  confirmBody: isColleagues
+    ? 'Online will take it for your change, and check what you are allowed to do.'
+    : SEND_AGAIN.confirmBody,
+  confirmAction: SEND_AGAIN.confirmAction,
+});
 
 /** The cloud can't tell whether an order was paid at two tills, or one payment written down at both. */
 const PAID_TWICE: [SyncReviewChoice, SyncReviewChoice] = [
@@ -188,10 +202,9 @@ function storyOf(item: NeedsReviewItem): Story {
     return story('return_refused', 'These items were already returned, so this return was not accepted.');
   }
   if (PERMISSION_REFUSED.test(error)) {
-    const why = isRemoval(item)
-      ? 'This phone cannot delete customers.'
-      : 'You do not have permission to save this change.';
-    return story('permission', why);
+    if (isRemoval(item)) return story('permission', 'This phone cannot delete customers.');
+    const who = item.isColleagues ? 'Whoever made this change does' : 'You do';
+    return story('permission', `${who} not have permission to save ${item.isColleagues ? 'it' : 'this change'}.`);
   }
   if (item.entityType === 'agent_visits' && /already have an active visit/i.test(error)) {
     return story('visit', 'Another visit was still open, so this one could not start online.');
@@ -216,15 +229,17 @@ function choicesWithoutSavedVersion(item: NeedsReviewItem, { kind }: Story): Syn
   if (kind === 'return_refused') return [LEAVE_IT_HERE, SEND_AGAIN];
   // Money that online has never heard of is not given up.
   if (item.operation === 'create' && isWholeSale(item.entityType)) return [SEND_AGAIN];
-  if (STOCK_TYPES.includes(item.entityType)) return [SEND_AGAIN, UNDO_STOCK_CHANGE];
-  if (isUndoneHere(item.entityType, item.localPayload)) return [SEND_AGAIN, UNDO_HERE];
+  const send = kind === 'permission' && !isRemoval(item) ? sendInOwnName(item) : SEND_AGAIN;
+  if (STOCK_TYPES.includes(item.entityType)) return [send, UNDO_STOCK_CHANGE];
+  if (isUndoneHere(item.entityType, item.localPayload)) return [send, UNDO_HERE];
   const stopped = explainStoppedUpload({
     ...item,
     willUpload: false,
     neverArrived: true,
     customerRemoval: isRemoval(item),
   });
-  return stopped?.actions ?? [SEND_AGAIN];
+  const actions = stopped?.actions ?? [SEND_AGAIN];
+  return send === SEND_AGAIN ? actions : [send, ...actions.filter((action) => action !== SEND_AGAIN)];
 }
 
 function choicesOf(
@@ -247,7 +262,9 @@ function choicesOf(
   // It was refused, and somebody has changed the same online since: sending it again would replace that.
   return isOvertaken
     ? [
-        ...choices.map((choice) => (choice.id === 'send_again' ? keepOurs : { ...choice, value: disputed?.local })),
+        ...choices
+          .filter((choice) => choice !== UNDO_HERE)
+          .map((choice) => (choice.id === 'send_again' ? keepOurs : { ...choice, value: disputed?.local })),
         takeTheirs,
       ]
     : choices;
@@ -269,12 +286,16 @@ export function explainSyncReviewItem(item: NeedsReviewItem): SyncReviewExplanat
   const differences = story.kind === 'paid_twice' ? comparePayments(local, saved, item.currency) : ofRecord;
   const comparisonLeads =
     !OUTRANKS_COMPARISON.test(story.whatHappened) && (customer?.isSpecific || story.kind === 'generic');
+  const isForbidden = story.kind === 'permission' && !isRemoval(item);
+  const namesWhat = isForbidden && /not allowed to/.test(item.lastError ?? '');
   const cloudsReason =
-    ['refused', 'code_taken'].includes(story.kind) && firstText(item.lastError?.replace(/^Needs review:/i, ''));
+    (namesWhat || ['refused', 'code_taken'].includes(story.kind)) &&
+    firstText(item.lastError?.replace(/^Needs review:/i, ''));
   const changes = saved ? [] : compareEdit(item);
   const details = [
     sentencesOf(changes.length > 0 ? changes : differences),
     cloudsReason && `Online said: ${cloudsReason}`,
+    isForbidden && !item.isColleagues && 'Whoever is allowed to do this can sign in here and send it.',
   ]
     .filter(Boolean)
     .join('\n');

@@ -3,13 +3,20 @@ import { expect, test } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import { productService } from '#services/catalog/product-service.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
-import { demoProductId } from '#tests/cloud.ts';
+import { confirmDeliveryDate, saveDeliveryFee } from '#services/sales/fulfillment/delivery/delivery-edits.ts';
+import { detailsOf, readOrderRows } from '#services/sales/fulfillment/orders/order-rows.ts';
+import { writeSaleTransition } from '#services/sales/fulfillment/stages/transition.ts';
+import { paymentService } from '#services/sales/payments/payment-service.ts';
+import { assignTransaction } from '#services/sales/transactions/assign-sale.ts';
+import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
+import { loosePayment } from '#tests/loose-payment.ts';
+import { signInAs } from '#tests/session.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { runIntegrityAfterSyncCycle } from '../healers/integrity.ts';
-import { stopSending } from './decisions.ts';
+import { sendInOwnName, stopSending } from './decisions.ts';
 import { listReviewCards } from './review-cards.ts';
 
-const { cloud, storeId, setOnline } = useSyncedDevice();
+const { cloud, storeId, setOnline, sync, newDevice } = useSyncedDevice();
 const rice = demoProductId('NP-101');
 
 const addFufu = async () => (await productService.create({ storeId, name: 'Fufu', priceCents: 900 })).id;
@@ -37,4 +44,65 @@ test.each([
   await triggerForegroundSync();
   await runIntegrityAfterSyncCycle({ pullSuccess: true, storeId });
   expect(await getRow('store_products', { store_id: storeId, product_id })).toMatchObject({ is_active: 1 });
+});
+
+const saleId = 'a1b2c3d4-0000-4000-8000-000000000001';
+
+async function bookOrder(): Promise<void> {
+  const line = { product_id: rice, quantity: 2, unit_price_cents: 3200, subtotal_cents: 6400 };
+  const totals = { subtotal_cents: 6400, tax_cents: 0, total_cents: 6400 };
+  const metadata = {
+    store_id: storeId,
+    customer_id: null,
+    fulfillmentMode: 'deliver_later',
+    ...totals,
+    cartItems: [line],
+  };
+  await paymentService.processPayment(loosePayment({ saleId, method: 'cod', amount: 6400, currency: 'GHS', metadata }));
+}
+
+async function order() {
+  const rows = await readOrderRows(saleId);
+  const { fulfillment_status, lifecycle_status, cashier_id, shipping_cents, delivery_settlement } = rows.sale!;
+  return { ...detailsOf(rows), fulfillment_status, lifecycle_status, cashier_id, shipping_cents, delivery_settlement };
+}
+
+const { id: actorId } = DEMO_PEOPLE.kwabena;
+
+test.each<[string, () => Promise<unknown>]>([
+  ['fee', () => saveDeliveryFee(saleId, 2500)],
+  ['date', () => confirmDeliveryDate(saleId, '2099-05-04', null)],
+  ['assignee', () => assignTransaction(saleId, actorId)],
+  ['stage', () => writeSaleTransition({ saleId, storeId, actorId, stage: 'processing', push: { kind: 'outbox' } })],
+])('an order goes on with its old %s once a refused one is given up', async (_, change) => {
+  await bookOrder();
+  await saveDeliveryFee(saleId, 1500);
+  await confirmDeliveryDate(saleId, '2099-05-01', null);
+  await sync();
+  const before = await order();
+  const result = { success: false, code: 'PERMISSION_DENIED', error: 'This phone is not allowed to change orders.' };
+  await cloud.addRule({ when: { path: '/sync/push' }, times: 0, do: { result } });
+  await change();
+  expect(await order()).not.toEqual(before);
+  await triggerForegroundSync();
+  const [card] = await listReviewCards();
+  expect(card!.explanation.choices).toMatchObject([{ label: 'Try sending again' }, { label: 'Undo this change' }]);
+  await stopSending(card!.item.id);
+  expect(await order()).toEqual(before);
+});
+
+test('what a cashier may not change, the owner sends in their own name', async () => {
+  await newDevice('akosua');
+  await productService.update({ id: rice, priceCents: 3300 });
+  await triggerForegroundSync();
+  const [own] = await listReviewCards();
+  expect(own!.explanation.details).toContain('can sign in here and send it');
+
+  await signInAs('abena');
+  for (const { item, others, explanation } of await listReviewCards()) {
+    expect(explanation.choices).toContainEqual(expect.objectContaining({ label: 'Send it in my name' }));
+    for (const { id } of [item, ...others]) await sendInOwnName(id);
+  }
+  await sync();
+  expect(await cloud.row('products', rice)).toMatchObject({ price_cents: 3300 });
 });

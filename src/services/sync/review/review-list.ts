@@ -8,6 +8,7 @@ import { queueRecordId } from '#services/outbox/entity.ts';
 import { SQL_NEEDS_REVIEW } from '#services/outbox/rules.ts';
 import type { OutboxOperation, OutboxRow, RetryReason } from '#services/outbox/types.ts';
 import { type Decider, isPartOfSale, SQL_CHANGE_ID, SQL_SALE_ID, sqlIsTheirs } from '#services/outbox/whole-changes.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
 import { findParkedRow } from '../apply/dead-letters.ts';
 import { summarizeQueuedChange } from '../health/change-summary.ts';
 import { lookUpQueuedFacts, rowsById } from '../health/queued-facts.ts';
@@ -32,6 +33,8 @@ export interface NeedsReviewItem {
   saleId?: string | null;
   /** Of its outlet. */
   currency: string;
+  /** Whoever is signed in did not make it. */
+  isColleagues?: boolean;
   /** The change as the list of waiting uploads names it. */
   summary?: { title: string; detail: string | null };
   orphanPayment?: OrphanPaymentDetails;
@@ -140,6 +143,7 @@ const asToldRow = (row: ReviewRow): OutboxRow =>
 /** The changes that wait for a person's choice, newest conflict first. */
 export async function listNeedsReview(limit = 20, decider?: Decider): Promise<NeedsReviewItem[]> {
   const [isTheirs, params] = sqlIsTheirs(decider);
+  const userId = useAuthStore.getState().user?.id;
   const sql = `SELECT *, ${SQL_SALE_ID} AS sale_id, ${SQL_CHANGE_ID} AS change_id FROM sync_queue WHERE ${SQL_NEEDS_REVIEW} AND ${isTheirs}
     ORDER BY COALESCE(last_conflict_at, client_timestamp) DESC LIMIT ?`;
   const rows = await withLocalDb((db) => db.all<ReviewRow>(sql, [...params, limit]));
@@ -153,6 +157,7 @@ export async function listNeedsReview(limit = 20, decider?: Decider): Promise<Ne
     rows.map(async (row, index) => ({
       ...(await toItem(row, { customer: customers.get(customerIdOf(row)), ...facts[index] })),
       saleId: row.sale_id,
+      isColleagues: row.created_by_user_id !== null && row.created_by_user_id !== userId,
       summary: summaries[index],
     })),
   );

@@ -5,6 +5,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { fieldWord } from '#lib/trade/field-words.ts';
 import { asRecord, dotted, firstNumber, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
 import { isEdit, LOCAL_BEFORE } from '#services/outbox/edit-payload.ts';
+import { canTakeBack } from '#services/sales/fulfillment/orders/order-rows.ts';
 import type { NeedsReviewItem } from './review-list.ts';
 
 export type Side = JsonRecord | null;
@@ -114,9 +115,14 @@ export function comparePayments(here: Side, saved: Side, currency: string): Diff
 
 export const OUTLET_TABLES = ['store_products', 'store_product_sell_options'] as const;
 
-/** A change of what an outlet sells: given up, it can't stay on this device alone. Earlier versions didn't say what was before. */
-export const isUndoneHere = (entityType: string, change: Side): boolean =>
-  OUTLET_TABLES.some((name) => name === entityType) && change?.[LOCAL_BEFORE] !== undefined && !isEdit(change);
+/**
+ * A change of what an outlet sells, or of an order: given up, it can't stay on this device alone. Earlier versions didn't
+ * say what was before.
+ */
+export function isUndoneHere(entityType: string, change: Side): boolean {
+  if (entityType === 'sales' || entityType === 'orders') return change !== null && canTakeBack(change);
+  return OUTLET_TABLES.some((name) => name === entityType) && change?.[LOCAL_BEFORE] !== undefined && !isEdit(change);
+}
 
 function valueText(kind: string | undefined, value: unknown, currency: string): string | null {
   if (value === null || value === undefined || value === '') return null;

@@ -1,5 +1,6 @@
 // An order stands in up to three rows with one id. They are read, changed and uploaded together.
 import { getRow, updateRow } from '#db/rows.ts';
+import { coerceRow } from '#db/schema/coerce.ts';
 import type { Row } from '#db/schema/index.ts';
 import { inOneGo } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
@@ -10,9 +11,11 @@ import {
   laterFulfillmentStatus,
   parseStage,
 } from '#lib/trade/orders/fulfillment-stage.ts';
-import { asRecord, firstText, type JsonRecord, snakeCase, statusWord } from '#lib/values.ts';
+import { asRecord, firstText, type JsonRecord, omit, snakeCase, statusWord } from '#lib/values.ts';
+import { DETAILS_BEFORE, LOCAL_BEFORE } from '#services/outbox/edit-payload.ts';
 import { enqueueEdit } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
+import { lifecycleOfStage } from '../../projection/stages.ts';
 
 export const ORDER_TABLES = ['transactions', 'sales', 'orders'] as const;
 
@@ -77,16 +80,20 @@ export function inBothStyles(fields: JsonRecord): JsonRecord {
 const merged = (stored: unknown, details: JsonRecord = {}): string =>
   JSON.stringify({ ...asRecord(stored), ...details });
 
-async function queueChange(db: LocalDb, { sale, transaction, order }: OrderRows, change: OrderChange) {
+async function queueChange(db: LocalDb, rows: OrderRows, change: OrderChange) {
+  const { sale, transaction, order } = rows;
   const { at, details = {} } = change;
   const options = { clientTimestamp: at, assertPolicy: false };
   const metadata = Object.keys(details).length > 0 ? details : undefined;
+  const known = detailsOf(rows);
+  const before = Object.fromEntries(Object.keys(details).map((key) => [key, known[key] ?? null]));
+  const common = { metadata, [DETAILS_BEFORE]: metadata && before, updated_at: at };
   if (order && change.order) {
-    await enqueueEdit('orders', order, { ...change.order, metadata, updated_at: at }, db, options);
+    await enqueueEdit('orders', order, { ...change.order, ...common }, db, options);
   } else {
     // A sale that has no row of its own yet is known by its transaction.
     const stored = sale ?? (transaction as unknown as Row<'sales'>);
-    await enqueueEdit('sales', stored, { ...change.sale, source: metadata, metadata, updated_at: at }, db, options);
+    await enqueueEdit('sales', stored, { ...change.sale, source: metadata, ...common }, db, options);
   }
   requestSync(db);
 }
@@ -108,4 +115,36 @@ export async function writeOrderChange(db: LocalDb, rows: OrderRows, change: Ord
     );
   if (upload) writes.push(queueChange(db, rows, change));
   await inOneGo(...writes);
+}
+
+/** Goods or money have moved with these, so the change that names them can't be taken back. */
+const SETTLED_WITH = ['shortPick', 'card_paid_cents'];
+
+/** The goods that were packed have left the stock, whatever becomes of the stage. */
+const STOCK_STAMP = ['stockCapturedAt', 'stock_captured_at'];
+
+/** Whether it says what stood there before, as earlier versions did not. */
+export const canTakeBack = (change: JsonRecord): boolean =>
+  DETAILS_BEFORE in change && !SETTLED_WITH.some((name) => name in asRecord(change.metadata));
+
+/** The order stands here again as before this change, of which online never hears. */
+export async function takeBackOrderChange(db: LocalDb, id: string, change: JsonRecord): Promise<void> {
+  const { sale, transaction, order } = await readOrderRows(id, db);
+  const details = omit(asRecord(change[DETAILS_BEFORE]), STOCK_STAMP);
+  const without = (stored: unknown) =>
+    JSON.stringify(
+      omit(
+        { ...asRecord(stored), ...details },
+        Object.keys(details).filter((key) => details[key] === null),
+      ),
+    );
+  const before = asRecord(change[LOCAL_BEFORE]);
+  const lifecycle_status = lifecycleOfStage(firstText(before.fulfillment_status)) ?? undefined;
+  const { cashier_id } = coerceRow('transactions', before);
+  if (sale) {
+    const columns = { lifecycle_status, ...coerceRow('sales', before), source: without(sale.source), synced: 1 };
+    await updateRow('sales', id, columns, db);
+  }
+  if (order) await updateRow('orders', id, { ...coerceRow('orders', before), metadata: without(order.metadata) }, db);
+  if (transaction) await updateRow('transactions', id, { cashier_id, metadata: without(transaction.metadata) }, db);
 }
