@@ -4,7 +4,7 @@ import { chosenLabelSql, LIVE_LABEL_SQL, shelfLabelSql } from '#lib/trade/goods/
 import { BASE_UNIT_SQL, UNIT_SQL } from '#lib/trade/goods/unit-counts.ts';
 import { METHOD_NAMES } from '#lib/trade/money/payment-methods.ts';
 import { NEVER_COUNTED } from '#lib/trade/orders/called-off.ts';
-import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/orders/short-supply.ts';
+import { leftBehindSql, soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/orders/short-supply.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { sumBy } from '#lib/values.ts';
 import { average, type ReportScope, readOutlets } from './scope.ts';
@@ -58,7 +58,7 @@ export const SOLD_IN_PERIOD = `${SALE_STANDS} AND s.placed_at >= @from AND s.pla
 const TICKETS = `ticket AS (
   SELECT s.id, s.placed_at AS at, 0 AS is_return, ${soldTotalSql('s')} AS cents, s.discount_cents, s.payment_method, s.channel,
     s.cashier_id, s.customer_id, coalesce(s.source ->> 'card_paid_cents', 0) AS card_cents,
-    coalesce(s.source ->> 'creditApplied', 0) AS credit_cents
+    max(0, coalesce(s.source ->> 'creditApplied', 0) - ${leftBehindSql('s')}) AS credit_cents
   FROM sales s WHERE ${SOLD_IN_PERIOD}
   UNION ALL
   SELECT t.id, t.created_at, 1, -r.total_refund_cents, 0, t.payment_method, s.channel, s.cashier_id, s.customer_id, 0, 0

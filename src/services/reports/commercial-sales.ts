@@ -272,6 +272,8 @@ const fromSalesRow = (row: SalesRow): CommercialSale => ({
     storeFundsState: storeFundsStatusToState(row.store_funds_status),
     areFundsReversed: row.store_funds_status === 'reversed',
   },
+  // For goods that were missing, this went back first.
+  creditAppliedCents: Math.max(0, creditAppliedCentsFromMetadata(row.details) - row.left_behind_cents),
   shippingCents: wholeCents(row.shipping_cents),
   amountPaidCents: wholeCents(row.amount_paid_cents),
 });

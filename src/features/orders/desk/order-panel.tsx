@@ -48,12 +48,14 @@ import styles from './orders.module.css';
 const DOUBLE_PRESS_MS = 500;
 
 function ShortSupply({ order, currency }: { order: DeskOrder; currency: string }) {
-  const { shortSupplyGoodsCents: missing, shortUnrefundedCents: refund, shortRefundedCents: booked } = order;
+  const { shortSupplyGoodsCents: missing, shortUnrefundedCents: refund } = order;
+  const { shortRefundedCents: booked, shortCreditedCents: credited } = order;
   if (!missing) return null;
   return (
     <Banner tone={refund > 0 ? 'warning' : undefined}>
       {`${formatCurrency(missing, currency)} not supplied.`}
       {booked > 0 && ` A refund of ${formatCurrency(booked, currency)} is booked.`}
+      {credited > 0 && ` ${formatCurrency(credited, currency)} is credited to the customer's account.`}
       {refund > 0 && ` The refund of ${formatCurrency(refund, currency)} is not recorded here.`}
     </Banner>
   );

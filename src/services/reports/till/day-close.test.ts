@@ -84,6 +84,16 @@ test.each([
   },
 );
 
+test('store credit that went back for missing goods no longer counts as spent', async () => {
+  const paid = { total_cents: 10_000, amount_paid_cents: 10_000, source: json({ creditApplied: 7000 }) };
+  await addSale('a', { ...paid, short_supply_goods_cents: 5000 });
+  expect(await closeOf()).toMatchObject({
+    receivedCents: 3000,
+    cashExpectedCents: 3000,
+    tender: [{ method: 'cash', cents: 5000 }],
+  });
+});
+
 test("the day is the outlet's, also in the CSV, and a long range keeps its last 31 days", async () => {
   await addSale('first', { placed_at: '2026-03-09T23:30:00.000Z' });
   await addSale('tomorrow', { placed_at: `${DAY}T23:30:00.000Z`, total_cents: 5 });

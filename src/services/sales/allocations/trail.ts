@@ -64,12 +64,21 @@ export async function listLegacySaleLinkedLedgerPayments(saleId: string): Promis
   return rows.filter((row) => !isBeyondSale(row));
 }
 
+/**
+ * Two tills that were both paid for one order write that down as one payment. It paid the order once: the other till's
+ * share, which was reversed, tells nothing of it.
+ */
+const IS_OTHER_TILLS = `lower(trim(share.status)) = 'reversed' AND EXISTS (SELECT 1 FROM payment_allocations other
+  WHERE other.credit_transaction_id = share.credit_transaction_id AND other.sale_id = share.sale_id
+    AND other.deleted_at IS NULL AND lower(trim(other.status)) <> 'reversed')`;
+
 export const listCreditTransactionAllocations = (paymentId: string): Promise<PaymentShare[]> =>
   all(
     `SELECT saleId, orderRef, amount_cents AS amountCents, lower(trim(status)) AS status FROM (
        SELECT sale_id AS saleId, (SELECT NULLIF(trim(payment_ref), '') FROM transactions WHERE id = sale_id) AS orderRef,
          amount_cents, status, created_at
-       FROM payment_allocations WHERE credit_transaction_id = ?1 AND deleted_at IS NULL
+       FROM payment_allocations share
+       WHERE credit_transaction_id = ?1 AND deleted_at IS NULL AND NOT (${IS_OTHER_TILLS})
        UNION ALL SELECT ?2, NULL, amount_cents, status, created_at
        FROM payment_balance_allocations WHERE credit_transaction_id = ?1 AND deleted_at IS NULL
      ) ORDER BY created_at`,

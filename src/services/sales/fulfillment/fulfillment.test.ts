@@ -18,6 +18,7 @@ import { PROJECTED, salesFilter } from '../records/sources.ts';
 import { voidTransaction } from '../transactions/void-sale.ts';
 import { loadLiveCounterTickets } from './counter/counter-ticket.ts';
 import { bulkDeliveredSummary, dispatchOrder, markOrderDelivered, markOrdersDelivered } from './delivery/delivery.ts';
+import { loadDeskOrder } from './orders/order-desk.ts';
 import { closeFinishedBatches, packOrders } from './packing/pack-orders.ts';
 import { buildPackingPages, loadPackingOrders, type PackingOrder } from './packing/pages.ts';
 import { settleOutstandingSalePayment } from './settlement.ts';
@@ -307,6 +308,8 @@ describe('a ticket', () => {
     const saleId = await book('cash', { amountReceived: 7000, creditApplied: 3000 });
     await run(saleId, await supplying(saleId, 3));
     await expectBothToHold(saleId, { stage: 'packed', taken: 7.5, owed: 500 });
+    const paidBy = ['cash', 'store_credit'];
+    expect(await loadDeskOrder(storeId, saleId)).toMatchObject({ paidBy, shortCreditedCents: 2500 });
     await voidSaleWithAccount(saleId);
     await expectBothToHold(saleId, { stage: 'packed', taken: 0 });
   });

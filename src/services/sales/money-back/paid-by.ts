@@ -3,12 +3,17 @@
 import { CLEARS_LATER, PAID_LATER } from '#lib/trade/money/payment-methods.ts';
 import { type OpenOrder, openCents } from '#lib/trade/orders/open-orders.ts';
 import { sumBy } from '#lib/values.ts';
+import { creditAppliedCentsFromMetadata } from '../part-paid.ts';
 import { readSaleMoney } from './read-sale-money.ts';
 
 /** The words of its tenders, the one that brought the most first. None for an order that is still open. */
-export async function readPaidBy(sale: { id: string; paymentMethod: string }, order: OpenOrder): Promise<string[]> {
+export async function readPaidBy(
+  sale: { id: string; paymentMethod: string; metadata?: unknown },
+  order: OpenOrder,
+): Promise<string[]> {
   if (openCents(order) > 0) return [];
-  if (!order.isOnAccount && !PAID_LATER.includes(sale.paymentMethod)) return [sale.paymentMethod];
+  const isPaidAtOnce = !order.isOnAccount && !PAID_LATER.includes(sale.paymentMethod);
+  if (isPaidAtOnce && creditAppliedCentsFromMetadata(sale.metadata) === 0) return [sale.paymentMethod];
   const { paid } = await readSaleMoney(sale.id);
   // A cheque would go back as store credit, but it was not paid by that.
   const tenders = Map.groupBy(paid, ({ way, entry }) => (CLEARS_LATER.includes(entry) ? String(entry) : way));

@@ -148,5 +148,5 @@ export function returnQuantityStep(line: { isFractional?: boolean; minSellQuanti
 
 export function formatPurchasedUomLabel(purchased: number, returnable: number, returned: number, unit?: string | null) {
   const label = `Purchased: ${countText({ quantity: purchased, unit: unit || 'unit' })}`;
-  return returned > 0 ? `${label} · ${returnable} returnable` : label;
+  return returned > 0 || returnable < purchased ? `${label} · ${returnable} returnable` : label;
 }

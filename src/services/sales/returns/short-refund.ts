@@ -49,7 +49,10 @@ export async function bookShortRefund(db: LocalDb, { back, ...refund }: ShortRef
   return tender;
 }
 
-/** What was paid for missing goods and is not given back yet. `refundedCents` is booked here as a refund. */
+/**
+ * What was paid for missing goods and is not given back yet. `refundedCents` is booked here as a refund, `creditedCents`
+ * on the customer's account.
+ */
 export async function readShortRefund(saleId: string, db?: LocalDb) {
   const [sale, refund, credit] = [
     await getRow('sales', saleId, db),
@@ -57,7 +60,8 @@ export async function readShortRefund(saleId: string, db?: LocalDb) {
     await getRow('credit_transactions', codShortSupplyCreditIdForSale(saleId), db),
   ];
   const refundedCents = Math.abs(refund?.total_cents ?? 0);
-  const settledCents = refundedCents + Math.abs(credit?.amount_cents ?? 0);
-  const leftCents = Math.max(0, (sale?.short_supply_goods_cents ?? 0) - settledCents);
-  return { refundedCents, back: handedBack(moneyBack(await readSaleMoney(saleId, db), 'shortPick', leftCents)) };
+  const creditedCents = Math.abs(credit?.amount_cents ?? 0);
+  const leftCents = Math.max(0, (sale?.short_supply_goods_cents ?? 0) - refundedCents - creditedCents);
+  const back = handedBack(moneyBack(await readSaleMoney(saleId, db), 'shortPick', leftCents));
+  return { refundedCents, creditedCents, back };
 }

@@ -140,7 +140,7 @@ const PAID_TWICE: [SyncReviewChoice, SyncReviewChoice] = [
   {
     id: 'keep_device',
     label: 'The customer paid twice',
-    hint: 'Both payments count. What is too much is the customer’s store credit.',
+    hint: 'Both payments count. What is too much goes onto the customer’s account.',
     confirmTitle: 'Count both payments?',
     confirmBody: 'This payment goes onto the customer’s account, beside the one that is saved online.',
     confirmAction: 'Count both',

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import { getRow } from '#db/rows.ts';
+import { codCollectCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import { listCreditTransactionAllocations } from '#services/sales/allocations/trail.ts';
 import { settleOutstandingSalePayment } from '#services/sales/fulfillment/settlement.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { DEMO_PEOPLE, demoCustomerId, demoProductId } from '#tests/cloud.ts';
@@ -55,4 +57,7 @@ test.each([
   expect(await getRow('customers', akua)).toMatchObject({ credit_balance_cents: balance });
   expect(await cloud.row('customers', akua)).toMatchObject({ credit_balance_cents: balance });
   expect(await cloud.row('sales', saleId)).toMatchObject({ buyer_payment_status: 'paid' });
+  expect(await listCreditTransactionAllocations(codCollectCreditIdForSale(saleId))).toMatchObject([
+    { amountCents: 6400, status: 'applied' },
+  ]);
 });

@@ -67,6 +67,7 @@ export async function loadDeskOrder(storeId: string, saleId: string) {
     paidBy: await readPaidBy(order, open),
     collectableCents: Math.max(0, orderOwing(order).owedCents - (order.awaitingCents ?? 0)),
     shortRefundedCents: short?.refundedCents ?? 0,
+    shortCreditedCents: short?.creditedCents ?? 0,
     /** Paid for missing goods, with no word of a refund on this device. */
     shortUnrefundedCents: short ? refundCents(short.back) : 0,
   };
