@@ -46,6 +46,8 @@ const EDITED: Partial<Record<TableName, string[]>> = {
   role_packs: ['name', 'description'],
   store_members: ['role'],
   campaign_opt_ins: ['discount_percentage'],
+  // A stage only moves on, so nobody replaces another's.
+  sales: ['cashier_id', 'shipping_cents', 'delivery_settlement', 'delivery_payment_status'],
   agent_targets: [],
   agent_routes: ['zone_name', 'order'],
   agent_route_stops: ['planned_time', 'deleted_at'],

@@ -4,6 +4,7 @@ import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import { quantityText, unitNameFor } from '#lib/quantity.ts';
 import { weekdayLabel } from '#lib/trade/field/calendar.ts';
 import { fieldWord } from '#lib/trade/field-words.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { asRecord, firstNumber, firstText } from '#lib/values.ts';
 import type { Call } from '../core/call.ts';
 import type { Cloud, Replaced } from '../core/cloud.ts';
@@ -49,6 +50,8 @@ const CHOSEN: Partial<Record<string, 'price_books' | 'product_categories' | 'ins
   department_id: 'departments',
 };
 
+const CODED = ['delivery_settlement', 'delivery_payment_status'];
+
 /** Null for what says nothing to people, such as an id. */
 export function valueText(cloud: Cloud, storeId: string, table: TableName, field: string, row: StoredRow) {
   const value = row[field] ?? null;
@@ -65,7 +68,9 @@ export function valueText(cloud: Cloud, storeId: string, table: TableName, field
   const kind = tableOf(table).columns[field]?.spec.kind;
   const chosen = CHOSEN[field] && cloud.db.get(CHOSEN[field], String(value));
   if (chosen) return `“${chosen.name}”`;
-  if (!kind || kind === 'flag' || kind === 'time' || kind === 'json' || field.endsWith('_id')) return null;
+  if (field === 'cashier_id') return displayName(cloud, String(value));
+  if (!kind || CODED.includes(field) || kind === 'flag' || kind === 'time' || kind === 'json' || field.endsWith('_id'))
+    return null;
   if (kind === 'cents') return formatCurrency(firstNumber(value) ?? 0, currency);
   if (field === 'role') return `“${JOB_NAMES[String(value)] ?? value}”`;
   return kind === 'integer' ? String(value) : `“${value}”`;
@@ -84,6 +89,7 @@ const RECORD_NAMES: Partial<Record<TableName, Namer>> = {
   store_settings: ({ db }, row) => `The settings of ${db.get('stores', String(row.store_id))?.name}`,
   agent_targets: (cloud, { agent_user_id, month_start }) =>
     `${agent_user_id ? displayName(cloud, String(agent_user_id)) : 'Team default'}, ${formatBusinessMonth(String(month_start))}`,
+  sales: ({ db }, { id }) => `Order #${orderNumber(String(id), db.get('transactions', String(id))?.payment_ref)}`,
   store_members: (cloud, { user_id }) => displayName(cloud, firstText(user_id)),
   agent_routes: (cloud, { id }) => routeName(cloud, id),
   agent_route_stops: (cloud, { customer_id, route_id }) =>

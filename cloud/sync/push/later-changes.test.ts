@@ -42,6 +42,43 @@ test.each([
   }
 });
 
+/** As tills send it: the order's details repeat its columns. */
+const ofOrder = (columns: JsonRecord, details: JsonRecord) => ({ ...columns, metadata: details, source: details });
+
+test.each([
+  [
+    'fee',
+    ofOrder({ shipping_cents: 1500 }, { shippingCents: 1500, shipping_cents: 1500 }),
+    ofOrder({ shipping_cents: 2500 }, { shippingCents: 2500, shipping_cents: 2500 }),
+    /delivery fee to .*15\.00.* set it to .*25\.00/,
+  ],
+  [
+    'assignee',
+    { cashier_id: DEMO_PEOPLE.yaw.id },
+    { cashier_id: DEMO_PEOPLE.kwabena.id },
+    /to Yaw Darko.*Kwabena Owusu/,
+  ],
+])("an order's %s: the later change stands, whichever arrives first", async (_, older, newer, told) => {
+  for (const order of [
+    [0, 1],
+    [1, 0],
+  ]) {
+    await cloud.reset();
+    const [manager, owner] = [await cloud.signIn('kwabena'), await cloud.signIn('abena')];
+    const [{ id, version: base_version }] = await cloud.rows('sales', { store_id, fulfillment_status: 'placed' });
+    const key = { id, store_id, base_version };
+    const sends = [
+      () => manager.push(changed(120, 'sales', { ...key, ...older })),
+      () => owner.push(changed(60, 'sales', { ...key, ...newer })),
+    ];
+    for (const index of order) expect(await sends[index]?.()).toMatchObject([{ success: true }]);
+    const { metadata, source, ...columns } = newer as JsonRecord;
+    expect(await cloud.row('sales', id)).toMatchObject({ ...columns, ...(source ? { source } : {}) });
+    if (metadata) expect(await cloud.row('transactions', id)).toMatchObject({ metadata });
+    expect([await inboxOf(manager), await inboxOf(owner)]).toEqual([[expect.stringMatching(told)], []]);
+  }
+});
+
 test.each([
   ['customers', async () => KOFI.id, { notes: 'Gate 4' }],
   ['product_categories', async () => (await cloud.rows('product_categories', { store_id }))[0].id, { name: 'Spices' }],

@@ -2,11 +2,11 @@
 // and whoever loses is told.
 import { parseTimeMs } from '#lib/time.ts';
 import { fieldWord } from '#lib/trade/field-words.ts';
-import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
+import { asRecord, firstText, isRecord, type JsonRecord, snakeCase } from '#lib/values.ts';
 import { entityIdOf } from '../../core/change-log.ts';
 import type { Replaced } from '../../core/cloud.ts';
 import type { Stored } from '../../core/database.ts';
-import { type FieldChange, fieldChanges, pairOf } from '../../core/field-changes.ts';
+import { editedFields, type FieldChange, fieldChanges, pairOf } from '../../core/field-changes.ts';
 import { omit, pick } from '../../core/input.ts';
 import { save, storedValues, survivorId } from '../../core/rows.ts';
 import { enteredColumns, isTableName, type Row, type TableName, tableOf } from '../../core/tables.ts';
@@ -46,8 +46,11 @@ interface Changed {
 
 /** What the upload changes. A customer's terms stand in their profile. */
 function rowsOf(work: Work): Changed[] {
-  const { cloud, actor, entityType: table, payload, entityId } = work;
-  if (!isTableName(table)) return [];
+  const { cloud, actor, entityType, payload, entityId } = work;
+  // An order repeats what its sale says.
+  const isOrder = entityType === 'orders';
+  const table = isOrder ? 'sales' : entityType;
+  if (!isTableName(table) || editedFields(table).length === 0) return [];
   const [, ...inOutlet] = entityId.split(':');
   const isOutlets = tableOf(table).primaryKey[0] === 'store_id';
   const sentId = firstText(payload.id, entityId.split(':').at(-1));
@@ -57,7 +60,7 @@ function rowsOf(work: Work): Changed[] {
   const profile = 'profile_id' in row && isEdit(work) && cloud.db.get('customer_profiles', firstText(row.profile_id));
   // Whoever edits an entry that was merged away has seen nothing of the one that stays.
   const rows: Changed[] = [
-    { table, row: row as StoredRow, seenVersion: id === sentId ? seenVersionOf(work, table) : 0 },
+    { table, row: row as StoredRow, seenVersion: isOrder ? undefined : id === sentId ? seenVersionOf(work, table) : 0 },
   ];
   return profile ? [...rows, { table: 'customer_profiles', row: profile as StoredRow, seenVersion: undefined }] : rows;
 }
@@ -79,7 +82,8 @@ function hadHeard({ cloud, actor }: Work, { seenVersion }: Changed, { made_ms }:
 function clashesIn(work: Work, changed: Changed): Clash[] {
   const { table, row } = changed;
   const changes = unheardChanges(work, changed);
-  const sent = editOf(work, table, row as Row<typeof table>).changes;
+  const named = isEdit(work) ? pick(work.payload, editedFields(table)) : work.payload;
+  const sent = editOf(work, table, row as Row<typeof table>, named).changes;
   return Object.keys(omit(sent, ['deleted_at'])).flatMap((field): Clash[] => {
     const [change] = pairOf(field)
       .flatMap((name) => changes.get(name) ?? [])
@@ -130,18 +134,21 @@ export function findClashes(work: Work): Clash[] {
   return rowsOf(work).flatMap((changed) => clashesIn(work, changed));
 }
 
-/** The upload without the fields that were set later elsewhere. */
+/** The upload without the fields that were set later elsewhere, which an order's details repeat. */
 export function withoutLostFields(work: Work, clashes: Clash[]): Work {
-  const lost = clashes.filter(({ isSentLater }) => !isSentLater);
-  return lost.length > 0
-    ? {
-        ...work,
-        payload: omit(
-          work.payload,
-          lost.flatMap(({ field }) => pairOf(field)),
-        ),
+  const lost = clashes.flatMap(({ isSentLater, field }) => (isSentLater ? [] : pairOf(field)));
+  if (lost.length === 0) return work;
+  const payload = omit(work.payload, lost);
+  if (['sales', 'orders'].includes(work.entityType))
+    for (const name of ['metadata', 'source'])
+      if (isRecord(payload[name])) {
+        const details = payload[name];
+        payload[name] = omit(
+          details,
+          Object.keys(details).filter((key) => lost.includes(snakeCase(key))),
+        );
       }
-    : work;
+  return { ...work, payload };
 }
 
 /** Each clash has lost somebody a value: the sender, or whoever set the one that stood. */

@@ -96,11 +96,11 @@ function prepare(cloud: Cloud, caller: Actor, operation: Operation): Prepared {
   }
   const work = { ...operation, cloud, actor: actorFor(cloud, caller, operation, handler.isShared) };
   requireRight(work, handler.right(work));
-  if (handler.changedHands) return { handler, work: withoutLateFields(withOwnLinks(work)), clashes: [], removed: [] };
-  assertOwnRecords(cloud, work.actor.store, payload);
-  const inOrder = withoutLateFields(work);
+  if (!handler.changedHands) assertOwnRecords(cloud, work.actor.store, payload);
+  const inOrder = withoutLateFields(handler.changedHands ? withOwnLinks(work) : work);
   const clashes = findClashes(inOrder);
-  return { handler, work: withoutLostFields(inOrder, clashes), clashes, removed: findRemoved(inOrder) };
+  const removed = handler.changedHands ? [] : findRemoved(inOrder);
+  return { handler, work: withoutLostFields(inOrder, clashes), clashes, removed };
 }
 
 /** Whatever it changes was changed by its author, at the time that it names. */
