@@ -1,7 +1,7 @@
 // When each field that people fill in was last changed, and by whom. Tills bring their changes late, and of two changes
 // of one field the later one stands.
 import { coerceValue } from '#db/schema/coerce.ts';
-import { asRecord, isEqual, isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
+import { asRecord, firstText, isEqual, isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
 import { entityIdOf } from './change-log.ts';
 import type { Cloud } from './cloud.ts';
 import type { Stored } from './database.ts';
@@ -47,7 +47,7 @@ const EDITED: Partial<Record<TableName, string[]>> = {
   store_members: ['role'],
   campaign_opt_ins: ['discount_percentage'],
   // A stage only moves on, so nobody replaces another's.
-  sales: ['cashier_id', 'shipping_cents', 'delivery_settlement', 'delivery_payment_status'],
+  sales: ['cashier_id', 'shipping_cents', 'delivery_settlement', 'delivery_payment_status', 'confirmed_delivery_at'],
   agent_targets: [],
   agent_routes: ['zone_name', 'order'],
   agent_route_stops: ['planned_time', 'deleted_at'],
@@ -59,13 +59,20 @@ export const editedFields = oncePerTable((table) => {
   return more ? [...enteredColumns(table), ...more] : [];
 });
 
-/** One thing in two columns. */
-const PAIRS = [
+/** One thing in several fields. */
+const TOGETHER = [
   ['discount_price_cents', 'discount_percentage'],
   ['latitude', 'longitude'],
+  [
+    'confirmed_delivery_at',
+    'expected_delivery_at',
+    'proposed_delivery_at',
+    'delivery_date_locked',
+    'delivery_date_updated_at',
+  ],
 ];
 
-export const pairOf = (field: string): string[] => PAIRS.find((pair) => pair.includes(field)) ?? [field];
+export const pairOf = (field: string): string[] => TOGETHER.find((fields) => fields.includes(field)) ?? [field];
 
 const idOf = (table: TableName, entityId: string): string => `${table}:${entityId}`;
 
@@ -141,8 +148,13 @@ export function withLoaded<T>(cloud: Cloud, loaded: unknown, save: () => T): T {
   }
 }
 
-export function noteFieldChanges(cloud: Cloud, table: TableName, row: StoredRow, before = untold(table)): void {
-  if (!before) return;
+/** An order's confirmed date stands in its details. */
+export const withDeliveryDate = (table: TableName, row: StoredRow): StoredRow =>
+  table === 'sales' ? { ...row, confirmed_delivery_at: firstText(asRecord(row.source).confirmedDeliveryAt) } : row;
+
+export function noteFieldChanges(cloud: Cloud, table: TableName, saved: StoredRow, stood = untold(table)): void {
+  if (!stood) return;
+  const [row, before] = [withDeliveryDate(table, saved), withDeliveryDate(table, stood)];
   const id = idOf(table, entityIdOf(table, row));
   const changed = editedFields(table).filter(
     (field) => (row[field] ?? null) !== (before[field] ?? null) && !isWorkedOut(field, row),

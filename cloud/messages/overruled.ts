@@ -1,5 +1,5 @@
 // Of two changes to one thing the later one stands. Whoever loses is told once, in their inbox.
-import { formatBusinessDate, formatBusinessMonth } from '#lib/calendar/index.ts';
+import { formatBusinessDate, formatBusinessMonth, formatStoreDate } from '#lib/calendar/index.ts';
 import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import { quantityText, unitNameFor } from '#lib/quantity.ts';
 import { weekdayLabel } from '#lib/trade/field/calendar.ts';
@@ -55,8 +55,10 @@ const CODED = ['delivery_settlement', 'delivery_payment_status'];
 /** Null for what says nothing to people, such as an id. */
 export function valueText(cloud: Cloud, storeId: string, table: TableName, field: string, row: StoredRow) {
   const value = row[field] ?? null;
+  const store = cloud.db.get('stores', storeId);
+  if (value !== null && field === 'confirmed_delivery_at') return formatStoreDate(value, store?.timezone);
   if (value === null || pairOf(field).length > 1) return null;
-  const currency = knownCurrency(cloud.db.get('stores', storeId)?.currency_code);
+  const currency = knownCurrency(store?.currency_code);
   if (table === 'outlet_product_sales_targets') {
     const target = firstNumber(row.target_value) ?? 0;
     if (row.metric_type === 'revenue') return formatCurrency(target, currency);

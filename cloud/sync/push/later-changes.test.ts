@@ -106,6 +106,43 @@ test.each([
   },
 );
 
+test("an order's delivery date: the later confirmation stands, also where the other till's clock runs ahead", async () => {
+  const AHEAD = 3 * HOUR_MS;
+  for (const order of [
+    [0, 1],
+    [1, 0],
+  ]) {
+    await cloud.reset();
+    const [manager, owner] = [await cloud.signIn('kwabena'), await cloud.signIn('abena')];
+    const [{ id, version: base_version }] = await cloud.rows('sales', { store_id, fulfillment_status: 'placed' });
+    const confirm = (till: TestTill, minutesAgo: number, date: string, clockAheadMs = 0) => {
+      const at = toIso(nowMs() - minutesAgo * MINUTE_MS + clockAheadMs);
+      const dates = { expectedDeliveryAt: date, confirmedDeliveryAt: date, confirmed_delivery_at: date };
+      const payload = { id, store_id, base_version, updated_at: at };
+      const { operations } = till.pushBody([
+        changed(
+          minutesAgo,
+          'sales',
+          { ...payload, ...ofOrder({}, { ...dates, deliveryDateLocked: true, deliveryDateUpdatedAt: at }) },
+          clockAheadMs,
+        ),
+      ]);
+      const device = { id: till.deviceId, sentAt: toIso(nowMs() + clockAheadMs) };
+      return till.succeed('POST', '/sync/push', { device, operations });
+    };
+    const sends = [
+      () => confirm(manager, 120, '2099-05-01T12:00:00.000Z', AHEAD),
+      () => confirm(owner, 60, '2099-05-04T12:00:00.000Z'),
+    ];
+    for (const index of order) expect((await sends[index]!()).results).toMatchObject([{ success: true }]);
+    const dates = { expectedDeliveryAt: '2099-05-04T12:00:00.000Z', confirmedDeliveryAt: '2099-05-04T12:00:00.000Z' };
+    expect(await cloud.row('transactions', id)).toMatchObject({ metadata: dates });
+    expect(await cloud.row('sales', id)).toMatchObject({ source: dates });
+    const told = expect.stringMatching(/delivery date to 01 May 2099.* set it to 04 May 2099/);
+    expect([await inboxOf(manager), await inboxOf(owner)]).toEqual([[told], []]);
+  }
+});
+
 test('a price of the Control Centre outlasts an older one of a till with a slow clock, which hears of it', async () => {
   const [manager, owner] = [await cloud.signIn('kwabena'), await cloud.signIn('abena')];
   const { base_uom_id: uom_id, version: base_version, merchant_id } = await cloud.row('products', RICE);

@@ -6,7 +6,7 @@ import { asRecord, firstText, isRecord, type JsonRecord, snakeCase } from '#lib/
 import { entityIdOf } from '../../core/change-log.ts';
 import type { Replaced } from '../../core/cloud.ts';
 import type { Stored } from '../../core/database.ts';
-import { editedFields, type FieldChange, fieldChanges, pairOf } from '../../core/field-changes.ts';
+import { editedFields, type FieldChange, fieldChanges, pairOf, withDeliveryDate } from '../../core/field-changes.ts';
 import { omit, pick } from '../../core/input.ts';
 import { save, storedValues, survivorId } from '../../core/rows.ts';
 import { enteredColumns, isTableName, type Row, type TableName, tableOf } from '../../core/tables.ts';
@@ -32,7 +32,8 @@ export function madeMsOf(work: Work, field: string): number {
   const { cloud, payload, queuedAt, clockAheadMs } = work;
   const chosenAt = asRecord(payload.conflict_hint).resolved_at;
   // The time in the queue only rises, also after the device's clock was set back.
-  const typedAt = firstText(asRecord(payload.edited_at)[field], isEdit(work) && payload.updated_at);
+  const confirmedAt = field === 'confirmed_delivery_at' && asRecord(payload.metadata).deliveryDateUpdatedAt;
+  const typedAt = firstText(confirmedAt, asRecord(payload.edited_at)[field], isEdit(work) && payload.updated_at);
   const madeMs = parseTimeMs(firstText(chosenAt, typedAt, queuedAt));
   return Math.min(madeMs === null ? Infinity : madeMs - clockAheadMs, cloud.now());
 }
@@ -60,7 +61,11 @@ function rowsOf(work: Work): Changed[] {
   const profile = 'profile_id' in row && isEdit(work) && cloud.db.get('customer_profiles', firstText(row.profile_id));
   // Whoever edits an entry that was merged away has seen nothing of the one that stays.
   const rows: Changed[] = [
-    { table, row: row as StoredRow, seenVersion: isOrder ? undefined : id === sentId ? seenVersionOf(work, table) : 0 },
+    {
+      table,
+      row: withDeliveryDate(table, row as StoredRow),
+      seenVersion: isOrder ? undefined : id === sentId ? seenVersionOf(work, table) : 0,
+    },
   ];
   return profile ? [...rows, { table: 'customer_profiles', row: profile as StoredRow, seenVersion: undefined }] : rows;
 }
@@ -83,7 +88,11 @@ function clashesIn(work: Work, changed: Changed): Clash[] {
   const { table, row } = changed;
   const changes = unheardChanges(work, changed);
   const named = isEdit(work) ? pick(work.payload, editedFields(table)) : work.payload;
-  const sent = editOf(work, table, row as Row<typeof table>, named).changes;
+  const confirmed_delivery_at = table === 'sales' && firstText(asRecord(work.payload.metadata).confirmedDeliveryAt);
+  const sent: StoredRow = {
+    ...editOf(work, table, row as Row<typeof table>, named).changes,
+    ...(confirmed_delivery_at && { confirmed_delivery_at }),
+  };
   return Object.keys(omit(sent, ['deleted_at'])).flatMap((field): Clash[] => {
     const [change] = pairOf(field)
       .flatMap((name) => changes.get(name) ?? [])

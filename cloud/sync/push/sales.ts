@@ -233,6 +233,15 @@ const rightToOrder =
 
 const changedAt = (work: Work): string => toIso(madeMsOf(work, 'fulfillment_status'));
 
+/** The upload with the time by which a delivery date is newer than another, by the cloud's clock. */
+function withDateHere({ cloud, payload, clockAheadMs }: Work): JsonRecord {
+  const here = (details: unknown) => {
+    const { deliveryDateUpdatedAt: at } = asRecord(details);
+    return at ? { ...asRecord(details), deliveryDateUpdatedAt: timeHere(cloud, at, clockAheadMs) } : details;
+  };
+  return { ...payload, metadata: here(payload.metadata), source: here(payload.source) };
+}
+
 /** Taken by a till that had not heard. It is on the customer's account, and nobody may look for it in a drawer. */
 function noteCardOfCalledOff(cloud: Cloud, { id }: Sale, details: JsonRecord): void {
   const transaction = cloud.db.get('transactions', id);
@@ -263,7 +272,7 @@ export const sales: EntityHandler = {
       noteCardOfCalledOff(cloud, sale, byCard);
       return answer;
     }
-    updateFulfillment(cloud, sale, payload, changedAt(work));
+    updateFulfillment(cloud, sale, withDateHere(work), changedAt(work));
     if (byCard.card_paid_cents) confirmCardPayments(cloud, sale.id);
     evenOutChangedStock(cloud, sale.id);
     if (!wasDecided) settleShortPick(cloud, sale.id, payload.short_supply_goods_cents);
@@ -275,7 +284,7 @@ export const orders: EntityHandler = {
   changedHands: true,
   right: rightToOrder('orders'),
   apply(work) {
-    if (updateFulfillment(work.cloud, saleOf(work), work.payload, changedAt(work))) return undefined;
+    if (updateFulfillment(work.cloud, saleOf(work), withDateHere(work), changedAt(work))) return undefined;
     throw conflict('fulfillment_already_applied: this order is already at that stage.', 'fulfillment_already_applied');
   },
 };
