@@ -80,7 +80,8 @@ const COMMA_BONUS = 0.2;
 
 const directiveOf = (line: string) => /^\s*"?sep=(.)"?[\s,;]*$/i.exec(line)?.[1];
 
-export const isContentLine = (line: string): boolean => line.trim() !== '' && !directiveOf(line);
+/** A spreadsheet writes an empty row as its delimiters alone. */
+export const isContentLine = (line: string): boolean => /[^\s,;|"]/.test(line) && !directiveOf(line);
 
 const BESIDE_HEADING = new RegExp(`\\(.*?\\)|\\b(?:${MONEY_WORDS})\\b|[^a-z0-9]`, 'gi');
 

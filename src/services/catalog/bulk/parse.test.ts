@@ -94,6 +94,23 @@ test('each bad line is named by its number, and the others are kept', () => {
   });
 });
 
+test('rows that share a barcode are held back, and a repeated name is pointed out', () => {
+  const [tin, sachet] = [
+    row({ name: 'Milo', price: '52', barcode: '725272730706' }),
+    row({ name: 'Milo sachet', price: '3', barcode: '0725272730706' }),
+  ];
+  const [milk, again] = [row({ name: 'Ideal Milk', price: '9' }), row({ name: 'ideal milk ', price: '9' })];
+  expect(reviewBulkImport([tin, sachet, milk, again])).toMatchObject({
+    duplicateBarcodes: [{ barcode: '725272730706', rows: [tin, sachet] }],
+    repeatedNames: [again],
+    ready: [milk, again],
+  });
+});
+
+test('a row of delimiters alone is none', () => {
+  expect(sniffBulkProductsCsv('Name;Price\nMilk;4\n;;\n')).toMatchObject({ dataRowCount: 1 });
+});
+
 test('columns that are not recognised are mapped by hand', () => {
   const text = 'Ref no,Artikel,Preis\nX1,Milk,4\nX2,Milk,5';
   expect(sniffBulkProductsCsv(text)).toMatchObject({

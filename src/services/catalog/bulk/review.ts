@@ -1,5 +1,6 @@
 // What is looked at before an import: rows that cannot go, and rows that look wrong.
 import { withLocalDb } from '#db/connection.ts';
+import { shortestSpelling } from '#lib/barcode.ts';
 import { isWholeQuantity } from '#lib/quantity.ts';
 import { readMoney, readNumber, type TypedNumber, typingOf } from '#lib/typed-number.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
@@ -41,20 +42,35 @@ function problemOf(row: BulkRow): string | null {
   return isBulkRowValid(row) ? null : 'Selling price must be greater than 0.';
 }
 
+type Holders = [BulkRow, ...BulkRow[]];
+
+/** The groups of two and more that have the same key. */
+const sharedBy = (rows: readonly BulkRow[], keyOf: (row: BulkRow) => string): Holders[] =>
+  [...Map.groupBy(rows, keyOf)].flatMap(([key, holders]) => (key && holders.length > 1 ? [holders as Holders] : []));
+
 export function reviewBulkImport(all: readonly BulkRow[], parseErrors: readonly string[] = []) {
   const rows = selectBulkRowsToPublish(all);
-  const duplicateSkus = [...Map.groupBy(rows, ({ sku }) => codeKey(sku))]
-    .filter(([key, holders]) => key !== '' && holders.length > 1)
-    .map(([key, holders]) => ({ sku: holders[0]?.sku.trim() ?? key, rows: holders }));
+  const duplicateSkus = sharedBy(rows, ({ sku }) => codeKey(sku)).map((holders) => ({
+    sku: holders[0].sku.trim(),
+    rows: holders,
+  }));
+  const duplicateBarcodes = sharedBy(rows, ({ barcode }) => shortestSpelling(codeKey(barcode))).map((holders) => ({
+    barcode: holders[0].barcode.trim(),
+    rows: holders,
+  }));
   const rowErrors = rows.flatMap((row) => {
     const message = problemOf(row);
     return message ? { row, message } : [];
   });
-  const heldBack = new Set([...rowErrors.map(({ row }) => row), ...duplicateSkus.flatMap((group) => group.rows)]);
+  const sharingCodes = [...duplicateSkus, ...duplicateBarcodes].flatMap((group) => group.rows);
+  const heldBack = new Set([...rowErrors.map(({ row }) => row), ...sharingCodes]);
   return {
     parseErrors: parseErrors.filter((message) => !/^SKU .+ appears on \d+ rows\.$/.test(message)),
     rowErrors,
     duplicateSkus,
+    duplicateBarcodes,
+    /** Each after the first would be a second product of that name. */
+    repeatedNames: sharedBy(rows, ({ name }) => codeKey(name)).flatMap(([, ...others]) => others),
     placeholderPrices: rows.filter(({ price }) => isPlaceholderCediPrice(price)),
     ready: rows.filter((row) => !heldBack.has(row)),
   };

@@ -1,5 +1,6 @@
 import type { BulkProgress, BulkPublishSummary } from '#services/catalog/bulk/publish.ts';
 import { ListRow, PageStats, ProgressBar, Stack, StatusBadge, Text, VirtualList } from '#ui/index.ts';
+import styles from './bulk.module.css';
 
 export const ImportProgress = ({ current, total, lastName }: BulkProgress) => (
   <Stack gap="sm">
@@ -30,6 +31,7 @@ export function ImportResults({ succeeded, failed, results }: BulkPublishSummary
       />
       <VirtualList
         surface
+        className={styles.reasons}
         label="Results"
         rows={results.toSorted((a, b) => rank(a) - rank(b))}
         keyExtractor={({ rowId }) => rowId}

@@ -29,6 +29,8 @@ import { useBusinessCurrency } from '../../use-outlet-picker.ts';
 
 type Problem = { message: string; tone: 'danger' | 'warning' };
 
+const isShortenedBarcode = (barcode: string): boolean => /^\d([.,]\d+)?E\+\d+$/i.test(barcode.trim());
+
 /** What only looks wrong does not hold a row back. */
 function doubtAbout(row: BulkRow, currency: string, known?: KnownRow): string | undefined {
   if (known) {
@@ -39,7 +41,7 @@ function doubtAbout(row: BulkRow, currency: string, known?: KnownRow): string | 
     if (priceCents) return `You have it${name} at ${formatPrice(product?.priceCents, currency)}${offer}.`;
     return `You already have it${name}: this would be a second one.`;
   }
-  if (/^\d([.,]\d+)?E\+\d+$/i.test(row.barcode.trim()))
+  if (isShortenedBarcode(row.barcode))
     return `The spreadsheet shortened its barcode to "${row.barcode}": it will not scan.`;
   const { refusal } = readBulkStock(row);
   if (refusal) return `Stock "${row.stockQty}" will not be recorded. ${refusal}.`;
@@ -48,23 +50,38 @@ function doubtAbout(row: BulkRow, currency: string, known?: KnownRow): string | 
   return bulkRowHasWarning(row) ? 'It would sell below its cost.' : undefined;
 }
 
+const sharingBarcodes = ({ duplicateBarcodes }: BulkImportReview) => duplicateBarcodes.flatMap(({ rows }) => rows);
+
 /** By row id; of several, the gravest. */
 function problemsOf(
-  { ready, placeholderPrices, duplicateSkus, rowErrors }: BulkImportReview,
+  { ready, placeholderPrices, repeatedNames, duplicateSkus, duplicateBarcodes, rowErrors }: BulkImportReview,
   known: ReadonlyMap<string, KnownRow>,
   currency: string,
 ) {
   const problems = new Map<string, Problem>();
   const note = (row: BulkRow, tone: Problem['tone'], message?: string) =>
     message && problems.set(row.id, { message, tone });
+  for (const row of repeatedNames) note(row, 'warning', 'A row above has this name: this would be a second product.');
   for (const row of ready) note(row, 'warning', doubtAbout(row, currency, known.get(row.id)));
   for (const row of placeholderPrices) note(row, 'warning', 'A price of 1.00 looks like a placeholder.');
   for (const { sku, rows } of duplicateSkus) {
     for (const row of rows) note(row, 'danger', `SKU ${sku} appears on ${rows.length} rows.`);
   }
+  for (const { barcode, rows } of duplicateBarcodes) {
+    for (const row of rows) note(row, 'danger', `Barcode ${barcode} appears on ${rows.length} rows.`);
+  }
   for (const { row, message } of rowErrors) note(row, 'danger', message);
   return problems;
 }
+
+/** A row stays once it has been there: the first digit that is typed must not take away what it is typed into. */
+function useEverIn(ids: ReadonlySetLike<string>, start: ReadonlySet<string>): ReadonlySet<string> {
+  const [seen, setSeen] = useState(start);
+  if (!seen.isSupersetOf(ids)) setSeen(seen.union(ids));
+  return seen;
+}
+
+const NONE: ReadonlySet<string> = new Set();
 
 interface ReviewStepProps {
   rows: readonly BulkRow[];
@@ -83,9 +100,9 @@ interface ReviewStepProps {
 export function ReviewStep(props: ReviewStepProps) {
   const { rows, review, leftOut, known, choice, stockOutlet, onChoice, onChange, onToggle } = props;
   const problems = problemsOf(review, known, useBusinessCurrency());
-  // A row stays in the list once it has been there: the first digit of its price must not take it away.
-  const [listed, setListed] = useState<ReadonlySet<string>>(leftOut);
-  if (!listed.isSupersetOf(problems)) setListed(listed.union(problems));
+  const listed = useEverIn(problems, leftOut);
+  const doubtful = [...rows.filter((row) => isShortenedBarcode(row.barcode)), ...sharingBarcodes(review)];
+  const asksBarcode = useEverIn(new Set(doubtful.map(({ id }) => id)), NONE);
   const shown = rows.filter(({ id }) => listed.has(id));
   const { toAdd, toReprice } = planImport(review.ready, known, choice);
   const faulty = [...problems.values()].filter(({ tone }) => tone === 'danger').length;
@@ -143,6 +160,16 @@ export function ReviewStep(props: ReviewStepProps) {
             value={row.sku}
             onChange={(sku) => onChange({ ...row, sku })}
           />
+          {asksBarcode.has(row.id) && (
+            <TextField
+              data-wants-codes
+              label={`Barcode for ${name}`}
+              labelAt="hidden"
+              placeholder="Barcode"
+              value={row.barcode}
+              onChange={(barcode) => onChange({ ...row, barcode })}
+            />
+          )}
           <MoneyField
             label={`Price for ${name}`}
             labelAt="hidden"
