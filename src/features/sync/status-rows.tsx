@@ -10,11 +10,17 @@ import { Banner, Button, Row, Stack, Text, type Tone, useAction } from '#ui/inde
 import styles from './sync.module.css';
 import { timeText } from './time-text.ts';
 
-/** For those who may not choose: it is no fault of theirs, and nothing for them to do. */
-export function WaitsForManager({ changes }: { changes: ChangeCounts | undefined }) {
-  if (!changes?.needsManager) return null;
-  const wait = 'for an owner or manager to decide.';
-  return <Banner>{countChanges(changes.needsManager, `waits ${wait}`, `wait ${wait}`)}</Banner>;
+/** What is no fault of whoever looks, and nothing for them to do. */
+export function WaitsForOthers({ changes }: { changes: ChangeCounts | undefined }) {
+  const { needsManager = 0, ofOthers = 0 } = changes ?? {};
+  const decision = 'for an owner or manager to decide.';
+  const signIn = 'on this device until somebody of another business signs in here again.';
+  return (
+    <>
+      {needsManager > 0 && <Banner>{countChanges(needsManager, `waits ${decision}`, `wait ${decision}`)}</Banner>}
+      {ofOthers > 0 && <Banner>{countChanges(ofOthers, `waits ${signIn}`, `wait ${signIn}`)}</Banner>}
+    </>
+  );
 }
 
 const TONES: Partial<Record<string, Tone>> = {

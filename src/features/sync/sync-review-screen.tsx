@@ -4,7 +4,7 @@ import { countChangesWaiting } from '#services/outbox/whole-changes.ts';
 import { listReviewCards, REVIEWED_TABLES, reviewIntro } from '#services/sync/review/review-cards.ts';
 import { EmptyState, LoadState, Page } from '#ui/index.ts';
 import { ReviewCards } from './review-card.tsx';
-import { WaitsForManager } from './status-rows.tsx';
+import { WaitsForOthers } from './status-rows.tsx';
 import { SyncStatusIcon } from './sync-status-icon.tsx';
 import { useDecider } from './use-sync-access.ts';
 
@@ -20,7 +20,7 @@ export function SyncReviewScreen() {
       onBack={useSafeBackHandler()}
       actions={<SyncStatusIcon />}
     >
-      <WaitsForManager changes={changes.data} />
+      <WaitsForOthers changes={changes.data} />
       <LoadState of={review} empty={<EmptyState icon="checkmark" title="Nothing needs your choice" />}>
         {(cards) => <ReviewCards cards={cards} />}
       </LoadState>

@@ -43,7 +43,7 @@ import {
 import { actionsFor } from './decide.ts';
 import { RecentCycles } from './recent-cycles.tsx';
 import { ReviewCards } from './review-card.tsx';
-import { OutboundUploadRow, WaitsForManager } from './status-rows.tsx';
+import { OutboundUploadRow, WaitsForOthers } from './status-rows.tsx';
 import { SyncNowButton } from './sync-now-button.tsx';
 import { useDecider, useSyncAccess } from './use-sync-access.ts';
 
@@ -51,7 +51,7 @@ const LEFT_HERE = 'What was left on this device alone stays here.';
 
 async function readSync(storeId: string | null, decider: Decider) {
   const [status, changes, cards, sales, keptHere] = await Promise.all([
-    getOwnerSyncStatusSnapshot(),
+    getOwnerSyncStatusSnapshot(undefined, decider),
     countChangesWaiting(decider),
     listReviewCards(decider),
     sumUnsentSales(storeId),
@@ -73,7 +73,7 @@ function useHeading(sync: Sync | undefined) {
   const deviceUpdate = hasPendingPull && isDeviceUpdateAttention(reason);
   const kind = resolveSyncQueueKind({ isOnline, isSyncing: false, deviceUpdate, summary });
   if (kind !== 'healthy') return { title: syncQueueHeadline(kind, summary), subtitle: syncQueueDetail(kind) };
-  if (summary.needsManager > 0) return { title: 'Your own changes are saved online' };
+  if (summary.needsManager + summary.ofOthers > 0) return { title: 'Your own changes are saved online' };
   if (trouble?.downloadsSince) return { title: 'Your sales are saved online' };
   const lastSync = pull.lastSuccessfulSyncAt ? `Last sync ${formatRecentTime(pull.lastSuccessfulSyncAt)}. ` : '';
   if (keptHere > 0) return { title: 'All else is saved online', subtitle: `${lastSync}${LEFT_HERE}` };
@@ -137,7 +137,7 @@ function WaitingPanel({ sync }: { sync: Sync | undefined }) {
       {sync && count <= 0 && (
         <EmptyState
           icon="checkmark"
-          title={sync.cards.length > 0 ? 'Nothing else waits' : 'Nothing waits'}
+          title={sync.cards.length + sync.changes.ofOthers > 0 ? 'Nothing else waits' : 'Nothing waits'}
           description="New sales go up by themselves."
         />
       )}
@@ -165,7 +165,7 @@ export function SyncScreen() {
       panel={<WaitingPanel sync={sync.data} />}
     >
       <DownloadNotice />
-      <WaitsForManager changes={sync.data?.changes} />
+      <WaitsForOthers changes={sync.data?.changes} />
       <LoadState of={sync}>
         {({ cards, activity }) =>
           cards.length > 0 ? <ReviewCards cards={cards} /> : <RecentCycles activity={activity} />

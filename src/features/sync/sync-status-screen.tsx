@@ -41,7 +41,7 @@ import {
 import { actionsFor } from './decide.ts';
 import { DeviceStorageSection, RescueSection } from './device-sections.tsx';
 import { RecentCycles } from './recent-cycles.tsx';
-import { OutboundUploadRow, WaitsForManager } from './status-rows.tsx';
+import { OutboundUploadRow, WaitsForOthers } from './status-rows.tsx';
 import { SyncNowButton } from './sync-now-button.tsx';
 import { SyncStatusIcon } from './sync-status-icon.tsx';
 import { timeText } from './time-text.ts';
@@ -49,7 +49,7 @@ import { useDecider, useSyncAccess } from './use-sync-access.ts';
 
 async function readStatus(signal: PullSignal, storeId: string | null, decider: Decider) {
   const [status, changes, cards, sales] = await Promise.all([
-    getOwnerSyncStatusSnapshot(signal),
+    getOwnerSyncStatusSnapshot(signal, decider),
     countChangesWaiting(decider),
     listReviewCards(decider),
     sumUnsentSales(storeId),
@@ -85,7 +85,7 @@ function Notices({ changes, cards }: Pick<Status, 'changes' | 'cards'>) {
           {reviewIntro(cards)}
         </Banner>
       )}
-      <WaitsForManager changes={changes} />
+      <WaitsForOthers changes={changes} />
       {isAnomalyActive && !anomalyDetails?.pendingErrorsCount && (
         <Banner icon="sync-outline" title={getAnomalyBannerMessage(anomalyDetails)}>
           {describeParityRepairState(resolutionState)}
@@ -141,7 +141,7 @@ function Overview({ status }: { status: Status }) {
 function Details({ status }: { status: Status }) {
   const { canManageQueue, canManageStorage } = useSyncAccess();
   const { waiting, activity, changes } = status;
-  const isAnyAsked = changes.needsReview + changes.needsManager > 0;
+  const isAnyLeft = changes.needsReview + changes.needsManager + changes.ofOthers > 0;
   return (
     <Grid min={400} gap="group" align="start">
       <Stack gap="group">
@@ -149,7 +149,7 @@ function Details({ status }: { status: Status }) {
         <Section title="Waiting to upload" hint={status.outboundTruncated ? `The first ${waiting.length}` : undefined}>
           <Card>
             {waiting.length === 0 && (
-              <Text tone="muted">{isAnyAsked ? 'Nothing else waits' : 'Nothing waits'} on this device.</Text>
+              <Text tone="muted">{isAnyLeft ? 'Nothing else waits' : 'Nothing waits'} on this device.</Text>
             )}
             {waiting.map((item) => (
               <OutboundUploadRow key={item.id} item={item} canManageQueue={canManageQueue} {...actionsFor(item)} />

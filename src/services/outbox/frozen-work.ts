@@ -12,6 +12,10 @@ const ACCESS_ENDED = 'Access ended — could not sync this change';
 export const freezeRows = (ids: readonly string[]): Promise<void> =>
   markFailed(ids, ACCESS_ENDED, { retryPolicyReason: 'non_retriable' });
 
+/** Colleagues are told of it under Review. It goes up once somebody signs in who works there. */
+export const STORE_SESSION_MISMATCH_PARK_MESSAGE =
+  'This change belongs to another store. Sign in to that store to send it.';
+
 export const NEEDS_ITS_AUTHOR = 'Waits until whoever made this change signs in here with a network.';
 
 type Authored = Pick<OutboxRow, 'created_by_user_id' | 'outbox_author_token'>;
@@ -28,12 +32,12 @@ export function thawFrozenRows(): Promise<void> {
   const userId = useAuthStore.getState().user?.id ?? null;
   return withOutboxWrite(async (db) => {
     const rows = await selectOutboxRows(
-      `sync_status = 'failed' AND (last_error = ? OR (last_error = ? AND created_by_user_id = ?))`,
-      [ACCESS_ENDED, NEEDS_ITS_AUTHOR, userId],
+      `sync_status = 'failed' AND (last_error IN (?, ?) OR (last_error = ? AND created_by_user_id = ?))`,
+      [ACCESS_ENDED, STORE_SESSION_MISMATCH_PARK_MESSAGE, NEEDS_ITS_AUTHOR, userId],
       db,
     );
     const ids = rows.map(({ id }) => id);
-    await patchOutboxRows(ids, FRESH_START, db);
+    await patchOutboxRows(ids, { ...FRESH_START, retry_count: 0 }, db);
     for (const id of ids) await requeueWhatOvertook(id, db);
   });
 }

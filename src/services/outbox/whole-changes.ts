@@ -49,34 +49,68 @@ export interface Decider {
   decidesForAll: boolean;
 }
 
+type Condition = [sql: string, params: (string | null)[]];
+
+const SQL_OUTLET_ID = `COALESCE(${['store_id', 'storeId', 'tenant_id', 'data.store_id', 'transaction.store_id']
+  .map((key) => `${PAYLOAD} ->> '$.${key}'`)
+  .join(', ')})`;
+
+const businessesOf = (
+  userId: string,
+) => `SELECT stores.merchant_id FROM store_members JOIN stores ON stores.id = store_id
+  WHERE user_id = ${userId} AND stores.merchant_id IS NOT NULL`;
+
+/**
+ * Others who use this device have left it here for a business where the decider does not work. It is not theirs to see
+ * or to decide, and waits until one of its own people signs in.
+ */
+const SQL_OF_OTHER_BUSINESS = `(?1 IS NOT NULL AND created_by_user_id IS NOT ?1 AND (
+  SELECT business IS NOT NULL AND business NOT IN (${businessesOf('?1')} AND store_members.status = 'active')
+  FROM (SELECT COALESCE((SELECT merchant_id FROM stores WHERE id = ${SQL_OUTLET_ID}),
+    (${businessesOf('created_by_user_id')} LIMIT 1)) AS business)))`;
+
+export const sqlIsOfOtherBusiness = (decider?: Decider): Condition =>
+  decider ? [SQL_OF_OTHER_BUSINESS, [decider.userId]] : ['0', []];
+
 /** A sale can be sent again by anybody. A price that somebody else set is not the cashier's to choose. */
-export const sqlIsTheirs = (decider?: Decider): [sql: string, params: (string | null)[]] =>
-  !decider || decider.decidesForAll
-    ? ['1', []]
-    : [`(${SQL_SALE_ID} IS NOT NULL OR COALESCE(created_by_user_id, ?1) IS ?1)`, [decider.userId]];
+export function sqlIsTheirs(decider?: Decider): Condition {
+  const [isOfOthers, params] = sqlIsOfOtherBusiness(decider);
+  const isOwn = `(${SQL_SALE_ID} IS NOT NULL OR COALESCE(created_by_user_id, ?1) IS ?1)`;
+  return [`(NOT ${isOfOthers} AND ${!decider || decider.decidesForAll ? '1' : isOwn})`, params];
+}
 
 export type ChangeCounts = Pick<SyncQueueSummary, 'pending' | 'processing' | 'failed' | 'needsReview'> & {
   /** Wait for an owner or manager to choose, and are in no other count. */
   needsManager: number;
+  /** Wait for somebody of another business to sign in, and are in no other count. */
+  ofOthers: number;
 };
 
-export const NO_CHANGES: ChangeCounts = { pending: 0, processing: 0, failed: 0, needsReview: 0, needsManager: 0 };
+export const NO_CHANGES: ChangeCounts = {
+  pending: 0,
+  processing: 0,
+  failed: 0,
+  needsReview: 0,
+  needsManager: 0,
+  ofOthers: 0,
+};
 
 /** A change counts once, for the row that is worst off. */
 export function countChangesWaiting(decider?: Decider, db?: LocalDb): Promise<ChangeCounts> {
   const [isTheirs, params] = sqlIsTheirs(decider);
+  const [isOfOthers] = sqlIsOfOtherBusiness(decider);
   return withLocalDb(async (db) => {
     const groups = await db.all<{ state: number; count: number }>(
       `SELECT state, COUNT(*) AS count FROM (
-         SELECT MAX(CASE WHEN ${SQL_NEEDS_REVIEW} THEN iif(${isTheirs}, 4, 3) WHEN sync_status = 'failed' THEN 2
+         SELECT MAX(CASE WHEN ${isOfOthers} THEN 5 WHEN ${SQL_NEEDS_REVIEW} THEN iif(${isTheirs}, 4, 3) WHEN sync_status = 'failed' THEN 2
            WHEN sync_status = 'processing' THEN 1 ELSE 0 END) AS state
          FROM sync_queue WHERE ${SQL_OPEN} GROUP BY ${SQL_CHANGE_ID}) GROUP BY state`,
       params,
     );
-    const [pending, processing, retrying, needsManager, needsReview] = [0, 1, 2, 3, 4].map(
+    const [pending, processing, retrying, needsManager, needsReview, ofOthers] = [0, 1, 2, 3, 4, 5].map(
       (state) => groups.find((group) => group.state === state)?.count ?? 0,
-    ) as [number, number, number, number, number];
-    return { pending, processing, failed: retrying + needsReview, needsReview, needsManager };
+    ) as [number, number, number, number, number, number];
+    return { pending, processing, failed: retrying + needsReview, needsReview, needsManager, ofOthers };
   }, db);
 }
 

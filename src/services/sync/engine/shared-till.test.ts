@@ -10,15 +10,20 @@ import { login, loginWithOfflinePasscode } from '#services/auth/sign-in/login.ts
 import { thawFrozenRows } from '#services/outbox/frozen-work.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
+import { countChangesWaiting } from '#services/outbox/whole-changes.ts';
 import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
 import { voidTransaction } from '#services/sales/transactions/void-sale.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoProductId, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { resetSession } from '#tests/session.ts';
+import { createUser } from '../../../../cloud/auth/accounts.ts';
+import { setPasscode } from '../../../../cloud/auth/passcodes.ts';
+import { createBusiness, createOutlet } from '../../../../cloud/stores/outlets.ts';
 import { wireSyncEngine } from '../../../start/sync.ts';
 import { converge } from '../download/convergence.ts';
 import { downloadAndBootstrapStore } from '../download/store/download-store.ts';
+import { listOutboundStatusItems } from '../health/status.ts';
 import { explainSyncReviewItem } from '../review/explain.ts';
 import { listNeedsReview } from '../review/review-list.ts';
 
@@ -27,9 +32,9 @@ const cloud = useTestCloud();
 const storeId = DEMO_OUTLETS.adum.id;
 const { akosua, kwabena } = DEMO_PEOPLE;
 
-const signIn = async (person: typeof akosua | typeof kwabena) => {
+const signIn = async (person: { phone: string; passcode: string }, outletId = storeId) => {
   setNetworkOnline(true);
-  await login(person.phone, person.passcode, storeId);
+  await login(person.phone, person.passcode, outletId);
   await thawFrozenRows();
   await triggerForegroundSync();
 };
@@ -113,4 +118,31 @@ test('who signs out with a network leaves no token, and what they do offline aft
   await logout();
   await signIn(kwabena);
   expect([await statusOf(saleId), await listOpenQueueItems()]).toEqual(['cancelled', []]);
+});
+
+test('what one business leaves unsent is hidden from the next on the device, and goes up when its people are back', async () => {
+  const stranger = { id: newSyncUuid(), phone: '+233200000909', passcode: '135790' };
+  const [merchant_id, outletId] = [newSyncUuid(), newSyncUuid()];
+  createUser(cloud.cloud, { id: stranger.id, phone: stranger.phone, first_name: 'Esther' });
+  setPasscode(cloud.cloud, stranger.id, stranger.passcode, { userId: stranger.id, sessionId: null });
+  createBusiness(cloud.cloud, { id: merchant_id, name: 'Esther Phones', owner_user_id: stranger.id });
+  createOutlet(cloud.cloud, { id: outletId, merchant_id, name: 'Esther Phones', owner_id: stranger.id });
+
+  setNetworkOnline(false);
+  const soldOffline = await sell();
+  await logout();
+  await signIn(stranger, outletId);
+  await downloadAndBootstrapStore(outletId);
+  // As after two hours of syncs, each of which the cloud refused this sale.
+  await db.run('UPDATE sync_queue SET retry_count = 20');
+  await triggerForegroundSync();
+  expect((await listNeedsReview()).length).toBeGreaterThan(0);
+
+  const owner = { userId: stranger.id, decidesForAll: true };
+  expect(await countChangesWaiting(owner)).toMatchObject({ failed: 0, needsReview: 0, ofOthers: 1 });
+  expect([await listNeedsReview(20, owner), (await listOutboundStatusItems(20, owner)).items]).toEqual([[], []]);
+
+  await logout();
+  await signIn(akosua);
+  expect([await statusOf(soldOffline), await listOpenQueueItems()]).toEqual(['completed', []]);
 });

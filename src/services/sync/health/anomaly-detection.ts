@@ -5,7 +5,9 @@ import { firstText } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { outletEntered, sessionEnded } from '#services/auth/hooks.ts';
 import { isBalancesCanonical } from '#services/inventory/stock-authority.ts';
-import { getSummary, openRowCount } from '#services/outbox/summary.ts';
+import { openRowCount } from '#services/outbox/summary.ts';
+import { countChangesWaiting } from '#services/outbox/whole-changes.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
 import { detectServerCatalogDrift } from '../healers/catalog-drift.ts';
 import { getLastPullServerCounts, type ServerCounts } from '../healers/server-counts.ts';
 import { detectServerBalancesDrift, detectServerInventoryDrift } from '../healers/stock-refresh.ts';
@@ -68,7 +70,10 @@ export async function verifyAfterSyncCycle({
   if (!storeId) return;
   // Being offline is no anomaly, however long it lasts.
   if (pullSuccess || !(await isOnline())) last.pulledAt = nowMs();
-  const summary = await getSummary();
+  const summary = await countChangesWaiting({
+    userId: useAuthStore.getState().user?.id ?? null,
+    decidesForAll: true,
+  });
   const counts = pullSuccess && getLastPullServerCounts(undefined, storeId);
   // While changes wait to go up, the two sides differ for a good reason.
   if (counts && openRowCount(summary) === 0) await lookForDifferences(storeId, counts);

@@ -15,7 +15,13 @@ import {
 } from '#services/outbox/state-keys.ts';
 import { getSummary } from '#services/outbox/summary.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
-import { groupByChange, SQL_CHANGE_ID, SQL_SALE_ID } from '#services/outbox/whole-changes.ts';
+import {
+  type Decider,
+  groupByChange,
+  SQL_CHANGE_ID,
+  SQL_SALE_ID,
+  sqlIsOfOtherBusiness,
+} from '#services/outbox/whole-changes.ts';
 import { countUnconfirmedLocalOrphans } from '#services/sales/transactions/outbox-sweep.ts';
 import { findOtherVersion } from '../review/review-list.ts';
 import { listRecentSyncActivity } from './audit.ts';
@@ -75,10 +81,12 @@ export type OutboundStatusItem = ReturnType<typeof toOutboundItem>;
 
 export async function listOutboundStatusItems(
   limit = 100,
+  decider?: Decider,
 ): Promise<{ items: OutboundStatusItem[]; truncated: boolean }> {
-  const sql = `SELECT *, ${SQL_CHANGE_ID} AS change_id, ${SQL_SALE_ID} AS sale_id, ${SQL_NEEDS_REVIEW} AS needs_review FROM sync_queue WHERE ${SQL_OPEN}
+  const [isOfOthers, params] = sqlIsOfOtherBusiness(decider);
+  const sql = `SELECT *, ${SQL_CHANGE_ID} AS change_id, ${SQL_SALE_ID} AS sale_id, ${SQL_NEEDS_REVIEW} AS needs_review FROM sync_queue WHERE ${SQL_OPEN} AND NOT ${isOfOthers}
     ORDER BY CASE sync_status WHEN 'failed' THEN 0 WHEN 'processing' THEN 1 ELSE 2 END, rowid LIMIT ?`;
-  const rows = await withLocalDb((db) => db.all<OpenRow>(sql, [limit + 1]));
+  const rows = await withLocalDb((db) => db.all<OpenRow>(sql, [...params, limit + 1]));
   const truncated = rows.splice(limit).length > 0;
   const facts = await lookUpQueuedFacts(rows);
   const disputed = await withLocalDb((db) => Promise.all(rows.map((row) => findOtherVersion(row, db))));
@@ -136,10 +144,11 @@ export async function getPullStatusSnapshot({
   };
 }
 
-export async function getOwnerSyncStatusSnapshot(signal?: PullSignal) {
+/** With what this person may see of the uploads; without one, with all. */
+export async function getOwnerSyncStatusSnapshot(signal?: PullSignal, decider?: Decider) {
   const [summary, outbound, activity, pull, processingDiagnostics, unconfirmedLocalOrphans] = await Promise.all([
     getSummary(),
-    listOutboundStatusItems(),
+    listOutboundStatusItems(undefined, decider),
     listRecentSyncActivity(),
     getPullStatusSnapshot(signal),
     getProcessingDiagnostics(),

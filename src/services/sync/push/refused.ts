@@ -3,7 +3,7 @@ import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { asRecord, firstNumber, firstText } from '#lib/values.ts';
 import { payloadStoreId, queueRecordId, saleMirrorEntityIds } from '#services/outbox/entity.ts';
-import { keepForAuthor, lacksItsAuthor } from '#services/outbox/frozen-work.ts';
+import { keepForAuthor, lacksItsAuthor, STORE_SESSION_MISMATCH_PARK_MESSAGE } from '#services/outbox/frozen-work.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
 import { markFailed, markServerWins, patchOutboxRows, withOutboxWrite } from '#services/outbox/marks.ts';
 import { markAllocationParentMissing } from '#services/outbox/parent-wait.ts';
@@ -22,8 +22,6 @@ import type { Answered } from './types.ts';
 
 export const COD_SHORT_SUPPLY_SALE_MISSING_REVIEW_MESSAGE =
   "Needs review: the delivery order this short-supply adjustment belongs to couldn't be found.";
-export const STORE_SESSION_MISMATCH_PARK_MESSAGE =
-  'This change belongs to another store. Sign in to that store to send it.';
 
 const SALE_CHANGES = ['sales', 'orders', 'order_cancellations'];
 const ALLOCATION_TYPES = ['payment_allocations', 'payment_balance_allocations', 'use_credit_allocations'];
