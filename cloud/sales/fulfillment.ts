@@ -17,7 +17,11 @@ const SALE_FIELDS = ['fulfillment_batch_id', 'fulfillment_visit_id', ...DELIVERY
 
 const EDITED_FIELDS = ['cashier_id', ...DELIVERY_FIELDS];
 
-const DATE_KEYS = { expected_delivery_at: 'expectedDeliveryAt', delivered_at: 'deliveredAt' };
+const DATE_KEYS = {
+  expected_delivery_at: 'expectedDeliveryAt',
+  confirmed_delivery_at: 'confirmedDeliveryAt',
+  delivered_at: 'deliveredAt',
+};
 
 function datesInBothStyles(sent: JsonRecord): JsonRecord {
   const known = Object.entries(DATE_KEYS).filter(([column]) => sent[column]);

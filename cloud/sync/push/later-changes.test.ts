@@ -123,7 +123,7 @@ test("an order's delivery date: the later confirmation stands, also where the ot
         changed(
           minutesAgo,
           'sales',
-          { ...payload, ...ofOrder({}, { ...dates, deliveryDateLocked: true, deliveryDateUpdatedAt: at }) },
+          { ...payload, metadata: { ...dates, deliveryDateLocked: true, deliveryDateUpdatedAt: at } },
           clockAheadMs,
         ),
       ]);

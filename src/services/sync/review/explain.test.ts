@@ -75,6 +75,12 @@ test('each choice shows the price that it leads to', () => {
 test.each([
   ['products', { price_cents: 4100 }, { price_cents: 3200 }, 'price is ₵41.00. The saved version is ₵32.00.'],
   ['product_categories', { name: 'Corn' }, { name: 'Grains' }, 'name is “Corn”. The saved version is “Grains”.'],
+  [
+    'sales',
+    { fulfillment_status: 'shipped' },
+    { fulfillment_status: 'placed' },
+    'delivery stage is “Out for delivery”. The saved version is “New”.',
+  ],
   ['customers', { town: 'Tafo' }, { town: null }, 'town is “Tafo”. The saved version has none.'],
 ])('a refused edit of %s shows both sides, though nobody else changed it', (entityType, payload, before, sentence) => {
   const localPayload = { ...payload, base_version: 1, local_before: before };

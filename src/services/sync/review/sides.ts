@@ -6,6 +6,7 @@ import { fieldWord } from '#lib/trade/field-words.ts';
 import { asRecord, dotted, firstNumber, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
 import { isEdit, LOCAL_BEFORE } from '#services/outbox/edit-payload.ts';
 import { canTakeBack } from '#services/sales/fulfillment/orders/order-rows.ts';
+import { fulfillmentStatusLabel } from '#services/sales/fulfillment/stages/status-words.ts';
 import type { NeedsReviewItem } from './review-list.ts';
 
 export type Side = JsonRecord | null;
@@ -88,6 +89,8 @@ export const compareGoods = (local: Side, saved: Side, currency: string): Differ
     compareFigure('stock', stockText(local), stockText(saved)),
   ].filter((difference) => difference !== null);
 
+const stageText = (stage: unknown) => firstText(stage) && fulfillmentStatusLabel(String(stage));
+
 const wordsOf = (value: unknown) => firstText(value)?.replaceAll('_', ' ') ?? null;
 
 /** For sales, orders, payments and visits: the fields on which their conflicts turn. */
@@ -97,7 +100,7 @@ export function compareDocuments(here: Side, saved: Side, currency: string): Dif
     bothDiffer('total', moneyText(local.total_cents, currency), moneyText(saved?.total_cents, currency)),
     bothDiffer('amount', moneyText(local.amount_cents, currency), moneyText(saved?.amount_cents, currency)),
     bothDiffer('payment', wordsOf(local.payment_status), wordsOf(saved?.payment_status), true),
-    bothDiffer('delivery stage', wordsOf(local.fulfillment_status), wordsOf(saved?.fulfillment_status), true),
+    bothDiffer('delivery stage', stageText(local.fulfillment_status), stageText(saved?.fulfillment_status), true),
     bothDiffer('status', wordsOf(local.status), wordsOf(saved?.status), true),
   ].filter((difference) => difference !== null);
 }
@@ -142,7 +145,9 @@ export function compareEdit({ entityType, localPayload, currency }: NeedsReviewI
     if (field.endsWith('_id') || UNSPOKEN.includes(kind))
       return entered ? { word, sentence: `This phone changed the ${word}.` } : [];
     if (!entered && kind !== 'cents' && field !== 'fulfillment_status') return [];
-    const [here, online] = [localPayload, before].map((side) => valueText(kind, side[field], currency));
+    const textOf = (value: unknown) =>
+      field === 'fulfillment_status' ? `“${stageText(value)}”` : valueText(kind, value, currency);
+    const [here, online] = [localPayload, before].map((side) => textOf(side[field]));
     return oneMayLack(word, here ?? null, online ?? null) ?? bothDiffer(word, here ?? null, online ?? null) ?? [];
   });
 }
