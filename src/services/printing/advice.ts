@@ -92,8 +92,9 @@ const STOPPED: readonly unknown[] = ['no_paper', 'lid_open', 'offline', 'stalled
 /** Before a job, so that the job is not to blame. */
 export const hasStopped = (failure: unknown): boolean => STOPPED.includes(troubleOf(failure));
 
-/** What a printer that answers has said itself. */
-export function printerSays(failure: unknown): string | undefined {
+/** Of a printer that is connected and prints nothing, to go on with after its name. */
+export function whyItWaits(failure: unknown): string | undefined {
   const code = troubleOf(failure);
-  return code === 'no_paper' || code === 'lid_open' ? HOST_PRINTER_TROUBLES[code] : undefined;
+  if (code === 'stalled') return 'has stopped: check its power, paper and cover';
+  return code === 'no_paper' || code === 'lid_open' ? `says “${HOST_PRINTER_TROUBLES[code]}”` : undefined;
 }

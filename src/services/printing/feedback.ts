@@ -17,14 +17,11 @@ export function describePrintResult(result: PrintResult): PrintFeedback {
   const { problem } = result;
   const drawer = result.drawerStayedShut ? ' Open the cash drawer with its key.' : '';
   if (result.queued) {
-    const message = problem
-      ? `The printer says “${problem}”. Your receipt was saved and will print after that.`
-      : QUEUED;
+    const message = problem ? `The printer ${problem}. Your receipt was saved and will print after that.` : QUEUED;
     return { title: 'Saved to Print Queue', message: message + drawer, tone: 'info' };
   }
   if (result.standIn) {
-    const cause = problem ? `says “${problem}”` : 'does not answer';
-    const message = `The usual printer ${cause}. Receipts come out of “${result.standIn}” until it is back.${drawer}`;
+    const message = `The usual printer ${problem ?? 'does not answer'}. Receipts come out of “${result.standIn}” until it is back.${drawer}`;
     return { title: 'Printed', message, tone: 'info' };
   }
   return { title: 'Printed', message: 'Receipt sent to the printer.', tone: 'success' };

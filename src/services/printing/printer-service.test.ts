@@ -313,7 +313,7 @@ describe('the queue', () => {
     add('till');
     host.tcpWrite.mockRejectedValue(new Error('No paper'));
     for (let tries = 0; tries < 2; tries++)
-      expect(await service.printReceipt(cashReceipt())).toMatchObject({ queued: true, problem: 'No paper' });
+      expect(await service.printReceipt(cashReceipt())).toMatchObject({ queued: true, problem: 'says “No paper”' });
     await vi.advanceTimersByTimeAsync(3_600_000);
     expect(service.getAllJobs()).toMatchObject([{ status: 'pending', error: 'No paper' }]);
     host.tcpWrite.mockImplementation(({ id, data }) => feed(id, data));
@@ -474,7 +474,8 @@ describe('transports', () => {
     vi.stubGlobal('navigator', { serial: { getPorts: async () => [port] } });
     await service.connect(add('', { type: 'usb' }).id);
     port.writable = new WritableStream({ write: () => new Promise(() => {}) });
-    expect(await within(10_000, service.print('job'))).toMatchObject({ queued: true });
+    const problem = expect.stringContaining('check its power, paper and cover');
+    expect(await within(10_000, service.print('job'))).toMatchObject({ queued: true, problem });
     await vi.advanceTimersByTimeAsync(31_000);
     expect(paper).toEqual({ usb1: 'job' });
   });

@@ -7,7 +7,7 @@ import { UserError } from '#lib/user-error.ts';
 import { getDesktopHostApi, isDesktopHost } from '#platform/runtime.ts';
 import { isFiscalStamped } from '#services/sales/fiscal/evat-view.ts';
 import { noteStampPrinted } from '#services/sales/fiscal/receipt-stamp.ts';
-import { hasStopped, noteOf, printerSays } from './advice.ts';
+import { hasStopped, noteOf, whyItWaits } from './advice.ts';
 import { printerConnectionManager as connections } from './connections.ts';
 import { printerDiscovery } from './discovery/discovery.ts';
 import { paperOf } from './escpos/paper.ts';
@@ -222,7 +222,7 @@ async function queueOrFail(payload: string, options: PrintOptions, failure: unkn
   for (const { id } of earlier) printQueue.removeJob(id);
   retryQueueLater();
   const drawerStayedShut = openCashDrawer && printer !== null && hasCashDrawer(printer);
-  return { success: true, queued: true, jobId: job.id, problem: printerSays(failure), drawerStayedShut };
+  return { success: true, queued: true, jobId: job.id, problem: whyItWaits(failure), drawerStayedShut };
 }
 
 const jobsOf = (slip?: string): PrintJob[] =>
@@ -266,7 +266,7 @@ async function printElsewhere(
     if (isKnown) return { ...result, drawerStayedShut: options.openCashDrawer };
     stoodDown.add(printerId);
     watchForReturn(printerId);
-    const problem = printerSays(failure);
+    const problem = whyItWaits(failure);
     return { ...result, standIn: other.name, problem, drawerStayedShut: options.openCashDrawer };
   }
   stoodDown.delete(printerId);

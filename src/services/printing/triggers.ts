@@ -3,7 +3,7 @@ import { attempt } from '#lib/attempt.ts';
 import { asRecords, errorMessage } from '#lib/values.ts';
 import { durableStorage, restoreDurableStorage } from '#platform/durable-storage.ts';
 import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
-import { printerSays } from './advice.ts';
+import { whyItWaits } from './advice.ts';
 import { showPrintResultFeedback } from './feedback.ts';
 import { STORAGE_KEYS } from './settings.ts';
 
@@ -31,8 +31,7 @@ export async function openDrawerForCash(): Promise<void> {
     if (printer && service.hasCashDrawer(printer)) await service.openCashDrawer(printer.id, { mayAsk: false });
   } catch (error) {
     console.warn('[PrinterService] The drawer stayed shut:', error);
-    const problem = printerSays(error);
-    const cause = problem ? `says “${problem}”` : 'does not answer';
+    const cause = whyItWaits(error) ?? 'does not answer';
     showWarningToast(`The cash drawer did not open, because its printer ${cause}.`, { duration: 'long' });
   }
 }

@@ -117,7 +117,7 @@ export interface PrintResult {
   standIn?: string;
   /** It should have opened the drawer, but that belongs to the printer that failed. */
   drawerStayedShut?: boolean;
-  /** What its own printer says is wrong. */
+  /** Why its own printer prints nothing, though it is connected: “says …”. */
   problem?: string;
   error?: string;
 }

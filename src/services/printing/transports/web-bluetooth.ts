@@ -5,6 +5,7 @@ import { createSignal } from '#lib/signal.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { chunk } from '#lib/values.ts';
 import { printerTrouble } from '#platform/bridge/printer-trouble.ts';
+import { troubleOf } from '../advice.ts';
 import { toBytes } from '../escpos/text.ts';
 import { unlessChooserClosed } from './chooser.ts';
 
@@ -157,14 +158,17 @@ async function requestPrinter(): Promise<BluetoothDevice | null> {
 async function write(bytes: number[]): Promise<boolean> {
   const target = characteristic;
   if (!target) return noted('Not connected to printer', false);
-  const written = await attempt(`${TAG} Print failed:`, async () => {
+  try {
     for (const [index, piece] of chunk(bytes, CHUNK_BYTES).entries()) {
       if (index > 0) await sleep(CHUNK_PAUSE_MS);
       await writePiece(target, piece, !target.properties.writeWithoutResponse);
     }
     return true;
-  });
-  return written ?? false;
+  } catch (error) {
+    console.error(`${TAG} Print failed:`, error);
+    if (troubleOf(error) === 'stalled') throw error;
+    return false;
+  }
 }
 
 function disconnect(): void {

@@ -3,6 +3,7 @@ import { sleep, withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { chunk } from '#lib/values.ts';
+import { troubleOf } from '../advice.ts';
 import { toBytes } from '../escpos/text.ts';
 import { DEFAULT_BAUD_RATE } from '../settings.ts';
 import { unlessChooserClosed } from './chooser.ts';
@@ -78,6 +79,7 @@ async function printEscPos(port: SerialPort, job: string): Promise<boolean> {
   } catch (error) {
     console.error(`${TAG} Print failed:`, error);
     void attempt(`${TAG} Failed to abort the write:`, () => writer.abort());
+    if (troubleOf(error) === 'stalled') throw error;
     return false;
   } finally {
     writer.releaseLock();

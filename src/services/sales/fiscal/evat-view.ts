@@ -2,11 +2,11 @@
 
 import type { Row } from '#db/schema/index.ts';
 import { formatSlipTime } from '#lib/calendar/index.ts';
-import { nowIso } from '#lib/time.ts';
+import { nowIso, toIso } from '#lib/time.ts';
 import { DEFAULT_STORE_TIMEZONE } from '#lib/time-zone.ts';
 import { normalizeFiscalMode } from '#lib/trade/money/fiscal-mode.ts';
 import { simulatorSeedOf, synthesizeSimulatorEvatFields } from '#lib/trade/money/simulator-stamp.ts';
-import { asRecord, asRecords, firstNumber, isFlagOn, statusWord } from '#lib/values.ts';
+import { asRecord, asRecords, firstNumber, firstText, isFlagOn, statusWord } from '#lib/values.ts';
 
 export const EVAT_PENDING_BANNER = 'EVAT STAMP PENDING — GRA QR not ready';
 export const EVAT_SIMULATOR_BANNER = 'SIMULATOR — not a GRA invoice';
@@ -61,10 +61,18 @@ export function printedSaleLineCount(sale: unknown): number {
   return asRecords(items).length || asRecords(asRecord(transaction).items).length;
 }
 
+/** Until the cloud's stamp is here, the simulator's has the time of its sale, or each look at it would show another. */
+function soldAt(sale: unknown): string | null {
+  const { transaction_date, transaction } = asRecord(sale);
+  const at = transaction_date ?? asRecord(transaction).transaction_date;
+  return typeof at === 'number' ? toIso(at) : firstText(at);
+}
+
 function simulatorStamp(event: FiscalEventFields, sale: unknown): FiscalEventFields {
   return {
     ...event,
     ...(hasEvatPrintSafeFields(event) ? {} : synthesizeSimulatorEvatFields(simulatorSeedOf(event))),
+    stamped_at: event.stamped_at ?? soldAt(sale),
     line_item_count: Math.max(0, firstNumber(event.line_item_count) ?? 0) || printedSaleLineCount(sale),
   };
 }

@@ -112,7 +112,10 @@ test('everybody sees that a colleague has printed a slip, also one that came out
 });
 
 test('the till prints the stamp that the simulator gives the sale later', async () => {
-  const { qrPayload } = resolveEvatReceiptView(null, true, { outletMode: 'simulator', previewSeed: rice });
+  const sale = { transaction_date: Date.parse('2026-03-10T09:08:07Z') };
+  const preview = { outletMode: 'simulator', previewSeed: rice, sale };
+  const { qrPayload, blockLines } = resolveEvatReceiptView(null, true, preview);
+  expect(blockLines).toContainEqual(expect.stringMatching(/^DATE & TIME: +10\/03\/2026, 09:08:07$/));
   expect((await stampOf())?.qr_payload).toBe(qrPayload);
 });
 
