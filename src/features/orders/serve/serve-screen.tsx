@@ -18,6 +18,7 @@ import {
   moneyFigure,
   Stack,
   Text,
+  useMinWidth,
   VirtualList,
 } from '#ui/index.ts';
 import { QueueFrame, useQueueSplit } from '../queue-frame.tsx';
@@ -28,6 +29,9 @@ import { TicketView } from './ticket-view.tsx';
 import { formatProcessAge, handoverIcon } from './ticket-words.ts';
 import { useServeQueue } from './use-serve-queue.ts';
 import { useTicketCommands } from './use-ticket-commands.ts';
+
+/** From here a row has its order's number, items and age on one line. */
+const ONE_LINE_MIN = 1280;
 
 const NO_TICKETS = (
   <EmptyState
@@ -45,6 +49,7 @@ export function ServeScreen() {
   const commands = useTicketCommands(selected, queue.run, currency);
   const drafts = useSupplyDrafts();
   const isSplit = useQueueSplit();
+  const isWide = useMinWidth(ONE_LINE_MIN);
   // On a phone. When that ticket goes away the list comes back, not another customer's ticket.
   const [openedId, setOpenedId] = useState<string | null>(null);
   const closeDetail = () => setOpenedId(null);
@@ -65,25 +70,26 @@ export function ServeScreen() {
     if (missedId) showWarningToast('This order is not on Process.');
   }, [missedId]);
 
-  const renderRow = (ticket: FulfilmentTicket) => (
-    <ListRow
-      leading={
-        <Avatar
-          name={ticket.customerName}
-          seed={ticket.customerId ?? ticket.id}
-          sign={walkInSign(ticket.customerName)}
-        />
-      }
-      title={ticket.customerName}
-      titleBadge={<Icon name={handoverIcon(ticket)} size={16} />}
-      subtitle={`#${ticket.code} · ${counted(ticket.lines.length, 'item')} · ${formatProcessAge(ticket.placedAt)}`}
-      {...moneyFigure(ticket.charges.totalCents, currency)}
-      note={fulfillmentStatusLabel(ticket.stage)}
-      noteTone={ticket.stage === 'placed' || ticket.stage === 'processing' ? 'warning' : undefined}
-      selected={isSplit && ticket.id === selected?.id}
-      onPress={() => open(ticket.id)}
-    />
-  );
+  function renderRow(ticket: FulfilmentTicket) {
+    const [name, number] = [ticket.customerName, `#${ticket.code}`];
+    const about = `${counted(ticket.lines.length, 'item')} · ${formatProcessAge(ticket.placedAt)}`;
+    return (
+      <ListRow
+        leading={
+          (isWide || !isSplit) && <Avatar name={name} seed={ticket.customerId ?? ticket.id} sign={walkInSign(name)} />
+        }
+        title={name}
+        titleBadge={<Icon name={handoverIcon(ticket)} size={16} />}
+        subtitle={isWide ? `${number} · ${about}` : number}
+        detail={!isWide && about}
+        {...moneyFigure(ticket.charges.totalCents, currency)}
+        note={fulfillmentStatusLabel(ticket.stage)}
+        noteTone={ticket.stage === 'placed' || ticket.stage === 'processing' ? 'warning' : undefined}
+        selected={isSplit && ticket.id === selected?.id}
+        onPress={() => open(ticket.id)}
+      />
+    );
+  }
   const list = (
     <ListPane header={queue.query.data && <MetaTitle>Open orders ({waiting})</MetaTitle>}>
       <LoadState of={queue.query} empty={NO_TICKETS}>
