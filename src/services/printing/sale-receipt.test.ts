@@ -40,8 +40,9 @@ test("prints a sale under its outlet's name and day, and opens the drawer for ca
   expect(await printSaleReceipt(sale, { automatic: true })).toBe(true);
   await printSaleReceipt(sale, { reprint: true });
   await printSaleReceipt({ ...sale, payment_method: 'cheque' });
+  await printSaleReceipt({ ...sale, metadata: { creditApplied: transaction.total_amount_cents } });
 
-  expect(jobs.map((job) => job.includes(DRAWER_KICK))).toEqual([true, false, false]);
+  expect(jobs.map((job) => job.includes(DRAWER_KICK))).toEqual([true, false, false, false]);
   expect(jobs[0]).toMatch(/Adum Provisions.*Kumasi.*Ama Walkington.*Date: 06 Jan 2025/s);
   expect(useToastStore.getState().message).toBe('Receipt sent to the printer.');
 });

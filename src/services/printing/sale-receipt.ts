@@ -25,6 +25,7 @@ import {
   buildReceiptType,
   type ReceiptSale,
   resolveReceiptPhone,
+  tenderOfSale,
 } from '#services/sales/receipt-data.ts';
 import { prefersDigitalReceiptDelivery } from './capabilities.ts';
 import { showPrintResultFeedback } from './feedback.ts';
@@ -225,7 +226,7 @@ export async function printSaleReceipt(
     if (!automatic) requestPrinterSetup(() => printSaleReceipt(sale, { ...options, reprint }), byDialog);
     return false;
   }
-  let openCashDrawer = sale.payment_method === 'cash' && !reprint;
+  let openCashDrawer = tenderOfSale(sale) === 'cash' && !reprint;
   if (automatic) {
     const comesLater = await isStampOnItsWay(sale.store_id);
     // The change does not wait for the stamp, and cash that came with a cheque has to go somewhere too.

@@ -3,13 +3,14 @@
 import { nonNegativeCents } from '#lib/money.ts';
 import { chequeStatus } from '#lib/trade/money/ledger-rows.ts';
 import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
+import { tenderOf } from '#lib/trade/money/tender-shares.ts';
 import { parseStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
 import { getStoreOwner } from '#services/auth/staff/store-owner.ts';
 import { type ChequeDetails, parseChequeDetails } from '#services/customers/cheques/details.ts';
 import { isDeliverLaterMode } from './delivery-fields.ts';
-import { PART_PAID_MONEY_LABEL, saleBalanceDueCents } from './part-paid.ts';
+import { creditAppliedCentsFromMetadata, PART_PAID_MONEY_LABEL, saleBalanceDueCents } from './part-paid.ts';
 import { RETURNED_LABELS } from './records/money-status.ts';
 
 export const WALK_IN_RECEIPT_NAME = 'Walk-in Customer';
@@ -28,6 +29,13 @@ export interface ReceiptSale {
   /** Some of it is paid and the rest is owed now. The metadata tells only how it was sold. */
   part_paid?: boolean;
 }
+
+export const tenderOfSale = ({ payment_method, total_amount_cents, metadata }: ReceiptSale): string =>
+  tenderOf({
+    method: payment_method ?? '',
+    cents: nonNegativeCents(total_amount_cents),
+    creditCents: creditAppliedCentsFromMetadata(metadata),
+  });
 
 export interface ReceiptCustomerInfo {
   id?: string | null;

@@ -4,6 +4,7 @@ import { firstText } from '#lib/values.ts';
 import { isOrderCalledOff } from '#services/sales/fulfillment/orders/order-desk.ts';
 import { stageOfStatus } from '#services/sales/fulfillment/orders/order-rows.ts';
 import { methodLabel } from '#services/sales/payments/policy/methods.ts';
+import { tenderOfSale } from '#services/sales/receipt-data.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
 
 export const STAGE_STEPS = [
@@ -15,8 +16,11 @@ export const STAGE_STEPS = [
   { key: 'delivered', label: 'Delivered', icon: 'checkmark-done-outline' },
 ] as const;
 
-export const tenderLabel = ({ paymentMethod }: SalesRecord): string =>
-  methodLabel(paymentMethod, { ...METHOD_NAMES, on_account: 'On Account' });
+export const tenderLabel = ({ paymentMethod, totalCents, metadata }: SalesRecord): string =>
+  methodLabel(tenderOfSale({ payment_method: paymentMethod, total_amount_cents: totalCents, metadata }), {
+    ...METHOD_NAMES,
+    on_account: 'On Account',
+  });
 
 /** "Mobile Money and Cash" */
 export const paidByLabel = (tenders: readonly string[]): string =>

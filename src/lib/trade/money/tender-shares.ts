@@ -18,10 +18,11 @@ export interface TenderShare {
   count: number;
 }
 
-/**
- * Under which tenders a sale counts. What of a cash sale was paid by card at the counter goes to the cards, and one that
- * store credit has paid alone brought no cash.
- */
+/** What a sale was paid with. One that store credit has paid alone brought no cash. */
+export const tenderOf = ({ method, cents, creditCents }: Pick<PaidSale, 'method' | 'cents' | 'creditCents'>): string =>
+  method === 'cash' && cents > 0 && creditCents >= cents ? BY_STORE_CREDIT : method;
+
+/** Under which tenders a sale counts. What of a cash sale was paid by card at the counter goes to the cards. */
 export function tenderShares({
   method,
   cents,
@@ -29,9 +30,9 @@ export function tenderShares({
   creditCents,
   count = 1,
 }: PaidSale): [TenderShare, ...TenderShare[]] {
-  const [card, credit] = method === 'cash' ? [Math.min(cents, cardCents), creditCents] : [0, 0];
-  if (cents > 0 && credit >= cents) return [{ method: BY_STORE_CREDIT, cents, count }];
-  if (card <= 0) return [{ method, cents, count }];
+  const tender = tenderOf({ method, cents, creditCents });
+  const card = tender === 'cash' ? Math.min(cents, cardCents) : 0;
+  if (card <= 0) return [{ method: tender, cents, count }];
   if (card === cents) return [{ method: 'card', cents, count }];
   return [
     { method, cents: cents - card, count },

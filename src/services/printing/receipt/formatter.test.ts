@@ -136,6 +136,11 @@ test.each<[string, Partial<ReceiptData['transaction']>, string[]]>([
     ['Payment Method: CHEQUE 0042', 'Cash: GH₵200.00', 'Cheque 0042: GH₵1,120.00', 'Cheque status: PENDING CLEARANCE'],
   ],
   [
+    'a sale that store credit has paid alone',
+    { metadata: { amountReceived: 0, creditApplied: 132_000 } },
+    ['Payment Method: STORE CREDIT', 'Store credit applied: GH₵1,320.00', 'Status: COMPLETED'],
+  ],
+  [
     'a voided sale, whose cheque goes back',
     { payment_method: 'cheque', status: 'cancelled', metadata: { chequeDetails: { cheque_number: '0042' } } },
     ['Payment Method: CHEQUE 0042', 'Status: CANCELLED'],

@@ -6,7 +6,7 @@ import { asRecord, asRecords, firstNumber, firstText, sumBy } from '#lib/values.
 import { EVAT_LABEL_COLUMNS, type EvatReceiptView, evatPrintedBanners } from '#services/sales/fiscal/evat-view.ts';
 import { givenBackBy } from '#services/sales/money-back/words.ts';
 import { methodLabel } from '#services/sales/payments/policy/methods.ts';
-import { buildReceiptAccountNoteLines, pickReceiptPhone } from '#services/sales/receipt-data.ts';
+import { buildReceiptAccountNoteLines, pickReceiptPhone, tenderOfSale } from '#services/sales/receipt-data.ts';
 import type { Slip } from '../escpos/slip.ts';
 import { columnsOf, truncate } from '../escpos/text.ts';
 import {
@@ -135,15 +135,17 @@ function writeMoneyBack(slip: Slip, { transaction: sale, money }: Receipt): bool
   return givenBack.length > 0 || clearedCents > 0;
 }
 
+export function tenderText(sale: Receipt['transaction']): string {
+  const tender = tenderOfSale(sale).replace('store_', 'store ');
+  return (isToClear(sale) ? formatSalePaymentMethodLabel(tender, sale.metadata) : tender).toUpperCase();
+}
+
 export function writePaymentInfo(slip: Slip, receipt: Receipt): void {
   const { transaction: sale, money } = receipt;
   const isReturn = asRecord(sale.metadata).type === 'return';
   if (isReturn && writeMoneyBack(slip, receipt)) return void slip.total('Status:', sale.status.toUpperCase());
 
-  const method = isToClear(sale)
-    ? formatSalePaymentMethodLabel(sale.payment_method, sale.metadata)
-    : sale.payment_method;
-  slip.total('Payment Method:', method.toUpperCase());
+  slip.total('Payment Method:', tenderText(sale));
 
   const split = resolveCashChequeSplit(sale);
   if (split) slip.total('Cash:', money(split.cashCents)).total(`${split.chequeLabel}:`, money(split.chequeCents));
@@ -151,7 +153,7 @@ export function writePaymentInfo(slip: Slip, receipt: Receipt): void {
   if (!CALLED_OFF.includes(sale.status))
     slip.total(`${methodLabel(sale.payment_method)} status:`, formatChequeClearanceStatus(sale)?.toUpperCase());
 
-  if (sale.payment_method === 'cash') {
+  if (tenderOfSale(sale) === 'cash') {
     const received = firstNumber(asRecord(sale.metadata).amountReceived);
     const change = changeGiven(receipt);
     slip.total('Amount Received:', received !== null && money(received));

@@ -11,6 +11,7 @@ import {
   phoneLine,
   preTaxSubtotal,
   type Receipt,
+  tenderText,
   thanksLines,
   writeAppInfo,
   writeCustomerAndType,
@@ -69,7 +70,7 @@ function compact(slip: Slip, receipt: Receipt): string {
   writeDiscount(slip.rule(), receipt);
   writeTaxLines(slip, receipt);
   slip.bold(slip.row('TOTAL', money(sale.total_amount_cents)));
-  slip.lines(sale.payment_method.toUpperCase() + (labelled(' | Change: ', changeGiven(receipt)) ?? ''));
+  slip.lines(tenderText(sale) + (labelled(' | Change: ', changeGiven(receipt)) ?? ''));
   slip.lines(...accountNotes(receipt)).rule();
   slip.align('center').lines('Thank you!');
   writeEvat(slip, receipt);
@@ -145,7 +146,7 @@ function merchant(slip: Slip, receipt: Receipt): string {
   writeDiscount(slip.rule(), receipt);
   writeTaxLines(slip, receipt);
   slip.bold(slip.row('TOTAL:', receipt.money(sale.total_amount_cents)));
-  slip.lines(`Payment: ${sale.payment_method.toUpperCase()}`, ...accountNotes(receipt));
+  slip.lines(`Payment: ${tenderText(sale)}`, ...accountNotes(receipt));
   slip.lines(labelled('Ref: ', sale.payment_reference));
   slip.rule('=').blank().rule().align('center').lines('Customer Signature');
   writeEvat(slip, receipt);

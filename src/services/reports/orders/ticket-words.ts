@@ -4,7 +4,7 @@ import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { firstText } from '#lib/values.ts';
 import { formatPaymentFollowUpMethodLabel } from '#services/sales/allocations/follow-up.ts';
 import { refundMethodLabel } from '#services/sales/money-back/words.ts';
-import { WALK_IN_RECEIPT_NAME } from '#services/sales/receipt-data.ts';
+import { tenderOfSale, WALK_IN_RECEIPT_NAME } from '#services/sales/receipt-data.ts';
 import { saleOriginFilterLabel, saleOriginLabel } from '#services/sales/sale-origin.ts';
 import type { OrderReportRow } from './order-row.ts';
 import { isReturnTicket } from './tickets.ts';
@@ -17,7 +17,7 @@ export function methodLabelOf(row: OrderReportRow): string {
   const { paymentMethod: payment_method, totalCents: total_cents, metadata } = row;
   return isReturnTicket(row)
     ? refundMethodLabel({ payment_method, total_cents, metadata })
-    : formatPaymentFollowUpMethodLabel(payment_method);
+    : formatPaymentFollowUpMethodLabel(tenderOfSale({ payment_method, total_amount_cents: total_cents, metadata }));
 }
 
 /** The confirmed date, else the proposed one. */

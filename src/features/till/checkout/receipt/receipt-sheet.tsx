@@ -7,10 +7,12 @@ import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
 import { digitalReceiptPrimaryLabel, digitalReceiptSecondaryLabel } from '#services/printing/capabilities.ts';
 import { saleBalanceDueCents } from '#services/sales/part-paid.ts';
 import { MOMO_REVIEW } from '#services/sales/payments/online/open-charges.ts';
+import { methodLabel } from '#services/sales/payments/policy/methods.ts';
 import {
   buildReceiptAccountNoteLines,
   buildReceiptCustomerInfo,
   receiptCustomerDisplayName,
+  tenderOfSale,
 } from '#services/sales/receipt-data.ts';
 import { paymentTenderLabel } from '#services/till/checkout/tender-list.ts';
 import type { CompletedSaleRecord } from '#services/till/checkout/types.ts';
@@ -111,6 +113,7 @@ export function ReceiptSheet(props: ReceiptSheetProps) {
   const actions = useRef<HTMLDivElement>(null);
   const fiscal = useFiscalPrintArtifact(sale.id, { sale });
   const change = nonNegativeCents(sale.metadata.change);
+  const tender = tenderOfSale(sale);
   const print = digital ? props.onSharePdf : props.onPrint;
   const lead = change > 0 ? 'Change' : sale.payment_method === 'cod' ? 'Order total' : 'Total';
 
@@ -127,7 +130,8 @@ export function ReceiptSheet(props: ReceiptSheetProps) {
         <Icon name="checkmark-circle" size={48} />
         <ModalTitle>{sale.metadata.fulfillmentMode === 'deliver_later' ? 'Order booked' : 'Sale complete'}</ModalTitle>
         <p className="muted">
-          {paymentTenderLabel(sale.payment_method)} · {receiptCustomerDisplayName(buildReceiptCustomerInfo(sale))}
+          {tender === sale.payment_method ? paymentTenderLabel(sale.payment_method) : methodLabel(tender)} ·{' '}
+          {receiptCustomerDisplayName(buildReceiptCustomerInfo(sale))}
         </p>
         <span className="eyebrow">{lead}</span>
         <Money
