@@ -24,7 +24,7 @@ const EDITED: Partial<Record<TableName, string[]>> = {
   product_categories: ['deleted_at'],
   store_products: ['is_active'],
   store_product_sell_options: ['is_active', 'sell_price_cents'],
-  customers: ['deleted_at'],
+  customers: ['deleted_at', 'primary_owner_id'],
   customer_profiles: [],
   store_settings: [],
   stores: [],

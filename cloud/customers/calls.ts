@@ -52,7 +52,11 @@ export const customerCalls = {
   },
   'POST /stores/:storeId/customers/:customerId/transfer': {
     about: 'Ends open covers.',
-    body: { to_owner_id: note(maybe(text), 'else the pool gets the customer'), reason: maybe(text) },
+    body: {
+      to_owner_id: note(maybe(text), 'else the pool gets the customer'),
+      reason: maybe(text),
+      loaded: asOpened({ primary_owner_id: orNull(text) }),
+    },
     reply: owned,
   },
   'POST /stores/:storeId/customers/:customerId/covers': {

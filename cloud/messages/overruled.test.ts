@@ -184,6 +184,16 @@ const FORMS: Case[] = [
     ),
   ],
   [
+    "a customer's Sales Rep",
+    [null, YAW, DEMO_PEOPLE.akosua.id],
+    /Sales Rep to Yaw Darko.* set it to Akosua Mensah/,
+    async () => [
+      'POST',
+      `${STORE}/customers/${demoCustomerId('akua')}/transfer`,
+      (to_owner_id, primary_owner_id) => ({ to_owner_id, loaded: { primary_owner_id } }),
+    ],
+  ],
+  [
     "a rep's goal",
     [null, 80, 90],
     /visits goal to 80.*90/,

@@ -50,6 +50,8 @@ const CHOSEN: Partial<Record<string, 'price_books' | 'product_categories' | 'ins
   department_id: 'departments',
 };
 
+const PEOPLE = ['cashier_id', 'primary_owner_id'];
+
 const CODED = ['delivery_settlement', 'delivery_payment_status'];
 
 /** Null for what says nothing to people, such as an id. */
@@ -70,7 +72,7 @@ export function valueText(cloud: Cloud, storeId: string, table: TableName, field
   const kind = tableOf(table).columns[field]?.spec.kind;
   const chosen = CHOSEN[field] && cloud.db.get(CHOSEN[field], String(value));
   if (chosen) return `“${chosen.name}”`;
-  if (field === 'cashier_id') return displayName(cloud, String(value));
+  if (PEOPLE.includes(field)) return displayName(cloud, String(value));
   if (!kind || CODED.includes(field) || kind === 'flag' || kind === 'time' || kind === 'json' || field.endsWith('_id'))
     return null;
   if (kind === 'cents') return formatCurrency(firstNumber(value) ?? 0, currency);

@@ -7,6 +7,7 @@ const WORDS: Partial<Record<string, string>> = {
   discount_percentage: 'discount',
   shipping_cents: 'delivery fee',
   cashier_id: 'person who handles it',
+  primary_owner_id: 'Sales Rep',
   confirmed_delivery_at: 'delivery date',
   delivery_settlement: 'way in which the delivery fee is paid',
   delivery_payment_status: 'payment of the delivery fee',

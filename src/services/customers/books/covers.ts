@@ -6,7 +6,7 @@ import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { UserError } from '#lib/user-error.ts';
-import { asRecord, firstText } from '#lib/values.ts';
+import { asRecord, firstText, pick } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath, withQuery } from '#services/cloud/api-request.ts';
@@ -133,9 +133,11 @@ export function transferOwnership(
     customerId,
     { offline: 'Transfer ownership needs a connection.', failed: TRANSFER_FAILED },
     async () => {
+      const shown = await getRow('customers', customerId);
       const reply = await apiClient.post(`${customerPath(storeId, customerId)}/transfer`, {
         to_owner_id: toOwnerId,
         reason,
+        loaded: shown ? pick(shown, ['primary_owner_id']) : undefined,
       });
       const answer = asRecord(asRecord(reply).data);
       const primary_owner_id = 'primary_owner_id' in answer ? firstText(answer.primary_owner_id) : toOwnerId;
