@@ -1,4 +1,5 @@
 import type { ComponentProps, ReactNode } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { SyncStatusBar } from '#features/sync/sync-status-bar.tsx';
 import {
@@ -24,6 +25,7 @@ import {
   usePageTitle,
   VirtualList,
 } from '#ui/index.ts';
+import { addWarehouse } from './create-links.ts';
 
 interface RecordsPageProps<Item> extends Pick<PageProps, 'title' | 'subtitle' | 'actions'> {
   of: Loadable<unknown>;
@@ -123,10 +125,17 @@ export const RecordHeading = (props: { title: string; subtitle: string; onDismis
   </Row>
 );
 
-export const NoWarehouse = ({ to }: { to: string }) => (
-  <Obstacle
-    icon="business-outline"
-    title={`Set up a warehouse to ${to}`}
-    reason="No warehouse that you may see serves this outlet yet."
-  />
-);
+const NONE_SERVES_IT = 'No warehouse that you may see serves this outlet yet.';
+
+export function NoWarehouse({ to, reason = NONE_SERVES_IT }: { to: string; reason?: string }) {
+  const { can } = usePermission();
+  return (
+    <Obstacle
+      icon="business-outline"
+      title={`Set up a warehouse to ${to}`}
+      reason={reason}
+      actionLabel={can('warehouse', 'create') ? 'Create warehouse' : undefined}
+      onAction={addWarehouse}
+    />
+  );
+}

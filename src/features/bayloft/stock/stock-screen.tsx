@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react';
+import { NoProducts } from '#features/catalog/no-products.tsx';
 import { Chips } from '#features/shared/chips.tsx';
 import { router } from '#features/shell/navigation.tsx';
 import { nowMs } from '#lib/time.ts';
@@ -110,7 +111,13 @@ export function StockScreen() {
           label="Stocks"
           rows={rows}
           keyExtractor={({ product }) => product.id}
-          empty={<EmptyState icon="cube-outline" title="No stock rows" description={hint} />}
+          empty={
+            products.length === 0 ? (
+              <NoProducts description="Their stock at each place is shown here." />
+            ) : (
+              <EmptyState icon="cube-outline" title="No stock rows" description={hint} />
+            )
+          }
           renderRow={(row) => (
             <ProductRow
               product={row.product}

@@ -1,25 +1,14 @@
 import { useRef, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { Chips } from '#features/shared/chips.tsx';
-import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useShortcut, useShortcutLabel } from '#features/till/shortcuts/use-shortcut.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { knownCurrency } from '#lib/money.ts';
-import { STORE_TILL_CREATE_PRODUCT_HREF } from '#services/navigation/paths.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
-import {
-  EmptyState,
-  LoadState,
-  NoResults,
-  Page,
-  PageHeaderActions,
-  Row,
-  SearchField,
-  Spinner,
-  Stack,
-  Text,
-} from '#ui/index.ts';
+import { LoadState, NoResults, Page, PageHeaderActions, Row, SearchField, Spinner, Stack, Text } from '#ui/index.ts';
+import { addProduct, NoProducts } from '../no-products.tsx';
 import { OutletCatalogHeader } from '../outlet-catalog-header.tsx';
 import { PriceCorrectionNotice } from '../price-correction-notice.tsx';
 import {
@@ -34,8 +23,6 @@ import {
 } from './list-model.ts';
 import { StoreProductsTable } from './store-products-table.tsx';
 import { useStoreProducts } from './use-store-products.ts';
-
-const addProduct = () => router.push(STORE_TILL_CREATE_PRODUCT_HREF);
 
 function useSyncHint(): string {
   const at = useSyncAttentionStore((state) => state.lastSyncAt);
@@ -61,13 +48,7 @@ export function StoreProductsScreen() {
       onClear={view.clearFilters}
     />
   ) : (
-    <EmptyState
-      icon="cube-outline"
-      title="No products yet"
-      description={STORE_PRODUCTS_EMPTY_COPY}
-      actionLabel={mayAdd ? 'Add product' : undefined}
-      onAction={addProduct}
-    />
+    <NoProducts description={STORE_PRODUCTS_EMPTY_COPY} />
   );
 
   return (

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { productStockTrailingTone } from '#features/catalog/list/list-model.ts';
+import { NoProducts } from '#features/catalog/no-products.tsx';
 import { CodeCell, MoneyCell, ProductThumb } from '#features/shared/product-cells.tsx';
 import { withUnbrokenFigures } from '#lib/quantity.ts';
 import { dotted, withEach } from '#lib/values.ts';
@@ -9,6 +10,8 @@ import { formatStockStatusLabel } from '#services/inventory/stock-status.ts';
 import { AvatarListRow, type Column, DataTable, EmptyState, NoResults, Row, Spinner, Text } from '#ui/index.ts';
 import type { InventoryColumnKey } from './columns.ts';
 import type { InventoryGridModel, InventoryRow } from './use-inventory-grid.ts';
+
+const HELD_PRODUCTS = 'Products that this outlet sells or holds appear here.';
 
 const STATUS_TONES = { in_stock: 'muted', low_stock: 'warning', out_of_stock: 'danger' } as const;
 
@@ -104,12 +107,10 @@ export function InventoryGridTable({ model }: { model: InventoryGridModel }) {
               description="Try clearing filters or another search term."
               onClear={model.clearFilters}
             />
+          ) : model.scope.kind === 'all' ? (
+            <NoProducts description={HELD_PRODUCTS} />
           ) : (
-            <EmptyState
-              icon="cube-outline"
-              title="No products here"
-              description="Products that this outlet sells or holds appear here."
-            />
+            <EmptyState icon="cube-outline" title="No products here" description={HELD_PRODUCTS} />
           )
         }
         renderCard={(row) => (

@@ -9,9 +9,9 @@ import { holdsSearch } from '#lib/search.ts';
 import { dotted } from '#lib/values.ts';
 import { transfersQuery } from '#services/warehouse/queries.ts';
 import type { Transfer } from '#services/warehouse/transfers.ts';
-import { Button, Obstacle, SlimMetricsRibbon, useMasterDetailSplit } from '#ui/index.ts';
+import { Button, SlimMetricsRibbon, useMasterDetailSplit } from '#ui/index.ts';
 import { refreshTransfers, useFollowedTransfers } from '../followed-papers.ts';
-import { RecordsPage } from '../records-page.tsx';
+import { NoWarehouse, RecordsPage } from '../records-page.tsx';
 import { countLine, dayOf, shipmentTone, transferStatusLabel } from '../wording.ts';
 import { TransferDetailBody } from './transfer-detail.tsx';
 
@@ -94,9 +94,8 @@ export function WarehouseTransfersScreen() {
       obstacle={
         !isLoading &&
         !hasWarehouseNodes && (
-          <Obstacle
-            icon="business-outline"
-            title="Set up a warehouse to use transfers"
+          <NoWarehouse
+            to="use transfers"
             reason="Transfers move stock between warehouse and store floor locations. Sync or open a store that belongs to a business with warehouses enabled."
           />
         )
