@@ -27,11 +27,13 @@ function OutletCard({ id: storeId, name, code, logoUrl, gap }: OutletCardProps) 
             <Text as="h2" weight="bold" lines={2}>
               {name}
             </Text>
-            <Text variant="sm" tone="muted" numeric>
-              {code}
-            </Text>
+            <Row wrap gap="sm">
+              <Text variant="sm" tone="muted" numeric>
+                {code}
+              </Text>
+              {gap && <StatusBadge tone="warning" label={gap} />}
+            </Row>
           </Stack>
-          {gap && <StatusBadge tone="warning" label={gap} />}
         </Row>
         <Row wrap>
           <Button
