@@ -10,7 +10,7 @@ const LEFTOVERS = {
   'a parked change': 'SELECT table_name, error_message FROM sync_dead_letters',
   'a sale marked unsent': 'SELECT id FROM transactions WHERE synced = 0 UNION SELECT id FROM sales WHERE synced = 0',
   "a product's stock off its outlet's": `SELECT p.id, p.stock_quantity, i.quantity FROM products p
-    JOIN inventory i ON i.product_id = p.id WHERE p.stock_quantity <> i.quantity`,
+    JOIN inventory i ON i.product_id = p.id WHERE p.deleted_at IS NULL AND p.stock_quantity <> i.quantity`,
 };
 
 /** Failures that a page survives by logging them, and that no bad line can excuse. */

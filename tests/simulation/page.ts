@@ -23,6 +23,11 @@ export { login, loginWithOfflinePasscode } from '#services/auth/sign-in/login.ts
 export { reconnectOnlineWithPasscode } from '#services/auth/sign-in/reconnect.ts';
 export { dispatchLiveCommand } from '#services/bayloft/live-service.ts';
 export { loadSnapshot } from '#services/bayloft/snapshot.ts';
+export { createCategory, deleteCategory, getCategories, updateCategory } from '#services/catalog/category-service.ts';
+export { createProduct } from '#services/catalog/products/create-product.ts';
+export { deleteProductPermanently } from '#services/catalog/products/delete-product.ts';
+export { toggleActiveStatus } from '#services/catalog/products/listing-status.ts';
+export { placeOnShelf } from '#services/catalog/products/shelf-place.ts';
 export { updateProduct } from '#services/catalog/products/update-product.ts';
 export { updateChequeStatus } from '#services/customers/cheques/status.ts';
 export { createCustomer, deleteCustomer, updateCustomer } from '#services/customers/customer-records.ts';

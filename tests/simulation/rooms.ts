@@ -9,6 +9,7 @@ import { field } from './rooms/field.ts';
 import { mishaps } from './rooms/mishaps.ts';
 import { orders } from './rooms/orders.ts';
 import { packs } from './rooms/packs.ts';
+import { range } from './rooms/range.ts';
 import { repairs } from './rooms/repairs.ts';
 import { returns } from './rooms/returns.ts';
 import { selling } from './rooms/selling.ts';
@@ -25,6 +26,7 @@ export const ROOMS: Room[] = [
   business, // what the owner changes meanwhile
   catalog, // products edited at several tills
   packs, // and what they are sold in
+  range, // what is offered at all, and on which shelf
   field, // duty days, visits, sales from the van
   counts, // after the vans were made
   mishaps,

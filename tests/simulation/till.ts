@@ -5,6 +5,7 @@ import { compileFunction } from 'node:vm';
 import type { Connection, DatabaseDriver } from '#db/driver/protocol.ts';
 import type { SqlParams } from '#db/types.ts';
 import type { Dice } from '#lib/dice.ts';
+import { asRecord, asRecords, parseJson } from '#lib/values.ts';
 import { nodeDriver } from '#tests/node-driver.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoOutletKey, type DemoPersonKey } from '../../cloud/demo/business.ts';
 import type { RunningCloud } from '../../cloud/server.ts';
@@ -260,11 +261,16 @@ export class Till {
     return this.#copy !== null;
   }
 
+  /** Whether the backup beside the file holds just that. */
   hasBackupOf(marks: readonly string[]): boolean {
     const { localStorage } = this.#storage;
     const names = Array.from({ length: localStorage.length }, (_, index) => localStorage.key(index) ?? '');
-    const texts = names.map((name) => localStorage.getItem(name) ?? '');
-    return marks.every((mark) => texts.some((text) => text.includes(mark)));
+    const backups = names.map((name) => localStorage.getItem(name) ?? '').filter((text) => text.includes('"queue":'));
+    const queued = backups.flatMap((text) => asRecords(asRecord(parseJson(text)).queue));
+    return (
+      marks.every((mark) => backups.some((text) => text.includes(mark))) &&
+      queued.every(({ id }) => marks.includes(String(id)))
+    );
   }
 
   /** Looks into the file beside the page, in no time. */

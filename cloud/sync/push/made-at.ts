@@ -8,7 +8,7 @@ import { LONGEST_DELAY_MS } from '../../core/device-clock.ts';
 import { save } from '../../core/rows.ts';
 import { isTableName, tableOf } from '../../core/tables.ts';
 import { lastSyncOf, noteNewestRow } from '../../devices/syncs.ts';
-import type { Operation } from './operation.ts';
+import { type Operation, queuedMsOf } from './operation.ts';
 
 /** No void is older than its sale, and no change older than the record that it changes. */
 function recordMadeAt({ db }: Cloud, { entityType, entityId, payload }: Operation): string | null {
@@ -29,7 +29,6 @@ const claimedMsOf = ({ madeAt, clockAheadMs }: Operation): number => (parseTimeM
  * heard before. The newest of them counts as just made, and the others by how much earlier they were.
  */
 export function withClockPutRight(cloud: Cloud, operations: Operation[]): Operation[] {
-  const queuedMsOf = ({ queuedAt, clockAheadMs }: Operation) => (parseTimeMs(queuedAt) ?? Infinity) - clockAheadMs;
   const isTooOld = (operation: Operation) =>
     queuedMsOf(operation) < (parseTimeMs(operation.madeAfter) ?? 0) - LONGEST_DELAY_MS;
   const movedMs = cloud.now() - Math.max(...operations.filter(isTooOld).map(queuedMsOf));

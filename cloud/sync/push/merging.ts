@@ -1,12 +1,13 @@
 // Two people may change one record. An upload changes the fields that it names and no others, so both changes stand.
 
+import { parseTimeMs } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { type Edit, readEdit } from '../../core/edits.ts';
 import { pick } from '../../core/input.ts';
 import { storedValues, survivorId } from '../../core/rows.ts';
 import { enteredColumns, isTableName, type Row, type TableName, tableOf } from '../../core/tables.ts';
 import { wasRemovedUnseen } from './late-edits.ts';
-import { isEdit, rowIdOf, sentVersionOf, type Work, waitFor } from './operation.ts';
+import { isEdit, queuedMsOf, rowIdOf, sentVersionOf, type Work, waitFor } from './operation.ts';
 
 /** Before they named only what was changed, tills sent these rows whole, with the version that they had seen. */
 const SEEN_VERSION: Partial<Record<TableName, (work: Work) => number>> = {
@@ -30,9 +31,12 @@ export function requireRecord(work: Work): void {
     throw waitFor('record_missing', 'The record of this change has not arrived yet.');
 }
 
-/** A create that comes again, as from an old backup, is older than anything that was done to its record. */
-export const isRepeatedCreate = ({ kind }: Work, stored: { deleted_at: string | null } | undefined): boolean =>
-  kind === 'create' && stored?.deleted_at === null;
+/**
+ * A create that comes again, as from an old backup, is older than anything that was done to its record. One that was made
+ * after the removal brings it back: somebody saved a form that still had it.
+ */
+export const isRepeatedCreate = (work: Work, stored: { deleted_at: string | null } | undefined): boolean =>
+  work.kind === 'create' && stored !== undefined && queuedMsOf(work) <= (parseTimeMs(stored.deleted_at) ?? Infinity);
 
 /** What the upload changes of the stored row. An edit may change what people fill in, or the `fields` given here. */
 export function editOf<T extends TableName>(

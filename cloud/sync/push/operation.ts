@@ -1,3 +1,4 @@
+import { parseTimeMs } from '#lib/time.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { invalid, Refusal } from '../../core/refusal.ts';
@@ -92,6 +93,10 @@ export function rowIdOf({ payload, entityId }: Operation): string {
   if (!id) throw invalid('entity_id', 'This change names no record.');
   return id;
 }
+
+/** By this clock. */
+export const queuedMsOf = ({ queuedAt, clockAheadMs }: Operation): number =>
+  (parseTimeMs(queuedAt) ?? Infinity) - clockAheadMs;
 
 export const isRemoval = ({ kind, payload }: Operation): boolean => kind === 'delete' || !!payload.deleted_at;
 

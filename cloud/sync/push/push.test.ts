@@ -1,5 +1,5 @@
 import { describe, expect, onTestFinished, test } from 'vitest';
-import { MINUTE_MS, setClock } from '#lib/time.ts';
+import { MINUTE_MS, SECOND_MS, setClock, toIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import {
   DEMO_OUTLETS,
@@ -33,6 +33,45 @@ describe('every operation counts once', () => {
       { server_location_balance: { quantity_after: 236 } },
     ]);
     expect(await floorStock()).toBe(236);
+  });
+
+  test.each([
+    [
+      'volume price',
+      () => operation('product_price_tiers', { product_id: RICE, uom_id: demoUnitId('Piece'), unit_price_cents: 3000 }),
+    ],
+    [
+      'pack',
+      () => operation('product_uom_stacks', { product_id: RICE, uom_id: demoUnitId('Dozen'), conversion_factor: 12 }),
+    ],
+    ['shelf label', () => operation('product_categories', { name: 'Front' })],
+    ['customer', () => operation('customers', { name: 'Efua', phone: '0209990001' })],
+  ])(
+    'a %s stays removed when its create comes again, and the device hears of the removal once more',
+    async (_, make) => {
+      const till = await cloud.signIn('kwabena');
+      const { entity_type, payload, ...rest } = make();
+      const row = { ...payload, deleted_at: null };
+      const made = { ...rest, entity_type, payload: row, queued_at: toIso(Date.now() - MINUTE_MS) };
+      await till.push(made);
+      await till.push(operation(entity_type, { id: payload.id, deleted_at: toIso(Date.now()) }, 'update'));
+      const { cursor } = await till.pull((await till.snapshot()).oplog_watermark);
+
+      await till.push({ ...made, id: 'sent-from-review' });
+      expect(await cloud.row(entity_type, payload.id)).toMatchObject({ deleted_at: expect.any(String) });
+      expect((await till.pull(cursor)).changes).toMatchObject([{ entity_id: payload.id, operation: 'delete' }]);
+    },
+  );
+
+  test('a volume price that was saved again after a colleague had removed it is back', async () => {
+    const till = await cloud.signIn('kwabena');
+    const price = { product_id: RICE, uom_id: demoUnitId('Piece'), unit_price_cents: 3000, deleted_at: null };
+    const made = operation('product_price_tiers', price);
+    const { id } = made.payload;
+    await till.push(made);
+    await till.push(operation('product_price_tiers', { id, deleted_at: toIso(Date.now()) }, 'update'));
+    await till.push({ ...made, id: 'saved-again', queued_at: toIso(Date.now() + SECOND_MS) });
+    expect(await cloud.row('product_price_tiers', id)).toMatchObject({ deleted_at: null });
   });
 
   test('the answer to a movement gives the balance the time that the feed gives it', async () => {

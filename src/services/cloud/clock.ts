@@ -5,6 +5,7 @@ import { keyValueStorage } from '#platform/storage.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 
 const LAST_HEARD_KEY = 'last_cloud_time';
+const LAST_AHEAD_KEY = 'last_clock_ahead_ms';
 
 /**
  * The cloud's time when it last answered, give or take some minutes. Whatever is made now was made after that, also
@@ -12,11 +13,15 @@ const LAST_HEARD_KEY = 'last_cloud_time';
  */
 export const lastCloudTime = (): string | null => keyValueStorage.getItem(LAST_HEARD_KEY);
 
-function rememberCloudTime(cloudMs: number): void {
-  if (Math.abs(cloudMs - (parseTimeMs(lastCloudTime()) ?? 0)) < 5 * MINUTE_MS) return;
-  attemptSync("[clock] Could not keep the cloud's time:", () =>
-    keyValueStorage.setItem(LAST_HEARD_KEY, toIso(cloudMs)),
-  );
+const lastAheadMs = (): number => Number(keyValueStorage.getItem(LAST_AHEAD_KEY));
+
+const remember = (key: string, value: string | number) =>
+  attemptSync("[clock] Could not keep the cloud's time:", () => keyValueStorage.setItem(key, String(value)));
+
+function rememberCloudTime(cloudMs: number, aheadMs: number): void {
+  if (Math.abs(cloudMs - (parseTimeMs(lastCloudTime()) ?? 0)) >= 5 * MINUTE_MS)
+    remember(LAST_HEARD_KEY, toIso(cloudMs));
+  if (Math.abs(aheadMs - lastAheadMs()) >= SECOND_MS) remember(LAST_AHEAD_KEY, aheadMs);
 }
 
 /** It stays while the clock runs, and falls when somebody sets the clock back. A device that sleeps may let it rise. */
@@ -28,10 +33,11 @@ let measuredAtStandMs = 0;
 export function noteCloudTime(time: unknown, askedAtMs: number): void {
   const cloudMs = parseTimeMs(time);
   if (cloudMs === null) return;
-  rememberCloudTime(cloudMs);
   const [least, most] = [askedAtMs - cloudMs, nowMs() - cloudMs];
+  const aheadMs = least > 0 ? least : Math.min(most, 0);
   measuredAtStandMs = clockStandMs();
-  useSyncAttentionStore.getState().setClockAhead(least > 0 ? least : Math.min(most, 0));
+  useSyncAttentionStore.getState().setClockAhead(aheadMs);
+  rememberCloudTime(cloudMs, aheadMs);
 }
 
 /** Null until it has been measured. The cloud can't tell a clock that has been put back since from a slow line. */
@@ -50,3 +56,7 @@ export const cloudNowMs = (): number => nowMs() - aheadMs();
 
 /** A time of this device by the cloud's clock, for a call that is answered at once. The outbox is corrected as it is sent. */
 export const toCloudTime = (time: string): string => toIso((parseTimeMs(time) ?? nowMs()) - aheadMs());
+
+/** The same for times that are compared here. After a start without a network the clock counts as far off as it was. */
+export const toLikelyCloudTime = (time: string): string =>
+  toIso((parseTimeMs(time) ?? nowMs()) - (clockAheadMs() ?? lastAheadMs()));

@@ -6,7 +6,7 @@ import { withoutDust } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
 import { readStockCount } from '#lib/trade/goods/stock-count.ts';
 import { asRecord, firstNumber, firstText, sumBy } from '#lib/values.ts';
-import { toCloudTime } from '../cloud/clock.ts';
+import { toLikelyCloudTime } from '../cloud/clock.ts';
 import { selectOutboxRows } from '../outbox/queries.ts';
 import { isInDoubt, SQL_OPEN } from '../outbox/rules.ts';
 import type { OutboxRow } from '../outbox/types.ts';
@@ -60,7 +60,7 @@ function toMovement({ id, entity_id, payload }: QueuedMovement): MadeMovement[] 
       productId: firstText(entry.product_id) ?? productId,
       locationId: firstText(entry.location_id),
       change,
-      madeAt: toCloudTime(readStockCount(entry.metadata)?.at ?? firstText(entry.timestamp) ?? nowIso()),
+      madeAt: toLikelyCloudTime(readStockCount(entry.metadata)?.at ?? firstText(entry.timestamp) ?? nowIso()),
     },
   ];
 }

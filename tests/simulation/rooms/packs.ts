@@ -92,6 +92,7 @@ const removeVolumePrice: Plan = async (till, dice) => {
 
 const ofOutlet = (columns: string, table: string) =>
   `SELECT s.product_id || ' ' || s.id AS key, s.id, uom_id, ${columns} FROM ${table} s
+    JOIN products p ON p.id = s.product_id AND p.deleted_at IS NULL
     JOIN store_products sp ON sp.product_id = s.product_id AND sp.store_id = ?1 WHERE s.deleted_at IS NULL`;
 
 export const packs: Room = {

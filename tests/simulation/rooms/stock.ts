@@ -79,20 +79,23 @@ export const stock: Room = {
       books.moveStock(storeId, product_id, 12);
     },
   },
+  // An outlet keeps its stock in one of two tables.
   views: {
-    stock: `SELECT product_id AS key, quantity FROM inventory WHERE store_id = ?1`,
+    stock: `SELECT i.product_id AS key, i.quantity FROM inventory i
+    JOIN products p ON p.id = i.product_id AND p.deleted_at IS NULL
+    JOIN store_settings ss ON ss.store_id = i.store_id AND ss.stock_authority <> 'balances_v1' WHERE i.store_id = ?1`,
     floor: `SELECT product_id AS key, quantity_base AS quantity FROM inventory_balances b
+    JOIN products p ON p.id = b.product_id AND p.deleted_at IS NULL
     JOIN inventory_locations l ON l.id = b.location_id AND l.code = 'floor' AND l.store_id = ?1
     JOIN store_settings ss ON ss.store_id = ?1 AND ss.stock_authority = 'balances_v1'`,
     movement: `SELECT id AS key, product_id, quantity_change FROM inventory_adjustments WHERE store_id = ?1`,
   },
   audit({ storeId, books, opening, closing, compare }) {
-    for (const [id, { quantity }] of opening('stock')) {
-      compare(
-        `stock of ${id} at`,
-        closing('stock').get(id)?.quantity,
-        Number(quantity) + books.stockChange(storeId, id),
-      );
+    for (const view of ['stock', 'floor']) {
+      for (const [id, { quantity }] of opening(view)) {
+        const booked = Number(quantity) + books.stockChange(storeId, id);
+        compare(`stock of ${id} at`, closing(view).get(id)?.quantity, booked);
+      }
     }
   },
 };

@@ -2,7 +2,7 @@
 import { StorageError } from '#db/storage-trouble.ts';
 import { delayWithAbort, throwIfAborted } from '#lib/abort.ts';
 import { attempt, reportOf } from '#lib/attempt.ts';
-import { MINUTE_MS } from '#lib/time.ts';
+import { MINUTE_MS, nowMs } from '#lib/time.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
@@ -10,6 +10,7 @@ import { requireToken } from '#services/auth/session/require-token.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
 import { apiPath, withQuery } from '#services/cloud/api-request.ts';
+import { noteCloudTime } from '#services/cloud/clock.ts';
 import { buildStoreProtocolHeaders } from '#services/cloud/protocol-headers.ts';
 import { saveOutboxAuthorToken } from '#services/outbox/author-token.ts';
 import { hasUnheardRows } from '#services/outbox/queries.ts';
@@ -46,7 +47,11 @@ async function snapshotPath(storeId: string, deviceId: string | null): Promise<s
   return withQuery(apiPath`/stores/${storeId}/bootstrap`, { device_id: deviceId, has_unsent: hasUnsent ? 1 : null });
 }
 
-async function parseBootstrapResponse({ status, ok, json }: ReceivedJson, storeId: string): Promise<BootstrapEnvelope> {
+async function parseBootstrapResponse(
+  { status, ok, json }: ReceivedJson,
+  storeId: string,
+  askedAt: number,
+): Promise<BootstrapEnvelope> {
   if (status === 304) return { payload: {}, notModified: true };
   if (json === undefined) throw new ApiError(`Invalid bootstrap response (${status}).`, status);
   const payload = asRecord(json);
@@ -55,6 +60,7 @@ async function parseBootstrapResponse({ status, ok, json }: ReceivedJson, storeI
     const message = firstText(UPDATE_DEMANDS.includes(reason ?? '') && payload.message, payload.error);
     throw new ApiError(message ?? `HTTP error ${status}`, status, undefined, payload, reason);
   }
+  noteCloudTime(payload.generatedAt, askedAt);
   await saveOutboxAuthorToken(storeId, await secureStorage.getUserId(), firstText(payload.outbox_author_token)).catch(
     (error) => console.warn('[StoreService] Failed to persist outbox author token', error),
   );
@@ -74,11 +80,10 @@ export async function fetchBootstrapEnvelope(
   for (let attempt = 0; ; attempt++) {
     throwIfAborted(signal);
     const { headers, deviceId } = await identify();
+    const path = await snapshotPath(storeId, deviceId);
+    const askedAt = nowMs();
     try {
-      return await parseBootstrapResponse(
-        await fetchPatiently(await snapshotPath(storeId, deviceId), headers, options),
-        storeId,
-      );
+      return await parseBootstrapResponse(await fetchPatiently(path, headers, options), storeId, askedAt);
     } catch (error) {
       throwIfAborted(signal);
       if (isAccessDenial(error) || error instanceof StorageError) throw error;
