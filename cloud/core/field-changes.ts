@@ -63,6 +63,7 @@ export const editedFields = oncePerTable((table) => {
 const TOGETHER = [
   ['discount_price_cents', 'discount_percentage'],
   ['latitude', 'longitude'],
+  ['cashier_id', 'assigned_to', 'assigned_at'],
   [
     'confirmed_delivery_at',
     'expected_delivery_at',

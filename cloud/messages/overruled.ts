@@ -57,9 +57,11 @@ const CODED = ['delivery_settlement', 'delivery_payment_status'];
 /** Null for what says nothing to people, such as an id. */
 export function valueText(cloud: Cloud, storeId: string, table: TableName, field: string, row: StoredRow) {
   const value = row[field] ?? null;
+  if (value === null) return null;
   const store = cloud.db.get('stores', storeId);
-  if (value !== null && field === 'confirmed_delivery_at') return formatStoreDate(value, store?.timezone);
-  if (value === null || pairOf(field).length > 1) return null;
+  if (PEOPLE.includes(field)) return displayName(cloud, String(value));
+  if (field === 'confirmed_delivery_at') return formatStoreDate(value, store?.timezone);
+  if (pairOf(field).length > 1) return null;
   const currency = knownCurrency(store?.currency_code);
   if (table === 'outlet_product_sales_targets') {
     const target = firstNumber(row.target_value) ?? 0;
@@ -72,7 +74,6 @@ export function valueText(cloud: Cloud, storeId: string, table: TableName, field
   const kind = tableOf(table).columns[field]?.spec.kind;
   const chosen = CHOSEN[field] && cloud.db.get(CHOSEN[field], String(value));
   if (chosen) return `“${chosen.name}”`;
-  if (PEOPLE.includes(field)) return displayName(cloud, String(value));
   if (!kind || CODED.includes(field) || kind === 'flag' || kind === 'time' || kind === 'json' || field.endsWith('_id'))
     return null;
   if (kind === 'cents') return formatCurrency(firstNumber(value) ?? 0, currency);

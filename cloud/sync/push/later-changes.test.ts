@@ -54,8 +54,8 @@ test.each([
   ],
   [
     'assignee',
-    { cashier_id: DEMO_PEOPLE.yaw.id },
-    { cashier_id: DEMO_PEOPLE.kwabena.id },
+    ofOrder({ cashier_id: DEMO_PEOPLE.yaw.id }, { assignedTo: DEMO_PEOPLE.yaw.id }),
+    ofOrder({ cashier_id: DEMO_PEOPLE.kwabena.id }, { assignedTo: DEMO_PEOPLE.kwabena.id }),
     /to Yaw Darko.*Kwabena Owusu/,
   ],
 ])("an order's %s: the later change stands, whichever arrives first", async (_, older, newer, told) => {
@@ -72,9 +72,9 @@ test.each([
       () => owner.push(changed(60, 'sales', { ...key, ...newer })),
     ];
     for (const index of order) expect(await sends[index]?.()).toMatchObject([{ success: true }]);
-    const { metadata, source, ...columns } = newer as JsonRecord;
-    expect(await cloud.row('sales', id)).toMatchObject({ ...columns, ...(source ? { source } : {}) });
-    if (metadata) expect(await cloud.row('transactions', id)).toMatchObject({ metadata });
+    const { metadata, ...ofSale } = newer;
+    expect(await cloud.row('sales', id)).toMatchObject(ofSale);
+    expect(await cloud.row('transactions', id)).toMatchObject({ metadata });
     expect([await inboxOf(manager), await inboxOf(owner)]).toEqual([[expect.stringMatching(told)], []]);
   }
 });
