@@ -446,3 +446,6 @@ export const shopper_requests = table({
   status: text.default('pending'), // approved, rejected
   created_at,
 });
+
+/** By how much the clock was ahead that has dated a record, as `table:id`. */
+export const clock_errors = table({ id: key, ahead_ms: integer });

@@ -369,13 +369,17 @@ test('after a power cut a till without a network finds its file older, and shows
   await sync(a, b);
   a.setOnline(false);
   await editKofi(a, { notes: 'Rings first' });
+  await perform(a, 'new product');
   a.copyFile();
   await editKofi(a, { notes: 'Pays on Fridays', town: 'Tema' });
-  for (const deed of ['cash sale', 'void', 'stock', 'part payment', 'new customer']) await perform(a, deed);
+  for (const deed of ['cash sale', 'void', 'stock', 'part payment', 'new customer', 'withdraw product'])
+    await perform(a, deed);
   // The backup of the first cycles keeps the next one waiting.
   await shop.time.pass(30 * SECOND_MS);
   await shop.putCopyBack(a);
-  await shop.everybodyDone();
+  await shop.time.pass(MINUTE_MS);
+  const withdrawn = "SELECT id FROM products WHERE sku LIKE 'NEW-%' AND deleted_at IS NULL";
+  expect(await shop.time.finish(a.page.db.all(withdrawn))).toEqual([]);
   await sync(a);
   await expectAllToAgree();
   expect(inCloud().get('customers', KOFI.id)).toMatchObject({ town: 'Tema', notes: 'Pays on Fridays' });

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import { DAY_MS, HOUR_MS, toIso } from '#lib/time.ts';
+import { DAY_MS, HOUR_MS, MINUTE_MS, toIso } from '#lib/time.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { signToken } from '../../core/signing.ts';
@@ -130,6 +130,23 @@ describe('what a manager dates before he was made a cashier', () => {
     await till.pull();
     await owner.push(sale('late', 1, { created_at: toIso(Date.now() - 1.5 * DAY_MS) }));
     expect(await sendBackdated(early)).toEqual(['taken']);
+  });
+
+  test('is taken from a clock that runs ahead, though the sale that he voided is dated after he lost his job', async () => {
+    const outbox_author_token = await tokenOf(await signIn('kwabena'));
+    await (await signIn('abena', 'O4_WEB')).succeed('PATCH', job, { role: 'cashier' });
+    const [soldAt, sentAt] = [toIso(Date.now() + HOUR_MS), toIso(Date.now() + 2 * HOUR_MS)];
+    const operations = [sale('own', 1, { created_at: soldAt }), voided('own')].map((row) => ({
+      ...row,
+      operation: 'create',
+      outbox_author_token,
+      client_timestamp: soldAt,
+    }));
+    await cloud.advanceClock(MINUTE_MS);
+    const till = await signIn('kwabena');
+    const device = { id: till.deviceId, sentAt };
+    const { results } = await till.succeed('POST', '/sync/push', { device, operations });
+    expect(results).toMatchObject([{ success: true }, { success: true }]);
   });
 
   test('is taken after a sync, if the upload before it had not got through', async () => {

@@ -1,7 +1,7 @@
 // When a row was made decides by which rights it is judged. The device says so, and the cloud knows between which of its
 // own times that must lie.
 
-import { parseTimeMs } from '#lib/time.ts';
+import { parseTimeMs, SECOND_MS } from '#lib/time.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { LONGEST_DELAY_MS } from '../../core/device-clock.ts';
@@ -10,15 +10,29 @@ import { isTableName, tableOf } from '../../core/tables.ts';
 import { lastSyncOf, noteNewestRow } from '../../devices/syncs.ts';
 import { type Operation, queuedMsOf } from './operation.ts';
 
-/** No void is older than its sale, and no change older than the record that it changes. */
-function recordMadeAt({ db }: Cloud, { entityType, entityId, payload }: Operation): string | null {
+/** The records that the row makes or changes. That of a return is its sale too. */
+function recordsOf({ db }: Cloud, { entityType, entityId, payload }: Operation) {
   const sent = asRecord(payload.transaction ?? payload);
-  const id = firstText(sent.id, entityId.split(':').at(-1));
   const table = entityType === 'orders' ? 'sales' : entityType;
-  if (entityType === 'transactions')
-    return (db.get('transactions', id) ?? db.get('transactions', firstText(sent.payment_ref)))?.created_at ?? null;
+  const ids = [firstText(sent.id, entityId.split(':').at(-1)), table === 'transactions' && firstText(sent.payment_ref)];
   const hasOwnId = isTableName(table) && tableOf(table).primaryKey.length === 1;
-  return hasOwnId ? firstText(asRecord(db.get(table, id)).created_at) : null;
+  return ids.flatMap((id) =>
+    hasOwnId && id ? { place: `${table}:${id}`, createdAt: firstText(asRecord(db.get(table, id)).created_at) } : [],
+  );
+}
+
+/** A record keeps the time that its device gave it, however wrong. Call before it is made. */
+export function noteClockError(cloud: Cloud, operation: Operation): void {
+  const { clockAheadMs: ahead_ms } = operation;
+  const [record] = ahead_ms > SECOND_MS ? recordsOf(cloud, operation) : [];
+  if (record && !record.createdAt) save(cloud, 'clock_errors', { id: record.place, ahead_ms });
+}
+
+/** No void is older than its sale, and no change older than the record that it changes. */
+function recordMadeMs(cloud: Cloud, operation: Operation): number {
+  const known = recordsOf(cloud, operation).find(({ createdAt }) => createdAt);
+  const aheadMs = cloud.db.get('clock_errors', known?.place)?.ahead_ms ?? 0;
+  return (parseTimeMs(known?.createdAt) ?? 0) - aheadMs;
 }
 
 const claimedMsOf = ({ madeAt, clockAheadMs }: Operation): number => (parseTimeMs(madeAt) ?? Infinity) - clockAheadMs;
@@ -57,6 +71,5 @@ export function noteSent(cloud: Cloud, storeId: string, operations: Operation[],
 export function judgedMsOf(cloud: Cloud, operation: Operation, storeId: string): number {
   const heldUp = cloud.db.get('held_up_rows', heldUpId(operation));
   const sinceMs = heldUp?.made_after_ms ?? lastSyncOf(cloud, storeId).madeAfterMs;
-  const recordMs = parseTimeMs(recordMadeAt(cloud, operation)) ?? 0;
-  return Math.min(Math.max(claimedMsOf(operation), sinceMs, recordMs), cloud.now());
+  return Math.min(Math.max(claimedMsOf(operation), sinceMs, recordMadeMs(cloud, operation)), cloud.now());
 }

@@ -20,7 +20,7 @@ import * as field from './field.ts';
 import { noteNewestEdit, withoutLateFields } from './late-edits.ts';
 import { type Clash, findClashes, findRemoved, madeMsOf, settleClashes, withoutLostFields } from './later-changes.ts';
 import * as ledger from './ledger.ts';
-import { noteSent, withClockPutRight } from './made-at.ts';
+import { noteClockError, noteSent, withClockPutRight } from './made-at.ts';
 import { requireRecord } from './merging.ts';
 import { type EntityHandler, type Operation, readOperations, requireRight, rowIdOf, type Work } from './operation.ts';
 import * as sales from './sales.ts';
@@ -161,6 +161,7 @@ export function applyOperation(cloud: Cloud, caller: Actor, operation: Operation
         const prepared = prepare(cloud, caller, operation);
         const { work } = prepared;
         requireRecord(work);
+        noteClockError(cloud, operation);
         const answer = { id, success: true, server_timestamp: cloud.nowIso(), ...applyAsMade(prepared) };
         noteNewestEdit(work);
         save(cloud, 'saved_answers', {

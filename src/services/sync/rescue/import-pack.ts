@@ -15,7 +15,9 @@ import { isEdit, LOCAL_BEFORE, replacedFields, toWire } from '#services/outbox/e
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { isRemoval } from '#services/outbox/rules.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
+import { openApplyContext } from '../apply/apply-change.ts';
 import { readStored, textOf, valuesOf } from '../apply/stored-rows.ts';
+import { applierOf } from '../apply/tables/index.ts';
 import { moveBalances, readLedgerEntries } from '../apply/tables/ledger.ts';
 import { summarizeQueuedChange } from '../health/change-summary.ts';
 import { lookUpQueuedFacts } from '../health/queued-facts.ts';
@@ -209,6 +211,12 @@ async function showRestored(entries: QueueEntry[], isLater: boolean, db: LocalDb
     moved.map((entry) => ({ id: String(entry.id), entity_id: String(entry.entity_id), payload: payloadText(entry) })),
     db,
   );
+  const removed = entries.filter((entry) => entry.operation === 'delete');
+  for (const { entity_type = '', entity_id, payload } of removed) {
+    if (!isTableName(entity_type)) continue;
+    const context = await openApplyContext(db);
+    await applierOf(entity_type).remove([{ id: entity_id, deleted_at: context.now, ...asRecord(payload) }], context);
+  }
   // What was changed here before the lost writes were back comes after them.
   for (const entry of isLater ? await listOpenQueueItems(db) : entries) {
     const edit = asRecord(entry.payload);
