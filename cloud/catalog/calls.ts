@@ -280,6 +280,7 @@ export const libraryCalls = {
     about: "The business's first one is its default.",
     body: { name: text, code: maybe(text), is_default: maybe(flag) },
     reply: catalog,
+    isRepeatable: true,
   },
   'PATCH /merchants/:merchantId/catalogs/:catalogId': {
     body: {

@@ -2,7 +2,7 @@
 
 import { namesakeOf } from '#lib/trade/goods/shelf-labels.ts';
 import { isFlagOn, type JsonRecord } from '#lib/values.ts';
-import { type Call, described } from '../core/call.ts';
+import { type Call, described, oncePerKey } from '../core/call.ts';
 import { pick, pickTyped, requireText } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
@@ -40,8 +40,10 @@ export const libraryRoutes = described(libraryCalls, {
     const { cloud, body, actor } = call;
     const { merchant_id } = actor.store;
     const name = requireText(body, 'name', 1, 255);
-    const is_default = !cloud.db.find('catalogs', { merchant_id });
-    return saveCatalog(call, create(cloud, 'catalogs', { merchant_id, name, is_default }));
+    return oncePerKey(call, () => {
+      const is_default = !cloud.db.find('catalogs', { merchant_id });
+      return saveCatalog(call, create(cloud, 'catalogs', { merchant_id, name, is_default }));
+    });
   }),
 
   'PATCH /merchants/:merchantId/catalogs/:catalogId': inBusiness('products:update', (call) => {

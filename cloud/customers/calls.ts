@@ -136,6 +136,7 @@ export const institutionCalls = {
     body: { name: text, slug: note(maybe(text), 'else made from the name'), store_id: maybe(text) },
     reply: institution,
     refuses: { 409: 'Another one of the business has this slug.' },
+    isRepeatable: true,
   },
   'DELETE /institutions/:institutionId': {
     about: 'With its departments.',
@@ -152,7 +153,7 @@ export const institutionCalls = {
     reply: institution,
   },
   'GET /institutions/:institutionId/departments': { reply: { data: [department] } },
-  'POST /institutions/:institutionId/departments': { body: { name: text }, reply: department },
+  'POST /institutions/:institutionId/departments': { body: { name: text }, reply: department, isRepeatable: true },
   'DELETE /institutions/:institutionId/departments/:departmentId': {
     about: 'Its customers stay with the institution.',
     body: { loaded: asOpened() },

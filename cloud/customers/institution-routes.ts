@@ -1,6 +1,6 @@
 import { asRecord, clamp, firstNumber, firstText, isFlagOn, parseJson, withChoices } from '#lib/values.ts';
 import { outletParams, reachesOutletSql } from '../core/audiences.ts';
-import { type Call, described } from '../core/call.ts';
+import { type Call, described, oncePerKey } from '../core/call.ts';
 import { withLoaded } from '../core/field-changes.ts';
 import { pickTyped, requireNumber, requireText, slugOf } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
@@ -46,9 +46,11 @@ export const institutionRoutes = described(institutionCalls, {
     const { merchant_id } = call.actor.store;
     const name = requireText(body, 'name');
     const slug = slugOf(firstText(body.slug) ?? name);
-    if (cloud.db.find('institutions', { merchant_id, slug, deleted_at: null }))
-      throw conflict('An institution with this slug exists.');
-    return wire(cloud.db, 'institutions', create(cloud, 'institutions', { merchant_id, name, slug }));
+    return oncePerKey(call, () => {
+      if (cloud.db.find('institutions', { merchant_id, slug, deleted_at: null }))
+        throw conflict('An institution with this slug exists.');
+      return wire(cloud.db, 'institutions', create(cloud, 'institutions', { merchant_id, name, slug }));
+    });
   }),
 
   'DELETE /institutions/:institutionId': ofInstitution('partners:delete', (call) => {
@@ -85,7 +87,7 @@ export const institutionRoutes = described(institutionCalls, {
       institution_id: institutionOf(call).id,
       name: requireText(call.body, 'name'),
     };
-    return wire(call.cloud.db, 'departments', create(call.cloud, 'departments', department));
+    return oncePerKey(call, () => wire(call.cloud.db, 'departments', create(call.cloud, 'departments', department)));
   }),
 
   'DELETE /institutions/:institutionId/departments/:departmentId': ofInstitution('partners:delete', (call) => {

@@ -100,6 +100,7 @@ export const staffCalls = {
     body: { ...newEmployee, firstName: text, lastName: maybe(text), phone: text },
     reply: hired,
     refuses: { 409: ALREADY_HERE },
+    isRepeatable: true,
   },
   'PATCH /stores/:storeId/staff/:memberId/role': {
     body: {
@@ -194,6 +195,7 @@ export const invitationCalls = {
     body: { userId: text, role: JOB, field_stock: fieldStock },
     reply: { invitation },
     refuses: { 409: ALREADY_HERE },
+    isRepeatable: true,
   },
   'DELETE /stores/:storeId/invitations/:invitationId': { refuses: { 409: ANSWERED } },
   'POST /stores/invitations/:invitationId/decline': { refuses: { 409: ANSWERED } },

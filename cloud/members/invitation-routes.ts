@@ -2,7 +2,7 @@ import { DAY_MS, toIso } from '#lib/time.ts';
 import { asRecord, isFlagOn } from '#lib/values.ts';
 import { requireGuessedStore } from '../auth/guesses.ts';
 import { checkCurrentPasscode, requirePasscode, setPasscode, settleFirstPasscode } from '../auth/passcodes.ts';
-import { type Call, described, withAccount } from '../core/call.ts';
+import { type Call, described, oncePerKey, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requireText } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
@@ -63,19 +63,21 @@ export const invitationRoutes = described(invitationCalls, {
     const { cloud, body } = call;
     const { actor } = call;
     const invitee = found(cloud.db.get('users', requireText(body, 'userId')), 'User');
-    assertNotMember(cloud, actor.store.id, invitee.id);
-    const parties = { store_id: actor.store.id, invitee_user_id: invitee.id };
-    if (cloud.db.where('invitations', parties).some((earlier) => statusOf(cloud, earlier) === 'pending')) {
-      throw conflict('This person has already been invited.');
-    }
-    const invitation = create(cloud, 'invitations', {
-      ...parties,
-      role: requireJob(actor, body),
-      inviter_user_id: actor.userId,
-      field_stock: body.field_stock,
-      expires_at: toIso(cloud.now() + INVITATION_LIFE_MS),
+    return oncePerKey(call, () => {
+      assertNotMember(cloud, actor.store.id, invitee.id);
+      const parties = { store_id: actor.store.id, invitee_user_id: invitee.id };
+      if (cloud.db.where('invitations', parties).some((earlier) => statusOf(cloud, earlier) === 'pending')) {
+        throw conflict('This person has already been invited.');
+      }
+      const invitation = create(cloud, 'invitations', {
+        ...parties,
+        role: requireJob(actor, body),
+        inviter_user_id: actor.userId,
+        field_stock: body.field_stock,
+        expires_at: toIso(cloud.now() + INVITATION_LIFE_MS),
+      });
+      return { invitation: invitationRecord(cloud, invitation) };
     });
-    return { invitation: invitationRecord(cloud, invitation) };
   }),
 
   'DELETE /stores/:storeId/invitations/:invitationId': atOutlet('staff:create', (call) => {

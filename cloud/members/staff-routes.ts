@@ -2,7 +2,7 @@ import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
 import { asRecords, firstText, isFlagOn } from '#lib/values.ts';
 import { createUser, userByPhone } from '../auth/accounts.ts';
 import { checkCurrentPasscode, requirePasscode, setPasscode, settleFirstPasscode } from '../auth/passcodes.ts';
-import { type Call, described, withAccount } from '../core/call.ts';
+import { type Call, described, oncePerKey, withAccount } from '../core/call.ts';
 import { chosenIn, requirePhone, requireText, textList } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
@@ -172,7 +172,7 @@ export const staffRoutes = described(staffCalls, {
 
   'POST /stores/:storeId/staff/create-member': atOutlet('staff:create', (call) => {
     const names = { first_name: requireText(call.body, 'firstName'), last_name: firstText(call.body.lastName) };
-    return hire(call, names, requirePhone(call.body));
+    return oncePerKey(call, () => hire(call, names, requirePhone(call.body)));
   }),
 
   'PATCH /stores/:storeId/staff/:memberId/role': atOutlet('staff:update', (call) => {

@@ -60,9 +60,9 @@ export interface FoundUser {
 
 type Hired = Parameters<typeof staffService.createMember>[1];
 
-async function hire(storeId: string, member: Omit<Hired, 'role'>, name: string): Promise<boolean> {
+async function hire(storeId: string, member: Omit<Hired, 'role'>, name: string, formId: string): Promise<boolean> {
   try {
-    const made = await staffService.createMember(storeId, { ...member, role });
+    const made = await staffService.createMember(storeId, { ...member, role }, formId);
     const news = made.reusedExistingUser
       ? 'Existing user added to this store successfully.'
       : 'Staff member created and added successfully.';
@@ -75,24 +75,24 @@ async function hire(storeId: string, member: Omit<Hired, 'role'>, name: string):
   }
 }
 
-export async function createTeamMember(storeId: string, form: MemberForm): Promise<boolean> {
+export async function createTeamMember(storeId: string, form: MemberForm, formId: string): Promise<boolean> {
   const [firstName, lastName, { passcode }] = [form.firstName.trim(), form.lastName.trim(), form];
   if (!firstName || !lastName || !passcode) return say(false, 'Missing fields', 'Please fill in all fields.');
   if (!acceptsPasscode(passcode, form.confirmation)) return false;
   const member = { firstName, lastName, phone: toE164(form.phone), passcode };
-  return hire(storeId, member, `${firstName} ${lastName}`);
+  return hire(storeId, member, `${firstName} ${lastName}`, formId);
 }
 
 /** Somebody who has an account keeps its name and passcode. */
-export function addAccountToTeam(storeId: string, user: FoundUser, phone: string): Promise<boolean> {
+export function addAccountToTeam(storeId: string, user: FoundUser, phone: string, formId: string): Promise<boolean> {
   const firstName = user.firstName || user.username;
-  return hire(storeId, { firstName, phone }, firstName);
+  return hire(storeId, { firstName, phone }, firstName, formId);
 }
 
-export async function inviteTeamMember(storeId: string, user: FoundUser): Promise<boolean> {
+export async function inviteTeamMember(storeId: string, user: FoundUser, formId: string): Promise<boolean> {
   const name = user.firstName || user.username;
   try {
-    await staffService.sendInvitation(storeId, { userId: user.id, role });
+    await staffService.sendInvitation(storeId, { userId: user.id, role }, formId);
     return say(true, 'Invitation sent', `${name} has been invited to this store’s team.`);
   } catch (error) {
     console.error('[UsersScreen] Failed to send invitation', error);

@@ -46,15 +46,25 @@ test.each([
   ['abcdef', 'abcdef', 'Invalid passcode'],
   ['123456', '123456', 'Success'],
 ])('a new member with the passcode "%s" and "%s": %s', async (passcode, confirmation, title) => {
-  expect(await createTeamMember(storeId, { ...efua, passcode, confirmation })).toBe(title === 'Success');
+  expect(await createTeamMember(storeId, { ...efua, passcode, confirmation }, 'form')).toBe(title === 'Success');
   expect(told).toEqual([title]);
+});
+
+test('a member whose answer was lost on the way is there once, and the next press says so', async () => {
+  const form = { ...efua, passcode: '123456', confirmation: '123456' };
+  await cloud.addRule({ when: { path: '*/create-member' }, times: 1, do: { drop: 'after' } });
+  const outcomes = [await createTeamMember(storeId, form, 'form'), await createTeamMember(storeId, form, 'form')];
+  expect([outcomes, told]).toEqual([
+    [false, true],
+    ['Failed', 'Success'],
+  ]);
 });
 
 test('somebody with an account joins without a name or passcode being made up for them', async () => {
   const { id, phone, passcode } = DEMO_PEOPLE.akosua;
-  expect(await addAccountToTeam(DEMO_OUTLETS.tafo.id, { id, firstName: 'Akosua', username: 'akosua' }, phone)).toBe(
-    true,
-  );
+  expect(
+    await addAccountToTeam(DEMO_OUTLETS.tafo.id, { id, firstName: 'Akosua', username: 'akosua' }, phone, 'form'),
+  ).toBe(true);
   const login = { phone, passcode, storeId: DEMO_OUTLETS.tafo.id };
   expect((await cloud.call('POST', '/auth/login-passcode', login)).status).toBe(200);
 });
@@ -66,7 +76,9 @@ test("an empty phone has the dial code of the outlet's country", () => {
 test('a former member is restored with the job they had, not created again', async () => {
   await staffService.removeMember(storeId, demoMemberId('akosua'));
   const phone = { ...efua.phone, nationalNumber: DEMO_PEOPLE.akosua.phone.slice(4) };
-  expect(await createTeamMember(storeId, { ...efua, phone, passcode: '123456', confirmation: '123456' })).toBe(true);
+  expect(await createTeamMember(storeId, { ...efua, phone, passcode: '123456', confirmation: '123456' }, 'form')).toBe(
+    true,
+  );
   expect(told).toEqual(['Restore existing member?', 'Member restored']);
   expect(await memberOf('akosua')).toMatchObject({ role: 'cashier', status: 'active' });
 });

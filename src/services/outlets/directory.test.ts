@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { newSyncUuid } from '#lib/ids.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { endOfflineMembership } from '#services/auth/passcodes/seed.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';
@@ -63,7 +64,11 @@ test('an invitation whose acceptance got no answer has been accepted; one that w
   const [{ tafo }, { akosua }] = [DEMO_OUTLETS, DEMO_PEOPLE];
   const invite = async () => {
     await signInAs('abena');
-    const { invitation } = await staffService.sendInvitation(tafo.id, { userId: akosua.id, role: 'cashier' });
+    const { invitation } = await staffService.sendInvitation(
+      tafo.id,
+      { userId: akosua.id, role: 'cashier' },
+      newSyncUuid(),
+    );
     return invitation;
   };
   const withdrawn = await invite();

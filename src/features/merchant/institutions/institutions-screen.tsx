@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router } from '#features/shell/navigation.tsx';
+import { newSyncUuid } from '#lib/ids.ts';
 import { nowMs } from '#lib/time.ts';
 import { UserError } from '#lib/user-error.ts';
 import { dotted } from '#lib/values.ts';
@@ -48,6 +49,7 @@ function Institutions() {
   const [selectedId, setSelectedId] = useState<string>();
   const [openId, setOpenId] = useState<string>();
   const [creating, setCreating] = useState(false);
+  const [entryId, setEntryId] = useState(newSyncUuid);
   const [edits, setEdits] = useState<Partial<Record<string, DepartmentEdit>>>({});
   const shown = [...rows.added, ...rows.kept];
   const open = rows.kept.find(({ id }) => id === openId);
@@ -71,13 +73,14 @@ function Institutions() {
         notices: null,
       };
       try {
-        await rows.add(placeholder, institutionService.create({ name, slug, store_id: storeId }));
+        await rows.add(placeholder, institutionService.create({ name, slug, store_id: storeId }, entryId));
       } catch (error) {
         console.error('Failed to create institution:', error);
         const message = apiErrorMessage(error, 'Failed to create institution.');
         throw hasApiStatus(error, 409) ? new FormError({ slug: message }) : new UserError(message);
       }
       setCreating(false);
+      setEntryId(newSyncUuid());
       form.reset();
     },
   });

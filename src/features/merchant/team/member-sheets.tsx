@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { SecretField } from '#features/auth/passcode/secret-field.tsx';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { newSyncUuid } from '#lib/ids.ts';
 import { toE164 } from '#lib/phone.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { updatePasscode } from '#services/auth/account/passcode-change.ts';
@@ -56,6 +57,7 @@ export function AddMemberSheet({
   const { isOnline } = useNetworkStatus();
   // Holds for one number only: after a correction it must not invite the person found before.
   const [lookup, setLookup] = useState<{ phone: string; user: FoundUser | null; isAddedAtOnce?: boolean }>();
+  const [formId] = useState(newSyncUuid);
   const form = useForm({
     initial: { phone: emptyPhoneFor(store.country_code), firstName: '', lastName: '', passcode: '', confirmation: '' },
     async onSubmit(values): Promise<void> {
@@ -67,8 +69,10 @@ export function AddMemberSheet({
       }
       const { user, isAddedAtOnce } = lookup;
       const add = () => {
-        if (!user) return createTeamMember(store.id, values);
-        return isAddedAtOnce ? addAccountToTeam(store.id, user, phone) : inviteTeamMember(store.id, user);
+        if (!user) return createTeamMember(store.id, values, formId);
+        return isAddedAtOnce
+          ? addAccountToTeam(store.id, user, phone, formId)
+          : inviteTeamMember(store.id, user, formId);
       };
       if (await add()) onDone();
       // They may have been added all the same, and only the answer was lost.

@@ -3,6 +3,7 @@ import type { JsonRecord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath, withQuery } from '#services/cloud/api-request.ts';
+import { oncePerForm } from '#services/cloud/once-per-form.ts';
 import { mirrorNewPasscode } from '../account/passcode-change.ts';
 import type { RoleKey } from '../permissions/role-table.ts';
 import { requireToken } from '../session/require-token.ts';
@@ -45,9 +46,10 @@ export const invitations = {
   async sendInvitation(
     storeId: string,
     invitation: { userId: string; role: RoleKey; field_stock?: FieldStockChoice },
+    formId: string,
   ): Promise<{ invitation: Invitation }> {
     await requireSignIn('send invitations');
-    return apiClient.post(apiPath`/stores/${storeId}/invitations`, invitation);
+    return apiClient.post(apiPath`/stores/${storeId}/invitations`, invitation, oncePerForm(formId, invitation));
   },
 
   listStoreInvitations: (storeId: string, status?: string): Promise<Invitation[]> =>

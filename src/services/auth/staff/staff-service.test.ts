@@ -64,7 +64,7 @@ test('an invited member can sign in offline on the device that invited them', as
 });
 
 test('invitations are cached for one user only, and until they answer one', async () => {
-  await staffService.sendInvitation(tafo.id, { userId: akosua.id, role: 'cashier' });
+  await staffService.sendInvitation(tafo.id, { userId: akosua.id, role: 'cashier' }, 'form');
   expect(await staffService.listMyInvitations('pending')).toEqual([]);
   await signInAs('akosua');
   const [[invitation]] = (await Promise.all([1, 2].map(() => staffService.listMyInvitations('pending')))) as any[];

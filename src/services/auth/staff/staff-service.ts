@@ -8,6 +8,7 @@ import { asRecord } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
+import { oncePerForm } from '#services/cloud/once-per-form.ts';
 import { clearPasscodeLocksFor } from '../passcodes/lockout.ts';
 import { storePasscode } from '../passcodes/stored-passcode.ts';
 import type { RoleKey } from '../permissions/role-table.ts';
@@ -101,9 +102,13 @@ export const staffService = {
     return readBack(storeId, entry.member.id, 'Failed to load staff member after invitation.');
   },
 
-  async createMember(storeId: string, member: NewMember): Promise<StaffEntry & { reusedExistingUser?: boolean }> {
+  async createMember(
+    storeId: string,
+    member: NewMember,
+    formId: string,
+  ): Promise<StaffEntry & { reusedExistingUser?: boolean }> {
     await requireSignIn('create members');
-    return apiClient.post(`${staff(storeId)}/create-member`, member);
+    return apiClient.post(`${staff(storeId)}/create-member`, member, oncePerForm(formId, member));
   },
 
   async searchUserByPhone(

@@ -41,9 +41,9 @@ test('an edit clears what was emptied, and leaves alone what a colleague changed
   expect(await named('Tema')).toMatchObject({ param1: 'GPS pinned', param2: '5.6037, 0.0000', editor: { code: '' } });
 
   const trade = { name: 'Trade', code: 'TR', is_default: true };
-  const catalog = await saveCatalog(merchantId, trade);
+  const catalog = await saveCatalog(merchantId, trade, undefined, 'form');
   expect((await named('Trade')).status).toBe('Active Main');
-  await saveCatalog(merchantId, { name: 'Trade', is_default: true }, { id: catalog.id, initial: trade });
+  await saveCatalog(merchantId, { name: 'Trade', is_default: true }, { id: catalog.id, initial: trade }, 'form');
   expect((await named('Trade')).editor).toMatchObject({ code: '', isDefault: true });
 });
 
@@ -70,7 +70,7 @@ test.each([
 });
 
 test('a catalog is archived only once no outlet sells from it', async () => {
-  const { id } = await saveCatalog(merchantId, { name: 'Trade' });
+  const { id } = await saveCatalog(merchantId, { name: 'Trade' }, undefined, 'form');
   const main = (await all()).find(({ status }) => status === 'Active Main')!;
   await putOutletAssets(merchantId, DEMO_OUTLETS.tafo.id, { catalog_id: id });
   await expect(deleteMerchantAsset(merchantId, await named('Trade'))).rejects.toThrow('still use this catalog');

@@ -38,10 +38,15 @@ function changesOf<Input extends Record<string, unknown>>(initial: Input, input:
   return { ...Object.fromEntries(changes), loaded: Object.fromEntries(loaded) } as Partial<Input>;
 }
 
-export const saveCatalog = (merchantId: string, input: CatalogInput, edited?: Edited<CatalogInput>) =>
+export const saveCatalog = (
+  merchantId: string,
+  input: CatalogInput,
+  edited: Edited<CatalogInput> | undefined,
+  formId: string,
+) =>
   edited
     ? updateMerchantCatalog(merchantId, edited.id, changesOf(edited.initial, input))
-    : createMerchantCatalog(merchantId, input);
+    : createMerchantCatalog(merchantId, input, formId);
 
 export const saveWarehouse = (
   merchant_id: string,

@@ -144,7 +144,7 @@ test('a set-up section saves itself alone', async () => {
 });
 
 test('an outlet moves to another catalog and back, and shelves a product', async () => {
-  const { id } = await createMerchantCatalog(merchantId, { name: 'Pharmacy' });
+  const { id } = await createMerchantCatalog(merchantId, { name: 'Pharmacy' }, 'form');
   expect(await catalogChangeMessage(merchantId, storeId, id)).toMatch(
     /^[1-9]\d* products leave\. 0 products join\. [1-9]/,
   );

@@ -253,9 +253,9 @@ const KINDS: Record<EnteredTable, (() => Promise<[key: string | object, typed: o
       const typed = filled('departments', { assigned_dates: '[3,12]' });
       const institution = v.parse(
         WithId,
-        await institutionService.create({ name: 'Clinic', slug: '', store_id: storeId }),
+        await institutionService.create({ name: 'Clinic', slug: '', store_id: storeId }, 'form'),
       );
-      const { id } = v.parse(WithId, await institutionService.createDepartment(institution.id, 'Kitchen'));
+      const { id } = v.parse(WithId, await institutionService.createDepartment(institution.id, 'Kitchen', 'form'));
       const edit = { ...typed, assigned_dates: [3, 12] } as DepartmentEdit;
       await institutionService.saveDepartment(institution.id, id, edit);
       return [id, typed];
