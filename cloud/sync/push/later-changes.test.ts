@@ -106,6 +106,19 @@ test.each([
   },
 );
 
+test('whoever changes an online order too late hears of it, also if it has moved on', async () => {
+  const [manager, owner] = [await cloud.signIn('kwabena', 'tafo'), await cloud.signIn('abena', 'tafo')];
+  const [{ id, store_id, version: base_version }] = await cloud.rows('orders', { store_id: DEMO_OUTLETS.tafo.id });
+  const set = (fee: number, fulfillment_status?: string) =>
+    ofOrder({ id, store_id, base_version, shipping_cents: fee, fulfillment_status }, { shippingCents: fee });
+  await owner.push(changed(60, 'orders', set(2500, 'packing')));
+  expect(await manager.push(changed(120, 'orders', set(1500)))).toMatchObject([{ success: true }]);
+  expect(await manager.push(changed(110, 'orders', set(1600, 'processing')))).toMatchObject([{ success: true }]);
+  expect(await cloud.row('orders', id)).toMatchObject({ shipping_cents: 2500, fulfillment_status: 'packing' });
+  const { messages } = await manager.succeed('GET', `/messages/inbox?storeId=${store_id}`);
+  expect(messages).toHaveLength(2);
+});
+
 test("an order's delivery date: the later confirmation stands, also where the other till's clock runs ahead", async () => {
   const AHEAD = 3 * HOUR_MS;
   for (const order of [

@@ -103,14 +103,26 @@ function prepare(cloud: Cloud, caller: Actor, operation: Operation): Prepared {
   return { handler, work: withoutLostFields(inOrder, clashes), clashes, removed };
 }
 
+/** Of an order that has moved on nothing may be left to change. Whoever has lost something by that is told all the same. */
+function applyWhatIsLeft({ handler, work, clashes }: Prepared): JsonRecord | undefined {
+  try {
+    return handler.apply(work);
+  } catch (error) {
+    const isNothingNew = error instanceof Refusal && /^fulfillment_/.test(String(error.details.code));
+    if (isNothingNew && clashes.some(({ isSentLater }) => !isSentLater)) return undefined;
+    throw error;
+  }
+}
+
 /** Whatever it changes was changed by its author, at the time that it names. */
-function applyAsMade({ handler, work, clashes, removed }: Prepared): JsonRecord | undefined {
+function applyAsMade(prepared: Prepared): JsonRecord | undefined {
+  const { work, clashes, removed } = prepared;
   const { cloud, actor } = work;
   const caller = cloud.userId;
   cloud.userId = actor.userId;
   cloud.madeMsOf = (field) => madeMsOf(work, field);
   try {
-    const answer = handler.apply(work);
+    const answer = applyWhatIsLeft(prepared);
     settleClashes(work, clashes, removed);
     return answer;
   } finally {
