@@ -8,7 +8,8 @@ import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { paymentService } from '../payments/payment-service.ts';
 import { assignTransaction } from '../transactions/assign-sale.ts';
-import { saveDeliveryFee, setDeliverySettlement } from './delivery/delivery-edits.ts';
+import { confirmDeliveryDate, saveDeliveryFee, setDeliverySettlement } from './delivery/delivery-edits.ts';
+import { detailsOf, readOrderRows } from './orders/order-rows.ts';
 import { settleOutstandingSalePayment } from './settlement.ts';
 import { writeSaleTransition } from './stages/transition.ts';
 
@@ -75,6 +76,35 @@ test.each(names.flatMap((first) => names.filter((second) => second !== first).ma
     expect(await getRow('sales', saleId)).toMatchObject(both);
   },
 );
+
+test('of two fees, dates and assignees the later ones stand, also at the till that comes back with older ones', async () => {
+  await bookOrder('cod');
+  await sync();
+  const change = async (cents: number, day: string, assignee: string) => {
+    await saveDeliveryFee(saleId, cents);
+    await confirmDeliveryDate(saleId, day, actorId);
+    await assignTransaction(saleId, assignee);
+  };
+  const shown = async () => {
+    const rows = await readOrderRows(saleId);
+    const { shippingCents, expectedDeliveryAt, confirmedDeliveryAt, assignedTo } = detailsOf(rows);
+    const { shipping_cents, cashier_id } = rows.sale!;
+    return { shippingCents, expectedDeliveryAt, confirmedDeliveryAt, assignedTo, shipping_cents, cashier_id };
+  };
+  const takeUpFirst = layAside();
+  await newDevice('kwabena');
+  setOnline(false);
+  await change(1500, '2099-05-01', actorId);
+  const takeUpSecond = layAside();
+  await takeUpFirst();
+  await change(2500, '2099-05-04', DEMO_PEOPLE.akosua.id);
+  await sync();
+  const newer = await shown();
+  expect(newer).toMatchObject({ shipping_cents: 2500, cashier_id: DEMO_PEOPLE.akosua.id });
+  await takeUpSecond();
+  await sync();
+  expect(await shown()).toEqual(newer);
+});
 
 test('what one person did to an order without a network goes up as one change', async () => {
   await bookOrder('cash');
