@@ -1,9 +1,12 @@
 // What a screen calls to print a sale. It stays light: the printer service loads with the first receipt.
 import { getRow } from '#db/rows.ts';
+import { codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { clearingOf } from '#lib/trade/money/ledger-rows.ts';
+import { refundsOf } from '#lib/trade/money/refunds.ts';
 import { buildTaxBreakdownSnapshot, shareTax } from '#lib/trade/money/tax.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
-import { asRecord, errorMessage, firstText } from '#lib/values.ts';
+import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
+import { asRecord, errorMessage, firstText, isFlagOn } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { withPrintWindow } from '#platform/print-document.ts';
 import { canShareFile, shareFile } from '#platform/share.ts';
@@ -18,6 +21,7 @@ import {
   noteStampPrinted,
   waitForNewStamp,
 } from '#services/sales/fiscal/receipt-stamp.ts';
+import { creditAppliedCentsFromMetadata } from '#services/sales/part-paid.ts';
 import {
   buildReceiptAppInfo,
   buildReceiptCustomerInfo,
@@ -43,6 +47,20 @@ async function withClearing(sale: PrintableSale): Promise<PrintableSale> {
   const taken = (await readSaleAccount(sale.id)).rows.find((row) => clearingOf(row) !== null);
   if (!taken) return sale;
   return { ...sale, metadata: { ...asRecord(sale.metadata), cheque_details: taken.cheque_details } };
+}
+
+/** Paid for goods that were missing later. Without it the sums of the slip would not come to its total. */
+async function withRefundForMissing(sale: PrintableSale): Promise<PrintableSale> {
+  const details = asRecord(sale.metadata);
+  const refund = await getRow('transactions', shortRefundIdForSale(sale.id));
+  const spentCredit = creditAppliedCentsFromMetadata(details) > 0 && !isFlagOn(details.isPartial);
+  const credit = spentCredit && (await getRow('credit_transactions', codShortSupplyCreditIdForSale(sale.id)));
+  if (!refund && !credit) return sale;
+  const refundedBy = {
+    ...(refund && refundsOf(refund)),
+    ...(credit && { store_credit: Math.abs(credit.amount_cents) }),
+  };
+  return { ...sale, metadata: { ...details, refundForMissing: { type: 'return', refundedBy } } };
 }
 
 /** A return belongs to a sale, and gives back its taxes in the shares that the customer was charged. */
@@ -72,7 +90,7 @@ export async function receiptOf(given: PrintableSale): Promise<{ receipt: Receip
     getRow('stores', sale.store_id),
     getRow('store_settings', sale.store_id),
   ]);
-  const printed = await withClearing(sale);
+  const printed = await withRefundForMissing(await withClearing(sale));
   const receipt = {
     store: generateStoreInfo({ name: 'Store', ...store, phone: await resolveReceiptPhone(store) }),
     transaction: { ...printed, status: buildReceiptStatus(printed) },

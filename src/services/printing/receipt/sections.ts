@@ -125,9 +125,12 @@ export function writeDeliveryAndTotal(slip: Slip, { transaction, money }: Receip
   slip.rule('=').bold(slip.row(label, total)).rule('=');
 }
 
-/** What went back after a return or a void. Answers whether anything did. */
+/** What went back after a return or a void, or for goods that were missing. Answers whether anything did. */
 function writeMoneyBack(slip: Slip, { transaction: sale, money }: Receipt): boolean {
-  const givenBack = givenBackBy({ ...sale, total_cents: sale.total_amount_cents });
+  const givenBack = [
+    ...givenBackBy({ ...sale, total_cents: sale.total_amount_cents }),
+    ...givenBackBy({ metadata: asRecord(sale.metadata).refundForMissing }),
+  ];
   slip.lines(givenBack.length > 0 && 'Given back:');
   for (const { way, cents } of givenBack) slip.total(`  ${way}`, money(Math.abs(cents)));
   const clearedCents = clearedDebtCents(sale);

@@ -309,6 +309,14 @@ test('of missing goods only what was paid for them counts as sold, since only th
   expect([order.valueCents, soldLines([order])[0]?.subtotalCents]).toEqual([5000, 5000]);
 });
 
+test('a receipt says what was handed back for goods that were missing, so that its sums come to its total', async () => {
+  const saleId = await sell('cash', { amountReceived: 10_000, fulfillmentMode: 'deliver_later' });
+  const lines = (await ticket(saleId)).items.map(({ id }) => ({ itemId: id, fulfilledSelectedQuantity: 3 }));
+  await commitShortPick({ saleId, storeId, actorId: cashierId, lines, isMarketplace: false, online: true });
+  for (const slip of [await slipAtDesk(saleId), await slipOf(await loadHistoryReceipt(await ticket(saleId)))])
+    expect(slip).toMatch(/TOTAL: +GH₵60\.00.*Received: +GH₵100\.00\nGiven back:\n +Cash +GH₵40\.00/s);
+});
+
 test('each receipt of an order that was packed short asks only for what is brought', async () => {
   const discounted = { subtotal_cents: 8100, tax_cents: 900, total_cents: 9000, coupon_discount_cents: 1000 };
   const tax_breakdown = { components: [{ code: 'VAT', name: 'VAT', cents: 900 }] };
