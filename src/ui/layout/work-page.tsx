@@ -103,7 +103,7 @@ export function Panel({ title, actions, top, children, footer }: PanelProps) {
       {top && <div className={styles.fixed}>{top}</div>}
       <div className={styles.lines}>{children}</div>
       {footer && (
-        <div className={styles.foot} data-foot={inLine ? 'line' : undefined}>
+        <div className={styles.foot} data-foot={inLine ? 'line' : ''}>
           {footer}
         </div>
       )}
