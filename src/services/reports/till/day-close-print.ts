@@ -64,7 +64,7 @@ export function buildDayCloseHtml(
 
 const RULE = '-'.repeat(24);
 
-const slipLine = (label: string, value: string): string => label.padEnd(18) + value;
+const slipLine = (label: string, value: string): string => `${label.padEnd(17)} ${value}`;
 
 export function buildDayCloseReceiptText(
   storeName: string,

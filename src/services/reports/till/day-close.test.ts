@@ -164,7 +164,17 @@ test('an empty day prints, and typed names run neither in a page nor in a spread
     /^Adum\nDAY CLOSE\n2026-03-10\nAfrica\/Accra\n-{24}\nGross {13}₵0\n.*Basket {12}₵0\nCredit ext\. {7}₵0\n.*TENDER\nnone\n-{24}\nPowered by Tavo POS\n$/s,
   );
   const week = computeDayClose([], null, listBusinessDates(DAY, '2026-03-16'));
-  expect(buildDayCloseReceiptText('Adum', week, String)).toContain('\n2026-03-10 – 2026-03-16\n');
+  const drawer = {
+    salesCents: 0,
+    collectedCents: 0,
+    refundedCents: 0,
+    voidedCents: 7,
+    totalCents: -7,
+    withRepsCents: 0,
+  };
+  expect(buildDayCloseReceiptText('Adum', week, String, drawer)).toMatch(
+    /\n2026-03-10 – 2026-03-16\n.*\nVoids of earlier sales -7\n/s,
+  );
   expect(buildDayCloseHtml('<i>', '<script>', close, String)).not.toMatch(/<i>|<script>/);
   expect(buildCollectionsCsv([{ name: '=A1,"x"', dueCents: 5, openSince: null, ageLabel: '3 days' }])).toBe(
     `"customer","due_cents","open_since","age"\n"'=A1,""x""","5","","3 days"`,
