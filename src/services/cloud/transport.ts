@@ -100,7 +100,7 @@ function notJson(status: number, text: string): ApiError {
   return error;
 }
 
-function refusal(status: number, payload: unknown): ApiError {
+export function refusal(status: number, payload: unknown): ApiError {
   const body = asRecord(payload);
   const fallback = status === 429 ? TOO_MANY_ATTEMPTS_MESSAGE : `HTTP error ${status}`;
   const reason = firstText(body.reason) ?? (isGatewayStatus(status) ? SERVER_UNREACHABLE : undefined);

@@ -12,6 +12,7 @@ import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
 import { apiPath, withQuery } from '#services/cloud/api-request.ts';
 import { noteCloudTime } from '#services/cloud/clock.ts';
 import { buildStoreProtocolHeaders } from '#services/cloud/protocol-headers.ts';
+import { refusal } from '#services/cloud/transport.ts';
 import { saveOutboxAuthorToken } from '#services/outbox/author-token.ts';
 import { hasUnheardRows } from '#services/outbox/queries.ts';
 import { getOplogCursor } from '../../pull/oplog-cursor.ts';
@@ -53,13 +54,11 @@ async function parseBootstrapResponse(
   askedAt: number,
 ): Promise<BootstrapEnvelope> {
   if (status === 304) return { payload: {}, notModified: true };
-  if (json === undefined) throw new ApiError(`Invalid bootstrap response (${status}).`, status);
+  if (json === undefined)
+    throw Object.assign(refusal(status, null), { message: `Invalid bootstrap response (${status}).` });
   const payload = asRecord(json);
-  if (!ok) {
-    const reason = firstText(payload.reason) ?? undefined;
-    const message = firstText(UPDATE_DEMANDS.includes(reason ?? '') && payload.message, payload.error);
-    throw new ApiError(message ?? `HTTP error ${status}`, status, undefined, payload, reason);
-  }
+  const demandsUpdate = UPDATE_DEMANDS.includes(firstText(payload.reason) ?? '');
+  if (!ok) throw refusal(status, demandsUpdate ? { ...payload, error: payload.message } : payload);
   noteCloudTime(payload.generatedAt, askedAt);
   await saveOutboxAuthorToken(storeId, await secureStorage.getUserId(), firstText(payload.outbox_author_token)).catch(
     (error) => console.warn('[StoreService] Failed to persist outbox author token', error),
@@ -88,7 +87,8 @@ export async function fetchBootstrapEnvelope(
       throwIfAborted(signal);
       if (isAccessDenial(error) || error instanceof StorageError) throw error;
       const wait = RETRY_WAITS_MS[attempt];
-      if (wait === undefined) throw hasAnswer(error) ? new ApiError(error.message) : error;
+      if (wait === undefined)
+        throw hasAnswer(error) ? Object.assign(new ApiError(error.message), { told: error.told }) : error;
       console.warn(`[StoreService] Network error, retrying in ${wait}ms (attempt ${attempt + 1}/3)`, reportOf(error));
       options.onRetry?.();
       await delayWithAbort(wait, signal);
@@ -120,6 +120,6 @@ export async function fetchBootstrapStatus(
   const query = { cursor: cursor === '0' ? null : cursor, repair: repair ? 1 : null, device_id: deviceId };
   const path = withQuery(apiPath`/stores/${storeId}/bootstrap/status`, query);
   const { ok, status, json } = await fetchPatiently(path, headers, { signal });
-  if (!ok || json === undefined) throw new ApiError(`Bootstrap status failed (${status})`, status);
+  if (!ok || json === undefined) throw refusal(status, json);
   return asRecord(json);
 }

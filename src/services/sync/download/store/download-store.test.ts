@@ -398,9 +398,9 @@ describe('the request', () => {
     ['ends on silence', () => trickle('{}', MAX_SILENCE_MS + 1), { message: expect.stringContaining('timed out') }, 4],
     ['repeats a broken answer', () => new Response('{"store'), { message: 'Invalid bootstrap response (200).' }, 4],
     [
-      'repeats a 503',
+      'repeats a 503, and leaves its words to the log',
       () => Response.json({ error: 'Busy' }, { status: 503 }),
-      { message: 'Busy', statusCode: undefined },
+      { message: 'Busy', told: 'Our servers are temporarily unavailable.', statusCode: undefined },
       4,
     ],
     [
