@@ -107,7 +107,9 @@ export function createProduct(cloud: Cloud, store: Row<'stores'>, id: string, se
     // Samples are for the outlet that asked for them.
     const isOffered =
       !product.is_demo && (chosen.includes(outlet.id) || listingModeOf(cloud, outlet.id) === 'auto_all');
-    if (outlet.id === store.id || isOffered) setListing(cloud, outlet.id, id, true);
+    // Somebody may have hidden it while the product itself was refused.
+    const listing = cloud.db.find('store_products', { store_id: outlet.id, product_id: id });
+    if (!listing && (outlet.id === store.id || isOffered)) setListing(cloud, outlet.id, id, true);
   }
   openStock(cloud, store, id, firstNumber(sent.stock_quantity) ?? 0);
   return product;

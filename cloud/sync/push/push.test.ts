@@ -63,6 +63,16 @@ describe('every operation counts once', () => {
     },
   );
 
+  test('a product that was hidden while its create waited stays hidden', async () => {
+    const till = await cloud.signIn('kwabena');
+    const made = operation('products', { name: 'Kenkey' });
+    const product_id = made.payload.id;
+    const hidden = operation('store_products', { product_id, is_active: false }, 'update');
+    await till.push({ ...hidden, entity_id: `${adum.id}:${product_id}` });
+    await till.push(made);
+    expect(await cloud.rows('store_products', { product_id, store_id: adum.id })).toMatchObject([{ is_active: false }]);
+  });
+
   test('a volume price that was saved again after a colleague had removed it is back', async () => {
     const till = await cloud.signIn('kwabena');
     const price = { product_id: RICE, uom_id: demoUnitId('Piece'), unit_price_cents: 3000, deleted_at: null };

@@ -1,5 +1,6 @@
 // A till's copy goes wrong by itself. Nothing in the feed will tell it: the healers must have found it by closing time.
 import type { TableName } from '#db/schema/index.ts';
+import { PRODUCTS } from '../picks.ts';
 import type { Happening, Room } from '../room.ts';
 
 const damage =
@@ -17,7 +18,7 @@ const damage =
     write.catch(() => time.note(till.name, 'is spared'));
   };
 
-const FIRST_PRODUCT = 'product_id = (SELECT min(product_id) FROM inventory WHERE store_id = ?1) AND store_id = ?1';
+const FIRST_PRODUCT = `product_id = '${PRODUCTS[0]}' AND store_id = ?1`;
 
 export const drift: Room = {
   happenings: {
