@@ -2,12 +2,15 @@ import {
   type CSSProperties,
   type ReactNode,
   type RefObject,
+  startTransition,
+  useCallback,
   useEffect,
   useEffectEvent,
   useLayoutEffect,
   useRef,
   useState,
 } from 'react';
+import { afterFrame } from '#lib/async.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { ModalCloseButton } from '../controls/icon-button.tsx';
 import { cx } from '../cx.ts';
@@ -55,32 +58,51 @@ export interface FirstRecord<Item = unknown> {
 }
 
 /**
- * Where the detail stands beside the list, half the page would be empty: the first record opens by itself, once. Until
- * somebody has used the page, which they tell by the function returned, it closes again when the detail loses its place.
+ * Where the detail stands beside the list, half the page would be empty: the first record opens by itself, once, as soon
+ * as the list is in view. Until somebody has used the page, which they tell by `onUse`, it closes again when the detail
+ * loses its place.
  */
-export function useOpenFirst<Item>(isSplit: boolean, hasSelection: boolean, record: FirstRecord<Item>): () => void {
+export function useOpenFirst<Item>(isSplit: boolean, hasSelection: boolean, record: FirstRecord<Item>) {
   const { first, openFirst } = record;
-  const isDone = useRef(false);
+  const [isDone, setDone] = useState(false);
   const isUnused = useRef(false);
   const open = useEffectEvent((item?: Item) => openFirst?.(item));
-  useLayoutEffect(() => {
-    if (isDone.current || !isSplit || !(hasSelection || first)) return;
-    isDone.current = true;
-    if (hasSelection) return;
+  if (!isDone && isSplit && hasSelection) setDone(true);
+  const isOpening = !isDone && isSplit && !hasSelection && Boolean(first && openFirst);
+
+  const openIt = useEffectEvent(() => {
     isUnused.current = true;
-    open(first);
+    startTransition(() => {
+      setDone(true);
+      open(first);
+    });
   });
-  useLayoutEffect(() => {
-    if (!isSplit) return;
+  useEffect(() => {
+    if (!isOpening) return;
+    let isAwaited = true;
+    afterFrame(() => {
+      if (isAwaited) openIt();
+      isAwaited = false;
+    });
     return () => {
-      if (!isUnused.current) return;
-      isUnused.current = false;
-      isDone.current = false;
-      open();
+      isAwaited = false;
     };
-  }, [isSplit]);
-  return () => {
+  }, [isOpening]);
+
+  useLayoutEffect(() => {
+    if (isSplit || !isUnused.current) return;
     isUnused.current = false;
+    setDone(false);
+    open();
+  }, [isSplit]);
+
+  const onUse = useCallback(() => {
+    isUnused.current = false;
+  }, []);
+  return {
+    /** The list shows, and its first record comes a moment later: the room beside it stays as it is until then. */
+    isOpening,
+    onUse,
   };
 }
 
@@ -135,14 +157,14 @@ export function MasterDetailShell<Item>(props: MasterDetailProps<Item>) {
   const { master, detail, emptyDetail, hasSelection = false, collapseWhenEmpty, masterShare, resizable = true } = props;
   const { coverTitle } = props;
   const split = useMasterDetailSplit(props.splitMinWidth);
-  const onUse = useOpenFirst(split, hasSelection, props);
+  const { isOpening, onUse } = useOpenFirst(split, hasSelection, props);
   const [ref, { width }] = useBoxSize();
   const [chosen, setChosen] = useState(storedShare);
   // Runs each time the screen is shown: the divider may have been moved on another one.
   useEffect(() => setChosen((last) => storedShare() ?? last), []);
 
   const share = clampMasterShare(chosen ?? (isValidShare(masterShare) ? masterShare : DEFAULT_MASTER_SHARE), width);
-  const twoPanes = split && (hasSelection ? Boolean(detail) : !collapseWhenEmpty);
+  const twoPanes = split && (hasSelection ? Boolean(detail) : isOpening || !collapseWhenEmpty);
   const hasChoice = !props.openFirst || Boolean(props.first);
   const covering = !split && Boolean(props.onClose) && hasSelection && Boolean(detail);
   const pane = useRef<HTMLDivElement>(null);
@@ -187,7 +209,7 @@ export function MasterDetailShell<Item>(props: MasterDetailProps<Item>) {
               <ModalCloseButton onPress={close} />
             </div>
           )}
-          {hasSelection ? detail : hasChoice && (emptyDetail ?? NOTHING_CHOSEN)}
+          {hasSelection ? detail : hasChoice && !isOpening && (emptyDetail ?? NOTHING_CHOSEN)}
         </div>
       )}
     </div>

@@ -1,3 +1,4 @@
+import { memo } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { router } from '#platform/navigation.ts';
 import { FULFILMENT_MODE_OPTIONS, filterOrdersNavChildren } from '#services/sales/fulfillment/delivery/mode.ts';
@@ -19,7 +20,7 @@ const PAGES = [
 ] as const;
 
 /** The pages of the outlet's mode, the export, and for those who fulfil orders the switch between Solo and Team. */
-export function DeskMenu({ onExport }: { onExport(): void }) {
+export const DeskMenu = memo(({ onExport }: { onExport(): void }) => {
   const { mode, setMode } = useFulfilmentMode();
   const { can } = usePermission();
   const maySwitch = can('orders', 'fulfill');
@@ -49,4 +50,4 @@ export function DeskMenu({ onExport }: { onExport(): void }) {
       <IconButton icon="ellipsis-horizontal" label="More actions" />
     </AnchoredMenu>
   );
-}
+});

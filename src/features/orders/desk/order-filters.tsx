@@ -1,4 +1,4 @@
-import { useRef } from 'react';
+import { memo, useRef } from 'react';
 import { DrawerButton } from '#features/shell/chrome/drawer-context.tsx';
 import { useShortcut } from '#features/till/shortcuts/use-shortcut.ts';
 import {
@@ -56,7 +56,8 @@ function OriginAndDates({ filters, onChange }: FilterProps) {
   );
 }
 
-export function OrderSearch(props: FilterProps) {
+/** Neither this nor the stages are drawn anew while an order opens. */
+export const OrderSearch = memo((props: FilterProps) => {
   const field = useRef<HTMLInputElement>(null);
   useShortcut('focusSearch', () => field.current?.focus());
   return (
@@ -75,13 +76,13 @@ export function OrderSearch(props: FilterProps) {
       {useMinWidth(ONE_LINE_MIN) && <OriginAndDates {...props} />}
     </Row>
   );
-}
+});
 
 interface StageFiltersProps extends FilterProps {
   countAt(stage: OrderFilters['stage']): number | null;
 }
 
-export function StageFilters({ countAt, ...props }: StageFiltersProps) {
+export const StageFilters = memo(({ countAt, ...props }: StageFiltersProps) => {
   const { filters, onChange } = props;
   return (
     <Stack gap="sm">
@@ -104,4 +105,4 @@ export function StageFilters({ countAt, ...props }: StageFiltersProps) {
       </HorizontalCarouselScrollView>
     </Stack>
   );
-}
+});

@@ -1,3 +1,4 @@
+import { memo } from 'react';
 import { walkInSign } from '#features/shared/walk-in-sign.ts';
 import { formatStoreDate } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
@@ -22,11 +23,14 @@ interface OrdersQueueRowProps {
   /** On a phone the tick boxes appear with the first long press. */
   showsTick: boolean;
   wide: boolean;
-  onPress(): void;
-  onToggleSelect(): void;
+  onPress(id: string): void;
+  onToggleSelect(id: string): void;
 }
 
-export function OrdersQueueRow({ order, currency, timeZone, wide, onToggleSelect, ...props }: OrdersQueueRowProps) {
+/** The screen is drawn anew for each step of the open order, which concerns few rows. */
+export const OrdersQueueRow = memo((props: OrdersQueueRowProps) => {
+  const { order, currency, timeZone, wide } = props;
+  const toggle = () => props.onToggleSelect(order.id);
   const title = customerTitle(order);
   const { owedCents, partPaid } = orderOwing(order);
   const stage = displayStage(order);
@@ -56,7 +60,7 @@ export function OrdersQueueRow({ order, currency, timeZone, wide, onToggleSelect
       leading={
         <>
           {props.showsTick && (
-            <Checkbox aria-label={`Select ${title}`} checked={props.batchSelected} onChange={onToggleSelect} />
+            <Checkbox aria-label={`Select ${title}`} checked={props.batchSelected} onChange={toggle} />
           )}
           {(wide || !props.showsTick) && (
             <Avatar name={title} seed={order.customerId ?? order.id} sign={walkInSign(title)} />
@@ -83,8 +87,8 @@ export function OrdersQueueRow({ order, currency, timeZone, wide, onToggleSelect
       accessibilityLabel={[title, about, formatCurrency(suppliedCents(order), currency), status, owed]
         .filter(Boolean)
         .join(', ')}
-      onPress={props.onPress}
-      onLongPress={onToggleSelect}
+      onPress={() => props.onPress(order.id)}
+      onLongPress={toggle}
     />
   );
-}
+});

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useCallback, useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { useRouteParams } from '#features/shell/navigation.tsx';
@@ -42,6 +42,11 @@ import { DESK_TABLES, NO_FILTERS, type OrderFilters, useOrderList } from './use-
 /** From here a row has room for its stage between the name and the amount. */
 const WIDE_ROWS_MIN = 1024;
 
+const exportOrders = (orders: readonly SalesRecord[], timeZone: string) =>
+  reportExportService
+    .exportCsv(`orders_${businessDateInTimezone(nowMs(), timeZone)}`, ordersCsv(orders, timeZone))
+    .catch((error) => showErrorToast(errorMessage(error, 'Could not export the orders')));
+
 export function OrdersScreen() {
   const viewer = useOrderViewer();
   const { storeId } = viewer;
@@ -63,7 +68,7 @@ export function OrdersScreen() {
   const clearSelection = () => setTickedIds(new Set());
 
   const { desk, rows, isCurrent, countAt, showOlder } = useOrderList(viewer, filters, place.timeZone);
-  const onUse = useOpenFirst(!isMobile, openId !== null, {
+  const { isOpening, onUse } = useOpenFirst(!isMobile, openId !== null, {
     first: rows[0],
     openFirst(order) {
       setOpenId(order?.id ?? null);
@@ -76,11 +81,14 @@ export function OrdersScreen() {
     // An order that nobody chose would otherwise stand beside a list that it is not in.
     if (isUnasked && !isMobile && !rows.some(({ id }) => id === openId)) setOpenId(rows[0]?.id ?? null);
   }
-  function choose(id: string): void {
-    onUse();
-    setOpenId(id);
-    setUnasked(false);
-  }
+  const choose = useCallback(
+    (id: string) => {
+      onUse();
+      setOpenId(id);
+      setUnasked(false);
+    },
+    [onUse],
+  );
   const open = useLocalQuery(
     DESK_TABLES,
     async () => (openId ? loadDeskOrder(storeId, openId) : null),
@@ -96,10 +104,7 @@ export function OrdersScreen() {
     { canFulfill: viewer.canFulfil, fulfilmentMode: mode },
   );
 
-  const exportOrders = (orders: readonly SalesRecord[]) =>
-    reportExportService
-      .exportCsv(`orders_${businessDateInTimezone(nowMs(), place.timeZone)}`, ordersCsv(orders, place.timeZone))
-      .catch((error) => showErrorToast(errorMessage(error, 'Could not export the orders')));
+  const exportAll = useCallback(() => exportOrders(rows, place.timeZone), [rows, place.timeZone]);
 
   const onBulk: Record<BulkActionId, () => unknown> = {
     batch_assign: () => actions.openAssignPicker('batch', ticked),
@@ -108,11 +113,13 @@ export function OrdersScreen() {
     pack: () => router.push('/packing-list-report'),
     lock_delivery: () => router.push('/delivery-schedule-report'),
     mark_delivered: () => actions.deliverAll(ticked),
-    export: () => exportOrders(ticked),
+    export: () => exportOrders(ticked, place.timeZone),
   };
 
-  const toggle = (id: string) =>
-    setTickedIds((ids) => new Set(ids.has(id) ? [...ids].filter((each) => each !== id) : [...ids, id]));
+  const toggle = useCallback(
+    (id: string) => setTickedIds((ids) => new Set(ids.has(id) ? [...ids].filter((each) => each !== id) : [...ids, id])),
+    [],
+  );
   const renderRow = (order: SalesRecord) => (
     <OrdersQueueRow
       {...place}
@@ -121,14 +128,18 @@ export function OrdersScreen() {
       selected={order.id === openId}
       batchSelected={tickedIds.has(order.id)}
       showsTick={!isMobile || ticked.length > 0}
-      onPress={() => (isMobile && ticked.length > 0 ? toggle(order.id) : choose(order.id))}
-      onToggleSelect={() => toggle(order.id)}
+      onPress={isMobile && ticked.length > 0 ? toggle : choose}
+      onToggleSelect={toggle}
     />
   );
 
   const title = useTabTitle();
 
-  const filtering = { filters, onChange: (changes: Partial<OrderFilters>) => setFilters({ ...filters, ...changes }) };
+  const change = useCallback(
+    (changes: Partial<OrderFilters>) => setFilters((filters) => ({ ...filters, ...changes })),
+    [],
+  );
+  const filtering = { filters, onChange: change };
   const isFiltered = JSON.stringify(filters) !== JSON.stringify(NO_FILTERS);
   const nothing = isFiltered ? (
     <NoResults title="No orders match" onClear={() => setFilters(NO_FILTERS)} />
@@ -140,8 +151,8 @@ export function OrdersScreen() {
     />
   );
   const order = open.data;
-  // The first order opens with the list.
-  const isComing = openId ? open.loading : desk.loading && !desk.data;
+  // The first order opens right after the list.
+  const isComing = openId ? open.loading : isOpening || (desk.loading && !desk.data);
   const panel = order ? (
     // While another order loads this one is still drawn, and must take no step in its name.
     <OrderPanel
@@ -166,7 +177,7 @@ export function OrdersScreen() {
       <WorkPage
         title={null}
         toolbar={<OrderSearch {...filtering} />}
-        actions={<DeskMenu onExport={() => exportOrders(rows)} />}
+        actions={<DeskMenu onExport={exportAll} />}
         top={<StageFilters {...filtering} countAt={countAt} />}
         panel={panel}
         panelOpen={openId !== null && !open.loading}

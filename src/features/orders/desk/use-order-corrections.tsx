@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useSaleCorrections } from '#features/sales/corrections/use-sale-corrections.tsx';
-import { useFiscalPrintArtifact } from '#features/sales/fiscal/use-fiscal-print-artifact.ts';
+import { useEvatOn } from '#features/sales/fiscal/use-evat-on.ts';
 import { isEditablePosOrder } from '#services/sales/booking-edit/booking-rules.ts';
 import { canShowCancelOrder } from '#services/sales/cancellation/cancel-order.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
@@ -18,7 +18,7 @@ export function useOrderCorrections({ storeId, userId, role }: OrderViewer, curr
   const [edited, setEdited] = useState<SalesRecord | null>(null);
   const returning = useReturn(currency);
   const cancelling = useCancelOrder(currency);
-  const sale = useSaleCorrections({ currency, evatOn: useFiscalPrintArtifact(null).evatOn });
+  const sale = useSaleCorrections({ currency, evatOn: useEvatOn(storeId) });
 
   function actionsOf(order: SalesRecord): MenuAction[] {
     const stage = displayStage(order);

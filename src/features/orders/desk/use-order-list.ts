@@ -1,4 +1,5 @@
-import { useDeferredValue, useEffect, useMemo, useState } from 'react';
+import { useCallback, useDeferredValue, useEffect, useMemo, useState } from 'react';
+import { whenDatabaseRests } from '#db/rest.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { storeLocalDayBounds, tillBusinessRange } from '#lib/calendar/index.ts';
 import type { FulfillmentStage } from '#lib/trade/orders/fulfillment-stage.ts';
@@ -69,7 +70,8 @@ export function useOrderList({ storeId, scope }: OrderViewer, filters: OrderFilt
   const { reload } = desk;
   const isShown = desk.data !== undefined;
   useEffect(() => {
-    if (isShown && storeId) void repairOrderDesk(storeId).then(reload);
+    if (!isShown || !storeId) return;
+    return whenDatabaseRests(() => void repairOrderDesk(storeId).then((isChanged) => isChanged && reload()));
   }, [isShown, storeId, reload]);
 
   const found = useMemo(() => {
@@ -78,7 +80,11 @@ export function useOrderList({ storeId, scope }: OrderViewer, filters: OrderFilt
     return search ? orders.filter((order) => words.every((word) => searchTextOf(order).includes(word))) : orders;
   }, [desk.data, filters.origin, search]);
   const byStage = useMemo(() => Map.groupBy(found, displayStage), [found]);
-  const at = (stage: OrderFilters['stage']) => (stage === 'all' ? found : (byStage.get(stage) ?? []));
+  const at = useCallback(
+    (stage: OrderFilters['stage']) => (stage === 'all' ? found : (byStage.get(stage) ?? [])),
+    [found, byStage],
+  );
+  const countAt = useCallback((stage: OrderFilters['stage']) => (isShown ? at(stage).length : null), [isShown, at]);
 
   return {
     desk,
@@ -86,7 +92,7 @@ export function useOrderList({ storeId, scope }: OrderViewer, filters: OrderFilt
     isCurrent: !desk.loading && search === filters.search.trim().toLowerCase(),
     rows: at(filters.stage),
     /** Null while they are still being read. */
-    countAt: (stage: OrderFilters['stage']) => (desk.data ? at(stage).length : null),
+    countAt,
     showOlder: () => setPages(pages + 1),
   };
 }

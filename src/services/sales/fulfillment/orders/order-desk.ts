@@ -75,15 +75,18 @@ export async function loadDeskOrder(storeId: string, saleId: string) {
 
 export type DeskOrder = NonNullable<Awaited<ReturnType<typeof loadDeskOrder>>>;
 
-/** They look at every sale, so the desk shows its list first and reads it again afterwards. */
-export async function repairOrderDesk(storeId: string): Promise<void> {
-  await attempt('[OrdersScreen] online sale fulfillment reconcile failed', () => reconcileOnlineSaleFulfillment());
-  await attempt('[OrdersScreen] missing-sale materialize failed', () => legacyLocalToSales(sharedDb, storeId));
-  await attempt('[OrdersScreen] POS fulfillment reconcile failed', () =>
-    reconcilePosFulfillmentFromMetadata(undefined, 'sample'),
-  );
-  if (shouldRunSalesHealers())
-    await attempt('[OrdersScreen] sales.synced reconcile failed', () => reconcileSalesSyncedFlag());
+/** They look at every sale, so the desk shows its list first. Tells whether it has to be read again. */
+export async function repairOrderDesk(storeId: string): Promise<boolean> {
+  const counts = [
+    await attempt('[OrdersScreen] online sale fulfillment reconcile failed', () => reconcileOnlineSaleFulfillment()),
+    await attempt('[OrdersScreen] missing-sale materialize failed', () => legacyLocalToSales(sharedDb, storeId)),
+    await attempt('[OrdersScreen] POS fulfillment reconcile failed', () =>
+      reconcilePosFulfillmentFromMetadata(undefined, 'sample'),
+    ),
+    shouldRunSalesHealers() &&
+      (await attempt('[OrdersScreen] sales.synced reconcile failed', () => reconcileSalesSyncedFlag())),
+  ];
+  return counts.some(Boolean);
 }
 
 export const ordersCsv = (orders: readonly WithLinkedDue[], timeZone: string): string =>
