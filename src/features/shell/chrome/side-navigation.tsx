@@ -1,5 +1,6 @@
-import { type ComponentProps, type ReactNode, useEffect, useLayoutEffect, useRef } from 'react';
+import { type ComponentProps, memo, type ReactNode, useCallback, useEffect, useLayoutEffect, useRef } from 'react';
 import { afterFrame } from '#lib/async.ts';
+import { isEqual } from '#lib/values.ts';
 import type { Path } from '#platform/navigation.ts';
 import { CountBadge, cx, Icon, Popover, Tooltip, useReveal } from '#ui/index.ts';
 import { useScreensAtHand } from '../routing/preload.ts';
@@ -106,11 +107,12 @@ function Fold({ onSelect, ...row }: OptionProps) {
   );
 }
 
-function Option({ onSelect, ...row }: OptionProps) {
+/** Menus are built anew at each drawing. Another page concerns the row that it leaves and the one that it comes to. */
+const Option = memo(function Option({ onSelect, ...row }: OptionProps) {
   if (!row.option.children) return <OptionRow {...row} onClick={() => onSelect(row.option)} />;
   const Parent = row.collapsed ? Flyout : Fold;
   return <Parent {...row} onSelect={onSelect} />;
-}
+}, isEqual);
 
 export interface SideNavigationProps extends Omit<OptionProps, 'option' | 'nested'> {
   sections: DrawerSection[];
@@ -127,7 +129,13 @@ const screensOf = ({ href, children = [] }: DrawerOption): Path[] => [
   ...children.flatMap(screensOf),
 ];
 
-export function SideNavigation({ sections, header, footer, children, place, ...shared }: SideNavigationProps) {
+export function SideNavigation(props: SideNavigationProps) {
+  const { sections, header, footer, children, place, onSelect, ...shared } = props;
+  const chosen = useRef(onSelect);
+  useLayoutEffect(() => {
+    chosen.current = onSelect;
+  });
+  const select = useCallback((option: DrawerOption) => chosen.current(option), []);
   const list = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     if (place && list.current) list.current.scrollTop = place.scrollTop;
@@ -157,7 +165,15 @@ export function SideNavigation({ sections, header, footer, children, place, ...s
               {title}
             </p>
           ),
-          ...options.map((option) => <Option key={option.key} option={option} {...shared} />),
+          ...options.map((option) => (
+            <Option
+              key={option.key}
+              option={option}
+              collapsed={shared.collapsed}
+              path={isOptionActive(option, shared.path) ? shared.path : ''}
+              onSelect={select}
+            />
+          )),
         ])}
         {children}
       </div>
