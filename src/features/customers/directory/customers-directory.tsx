@@ -63,7 +63,7 @@ export function CustomersDirectory(props: DirectoryProps) {
   const store = useAuthStore((auth) => auth.selectedStore);
   const userId = useAuthStore((auth) => auth.user?.id);
   const book = useCustomerOwnerBook(store?.id, userId);
-  if (!store || !userId || !book.roleResolved) {
+  if (!store || !userId || (book.error && !book.roleResolved)) {
     return (
       <Page>
         <LoadState of={{ data: undefined, loading: true, error: book.error, reload: book.reload }}>
@@ -106,8 +106,11 @@ function Directory({ purpose, storeId, currencyCode, userId, book }: OpenDirecto
   const list = useLocalQuery(
     // Read once after an import, not between all its chunks.
     isImporting ? [] : ['customers', 'customer_service_covers', 'sync_queue'],
-    () => getCustomersByStore({ store_id: storeId, query, limit, ...filter.options, ...scope }),
-    [storeId, question, limit, isImporting],
+    async () =>
+      book.roleResolved
+        ? getCustomersByStore({ store_id: storeId, query, limit, ...filter.options, ...scope })
+        : undefined,
+    [storeId, question, limit, isImporting, book.roleResolved],
   );
 
   // A rep who was sent here to pick a shop for some action goes straight on to it.
@@ -173,7 +176,7 @@ function Directory({ purpose, storeId, currencyCode, userId, book }: OpenDirecto
           onChange={setQuery}
         />
       }
-      actions={<PageHeaderActions actions={actions.flatMap((action) => action || [])} />}
+      actions={book.roleResolved && <PageHeaderActions actions={actions.flatMap((action) => action || [])} />}
     >
       {action && <Banner>{FIELD_HUB_TITLES[action]}: choose the customer.</Banner>}
       <LoadState of={list} shape="figures table">
