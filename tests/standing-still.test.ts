@@ -1,7 +1,7 @@
 // Who reaches for a button must hit that button, also when the cloud's answer comes in between.
 import { expect, test } from 'vitest';
 import { findMoves } from '#tests/moves.ts';
-import { goTo } from '#tests/steps.ts';
+import { addToCart, goTo, openPayment, payCash } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
 
 const shop = useShop({ abena: 'adum' });
@@ -47,4 +47,28 @@ test.each([
     if (moved.length > 0) moves[path] = moved;
   }
   expect(moves).toEqual({});
+});
+
+/** In the page: each place that the receipt's "Done" takes, from the frame in which it is first drawn. */
+async function followDone(): Promise<number[]> {
+  const places: number[] = [];
+  for (let end = Infinity; performance.now() < end; await new Promise((resolve) => requestAnimationFrame(resolve))) {
+    const done = [...document.querySelectorAll('button')].find((button) => button.textContent?.startsWith('Done'));
+    if (!done) continue;
+    if (places.length === 0) end = performance.now() + 1500;
+    const x = Math.round(done.getBoundingClientRect().x);
+    if (places.at(-1) !== x) places.push(x);
+  }
+  return places;
+}
+
+test('a receipt comes up in its full width, so that "Done" is where it is reached for', async () => {
+  const page = await shop.openAs('abena', '/store');
+  await addToCart(page, 'Perfumed rice 1 kg');
+  await payCash(page);
+  await addToCart(page, 'Perfumed rice 1 kg');
+  await openPayment(page);
+  const places = page.evaluate(followDone);
+  await page.getByRole('button', { name: 'Complete sale' }).click();
+  expect(await places).toHaveLength(1);
 });

@@ -1,12 +1,22 @@
-import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useKeptQuery, useLocalQuery } from '#features/shared/use-local-query.ts';
 import { resolveEvatReceiptView } from '#services/sales/fiscal/evat-view.ts';
 import {
   loadFiscalArtifactForReceipt,
-  loadReceiptFiscalOptions,
+  loadLocalFiscalEventForSale,
+  loadOutletEvat,
+  normalizeFiscalPrintArtifact,
   noteStampPrinted,
   type ReceiptKind,
 } from '#services/sales/fiscal/receipt-stamp.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
+
+const evatOfOutlets = new Map<string, Awaited<ReturnType<typeof loadOutletEvat>>>();
+
+/** Whether the open outlet's sales are stamped, and by whom. */
+export function useOutletEvat() {
+  const storeId = useAuthStore((state) => state.selectedStore?.id) ?? '';
+  return useKeptQuery(evatOfOutlets, ['fiscal_events', 'store_settings', 'stores'], loadOutletEvat, storeId);
+}
 
 /** A receipt's E-VAT stamp: at once what the device holds, then what the cloud has to add. */
 export function useFiscalPrintArtifact(
@@ -18,9 +28,11 @@ export function useFiscalPrintArtifact(
   const receipt = storeId ? { ...kind, storeId, saleId: saleId ?? '' } : null;
   const asked = [storeId, saleId, kind.receiptType, kind.returnId, kind.creditNoteId];
 
+  const outlet = useOutletEvat();
+  const { evatEnabled: evatOn = false, fiscalMode: outletMode = null } = (!outlet.loading && outlet.data) || {};
   const local = useLocalQuery(
-    ['fiscal_events', 'store_settings', 'stores'],
-    async () => receipt && loadReceiptFiscalOptions(receipt, { askCloud: false }),
+    ['fiscal_events'],
+    async () => (storeId && saleId ? loadLocalFiscalEventForSale(storeId, saleId, kind) : null),
     asked,
   );
   const fetched = useLocalQuery(
@@ -30,11 +42,13 @@ export function useFiscalPrintArtifact(
   );
   // While another receipt is being read, the last answer is not its stamp.
   const known = local.loading || local.error ? null : local.data;
-  const event = (fetched.loading || fetched.error ? null : fetched.data) ?? known?.fiscal ?? null;
-  const evatOn = local.data?.evatEnabled ?? false;
-  const outletMode = local.data?.fiscalMode ?? null;
+  const event =
+    (fetched.loading || fetched.error ? null : fetched.data) ??
+    (known && normalizeFiscalPrintArtifact(known, outletMode)) ??
+    null;
 
   function reload(): void {
+    outlet.reload();
     local.reload();
     fetched.reload();
   }
@@ -43,7 +57,7 @@ export function useFiscalPrintArtifact(
     evatOn,
     outletMode,
     view: resolveEvatReceiptView(event, evatOn, { outletMode, previewSeed: saleId ?? event?.id, sale }),
-    loading: local.loading || fetched.loading,
+    loading: outlet.loading || local.loading || fetched.loading,
     reload,
     notePrinted: async () => {
       if (event) await noteStampPrinted(event);

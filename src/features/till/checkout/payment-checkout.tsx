@@ -1,4 +1,5 @@
 import { type ComponentType, useRef } from 'react';
+import { useOutletEvat } from '#features/sales/fiscal/use-fiscal-print-artifact.ts';
 import { later } from '#features/shared/later.tsx';
 import { type PaymentStep, paymentTenderLabel } from '#services/till/checkout/tender-list.ts';
 import { Icon, Modal, ModalCloseButton, Pressable } from '#ui/index.ts';
@@ -39,6 +40,12 @@ const BY_CUSTOMER: PaymentStep[] = ['card', 'mobile'];
 export const PaymentCheckout = ({ visible, ...input }: CheckoutInput & { visible: boolean }) =>
   visible ? <OpenCheckout {...input} /> : null;
 
+/** Asked ahead, so that the receipt comes up in its full width and nothing moves under the cashier's finger. */
+function EvatOfReceipt() {
+  useOutletEvat();
+  return null;
+}
+
 function OpenCheckout(input: CheckoutInput) {
   const checkout = useCheckout(input);
   const { step, tender, processing, picking } = checkout;
@@ -47,6 +54,7 @@ function OpenCheckout(input: CheckoutInput) {
   useShortcut('loadOnlinePayments', input.onLoadOnlinePayments, { inDialog: true, within: tools });
   return (
     <>
+      <EvatOfReceipt />
       <Modal
         visible
         aria-label="Payment"

@@ -108,10 +108,15 @@ export async function waitForNewStamp(receipt: ReceiptOfSale): Promise<void> {
   }
 }
 
+export async function loadOutletEvat(storeId: string) {
+  const [evatEnabled, fiscalMode] = await Promise.all([isGhanaEvatOn(storeId), getOutletFiscalMode(storeId)]);
+  return { evatEnabled, fiscalMode };
+}
+
 /** What a receipt's print options say about E-VAT. */
 export async function loadReceiptFiscalOptions(receipt: ReceiptOfSale, { askCloud = true } = {}) {
   const { storeId, saleId } = receipt;
-  const [evatEnabled, fiscalMode] = await Promise.all([isGhanaEvatOn(storeId), getOutletFiscalMode(storeId)]);
+  const { evatEnabled, fiscalMode } = await loadOutletEvat(storeId);
   if (askCloud && fiscalMode) await waitForStamp(receipt);
   const event = await loadLocalFiscalEventForSale(storeId, saleId, receipt);
   return { evatEnabled, fiscalMode, fiscal: event && normalizeFiscalPrintArtifact(event, fiscalMode) };
