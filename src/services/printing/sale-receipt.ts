@@ -49,18 +49,21 @@ async function withClearing(sale: PrintableSale): Promise<PrintableSale> {
   return { ...sale, metadata: { ...asRecord(sale.metadata), cheque_details: taken.cheque_details } };
 }
 
-/** Paid for goods that were missing later. Without it the sums of the slip would not come to its total. */
+/**
+ * What went back for goods that were missing: store credit first, then money. Without it the sums of the slip would not
+ * come to its total.
+ */
 async function withRefundForMissing(sale: PrintableSale): Promise<PrintableSale> {
   const details = asRecord(sale.metadata);
+  const spentCents = isFlagOn(details.isPartial) ? 0 : creditAppliedCentsFromMetadata(details);
+  const credit = spentCents > 0 && (await getRow('credit_transactions', codShortSupplyCreditIdForSale(sale.id)));
   const refund = await getRow('transactions', shortRefundIdForSale(sale.id));
-  const spentCredit = creditAppliedCentsFromMetadata(details) > 0 && !isFlagOn(details.isPartial);
-  const credit = spentCredit && (await getRow('credit_transactions', codShortSupplyCreditIdForSale(sale.id)));
-  if (!refund && !credit) return sale;
-  const refundedBy = {
-    ...(refund && refundsOf(refund)),
-    ...(credit && { store_credit: Math.abs(credit.amount_cents) }),
+  const metadata = {
+    ...details,
+    ...(credit && { creditApplied: Math.max(0, spentCents - Math.abs(credit.amount_cents)) }),
+    ...(refund && { refundForMissing: { type: 'return', refundedBy: refundsOf(refund) } }),
   };
-  return { ...sale, metadata: { ...details, refundForMissing: { type: 'return', refundedBy } } };
+  return { ...sale, metadata };
 }
 
 /** A return belongs to a sale, and gives back its taxes in the shares that the customer was charged. */

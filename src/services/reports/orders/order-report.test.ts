@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
+import { getRow } from '#db/rows.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
+import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { orderReceiptOf } from '#services/printing/order-receipt.ts';
 import { formatReceipt } from '#services/printing/receipt/formatter.ts';
 import { receiptOf } from '#services/printing/sale-receipt.ts';
@@ -309,12 +311,19 @@ test('of missing goods only what was paid for them counts as sold, since only th
   expect([order.valueCents, soldLines([order])[0]?.subtotalCents]).toEqual([5000, 5000]);
 });
 
-test('a receipt says what was handed back for goods that were missing, so that its sums come to its total', async () => {
-  const saleId = await sell('cash', { amountReceived: 10_000, fulfillmentMode: 'deliver_later' });
+test.each([
+  [0, /TOTAL: +GH₵60\.00.*Received: +GH₵100\.00\nGiven back:\n +Cash +GH₵40\.00/s],
+  [7000, /TOTAL: +GH₵60\.00.*CASH\n.*Received: +GH₵30\.00\nStore credit applied: GH₵30\.00\nStatus/s],
+])('the sums of a receipt come to its total when goods were missing (%i was store credit)', async (credit, sums) => {
+  const customer_id = await firstId('SELECT id FROM customers WHERE store_id = ? AND NOT is_default');
+  const balance = (await getRow('customers', customer_id))!.credit_balance_cents;
+  await recordCreditTransaction(customer_id, storeId, -balance - credit, 'adjustment');
+  const paid = { customer_id, amountReceived: 10_000 - credit, creditApplied: credit };
+  const saleId = await sell('cash', { ...paid, fulfillmentMode: 'deliver_later' }, 10_000 - credit);
   const lines = (await ticket(saleId)).items.map(({ id }) => ({ itemId: id, fulfilledSelectedQuantity: 3 }));
   await commitShortPick({ saleId, storeId, actorId: cashierId, lines, isMarketplace: false, online: true });
   for (const slip of [await slipAtDesk(saleId), await slipOf(await loadHistoryReceipt(await ticket(saleId)))])
-    expect(slip).toMatch(/TOTAL: +GH₵60\.00.*Received: +GH₵100\.00\nGiven back:\n +Cash +GH₵40\.00/s);
+    expect(slip).toMatch(sums);
 });
 
 test('each receipt of an order that was packed short asks only for what is brought', async () => {
