@@ -54,7 +54,7 @@ async function readSync(storeId: string | null, decider: Decider) {
     getOwnerSyncStatusSnapshot(undefined, decider),
     countChangesWaiting(decider),
     listReviewCards(decider),
-    sumUnsentSales(storeId),
+    sumUnsentSales(storeId, decider),
     countKeptHere(),
   ]);
   const waitingCount = countUnderWay(changes);

@@ -52,7 +52,7 @@ async function readStatus(signal: PullSignal, storeId: string | null, decider: D
     getOwnerSyncStatusSnapshot(signal, decider),
     countChangesWaiting(decider),
     listReviewCards(decider),
-    sumUnsentSales(storeId),
+    sumUnsentSales(storeId, decider),
   ]);
   return { ...status, changes, cards, sales, waiting: uploadsUnderWay(status.outbound) };
 }

@@ -23,7 +23,7 @@ import { createBusiness, createOutlet } from '../../../../cloud/stores/outlets.t
 import { wireSyncEngine } from '../../../start/sync.ts';
 import { converge } from '../download/convergence.ts';
 import { downloadAndBootstrapStore } from '../download/store/download-store.ts';
-import { listOutboundStatusItems } from '../health/status.ts';
+import { listOutboundStatusItems, sumUnsentSales } from '../health/status.ts';
 import { explainSyncReviewItem } from '../review/explain.ts';
 import { listNeedsReview } from '../review/review-list.ts';
 
@@ -141,6 +141,7 @@ test('what one business leaves unsent is hidden from the next on the device, and
   const owner = { userId: stranger.id, decidesForAll: true };
   expect(await countChangesWaiting(owner)).toMatchObject({ failed: 0, needsReview: 0, ofOthers: 1 });
   expect([await listNeedsReview(20, owner), (await listOutboundStatusItems(20, owner)).items]).toEqual([[], []]);
+  expect([(await sumUnsentSales(null)).count, (await sumUnsentSales(null, owner)).count]).toEqual([1, 0]);
 
   await logout();
   await signIn(akosua);

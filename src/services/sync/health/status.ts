@@ -100,13 +100,21 @@ export const uploadsUnderWay = (outbound: OutboundStatusItem[]): OutboundStatusI
   );
 
 /** The sales that exist only on this device: of one outlet, or of all. */
-export async function sumUnsentSales(storeId: string | null): Promise<{ count: number; cents: number }> {
+export async function sumUnsentSales(
+  storeId: string | null,
+  decider?: Decider,
+): Promise<{ count: number; cents: number }> {
+  const [isOfOthers, params] = sqlIsOfOtherBusiness(decider);
   const sql = `SELECT COUNT(*) AS count, total(total_cents) AS cents FROM transactions
-    WHERE +store_id = COALESCE(?, store_id) AND total_cents >= 0 AND id IN (
+    WHERE total_cents >= 0 AND id IN (
       SELECT substr(entity_id, instr(entity_id, ':') + 1) FROM sync_queue
-      WHERE ${SQL_OPEN} AND entity_type = 'transactions' AND operation = 'create')`;
+      WHERE ${SQL_OPEN} AND entity_type = 'transactions' AND operation = 'create' AND NOT ${isOfOthers})
+    AND +store_id = COALESCE(?, store_id)`;
   return (
-    (await withLocalDb((db) => db.first<{ count: number; cents: number }>(sql, [storeId]))) ?? { count: 0, cents: 0 }
+    (await withLocalDb((db) => db.first<{ count: number; cents: number }>(sql, [...params, storeId]))) ?? {
+      count: 0,
+      cents: 0,
+    }
   );
 }
 
