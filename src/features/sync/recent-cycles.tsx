@@ -1,5 +1,6 @@
 import { formatRecentTime } from '#lib/calendar/index.ts';
 import type { SyncActivityEntry } from '#services/sync/health/audit.ts';
+import { inDeviceWords } from '#services/sync/health/device-words.ts';
 import { countChanges } from '#services/sync/health/queue-kind.ts';
 import { EmptyState, ListRow, VirtualList } from '#ui/index.ts';
 
@@ -21,7 +22,11 @@ export function RecentCycles({ activity }: { activity: SyncActivityEntry[] }) {
       rows={worthTelling}
       empty={<EmptyState icon="time-outline" title="No sync yet" />}
       renderRow={(cycle) => (
-        <ListRow title={cycleText(cycle)} subtitle={cycle.reason} note={formatRecentTime(cycle.timestamp)} />
+        <ListRow
+          title={cycleText(cycle)}
+          subtitle={cycle.reason && inDeviceWords(cycle.reason)}
+          note={formatRecentTime(cycle.timestamp)}
+        />
       )}
     />
   );

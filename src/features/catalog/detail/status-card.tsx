@@ -10,6 +10,7 @@ import {
   getProductDeleteImpact,
 } from '#services/catalog/products/delete-product.ts';
 import type { ProductDetails, ProductSyncState } from '#services/catalog/products/product-details.ts';
+import { inDeviceWords } from '#services/sync/health/device-words.ts';
 import { activeStoreId } from '#stores/auth-store.ts';
 import { Button, KeyValueList, LoadState, Sheet, Stack, showInfo, Text, TextField, useAction } from '#ui/index.ts';
 import { useImageUploadQueue } from '../form/use-image-upload-queue.ts';
@@ -124,7 +125,7 @@ const syncText = ({ status, pendingCount, failedCount, lastError }: ProductSyncS
     kept_here: 'Only on this device',
     processing: 'Sending…',
     pending: `${counted(pendingCount, 'change')} waiting to sync`,
-    failed: [`${counted(failedCount, 'change')} failed`, lastError].filter(Boolean).join(': '),
+    failed: [`${counted(failedCount, 'change')} failed`, inDeviceWords(lastError ?? '')].filter(Boolean).join(': '),
   })[status];
 
 interface StatusCardProps {

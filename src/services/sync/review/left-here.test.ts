@@ -3,7 +3,11 @@ import { expect, test } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import { productService } from '#services/catalog/product-service.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
-import { confirmDeliveryDate, saveDeliveryFee } from '#services/sales/fulfillment/delivery/delivery-edits.ts';
+import {
+  confirmDeliveryDate,
+  saveDeliveryFee,
+  setDeliverySettlement,
+} from '#services/sales/fulfillment/delivery/delivery-edits.ts';
 import { detailsOf, readOrderRows } from '#services/sales/fulfillment/orders/order-rows.ts';
 import { writeSaleTransition } from '#services/sales/fulfillment/stages/transition.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
@@ -69,12 +73,21 @@ async function order() {
 
 const { id: actorId } = DEMO_PEOPLE.kwabena;
 
-test.each<[string, () => Promise<unknown>]>([
-  ['fee', () => saveDeliveryFee(saleId, 2500)],
-  ['date', () => confirmDeliveryDate(saleId, '2099-05-04', null)],
-  ['assignee', () => assignTransaction(saleId, actorId)],
-  ['stage', () => writeSaleTransition({ saleId, storeId, actorId, stage: 'processing', push: { kind: 'outbox' } })],
-])('an order goes on with its old %s once a refused one is given up', async (_, change) => {
+test.each<[string, () => Promise<unknown>, told: string]>([
+  ['fee', () => saveDeliveryFee(saleId, 2500), 'the delivery fee is ₵25.00'],
+  ['date', () => confirmDeliveryDate(saleId, '2099-05-04', null), 'the delivery date is 04 May 2099'],
+  ['assignee', () => assignTransaction(saleId, actorId), 'changed the person who handles it'],
+  [
+    'payer of the fee',
+    () => setDeliverySettlement(saleId, 'courier_direct'),
+    'changed the way in which the delivery fee is paid',
+  ],
+  [
+    'stage',
+    () => writeSaleTransition({ saleId, storeId, actorId, stage: 'processing', push: { kind: 'outbox' } }),
+    'the delivery stage is “Processing”',
+  ],
+])('an order goes on with its old %s once a refused one is given up', async (_, change, told) => {
   await bookOrder();
   await saveDeliveryFee(saleId, 1500);
   await confirmDeliveryDate(saleId, '2099-05-01', null);
@@ -87,6 +100,7 @@ test.each<[string, () => Promise<unknown>]>([
   await triggerForegroundSync();
   const [card] = await listReviewCards();
   expect(card!.explanation.choices).toMatchObject([{ label: 'Try sending again' }, { label: 'Undo this change' }]);
+  expect(card!.explanation.details).toContain(told);
   await stopSending(card!.item.id);
   expect(await order()).toEqual(before);
 });

@@ -1,10 +1,10 @@
 // The two sides of a change that waits for a choice: this phone's, and the one saved online.
 import { isTableName, tableOf } from '#db/schema/index.ts';
-import { formatRecentTime } from '#lib/calendar/index.ts';
+import { formatRecentTime, formatStoreDate } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { fieldWord } from '#lib/trade/field-words.ts';
 import { asRecord, dotted, firstNumber, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
-import { isEdit, LOCAL_BEFORE } from '#services/outbox/edit-payload.ts';
+import { DETAILS_BEFORE, isEdit, LOCAL_BEFORE } from '#services/outbox/edit-payload.ts';
 import { canTakeBack } from '#services/sales/fulfillment/orders/order-rows.ts';
 import { fulfillmentStatusLabel } from '#services/sales/fulfillment/stages/status-words.ts';
 import type { NeedsReviewItem } from './review-list.ts';
@@ -134,22 +134,40 @@ function valueText(kind: string | undefined, value: unknown, currency: string): 
 
 const UNSPOKEN = ['flag', 'json', 'time'];
 
+/** Told without their values. A new fee says enough of how it is paid. */
+const isNamed = (field: string, before: JsonRecord): boolean =>
+  field === 'cashier_id' ||
+  (['delivery_settlement', 'delivery_payment_status'].includes(field) && !('shipping_cents' in before));
+
+/** An order's confirmed date stands in its details. */
+function compareDeliveryDate(change: JsonRecord): Difference[] {
+  const [here, online] = [change.metadata, change[DETAILS_BEFORE]].map((details) => {
+    const date = firstText(asRecord(details).confirmedDeliveryAt);
+    return date && formatStoreDate(date);
+  }) as [string | null, string | null];
+  const word = fieldWord('confirmed_delivery_at');
+  const difference = oneMayLack(word, here, online) ?? bothDiffer(word, here, online);
+  return difference ? [difference] : [];
+}
+
 /** What an edit has changed, where online still has what stood here before. */
 export function compareEdit({ entityType, localPayload, currency }: NeedsReviewItem): Difference[] {
   const before = asRecord(localPayload?.[LOCAL_BEFORE]);
   if (!localPayload || !isTableName(entityType) || 'deleted_at' in before) return [];
   const { columns } = tableOf(entityType);
-  return Object.keys(before).flatMap((field) => {
+  const ofColumns = Object.keys(before).flatMap((field): Difference | [] => {
     const { kind = 'text', entered = false } = columns[field]?.spec ?? {};
     const word = fieldWord(field);
-    if (field.endsWith('_id') || UNSPOKEN.includes(kind))
-      return entered ? { word, sentence: `This phone changed the ${word}.` } : [];
+    const isUnspoken = field.endsWith('_id') || UNSPOKEN.includes(kind);
+    if (isNamed(field, before) || (isUnspoken && entered)) return { word, sentence: `This phone changed the ${word}.` };
+    if (isUnspoken) return [];
     if (!entered && kind !== 'cents' && field !== 'fulfillment_status') return [];
     const textOf = (value: unknown) =>
       field === 'fulfillment_status' ? `“${stageText(value)}”` : valueText(kind, value, currency);
     const [here, online] = [localPayload, before].map((side) => textOf(side[field]));
     return oneMayLack(word, here ?? null, online ?? null) ?? bothDiffer(word, here ?? null, online ?? null) ?? [];
   });
+  return DETAILS_BEFORE in localPayload ? [...ofColumns, ...compareDeliveryDate(localPayload)] : ofColumns;
 }
 
 export const sentencesOf = (differences: Difference[]): string | null =>
