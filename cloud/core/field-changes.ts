@@ -10,6 +10,8 @@ import { enteredColumns, oncePerTable, type TableName, tableOf } from './tables.
 export interface FieldChange {
   /** By the cloud's clock. */
   made_ms: number;
+  /** When it reached the cloud: until then nobody else can have heard of it. Earlier versions didn't note it. */
+  saved_ms?: number;
   /** Of the row that it left. Whoever had that row has seen the change. */
   version: number;
   user_id: string | null;
@@ -81,6 +83,9 @@ const idOf = (table: TableName, entityId: string): string => `${table}:${entityI
 export const fieldChanges = ({ db }: Cloud, table: TableName, entityId: string): Partial<Record<string, FieldChange>> =>
   asRecord(db.get('field_changes', idOf(table, entityId))?.fields) as Record<string, FieldChange>;
 
+export const isNewsSince = ({ saved_ms, made_ms }: FieldChange, heardMs: number): boolean =>
+  (saved_ms ?? made_ms) > heardMs;
+
 /** For somebody who removes the row and has last seen it then. */
 export const changesSince = (
   cloud: Cloud,
@@ -89,7 +94,7 @@ export const changesSince = (
   seenMs: number,
 ): [string, FieldChange][] =>
   Object.entries(fieldChanges(cloud, table, entityId)).flatMap(([field, change]) =>
-    change && change.made_ms > seenMs ? [[field, change]] : [],
+    change && isNewsSince(change, seenMs) ? [[field, change]] : [],
   );
 
 /** A discount in percent is worked out anew with each price, so its amount is nobody's change. */
@@ -166,9 +171,10 @@ export function noteFieldChanges(cloud: Cloud, table: TableName, saved: StoredRo
   if (changed.length === 0) return;
   const { userId: user_id, deviceKey: device_key, madeMsOf } = cloud;
   const version = Number(row.version);
+  const saved_ms = cloud.now();
   const noted = changed.map((field): [string, FieldChange] => [
     field,
-    { made_ms: madeMsOf?.(field) ?? cloud.now(), version, user_id, device_key },
+    { made_ms: madeMsOf?.(field) ?? saved_ms, saved_ms, version, user_id, device_key },
   ]);
   const fields = JSON.stringify({ ...asRecord(known?.fields), ...Object.fromEntries(noted) });
   cloud.db.put('field_changes', { id, fields }, known);

@@ -81,6 +81,7 @@ test.each([
 
 test.each([
   ['customers', async () => KOFI.id, { notes: 'Gate 4' }],
+  ['customers', async () => demoCustomerId('suame'), { credit_limit_cents: 90_000 }],
   ['product_categories', async () => (await cloud.rows('product_categories', { store_id }))[0].id, { name: 'Spices' }],
   ['product_price_tiers', async () => (await cloud.rows('product_price_tiers'))[0].id, { unit_price_cents: 950 }],
 ])(
@@ -93,6 +94,7 @@ test.each([
       await cloud.reset();
       const [manager, owner] = [await cloud.signIn('kwabena'), await cloud.signIn('abena')];
       const id = await idOf();
+      await owner.pull((await owner.snapshot()).oplog_watermark);
       const { version: base_version } = await cloud.row(type, id);
       const removal = { id, base_version, is_active: 0, deleted_at: toIso(nowMs()) };
       const sends = [

@@ -6,7 +6,14 @@ import { asRecord, firstText, isRecord, type JsonRecord, snakeCase } from '#lib/
 import { entityIdOf } from '../../core/change-log.ts';
 import type { Replaced } from '../../core/cloud.ts';
 import type { Stored } from '../../core/database.ts';
-import { editedFields, type FieldChange, fieldChanges, pairOf, withDeliveryDate } from '../../core/field-changes.ts';
+import {
+  editedFields,
+  type FieldChange,
+  fieldChanges,
+  isNewsSince,
+  pairOf,
+  withDeliveryDate,
+} from '../../core/field-changes.ts';
 import { omit, pick } from '../../core/input.ts';
 import { save, storedValues, survivorId } from '../../core/rows.ts';
 import { enteredColumns, isTableName, type Row, type TableName, tableOf } from '../../core/tables.ts';
@@ -79,9 +86,9 @@ function unheardChanges({ cloud }: Work, { table, row, seenVersion }: Changed): 
 }
 
 /** Some uploads don't say what their author had seen. What their device has asked for since, they had. */
-function hadHeard({ cloud, actor }: Work, { seenVersion }: Changed, { made_ms }: FieldChange): boolean {
+function hadHeard({ cloud, actor }: Work, { seenVersion }: Changed, change: FieldChange): boolean {
   const { heardMs } = lastSyncOf(cloud, actor.store.id);
-  return seenVersion === undefined && !(heardMs > 0 && made_ms > heardMs);
+  return seenVersion === undefined && !(heardMs > 0 && isNewsSince(change, heardMs));
 }
 
 function clashesIn(work: Work, changed: Changed): Clash[] {
@@ -112,29 +119,33 @@ function clashesIn(work: Work, changed: Changed): Clash[] {
  */
 export function findRemoved(work: Work): Replaced[] {
   const { cloud, actor, kind } = work;
-  const [changed] = kind === 'create' ? [] : rowsOf(work);
+  const rows = kind === 'create' ? [] : rowsOf(work);
+  const [changed] = rows;
   if (!changed) return [];
-  const { table, row } = changed;
-  const changes = unheardChanges(work, changed);
+  const { deleted_at = null } = changed.row;
   if (isRemoval(work) || kind === 'delete') {
-    const won = { ...row, deleted_at: cloud.nowIso() };
-    return row.deleted_at
-      ? []
-      : [...changes].flatMap(([field, change]) =>
-          hadHeard(work, changed, change)
-            ? []
-            : [{ table, field, lost: row, won, loser: change.user_id, winner: actor.userId }],
-        );
-  }
-  const removal = row.deleted_at ? changes.get('deleted_at') : undefined;
-  if (!removal) return [];
-  const sent = pick(editOf(work, table, row as Row<typeof table>).changes, enteredColumns(table)) as StoredRow;
-  return Object.keys(sent)
-    .filter((field) => sent[field] !== row[field])
-    .map((field) => {
-      const lost = { ...row, [field]: sent[field] ?? null, deleted_at: null };
-      return { table, field, lost, won: row, loser: actor.userId, winner: removal.user_id };
+    const found = deleted_at ? [] : rows;
+    return found.flatMap((each) => {
+      const { table, row } = each;
+      const won = { ...row, deleted_at: cloud.nowIso() };
+      return [...unheardChanges(work, each)].flatMap(([field, change]) =>
+        hadHeard(work, each, change)
+          ? []
+          : [{ table, field, lost: row, won, loser: change.user_id, winner: actor.userId }],
+      );
     });
+  }
+  const removal = deleted_at ? unheardChanges(work, changed).get('deleted_at') : undefined;
+  if (!removal) return [];
+  return rows.flatMap(({ table, row }) => {
+    const sent = pick(editOf(work, table, row as Row<typeof table>).changes, enteredColumns(table)) as StoredRow;
+    return Object.keys(sent)
+      .filter((field) => sent[field] !== row[field])
+      .map((field) => {
+        const lost = { ...row, [field]: sent[field] ?? null, deleted_at: null };
+        return { table, field, lost, won: { ...row, deleted_at }, loser: actor.userId, winner: removal.user_id };
+      });
+  });
 }
 
 /** Call before the upload is applied. */
