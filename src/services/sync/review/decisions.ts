@@ -9,7 +9,7 @@ import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
 import { UserError } from '#lib/user-error.ts';
-import { asRecord, firstNumber, type JsonRecord } from '#lib/values.ts';
+import { asRecord, firstNumber, isRecord, type JsonRecord } from '#lib/values.ts';
 import { isCustomerMergedReview } from '#services/customers/upload-payloads.ts';
 import { takeBackUnsentMovement } from '#services/inventory/unsent-stock.ts';
 import { isEdit, LOCAL_BEFORE } from '#services/outbox/edit-payload.ts';
@@ -55,6 +55,15 @@ function versionToKeep(row: OutboxRow, { version }: JsonRecord): unknown {
   return row.entity_type === 'customers' ? version : (firstNumber(row.last_server_version ?? version) ?? 0) + 1;
 }
 
+/** Of two confirmed delivery dates the cloud keeps the one that was chosen later. */
+function withDateChosen({ metadata, source }: JsonRecord, deliveryDateUpdatedAt: string): JsonRecord {
+  if (!asRecord(metadata).deliveryDateUpdatedAt) return {};
+  const [chosen, repeated] = [metadata, source].map(
+    (details) => isRecord(details) && { ...details, deliveryDateUpdatedAt },
+  );
+  return { metadata: chosen, ...(repeated && { source: repeated }) };
+}
+
 /** `isChosen`: over what is saved online. Otherwise a change that somebody has made since stands. */
 async function sendAgain(row: OutboxRow, isChosen: boolean, db: LocalDb): Promise<void> {
   const now = nowIso();
@@ -65,6 +74,7 @@ async function sendAgain(row: OutboxRow, isChosen: boolean, db: LocalDb): Promis
     version: versionToKeep(row, payload),
     conflict_resolution: 'client_wins',
     conflict_hint: { ...asRecord(payload.conflict_hint), ...choice },
+    ...(isChosen && withDateChosen(payload, now)),
   };
   const resend = { conflict_resolution: 'client_wins', server_timestamp: null, client_timestamp: now };
   await patchOutboxRows(row.id, { ...FRESH_START, ...resend, payload: JSON.stringify(kept) }, db);

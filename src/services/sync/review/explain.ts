@@ -253,7 +253,7 @@ function choicesOf(
   if (story.kind === 'merged') return [keepServer(subject)];
   const [only, another] = differences.filter(({ local, saved }) => local && saved);
   const isChoice = ['conflict', 'generic', 'visit'].includes(story.kind);
-  const isOvertaken = only && ['technical', 'permission'].includes(story.kind);
+  const isOvertaken = item.serverSnapshot && differences.length > 0 && ['technical', 'permission'].includes(story.kind);
   const disputed = another ? undefined : only;
   const keepOurs = { ...keepDevice(subject), value: disputed?.local };
   const takeTheirs = { ...keepServer(subject), value: disputed?.saved };

@@ -1,6 +1,7 @@
 // What a person has decided on a change that online did not take holds through the checks against the cloud.
 import { expect, test } from 'vitest';
 import { getRow } from '#db/rows.ts';
+import type { JsonRecord } from '#lib/values.ts';
 import { productService } from '#services/catalog/product-service.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import {
@@ -20,7 +21,7 @@ import { runIntegrityAfterSyncCycle } from '../healers/integrity.ts';
 import { sendInOwnName, stopSending } from './decisions.ts';
 import { listReviewCards } from './review-cards.ts';
 
-const { cloud, storeId, setOnline, sync, newDevice } = useSyncedDevice();
+const { cloud, storeId, setOnline, sync, newDevice, layAside } = useSyncedDevice();
 const rice = demoProductId('NP-101');
 
 const addFufu = async () => (await productService.create({ storeId, name: 'Fufu', priceCents: 900 })).id;
@@ -103,6 +104,42 @@ test.each<[string, () => Promise<unknown>, told: string]>([
   expect(card!.explanation.details).toContain(told);
   await stopSending(card!.item.id);
   expect(await order()).toEqual(before);
+});
+
+test.each<[string, (isLater: boolean) => Promise<unknown>, told: RegExp]>([
+  ['fee', (isLater) => saveDeliveryFee(saleId, isLater ? 3000 : 2500), /fee is ₵25.00. The saved version is ₵30.00/],
+  [
+    'date',
+    (isLater) => confirmDeliveryDate(saleId, isLater ? '2099-05-08' : '2099-05-04', null),
+    /date is 04 May 2099. The saved version is 08 May 2099/,
+  ],
+  [
+    'assignee',
+    (isLater) => assignTransaction(saleId, isLater ? DEMO_PEOPLE.yaw.id : actorId),
+    /person who handles it. Online it is somebody else/,
+  ],
+])("an order's %s that was refused here and set online since: what is chosen stands", async (_, change, told) => {
+  await bookOrder();
+  await sync();
+  const result = { success: false, code: 'PERMISSION_DENIED', error: 'This phone is not allowed to change orders.' };
+  await cloud.addRule({ when: { path: '/sync/push' }, times: 0, do: { result } });
+  await change(false);
+  const chosen = await order();
+  await triggerForegroundSync();
+  const takeUp = layAside();
+  await cloud.clearRules();
+  await newDevice('kwabena');
+  await change(true);
+  await sync();
+  await takeUp();
+  await triggerForegroundSync();
+  const [card] = await listReviewCards();
+  expect(card!.explanation.details).toMatch(told);
+  expect(card!.explanation.choices).toMatchObject([{ id: 'send_in_own_name' }, { id: 'keep_server' }]);
+  await sendInOwnName(card!.item.id);
+  await sync();
+  const { deliveryDateUpdatedAt, ...stands } = chosen as JsonRecord;
+  expect(await order()).toMatchObject(stands);
 });
 
 test('what a cashier may not change, the owner sends in their own name', async () => {

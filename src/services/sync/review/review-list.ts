@@ -3,7 +3,7 @@ import { isTableName, type TableName } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { knownCurrency } from '#lib/money.ts';
 import { asRecord, firstNumber, firstText, isEqual, isRecord, type JsonRecord, parseJson, pick } from '#lib/values.ts';
-import { isEdit, LOCAL_BEFORE, replacedFields, toWire } from '#services/outbox/edit-payload.ts';
+import { DETAILS_BEFORE, isEdit, LOCAL_BEFORE, replacedFields, toWire } from '#services/outbox/edit-payload.ts';
 import { queueRecordId } from '#services/outbox/entity.ts';
 import { SQL_NEEDS_REVIEW } from '#services/outbox/rules.ts';
 import type { OutboxOperation, OutboxRow, RetryReason } from '#services/outbox/types.ts';
@@ -14,6 +14,7 @@ import { summarizeQueuedChange } from '../health/change-summary.ts';
 import { lookUpQueuedFacts, rowsById } from '../health/queued-facts.ts';
 import { isOrphanPaymentReviewItem } from './orphan-payment.ts';
 import { lookUpOrphanPayment, type OrphanPaymentDetails } from './orphan-payment-card.ts';
+import { confirmedDateOf } from './sides.ts';
 
 export interface NeedsReviewItem {
   id: string;
@@ -71,6 +72,8 @@ function isChangedSince(row: OutboxRow, online: JsonRecord): boolean {
   const edit = asRecord(row.payload);
   const before = asRecord(edit[LOCAL_BEFORE]);
   const said = toWire(row.entity_type as TableName, pick(online, replacedFields(edit)));
+  const [date, dateBefore, dateOnline] = [edit.metadata, edit[DETAILS_BEFORE], online.source].map(confirmedDateOf);
+  if (DETAILS_BEFORE in edit && date && dateOnline !== dateBefore && dateOnline !== date) return true;
   return Object.keys(said).some((name) => !isEqual(said[name], before[name]) && !isEqual(said[name], edit[name]));
 }
 

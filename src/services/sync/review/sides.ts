@@ -93,10 +93,37 @@ const stageText = (stage: unknown) => firstText(stage) && fulfillmentStatusLabel
 
 const wordsOf = (value: unknown) => firstText(value)?.replaceAll('_', ' ') ?? null;
 
+/** An order's confirmed date stands in its details. */
+export const confirmedDateOf = (details: unknown): string | null => firstText(asRecord(details).confirmedDeliveryAt);
+
+function compareDeliveryDate(here: unknown, online: unknown): Difference | null {
+  const [local, saved] = [here, online].map((details) => {
+    const date = confirmedDateOf(details);
+    return date && formatStoreDate(date);
+  }) as [string | null, string | null];
+  const word = fieldWord('confirmed_delivery_at');
+  return (local && oneMayLack(word, local, saved)) || bothDiffer(word, local, saved);
+}
+
+/** Their names are not on every phone. */
+function compareAssignee(local: JsonRecord, saved: Side): Difference | null {
+  const isChosenHere = 'cashier_id' in asRecord(local[LOCAL_BEFORE]);
+  if (!isChosenHere || !saved || local.cashier_id === saved.cashier_id) return null;
+  const word = fieldWord('cashier_id');
+  return { word, sentence: `This phone changed the ${word}. Online it is somebody else since.` };
+}
+
 /** For sales, orders, payments and visits: the fields on which their conflicts turn. */
 export function compareDocuments(here: Side, saved: Side, currency: string): Difference[] {
   const local = asRecord(here?.transaction ?? here);
   return [
+    bothDiffer(
+      fieldWord('shipping_cents'),
+      moneyText(local.shipping_cents, currency),
+      moneyText(saved?.shipping_cents, currency),
+    ),
+    saved && compareDeliveryDate(local.metadata, saved.source),
+    compareAssignee(local, saved),
     bothDiffer('total', moneyText(local.total_cents, currency), moneyText(saved?.total_cents, currency)),
     bothDiffer('amount', moneyText(local.amount_cents, currency), moneyText(saved?.amount_cents, currency)),
     bothDiffer('payment', wordsOf(local.payment_status), wordsOf(saved?.payment_status), true),
@@ -139,17 +166,6 @@ const isNamed = (field: string, before: JsonRecord): boolean =>
   field === 'cashier_id' ||
   (['delivery_settlement', 'delivery_payment_status'].includes(field) && !('shipping_cents' in before));
 
-/** An order's confirmed date stands in its details. */
-function compareDeliveryDate(change: JsonRecord): Difference[] {
-  const [here, online] = [change.metadata, change[DETAILS_BEFORE]].map((details) => {
-    const date = firstText(asRecord(details).confirmedDeliveryAt);
-    return date && formatStoreDate(date);
-  }) as [string | null, string | null];
-  const word = fieldWord('confirmed_delivery_at');
-  const difference = oneMayLack(word, here, online) ?? bothDiffer(word, here, online);
-  return difference ? [difference] : [];
-}
-
 /** What an edit has changed, where online still has what stood here before. */
 export function compareEdit({ entityType, localPayload, currency }: NeedsReviewItem): Difference[] {
   const before = asRecord(localPayload?.[LOCAL_BEFORE]);
@@ -167,7 +183,9 @@ export function compareEdit({ entityType, localPayload, currency }: NeedsReviewI
     const [here, online] = [localPayload, before].map((side) => textOf(side[field]));
     return oneMayLack(word, here ?? null, online ?? null) ?? bothDiffer(word, here ?? null, online ?? null) ?? [];
   });
-  return DETAILS_BEFORE in localPayload ? [...ofColumns, ...compareDeliveryDate(localPayload)] : ofColumns;
+  const ofDate =
+    DETAILS_BEFORE in localPayload && compareDeliveryDate(localPayload.metadata, localPayload[DETAILS_BEFORE]);
+  return ofDate ? [...ofColumns, ofDate] : ofColumns;
 }
 
 export const sentencesOf = (differences: Difference[]): string | null =>
