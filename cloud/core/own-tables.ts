@@ -447,5 +447,5 @@ export const shopper_requests = table({
   created_at,
 });
 
-/** By how much the clock was ahead that has dated a record, as `table:id`. */
+/** By how much the clock was ahead that has dated a record. A sale's rows all have its id. */
 export const clock_errors = table({ id: key, ahead_ms: integer });

@@ -136,9 +136,10 @@ describe('what a manager dates before he was made a cashier', () => {
     const outbox_author_token = await tokenOf(await signIn('kwabena'));
     await (await signIn('abena', 'O4_WEB')).succeed('PATCH', job, { role: 'cashier' });
     const [soldAt, sentAt] = [toIso(Date.now() + HOUR_MS), toIso(Date.now() + 2 * HOUR_MS)];
-    const operations = [sale('own', 1, { created_at: soldAt }), voided('own')].map((row) => ({
-      ...row,
+    const packed = operation('sales', { id: 'own', fulfillment_status: 'packed', base_version: 1 }, 'update');
+    const operations = [sale('own', 1, { created_at: soldAt }), packed, voided('own')].map((row) => ({
       operation: 'create',
+      ...row,
       outbox_author_token,
       client_timestamp: soldAt,
     }));
@@ -146,7 +147,7 @@ describe('what a manager dates before he was made a cashier', () => {
     const till = await signIn('kwabena');
     const device = { id: till.deviceId, sentAt };
     const { results } = await till.succeed('POST', '/sync/push', { device, operations });
-    expect(results).toMatchObject([{ success: true }, { success: true }]);
+    expect(results).toMatchObject(Array(3).fill({ success: true }));
   });
 
   test('is taken after a sync, if the upload before it had not got through', async () => {
