@@ -283,7 +283,9 @@ export function explainSyncReviewItem(item: NeedsReviewItem): SyncReviewExplanat
     ? compareGoods(changedOf(item, item.localPayload), changedOf(item, item.serverSnapshot), item.currency)
     : compareDocuments(local, saved, item.currency);
   const ofRecord = partOfSale(item) ? [] : (customer?.differences ?? others);
-  const differences = story.kind === 'paid_twice' ? comparePayments(local, saved, item.currency) : ofRecord;
+  const changes = compareEdit(item);
+  const ofChange = saved && ofRecord.length === 0 ? changes : ofRecord;
+  const differences = story.kind === 'paid_twice' ? comparePayments(local, saved, item.currency) : ofChange;
   const comparisonLeads =
     !OUTRANKS_COMPARISON.test(story.whatHappened) && (customer?.isSpecific || story.kind === 'generic');
   const isForbidden = story.kind === 'permission' && !isRemoval(item);
@@ -291,9 +293,8 @@ export function explainSyncReviewItem(item: NeedsReviewItem): SyncReviewExplanat
   const cloudsReason =
     (namesWhat || ['refused', 'code_taken'].includes(story.kind)) &&
     firstText(item.lastError?.replace(/^Needs review:/i, ''));
-  const changes = saved ? [] : compareEdit(item);
   const details = [
-    sentencesOf(changes.length > 0 ? changes : differences),
+    sentencesOf(!saved && changes.length > 0 ? changes : differences),
     cloudsReason && `Online said: ${cloudsReason}`,
     isForbidden && !item.isColleagues && 'Whoever is allowed to do this can sign in here and send it.',
   ]

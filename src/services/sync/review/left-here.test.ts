@@ -142,6 +142,18 @@ test.each<[string, (isLater: boolean) => Promise<unknown>, told: RegExp]>([
   expect(await order()).toMatchObject(stands);
 });
 
+test('a description that was refused here and written online since is not replaced unseen', async () => {
+  const result = { success: false, code: 'PERMISSION_DENIED', error: 'This phone is not allowed to change products.' };
+  await cloud.addRule({ when: { path: '/sync/push' }, times: 0, do: { result } });
+  await productService.update({ id: rice, description: 'Long grain' });
+  await triggerForegroundSync();
+  await cloud.change('products', 'update', { id: rice, description: 'From Thailand' });
+  await triggerForegroundSync();
+  const [card] = await listReviewCards();
+  expect(card!.explanation.details).toContain('is “Long grain”. The saved version is “From Thailand”.');
+  expect(card!.explanation.choices).toContainEqual(expect.objectContaining({ id: 'keep_server' }));
+});
+
 test('what a cashier may not change, the owner sends in their own name', async () => {
   await newDevice('akosua');
   await productService.update({ id: rice, priceCents: 3300 });

@@ -3,7 +3,7 @@ import { isTableName, tableOf } from '#db/schema/index.ts';
 import { formatRecentTime, formatStoreDate } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { fieldWord } from '#lib/trade/field-words.ts';
-import { asRecord, dotted, firstNumber, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
+import { asRecord, dotted, firstNumber, firstText, isEqual, isRecord, type JsonRecord } from '#lib/values.ts';
 import { DETAILS_BEFORE, isEdit, LOCAL_BEFORE } from '#services/outbox/edit-payload.ts';
 import { canTakeBack } from '#services/sales/fulfillment/orders/order-rows.ts';
 import { fulfillmentStatusLabel } from '#services/sales/fulfillment/stages/status-words.ts';
@@ -166,13 +166,15 @@ const isNamed = (field: string, before: JsonRecord): boolean =>
   field === 'cashier_id' ||
   (['delivery_settlement', 'delivery_payment_status'].includes(field) && !('shipping_cents' in before));
 
-/** What an edit has changed, where online still has what stood here before. */
-export function compareEdit({ entityType, localPayload, currency }: NeedsReviewItem): Difference[] {
+/** What an edit has changed. Where no other version has come, online still has what stood here before. */
+export function compareEdit({ entityType, localPayload, serverSnapshot, currency }: NeedsReviewItem): Difference[] {
   const before = asRecord(localPayload?.[LOCAL_BEFORE]);
+  const saved = { ...before, ...serverSnapshot };
   if (!localPayload || !isTableName(entityType) || 'deleted_at' in before) return [];
   const { columns } = tableOf(entityType);
   const ofColumns = Object.keys(before).flatMap((field): Difference | [] => {
     const { kind = 'text', entered = false } = columns[field]?.spec ?? {};
+    if (isEqual(localPayload[field], saved[field])) return [];
     const word = fieldWord(field);
     const isUnspoken = field.endsWith('_id') || UNSPOKEN.includes(kind);
     if (isNamed(field, before) || (isUnspoken && entered)) return { word, sentence: `This phone changed the ${word}.` };
@@ -180,11 +182,13 @@ export function compareEdit({ entityType, localPayload, currency }: NeedsReviewI
     if (!entered && kind !== 'cents' && field !== 'fulfillment_status') return [];
     const textOf = (value: unknown) =>
       field === 'fulfillment_status' ? `“${stageText(value)}”` : valueText(kind, value, currency);
-    const [here, online] = [localPayload, before].map((side) => textOf(side[field]));
+    const [here, online] = [localPayload, saved].map((side) => textOf(side[field]));
     return oneMayLack(word, here ?? null, online ?? null) ?? bothDiffer(word, here ?? null, online ?? null) ?? [];
   });
   const ofDate =
-    DETAILS_BEFORE in localPayload && compareDeliveryDate(localPayload.metadata, localPayload[DETAILS_BEFORE]);
+    !serverSnapshot &&
+    DETAILS_BEFORE in localPayload &&
+    compareDeliveryDate(localPayload.metadata, localPayload[DETAILS_BEFORE]);
   return ofDate ? [...ofColumns, ofDate] : ofColumns;
 }
 
