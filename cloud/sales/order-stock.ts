@@ -74,9 +74,15 @@ interface CalledOff {
   metReturn?: boolean;
   /** When a till voided the sale. Its goods were back then, which whoever has counted since has seen. */
   at?: string;
+  /** That till knew that the order was packed. Else its goods go back when the other till hears of it. */
+  wasPacked?: boolean;
 }
 
-export function evenOutCalledOffStock(cloud: Cloud, saleId: string | null, { metReturn, at }: CalledOff = {}): void {
+export function evenOutCalledOffStock(
+  cloud: Cloud,
+  saleId: string | null,
+  { metReturn, at, wasPacked }: CalledOff = {},
+): void {
   const sale = cloud.db.get('sales', saleId);
   if (!sale || !isCalledOff(sale)) return;
   const hasReturns = metReturn || returnState(cloud, sale.id) !== null;
@@ -91,7 +97,7 @@ export function evenOutCalledOffStock(cloud: Cloud, saleId: string | null, { met
     // What two tills put back came once, with the first of them.
     const created_at = change > 0 ? back_at : (restock?.created_at ?? at);
     moveStock(cloud, shelf, {
-      ...(hasReturns && created_at && { created_at }),
+      ...((hasReturns || wasPacked) && created_at && { created_at }),
       id: restock ? undefined : restockId,
       product_id,
       quantity_change: withoutDust(-change),

@@ -316,6 +316,20 @@ describe('orders', () => {
     expect([(await akua()).credit_balance_cents, await riceStock()]).toEqual([-1000, 240]);
   });
 
+  test('the goods of a packed order were back when its till voided it, and whoever counted afterwards has seen them', async () => {
+    const till = await cloud.signIn('kwabena');
+    const [packedAt, voidedAt, countedAt] = [30, 20, 10].map((minutes) => toIso(nowMs() - minutes * MINUTE_MS));
+    const metadata = { fulfillmentMode: 'deliver_later', stockCapturedAt: packedAt };
+    const count = { counted_quantity: 200, counted_at: countedAt };
+    await till.push(
+      sale('s', 2, { metadata }),
+      movement(-2, { reference_id: 's', timestamp: packedAt }),
+      sale('s', 2, { metadata, payment_status: 'cancelled', updated_at: voidedAt }),
+      movement(0, { adjustment_type: 'correction', reference_type: 'count', metadata: count }),
+    );
+    expect(await riceStock()).toBe(200);
+  });
+
   test('the money of a cancelled order waits for its customer, who is still in Review at a till', async () => {
     const till = await cloud.signIn('abena');
     const customer_id = newSyncUuid();

@@ -200,7 +200,10 @@ export const transactions: EntityHandler = {
     if (isInCash || given !== sent) save(cloud, 'transactions', { id }, { above: 1, touch: true });
     if (!known) awaitDebts(cloud, id);
     letVoidReplaceCancellation(cloud, id);
-    evenOutCalledOffStock(cloud, id, { at: timeHere(cloud, sent.updated_at, work.clockAheadMs) });
+    evenOutCalledOffStock(cloud, id, {
+      at: timeHere(cloud, sent.updated_at, work.clockAheadMs),
+      wasPacked: Boolean(asRecord(sent.metadata).stockCapturedAt),
+    });
     if (isShortRefund(sent)) correctShortRefund(cloud, firstText(sent.payment_ref));
     if (wasRemovedUnseen(work, id) && isSampleSale(cloud, id)) removeSampleSale(cloud, id);
     // Two tills packed the order short. The first refund stands, and the second till must learn that it paid another.
