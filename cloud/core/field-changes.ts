@@ -98,7 +98,7 @@ export const changesSince = (
   );
 
 /** A discount in percent is worked out anew with each price, so its amount is nobody's change. */
-const isWorkedOut = (field: string, row: JsonRecord): boolean =>
+export const isWorkedOut = (field: string, row: JsonRecord): boolean =>
   field === 'discount_price_cents' && Boolean(row.discount_percentage);
 
 type StoredRow = Record<string, Stored>;

@@ -42,10 +42,18 @@ const detailsOf = (cloud: Cloud, { id }: Sale): JsonRecord => asRecord(cloud.db.
 
 const isHandedOver = (cloud: Cloud, { id }: Sale): boolean => cloud.db.get('sale_tenders', id)?.take_now !== 0;
 
+const CALLED_OFF = 'Order called off';
+
+/** Goods that were handed over come back by the void alone, unless a till has met them with a return, maybe a refused one. */
+const hasMetReturn = (cloud: Cloud, { id }: Sale): boolean =>
+  returnState(cloud, id) !== null ||
+  cloud.db.number('SELECT count(*) FROM inventory_adjustments WHERE reference_id = ? AND reason = ?', id, CALLED_OFF) >
+    0;
+
 /** Whatever a till takes for such an order or puts back, the right quantity is left in the end. */
 export const isEvenedOut = (cloud: Cloud, sale: Sale): boolean =>
   isCalledOff(sale)
-    ? !isHandedOver(cloud, sale) || returnState(cloud, sale.id) !== null
+    ? !isHandedOver(cloud, sale) || hasMetReturn(cloud, sale)
     : Boolean(detailsOf(cloud, sale).bookingChangedAt);
 
 export function evenOutChangedStock(cloud: Cloud, saleId: string | null): void {
@@ -85,8 +93,9 @@ export function evenOutCalledOffStock(
 ): void {
   const sale = cloud.db.get('sales', saleId);
   if (!sale || !isCalledOff(sale)) return;
-  const hasReturns = metReturn || returnState(cloud, sale.id) !== null;
-  if (!hasReturns && isHandedOver(cloud, sale)) return;
+  const isHanded = isHandedOver(cloud, sale);
+  const hasReturns = metReturn || (isHanded ? hasMetReturn(cloud, sale) : returnState(cloud, sale.id) !== null);
+  if (!hasReturns && isHanded) return;
   const uneven = cloud.db.all<Uneven>(hasReturns ? WITH_RETURNS : BY_SHELF, floorId(sale.store_id), sale.id);
   for (const { product_id, location, change, back_at } of uneven) {
     // The id of a till's own restock, so that one which is still on its way counts as a repeat.
@@ -102,7 +111,7 @@ export function evenOutCalledOffStock(
       product_id,
       quantity_change: withoutDust(-change),
       adjustment_type: 'correction',
-      reason: 'Order called off',
+      reason: CALLED_OFF,
       reference_type: 'void',
       reference_id: sale.id,
     });

@@ -330,6 +330,16 @@ describe('orders', () => {
     expect(await riceStock()).toBe(200);
   });
 
+  test('the goods of a voided sale, of which a return was refused, count once however late their own movement comes', async () => {
+    const till = await cloud.signIn('kwabena');
+    const ofReturn = { reference_type: 'return', reference_id: 'r', metadata: { originalTransactionId: 's' } };
+    await till.push(sale('s', 2), sale('s', 2, { payment_status: 'cancelled' }));
+    await till.push(movement(2, { reference_type: 'void', reference_id: 's' }));
+    await till.push(movement(1, ofReturn), movement(-1, ofReturn));
+    await till.push(movement(-2, { reference_type: 'sale', reference_id: 's' }));
+    expect(await riceStock()).toBe(240);
+  });
+
   test('the money of a cancelled order waits for its customer, who is still in Review at a till', async () => {
     const till = await cloud.signIn('abena');
     const customer_id = newSyncUuid();

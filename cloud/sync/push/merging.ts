@@ -3,6 +3,7 @@
 import { parseTimeMs } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { type Edit, readEdit } from '../../core/edits.ts';
+import { fieldChanges, isWorkedOut } from '../../core/field-changes.ts';
 import { pick } from '../../core/input.ts';
 import { storedValues, survivorId } from '../../core/rows.ts';
 import { enteredColumns, isTableName, type Row, type TableName, tableOf } from '../../core/tables.ts';
@@ -37,6 +38,31 @@ export function requireRecord(work: Work): void {
  */
 export const isRepeatedCreate = (work: Work, stored: { deleted_at: string | null } | undefined): boolean =>
   work.kind === 'create' && stored !== undefined && queuedMsOf(work) <= (parseTimeMs(stored.deleted_at) ?? Infinity);
+
+const REWORDED = ['products', 'product_uom_stacks', 'product_price_tiers', 'product_categories', 'customers'] as const;
+
+/**
+ * A device takes later edits into a create that it believes unsent, although the cloud may have saved that already. What
+ * nobody has changed since is then set as the create says now.
+ */
+export function withLatestWording(work: Work): Work {
+  const { cloud, entityType, kind, payload } = work;
+  const table = REWORDED.find((name) => name === entityType);
+  const row = table && kind === 'create' && cloud.db.get(table, rowIdOf(work));
+  if (!row || row.deleted_at) return work;
+  const changes = fieldChanges(cloud, table, row.id);
+  const sent = storedValues(table, pick(payload, enteredColumns(table)));
+  const stored = row as JsonRecord;
+  const reworded = Object.keys(sent).filter(
+    (field) => !changes[field] && !isWorkedOut(field, stored) && sent[field] !== stored[field],
+  );
+  if (reworded.length === 0) return work;
+  const edit = {
+    ...pick(payload, ['id', 'store_id', 'tenant_id', 'product_id', ...reworded]),
+    base_version: row.version,
+  };
+  return { ...work, kind: 'update', payload: edit };
+}
 
 /** What the upload changes of the stored row. An edit may change what people fill in, or the `fields` given here. */
 export function editOf<T extends TableName>(

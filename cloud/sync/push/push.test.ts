@@ -73,6 +73,16 @@ describe('every operation counts once', () => {
     expect(await cloud.rows('store_products', { product_id, store_id: adum.id })).toMatchObject([{ is_active: false }]);
   });
 
+  test("what was typed into a create whose first answer was lost is saved, and a colleague's change stays", async () => {
+    const [till, colleague] = [await cloud.signIn('kwabena'), await cloud.signIn('abena')];
+    const made = operation('customers', { name: 'Efua', phone: '0209990001', town: 'Ho', notes: null });
+    const { id } = made.payload;
+    await till.push(made);
+    await colleague.push(operation('customers', { id, town: 'Tema', base_version: 1 }, 'update'));
+    await till.push({ ...made, payload: { ...made.payload, notes: 'Pays on Fridays' } });
+    expect(await cloud.row('customers', id)).toMatchObject({ town: 'Tema', notes: 'Pays on Fridays' });
+  });
+
   test('a volume price that was saved again after a colleague had removed it is back', async () => {
     const till = await cloud.signIn('kwabena');
     const price = { product_id: RICE, uom_id: demoUnitId('Piece'), unit_price_cents: 3000, deleted_at: null };

@@ -1,6 +1,6 @@
 // What an outlet offers: new products, those that it hides or the business withdraws, and the shelves that they stand on.
 import { demoUnitId } from '../../../cloud/demo/business.ts';
-import { LastWords } from '../last-words.ts';
+import { AT_ONCE_MS, LastWords } from '../last-words.ts';
 import { isCashier, newId, newPrice, orFirst, PRODUCTS, short } from '../picks.ts';
 import type { Plan, Room } from '../room.ts';
 import type { Till } from '../till.ts';
@@ -9,6 +9,9 @@ import type { Till } from '../till.ts';
 class NewProducts extends Map<string, { storeId: string; quantity: number }> {}
 
 class Withdrawn extends Set<string> {}
+
+/** By listing: what was chosen, and when. */
+class Switches extends Map<string, { isActive: number; at: number }[]> {}
 
 const addProduct: Plan = async (till, dice) => {
   const [id, quantity, { storeId }] = [newId(dice), dice.pick([0, 10]), till];
@@ -48,7 +51,10 @@ const hideOrShow: Plan = async (till, dice) => {
     told: `${is_active ? 'hides' : 'shows'} ${short(id)}`,
     act: () => till.page.toggleActiveStatus(id, !is_active, till.storeId),
     proof: ['SELECT 1 FROM store_products WHERE product_id = ? AND is_active = ?', id, Number(!is_active)],
-    book: (books) => books.section(LastWords).edit(listing, 'is_active', is_active, Number(!is_active), books.now()),
+    book(books) {
+      const switches = books.section(Switches);
+      switches.set(listing, [...(switches.get(listing) ?? []), { isActive: Number(!is_active), at: books.now() }]);
+    },
   };
 };
 
@@ -135,7 +141,12 @@ export const range: Room = {
   audit({ storeId, books, closing, compare }) {
     const [words, withdrawn] = [books.section(LastWords), books.section(Withdrawn)];
     for (const [id, label] of closing('shelf label')) words.compare(id, label, ['name'], compare);
-    for (const [id, listing] of closing('listing')) words.compare(`${storeId}:${id}`, listing, ['is_active'], compare);
+    for (const [id, { is_active }] of closing('listing')) {
+      const switches = books.section(Switches).get(`${storeId}:${id}`) ?? [];
+      const lastAt = Math.max(...switches.map(({ at }) => at));
+      const last = switches.filter(({ at }) => at >= lastAt - AT_ONCE_MS).map(({ isActive }) => isActive);
+      compare(`${id} as switched:`, last.length === 0 || last.includes(Number(is_active)), true);
+    }
     for (const [id, product] of books.section(NewProducts)) {
       if (product.storeId !== storeId) continue;
       compare(`${id} on the list`, closing('listing').has(id), !withdrawn.has(id));
