@@ -1,5 +1,6 @@
 import { withoutDust } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
+import { cancelCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { CANCELLED, VOIDED } from '#lib/trade/orders/called-off.ts';
 import { knownStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
@@ -17,10 +18,8 @@ import type { Sale } from './sale-state.ts';
 import { stageMetadata } from './stages.ts';
 import { recountPurchases } from './transactions.ts';
 
-const cancelCreditId = (saleId: string): string => seededUuid(`order-cancel:${saleId}`);
-
 function giveMoneyBack(cloud: Cloud, sale: Sale, reason: unknown, recorded_by?: string): void {
-  const covered = coveredCents(cloud, sale, [cancelCreditId(sale.id)]);
+  const covered = coveredCents(cloud, sale, [cancelCreditIdForSale(sale.id)]);
   if (covered <= 0) return;
   // Somebody unknown here is named all the same: their till still has them in Review.
   if (!sale.customer_id || cloud.db.get('customers', sale.customer_id)?.is_default) {
@@ -30,7 +29,7 @@ function giveMoneyBack(cloud: Cloud, sale: Sale, reason: unknown, recorded_by?: 
     );
   }
   saveLedgerRow(cloud, {
-    id: cancelCreditId(sale.id),
+    id: cancelCreditIdForSale(sale.id),
     customer_id: sale.customer_id,
     store_id: sale.store_id,
     transaction_id: sale.id,
@@ -50,7 +49,7 @@ export function giveLateDebtBack(cloud: Cloud, { type, transaction_id }: LedgerR
 
 /** A till that has not heard of the cancellation may void the order, and then gives the money back itself. */
 export function letVoidReplaceCancellation(cloud: Cloud, saleId: string): void {
-  const credit = cloud.db.get('credit_transactions', cancelCreditId(saleId));
+  const credit = cloud.db.get('credit_transactions', cancelCreditIdForSale(saleId));
   if (!credit || cloud.db.get('transactions', saleId)?.outcome !== 'voided') return;
   saveLedgerRow(cloud, {
     ...pick(credit, ['customer_id', 'store_id', 'transaction_id', 'type']),

@@ -190,7 +190,7 @@ async function findLost(till: Till, open: OutboxRow[]): Promise<string[]> {
 function stockReadings({ db }: Cloud, open: OutboxRow[], { storeId, skewMs }: Till, cursor: number, told: Told[]) {
   const moves = open
     .filter(({ entity_type }) => entity_type === 'inventory')
-    .map(({ entity_id, payload, sync_status, last_error, conflict_resolution }) => {
+    .map(({ id: operationId, entity_id, payload, sync_status, last_error, conflict_resolution }) => {
       const { adjustment_id, location_id, quantity_change, timestamp } = asRecord(payload);
       const id = firstText(adjustment_id);
       const [heardAt] = db.column<number>(
@@ -199,10 +199,13 @@ function stockReadings({ db }: Cloud, open: OutboxRow[], { storeId, skewMs }: Ti
       );
       const place = `${location_id ?? floorId(storeId)} ${entity_id.split(':').at(-1)}`;
       const isHeard = db.get('inventory_adjustments', id) !== undefined;
-      // Another till has undone the same sale, or the cloud refused what it had taken before. The till can't know until
-      // the feed has told it.
+      // Another till has packed or undone the same sale, or the cloud refused what it had taken before. The till can't
+      // know until the feed has told it.
+      const isAnothers = !db.get('saved_answers', `operation:${operationId}`);
       const isMisled =
-        isHeard && (heardAt ?? 0) > cursor && (conflict_resolution !== null || !isInDoubt({ sync_status, last_error }));
+        isHeard &&
+        (heardAt ?? 0) > cursor &&
+        (isAnothers || conflict_resolution !== null || !isInDoubt({ sync_status, last_error }));
       return {
         place,
         isMisled,

@@ -3,6 +3,7 @@
 import { afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
 import { createDice, type Dice } from '#lib/dice.ts';
 import { HOUR_MS, MINUTE_MS, SECOND_MS } from '#lib/time.ts';
+import { cancelCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { demoCustomerId, demoUnitId } from '../../cloud/demo/business.ts';
 import { audit, readOpening } from './audit.ts';
@@ -206,6 +207,20 @@ describe('two people and one sale', () => {
     await sync(b, b);
     await perform(b, 'void');
     expect(shop.time.log.join()).toContain('B voids');
+    await expectAllToAgree();
+  });
+
+  test('the second voids an order when the money of its cancellation has come, but not the cancellation itself', async () => {
+    await perform(a, 'order to cancel');
+    await sync(a, b);
+    await perform(a, 'cancel');
+    await sync(a, a);
+    const { id = '' } = inCloud().find('sales', { lifecycle_status: 'cancelled' }) ?? {};
+    expect(inCloud().get('credit_transactions', cancelCreditIdForSale(id))).toBeDefined();
+    b.line.expect('500', { times: 30, onlyPushes: true });
+    await shop.time.finish(b.page.assignTransaction(id, b.userId));
+    await sync(b, b);
+    await expect(shop.time.finish(b.page.voidSaleWithAccount(id))).rejects.toThrow('This order was cancelled.');
     await expectAllToAgree();
   });
 

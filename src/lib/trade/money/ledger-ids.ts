@@ -27,3 +27,6 @@ export const decidedRefundCreditId = (refundId: string): string => seededUuid(`t
 /** The row that takes it back: another till had paid that money in cash already. */
 export const decidedRefundTakenBackId = (refundId: string): string =>
   seededUuid(`tavo:decided-refund-back:${refundId}`);
+
+/** By this row the cloud gives a cancelled order's money back. It may reach a till before the cancellation itself. */
+export const cancelCreditIdForSale = (saleId: string): string => seededUuid(`order-cancel:${saleId}`);

@@ -6,6 +6,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { isBeyondSale } from '#lib/trade/money/ledger-cause.ts';
+import { cancelCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { isBookingDebit } from '#lib/trade/money/ledger-rows.ts';
 import { type MoneyBack, moneyBack, type SaleMoney } from '#lib/trade/money/money-back.ts';
 import { PAID_LATER } from '#lib/trade/money/payment-methods.ts';
@@ -116,8 +117,10 @@ export const previewVoid = (saleId: string): Promise<VoidMoney | null> =>
 export function voidSaleWithAccount(saleId: string): Promise<VoidMoney> {
   const work = async (db: LocalDb) => {
     // The cloud gives back the money and stock of a cancelled order; a void on top would do so again.
-    if (CANCELLED.includes((await getRow('sales', saleId, db))?.lifecycle_status))
-      throw new UserError('This order was cancelled.');
+    const isCancelled =
+      CANCELLED.includes((await getRow('sales', saleId, db))?.lifecycle_status) ||
+      (await getRow('credit_transactions', cancelCreditIdForSale(saleId), db));
+    if (isCancelled) throw new UserError('This order was cancelled.');
     const sale = await getRow('transactions', saleId, db);
     if (!sale) throw new UserError('Transaction not found');
     const { answer, reversal, credited, account } = await planVoid(db, sale);
