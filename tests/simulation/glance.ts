@@ -170,7 +170,7 @@ async function findLost(till: Till, open: OutboxRow[]): Promise<string[]> {
   }
   // Whatever stage was typed before that, the order is off.
   const cancelled = `SELECT entity_id AS id FROM sync_queue WHERE entity_type = 'order_cancellations'
-    UNION SELECT id FROM sales WHERE lifecycle_status = 'cancelled'`;
+    UNION SELECT id FROM sales WHERE lifecycle_status IN ('cancelled', 'voided')`;
   for (const { id } of await till.peek<Row>(cancelled)) typed.delete(`sales ${id} fulfillment_status`);
   const problems: string[] = [];
   for (const [what, { table, id, column, value }] of typed) {

@@ -5,6 +5,7 @@ import { compileFunction } from 'node:vm';
 import type { Connection, DatabaseDriver } from '#db/driver/protocol.ts';
 import type { SqlParams } from '#db/types.ts';
 import type { Dice } from '#lib/dice.ts';
+import { MINUTE_MS } from '#lib/time.ts';
 import { asRecord, asRecords, parseJson } from '#lib/values.ts';
 import { nodeDriver } from '#tests/node-driver.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoOutletKey, type DemoPersonKey } from '../../cloud/demo/business.ts';
@@ -86,6 +87,7 @@ export class Till {
   #skewMs: number;
   #connection: Connection | null = null;
   #copy: Uint8Array | null = null;
+  #putBackAt = -Infinity;
   readonly #file = nodeDriver();
   readonly #storage = { localStorage: createStorage(), sessionStorage: createStorage() };
   readonly #setup: TillSetup;
@@ -254,7 +256,14 @@ export class Till {
 
   /** Call while no page has the file, and only if what is unsent stands in the backup beside it. */
   putCopyBack(): void {
-    if (this.#copy) this.#file.putBack(this.#copy);
+    if (!this.#copy) return;
+    this.#file.putBack(this.#copy);
+    this.#putBackAt = this.#around.time.now;
+  }
+
+  /** Its outbox may still lack what the backup has. */
+  get isRecovering(): boolean {
+    return this.#around.time.now - this.#putBackAt < MINUTE_MS;
   }
 
   get hasCopy(): boolean {

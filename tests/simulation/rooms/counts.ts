@@ -60,7 +60,7 @@ async function count(shop: Shop, till: Till, placeId: string, productId: string,
   await time.pass(STANDSTILL_MS);
 
   const moves = await readUnheard(shop);
-  if (!moves || isAnyUndoneTwice(shop, moves)) return;
+  if (!moves || isAnyUndoneTwice(shop, moves) || shop.tills.some(({ isRecovering }) => isRecovering)) return;
   const { beginnings } = books.section(Shelves);
   const key = `${placeId} ${productId}`;
   beginnings.set(key, (beginnings.get(key) ?? 0) - missing);

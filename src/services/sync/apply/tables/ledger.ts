@@ -104,6 +104,7 @@ export async function readStandInsForUnsent(db: LocalDb): Promise<ReadonlySet<st
 
 const creditTransactions = mirror('credit_transactions', {
   touches: ['customers'],
+  ageColumn: 'version',
   async findHeld(rows, context) {
     if (context.work.idsOf('credit_transactions').size === 0) return nothingHeld();
     const isChangedHere = await findChangedHere('credit_transactions', keyFrom('id'), rows, context);
