@@ -188,7 +188,9 @@ async function findLost(till: Till, open: OutboxRow[]): Promise<string[]> {
  * till may have been told. Nothing where the log no longer says.
  */
 function stockReadings({ db }: Cloud, open: OutboxRow[], { storeId, skewMs }: Till, cursor: number, told: Told[]) {
-  const moves = open
+  // Whoever voids a sale again before the backup is back has made the same movement twice, and it counts once.
+  const byMovement = new Map(open.map((row) => [firstText(asRecord(row.payload).adjustment_id) ?? row.id, row]));
+  const moves = [...byMovement.values()]
     .filter(({ entity_type }) => entity_type === 'inventory')
     .map(({ id: operationId, entity_id, payload, sync_status, last_error, conflict_resolution }) => {
       const { adjustment_id, location_id, quantity_change, timestamp } = asRecord(payload);
