@@ -28,13 +28,18 @@ function rememberCloudTime(cloudMs: number, aheadMs: number): void {
 const clockStandMs = () => nowMs() - performance.now();
 
 let measuredAtStandMs = 0;
+/** Between these it must lie, by all answers that agree. */
+let bounds = { least: -Infinity, most: Infinity };
 
 /** `time` is the cloud's own, from between the question at `askedAtMs` and now. Of what is possible, the least counts. */
 export function noteCloudTime(time: unknown, askedAtMs: number): void {
   const cloudMs = parseTimeMs(time);
   if (cloudMs === null) return;
-  const [least, most] = [askedAtMs - cloudMs, nowMs() - cloudMs];
-  const aheadMs = least > 0 ? least : Math.min(most, 0);
+  const shown = { least: askedAtMs - cloudMs, most: nowMs() - cloudMs };
+  const joined = { least: Math.max(shown.least, bounds.least), most: Math.min(shown.most, bounds.most) };
+  // An answer that contradicts the earlier ones has met a clock that was set meanwhile.
+  bounds = joined.least > joined.most ? shown : joined;
+  const aheadMs = bounds.least > 0 ? bounds.least : Math.min(bounds.most, 0);
   measuredAtStandMs = clockStandMs();
   useSyncAttentionStore.getState().setClockAhead(aheadMs);
   rememberCloudTime(cloudMs, aheadMs);
