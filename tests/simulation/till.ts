@@ -249,6 +249,15 @@ export class Till {
     return unsent.then((rows) => rows.flatMap(({ id, changedAt }) => [id, changedAt ?? id])).catch(() => null);
   }
 
+  /** Whether all that has not gone up proves whose it is. False while that can't be told. */
+  async isProven(): Promise<boolean> {
+    if (this.isRecovering || (await this.isWriting())) return false;
+    const unproven = "SELECT 1 FROM sync_queue WHERE sync_status <> 'synced' AND outbox_author_token IS NULL";
+    return this.peek(unproven)
+      .then((rows) => rows.length === 0)
+      .catch(() => false);
+  }
+
   /** Keeps the file as it is now, to be found again later. */
   copyFile(): void {
     this.#copy = this.#file.copyFile();

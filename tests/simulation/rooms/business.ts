@@ -26,8 +26,7 @@ export const business: Room = {
       await shop.everybodyDone();
       await shop.time.pass(STANDSTILL_MS);
       // A backup proves nobody's rights, so what it has brought back is judged by those of the day on which it goes up.
-      const unproven = "SELECT 1 FROM sync_queue WHERE sync_status <> 'synced' AND outbox_author_token IS NULL";
-      for (const each of shop.tills) if (each.isRecovering || (await each.peek(unproven)).length > 0) return;
+      for (const each of shop.tills) if (!(await each.isProven())) return;
       shop.time.note('cloud', `makes ${till.person} a cashier`);
       giveJob('cashier');
       await shop.time.pass(dice.pick([2, 20, 90]) * SECOND_MS);
