@@ -496,6 +496,17 @@ test.each<[string, (till: Till) => Promise<unknown>, (till: Till) => Promise<unk
   },
 );
 
+test('a new volume price that was removed again stays away after a download, though no upload has been answered', async () => {
+  a.line.expect('lost answer', { times: 6, onlyPushes: true });
+  await shop.time.finish(a.page.saveProductPriceTiers(soldByVolume, [{ ...price, id: newPriceId }]));
+  await sync(a);
+  await shop.time.finish(a.page.saveProductPriceTiers(soldByVolume, []));
+  await shop.time.finish(clearOfflineData(a));
+  await shop.time.finish(a.page.downloadAndBootstrapStore(a.storeId, { force: true }));
+  expect(await shop.time.finish(a.page.getProductPriceTiers(soldByVolume))).toEqual([]);
+  await expectAllToAgree();
+});
+
 test('a debt counts once when a download shows that its customer was merged, before the till is told', async () => {
   const { storeId, page } = a;
   const efua = { store_id: storeId, name: 'Efua', phone: '0209990001' };

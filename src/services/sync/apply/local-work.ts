@@ -5,7 +5,7 @@ import { asRecord, isFlagOn, type JsonRecord, pick } from '#lib/values.ts';
 import { readUnsentMovements, type UnsentMovement } from '#services/inventory/unsent-stock.ts';
 import { isEdit, replacedFields } from '#services/outbox/edit-payload.ts';
 import { SQL_KEPT_HERE, SQL_MADE_HERE_ALONE } from '#services/outbox/kept-here.ts';
-import { SQL_OPEN, SQL_QUEUE_ORDER, sqlOutboxStillSending } from '#services/outbox/rules.ts';
+import { isRemoval, SQL_OPEN, SQL_QUEUE_ORDER, sqlOutboxStillSending } from '#services/outbox/rules.ts';
 import { BRINGS_GOODS_BACK, IS_STANDING_RETURN } from '#services/sales/transactions/returns-sql.ts';
 
 interface ListingChange {
@@ -94,7 +94,11 @@ export async function readLocalWork(db: LocalDb): Promise<LocalWork> {
     idsOf: (entityType) => ids.get(entityType) ?? NONE,
     editsOf: (entityType) => edits.get(entityType) ?? NO_EDITS,
     removedIdsOf: (entityType) =>
-      new Set(rowsOf(entityType).flatMap((row) => (row.operation === 'delete' ? row.entity_id : []))),
+      new Set(
+        rowsOf(entityType).flatMap((row) =>
+          row.operation === 'delete' || isRemoval(row.payload) ? row.entity_id : [],
+        ),
+      ),
     saleIds: new Set([...queuedSales, ...changedHere.map((sale) => sale.id)]),
     listings: new Map(
       [...Map.groupBy(rowsOf('store_products'), (row) => row.entity_id)].map(([id, rows]) => [id, toListing(rows)]),
