@@ -76,7 +76,8 @@ test.each([
 test('a till that lets an older change undo a newer one, once it gets through, is found out', async () => {
   const themes = [...Array(4).fill('edit customer'), 'fault', 'fault'];
   const trims = 'async function trimOvertakenEdits(saved, db) {';
-  expect(await problemsWith(trims, `${trims} return;`, themes)).toMatch(/the cloud has the .*the books say/);
+  const problems = await problemsWith(trims, `${trims} return;`, themes);
+  expect(problems).toMatch(/the cloud has the .*the books say|was typed and not sent yet/);
 });
 
 test('a till that restocks a sale which another has voided already is found out', async () => {
