@@ -21,12 +21,12 @@ test('a seed plays the same day again', async () => {
   expect(await playIt()).toEqual(await playIt());
 });
 
-/** Plays days with a fault planted in the program, until one of them fails. */
-async function problemsWith(sound: string | RegExp, broken: string, themes?: string[]): Promise<string> {
+/** Plays days with a fault planted in the program, until one of them fails, or fails in the wanted words. */
+async function problemsWith(sound: string | RegExp, broken: string, themes?: string[], wanted = /./): Promise<string> {
   expect(script.split(sound).length - 1, `how often the program contains ${sound}`).toBe(1);
   const program = compileProgram(script.replace(sound, broken));
   let problems: string[] = [];
-  for (let seed = 0; seed < 80 && problems.length === 0; seed++) {
+  for (let seed = 0; seed < 80 && !wanted.test(problems.join('\n')); seed++) {
     ({ problems } = await play(program, drawSchedule(seed, STEPS, themes)));
   }
   return problems.join('\n');
@@ -76,8 +76,9 @@ test.each([
 test('a till that lets an older change undo a newer one, once it gets through, is found out', async () => {
   const themes = [...Array(4).fill('edit customer'), 'fault', 'fault'];
   const trims = 'async function trimOvertakenEdits(saved, db) {';
-  const problems = await problemsWith(trims, `${trims} return;`, themes);
-  expect(problems).toMatch(/the cloud has the .*the books say|was typed and not sent yet/);
+  // Some days show it earlier, at the till. By evening the cloud must be wrong too.
+  const isUndone = /the cloud has the .*the books say/;
+  expect(await problemsWith(trims, `${trims} return;`, themes, isUndone)).toMatch(isUndone);
 });
 
 test('a till that restocks a sale which another has voided already is found out', async () => {
