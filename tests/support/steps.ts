@@ -99,6 +99,8 @@ export async function scan(
   );
   await Promise.all(presses);
   await device.detach();
+  // An Enter that comes sooner is taken for the scanner's own.
+  await page.waitForTimeout(100);
 }
 
 /** For the sale on the register. */
