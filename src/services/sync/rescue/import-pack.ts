@@ -7,7 +7,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb, SqlValue } from '#db/types.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
 import { CONFIRM_CARD_PAYMENTS, withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
-import { asRecord, firstText, isEqual, isRecord, type JsonRecord, parseJson, pick } from '#lib/values.ts';
+import { asRecord, firstNumber, firstText, isEqual, isRecord, type JsonRecord, parseJson, pick } from '#lib/values.ts';
 import { resolveAndValidateCreditTransactionScope } from '#services/customers/ledger/credit-scope.ts';
 import { STOCK_TABLES } from '#services/inventory/stock-rows.ts';
 import { putBackUnsentMovements } from '#services/inventory/unsent-stock.ts';
@@ -80,12 +80,25 @@ async function withBalancesInStep(
   return inserted;
 }
 
+/** The sales that were voided or paid after the state in which they are here. */
+async function findSalesBehind({ related: { transactions = [] } }: RescuePack, db: LocalDb) {
+  const here = await readStored(db, 'transactions', valuesOf(transactions, 'id'), ['version', 'updated_at']);
+  const isBehind = ({ id, version, updated_at }: JsonRecord) => {
+    const stored = here.get(textOf(id));
+    if (!stored || (firstNumber(version) ?? 0) < (stored.version ?? 0)) return false;
+    return (parseTimeMs(updated_at) ?? 0) > (parseTimeMs(stored.updated_at) ?? Infinity);
+  };
+  return new Set(valuesOf(transactions.filter(isBehind), 'id'));
+}
+
 async function insertRelated(pack: RescuePack, isLater: boolean, db: LocalDb): Promise<number> {
   const { tables } = await introspectLocalSchema(db, { includeTables: RELATED.map(({ table }) => table) });
+  const behind = await findSalesBehind(pack, db);
   let inserted = 0;
-  for (const { table } of RELATED) {
-    const verb = isLater && table !== 'customers' ? 'INSERT OR REPLACE' : 'INSERT OR IGNORE';
+  for (const { table, column: key, ids } of RELATED) {
     for (const given of pack.related[table] ?? []) {
+      const isNewer = isLater ? table !== 'customers' : ids === 'sales' && behind.has(textOf(given[key]));
+      const verb = isNewer ? 'INSERT OR REPLACE' : 'INSERT OR IGNORE';
       // The feed brings the other ledger rows behind a balance once more.
       const isCounted = isLater && table === 'customers';
       const whole = withFactsFromNotes(table, isCounted ? { ...given, credit_balance_cents: 0 } : given);
@@ -212,9 +225,9 @@ async function showRestored(entries: QueueEntry[], isLater: boolean, db: LocalDb
     db,
   );
   const removed = entries.filter((entry) => entry.operation === 'delete');
+  const context = await openApplyContext(db);
   for (const { entity_type = '', entity_id, payload } of removed) {
     if (!isTableName(entity_type)) continue;
-    const context = await openApplyContext(db);
     await applierOf(entity_type).remove([{ id: entity_id, deleted_at: context.now, ...asRecord(payload) }], context);
   }
   // What was changed here before the lost writes were back comes after them.

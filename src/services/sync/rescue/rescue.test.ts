@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { clearLocalDatabaseStorage } from '#db/connection.ts';
-import { getRow } from '#db/rows.ts';
+import { getRow, updateRow } from '#db/rows.ts';
 import { nowIso } from '#lib/time.ts';
 import { pickFile } from '#platform/capabilities/pickers.ts';
 import { keyValueStorage } from '#platform/storage.ts';
@@ -171,6 +171,23 @@ test('a file brings an edit to a record that has unsent changes here, unless the
   await triggerForegroundSync();
   expect(await cloud.row('products', riceId)).toMatchObject({ price_cents: 3600 });
   expect(await cloud.row('products', oil)).toMatchObject({ price_cents: 9900, description: 'Red' });
+});
+
+test('a void that a file brings back shows on its sale, unless the cloud has changed that since', async () => {
+  const sales = [await till.sellRice(), await till.sellRice()];
+  await triggerForegroundSync();
+  const before = await Promise.all(sales.map((id) => getRow('transactions', id)));
+  till.device.setOnline(false);
+  for (const id of sales) await voidTransaction(id);
+  const file = await buildRescuePack(storeId);
+  await db.run('DELETE FROM sync_queue');
+  const [sold, changed] = before.map((row) => row!);
+  await updateRow('transactions', sales[0]!, sold!);
+  await updateRow('transactions', sales[1]!, { ...changed!, version: changed!.version + 10 });
+
+  expect(await importFile(file)).toMatchObject({ ok: true });
+  expect(await getRow('transactions', sales[0]!)).toMatchObject({ payment_status: 'cancelled', outcome: 'voided' });
+  expect(await getRow('transactions', sales[1]!)).toMatchObject({ payment_status: 'completed' });
 });
 
 test('a file restored on the device that saved it names what was changed since', async () => {
