@@ -160,7 +160,14 @@ export const device_backups = table({
 });
 
 /** First answers, by operation id or idempotency key. */
-export const saved_answers = table({ id: key, request_hash: text, retry_count: integer.default(0), answer: json });
+export const saved_answers = table({
+  id: key,
+  request_hash: text,
+  retry_count: integer.default(0),
+  /** When its device had last changed what it sent, by the cloud's clock. */
+  worded_ms: integer.orNull,
+  answer: json,
+});
 
 /** The last edit that was taken of a record from a device. `fields` tells when each was queued there. */
 export const newest_edits = table({

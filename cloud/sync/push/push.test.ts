@@ -157,15 +157,26 @@ describe('every operation counts once', () => {
     expect(row).toMatchObject({ name: 'Ama Serwaa', version: 2 });
   });
 
-  test('an earlier try that arrives after its reworded retry undoes nothing', async () => {
+  test.each([
+    ['try that arrives late', 'update', [1, '09:00'], [0, '09:00']],
+    ['wording that a backup brings back', 'create', [0, '09:05'], [0, '09:00']],
+  ] as const)('an earlier %s undoes nothing', async (_, kind, latest, earlier) => {
     const till = await cloud.signIn('kwabena');
     const customer = operation('customers', { name: 'Ama' });
     await till.push(customer);
-    const edit = (name: string, retry_count: number) =>
-      till.push({ ...customer, id: 'edit', operation: 'update', retry_count, payload: { ...customer.payload, name } });
-    await edit('Ama Serwaa', 1);
-    await edit('Amma', 0);
-    expect(await cloud.row('customers', customer.payload.id)).toMatchObject({ name: 'Ama Serwaa' });
+    const send = (town: string, [retry_count, at]: readonly [number, string]) => {
+      const payload = { ...customer.payload, town, updated_at: `2026-01-05T${at}:00Z` };
+      return till.push({
+        ...customer,
+        id: kind === 'create' ? customer.id : 'edit',
+        operation: kind,
+        retry_count,
+        payload,
+      });
+    };
+    await send('Tafo', latest);
+    await send('Adum', earlier);
+    expect(await cloud.row('customers', customer.payload.id)).toMatchObject({ town: 'Tafo' });
   });
 
   test.each([

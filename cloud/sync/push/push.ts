@@ -1,3 +1,4 @@
+import { parseTimeMs } from '#lib/time.ts';
 import { asRecord, asRecords, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
 import { joinNamesake } from '../../catalog/shelf-labels.ts';
 import type { Cloud, Replaced } from '../../core/cloud.ts';
@@ -41,11 +42,20 @@ const answerId = ({ id }: Operation): string => `operation:${id}`;
 const requestHash = ({ entityType, entityId, kind, payload }: Operation): string =>
   digest(JSON.stringify([entityType, entityId, kind, payload]));
 
+const wordedMsOf = ({ payload, clockAheadMs }: Operation): number | null => {
+  const wordedMs = parseTimeMs(payload.updated_at);
+  return wordedMs === null ? null : wordedMs - clockAheadMs;
+};
+
 function firstAnswer(cloud: Cloud, operation: Operation): JsonRecord | undefined {
   const saved = cloud.db.get('saved_answers', answerId(operation));
   if (!saved) return undefined;
-  // An earlier try that was held up on the way says nothing new, although the device has reworded it since.
-  const isRepeat = saved.request_hash === requestHash(operation) || operation.retryCount < saved.retry_count;
+  // An earlier try that was held up on the way says nothing new, although the device has reworded it since. Neither does
+  // an earlier wording, which a device has after it lost its last writes.
+  const isRepeat =
+    saved.request_hash === requestHash(operation) ||
+    operation.retryCount < saved.retry_count ||
+    (wordedMsOf(operation) ?? Infinity) < (saved.worded_ms ?? 0);
   return isRepeat ? JSON.parse(saved.answer) : undefined;
 }
 
@@ -182,6 +192,7 @@ export function applyOperation(cloud: Cloud, caller: Actor, operation: Operation
           id: answerId(operation),
           request_hash: requestHash(operation),
           retry_count: operation.retryCount,
+          worded_ms: wordedMsOf(operation),
           answer,
         });
         return answer;
