@@ -15,7 +15,8 @@ class Switches extends Map<string, { isActive: number; at: number }[]> {}
 
 const addProduct: Plan = async (till, dice) => {
   const [id, quantity, { storeId }] = [newId(dice), dice.pick([0, 10]), till];
-  const [[first = ''], sku] = [PRODUCTS, `NEW-${short(id)}`];
+  // The end alone is now and then another's, too.
+  const [[first = ''], sku] = [PRODUCTS, `NEW-${short(id)}-${id.slice(0, 8)}`];
   const [base] = (await till.page.getProductUomStacksLocal([first])).get(first) ?? [];
   if (isCashier(till) || !base) return null;
   const product = {
