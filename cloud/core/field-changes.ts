@@ -166,16 +166,22 @@ export function noteFieldChanges(cloud: Cloud, table: TableName, saved: StoredRo
     (field) => (row[field] ?? null) !== (before[field] ?? null) && !isWorkedOut(field, row),
   );
   if (changed.length === 0 && !(cloud.loaded && row.deleted_at)) return;
-  const known = cloud.db.get('field_changes', id) as StoredRow | undefined;
-  noteReplaced(cloud, table, row, before, asRecord(known?.fields));
+  noteReplaced(cloud, table, row, before, asRecord(cloud.db.get('field_changes', id)?.fields));
   if (changed.length === 0) return;
+  noteChanged(cloud, table, row, changed);
+}
+
+/** Also of a value that somebody has set to what stood there: a change that was made before that must not undo it. */
+export function noteChanged(cloud: Cloud, table: TableName, row: StoredRow, fields: readonly string[]): void {
+  const id = idOf(table, entityIdOf(table, row));
+  const known = cloud.db.get('field_changes', id);
   const { userId: user_id, deviceKey: device_key, madeMsOf } = cloud;
   const version = Number(row.version);
   const saved_ms = cloud.now();
-  const noted = changed.map((field): [string, FieldChange] => [
+  const noted = fields.map((field): [string, FieldChange] => [
     field,
     { made_ms: madeMsOf?.(field) ?? saved_ms, saved_ms, version, user_id, device_key },
   ]);
-  const fields = JSON.stringify({ ...asRecord(known?.fields), ...Object.fromEntries(noted) });
-  cloud.db.put('field_changes', { id, fields }, known);
+  const changes = JSON.stringify({ ...asRecord(known?.fields), ...Object.fromEntries(noted) });
+  cloud.db.put('field_changes', { id, fields: changes }, known as StoredRow | undefined);
 }

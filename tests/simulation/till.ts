@@ -275,6 +275,10 @@ export class Till {
     return this.#around.time.now - this.#putBackAt < MINUTE_MS;
   }
 
+  get wasPutBack(): boolean {
+    return this.#putBackAt > -Infinity;
+  }
+
   get hasCopy(): boolean {
     return this.#copy !== null;
   }

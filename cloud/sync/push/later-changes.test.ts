@@ -42,6 +42,17 @@ test.each([
   }
 });
 
+test('a value that somebody sets once more counts from then', async () => {
+  const tills = [await cloud.signIn('abena'), await cloud.signIn('kwabena'), await cloud.signIn('kwabena')];
+  const { version: base_version } = await cloud.row('products', RICE);
+  const send = (till: number, minutesAgo: number, price_cents: number) =>
+    tills[till]?.push(changed(minutesAgo, 'products', { id: RICE, base_version, price_cents }));
+  await send(0, 90, 950);
+  await send(1, 30, 950);
+  await send(2, 60, 990);
+  expect(await cloud.row('products', RICE)).toMatchObject({ price_cents: 950 });
+});
+
 /** As tills send it: the order's details repeat its columns. */
 const ofOrder = (columns: JsonRecord, details: JsonRecord) => ({ ...columns, metadata: details, source: details });
 

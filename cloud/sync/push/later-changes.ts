@@ -11,6 +11,7 @@ import {
   type FieldChange,
   fieldChanges,
   isNewsSince,
+  noteChanged,
   pairOf,
   withDeliveryDate,
 } from '../../core/field-changes.ts';
@@ -91,16 +92,19 @@ function hadHeard({ cloud, actor }: Work, { seenVersion }: Changed, change: Fiel
   return seenVersion === undefined && !(heardMs > 0 && isNewsSince(change, heardMs));
 }
 
+/** The fields that the upload sets, a removal aside. */
+function sentTo(work: Work, { table, row }: Changed): StoredRow {
+  const named = isEdit(work) ? pick(work.payload, editedFields(table)) : work.payload;
+  const confirmed_delivery_at = table === 'sales' && firstText(asRecord(work.payload.metadata).confirmedDeliveryAt);
+  const { changes } = editOf(work, table, row as Row<typeof table>, named);
+  return omit({ ...changes, ...(confirmed_delivery_at && { confirmed_delivery_at }) }, ['deleted_at']) as StoredRow;
+}
+
 function clashesIn(work: Work, changed: Changed): Clash[] {
   const { table, row } = changed;
   const changes = unheardChanges(work, changed);
-  const named = isEdit(work) ? pick(work.payload, editedFields(table)) : work.payload;
-  const confirmed_delivery_at = table === 'sales' && firstText(asRecord(work.payload.metadata).confirmedDeliveryAt);
-  const sent: StoredRow = {
-    ...editOf(work, table, row as Row<typeof table>, named).changes,
-    ...(confirmed_delivery_at && { confirmed_delivery_at }),
-  };
-  return Object.keys(omit(sent, ['deleted_at'])).flatMap((field): Clash[] => {
+  const sent = sentTo(work, changed);
+  return Object.keys(sent).flatMap((field): Clash[] => {
     const [change] = pairOf(field)
       .flatMap((name) => changes.get(name) ?? [])
       .sort((a, b) => b.made_ms - a.made_ms);
@@ -148,10 +152,24 @@ export function findRemoved(work: Work): Replaced[] {
   });
 }
 
+const isChange = (work: Work): boolean => !['create', 'delete'].includes(work.kind) && !isRemoval(work);
+
 /** Call before the upload is applied. */
-export function findClashes(work: Work): Clash[] {
-  if (['create', 'delete'].includes(work.kind) || isRemoval(work)) return [];
-  return rowsOf(work).flatMap((changed) => clashesIn(work, changed));
+export const findClashes = (work: Work): Clash[] =>
+  isChange(work) ? rowsOf(work).flatMap((changed) => clashesIn(work, changed)) : [];
+
+/** Two people have set one value, and the later of them counts. Call before the upload is applied. */
+export function noteSameAgain(work: Work): void {
+  const { cloud } = work;
+  for (const changed of isChange(work) ? rowsOf(work) : []) {
+    const { table, row } = changed;
+    const [sent, known] = [sentTo(work, changed), fieldChanges(cloud, table, entityIdOf(table, row))];
+    const again = Object.keys(sent).filter(
+      (field) => (sent[field] ?? null) === row[field] && madeMsOf(work, field) > (known[field]?.made_ms ?? Infinity),
+    );
+    if (again.length === 0) continue;
+    noteChanged(cloud, table, save(cloud, table, pick(row, tableOf(table).primaryKey), { touch: true }), again);
+  }
 }
 
 /** The upload without the fields that were set later elsewhere, which an order's details repeat. */

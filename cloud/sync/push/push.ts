@@ -19,7 +19,15 @@ import * as catalog from './catalog.ts';
 import * as customers from './customers.ts';
 import * as field from './field.ts';
 import { noteNewestEdit, withoutLateFields } from './late-edits.ts';
-import { type Clash, findClashes, findRemoved, madeMsOf, settleClashes, withoutLostFields } from './later-changes.ts';
+import {
+  type Clash,
+  findClashes,
+  findRemoved,
+  madeMsOf,
+  noteSameAgain,
+  settleClashes,
+  withoutLostFields,
+} from './later-changes.ts';
 import * as ledger from './ledger.ts';
 import { noteClockError, noteSent, withClockPutRight } from './made-at.ts';
 import { requireRecord, withLatestWording } from './merging.ts';
@@ -134,6 +142,7 @@ function applyAsMade(prepared: Prepared): JsonRecord | undefined {
   cloud.userId = actor.userId;
   cloud.madeMsOf = (field) => madeMsOf(work, field);
   try {
+    noteSameAgain(work);
     const answer = applyWhatIsLeft(prepared);
     settleClashes(work, clashes, removed);
     return answer;

@@ -16,7 +16,7 @@ const LOAD = 200;
 class RoadBook {
   readonly begun: { storeId: string }[] = [];
   /** By id: two devices of one rep may both discard a visit. */
-  readonly discarded = new Map<string, { storeId: string }>();
+  readonly discarded = new Map<string, Till>();
   readonly vanMoves: { storeId: string; key: string; quantity: number }[] = [];
   readonly sales: { storeId: string; saleId: string; visitId: string; cents: number }[] = [];
   readonly activities: { storeId: string; visitId: string; mark: string }[] = [];
@@ -109,7 +109,7 @@ const discardVisit = atVisit(({ id }, till) => ({
   told: `discards visit ${short(id)}`,
   act: () => till.page.discardBlankVisit({ ...repAt(till), visitId: id }),
   proof: ['SELECT 1 WHERE NOT EXISTS (SELECT 1 FROM agent_visits WHERE id = ?)', id],
-  book: (books) => books.section(RoadBook).discarded.set(id, { storeId: till.storeId }),
+  book: (books) => books.section(RoadBook).discarded.set(id, till),
 }));
 
 const endDay: Plan = async (till) => {
@@ -185,8 +185,10 @@ export const field: Room = {
 
     // A device that had not heard of another's work there took the visit for blank. The cloud may know better.
     const worked = new Set([...road.sales, ...road.activities].map((work) => work.visitId));
-    const gone = [...road.discarded].filter(([id]) => !worked.has(id) || !closing('visit').has(id));
-    const left = here(road.begun).length - here(gone.map(([, visit]) => visit)).length;
+    // A blank visit that was begun and discarded before it went up leaves no trace in a backup.
+    const mayStay = (id: string, till: Till) => worked.has(id) || till.wasPutBack;
+    const gone = [...road.discarded].filter(([id, till]) => !mayStay(id, till) || !closing('visit').has(id));
+    const left = here(road.begun).length - here(gone.map(([, till]) => till)).length;
     compare('a number of visits of', closing('visit').size, opening('visit').size + left);
     for (const [key, moves] of Map.groupBy(here(road.vanMoves), (move) => move.key)) {
       compare(
