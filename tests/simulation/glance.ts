@@ -1,6 +1,7 @@
 // A look at a till after each of its cycles. What a person could read there then must be right already: as the cloud has
 // it, but for what has not gone up or come down yet, and what was typed there as it was typed.
 import { parseTimeMs } from '#lib/time.ts';
+import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
 import { asRecord, firstNumber, firstText, isRecord, sumBy } from '#lib/values.ts';
 import { isEdit, replacedFields } from '#services/outbox/edit-payload.ts';
 import { isInDoubt } from '#services/outbox/rules.ts';
@@ -176,8 +177,12 @@ async function findLost(till: Till, open: OutboxRow[]): Promise<string[]> {
   for (const [what, { table, id, column, value }] of typed) {
     const [stored] = await till.peek<Row>(`SELECT * FROM ${table} WHERE id = ?`, id);
     const wanted = String(typeof value === 'boolean' ? Number(value) : value);
-    if (stored && !isRecord(value) && String(stored[column]) !== wanted)
-      problems.push(`${what} reads ${stored[column]}, though ${wanted} was typed and not sent yet`);
+    if (!stored || isRecord(value)) continue;
+    const found = String(stored[column]);
+    // The next step may be settled while the one before it waits in Review.
+    const isFurther = column === 'fulfillment_status' && isAtOrPast(found, wanted);
+    if (found !== wanted && !isFurther)
+      problems.push(`${what} reads ${found}, though ${wanted} was typed and not sent yet`);
   }
   return problems;
 }
