@@ -56,8 +56,9 @@ export async function closeTheDay(shop: Shop): Promise<void> {
   await shop.everybodyDone();
 
   await emptyOutboxes(shop);
-  // A healer fetches the outlet at most every five minutes, and not while something waits in the outbox.
-  if (tills.some((till) => till.isDamaged)) await time.pass(6 * MINUTE_MS);
+  // A healer fetches the outlet at most every five minutes, and not while something waits in the outbox. A clock that was
+  // put right by ten minutes may hold it up for as long.
+  if (tills.some((till) => till.isDamaged)) await time.pass(16 * MINUTE_MS);
 }
 
 async function emptyOutboxes(shop: Shop): Promise<void> {

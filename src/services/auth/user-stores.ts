@@ -86,7 +86,7 @@ export async function fetchUserStoresFromApi(): Promise<UserStoreEntry[]> {
 }
 
 export async function getUserStores({ force = false } = {}): Promise<UserStoreEntry[]> {
-  if (!force && cached && nowMs() - cached.at < CACHE_MS) return cached.stores;
+  if (!force && cached && Math.abs(nowMs() - cached.at) < CACHE_MS) return cached.stores;
   if (!force && inFlight) return inFlight;
   const request = fetchUserStoresFromApi();
   inFlight = request;

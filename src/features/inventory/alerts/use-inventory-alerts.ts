@@ -26,7 +26,7 @@ localDataEvents.subscribe(({ tables }) => {
 });
 
 const isStillRight = (storeId: string) =>
-  last.storeId === storeId && !last.isOutdated && nowMs() - last.countedAt < REFRESH_MS;
+  last.storeId === storeId && !last.isOutdated && Math.abs(nowMs() - last.countedAt) < REFRESH_MS;
 
 /**
  * Counting reads every product, so it goes by the clock and by syncs, and not after each sale. Most syncs of an idle

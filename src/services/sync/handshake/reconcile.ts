@@ -36,7 +36,7 @@ export async function reconcileLocalSchema(reason: string, force = false): Promi
     console.info(`${TAG} Skipping local schema reconciliation (${why})`);
     return false;
   }
-  if (!force && nowMs() - lastRunAt < COOLDOWN_MS) return false;
+  if (!force && Math.abs(nowMs() - lastRunAt) < COOLDOWN_MS) return false;
   lastRunAt = nowMs();
   try {
     await withDbTurn('maintenance', 'schema-reconcile', () => runLocalMigrations());

@@ -83,5 +83,5 @@ export function syncNotice(attention: { trouble: SyncTrouble | null; clockAheadM
   const clock = describeClock(clockAheadMs);
   if (clock) return clock;
   const since = Math.min(trouble?.uploadsSince ?? Infinity, trouble?.downloadsSince ?? Infinity);
-  return trouble && nowMs() - since >= TELL_TROUBLE_AFTER_MS ? describeTrouble(trouble) : null;
+  return trouble && Math.abs(nowMs() - since) >= TELL_TROUBLE_AFTER_MS ? describeTrouble(trouble) : null;
 }

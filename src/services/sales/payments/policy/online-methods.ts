@@ -50,7 +50,7 @@ const methodsByStore = new Map<string | null, ListedMethod[]>();
 let config: GatewayConfig | null = null;
 let fetchedAt = 0;
 
-const isFresh = (): boolean => nowMs() - fetchedAt < FRESH_MS;
+const isFresh = (): boolean => Math.abs(nowMs() - fetchedAt) < FRESH_MS;
 
 export function clearCache(): void {
   methodsByStore.clear();
