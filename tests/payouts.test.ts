@@ -30,6 +30,7 @@ test('a payout whose answer is lost survives a reload and pays once; a bulk disc
     .toEqual(['paid', 'paid']);
 
   await goTo(page, '/promotions');
+  await sees(page, 'Choose a campaign');
   await page.getByRole('button', { name: /^Back to school/ }).click();
   for (const at of [1, 2]) await page.getByRole('checkbox').nth(at).check();
   await press(page, 'Opt-in');
@@ -43,4 +44,6 @@ test('a payout whose answer is lost survives a reload and pays once; a bulk disc
     .first()
     .click();
   await sees(page, '1 opted-in');
+  // On prepaid data, all products of the outlet are fetched once: for the campaign that was opened.
+  expect(await shop.cloud.requests('*/campaigns/*/products')).toHaveLength(1);
 });

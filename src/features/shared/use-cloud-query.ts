@@ -31,6 +31,17 @@ export async function refreshQueries(...queries: { name: string }[]): Promise<vo
   await Promise.all(queries.map(({ name }) => reread([name])));
 }
 
+/** After a write whose answer says what stands now: puts that in, where reading all again would cost a phone its data. */
+export async function editAnswer<Params, Data>(
+  query: CloudQuery<Params, Data>,
+  params: NoInfer<Params>,
+  edit: (data: Data) => Data,
+): Promise<void> {
+  const queryKey = [query.name, scopeOf(useAuthStore.getState()), params];
+  await client.cancelQueries({ queryKey });
+  client.setQueryData(queryKey, (data?: Data) => data && edit(data));
+}
+
 /** At a switch of business: drops every answer that no screen shows. */
 export const dropUnusedQueries = (): void => client.removeQueries({ type: 'inactive' });
 
@@ -63,7 +74,8 @@ export function useCloudQuery<Params, Data>(
     }
   }
 
-  const result = useQuery({ queryKey, queryFn: read, enabled: params !== null && canRead }, client);
+  const enabled = params !== null && canRead;
+  const result = useQuery({ queryKey, queryFn: read, enabled, refetchOnWindowFocus: !query.isLarge }, client);
   const reload = () => reread(queryKey);
 
   const wasOnline = useRef(isOnline);

@@ -7,6 +7,8 @@ export interface CloudQuery<Params, Data> {
   offline?(params: Params): Promise<Data>;
   /** Shown for a failure that is no `ApiError`. */
   failure?: string;
+  /** Not read again each time that somebody comes back to the window. */
+  isLarge?: true;
 }
 
 /** Infers the types of a query from its `fetch`. */

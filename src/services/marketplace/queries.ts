@@ -40,4 +40,9 @@ export const escrowActivityQuery = cloudQuery({
 
 export const campaignsQuery = cloudQuery({ name: 'marketplace/campaigns', fetch: listCampaigns });
 
-export const campaignProductsQuery = cloudQuery({ name: 'marketplace/campaign-products', fetch: listCampaignProducts });
+/** All products of the outlet. */
+export const campaignProductsQuery = cloudQuery({
+  name: 'marketplace/campaign-products',
+  fetch: listCampaignProducts,
+  isLarge: true,
+});

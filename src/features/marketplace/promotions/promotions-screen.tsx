@@ -102,6 +102,7 @@ export function PromotionsScreen() {
         }
       >
         {() => (
+          // A campaign's products are all of the outlet's, so they are fetched only for somebody who opens it.
           <MasterDetailShell
             splitMinWidth={PATTERN_B_SPLIT_MIN}
             resizable={false}
@@ -110,7 +111,6 @@ export function PromotionsScreen() {
             onClose={close}
             hasSelection={Boolean(products)}
             first={query.data?.[0]}
-            openFirst={query.needsNetwork ? undefined : (first) => setChosenId(first?.id ?? null)}
             detail={products}
             emptyDetail={
               <EmptyState

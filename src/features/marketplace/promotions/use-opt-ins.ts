@@ -1,11 +1,12 @@
 import { useRef, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
-import { refreshQueries } from '#features/shared/use-cloud-query.ts';
+import { editAnswer, refreshQueries } from '#features/shared/use-cloud-query.ts';
 import { counted } from '#lib/quantity.ts';
 import { errorMessage } from '#lib/values.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import {
   type Campaign,
+  type PromoSubscription,
   type PromotionProductRow,
   removeOptIn,
   saveOptIn,
@@ -19,7 +20,13 @@ import {
 import { campaignProductsQuery } from '#services/marketplace/queries.ts';
 import { showErrorToast, showInfo, showSuccessToast, showWarningToast, useAction, useConfirmLeave } from '#ui/index.ts';
 
+/** Answers the opt-in that stands now. */
+type OptInCall = (row: PromotionProductRow) => Promise<PromoSubscription | null>;
+
 const shownOf = ({ subscription }: PromotionProductRow) => subscription?.discount_percentage ?? null;
+
+const withOptIn = (row: PromotionProductRow, subscription?: PromoSubscription | null) =>
+  subscription === undefined ? row : { ...row, subscription };
 
 /** What is typed and ticked for one campaign, and the calls that follow from it. */
 export function useOptIns(storeId: string, campaign: Campaign, products: readonly PromotionProductRow[]) {
@@ -43,13 +50,17 @@ export function useOptIns(storeId: string, campaign: Campaign, products: readonl
     return discount !== null && isDiscountValid(discount, campaign) ? discount : null;
   }
 
-  /** Returns the rows that failed, and why. The others show what the cloud has now. */
-  async function send(rows: readonly PromotionProductRow[], call: (row: PromotionProductRow) => Promise<unknown>) {
+  /** Returns the rows that failed, and why. All show what the cloud has now. */
+  async function send(rows: readonly PromotionProductRow[], call: OptInCall) {
     for (const { id } of rows) running.add(id);
     setBusyIds(new Set(running));
     const outcomes = await subscribeInBatches(rows, call);
-    await refreshQueries(campaignProductsQuery);
-    type(rows.filter((_, at) => outcomes[at]?.status === 'fulfilled'));
+    const saved = new Map<string, PromoSubscription | null>();
+    for (const [at, { id }] of rows.entries())
+      if (outcomes[at]?.status === 'fulfilled') saved.set(id, outcomes[at].value);
+    if (saved.size < rows.length) await refreshQueries(campaignProductsQuery);
+    else await editAnswer(campaignProductsQuery, scope, (all) => all.map((row) => withOptIn(row, saved.get(row.id))));
+    type(rows.filter(({ id }) => saved.has(id)));
     for (const { id } of rows) running.delete(id);
     setBusyIds(new Set(running));
     return rows.flatMap((row, at) =>
@@ -57,7 +68,7 @@ export function useOptIns(storeId: string, campaign: Campaign, products: readonl
     );
   }
 
-  async function sendOne(row: PromotionProductRow, call: () => Promise<unknown>, done: string): Promise<void> {
+  async function sendOne(row: PromotionProductRow, call: OptInCall, done: string): Promise<void> {
     if (running.has(row.id)) return;
     const [failure] = await send([row], call);
     if (failure) showErrorToast(`${row.name}: ${failure.reason}`);
@@ -110,7 +121,7 @@ export function useOptIns(storeId: string, campaign: Campaign, products: readonl
             `${row.subscription ? 'updated to' : 'opted in at'} ${discount}%`,
           )
         ),
-      onRemove: () => void sendOne(row, () => removeOptIn(scope, row.id), 'removed from the campaign'),
+      onRemove: () => void sendOne(row, () => removeOptIn(scope, row.id).then(() => null), 'removed from the campaign'),
     };
   }
 

@@ -27,6 +27,7 @@ const PromotionProductRow = v.looseObject({
 });
 
 export type Campaign = v.InferOutput<typeof Campaign>;
+export type PromoSubscription = v.InferOutput<typeof PromoSubscription>;
 export type PromotionProductRow = v.InferOutput<typeof PromotionProductRow>;
 
 export interface CampaignScope {
