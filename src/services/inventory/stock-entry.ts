@@ -1,9 +1,9 @@
 // A quantity typed unit by unit: 2 cartons and 5 pieces.
 
 import { isWholeInPacks, numberText, roundQuantity, unitNameFor } from '#lib/quantity.ts';
+import { TitledError } from '#lib/titled-error.ts';
 import { unitName } from '#lib/trade/goods/unit-name.ts';
 import { QUANTITY_DECIMALS, readNumber } from '#lib/typed-number.ts';
-import { UserError } from '#lib/user-error.ts';
 import { sumBy } from '#lib/values.ts';
 import { formatStockLong, type PackagingUnit } from './packaging.ts';
 
@@ -84,15 +84,7 @@ export const unitConversionHint = ({ isBase, conversionFactor }: StockCountUnit,
 export const formatOpeningStockTotal = (total: number, baseName: string): string =>
   `Total ${numberText(total)} ${pluralizeUnitName(baseName.toLowerCase(), total)} on the shelf`;
 
-/** An entry that cannot be booked as it stands. It is shown under its own title, and is no fault to log. */
-export class StockRefusal extends UserError {
-  readonly title: string;
-
-  constructor(title: string, message: string) {
-    super(message);
-    this.title = title;
-  }
-}
+export class StockRefusal extends TitledError {}
 
 /** A correction takes no more than the record holds: what is below 0 is a slip, or wants a count. */
 export function requireStock(taken: number, stock: number, units: readonly PackagingUnit[], baseUomId?: string | null) {

@@ -1,6 +1,7 @@
 // The save behind the Pricing step. It can run again and again, and always comes to one product.
 import type { Row } from '#db/schema/index.ts';
 import { newSyncUuid } from '#lib/ids.ts';
+import { TitledError } from '#lib/titled-error.ts';
 import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
 import { UserError } from '#lib/user-error.ts';
 import { asRecords, firstText, type JsonRecord, withEach } from '#lib/values.ts';
@@ -20,15 +21,7 @@ import type { ProductForm, ProductHome, SetProductForm } from './product-form.ts
 
 export const SAVE_FAILED = 'Failed to save product details.';
 
-/** Stops the save with an alert of its own title. */
-export class SaveRefused extends UserError {
-  readonly title: string;
-
-  constructor(title: string, message: string, options?: ErrorOptions) {
-    super(message, options);
-    this.title = title;
-  }
-}
+export class SaveRefused extends TitledError {}
 
 /** What earlier attempts have achieved. The save writes to it as it goes, so that a failure loses nothing. */
 export interface SaveProgress {

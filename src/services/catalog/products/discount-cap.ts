@@ -2,17 +2,9 @@
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
-import { UserError } from '#lib/user-error.ts';
+import { TitledError } from '#lib/titled-error.ts';
 
-/** Nothing was written; `title` and the message say why. */
-export class EditRefusal extends UserError {
-  readonly title: string;
-
-  constructor(title: string, message: string) {
-    super(message);
-    this.title = title;
-  }
-}
+export class EditRefusal extends TitledError {}
 
 interface Offer {
   priceCents: number;

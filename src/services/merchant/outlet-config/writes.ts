@@ -1,7 +1,7 @@
 // The requests of a save. Each is planned only for what differs from the loaded outlet.
 import { attempt } from '#lib/attempt.ts';
+import { TitledError } from '#lib/titled-error.ts';
 import { UNREADABLE } from '#lib/typed-number.ts';
-import { UserError } from '#lib/user-error.ts';
 import { clamp, firstNumber, firstText, type JsonRecord, pick } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
@@ -19,14 +19,12 @@ import {
 import { type OutletSource, SOURCE_NAMES } from './sources.ts';
 
 /** An entry that cannot be saved as it stands. Nothing has been sent. */
-export class OutletEntryError extends UserError {
-  readonly title: string;
+export class OutletEntryError extends TitledError {
   /** Where the answer is missing. */
   readonly field?: keyof OutletForm;
 
   constructor(message: string, title = 'Save failed', field?: keyof OutletForm) {
-    super(message);
-    this.title = title;
+    super(title, message);
     this.field = field;
   }
 }
