@@ -53,6 +53,7 @@ export * from './forms/use-form.ts';
 export * from './hooks/reading-time.ts';
 export * from './hooks/use-box-size.ts';
 export * from './hooks/use-long-press.ts';
+export * from './hooks/use-now.ts';
 export * from './hooks/use-responsive.ts';
 export * from './hooks/use-reveal.ts';
 export * from './hooks/use-shown.ts';

@@ -1,7 +1,6 @@
-import { useEffect, useState } from 'react';
 import { formatCurrency } from '#lib/money.ts';
 import { phoneText } from '#lib/phone.ts';
-import { nowIso, SECOND_MS } from '#lib/time.ts';
+import { SECOND_MS, toIso } from '#lib/time.ts';
 import { dotted } from '#lib/values.ts';
 import type { Coordinates } from '#platform/capabilities/location.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
@@ -13,18 +12,11 @@ import {
 import { nextStopVisitCustomerId, shopDirectionsUrl, shopHasMapPin } from '#services/field/home/next-stop.ts';
 import type { NextStopShop } from '#services/field/home/route.ts';
 import { isIOSWebClient } from '#services/printing/capabilities.ts';
-import { Button, Icon, IconButton, Row, StatusBadge, Text } from '#ui/index.ts';
+import { Button, Icon, IconButton, Row, StatusBadge, Text, useNow } from '#ui/index.ts';
 import styles from './field-dashboard.module.css';
 import { distanceLabel, formatElapsed } from './labels.ts';
 
-function Elapsed({ since }: { since: string }) {
-  const [now, setNow] = useState(nowIso);
-  useEffect(() => {
-    const timer = setInterval(() => setNow(nowIso()), SECOND_MS);
-    return () => clearInterval(timer);
-  }, []);
-  return formatElapsed(since, now);
-}
+const Elapsed = ({ since }: { since: string }) => formatElapsed(since, toIso(useNow(SECOND_MS)));
 
 export interface OpenVisit {
   customerId: string;

@@ -1,11 +1,11 @@
-import { useEffect, useId, useReducer } from 'react';
+import { useId } from 'react';
 import { buildCustomerDetailHref } from '#features/customers/account/detail-href.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { SECOND_MS } from '#lib/time.ts';
 import type { AgentVisit } from '#services/field/agent-visit-service.ts';
 import { GEOFENCE_PIN_HINT, type GeofenceBadge, geofenceBadge } from '#services/field/location/geofence.ts';
 import { formatVisitDuration } from '#services/field/visits/visit.ts';
-import { Avatar, Button, cx, Pressable, Text, Tooltip } from '#ui/index.ts';
+import { Avatar, Button, cx, Pressable, Text, Tooltip, useNow } from '#ui/index.ts';
 import styles from './stop.module.css';
 
 const PIN = 'M12 23.2C9.4 20 3.8 14.3 3.8 9.2a8.2 8.2 0 0 1 16.4 0c0 5.1-5.6 10.8-8.2 14Z';
@@ -37,11 +37,7 @@ function VisitGeofencePin({ badge }: { badge: GeofenceBadge }) {
 }
 
 function Elapsed({ since }: { since: string }) {
-  const [, tick] = useReducer((count: number) => count + 1, 0);
-  useEffect(() => {
-    const timer = setInterval(tick, SECOND_MS);
-    return () => clearInterval(timer);
-  }, []);
+  useNow(SECOND_MS);
   return (
     <Text variant="sm" tone="muted" numeric>
       {formatVisitDuration(since)}

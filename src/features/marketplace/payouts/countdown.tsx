@@ -1,6 +1,7 @@
-import { useEffect, useEffectEvent, useState } from 'react';
+import { useEffect, useEffectEvent } from 'react';
 import { nowMs, SECOND_MS } from '#lib/time.ts';
 import { claimDueCheckpoint, payoutStatusCountdownLabel } from '#services/marketplace/payouts/countdown.ts';
+import { useNow } from '#ui/index.ts';
 
 /** Calls `onDue` at each checkpoint that the payout passes while the screen is shown. */
 export function usePayoutChecks(submittedAt: string | null | undefined, onDue: () => unknown): void {
@@ -18,11 +19,7 @@ export function usePayoutChecks(submittedAt: string | null | undefined, onDue: (
 
 /** Ticks by itself, so that the list around it is not drawn each second. */
 export function PayoutCountdown({ submittedAt }: { submittedAt: string | null }) {
-  const [now, setNow] = useState(nowMs);
-  useEffect(() => {
-    const timer = setInterval(() => setNow(nowMs()), SECOND_MS);
-    return () => clearInterval(timer);
-  }, []);
+  const now = useNow(SECOND_MS);
   return (
     <span role="timer" className="num">
       {payoutStatusCountdownLabel(Date.parse(submittedAt ?? ''), now)}

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { PrinterAttentionBanner } from '#features/printing/status/attention-banner.tsx';
 import { PrinterStatusIndicator } from '#features/printing/status/status-indicator.tsx';
@@ -8,7 +8,7 @@ import { DrawerButton } from '#features/shell/chrome/drawer-context.tsx';
 import { router } from '#features/shell/navigation.tsx';
 import { mayOpen } from '#features/shell/routing/pages.ts';
 import { findByCode, looksLikeBarcode } from '#lib/barcode.ts';
-import { MINUTE_MS, nowMs } from '#lib/time.ts';
+import { MINUTE_MS } from '#lib/time.ts';
 import { clamp } from '#lib/values.ts';
 import { FIRST_PRODUCT_NEEDED } from '#services/catalog/category-onboarding.ts';
 import { hasCatalogProducts } from '#services/catalog/products/listing-status.ts';
@@ -28,6 +28,7 @@ import {
   ProgressBar,
   ScrollArea,
   Skeleton,
+  useNow,
   useTabTitle,
   VirtualGrid,
 } from '#ui/index.ts';
@@ -63,18 +64,6 @@ function useShownProducts(products: readonly RegisterProduct[] | undefined, quer
     return products && searchCatalog(products, query);
   }, [products, query, shelf]);
   return { shelves, shelf, shown };
-}
-
-/** Discounts start and end by the clock, so no data change triggers a redraw. */
-function usePriceClock(): number {
-  const [now, setNow] = useState(nowMs);
-  useEffect(() => {
-    const tick = () => setNow(nowMs());
-    const timer = setInterval(tick, MINUTE_MS);
-    tick();
-    return () => clearInterval(timer);
-  }, []);
-  return now;
 }
 
 function LoadingGrid() {
@@ -137,7 +126,8 @@ export function Goods() {
   const catalog = useCatalog();
   const { products, fromVan, progress } = catalog;
   const currency = useTillCurrency();
-  const now = usePriceClock();
+  // Discounts begin and end by the clock, without a change of the data.
+  const now = useNow(MINUTE_MS);
   const { pay, askQuantity } = useCartActions();
   const isAtWork = useIsAtWork();
   const [search, setSearch] = useState('');
