@@ -3,9 +3,9 @@
 import {
   addCalendarDay,
   businessDateInTimezone,
+  businessDaysBounds,
   isCalendarDay,
   previousTillBusinessRange,
-  storeLocalDayBounds,
   tillBusinessRange,
 } from '#lib/calendar/index.ts';
 import { DAY_MS, parseTimeMs } from '#lib/time.ts';
@@ -56,12 +56,13 @@ export const dayCount = ({ first, last }: Pick<OutletDays, 'first' | 'last'>): n
   (Date.parse(last) - Date.parse(first)) / DAY_MS + 1;
 
 function daysOf(store: Row<'stores'>, first: string, last: string): OutletDays {
+  const { startIso: fromIso, endExclusiveIso: toIso } = businessDaysBounds(first, last, store.timezone);
   return {
     store,
     first,
     last,
-    fromIso: storeLocalDayBounds(first, store.timezone).startIso,
-    toIso: storeLocalDayBounds(last, store.timezone).endExclusiveIso,
+    fromIso,
+    toIso,
     dayOf: (time) => businessDateInTimezone(parseTimeMs(time) ?? 0, store.timezone),
   };
 }

@@ -68,6 +68,12 @@ export function storeLocalDayBounds(ymd: string, timeZone?: string | null) {
   return { startIso: bound(midnight), endExclusiveIso: bound(midnight + DAY_MS) };
 }
 
+/** When the first of these business days begins, and when the day after the last does. */
+export const businessDaysBounds = (first: string, last: string, timeZone?: string | null) => ({
+  startIso: storeLocalDayBounds(first, timeZone).startIso,
+  endExclusiveIso: storeLocalDayBounds(last, timeZone).endExclusiveIso,
+});
+
 /** `weekday` as `getDay` counts it, from Sunday. */
 export const daysFromMonday = (weekday: number): number => (weekday + 6) % 7;
 

@@ -1,6 +1,7 @@
 // An outlet's sales in a period, for the home and the head of the reports.
 import { withLocalDb } from '#db/connection.ts';
 import {
+  businessDaysBounds,
   formatDayOfMonth,
   storeInstantMillis,
   storeLocalDayBounds,
@@ -18,12 +19,9 @@ interface Period {
   timezone: string;
 }
 
-const closingOf = (date: string, timezone: string) =>
-  storeInstantMillis(storeLocalDayBounds(date, timezone).endExclusiveIso);
-
 export function readOutletBook({ storeId, cashierId, range, timezone }: Period, options?: { totalsOnly: boolean }) {
-  const { startIso } = storeLocalDayBounds(range.start, timezone);
-  const endIso = toIso(closingOf(range.end, timezone) - 1);
+  const { startIso, endExclusiveIso } = businessDaysBounds(range.start, range.end, timezone);
+  const endIso = toIso(Date.parse(endExclusiveIso) - 1);
   return withLocalDb((db) => readDashboardCommercialBook(db, { storeId, cashierId, startIso, endIso }, options));
 }
 
@@ -44,7 +42,7 @@ export function bucketSalesTrend(
       .slice(Math.min(...shown), Math.max(...shown) + 1)
       .map(({ label, netCents }) => ({ label, value: netCents }));
   }
-  const closings = range.dates.map((date) => closingOf(date, timezone));
+  const closings = range.dates.map((date) => Date.parse(storeLocalDayBounds(date, timezone).endExclusiveIso));
   const byDay = Map.groupBy(trend, (sale) => {
     const at = storeInstantMillis(sale.created_at);
     return closings.findIndex((closing) => at < closing);

@@ -3,7 +3,7 @@ import { MerchantOutletPage } from '#features/merchant/kit/merchant-page.tsx';
 import { useBusinessCurrency } from '#features/merchant/use-outlet-picker.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
-import { storeLocalDayBounds } from '#lib/calendar/index.ts';
+import { businessDaysBounds } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { toIso } from '#lib/time.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -49,8 +49,8 @@ function OutletInsights({ storeId, preset, tab }: { storeId: string; preset: Qui
   const currency = useBusinessCurrency();
   const timezone = useStoreTimezone(storeId);
   const { start, end } = useTillDatePreset(timezone, preset);
-  const startDate = storeLocalDayBounds(start, timezone).startIso;
-  const endDate = toIso(Date.parse(storeLocalDayBounds(end, timezone).endExclusiveIso) - 1);
+  const { startIso: startDate, endExclusiveIso } = businessDaysBounds(start, end, timezone);
+  const endDate = toIso(Date.parse(endExclusiveIso) - 1);
   const read = useLocalQuery(SALES_REPORT_TABLES, () => readInsights(storeId, tab, { startDate, endDate }), [
     tab,
     storeId,

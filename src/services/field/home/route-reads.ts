@@ -6,6 +6,7 @@ import { datedMoneySql, ofVisits } from '#lib/trade/field/dated-money-sql.ts';
 import { LIVE_SALE_PRED, SOLD_CENTS } from '#lib/trade/field/work-sql.ts';
 import { firstText } from '#lib/values.ts';
 import { type Condition, ownedBy, viewerBookSql } from '#services/customers/books/scope.ts';
+import { IN_SCOPE } from '../visits/visit-lists.ts';
 import type { NextStop } from './next-stop.ts';
 import {
   buildCandidatePool,
@@ -16,7 +17,7 @@ import {
   resolveRouteStops,
   selectCarouselMembers,
 } from './route.ts';
-import { IN_SCOPE, PLACE, type Scope } from './sales-reads.ts';
+import { PLACE, type Scope } from './sales-reads.ts';
 import type { FieldHomeWindows } from './windows.ts';
 
 const BOOK_LIMIT = 60;

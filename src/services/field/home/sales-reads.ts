@@ -3,7 +3,7 @@
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { rowsKeptHere } from '#db/kept-here.ts';
 import type { LocalDb } from '#db/types.ts';
-import { storeLocalDayBounds, tillBusinessRange } from '#lib/calendar/index.ts';
+import { businessDaysBounds, tillBusinessRange } from '#lib/calendar/index.ts';
 import { wholeCents } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
 import { countedTwiceRowsSql, datedMoneySql, ofVisits, productsSoldSql } from '#lib/trade/field/dated-money-sql.ts';
@@ -11,6 +11,7 @@ import { IS_OPEN_TICKET, LIVE_SALE_PRED, SOLD_CENTS } from '#lib/trade/field/wor
 import { chosenLabelSql, shelfJoinSql, shelfLabelSql } from '#lib/trade/goods/shelf-labels.ts';
 import { soldCentsSql } from '#lib/trade/orders/short-supply.ts';
 import { firstNumber, firstText, sumBy } from '#lib/values.ts';
+import { IN_SCOPE } from '../visits/visit-lists.ts';
 import { type FieldHomePreset, orderCountNote } from './copy.ts';
 import { placeHintFromAddress } from './route.ts';
 import { deriveFocusProducts, type ProductTarget } from './targets.ts';
@@ -21,9 +22,6 @@ const OTHER_MIX_SLICE_ID = 'other';
 
 /** Bound as ?1 and ?2. A null rep is the whole outlet. */
 export type Scope = [storeId: string, repId: string | null];
-
-/** Over a visit `v`. */
-export const IN_SCOPE = 'v.store_id = ?1 AND v.deleted_at IS NULL AND (?2 IS NULL OR v.agent_user_id = ?2)';
 
 /** Of a customer `c`. Many have a town and no address. */
 export const PLACE = `COALESCE(NULLIF(TRIM(c.address), ''), c.town)`;
@@ -138,10 +136,8 @@ export async function readTopAccounts(
   { preset, timezone, now }: { preset: FieldHomePreset; timezone: string; now: number },
 ): Promise<TopAccount[]> {
   const { start, end } = tillBusinessRange(preset, timezone, now);
-  const bounds =
-    preset === 'all'
-      ? []
-      : [storeLocalDayBounds(start, timezone).startIso, storeLocalDayBounds(end, timezone).endExclusiveIso];
+  const { startIso, endExclusiveIso } = businessDaysBounds(start, end, timezone);
+  const bounds = preset === 'all' ? [] : [startIso, endExclusiveIso];
   type Row = { id: string; name: string; address: string | null; cents: number; orders: number; open: number };
   const rows = await db.all<Row>(
     `SELECT c.id, c.name, ${PLACE} AS address, SUM(${SOLD_CENTS}) AS cents, COUNT(*) AS orders,

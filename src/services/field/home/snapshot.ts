@@ -7,13 +7,12 @@ import { resolveStoreTimezone } from '#lib/time-zone.ts';
 import { countPlannedRouteStops, deriveWeeklyGoal, fieldworkRates } from '#lib/trade/field/goals.ts';
 import { loadStoreTimezone } from '#services/reports/store-timezone.ts';
 import { readCheckIns, readEndedVisits, readPlannedStopCounts, readTargetGoals } from '../plan/plan-reads.ts';
-import { getVisitMetrics, type VisitMetrics } from '../visits/visit-lists.ts';
+import { getVisitMetrics, IN_SCOPE, type VisitMetrics } from '../visits/visit-lists.ts';
 import { FIELD_HOME_PRESETS, type FieldHomePreset } from './copy.ts';
 import { countLocalRecruiting } from './recruiting.ts';
 import { type Round, readRound } from './route-reads.ts';
 import {
   hasWorkBefore,
-  IN_SCOPE,
   readFocusProducts,
   readSalesMix,
   readTakings,

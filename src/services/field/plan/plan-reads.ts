@@ -5,6 +5,7 @@ import { localDateKeyFromIso } from '#lib/trade/field/calendar.ts';
 import { WORK_UNDONE_AT, wasWorkOn } from '#lib/trade/field/dated-money-sql.ts';
 import { plannedStopCounts, resolveTargetGoals, type StoredGoals } from '#lib/trade/field/goals.ts';
 import { ENDED_BY_SQL, PLANNED_ROUTES_SQL, PRODUCTIVE_VISIT_PRED } from '#lib/trade/field/work-sql.ts';
+import { IN_SCOPE } from '../visits/visit-lists.ts';
 
 export async function readTargetGoals(db: LocalDb, storeId: string, repId: string, monthKey: string) {
   const rows = await rowsKeptHere(() =>
@@ -34,8 +35,7 @@ export async function readCheckIns(db: LocalDb, storeId: string, repId: string |
 export async function readEndedVisits(db: LocalDb, storeId: string, repId: string | null, sinceIso: string) {
   const rows = await db.all<{ endedBy: string; isWork: number; undoneAt: string | null }>(
     `SELECT ${ENDED_BY_SQL} AS endedBy, ${PRODUCTIVE_VISIT_PRED} AS isWork, ${WORK_UNDONE_AT} AS undoneAt FROM agent_visits v
-     WHERE v.store_id = ?1 AND v.deleted_at IS NULL AND (?2 IS NULL OR v.agent_user_id = ?2)
-       AND v.status = 'ended' AND v.ended_at >= ?3`,
+     WHERE ${IN_SCOPE} AND v.status = 'ended' AND v.ended_at >= ?3`,
     [storeId, repId, sinceIso],
   );
   return rows.flatMap((row) => {

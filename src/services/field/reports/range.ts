@@ -1,5 +1,5 @@
 import type { LocalDb } from '#db/types.ts';
-import { storeLocalDayBounds } from '#lib/calendar/index.ts';
+import { businessDaysBounds } from '#lib/calendar/index.ts';
 import { loadStoreTimezone } from '#services/reports/store-timezone.ts';
 
 /** Both days are included. */
@@ -13,9 +13,6 @@ export type OwnReportRange = ReportRange & { userId: string | null | undefined }
 
 /** When the first day begins at the outlet, and when the day after the last does. */
 export async function rangeBounds({ storeId, fromDate, toDate }: ReportRange, db: LocalDb) {
-  const timezone = await loadStoreTimezone(storeId, db);
-  return [
-    storeLocalDayBounds(fromDate, timezone).startIso,
-    storeLocalDayBounds(toDate, timezone).endExclusiveIso,
-  ] as const;
+  const { startIso, endExclusiveIso } = businessDaysBounds(fromDate, toDate, await loadStoreTimezone(storeId, db));
+  return [startIso, endExclusiveIso] as const;
 }

@@ -40,14 +40,14 @@ export interface VisitMetrics {
   activeCount: number;
 }
 
-/** The outlet ?1, and the rep ?2 unless that is null. */
-const VISIBLE = 'v.store_id = ?1 AND v.deleted_at IS NULL AND (?2 IS NULL OR v.agent_user_id = ?2)';
+/** Over a visit `v`: at the outlet ?1, and of the rep ?2 unless that is null. */
+export const IN_SCOPE = 'v.store_id = ?1 AND v.deleted_at IS NULL AND (?2 IS NULL OR v.agent_user_id = ?2)';
 
 const listSql = (where: string) => `
   SELECT v.*, c.name AS customer_name, ${personNameSql('u')} AS agent_name,
     ${FIGURE.liveSaleCount} AS sale_count, ${FIGURE.liveSaleCents} AS sale_total_cents
   FROM agent_visits v LEFT JOIN customers c ON c.id = v.customer_id LEFT JOIN users u ON u.id = v.agent_user_id
-  WHERE ${VISIBLE} AND ${where} ORDER BY v.started_at DESC, v.id DESC`;
+  WHERE ${IN_SCOPE} AND ${where} ORDER BY v.started_at DESC, v.id DESC`;
 
 /** Newest first. */
 export async function listVisits(
@@ -65,15 +65,15 @@ export async function listActiveStoreVisits(storeId: string): Promise<AgentVisit
   return rows.map(toAgentVisit);
 }
 
-const COUNTED = `${VISIBLE} AND v.status <> 'cancelled' AND v.started_at >= ?3`;
+const COUNTED = `${IN_SCOPE} AND v.status <> 'cancelled' AND v.started_at >= ?3`;
 
-const ASKED = ofVisits(VISIBLE, (time) => `${time} >= ?3`);
+const ASKED = ofVisits(IN_SCOPE, (time) => `${time} >= ?3`);
 
 const METRICS_SQL = `
   SELECT * FROM (
     SELECT COUNT(*) AS visitsToday, TOTAL(${PRODUCTIVE_VISIT_PRED}) AS productiveCount,
       AVG(unixepoch(v.ended_at) - unixepoch(v.started_at)) AS avgSeconds,
-      (SELECT COUNT(*) FROM agent_visits v WHERE ${VISIBLE} AND v.status = 'active') AS activeCount
+      (SELECT COUNT(*) FROM agent_visits v WHERE ${IN_SCOPE} AND v.status = 'active') AS activeCount
     FROM agent_visits v WHERE ${COUNTED}
   ), (
     SELECT TOTAL(cents) FILTER (WHERE kind <> 'booked') - ${countedTwiceSql(ASKED)} AS moneyCents,

@@ -3,8 +3,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { jsonOrEmpty } from '#db/json-sql.ts';
 import { MAY_BE_PAID_BACK, PAID_BACK_TWICE } from '#db/schema/index-conditions.ts';
-import { storeInstantMillis, storeLocalDayBounds } from '#lib/calendar/index.ts';
-import { toIso } from '#lib/time.ts';
+import { businessDaysBounds } from '#lib/calendar/index.ts';
 import { CLEARS_LATER, IN_CASH, PAID_LATER } from '#lib/trade/money/payment-methods.ts';
 import { refundedSql } from '#lib/trade/money/refunds.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
@@ -198,9 +197,8 @@ export async function loadCashDrawer(
   end: string,
   timezone: string,
 ): Promise<CashDrawer> {
-  const opening = storeInstantMillis(storeLocalDayBounds(start, timezone).startIso);
-  const closing = storeInstantMillis(storeLocalDayBounds(end, timezone).endExclusiveIso);
-  const [from, until] = [toIso(opening), toIso(closing)];
+  const { startIso: from, endExclusiveIso: until } = businessDaysBounds(start, end, timezone);
+  const [opening, closing] = [Date.parse(from), Date.parse(until)];
   const { TENDERS, KEPT_OF_VOIDED, REFUNDS, COLLECTIONS } = movementsSql(from, until);
   const tenders = await readInParts<Movement>(TENDERS, storeId, opening, closing);
   const collections = await readInParts<Movement>(COLLECTIONS, storeId, opening, closing);

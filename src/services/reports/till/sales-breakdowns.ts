@@ -3,11 +3,11 @@
 import { rowsKeptHere } from '#db/kept-here.ts';
 import { attempt } from '#lib/attempt.ts';
 import {
+  businessDaysBounds,
   paddedUtcWindow,
   parseStoreInstant,
   resolveStoreTimezone,
   storeInstantMillis,
-  storeLocalDayBounds,
 } from '#lib/calendar/index.ts';
 import { wholeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
@@ -78,8 +78,8 @@ async function readRange<T extends { placedAt: string }>(
   { byTheDay = false } = {},
 ): Promise<T[]> {
   const timezone = await attempt('[local-reports] time zone not read', () => loadStoreTimezone(storeId));
-  const opening = storeInstantMillis(storeLocalDayBounds(start, timezone).startIso);
-  const closing = storeInstantMillis(storeLocalDayBounds(end, timezone).endExclusiveIso);
+  const bounds = businessDaysBounds(start, end, timezone);
+  const [opening, closing] = [Date.parse(bounds.startIso), Date.parse(bounds.endExclusiveIso)];
   const { startIso, endIso } = paddedUtcWindow(start, end);
 
   const read = (sql: string) =>
