@@ -1,7 +1,8 @@
 import { type ReactNode, useRef, useState } from 'react';
-import { needs, PermissionGate } from '#features/shared/permission-gate.tsx';
+import { PermissionGate } from '#features/shared/permission-gate.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { pathOf, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { CHANGE_PRODUCTS } from '#features/shell/routing/route-rights.ts';
 import { formatCurrency } from '#lib/money.ts';
 import {
   chargeHere,
@@ -26,8 +27,6 @@ import { PackHere } from '../detail/price-cards.tsx';
 import { ProductNotHere, useIsElsewhere } from '../detail/product-not-here.tsx';
 import { MasterUnitsPricingEditor, UNSAVED_UNITS, type UnitsEditorHandle } from './master-units-pricing-editor.tsx';
 import { UomConfiguratorWizard } from './uom-configurator-wizard.tsx';
-
-const CHANGE_PRODUCTS = needs('products:update', 'change products');
 
 /** The catalog's prices are typed here, an outlet's own and discounts on the product's page: each must know of the other. */
 function ChargeNote({ details }: { details: ProductDetails }) {

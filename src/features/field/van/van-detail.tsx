@@ -4,6 +4,7 @@ import { dotted } from '#lib/values.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { vanItemsQuery } from '#services/field/queries.ts';
 import { unassignFieldStock } from '#services/field/van/field-stock-api.ts';
+import { vanInventoryCountsLabel } from '#services/field/van/van-names.ts';
 import {
   Button,
   DetailPane,
@@ -20,12 +21,7 @@ import {
   VirtualList,
 } from '#ui/index.ts';
 import { renderVanLine } from './van-line.tsx';
-import {
-  type VanRow,
-  vanInventoryAssigneeLabel,
-  vanInventoryCountsLabel,
-  vanInventoryStatusBadgeTone,
-} from './van-rows.ts';
+import { type VanRow, vanInventoryAssigneeLabel, vanInventoryStatusBadgeTone } from './van-rows.ts';
 import { AssignVanSheet, RenameVanSheet, VanInventoryDeleteControls } from './van-sheets.tsx';
 import { changeVanAsking, openVanTransfer } from './van-writes.ts';
 

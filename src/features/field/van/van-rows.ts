@@ -17,8 +17,6 @@ export const VAN_INVENTORY_MODEL = {
   searchTexts: ({ card, ...row }) => [card.title, card.slug, card.meta, row.name, row.code, row.assignee_name],
 } satisfies ListModel<VanRow>;
 
-export const vanInventoryCountsLabel = (row: VanRow): string => `${row.sku_count} SKUs / ${row.unit_count} units`;
-
 export const vanInventoryAssigneeLabel = (row: VanRow): string =>
   row.assigned_user_id ? (firstText(row.assignee_name) ?? 'Assigned') : 'Unassigned';
 

@@ -14,7 +14,7 @@ import { MissingStep, type StepProps } from './steps/step-parts.tsx';
 import { TenderList } from './tender-list.tsx';
 import { type CheckoutInput, useCheckout } from './use-checkout.ts';
 
-const SaleCustomerPicker = later(
+export const SaleCustomerPicker = later(
   async () => (await import('#features/customers/sale-customer-picker.tsx')).SaleCustomerPicker,
   { sells: true },
 );

@@ -1,13 +1,7 @@
-import { later } from '#features/shared/later.tsx';
 import { prefersDigitalReceiptDelivery } from '#services/printing/capabilities.ts';
-import { PaymentCheckout } from './payment-checkout.tsx';
+import { PaymentCheckout, SaleCustomerPicker } from './payment-checkout.tsx';
 import { ReceiptSheet } from './receipt/receipt-sheet.tsx';
 import type { RegisterSale } from './use-register-sale.ts';
-
-const SaleCustomerPicker = later(
-  async () => (await import('#features/customers/sale-customer-picker.tsx')).SaleCustomerPicker,
-  { sells: true },
-);
 
 interface RegisterSaleModalsProps {
   sale: RegisterSale;

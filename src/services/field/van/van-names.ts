@@ -30,8 +30,11 @@ export function displayVanInventorySlug(code?: string | null): string | null {
   return `van-${letters.slice(-7).toLowerCase()}`;
 }
 
+export const vanInventoryCountsLabel = (row: FieldStockRow): string =>
+  `${row.sku_count} SKUs / ${row.unit_count} units`;
+
 export function vanInventoryRosterCard(row: FieldStockRow): VanInventoryCard {
-  const counts = `${row.sku_count} SKUs / ${row.unit_count} units`;
+  const counts = vanInventoryCountsLabel(row);
   const slug = displayVanInventorySlug(row.code);
   if (!row.assigned_user_id) {
     const canDelete = row.sku_count === 0 && row.unit_count === 0;

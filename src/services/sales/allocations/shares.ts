@@ -1,4 +1,4 @@
-// Writes the shares of a payment. What clears later moves them on in `customers/allocation-status.ts`.
+// Writes the shares of a payment. What clears later moves them on in `customers/ledger/allocation-status.ts`.
 import { insertRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
