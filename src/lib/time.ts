@@ -12,6 +12,10 @@ export function setClock(next: () => number = () => Date.now()): void {
 
 export const nowMs = (): number => clock();
 
+/** By how much a clock was ahead when it gave a time, if it may have been set since: `then` and `now` as measured. */
+export const errorThen = (then: number | null | undefined, now: number): number =>
+  typeof then === 'number' && Math.abs(then - now) > MINUTE_MS ? then : now;
+
 export const toIso = (ms: number): string => new Date(ms).toISOString();
 
 export const nowIso = (): string => toIso(nowMs());

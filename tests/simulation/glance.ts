@@ -1,6 +1,6 @@
 // A look at a till after each of its cycles. What a person could read there then must be right already: as the cloud has
 // it, but for what has not gone up or come down yet, and what was typed there as it was typed.
-import { parseTimeMs } from '#lib/time.ts';
+import { errorThen, parseTimeMs } from '#lib/time.ts';
 import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
 import { asRecord, firstNumber, firstText, isRecord, sumBy } from '#lib/values.ts';
 import { isEdit, replacedFields } from '#services/outbox/edit-payload.ts';
@@ -197,7 +197,7 @@ function stockReadings({ db }: Cloud, open: OutboxRow[], { storeId, skewMs }: Ti
   const byMovement = new Map(open.map((row) => [firstText(asRecord(row.payload).adjustment_id) ?? row.id, row]));
   const moves = [...byMovement.values()]
     .filter(({ entity_type }) => entity_type === 'inventory')
-    .map(({ id: operationId, entity_id, payload, sync_status, last_error, conflict_resolution }) => {
+    .map(({ id: operationId, entity_id, payload, sync_status, last_error, conflict_resolution, clock_ahead_ms }) => {
       const { adjustment_id, location_id, quantity_change, timestamp } = asRecord(payload);
       const id = firstText(adjustment_id);
       const [heardAt] = db.column<number>(
@@ -218,7 +218,7 @@ function stockReadings({ db }: Cloud, open: OutboxRow[], { storeId, skewMs }: Ti
         isMisled,
         change: firstNumber(quantity_change) ?? 0,
         heardAt: heardAt ?? (isHeard ? 0 : Infinity),
-        madeAt: (parseTimeMs(timestamp) ?? 0) - skewMs,
+        madeAt: (parseTimeMs(timestamp) ?? 0) - errorThen(clock_ahead_ms, skewMs),
       };
     });
 

@@ -85,13 +85,17 @@ test('the answer is lost after the cloud saved, the line is slow, and somebody k
   await expectAllToAgree();
 });
 
-test('a till whose clock is two hours behind sells what was just counted, and its page is new when that goes up', async () => {
-  b.setClockBack(2 * HOUR_MS);
+async function countShelves(): Promise<void> {
   const countShelf = HAPPENINGS.get('shelf counted');
   for (const product of PRODUCTS) {
     const pick = <T>(from: readonly T[]) => from.find((value) => value === product) ?? (from[0] as T);
     await countShelf?.(shop, a, { ...dice, pick });
   }
+}
+
+test('a till whose clock is two hours behind sells what was just counted, and its page is new when that goes up', async () => {
+  b.setClockBack(2 * HOUR_MS);
+  await countShelves();
   b.setOnline(false);
   await perform(b, 'cash sale');
   await shop.reload(b);
@@ -101,14 +105,28 @@ test('a till whose clock is two hours behind sells what was just counted, and it
   await expectAllToAgree();
 });
 
+test.each([
+  ['ahead, and what it sold was counted after that', -20],
+  ['behind, and what it sold was counted before that', 20],
+])('a clock is twenty minutes %s; somebody puts it right before the sale goes up', async (_, minutesBack) => {
+  b.setClockBack(minutesBack * MINUTE_MS);
+  await sync(b);
+  b.setOnline(false);
+  await shop.time.pass(10 * MINUTE_MS);
+  if (minutesBack > 0) await countShelves();
+  await perform(b, 'cash sale');
+  await shop.time.pass(MINUTE_MS);
+  if (minutesBack < 0) await countShelves();
+  b.setClockBack(-minutesBack * MINUTE_MS);
+  await perform(b, 'cash sale');
+  b.setOnline(true);
+  await expectAllToAgree();
+});
+
 test.each([30, 5 * 365 * 24])(
   'a clock starts %i hours back, and the network puts it right before the sales go up',
   async (hours) => {
-    const countShelf = HAPPENINGS.get('shelf counted');
-    for (const product of PRODUCTS) {
-      const pick = <T>(from: readonly T[]) => from.find((value) => value === product) ?? (from[0] as T);
-      await countShelf?.(shop, a, { ...dice, pick });
-    }
+    await countShelves();
     await sync(b);
     b.setOnline(false);
     b.setClockBack(hours * HOUR_MS);

@@ -240,6 +240,13 @@ export class Till {
     return (await this.#connection?.send(probe).catch(() => null)) != null;
   }
 
+  /** Whether each change that has not gone up says how wrong the clock was. */
+  async knowsWhenMade(): Promise<boolean> {
+    if (await this.isWriting()) return false;
+    const unknown = `SELECT 1 FROM sync_queue WHERE sync_status <> 'synced' AND clock_ahead_ms IS NULL`;
+    return (await this.peek(unknown)).length === 0;
+  }
+
   /** What has not gone up, by its id and the time of its last change. Null while that can't be told, as during a repair. */
   async unsentMarks(): Promise<string[] | null> {
     if (await this.isWriting()) return null;

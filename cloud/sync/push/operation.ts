@@ -1,4 +1,4 @@
-import { parseTimeMs } from '#lib/time.ts';
+import { errorThen, parseTimeMs } from '#lib/time.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { invalid, Refusal } from '../../core/refusal.ts';
@@ -82,10 +82,14 @@ function readOperation(sent: JsonRecord): Omit<Operation, 'sentIds' | 'clockAhea
   };
 }
 
+/** `clockAheadMs` is the error of the device's clock as it sends. It may have been set since a change was made. */
 export function readOperations(sent: JsonRecord[], clockAheadMs = 0): Operation[] {
-  const operations = sent.map(readOperation);
+  const operations = sent.map((each) => ({
+    ...readOperation(each),
+    clockAheadMs: errorThen(firstNumber(each.clock_ahead_ms), clockAheadMs),
+  }));
   const sentIds = new Set(operations.map(({ entityId }) => entityId.split(':').at(-1) ?? ''));
-  return operations.map((operation) => ({ ...operation, clockAheadMs, sentIds }));
+  return operations.map((operation) => ({ ...operation, sentIds }));
 }
 
 export function rowIdOf({ payload, entityId }: Operation): string {

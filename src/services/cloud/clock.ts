@@ -1,6 +1,6 @@
 // How far this device's clock is ahead of the cloud's, as the cloud's answers show it.
 import { attemptSync } from '#lib/attempt.ts';
-import { MINUTE_MS, nowMs, parseTimeMs, SECOND_MS, toIso } from '#lib/time.ts';
+import { errorThen, MINUTE_MS, nowMs, parseTimeMs, SECOND_MS, toIso } from '#lib/time.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 
@@ -24,7 +24,10 @@ function rememberCloudTime(cloudMs: number, aheadMs: number): void {
   if (Math.abs(aheadMs - lastAheadMs()) >= SECOND_MS) remember(LAST_AHEAD_KEY, aheadMs);
 }
 
-/** It stays while the clock runs, and falls when somebody sets the clock back. A device that sleeps may let it rise. */
+/**
+ * It stays while the clock runs, and moves when somebody sets the clock. A device that sleeps may let it rise, but hardly
+ * by just what its clock was behind.
+ */
 const clockStandMs = () => nowMs() - performance.now();
 
 let measuredAtStandMs = 0;
@@ -48,8 +51,10 @@ export function noteCloudTime(time: unknown, askedAtMs: number): void {
 /** Null until it has been measured. The cloud can't tell a clock that has been put back since from a slow line. */
 export function clockAheadMs(): number | null {
   const measured = useSyncAttentionStore.getState().clockAheadMs;
+  if (measured === null) return null;
   const setBackMs = Math.round(measuredAtStandMs - clockStandMs());
-  return measured !== null && setBackMs > SECOND_MS ? measured - setBackMs : measured;
+  const isPutRight = measured < -MINUTE_MS && Math.abs(measured - setBackMs) < MINUTE_MS;
+  return setBackMs > SECOND_MS || isPutRight ? measured - setBackMs : measured;
 }
 
 const aheadMs = () => clockAheadMs() ?? 0;
@@ -62,6 +67,9 @@ export const cloudNowMs = (): number => nowMs() - aheadMs();
 /** A time of this device by the cloud's clock, for a call that is answered at once. The outbox is corrected as it is sent. */
 export const toCloudTime = (time: string): string => toIso((parseTimeMs(time) ?? nowMs()) - aheadMs());
 
-/** The same for times that are compared here. After a start without a network the clock counts as far off as it was. */
-export const toLikelyCloudTime = (time: string): string =>
-  toIso((parseTimeMs(time) ?? nowMs()) - (clockAheadMs() ?? lastAheadMs()));
+/**
+ * The same for times that are compared here, `aheadThenMs` being the clock's error as it gave them. After a start without
+ * a network the clock counts as far off as it was.
+ */
+export const toLikelyCloudTime = (time: string, aheadThenMs: number | null = null): string =>
+  toIso((parseTimeMs(time) ?? nowMs()) - errorThen(aheadThenMs, clockAheadMs() ?? lastAheadMs()));

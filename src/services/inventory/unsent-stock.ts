@@ -45,10 +45,11 @@ interface MadeMovement extends UnsentMovement {
   madeAt: string;
 }
 
-type QueuedMovement = Pick<OutboxRow, 'id' | 'entity_id'> & { payload: string | null };
+type QueuedMovement = Pick<OutboxRow, 'id' | 'entity_id' | 'clock_ahead_ms'> & { payload: string | null };
 
-function toMovement({ id, entity_id, payload }: QueuedMovement): MadeMovement[] {
+function toMovement({ id, entity_id, payload, clock_ahead_ms }: QueuedMovement): MadeMovement[] {
   const entry = asRecord(payload);
+  const at = readStockCount(entry.metadata)?.at ?? firstText(entry.timestamp) ?? nowIso();
   const change = firstNumber(entry.quantity_change, entry.delta);
   if (change === null || (entry.type ?? 'inventory_adjustment') !== 'inventory_adjustment') return [];
   const [storeId = '', productId = ''] = entity_id.split(':');
@@ -60,7 +61,7 @@ function toMovement({ id, entity_id, payload }: QueuedMovement): MadeMovement[] 
       productId: firstText(entry.product_id) ?? productId,
       locationId: firstText(entry.location_id),
       change,
-      madeAt: toLikelyCloudTime(readStockCount(entry.metadata)?.at ?? firstText(entry.timestamp) ?? nowIso()),
+      madeAt: toLikelyCloudTime(at, clock_ahead_ms),
     },
   ];
 }

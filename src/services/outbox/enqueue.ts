@@ -5,7 +5,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso, parseTimeMs, toIso } from '#lib/time.ts';
 import { asRecord, firstText, pick } from '#lib/values.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
-import { lastCloudTime } from '../cloud/clock.ts';
+import { clockAheadMs, lastCloudTime } from '../cloud/clock.ts';
 import { findOutboxAuthorToken } from './author-token.ts';
 import { editPayload, isEdit, joinEdits, LOCAL_BEFORE, withStep } from './edit-payload.ts';
 import { payloadStoreId } from './entity.ts';
@@ -56,7 +56,10 @@ export async function enqueue(change: OutboxEntry, db?: LocalDb): Promise<string
     const last = isJoined(entry) ? await findStepToJoin(entry, row, db) : null;
     if (isEdit(entry.payload)) await releaseKept(entry, author, db);
     const payload = last ? await joinToStep(last, entry, db) : entry.payload;
-    if (payload) await insertRow('sync_queue', { ...row, payload: JSON.stringify(payload), created_at }, db);
+    // Where the time is not the clock's, its error says nothing of it.
+    const clock_ahead_ms = created_at === now ? row.clock_ahead_ms : null;
+    const queued = { ...row, payload: JSON.stringify(payload), created_at, clock_ahead_ms };
+    if (payload) await insertRow('sync_queue', queued, db);
     return payload || !last ? row.id : last.id;
   }, db);
 }
@@ -122,6 +125,7 @@ const rowOf = (entry: OutboxEntry, author: Awaited<ReturnType<typeof authorOf>>,
   outbox_author_token: author.token,
   created_at: now,
   made_after: lastCloudTime(),
+  clock_ahead_ms: clockAheadMs(),
 });
 
 export const currentAuthor = () => authorOf({});
@@ -179,7 +183,7 @@ async function gatherInCreate(
     JOINED_NOTES[create.entity_type] ?? 'Superseded by the create of this record',
     db,
   );
-  const gathered = { payload: JSON.stringify(payload), created_by_user_id, outbox_author_token };
+  const gathered = { payload: JSON.stringify(payload), created_by_user_id, outbox_author_token, clock_ahead_ms: null };
   await patchOutboxRows(create.id, gathered, db);
   return { ...create, ...gathered };
 }
@@ -188,7 +192,7 @@ async function gatherInCreate(
 async function joinToStep(last: OutboxRow, { entityType, payload }: OutboxEntry, db: LocalDb): Promise<object | null> {
   if (last.operation === 'create') {
     const record = withStep(asRecord(last.payload), asRecord(payload));
-    await patchOutboxRows(last.id, { ...FRESH_START, payload: JSON.stringify(record) }, db);
+    await patchOutboxRows(last.id, { ...FRESH_START, payload: JSON.stringify(record), clock_ahead_ms: null }, db);
     return null;
   }
   await markSuperseded(last.id, JOINED_NOTES[entityType] ?? 'Superseded by the next change of this record', db);

@@ -53,6 +53,7 @@ export interface OutboxRow {
   outbox_author_token: string | null;
   created_at: string;
   made_after: string | null;
+  clock_ahead_ms: number | null;
   synced_at: string | null;
 }
 

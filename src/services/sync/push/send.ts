@@ -30,6 +30,7 @@ const toOperation = (row: OutboxRow) => ({
   queued_by_user_id: row.created_by_user_id,
   queued_at: row.created_at,
   made_after: row.made_after,
+  clock_ahead_ms: row.clock_ahead_ms,
   outbox_author_token: row.outbox_author_token,
 });
 

@@ -209,6 +209,7 @@ async function insertQueue(pack: RescuePack, isLater: boolean, db: LocalDb) {
         created_by_user_id: entry.created_by_user_id,
         created_at: entry.created_at ?? nowIso(),
         made_after: entry.made_after,
+        clock_ahead_ms: entry.clock_ahead_ms,
       },
       db,
     );
@@ -221,7 +222,12 @@ async function insertQueue(pack: RescuePack, isLater: boolean, db: LocalDb) {
 async function showRestored(entries: QueueEntry[], isLater: boolean, db: LocalDb): Promise<void> {
   const moved = entries.filter((entry) => entry.entity_type === 'inventory');
   await putBackUnsentMovements(
-    moved.map((entry) => ({ id: String(entry.id), entity_id: String(entry.entity_id), payload: payloadText(entry) })),
+    moved.map(({ clock_ahead_ms = null, ...entry }) => ({
+      id: String(entry.id),
+      entity_id: String(entry.entity_id),
+      payload: payloadText(entry),
+      clock_ahead_ms,
+    })),
     db,
   );
   const removed = entries.filter((entry) => entry.operation === 'delete');

@@ -83,6 +83,7 @@ const toQueueEntry = (row: OutboxRow) => ({
   retry_policy_reason: row.retry_policy_reason,
   created_at: row.created_at,
   made_after: row.made_after,
+  clock_ahead_ms: row.clock_ahead_ms,
   created_by_user_id: row.created_by_user_id,
 });
 

@@ -77,7 +77,11 @@ async function sendAgain(row: OutboxRow, isChosen: boolean, db: LocalDb): Promis
     ...(isChosen && withDateChosen(payload, now)),
   };
   const resend = { conflict_resolution: 'client_wins', server_timestamp: null, client_timestamp: now };
-  await patchOutboxRows(row.id, { ...FRESH_START, ...resend, payload: JSON.stringify(kept) }, db);
+  await patchOutboxRows(
+    row.id,
+    { ...FRESH_START, ...resend, payload: JSON.stringify(kept), ...(isChosen && { clock_ahead_ms: null }) },
+    db,
+  );
   await requeueWhatOvertook(row.id, db);
 }
 
