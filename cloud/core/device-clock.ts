@@ -31,6 +31,12 @@ export function clockAheadOf(cloud: Cloud, { sentAt, clockAheadMs }: SentClock, 
   return ahead_ms;
 }
 
+/** When a device sent its request, which the line may have held up, as far as its clock is known. */
+export function sentMsOf(cloud: Cloud, sentAt: unknown, arrivedMs: number): number {
+  const sentMs = parseTimeMs(sentAt);
+  return sentMs === null ? arrivedMs : sentMs - clockAheadOf(cloud, { sentAt }, arrivedMs);
+}
+
 /** A device's time by the cloud's clock. Nothing has happened later than it arrives. */
 export function timeHere(cloud: Cloud, time: unknown, clockAheadMs = 0): string {
   const ms = parseTimeMs(time);

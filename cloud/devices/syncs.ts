@@ -11,13 +11,13 @@ export function lastSyncOf(cloud: Cloud, storeId: string) {
 }
 
 /**
- * A device sends all that it has before it asks for news, or says that an upload did not get through. Nobody gains by a
- * lie: they could as well have kept the device off the network.
+ * A device sends all that it has before it asks for news, at `askedMs`, or says that an upload did not get through.
+ * Nobody gains by a lie: they could as well have kept the device off the network.
  */
-export function noteNews(cloud: Cloud, storeId: string, hasUnsent: boolean): void {
-  const now = cloud.now();
-  const made_after_ms = hasUnsent ? lastSyncOf(cloud, storeId).madeAfterMs : now;
-  if (cloud.deviceKey) save(cloud, 'device_syncs', { id: idOf(cloud, storeId), made_after_ms, heard_ms: now });
+export function noteNews(cloud: Cloud, storeId: string, askedMs: number, hasUnsent: boolean): void {
+  const { madeAfterMs } = lastSyncOf(cloud, storeId);
+  const made_after_ms = hasUnsent ? madeAfterMs : Math.max(madeAfterMs, askedMs);
+  if (cloud.deviceKey) save(cloud, 'device_syncs', { id: idOf(cloud, storeId), made_after_ms, heard_ms: cloud.now() });
 }
 
 export function noteNewestRow(cloud: Cloud, storeId: string, made_after_ms: number): void {

@@ -223,6 +223,7 @@ export const syncCalls = {
       last_sync: maybe(time),
       stock_authority_capability: capability,
       has_unsent: note(maybe(flag), 'an upload before it did not get through'),
+      sent_at: note(maybe(time), "by the device's clock"),
       hydrate_customer_profiles: note(maybe(flag), 'asks for profiles'),
       profile_snapshot_after: note(maybe(profilePlace), '`next` of the page before'),
     },
@@ -259,7 +260,7 @@ export const syncCalls = {
   'GET /stores/:storeId/bootstrap': {
     about:
       'All that a device needs of the outlet. With an `If-None-Match` that still holds, the answer is an empty 304. What the feed alone brings follows with the next pulls.',
-    query: { device_id: maybe(text), has_unsent: note(maybe(oneOf('1')), 'as for a pull') },
+    query: { device_id: maybe(text), has_unsent: note(maybe(oneOf('1')), 'as for a pull'), sent_at: maybe(time) },
     reply: SNAPSHOT,
     refuses: {
       403: 'stock_authority_update_required, store_protocol_update_required: the client is too old, as `message` says.',

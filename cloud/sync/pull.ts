@@ -3,6 +3,7 @@ import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Call } from '../core/call.ts';
 import type { LogEntry } from '../core/change-log.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { sentMsOf } from '../core/device-clock.ts';
 import { invalid, Refusal } from '../core/refusal.ts';
 import type { Row } from '../core/tables.ts';
 import { queryWire, wire } from '../core/wire.ts';
@@ -134,7 +135,7 @@ export function pull(call: WorkCall): JsonRecord {
   if (!holdsAnyRight(actor)) return pullNothing(call, actor.member);
   if (body.hydrate_customer_profiles === true)
     return pullProfiles(cloud, reader, asRecord(body.profile_snapshot_after));
-  noteNews(cloud, actor.store.id, body.has_unsent === true);
+  noteNews(cloud, actor.store.id, sentMsOf(cloud, body.sent_at, call.arrivedMs), body.has_unsent === true);
   const page =
     body.protocol === 'oplog'
       ? pullByCursor(cloud, reader, readCursor(body.cursor))

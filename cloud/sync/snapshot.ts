@@ -4,6 +4,7 @@ import type { JsonRecord } from '#lib/values.ts';
 import { type AddressedTable, FEED_ONLY_TABLES, OF_OUTLET, outletParams, reachesOutletSql } from '../core/audiences.ts';
 import type { LogEntry } from '../core/change-log.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { sentMsOf } from '../core/device-clock.ts';
 import { Refusal } from '../core/refusal.ts';
 import { digest } from '../core/signing.ts';
 import { hasColumn, type Row } from '../core/tables.ts';
@@ -163,7 +164,7 @@ export function snapshot(call: WorkCall): Response {
   );
   if (drift) throw new Refusal(403, drift.upgrade_message, { reason: drift.kind, message: drift.upgrade_message });
 
-  noteNews(cloud, store.id, call.query.has_unsent === '1');
+  noteNews(cloud, store.id, sentMsOf(cloud, call.query.sent_at, call.arrivedMs), call.query.has_unsent === '1');
   cloud.logChanges();
   const members = visibleMembers(cloud, actor)
     .filter(({ status }) => status !== 'revoked')

@@ -157,6 +157,21 @@ describe('what a manager dates before he was made a cashier', () => {
     expect(await sendBackdated(voided('old'), newPrice())).toEqual(['taken', 'taken']);
   });
 
+  test('is taken after a request for news that he had sent before, and that the line has held up', async () => {
+    const [till, owner] = [await signIn('kwabena'), await signIn('abena', 'O4_WEB')];
+    const outbox_author_token = await tokenOf(till);
+    const inMinutes = (minutes: number) => toIso(Date.now() + minutes * MINUTE_MS);
+    const push = (sentAt: string, ...operations: object[]) =>
+      till.succeed('POST', '/sync/push', { device: { id: till.deviceId, sentAt }, operations });
+    await push(inMinutes(0));
+    await cloud.advanceClock(2 * MINUTE_MS);
+    await owner.succeed('PATCH', job, { role: 'cashier' });
+    await cloud.advanceClock(MINUTE_MS);
+    await till.succeed('POST', '/sync/pull', { sent_at: inMinutes(0) });
+    const price = { ...newPrice(), outbox_author_token, client_timestamp: inMinutes(1) };
+    expect(await push(inMinutes(3), price)).toMatchObject({ results: [{ success: true }] });
+  });
+
   test.each<[string, (till: TestTill) => Promise<unknown>]>([
     ['has synced', (till) => till.pull()],
     ['has downloaded the outlet', (till) => till.snapshot()],

@@ -3,7 +3,7 @@ import { localDataEvents } from '#db/events.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { reportOf } from '#lib/attempt.ts';
-import { nowMs, SECOND_MS } from '#lib/time.ts';
+import { nowIso, nowMs, SECOND_MS } from '#lib/time.ts';
 import { asRecord, asRecords, isRecord, type JsonRecord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { deviceDenialReason } from '#services/auth/devices/device-denial.ts';
@@ -67,7 +67,8 @@ const isBootstrapRequiredResponse = (answer: JsonRecord): boolean =>
 export async function requestPull({ storeId, deviceId, signal }: PullTarget, body: JsonRecord): Promise<JsonRecord> {
   const headers = { 'X-Store-Id': storeId, 'X-Tenant-Id': storeId };
   const options = { skipSessionInvalidation: true, timeoutMs: PAGE_TIMEOUT_MS, signal };
-  const request = { device_id: deviceId, has_unsent: (await hasUnheardRows()) || undefined, ...body };
+  const has_unsent = (await hasUnheardRows()) || undefined;
+  const request = { device_id: deviceId, has_unsent, sent_at: nowIso(), ...body };
   const askedAt = nowMs();
   try {
     const answer = asRecord(await apiClient.post('/sync/pull', request, headers, options));

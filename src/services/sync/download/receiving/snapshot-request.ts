@@ -2,7 +2,7 @@
 import { StorageError } from '#db/storage-trouble.ts';
 import { delayWithAbort, throwIfAborted } from '#lib/abort.ts';
 import { attempt, reportOf } from '#lib/attempt.ts';
-import { MINUTE_MS, nowMs } from '#lib/time.ts';
+import { MINUTE_MS, nowIso, nowMs } from '#lib/time.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
@@ -45,7 +45,8 @@ async function identify(): Promise<{ headers: Record<string, string>; deviceId: 
 
 async function snapshotPath(storeId: string, deviceId: string | null): Promise<string> {
   const hasUnsent = await attempt('[StoreService] Could not look into the outbox', hasUnheardRows);
-  return withQuery(apiPath`/stores/${storeId}/bootstrap`, { device_id: deviceId, has_unsent: hasUnsent ? 1 : null });
+  const about = { device_id: deviceId, has_unsent: hasUnsent ? 1 : null, sent_at: nowIso() };
+  return withQuery(apiPath`/stores/${storeId}/bootstrap`, about);
 }
 
 async function parseBootstrapResponse(
