@@ -1,7 +1,16 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
-import { addToCart, chooseCustomer, openPayment, payCash, scan, syncByKey, typePasscode } from '#tests/steps.ts';
+import {
+  addToCart,
+  chooseCustomer,
+  openPayment,
+  payCash,
+  scan,
+  syncByKey,
+  typePasscode,
+  typeUnwaited,
+} from '#tests/steps.ts';
 import { goOffline, useShop } from '#tests/till.ts';
 
 const shop = useShop({ akosua: 'adum' });
@@ -87,6 +96,23 @@ test('a code scanned into a field is neither a quantity nor an amount, and joins
   await page.getByText('That looks like a barcode.').waitFor();
   await page.waitForTimeout(200);
   expect([await amount.inputValue(), await page.getByRole('dialog').count()]).toEqual(['1,300', 1]);
+});
+
+test('an amount that is typed while the payment opens is the amount, and searches for nothing', async () => {
+  const page = await shop.openRegister('akosua');
+  await page.getByRole('button', { name: /^Add Bread flour 50 kg/ }).click();
+  const search = page.getByRole('searchbox', { name: 'Search products', includeHidden: true });
+  const amount = page.getByRole('textbox', { name: 'Amount received' });
+  for (const focus of [() => search.focus(), () => search.blur()]) {
+    await focus();
+    await typeUnwaited(page, ['Enter', ...'700'], 100);
+    await amount.waitFor();
+    await page.keyboard.press('5');
+    await expect.poll(() => amount.inputValue()).toBe('7,005');
+    expect(await search.inputValue()).toBe('');
+    await page.keyboard.press('Escape');
+    await amount.waitFor({ state: 'detached' });
+  }
 });
 
 test('the keys for the drawer and for a sync are heard', async () => {

@@ -76,32 +76,34 @@ export async function addToCart(page: Page, name: string): Promise<void> {
   await search.blur();
 }
 
-const SCANNER_ENDS = {
+const NAMED_KEYS = {
   Enter: { key: 'Enter', text: '\r', code: 'Enter', windowsVirtualKeyCode: 13 },
   Tab: { key: 'Tab', code: 'Tab', windowsVirtualKeyCode: 9 },
 };
 
-/** As a USB scanner types it: at its own pace, however long the page takes over each key. */
-export async function scan(
-  page: Page,
-  code: string,
-  ends: readonly (keyof typeof SCANNER_ENDS)[] = ['Enter'],
-): Promise<void> {
+const isNamed = (key: string): key is keyof typeof NAMED_KEYS => Object.hasOwn(NAMED_KEYS, key);
+
+/** Sends the keys at once, with times that lie `gapMs` apart: whoever presses them does not wait for the page. */
+export async function typeUnwaited(page: Page, keys: readonly string[], gapMs: number): Promise<void> {
   const device = await page.context().newCDPSession(page);
-  const timestamp = Date.now() / 1000;
-  const keys = [...code].map((key) => ({
-    key,
-    text: key,
-    code: /\d/.test(key) ? `Digit${key}` : /[a-z]/i.test(key) ? `Key${key.toUpperCase()}` : '',
-  }));
-  const presses = [...keys, ...ends.map((end) => SCANNER_ENDS[end])].flatMap((key) =>
-    (['keyDown', 'keyUp'] as const).map((type) => device.send('Input.dispatchKeyEvent', { ...key, type, timestamp })),
-  );
+  const beganAt = Date.now() / 1000;
+  const presses = keys.flatMap((key, place) => {
+    const code = /\d/.test(key) ? `Digit${key}` : /[a-z]/i.test(key) ? `Key${key.toUpperCase()}` : '';
+    const press = {
+      ...(isNamed(key) ? NAMED_KEYS[key] : { key, text: key, code }),
+      timestamp: beganAt + (place * gapMs) / 1000,
+    };
+    return (['keyDown', 'keyUp'] as const).map((type) => device.send('Input.dispatchKeyEvent', { ...press, type }));
+  });
   await Promise.all(presses);
   await device.detach();
   // An Enter that comes sooner is taken for the scanner's own.
   await page.waitForTimeout(100);
 }
+
+/** As a USB scanner types it: at its own pace, however long the page takes over each key. */
+export const scan = (page: Page, code: string, ends: readonly (keyof typeof NAMED_KEYS)[] = ['Enter']): Promise<void> =>
+  typeUnwaited(page, [...code, ...ends], 0);
 
 /** For the sale on the register. */
 export async function chooseCustomer(page: Page, name: string): Promise<void> {

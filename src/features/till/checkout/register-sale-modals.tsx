@@ -25,6 +25,7 @@ export function RegisterSaleModals({ sale, includeCustomerPicker = true }: Regis
         policy={sale.tenderPolicy}
         onLoadOnlinePayments={sale.loadOnlinePayments}
         initialMethod={sale.payOptions.initialMethod}
+        typedAhead={sale.payOptions.typedAhead}
         tenderLocked={sale.payOptions.requireCash}
       />
       {includeCustomerPicker && (

@@ -50,6 +50,8 @@ export interface CheckoutInput {
   needsNamedCustomer?: boolean;
   policy: TenderPolicy;
   initialMethod?: PaymentMethodId;
+  /** The amount that was typed while the sheet opened. */
+  typedAhead?: string;
   /** The caller has fixed the tender: changing it means leaving the sheet. */
   tenderLocked?: boolean;
   onCustomerChange(customer: Customer): void;
@@ -64,7 +66,8 @@ export function useCheckout(input: CheckoutInput) {
   const { customer, policy, tenderLocked, onClose } = input;
   const cart = useCart();
   const [chosen, setChosen] = useState(input.initialMethod ?? null);
-  const [cash, setCash] = useState(NO_CASH);
+  const typedAhead = (input.initialMethod === 'cash' && input.typedAhead) || null;
+  const [cash, setCash] = useState({ ...NO_CASH, typed: typedAhead });
   const [split, setSplit] = useState<CashThenCheque | null>(null);
   const [error, setError] = useState<string | null>(null);
   const [processing, setProcessing] = useState(false);
@@ -229,6 +232,7 @@ export function useCheckout(input: CheckoutInput) {
     tender,
     tenderLocked,
     modeLocked,
+    typedAhead,
     cash,
     setCash,
     split,

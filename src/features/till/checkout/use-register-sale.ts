@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { useSalesRepJob } from '#features/auth/use-permission.ts';
 import { useKeptQuery } from '#features/shared/use-local-query.ts';
 import { attempt } from '#lib/attempt.ts';
@@ -40,6 +41,7 @@ import { useOutletTax } from '../cart/use-outlet-tax.ts';
 import { REGISTER_ROUTE } from '../layout.ts';
 import { useTillCurrency } from '../use-till-currency.ts';
 import { useReceipt } from './receipt/use-receipt.ts';
+import { hearAmountAhead } from './typed-ahead.ts';
 import { useOfflineSalesLock } from './use-offline-sales-lock.ts';
 
 const LEFT_CHARGES_EVERY_MS = 20_000;
@@ -74,6 +76,11 @@ function useUnfinishedSales(storeId: string | null): void {
   }, [locked, storeId]);
 }
 
+interface OpenPayment extends PayOptions {
+  saleId: string;
+  typedAhead?: string;
+}
+
 export type RegisterSale = ReturnType<typeof useRegisterSale>;
 
 /**
@@ -86,7 +93,7 @@ export function useRegisterSale() {
   const storeId = useAuthStore(activeStoreId);
   const inField = useWorkspaceModeStore(isFieldWorkspace);
   const { isSalesRep } = useSalesRepJob(storeId, user?.id);
-  const [payOptions, setPayOptions] = useState<(PayOptions & { saleId: string }) | null>(null);
+  const [payOptions, setPayOptions] = useState<OpenPayment | null>(null);
   const cart = useCart({ withLines: payOptions !== null });
   const { customer, choose } = useCartCustomer();
   const tax = useOutletTax();
@@ -148,18 +155,29 @@ export function useRegisterSale() {
       }),
     );
 
-  async function prepareAndShow(options: PayOptions): Promise<void> {
+  async function prepare(options: PayOptions): Promise<OpenPayment | null> {
     policy.reload();
     await partnerPricingSettled();
-    if (await dropSoldCart()) return;
+    if (await dropSoldCart()) return null;
     // A cart that an older version stored has no id yet.
     const saleId = saleIdOfCart();
     // The stock is not looked at again: the cloud may have taken it for this very sale.
     const charge = chargeOfCart();
-    if (charge) return setPayOptions({ saleId, initialMethod: charge.method });
-    if (!passes(await stockRefusal(storeId ?? '', user?.id ?? ''))) return;
+    if (charge) return { saleId, initialMethod: charge.method };
+    if (!passes(await stockRefusal(storeId ?? '', user?.id ?? ''))) return null;
     const initialMethod = options.initialMethod ?? (cashEnabled ? 'cash' : undefined);
-    setPayOptions({ ...options, saleId, initialMethod });
+    return { ...options, saleId, initialMethod };
+  }
+
+  async function prepareAndShow(options: PayOptions): Promise<void> {
+    const endListening = hearAmountAhead();
+    try {
+      const payment = await prepare(options);
+      // The next key must find the sheet.
+      if (payment) flushSync(() => setPayOptions({ ...payment, typedAhead: endListening() }));
+    } finally {
+      endListening();
+    }
   }
 
   function openPayment(options: PayOptions = {}): void {
@@ -208,7 +226,7 @@ export function useRegisterSale() {
     transactionItems,
     paymentMetadata,
     tenderPolicy,
-    payOptions: (payOptions ?? {}) as PayOptions,
+    payOptions: (payOptions ?? {}) as Partial<OpenPayment>,
     showPaymentModal: payOptions !== null,
     canStartSale,
     openPayment,

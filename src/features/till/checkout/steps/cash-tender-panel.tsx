@@ -151,7 +151,8 @@ export function CashTenderPanel({ checkout }: StepProps) {
           // The sheet has its own keypad, which the device's would cover.
           inputMode="none"
           autoFocus
-          selectOnFocus
+          // The next digit goes on with what was typed before the field was there.
+          selectOnFocus={typed === null || typed !== checkout.typedAhead}
           readOnly={processing}
           placeholder={formatAmount(cash.due)}
           value={shown}
