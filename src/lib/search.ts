@@ -1,6 +1,8 @@
-/** Whether one of the texts holds what was typed, in any case. */
+import { shortestSpelling } from './barcode.ts';
+
+/** Whether one of the texts holds what was typed, in any case. Of goods, pass the barcode too: people scan into a search. */
 export function holdsSearch(search: string, ...texts: (string | null | undefined)[]): boolean {
-  const query = search.trim().toLowerCase();
+  const query = shortestSpelling(search.trim().toLowerCase());
   return !query || texts.some((text) => text?.toLowerCase().includes(query));
 }
 

@@ -89,7 +89,7 @@ function BookPrices({ bookId }: { bookId: string }) {
   const { storeId, currency } = useGatedScope();
   const prices = useCloudQuery(bookPricesQuery, { storeId, bookId });
   const [search, setSearch] = useState('');
-  const found = prices.data?.filter(({ name, sku }) => holdsSearch(search, `${name} ${sku ?? ''}`)) ?? [];
+  const found = prices.data?.filter(({ name, sku, barcode }) => holdsSearch(search, name, sku, barcode)) ?? [];
   return (
     <Section title="Member prices" hint="Everything else sells at this outlet's usual price.">
       <SearchField data-wants-codes placeholder="Search products" value={search} onChange={setSearch} />

@@ -37,7 +37,7 @@ export function CatalogueScreen() {
   const units = useLocalQuery(['global_units'], () => loadGlobalUnitCatalog('[CatalogueScreen]'), []).data;
   const [search, setSearch] = useState('');
   const shown = useMemo(
-    () => products.data?.filter((item) => holdsSearch(search, item.name, skuOf(item))) ?? [],
+    () => products.data?.filter((item) => holdsSearch(search, item.name, skuOf(item), item.barcode)) ?? [],
     [products.data, search],
   );
   const unitOf = (item: OutletProduct) => units?.find(({ id }) => id === item.base_uom_id)?.abbr;
@@ -105,7 +105,11 @@ export function CatalogueScreen() {
         </>
       }
     >
-      <LoadState of={products} empty="No products defined." isEmpty={() => shown.length === 0}>
+      <LoadState
+        of={products}
+        empty={search.trim() ? 'No product matches that search.' : 'No products defined.'}
+        isEmpty={() => shown.length === 0}
+      >
         {() => <VirtualList surface label="Products" rows={shown} renderRow={renderRow} />}
       </LoadState>
     </Page>

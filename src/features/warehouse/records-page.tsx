@@ -49,10 +49,13 @@ interface RecordsPageProps<Item> extends Pick<PageProps, 'title' | 'subtitle' | 
 
 /** The frame of the warehouse's lists. */
 export function RecordsPage<Item extends { id: string }>(props: RecordsPageProps<Item>) {
-  const { title, subtitle, actions, of, rows, detail, loadingText } = props;
+  const { title, subtitle, actions, of, rows, loadingText } = props;
   const split = useMasterDetailSplit();
   const goBack = useSafeBackHandler('/warehouse');
   const label = usePageTitle(title);
+
+  // Beside a search for one product, another's "Adjust stock" would be pressed by mistake.
+  const detail = rows.some(({ id }) => id === props.selectedId) && props.detail;
 
   // Figures of a list that could not be read would all say 0.
   const isUnknown = of.data === undefined && (of.needsNetwork || of.error !== null);

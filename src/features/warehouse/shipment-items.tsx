@@ -1,5 +1,6 @@
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { formatCurrency, wholeCents } from '#lib/money.ts';
+import { withUnbrokenFigures } from '#lib/quantity.ts';
 import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { dotted } from '#lib/values.ts';
 import { type Column, DataTable, ListRow, Text } from '#ui/index.ts';
@@ -60,7 +61,14 @@ const COST: Column<Row> = {
     </>
   ),
 };
-const ON_RECEIVING: Column<Row> = { key: 'onReceiving', label: 'Stock after', align: 'right', width: 110 };
+const ON_RECEIVING: Column<Row> = {
+  key: 'onReceiving',
+  label: 'Stock after',
+  align: 'right',
+  width: 110,
+  wraps: true,
+  render: ({ onReceiving = '' }) => withUnbrokenFigures(onReceiving),
+};
 
 const itemRow = (item: Row) => (
   <ListRow

@@ -50,7 +50,10 @@ export function WarehouseStockScreen() {
   const [search, setSearch] = useState('');
   const [selectedId, select] = useState<string>();
   const [adjusting, setAdjusting] = useState<WarehouseAdjustIntent | null>(null);
-  const rows = useMemo(() => items?.filter(({ name, sku }) => holdsSearch(search, name, sku)) ?? [], [items, search]);
+  const rows = useMemo(
+    () => items?.filter(({ name, sku, barcode }) => holdsSearch(search, name, sku, barcode)) ?? [],
+    [items, search],
+  );
   const heldIds = useMemo(() => items?.flatMap((item) => (item.stock_quantity ? item.id : [])) ?? [], [items]);
   const stacks = usePackagingStacks([...heldIds, selectedId]);
   const selected = items?.find(({ id }) => id === selectedId);

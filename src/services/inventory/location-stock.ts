@@ -6,6 +6,7 @@ export interface LocationStockDetail {
   product_id: string;
   name: string;
   sku: string | null;
+  barcode: string | null;
   quantity_base: number;
   cost_cents: number;
   low_stock_threshold: number;
@@ -20,7 +21,7 @@ export async function getWarehouseStockByLocation(locationId: string): Promise<M
 
 export function getWarehouseStockDetailsByLocation(locationId: string): Promise<LocationStockDetail[]> {
   const sql = `
-    SELECT b.product_id, COALESCE(NULLIF(p.name, ''), 'Product') AS name, p.sku, p.base_uom_id,
+    SELECT b.product_id, COALESCE(NULLIF(p.name, ''), 'Product') AS name, p.sku, p.barcode, p.base_uom_id,
            COALESCE(b.quantity_base, 0) AS quantity_base, COALESCE(p.cost_cents, 0) AS cost_cents,
            max(0, ${LOW_STOCK_THRESHOLD_SQL}) AS low_stock_threshold
     FROM inventory_balances b LEFT JOIN products p ON p.id = b.product_id

@@ -2,12 +2,22 @@ import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD, type StockStatus } fr
 import { listSellableColumns } from '../catalog/product-list.ts';
 import { getWarehouseStockDetailsByLocation } from '../inventory/location-stock.ts';
 
-const COLUMNS = ['id', 'name', 'sku', 'base_uom_id', 'cost_cents', 'low_stock_threshold', 'shelf_label_name'] as const;
+const COLUMNS = [
+  'id',
+  'name',
+  'sku',
+  'barcode',
+  'base_uom_id',
+  'cost_cents',
+  'low_stock_threshold',
+  'shelf_label_name',
+] as const;
 
 export interface WarehouseStockItem {
   id: string;
   name: string;
   sku: string | null;
+  barcode: string | null;
   /** Base units at the warehouse. */
   stock_quantity: number;
   low_stock_threshold: number;
@@ -51,6 +61,7 @@ export function withUnheldProducts(held: readonly WarehouseStockItem[], sold: Ou
         id: product.id,
         name: product.name,
         sku: product.sku,
+        barcode: product.barcode,
         stock_quantity: 0,
         low_stock_threshold: product.low_stock_threshold ?? DEFAULT_LOW_STOCK_THRESHOLD,
         category: product.shelf_label_name,

@@ -48,8 +48,9 @@ export function QtyInput({ value, onChange, accessibilityLabel, fractional, blan
         autoComplete="off"
         placeholder="0"
         value={typing.text ?? resting}
-        onChange={(event) => {
-          typing.type(event.target.value);
+        // Not `onChange`, which is silent where the same number is typed again: 4 cartons on record, 4 counted.
+        onInput={(event) => {
+          typing.type(event.currentTarget.value);
           recordMeaningfulActivity();
         }}
         onKeyDown={onKeyDown}

@@ -21,7 +21,7 @@ import {
   movementDocumentKey,
   resolveMovementDateRange,
 } from '#services/bayloft/movements.ts';
-import { Banner, ListRow, type PageHeaderAction, Stack, Text, VirtualList } from '#ui/index.ts';
+import { Banner, Button, ListRow, type PageHeaderAction, Stack, Text, VirtualList } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 import { BayloftScreen } from '../kit/bayloft-screen.tsx';
 import { ListAndDetail, useSplit } from '../kit/list-and-detail.tsx';
@@ -51,7 +51,19 @@ function ProductStanding({ product, onDismiss }: { product: BayloftProduct; onDi
   const { documents, locations, balances } = useBayloft();
   const [timeline] = buildProductTimelines([product], documents, locations, balances);
   return (
-    <Banner icon="funnel-outline" title={product.name} onDismiss={onDismiss}>
+    <Banner
+      icon="funnel-outline"
+      title={product.name}
+      onDismiss={onDismiss}
+      action={
+        <Button
+          size="sm"
+          variant="secondary"
+          title="All changes"
+          onPress={() => router.push({ pathname: '/inventory-reports', params: { productId: product.id } })}
+        />
+      }
+    >
       {timeline?.onHand.map(({ name, qty }) => `${name} ${qty}`).join(' · ')}
       {timeline?.lastAt && ` · Last moved ${formatStoreDateTime(timeline.lastAt)}`}
     </Banner>

@@ -2,10 +2,12 @@ import { useState } from 'react';
 import type { QuickDateId } from '#features/reports/frame/date-presets.ts';
 import { DatePresets } from '#features/reports/frame/report-controls.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
-import { useSafeBackHandler } from '#features/shell/navigation.tsx';
-import { formatStoreDateTime } from '#lib/calendar/index.ts';
+import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { formatRecentTime, formatStoreDateTime } from '#lib/calendar/index.ts';
 import { numberText, withUnbrokenFigures } from '#lib/quantity.ts';
 import { stockReasonText } from '#lib/trade/goods/stock-reasons.ts';
+import { dotted } from '#lib/values.ts';
+import { getInventoryProductById } from '#services/catalog/stock/inventory-list.ts';
 import {
   getInventoryMovements,
   getStockMovementSummary,
@@ -14,6 +16,7 @@ import {
 } from '#services/reports/inventory-analytics.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import {
+  Banner,
   type Column,
   DATE_TIME_PX,
   DataTable,
@@ -30,20 +33,34 @@ import { usePackagingStacks } from '../use-packaging-stacks.ts';
 
 const MOST_ROWS = 500;
 
-async function loadReport(storeId: string, preset: string) {
+async function loadReport(storeId: string, preset: string, productId?: string) {
   const { label, ...period } = inventoryReportPeriod(preset);
-  const query = { storeId, ...period, limit: MOST_ROWS };
-  return { label, summary: await getStockMovementSummary(query), movements: await getInventoryMovements(query) };
+  const query = { storeId, productId, ...period, limit: MOST_ROWS };
+  const product = productId ? await getInventoryProductById(storeId, productId) : null;
+  return {
+    label,
+    product,
+    summary: await getStockMovementSummary(query),
+    movements: await getInventoryMovements(query),
+  };
 }
 
 const signed = (quantity: number) => (quantity > 0 ? '+' : '') + numberText(quantity);
+const placeOf = (row: InventoryMovement) => row.location_name ?? 'Floor';
+const reasonOf = ({ reason }: InventoryMovement) => reason && stockReasonText(reason);
 const kindOf = ({ adjustment_type: type }: InventoryMovement) => type.charAt(0).toUpperCase() + type.slice(1);
 
 export function InventoryReportsScreen() {
   const storeId = useAuthStore((auth) => auth.selectedStore?.id ?? '');
+  const { productId } = useRouteParams();
   const [preset, setPreset] = useState<QuickDateId>('thisMonth');
-  const report = useLocalQuery(['inventory_adjustments'], () => loadReport(storeId, preset), [storeId, preset]);
-  const stacks = usePackagingStacks(report.data?.movements.map((row) => row.product_id) ?? []);
+  const report = useLocalQuery(['inventory_adjustments'], () => loadReport(storeId, preset, productId), [
+    storeId,
+    preset,
+    productId,
+  ]);
+  const product = report.data?.product;
+  const stacks = usePackagingStacks([productId, ...(report.data?.movements.map((row) => row.product_id) ?? [])]);
   const changeOf = (row: InventoryMovement) =>
     withUnbrokenFigures(stacks.movementLabel(row.product_id, row.quantity_change, row.base_uom_id, { signed: true }));
 
@@ -51,14 +68,8 @@ export function InventoryReportsScreen() {
     { key: 'product_name', label: 'Product', flex: 2 },
     { key: 'when', label: 'When', width: DATE_TIME_PX, render: (row) => formatStoreDateTime(row.created_at) },
     { key: 'kind', label: 'Movement', width: 130, render: kindOf },
-    { key: 'place', label: 'Place', width: 160, render: (row) => row.location_name ?? 'Floor' },
-    {
-      key: 'reason',
-      label: 'Reason',
-      flex: 2,
-      hideBelow: 900,
-      render: ({ reason }) => reason && stockReasonText(reason),
-    },
+    { key: 'place', label: 'Place', width: 160, render: placeOf },
+    { key: 'reason', label: 'Reason', flex: 2, hideBelow: 900, render: reasonOf },
     {
       key: 'change',
       label: 'Change',
@@ -80,6 +91,11 @@ export function InventoryReportsScreen() {
       toolbar={<DatePresets selectedId={preset} onSelect={setPreset} />}
     >
       <Stack gap="md">
+        {product && (
+          <Banner icon="funnel-outline" title={product.name} onDismiss={() => router.replace('/inventory-reports')}>
+            {`On the floor now: ${stacks.shortLabel(product.id, product.stock_quantity, product.base_uom_id)}`}
+          </Banner>
+        )}
         <LoadState
           shape="figures table"
           of={report}
@@ -110,7 +126,8 @@ export function InventoryReportsScreen() {
                   <ListRow
                     variant="inset"
                     title={row.product_name}
-                    subtitle={`${kindOf(row)} · ${formatStoreDateTime(row.created_at)}`}
+                    subtitle={dotted(kindOf(row), placeOf(row), formatRecentTime(row.created_at))}
+                    detail={reasonOf(row)}
                     value={changeOf(row)}
                   />
                 )}

@@ -37,6 +37,7 @@ export interface StockValuation extends StockRow {
 
 export interface StockOnHand extends StockRow {
   sku: string;
+  barcode: string | null;
   threshold: number;
   isLow: boolean;
   costValueCents: number;
@@ -181,12 +182,12 @@ export const listInventoryValuation = async (storeId: string): Promise<StockValu
     .sort(byCostValue);
 
 export async function listStockOnHand(storeId: string, { lowOnly = false } = {}): Promise<StockOnHand[]> {
-  const rows = (await readProducts(storeId, 'sku', 'low_stock_threshold')).map((product) => {
+  const rows = (await readProducts(storeId, 'sku', 'barcode', 'low_stock_threshold')).map((product) => {
     const row = stockRow(product);
     const threshold = firstNumber(product.low_stock_threshold) ?? DEFAULT_LOW_STOCK_THRESHOLD;
     const sku = firstText(product.sku) ?? '';
     const isLow = classifyStockStatus(row.onHand, threshold) !== 'in_stock';
-    return { ...row, sku, threshold, isLow, costValueCents: costValueOf(row) };
+    return { ...row, sku, barcode: product.barcode, threshold, isLow, costValueCents: costValueOf(row) };
   });
   return rows
     .filter((row) => (lowOnly ? row.isLow : row.onHand > 0))
@@ -211,8 +212,8 @@ export const rollupStockByCategory = (rows: readonly Holding[]): CategoryRollup[
     }))
     .sort((a, b) => byCostValue(a, b) || a.category.localeCompare(b.category));
 
-export const stockOnHandRowMatchesQuery = ({ name, sku, category }: StockOnHand, query: string): boolean =>
-  holdsSearch(query, name, sku, category);
+export const stockOnHandRowMatchesQuery = ({ name, sku, barcode, category }: StockOnHand, query: string): boolean =>
+  holdsSearch(query, name, sku, barcode, category);
 
 export const stockCategoryRollupMatchesQuery = ({ category }: CategoryRollup, query: string): boolean =>
   holdsSearch(query, category);

@@ -23,6 +23,7 @@ export interface ReturnLine {
   productId: string | null;
   productName: string | null;
   sku: string | null;
+  barcode: string | null;
   units: number;
   restockedUnits: number;
   /** Of the whole return. */
@@ -40,7 +41,7 @@ const RETURN_LINES_SQL = `
     COALESCE(NULLIF(${HEAD} ->> 'refundMethod', ''), t.payment_method) AS refundMethod,
     COALESCE(NULLIF(${HEAD} ->> 'reason', ''), NULLIF(TRIM(t.notes), '')) AS headerReason,
     ${LINE} ->> 'reasonCode' AS lineReasonCode, line.product_id AS productId,
-    COALESCE(NULLIF(p.name, ''), line.product_name) AS productName, p.sku, abs(line.quantity) AS units,
+    COALESCE(NULLIF(p.name, ''), line.product_name) AS productName, p.sku, p.barcode, abs(line.quantity) AS units,
     iif(${LINE} ->> 'condition' = 'sellable', abs(line.quantity), 0) AS restockedUnits,
     abs(COALESCE(t.total_amount_cents, t.total_cents, 0)) AS refundAmountCents,
     ${CLEARED_DEBT_CENTS} AS clearedDebtCents, t.created_at AS createdAt,
@@ -82,6 +83,7 @@ export const buildReturnLog = (lines: Lines) =>
       productsLabel: productNames.join(', '),
       productIds: distinct(own.map((line) => line.productId)),
       productNames,
+      barcodes: distinct(own.map((line) => line.barcode)),
       refundAmountCents: first.refundAmountCents,
       clearedDebtCents: first.clearedDebtCents,
       unitCount: total(own, 'units'),
@@ -107,6 +109,7 @@ export const buildProductReturnSummaries = (lines: Lines) =>
       productId: first.productId,
       productName: first.productName || 'Product',
       sku: first.sku,
+      barcode: first.barcode,
       returnCount: distinct(own.map((line) => line.returnId)).length,
       units: total(own, 'units'),
       restockedUnits: total(own, 'restockedUnits'),
@@ -126,6 +129,7 @@ export const filterReturnLog = (entries: readonly ReturnLogEntry[], query: strin
         entry.customerName,
         entry.reason,
         entry.productsLabel,
+        ...entry.barcodes,
         entry.refundMethod,
         entry.saleNumber,
         entry.originalTransactionId,
@@ -133,6 +137,6 @@ export const filterReturnLog = (entries: readonly ReturnLogEntry[], query: strin
   );
 
 export const filterProductSummaries = (summaries: readonly ProductReturnSummary[], query: string) =>
-  summaries.filter(({ productName, sku, reasons }) =>
-    holdsSearch(query, productName, sku, ...reasons.map(({ reason }) => reason)),
+  summaries.filter(({ productName, sku, barcode, reasons }) =>
+    holdsSearch(query, productName, sku, barcode, ...reasons.map(({ reason }) => reason)),
   );
