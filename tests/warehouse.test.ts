@@ -101,7 +101,7 @@ test('a half-typed warehouse, units and product outlast a reload, but not the wa
   const made = () => shop.cloud.rows('inventory_locations', { name: 'Kejetia Depot' });
   expect(await made()).toHaveLength(1);
   await goTo(page, '/merchant/warehouses/create');
-  expect(await field('Warehouse Name').inputValue()).toBe('');
+  await expect.poll(() => field('Warehouse Name').inputValue()).toBe('');
 
   await goTo(page, `/warehouse/units/${noodles}`);
   await field('Display name').fill('Small packet');
