@@ -5,15 +5,13 @@ import { allocateCents, nonNegativeCents } from '#lib/money.ts';
 import { IN_CASH } from '#lib/trade/money/payment-methods.ts';
 import { type Refunds, refundsOf } from '#lib/trade/money/refunds.ts';
 import { accountNetCents } from '#lib/trade/orders/open-orders.ts';
+import { NOTHING_SHORT } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, firstNumber, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { withAccount } from '../customers/open-orders.ts';
 import { costliestOf, isOutdatedRefund, isVoided, returnedSaleId } from './returns.ts';
 import { saleMoney } from './sale-money.ts';
 import { isCalledOff } from './sale-state.ts';
-
-/** What was not packed was paid for all the same. */
-const NOTHING_SHORT = { short_supply_goods_cents: 0, short_supply_shipping_cents: 0 };
 
 /**
  * All that a sale has ever brought. Its till may not have heard of what another has paid back or credited since: where
@@ -23,6 +21,7 @@ const NOTHING_SHORT = { short_supply_goods_cents: 0, short_supply_shipping_cents
 export function broughtCents(cloud: Cloud, saleId: string, { store_credit = 0 }: Refunds): number {
   const sale = cloud.db.get('sales', saleId);
   if (!sale) return Infinity;
+  // What was not packed was paid for all the same.
   const money = saleMoney(cloud, { ...sale, ...NOTHING_SHORT });
   const returns = cloud.db.where('sale_returns', { sale_id: saleId, status: 'completed' });
   const creditedCents = 0 - accountNetCents(sale, withAccount(cloud, sale).account);

@@ -4,8 +4,13 @@ import { DAY_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { STAGE_ORDER } from '#lib/trade/orders/fulfillment-stage.ts';
 import { openCents } from '#lib/trade/orders/open-orders.ts';
 import { RETURN_REASONS } from '#lib/trade/orders/return-reasons.ts';
+import {
+  COD_DELIVERY_OVERRIDE_METADATA_KEY,
+  COD_REFUSAL_CODES,
+  decideCodDelivery,
+} from '#lib/trade/orders/unpaid-handover.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
-import { firstText, type JsonRecord } from '#lib/values.ts';
+import type { JsonRecord } from '#lib/values.ts';
 import { described, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requireOneOf, requireText } from '../core/input.ts';
@@ -57,24 +62,19 @@ function moveTo(cloud: Cloud, sale: Sale, stage: string, details: JsonRecord) {
 
 /** Refuses while cash on delivery is owed; answers the metadata of an override that lets it through. */
 function passDeliveryGate(call: WorkCall, sale: Sale): JsonRecord | undefined {
-  const owed = sale.payment_method === 'cod' ? openCents(openOrder(call.cloud, sale)) : 0;
-  if (owed === 0 || sale.fulfillment_status === 'delivered') return undefined;
-  const { actor } = call;
-  if (call.body.cod_override_reason === undefined)
-    throw conflict(
-      "This cash-on-delivery order isn't fully paid yet. Collect the payment first.",
-      'COD_UNPAID_DELIVERY',
-    );
-  if (!can(actor, OWNER_OR_MANAGER))
-    throw conflict(
-      'Only a manager or owner can mark an unpaid cash-on-delivery order as delivered.',
-      'COD_OVERRIDE_NOT_ALLOWED',
-    );
-  const reason = firstText(call.body.cod_override_reason) ?? '';
-  if (reason.length < 3 || reason.length > 500)
-    throw conflict('Enter a reason for the override.', 'COD_OVERRIDE_REASON_REQUIRED');
-  const decided = { decided_by: actor.userId, decided_role: actor.member.role, decided_at: call.cloud.nowIso() };
-  return { cod_delivery_override: { reason, owed_cents: owed, ...decided } };
+  if (sale.payment_method !== 'cod' || sale.fulfillment_status === 'delivered') return undefined;
+  const { actor, body, cloud } = call;
+  const decision = decideCodDelivery({
+    owedCents: openCents(openOrder(cloud, sale)),
+    overrideReason: body.cod_override_reason === undefined ? null : String(body.cod_override_reason),
+    canOverride: can(actor, OWNER_OR_MANAGER),
+  });
+  if (!decision.ok) throw conflict(decision.message, COD_REFUSAL_CODES[decision.message]);
+  if (!decision.override) return undefined;
+  const decided = { decided_by: actor.userId, decided_role: actor.member.role, decided_at: cloud.nowIso() };
+  return {
+    [COD_DELIVERY_OVERRIDE_METADATA_KEY]: { ...decision.override, owed_cents: decision.owedCents, ...decided },
+  };
 }
 
 export const orderRoutes = described(orderCalls, {

@@ -2,7 +2,7 @@ import {
   COD_OVERRIDE_MAX_REASON_LENGTH,
   COD_OVERRIDE_MIN_REASON_LENGTH,
   COD_UNPAID_DELIVERY_MESSAGE,
-} from '#services/customers/collecting/cod-rules.ts';
+} from '#lib/trade/orders/unpaid-handover.ts';
 import { Button, Card, Sheet, Stack, Text, TextField, useForm } from '#ui/index.ts';
 
 interface CodOverrideProps {

@@ -5,8 +5,8 @@ import {
   codCollectCreditIdForSale,
   codShortSupplyCreditIdForSale,
 } from '#lib/trade/money/ledger-ids.ts';
+import { decideCodDelivery } from '#lib/trade/orders/unpaid-handover.ts';
 import { banksForStoreCountry } from './cheques/banks.ts';
-import { decideCodDelivery } from './collecting/cod-rules.ts';
 import { validateCollectInput } from './collecting/collect-rules.ts';
 import { accountMoveForTotalChange, planCancelMoney, resolveCoveredCents } from './collecting/covered-amounts.ts';
 import { resolveAndValidateCreditTransactionScope } from './ledger/credit-scope.ts';

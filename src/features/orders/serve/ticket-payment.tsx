@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { DirectReceivePrompt } from '#features/sales/payments/direct-receive-prompt.tsx';
 import { formatCurrency } from '#lib/money.ts';
+import { COD_CHEQUE_WAITING_PAYMENT_MESSAGE } from '#lib/trade/orders/unpaid-handover.ts';
 import { confirm } from '#platform/alerts.ts';
 import { showSuccessToast } from '#platform/toast.ts';
-import { COD_CHEQUE_WAITING_PAYMENT_MESSAGE } from '#services/customers/collecting/cod-rules.ts';
 import { isNamedCustomerOf } from '#services/sales/fulfillment/orders/cancel-eligibility.ts';
 import { isWaitingOnCheque } from '#services/sales/fulfillment/tickets/steps.ts';
 import type { FulfilmentTicket } from '#services/sales/fulfillment/tickets/types.ts';

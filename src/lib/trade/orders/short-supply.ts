@@ -41,6 +41,9 @@ export function leftBehindTaxSql(sale: string): string {
 /** SQL over a row of `sales`: what it comes to by that rule. */
 export const soldTotalSql = (sale: string): string => `(${sale}.total_cents - ${leftBehindSql(sale)})`;
 
+/** Of a sale that lacked nothing. */
+export const NOTHING_SHORT = { short_supply_goods_cents: 0, short_supply_shipping_cents: 0 };
+
 /** What was missing of an order when it was packed, with what its delivery cost less. */
 export const shortSupplyCents = (
   sale: Record<'short_supply_goods_cents' | 'short_supply_shipping_cents', number>,

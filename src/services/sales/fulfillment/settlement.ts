@@ -17,15 +17,15 @@ import {
 import { isSaleCalledOff } from '#lib/trade/orders/called-off.ts';
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { isBookedAtTill, type OpenOrder, openCents } from '#lib/trade/orders/open-orders.ts';
+import {
+  COD_CHEQUE_NOT_CLEARED_MESSAGE,
+  COD_ON_ACCOUNT_NOT_AVAILABLE_MESSAGE,
+} from '#lib/trade/orders/unpaid-handover.ts';
 import { UserError } from '#lib/user-error.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { accountHolderId } from '#services/customers/account-holder.ts';
 import type { ChequeDetails } from '#services/customers/cheques/details.ts';
-import {
-  COD_CHEQUE_NOT_CLEARED_MESSAGE,
-  COD_ON_ACCOUNT_NOT_AVAILABLE_MESSAGE,
-} from '#services/customers/collecting/cod-rules.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { recordCustomerPaymentWithAllocations } from '../allocations/customer-payments.ts';
 import { resolveDefaultAllocationLines } from '../allocations/debt-lines.ts';

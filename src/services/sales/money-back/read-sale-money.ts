@@ -7,14 +7,13 @@ import type { LocalDb } from '#db/types.ts';
 import { readBalance } from '#lib/trade/money/account-balance.ts';
 import { changedCents, moneyOfSale, type SaleMoney, tenderAtTill } from '#lib/trade/money/money-back.ts';
 import { refundsOf } from '#lib/trade/money/refunds.ts';
+import { NOTHING_SHORT } from '#lib/trade/orders/short-supply.ts';
 import { isWalkInCustomer } from '#lib/trade/people/walk-in.ts';
 import { UserError } from '#lib/user-error.ts';
 import { readSaleAccount } from '../allocations/linked-ledger.ts';
 import { readOpenOrder } from '../allocations/open-orders.ts';
 import { projectSale } from '../projection/projected-sale.ts';
 import { standingReturnsOf } from './standing-returns.ts';
-
-const NOTHING_SHORT = { short_supply_goods_cents: 0, short_supply_shipping_cents: 0 };
 
 /** A marketplace order may have no transaction, and an old sale no row of its own. */
 async function readSale(saleId: string, db: LocalDb) {

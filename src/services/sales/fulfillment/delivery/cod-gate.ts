@@ -1,16 +1,17 @@
 // A cash-on-delivery order is handed over only when it is paid, or when a manager gives a reason.
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
-import { UserError } from '#lib/user-error.ts';
-import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
-import { ApiError } from '#services/cloud/api-error.ts';
 import {
   COD_DELIVERY_OVERRIDE_METADATA_KEY,
+  COD_REFUSAL_CODES,
   COD_UNPAID_DELIVERY_CODE,
   type CodDeliveryDecision,
   codOverrideAllowed,
   decideCodDelivery,
-} from '#services/customers/collecting/cod-rules.ts';
+} from '#lib/trade/orders/unpaid-handover.ts';
+import { UserError } from '#lib/user-error.ts';
+import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
+import { ApiError } from '#services/cloud/api-error.ts';
 import { findOutboxAuthorToken } from '#services/outbox/author-token.ts';
 import { codDeliveryRemainingCents } from '../../allocations/open-orders.ts';
 
@@ -71,7 +72,7 @@ export async function codOverrideMetadataPatch({
   return { [COD_DELIVERY_OVERRIDE_METADATA_KEY]: record };
 }
 
-const REFUSAL_CODES = [COD_UNPAID_DELIVERY_CODE, 'COD_OVERRIDE_NOT_ALLOWED', 'COD_OVERRIDE_REASON_REQUIRED'];
+const REFUSAL_CODES: string[] = Object.values(COD_REFUSAL_CODES);
 
 export function codRefusalFromServer(error: unknown): { code: string; message: string } | null {
   if (!(error instanceof ApiError) || !error.code || !REFUSAL_CODES.includes(error.code)) return null;

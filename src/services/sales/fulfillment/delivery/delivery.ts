@@ -2,15 +2,15 @@
 
 import { nowIso } from '#lib/time.ts';
 import { parseStage } from '#lib/trade/orders/fulfillment-stage.ts';
-import { UserError } from '#lib/user-error.ts';
-import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
-import { ApiError } from '#services/cloud/api-error.ts';
 import {
   COD_UNPAID_DELIVERY_CODE,
   COD_UNPAID_DELIVERY_MESSAGE,
   codOverrideAllowed,
   normalizeCodOverrideReason,
-} from '#services/customers/collecting/cod-rules.ts';
+} from '#lib/trade/orders/unpaid-handover.ts';
+import { UserError } from '#lib/user-error.ts';
+import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
+import { ApiError } from '#services/cloud/api-error.ts';
 import { withinCreditLimit } from '#services/customers/collecting/credit-limit.ts';
 import { readOpenOrder } from '../../allocations/open-orders.ts';
 import { readOrderNumber } from '../../transactions/stored-sale.ts';

@@ -5,10 +5,10 @@ import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { UNDONE } from '#lib/trade/orders/called-off.ts';
 import { type FulfillmentStage, isAtOrPast, orderStatusForStage } from '#lib/trade/orders/fulfillment-stage.ts';
+import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
 import { UserError } from '#lib/user-error.ts';
 import { isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
-import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#services/customers/collecting/cod-rules.ts';
 import {
   type CodContext,
   CodDeliveryBlockedError,

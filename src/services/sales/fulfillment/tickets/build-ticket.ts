@@ -2,8 +2,8 @@
 import type { Row } from '#db/schema/index.ts';
 import { type OpenOrder, openCents } from '#lib/trade/orders/open-orders.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
+import { codOverrideAllowed } from '#lib/trade/orders/unpaid-handover.ts';
 import { firstText } from '#lib/values.ts';
-import { codOverrideAllowed } from '#services/customers/collecting/cod-rules.ts';
 import { readDeliveryFieldsFromSource } from '../../delivery-fields.ts';
 import type { SalesDetail, SalesRecord } from '../../records/types.ts';
 import { isMarketplaceChannel } from '../delivery/handover.ts';

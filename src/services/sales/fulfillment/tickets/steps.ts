@@ -5,7 +5,7 @@ import {
   COD_ON_ACCOUNT_NOT_AVAILABLE_MESSAGE,
   COD_UNPAID_DELIVERY_MESSAGE,
   decideCodDelivery,
-} from '#services/customers/collecting/cod-rules.ts';
+} from '#lib/trade/orders/unpaid-handover.ts';
 import type { FulfilmentTicket, TicketAction, TicketBlock, TicketCommand, TicketFacts, TicketViewer } from './types.ts';
 
 const FULFIL = { resource: 'orders', action: 'fulfill' } as const;

@@ -1,9 +1,7 @@
-// Whether an order that is paid on delivery may be handed over unpaid.
+// Whether an order that is paid on delivery may be handed over unpaid. Till and cloud ask alike.
+import { nonNegativeCents } from '../../money.ts';
+import { OWNER_OR_MANAGER } from '../people/rights.ts';
 
-import { nonNegativeCents } from '#lib/money.ts';
-import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
-
-export const COD_UNPAID_DELIVERY_CODE = 'COD_UNPAID_DELIVERY';
 export const COD_UNPAID_DELIVERY_MESSAGE =
   "This cash-on-delivery order isn't fully paid yet. Collect the payment first.";
 export const COD_CHEQUE_NOT_CLEARED_MESSAGE =
@@ -18,6 +16,15 @@ export const COD_OVERRIDE_NOT_ALLOWED_MESSAGE =
 export const COD_OVERRIDE_MIN_REASON_LENGTH = 3;
 export const COD_OVERRIDE_MAX_REASON_LENGTH = 500;
 export const COD_DELIVERY_OVERRIDE_METADATA_KEY = 'cod_delivery_override';
+
+export const COD_UNPAID_DELIVERY_CODE = 'COD_UNPAID_DELIVERY';
+
+/** What the cloud calls each refusal. */
+export const COD_REFUSAL_CODES = {
+  [COD_UNPAID_DELIVERY_MESSAGE]: COD_UNPAID_DELIVERY_CODE,
+  [COD_OVERRIDE_NOT_ALLOWED_MESSAGE]: 'COD_OVERRIDE_NOT_ALLOWED',
+  [COD_OVERRIDE_REASON_REQUIRED_MESSAGE]: 'COD_OVERRIDE_REASON_REQUIRED',
+};
 
 export const canOverrideCodDelivery = OWNER_OR_MANAGER.includes;
 
@@ -34,7 +41,13 @@ export const normalizeCodOverrideReason = (text: string): string =>
 
 export type CodDeliveryDecision =
   | { ok: true; owedCents: number; override: { reason: string } | null }
-  | { ok: false; owedCents: number; reason: 'cod_unpaid' | 'needs_permission'; message: string; canOverride: boolean };
+  | {
+      ok: false;
+      owedCents: number;
+      reason: 'cod_unpaid' | 'needs_permission';
+      message: keyof typeof COD_REFUSAL_CODES;
+      canOverride: boolean;
+    };
 
 export function decideCodDelivery(input: {
   owedCents?: number | null;
