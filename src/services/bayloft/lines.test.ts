@@ -13,7 +13,9 @@ import { type QtyByUom, uomQtyToBase } from './pack-quantities.ts';
 import {
   emptyReceiveLine,
   firstReceiveError,
+  flattenReceiveLines,
   receiveGrandTotalGhs,
+  receiveQtyError,
   reconcileReceiveQtyByUom,
 } from './receive-lines.ts';
 import { buildReceiveReceiptFromLines } from './receive-receipt.ts';
@@ -116,6 +118,15 @@ test.each([
 ])('a delivery is checked (%#)', (lines, supplier, reason) =>
   expect(firstReceiveError(lines, products, undefined, supplier)).toBe(reason),
 );
+
+test('half a carton is received as its pieces', () => {
+  expect(firstReceiveError([line('soap', { box: 2.5 })], products, undefined, 'tema')).toBeNull();
+  expect(flattenReceiveLines([line('soap', { box: 2.5, one: 1 })], products)).toMatchObject([
+    { uomId: 'one', qty: 7 },
+    { uomId: 'box', qty: 2 },
+  ]);
+  expect(receiveQtyError(soap, { box: 2.3 })).toBe('Receive whole packs only.');
+});
 
 test('counts under a lost unit move to the largest pack only when nothing else was entered', () => {
   expect(reconcileReceiveQtyByUom(soap, { bale: 5 })).toEqual({ box: 5, one: 0 });

@@ -29,9 +29,28 @@ export function packCountError(qtyByUom: QtyByUom): string | null {
   return counts.some((count) => count > MAX_PACK_COUNT) ? 'That quantity is too large.' : null;
 }
 
+/** 2.5 cartons of 12 are 2 cartons and 6 pieces. What comes to no whole pieces stays as it is. */
+export function inWholePacks(product: BayloftProduct, qtyByUom: QtyByUom): QtyByUom {
+  const packs = { ...qtyByUom };
+  const base = baseUom(product);
+  for (const { id, factor } of productUoms(product)) {
+    const count = packCount(qtyByUom, id);
+    if (isWholeQuantity(count) || !isWholeInPacks(count, factor) || base.factor !== 1) continue;
+    packs[id] = Math.floor(count);
+    packs[base.id] = packCount(packs, base.id) + Math.round((count - Math.floor(count)) * factor);
+  }
+  return packs;
+}
+
 /** Consignments and transfers take whole packs, and would lose the rest without a word. */
-export const wholePacksError = (qtyByUom: QtyByUom, verb: 'Receive' | 'Transfer'): string | null =>
-  packCountError(qtyByUom) ?? (Object.values(qtyByUom).every(isWholeQuantity) ? null : `${verb} whole packs only.`);
+export function wholePacksError(
+  product: BayloftProduct | undefined,
+  qtyByUom: QtyByUom,
+  verb: 'Receive' | 'Transfer',
+): string | null {
+  const packs = product ? inWholePacks(product, qtyByUom) : qtyByUom;
+  return packCountError(qtyByUom) ?? (Object.values(packs).every(isWholeQuantity) ? null : `${verb} whole packs only.`);
+}
 
 const atLeastZero = (quantity: unknown): number => Math.max(0, firstNumber(quantity) ?? 0);
 

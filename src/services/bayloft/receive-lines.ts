@@ -17,6 +17,7 @@ import {
 import {
   emptyQtyByUom,
   flattenProductQtyByUom,
+  inWholePacks,
   primaryReceiveUom,
   type QtyByUom,
   uomQtyToBase,
@@ -98,7 +99,8 @@ export const formatReceiveCost = (ghs: number | null): string => (ghs === null ?
 
 function entriesOf(product: BayloftProduct | undefined, line: ReceiveLine): ReceiveEntry[] {
   if (!product) return [];
-  return flattenProductQtyByUom(product, reconcileReceiveQtyByUom(product, line.qtyByUom)).map((packs) => {
+  const typed = inWholePacks(product, reconcileReceiveQtyByUom(product, line.qtyByUom));
+  return flattenProductQtyByUom(product, typed).map((packs) => {
     const unitCostGhs = catalogBuyCostGhs(uomById(product, packs.uomId));
     const lineTotalGhs = unitCostGhs === null ? null : roundMoney(unitCostGhs * packs.qty);
     return { ...packs, placeId: line.placeId, supplierId: line.supplierId, unitCostGhs, lineTotalGhs };
@@ -122,13 +124,14 @@ export const flattenReceiveLines = (lines: Lines, products = MOCK_PRODUCTS, head
 
 export const WHOLE_PACKS_REASON = 'Receive whole packs only.';
 
-export const receiveQtyError = (qtyByUom: QtyByUom) => wholePacksError(qtyByUom, 'Receive');
+export const receiveQtyError = (product: BayloftProduct | undefined, qtyByUom: QtyByUom) =>
+  wholePacksError(product, qtyByUom, 'Receive');
 
 export function receiveLineError(line: ReceiveLine, products = MOCK_PRODUCTS, places = MOCK_PLACES): string | null {
   const product = receiveProductOf(line, products);
   if (!product) return Object.values(line.qtyByUom).some((count) => count > 0) ? 'Pick a product.' : null;
   // First, as half a pack counts as none.
-  const refusal = receiveQtyError(line.qtyByUom);
+  const refusal = receiveQtyError(product, line.qtyByUom);
   if (refusal || receiveLineBaseQty(product, line) <= 0) return refusal;
   if (!line.supplierId) return 'Supplier is required.';
   return byId(places, line.placeId) ? null : 'Pick Floor or a warehouse.';

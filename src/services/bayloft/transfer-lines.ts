@@ -16,6 +16,7 @@ import {
 import {
   emptyQtyByUom,
   flattenProductQtyByUom,
+  inWholePacks,
   primaryReceiveUom,
   type QtyByUom,
   unitsWithCount,
@@ -61,7 +62,7 @@ export const transferMovingQty = (productId: string, lines: Lines, products = MO
 export const flattenTransferLines = (lines: Lines, products = MOCK_PRODUCTS) =>
   lines.flatMap((line) => {
     const product = transferProductOf(line, products);
-    return product ? flattenProductQtyByUom(product, line.qtyByUom) : [];
+    return product ? flattenProductQtyByUom(product, inWholePacks(product, line.qtyByUom)) : [];
   });
 
 export const previewTransferBalances = (now: { fromCurrent: number; toCurrent: number; moving: number }) => ({
@@ -94,7 +95,8 @@ export function transferRouteError(fromId: string, toId: string): string | null 
 export const notEnoughInSource = (available: number): string =>
   `Not enough qty in the source for that line (${available} available).`;
 
-export const transferQtyError = (qtyByUom: QtyByUom) => wholePacksError(qtyByUom, 'Transfer');
+export const transferQtyError = (product: BayloftProduct | undefined, qtyByUom: QtyByUom) =>
+  wholePacksError(product, qtyByUom, 'Transfer');
 
 export function firstTransferError(
   lines: Lines,
@@ -104,7 +106,8 @@ export function firstTransferError(
   balances?: BayloftBalances,
 ): string | null {
   const problem =
-    transferRouteError(fromId, toId) ?? lines.map((line) => transferQtyError(line.qtyByUom)).find(Boolean);
+    transferRouteError(fromId, toId) ??
+    lines.map((line) => transferQtyError(transferProductOf(line, products), line.qtyByUom)).find(Boolean);
   if (problem) return problem;
   if (flattenTransferLines(lines, products).length === 0) return 'Add at least one qty.';
   if (!balances) return null;

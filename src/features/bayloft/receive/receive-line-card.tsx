@@ -32,7 +32,7 @@ export function ReceiveLineCard({ line, index, catalog, onChange, onRemove }: Re
   const cost = receiveLineUnitCostGhs(product);
   const packs = {
     qtyByUom: line.qtyByUom,
-    error: receiveQtyError(line.qtyByUom),
+    error: receiveQtyError(product, line.qtyByUom),
     onChange: (qtyByUom: QtyByUom) => onChange({ ...line, qtyByUom }),
   };
   return (

@@ -60,7 +60,7 @@ function TransferQuantity({ row, onHand, ...quantity }: QuantityProps) {
 
   // Other than the one in the field: they go too, and must not be hidden.
   const others = units.filter((each) => each !== unit && isCounted(each)).length;
-  const packs = { ...quantity, error: transferQtyError(qtyByUom) };
+  const packs = { ...quantity, error: transferQtyError(product, qtyByUom) };
   return (
     <>
       <div ref={box} className={packStyles.box}>
