@@ -50,7 +50,7 @@ test('the owner builds a pivot by mouse and keys, exports and saves it, and offl
     .replace(/^\uFEFF/, '')
     .split('\n')
     .map((line): string[] => JSON.parse(`[${line}]`));
-  const total = sumBy(lines, (cells) => Number(cells[headers!.indexOf('Total · net_merchandise')]));
+  const total = sumBy(lines, (cells) => Number(cells[headers!.indexOf('Total · net_merchandise_cents')]));
   expect(await table.getByRole('button', { name: /^Total · Net sales/ }).innerText()).toBe(
     formatCurrency(total, 'GHS'),
   );

@@ -15,6 +15,7 @@ import { withoutCosts } from '../members/costs.ts';
 import { inBusiness } from '../members/entries.ts';
 import { reportLibraryCalls } from './calls.ts';
 import { libraryReport } from './catalog.ts';
+import { MEASURE_FIELDS } from './pivot.ts';
 import { READERS } from './readers.ts';
 import { commaList, priorScope, type ReportAnswer, type ReportReader, type ReportScope, scopeOf } from './scope.ts';
 
@@ -76,8 +77,12 @@ function tableOf({ rows, columns }: ReportAnswer, { query }: ReportScope) {
   if (!columns) return { fields: fieldsOf(rows), headers: fieldsOf(rows), rows };
   const dims = commaList(query.row_dims);
   const shown = columns.filter(({ col_key }) => query.col_dims || col_key !== '__total__');
+  // A measure goes by its field, whose name says that the amounts are cents.
+  const fieldOf = new Map(Object.entries<string>(MEASURE_FIELDS));
   const headerOf = ({ labels, measure, col_key }: JsonRecord) =>
-    [col_key === '__total__' ? 'Total' : (labels as string[]).join(' / '), measure].filter(Boolean).join(' · ');
+    [col_key === '__total__' ? 'Total' : (labels as string[]).join(' / '), fieldOf.get(String(measure))]
+      .filter(Boolean)
+      .join(' · ');
   return {
     fields: [...dims, ...shown.map(({ key }) => String(key))],
     headers: [...dims, ...shown.map(headerOf)],
@@ -88,14 +93,21 @@ function tableOf({ rows, columns }: ReportAnswer, { query }: ReportScope) {
 
 const cellOf = (value: unknown): CsvValue => (typeof value === 'number' ? value : spreadsheetText(String(value ?? '')));
 
+/** With its days, so that two months' files can be told apart. */
+function fileNameOf(id: string, { outlets: [days] }: ReportScope, { isOfNow }: ReportAnswer): string {
+  const period = days && !isOfNow ? [...new Set([days.first, days.last])] : [];
+  return `${[id, ...period].join('_')}.csv`;
+}
+
 function csvFile(call: Call): Response {
   const { id, read, scope } = open(call, EXPORT);
-  const { fields, headers, rows } = tableOf(read(scope), scope);
+  const answer = read(scope);
+  const { fields, headers, rows } = tableOf(answer, scope);
   const cells = rows.map((row) => fields.map((field) => cellOf(row[field])));
   return new Response(buildCsv(headers.map(spreadsheetText), cells), {
     headers: {
       'Content-Type': 'text/csv; charset=utf-8',
-      'Content-Disposition': `attachment; filename="${id}.csv"`,
+      'Content-Disposition': `attachment; filename="${fileNameOf(id, scope, answer)}"`,
       'Cache-Control': 'no-store',
     },
   });

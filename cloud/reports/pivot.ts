@@ -11,7 +11,7 @@ const MAX_AXIS_DIMS = 3;
 const STOCK_DIMS = ['outlet', 'category', 'product'];
 const DIMS = [...STOCK_DIMS, 'cashier', 'channel', 'week', 'party_type'];
 
-const MEASURE_FIELDS = {
+export const MEASURE_FIELDS = {
   net_merchandise: 'net_merchandise_cents',
   tx_count: 'tx_count',
   basket: 'basket_cents',

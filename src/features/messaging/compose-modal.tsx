@@ -1,10 +1,13 @@
 import { useState } from 'react';
+import { refreshQueries } from '#features/shared/use-cloud-query.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { counted } from '#lib/quantity.ts';
 import { jobLabel } from '#services/auth/permissions/jobs.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';
+import { isDeviceOffline, isServerUnreachableError } from '#services/cloud/api-failures.ts';
 import { type MessagePriority, messageService } from '#services/messaging/message-service.ts';
+import { mailboxQuery } from '#services/messaging/queries.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import {
   Avatar,
@@ -33,6 +36,9 @@ const PRIORITIES = [
   ['urgent', 'Urgent'],
 ] as const;
 
+const MAYBE_SENT =
+  'Your message may have been sent. Send it again as it is, and nobody gets it twice. Before you change it, look under Activity.';
+
 /** Mounted for one message: closing it forgets what was typed. */
 export function ComposeModal({ storeId, onClose, onSent }: { storeId: string; onClose(): void; onSent(): void }) {
   const [formId] = useState(newSyncUuid);
@@ -59,6 +65,10 @@ export function ComposeModal({ storeId, onClose, onSent }: { storeId: string; on
       await messageService.createMessage(message, formId);
     } catch (error) {
       console.error('[ComposeModal] Failed to send:', error);
+      if (isServerUnreachableError(error) && !isDeviceOffline(error)) {
+        void refreshQueries(mailboxQuery);
+        return showInfo('No answer', MAYBE_SENT);
+      }
       return showInfo('Error', 'Failed to send message');
     }
     onSent();

@@ -19,7 +19,7 @@ import { MerchantOutletPickerChips, MerchantPage } from '../kit/index.ts';
 import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
 import { CatalogSection } from './catalog/catalog-section.tsx';
 import { ConnectionNotice, LoadedOutlet } from './outlet-frame.tsx';
-import { ReadOnly } from './pieces.tsx';
+import { ONLY_THE_OWNER_CHANGES, ReadOnly } from './pieces.tsx';
 import { SuppliersSection, WarehousesSection } from './sections/assignments.tsx';
 import { GeneralSection } from './sections/general.tsx';
 import { PaymentsSection } from './sections/payments.tsx';
@@ -148,7 +148,7 @@ function OutletEditor({ outlet, query, loaded }: EditorProps) {
         <Banner>
           {tab === 'catalog'
             ? 'Only the owner can change which catalog this outlet sells from.'
-            : 'You can look at these settings. Only the owner can change them.'}
+            : ONLY_THE_OWNER_CHANGES}
         </Banner>
       )}
       {params.createdStoreId && (

@@ -39,6 +39,8 @@ export const ReadOnly = ({ when, children }: { when: boolean; children: ReactNod
   </fieldset>
 );
 
+export const ONLY_THE_OWNER_CHANGES = 'You can look at these settings. Only the owner can change them.';
+
 /** A caption over a control that draws none of its own. */
 export const Captioned = ({ label, children }: { label: string; children: ReactNode }) => (
   <Stack gap="sm">

@@ -14,6 +14,7 @@ import {
 import { OutletEntryError } from '#services/merchant/outlet-config/writes.ts';
 import { isGhanaOutletForm } from '#services/sales/fiscal/outlet-form.ts';
 import {
+  Banner,
   Button,
   Grid,
   KeyValueList,
@@ -28,7 +29,7 @@ import {
 import { MerchantPage } from '../kit/index.ts';
 import { agreesToAudience } from './final-saves.ts';
 import { ConnectionNotice, LoadedOutlet } from './outlet-frame.tsx';
-import { IfLoaded, SettingsCard, type Sources } from './pieces.tsx';
+import { IfLoaded, ONLY_THE_OWNER_CHANGES, ReadOnly, SettingsCard, type Sources } from './pieces.tsx';
 import { GeneralSection } from './sections/general.tsx';
 import { CheckoutCard, PayoutCard } from './sections/payments.tsx';
 import { ShippingSection } from './sections/shipping.tsx';
@@ -67,17 +68,16 @@ const SellingRules = ({ form, onChange, sources }: FormProps & { sources: Source
   </SettingsCard>
 );
 
-function TaxOverview({
-  storeId,
-  loaded: { form, taxLines },
-  sources,
-}: {
+interface TaxOverviewProps {
   storeId: string;
   loaded: OutletSetup;
   sources: Sources;
-}) {
+  canUpdate: boolean;
+}
+
+function TaxOverview({ storeId, loaded: { form, taxLines }, sources, canUpdate }: TaxOverviewProps) {
   const mode = EVAT_MODES.find(({ id }) => form.fiscalEnabled && id === form.fiscalMode)?.label ?? 'Off';
-  const change = () => router.push({ pathname: '/merchant/merchant-hub/outlets', params: { storeId, tab: 'tax' } });
+  const open = () => router.push({ pathname: '/merchant/merchant-hub/outlets', params: { storeId, tab: 'tax' } });
   return (
     <SettingsCard title="Tax">
       <IfLoaded sources={sources} needs={['fiscal', 'shop']}>
@@ -96,7 +96,7 @@ function TaxOverview({
         />
       </IfLoaded>
       <Row>
-        <Button variant="secondary" title="Change tax settings" onPress={change} />
+        <Button variant="secondary" title={canUpdate ? 'Change tax settings' : 'See tax settings'} onPress={open} />
       </Row>
     </SettingsCard>
   );
@@ -114,7 +114,8 @@ function SetupEditor({
   const params = useRouteParams();
   const title = usePageTitle() ?? '';
   const back = useSafeBackHandler('/merchant/outlets');
-  const canUpdate = usePermission(storeId).can('settings', 'update');
+  const { can, loading } = usePermission(storeId);
+  const canUpdate = can('settings', 'update');
   const [tab, setTab] = useState(TABS.find(({ id }) => id === params.tab)?.id ?? 'general');
   const edits = useEdits(loaded.form);
   const checkout = useEdits({ payments: loaded.payments });
@@ -153,41 +154,42 @@ function SetupEditor({
       title={loaded.form.displayName}
       onBack={back}
       footer={
+        canUpdate &&
         tab !== 'tax' && (
-          <Button
-            size="lg"
-            title={`Save ${tab}`}
-            needsNetwork
-            disabled={!canUpdate}
-            loading={save.busy}
-            onPress={() => save.run(tab)}
-          />
+          <Button size="lg" title={`Save ${tab}`} needsNetwork loading={save.busy} onPress={() => save.run(tab)} />
         )
       }
     >
       <ConnectionNotice of={query} />
+      {!loading && !canUpdate && <Banner>{ONLY_THE_OWNER_CHANGES}</Banner>}
       <Tabs label={title} options={TABS} value={tab} onChange={(id) => setTab(id)} />
-      {tab === 'general' && <GeneralSection {...fields} savedAudience={loaded.form.audience} nameIsFixed />}
-      <Grid gap="lg" min={380} align="start">
-        {tab === 'payments' && (
-          <>
-            <CheckoutCard sources={sources} options={payments} onChange={(next) => checkout.set({ payments: next })} />
-            <PayoutCard key={String(needsNumber)} {...fields} canUpdate={canUpdate} needsNumber={needsNumber} />
-          </>
-        )}
-        {tab === 'delivery' && (
-          <>
-            <ShippingSection {...fields} />
-            <SellingRules {...fields} />
-          </>
-        )}
-        {tab === 'tax' && <TaxOverview storeId={storeId} loaded={loaded} sources={sources} />}
-        {tab === 'branding' && (
-          <SettingsCard title="Storefront branding">
-            <BrandingFields {...fields} storeId={storeId} />
-          </SettingsCard>
-        )}
-      </Grid>
+      <ReadOnly when={!canUpdate && tab !== 'tax'}>
+        {tab === 'general' && <GeneralSection {...fields} savedAudience={loaded.form.audience} nameIsFixed />}
+        <Grid gap="lg" min={380} align="start">
+          {tab === 'payments' && (
+            <>
+              <CheckoutCard
+                sources={sources}
+                options={payments}
+                onChange={(next) => checkout.set({ payments: next })}
+              />
+              <PayoutCard key={String(needsNumber)} {...fields} canUpdate={canUpdate} needsNumber={needsNumber} />
+            </>
+          )}
+          {tab === 'delivery' && (
+            <>
+              <ShippingSection {...fields} />
+              <SellingRules {...fields} />
+            </>
+          )}
+          {tab === 'tax' && <TaxOverview storeId={storeId} loaded={loaded} sources={sources} canUpdate={canUpdate} />}
+          {tab === 'branding' && (
+            <SettingsCard title="Storefront branding">
+              <BrandingFields {...fields} storeId={storeId} />
+            </SettingsCard>
+          )}
+        </Grid>
+      </ReadOnly>
     </MerchantPage>
   );
 }

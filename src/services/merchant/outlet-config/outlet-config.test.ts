@@ -112,6 +112,7 @@ test('sources that failed to load are never written back', async () => {
 test.each<[Partial<OutletForm>, Partial<OutletSaveInput>, string]>([
   [{ openMarketId: null }, {}, 'Select an open market for this outlet.'],
   [{ displayName: ' ab ' }, {}, 'Store name must be at least 3 characters'],
+  [{ email: 'adum@nyamekye' }, {}, 'Enter a valid email address for this outlet.'],
   [{ fiscalMode: 'sandbox' }, {}, 'Sandbox and live need a security key, TIN, and branch.'],
   [{ deliveryMode: 'free_over_threshold' }, {}, 'Enter a free-delivery threshold amount.'],
   [{}, { posPayments: [] }, 'Select at least one in-store POS payment method.'],

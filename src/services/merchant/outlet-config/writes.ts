@@ -1,5 +1,6 @@
 // The requests of a save. Each is planned only for what differs from the loaded outlet.
 import { attempt } from '#lib/attempt.ts';
+import { isEmail } from '#lib/email.ts';
 import { TitledError } from '#lib/titled-error.ts';
 import { UNREADABLE } from '#lib/typed-number.ts';
 import { clamp, firstNumber, firstText, type JsonRecord, pick } from '#lib/values.ts';
@@ -76,6 +77,8 @@ export function profileChanges({ form, loaded }: Edited, columnsOf: (form: Outle
   const changes = Object.fromEntries(
     Object.entries(columnsOf(form)).filter(([name, now]) => !isSame(now, before[name])),
   );
+  if (typeof changes.email === 'string' && !isEmail(changes.email))
+    throw new OutletEntryError('Enter a valid email address for this outlet.', 'Check the email');
   // The typed line holds the town too; the old one would be appended to it again.
   if ('address_line1' in changes) Object.assign(changes, { city: null, state_province: null });
   return Object.keys(changes).length > 0 ? { ...changes, loaded: pick(loaded.store, Object.keys(changes)) } : null;
