@@ -163,6 +163,7 @@ export const supplierCalls = {
     isRepeatable: true,
     body: {
       ...typedColumnsOf('suppliers'),
+      id: note(maybe(text), 'from the client; the same again is the same supplier'),
       name: text,
       store_id: maybe(text),
       use_existing: note(maybe(flag), 'takes the supplier of this name, if there is one'),

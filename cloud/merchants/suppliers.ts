@@ -1,4 +1,4 @@
-import { isFlagOn } from '#lib/values.ts';
+import { firstText, isFlagOn } from '#lib/values.ts';
 import { described, oncePerKey } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { asTyped, pick, pickTyped, requireText } from '../core/input.ts';
@@ -45,12 +45,17 @@ export const supplierRoutes = described(supplierCalls, {
     const outlet = outletMadeFor(call, merchant_id, ...EDIT);
     const form = { ...pickTyped(body, FIELDS), name: requireText(body, 'name') };
     return oncePerKey(call, () => {
+      const id = firstText(body.id);
       const known = namesake(cloud, merchant_id, form.name);
-      if (known && !isFlagOn(body.use_existing))
+      const isTaken = known && known.id !== id;
+      if (isTaken && !isFlagOn(body.use_existing))
         throw conflict(`${known.name} is already one of your suppliers.`, 'SUPPLIER_EXISTS');
-      const supplier = known
+      // A repeat may carry what was corrected since the unanswered first try.
+      const first = cloud.db.get('suppliers', id);
+      if (first) found(first.merchant_id === merchant_id && first, 'Supplier');
+      const supplier = isTaken
         ? save(cloud, 'suppliers', { id: known.id, is_active: true })
-        : create(cloud, 'suppliers', { ...form, merchant_id });
+        : create(cloud, 'suppliers', { ...form, id, merchant_id });
       if (outlet) save(cloud, 'outlet_suppliers', { store_id: outlet.id, supplier_id: supplier.id });
       return supplierRecord(cloud, supplier);
     });

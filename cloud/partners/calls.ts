@@ -54,7 +54,12 @@ export const partnerCalls = {
   },
   'POST /stores/:storeId/partners': {
     isRepeatable: true,
-    body: { ...PARTNER, name: text, parent_partner_id: note(maybe(text), 'one that has no parent itself') },
+    body: {
+      ...PARTNER,
+      id: note(maybe(text), 'from the client; the same again is the same partner'),
+      name: text,
+      parent_partner_id: note(maybe(text), 'one that has no parent itself'),
+    },
     reply: { data: partner },
   },
   'GET /stores/:storeId/partners/:partnerId': { reply: { data: partner } },

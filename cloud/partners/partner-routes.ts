@@ -73,7 +73,10 @@ export const partnerRoutes = described(partnerCalls, {
     const parent = body.parent_partner_id ? ofBusiness(cloud, store, 'partners', body.parent_partner_id) : null;
     // Tills look one level up for a book and for terms, no further.
     if (parent?.parent_partner_id) throw invalid('parent_partner_id', 'A sub-partner cannot have sub-partners.');
-    const form = { ...readPartner(call, store), merchant_id: store.merchant_id, parent_partner_id: parent?.id };
+    const id = firstText(body.id);
+    // A repeat may carry what was corrected since the unanswered first try.
+    if (cloud.db.get('partners', id)) ofBusiness(cloud, store, 'partners', id);
+    const form = { ...readPartner(call, store), id, merchant_id: store.merchant_id, parent_partner_id: parent?.id };
     return oncePerKey(call, () => ({ data: partnerRecord(cloud, store, create(cloud, 'partners', form)) }));
   }),
 

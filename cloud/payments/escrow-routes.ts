@@ -76,7 +76,7 @@ function holdsOf(cloud: Cloud, { store }: Actor, chosen: unknown) {
   return [...distinct].map(([id, type]) => {
     const out = sentCents(livePayoutsOf(cloud, store.id, id), id);
     const amount_cents = Math.max(0, collectedCents(cloud, store.id, type, id) - out);
-    const reason = out > 0 ? 'This is paid out or under way.' : 'No money is held for this.';
+    const reason = out > 0 ? 'This money, or part of it, is paid out or under way.' : 'No money is held for this.';
     return { type, id, amount_cents, eligible: amount_cents > 0, ...(amount_cents === 0 && { reason }) };
   });
 }

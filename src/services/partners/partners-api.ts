@@ -87,8 +87,10 @@ export async function listPartners(storeId: string, options: { includeInactive?:
 export const getPartner = (storeId: string, partnerId: string) =>
   dataOf(Partner, apiClient.get(one(storeId, partnerId)));
 
-export const createPartner = (storeId: string, input: PartnerInput, formId: string) =>
-  dataOf(Partner, apiClient.post(base(storeId), input, oncePerForm(formId, input)));
+export function createPartner(storeId: string, input: PartnerInput, formId: string) {
+  const body = { id: formId, ...input };
+  return dataOf(Partner, apiClient.post(base(storeId), body, oncePerForm(formId, body)));
+}
 
 /** `loaded` is what the form showed of them. */
 export const updatePartner = (

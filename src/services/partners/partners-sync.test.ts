@@ -107,10 +107,13 @@ test('a member moves only when asked to, and then pays by the new partner’s bo
   await createPriceBook(storeId, input);
   await createPriceBook(storeId, input);
   expect(await listPriceBooks(storeId)).toHaveLength(2);
-  const create = () =>
-    createPartner(storeId, { name: 'Annex', parent_partner_id: groupId, price_book_id: input.id }, 'form');
-  const annex = await create();
-  expect(await create()).toEqual(annex);
+  const create = (name: string) =>
+    createPartner(storeId, { name, parent_partner_id: groupId, price_book_id: input.id }, 'form');
+  const { id: firstId } = await create('Anex');
+  // Corrected after an answer that was lost.
+  const annex = await create('Annex');
+  expect(await create('Annex')).toEqual(annex);
+  expect(annex).toMatchObject({ id: firstId, name: 'Annex' });
 
   await expect(addPartnerMember(storeId, annex.id, boadi)).rejects.toMatchObject({
     payload: { code: 'PARTNER_MEMBERSHIP_EXISTS', current_partner_id: groupId },

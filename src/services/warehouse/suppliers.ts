@@ -64,7 +64,7 @@ export const getSuppliers = async (signal?: AbortSignal): Promise<OutletSupplier
 export async function createSupplier(input: NewSupplier, formId: string): Promise<OutletSupplierRow> {
   const { merchant_id, vendor_name: name, store_url = null, ...details } = input;
   if (!merchant_id) throw new Error('merchant_id is required to create a supplier');
-  const body = { name, ...details };
+  const body = { id: formId, name, ...details };
   const reply = apiClient.post(apiPath`/merchants/${merchant_id}/suppliers`, body, oncePerForm(formId, body));
   const { name: vendor_name, ...made } = await checked(Created, reply);
   return { ...made, vendor_name, store_url, created_at: made.created_at ?? '' };

@@ -28,9 +28,12 @@ const breakTable = (table: string, write = 'INSERT') =>
 test('a delivery and a transfer show on the device at once, and a repeated receive changes nothing', async () => {
   const [before, floor] = [await stored(), (await getFloorLocationId(storeId)) ?? ''];
   const form = { merchant_id: DEMO_BUSINESS.id, store_id: storeId, vendor_name: 'Aveyime Mills' };
-  const create = () => warehouse.createSupplier(form, 'form');
-  const supplier = await create();
-  expect(await create()).toEqual(supplier);
+  const create = (contact_phone: string) => warehouse.createSupplier({ ...form, contact_phone }, 'form');
+  const { id: supplierId } = await create('+233244000110');
+  // Corrected after an answer that was lost.
+  const supplier = await create('+233244000111');
+  expect(await create('+233244000111')).toEqual(supplier);
+  expect(supplier).toMatchObject({ id: supplierId, contact_phone: '+233244000111' });
   expect(await warehouse.getSuppliers()).toContainEqual(supplier);
   const line = { product_id: rice, uom_id: bale };
   const delivery = await warehouse.createConsignment({
