@@ -29,7 +29,7 @@ const VAN_STOCK_SQL = `
   SELECT b.product_id, p.name AS product_name, p.sku, p.barcode, b.quantity_base, ${BASE_UNIT_SQL} AS unit,
     p.image_url, p.image_thumbnail_url, p.image_path
   FROM inventory_balances b JOIN products p ON p.id = b.product_id AND COALESCE(p.deleted_at, '') = ''
-  WHERE b.store_id = ? AND b.location_id = ? AND b.quantity_base >= 0
+  WHERE b.store_id = ? AND b.location_id = ?
   ORDER BY p.name`;
 
 export const getLocalAgentBagLocation = (storeId: string, userId: string | null, db?: LocalDb) =>
@@ -38,9 +38,13 @@ export const getLocalAgentBagLocation = (storeId: string, userId: string | null,
 export const getLocalAgentBagLocationId = async (storeId: string, userId: string | null, db?: LocalDb) =>
   (await getLocalAgentBagLocation(storeId, userId, db))?.id ?? null;
 
-/** What is sold out stays in the list, at zero. */
-export const listLocalBagStockByLocationId = (storeId: string, locationId: string | null, db?: LocalDb) =>
+/** With what two phones have sold beyond the stock, which stands below zero. */
+export const listVanRecord = (storeId: string, locationId: string | null, db?: LocalDb) =>
   withLocalDb((db) => db.all<BagStockLine>(VAN_STOCK_SQL, [storeId, locationId]), db);
+
+/** What is sold out stays in the list, at zero. */
+export const listLocalBagStockByLocationId = async (storeId: string, locationId: string | null, db?: LocalDb) =>
+  (await listVanRecord(storeId, locationId, db)).filter((line) => line.quantity_base >= 0);
 
 /** What the rep's van holds; nothing when they have no van. */
 export const listLocalBagStock = async (storeId: string, userId: string, db?: LocalDb): Promise<BagStockLine[]> =>

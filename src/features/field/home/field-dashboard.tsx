@@ -182,7 +182,14 @@ function Dashboard(props: DashboardProps) {
               {() => (
                 <>
                   {!isMobile && stats}
-                  {stops.length > 0 && <RouteList {...home.route} currency={currency} onChoose={choose} />}
+                  {stops.length > 0 && (
+                    <RouteList
+                      {...home.route}
+                      visiting={activeVisit?.customerId}
+                      currency={currency}
+                      onChoose={choose}
+                    />
+                  )}
                   {source === 'book' && shops.length > 0 && (
                     <BookList shops={shops.slice(0, BOOK_ROWS)} currency={currency} onChoose={choose} />
                   )}

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { formatElapsed, targetLabels } from './labels.ts';
+import type { RouteStop } from '#services/field/home/route.ts';
+import { formatElapsed, routeStopOutcome, targetLabels } from './labels.ts';
 
 test.each([
   ['monthly_sales', 'cents', 1_234_567, 150_000, '₵12.3k / 1.5k, Target met'],
@@ -18,4 +19,9 @@ test('elapsed time never reads sixty minutes', () => {
     '1h 0m',
     '—',
   ]);
+});
+
+test('the next stop of the round is due until the rep is there', () => {
+  const next = { status: 'current', timeLabel: '08:30', soldCents: null, collectedCents: 0 } as RouteStop;
+  expect([false, true].map((isHere) => routeStopOutcome(next, 'GHS', isHere))).toEqual(['Due 08:30', 'Arrived']);
 });

@@ -59,10 +59,11 @@ export function focusProductLabels(product: FocusProduct, currency: string) {
   };
 }
 
-export function routeStopOutcome(stop: RouteStop, currency: string): string {
+/** The next stop of the round is the current one even before the rep is there. */
+export function routeStopOutcome(stop: RouteStop, currency: string, isHere: boolean): string {
   const { status, soldCents, collectedCents, timeLabel } = stop;
-  if (status === 'current') return 'Arrived';
-  if (status === 'upcoming') return timeLabel ? `Due ${timeLabel}` : 'Not scheduled';
+  if (isHere) return 'Arrived';
+  if (status !== 'done') return timeLabel ? `Due ${timeLabel}` : 'Not scheduled';
   if (soldCents === null) return 'Visited';
   if (soldCents > 0) return `Sold ${formatCurrency(soldCents, currency)}`;
   return collectedCents > 0 ? `Collected ${formatCurrency(collectedCents, currency)}` : 'No sale';

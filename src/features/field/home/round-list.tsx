@@ -18,7 +18,12 @@ interface Choosing {
   onChoose(customerId: string): void;
 }
 
-function RouteStopRow({ stop, currency, onChoose }: Choosing & { stop: RouteStop }) {
+interface OnRound extends Choosing {
+  /** Where the rep is now. */
+  visiting?: string;
+}
+
+function RouteStopRow({ stop, visiting, currency, onChoose }: OnRound & { stop: RouteStop }) {
   const { status, customerId } = stop;
   return (
     <ListRow
@@ -28,7 +33,10 @@ function RouteStopRow({ stop, currency, onChoose }: Choosing & { stop: RouteStop
         </span>
       }
       title={<Text tone={TITLE_TONES[status]}>{stop.name}</Text>}
-      subtitle={dotted(stop.placeHint, routeStopOutcome(stop, currency))}
+      subtitle={dotted(
+        stop.placeHint,
+        routeStopOutcome(stop, currency, customerId !== null && customerId === visiting),
+      )}
       value={stop.timeLabel ?? '—'}
       {...STANDING[status]}
       onPress={customerId ? () => onChoose(customerId) : undefined}
@@ -36,11 +44,7 @@ function RouteStopRow({ stop, currency, onChoose }: Choosing & { stop: RouteStop
   );
 }
 
-export function RouteList({
-  stops,
-  zoneName,
-  ...choosing
-}: Choosing & { stops: RouteStop[]; zoneName: string | null }) {
+export function RouteList({ stops, zoneName, ...choosing }: OnRound & { stops: RouteStop[]; zoneName: string | null }) {
   return (
     <Section title={dotted("Today's route", zoneName)}>
       <Card padded={false}>

@@ -1,5 +1,6 @@
 import { addCalendarDay, formatBusinessDate, formatStoreTime } from '#lib/calendar/index.ts';
 import { isoWeekdayOf, weekdayLabel } from '#lib/trade/field/calendar.ts';
+import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { dotted, firstText } from '#lib/values.ts';
 import type { FieldLedgerDrill } from '#services/field/ledger/ledger-drill.ts';
 import type { FieldLedgerKind, FieldLedgerRow } from '#services/field/ledger/ledger-rows.ts';
@@ -62,7 +63,9 @@ export function fieldLedgerStatusLabel(row: FieldLedgerRow): string {
 }
 
 export const fieldLedgerLineSummary = ({ lines = [] }: FieldLedgerRow): string =>
-  dotted(...lines.map(({ productName, quantity, uom }) => dotted(productName, `${quantity} ${uom ?? ''}`.trim())));
+  dotted(
+    ...lines.map(({ productName, quantity, uom }) => dotted(productName, countText({ quantity, unit: uom ?? '' }))),
+  );
 
 export function fieldLedgerTrailingTone(row: FieldLedgerRow): Tone {
   if (row.noSale) return 'danger';

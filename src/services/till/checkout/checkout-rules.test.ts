@@ -83,10 +83,13 @@ describe('stock', () => {
       'These items are not in your Van Inventory: milk, bread.',
     ],
     ['an empty van', { activeVisit: visit }, 'yaw', 'Van Inventory is empty.'],
+    ['a van that was given to somebody else', { activeVisit: visit }, 'ama', 'You don’t have Van Inventory assigned.'],
     ['an order needs no van stock', { activeVisit: { ...visit, hubAction: 'take_order' } }, 'yaw', undefined],
     ['nor does a later delivery', { activeVisit: visit, checkout: later }, 'yaw', undefined],
   ])('%s', async (_, sale, userId, message) => {
     await upsertRow('products', { id: 'bread', name: 'bread', store_id: 'adum' });
+    const emptyVan = { store_id: 'adum', location_type: 'agent_bag', assigned_user_id: 'yaw' };
+    await upsertRow('inventory_locations', { ...emptyVan, id: 'empty-van', name: 'Empty', code: 'V2' });
     useCartStore.setState(cart(sale));
     expect((await stockRefusal('adum', userId))?.message).toEqual(message && expect.stringContaining(message));
   });

@@ -3,12 +3,12 @@ import { attempt } from '#lib/attempt.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
 import { getLocalFloorStockByProductIds } from '#services/catalog/product-list.ts';
-import { listLocalBagStock } from '#services/inventory/van-stock.ts';
+import { getLocalAgentBagLocationId, listLocalBagStockByLocationId } from '#services/inventory/van-stock.ts';
 import { ignoresStock, useCartStore } from '#stores/cart-store.ts';
 import type { CartItem } from '#stores/cart-types.ts';
 import { groupCartItemsByProduct } from '../cart/line-view.ts';
 import { applyLiveStock } from '../cart/quantities.ts';
-import { FIELD_STOCK_EMPTY_MESSAGE } from './field-sell-gate.ts';
+import { FIELD_STOCK_EMPTY_MESSAGE, FIELD_STOCK_UNASSIGNED_MESSAGE } from './field-sell-gate.ts';
 import type { Refusal } from './types.ts';
 
 /** In base units. */
@@ -41,11 +41,16 @@ function excessRefusal(title: string, state: string): Refusal | null {
 }
 
 async function vanRefusal(storeId: string, userId: string): Promise<Refusal | null> {
-  const van = await attempt('[registerSale] Rep Stock refresh failed', () => listLocalBagStock(storeId, userId));
+  const van = await attempt('[registerSale] Rep Stock refresh failed', async () => {
+    const id = await getLocalAgentBagLocationId(storeId, userId);
+    return { id, lines: await listLocalBagStockByLocationId(storeId, id) };
+  });
   if (van) {
     const stock = new Map(cartProductIds().map((id) => [id, 0]));
-    for (const row of van) stock.set(row.product_id, row.quantity_base ?? 0);
+    for (const row of van.lines) stock.set(row.product_id, row.quantity_base ?? 0);
     applyLiveStock(stock);
+    // A manager may have given it to somebody else since the visit began.
+    if (!van.id) return { title: 'No Van Inventory', message: FIELD_STOCK_UNASSIGNED_MESSAGE };
     if (sumBy([...stock.values()], Number) <= 0)
       return { title: 'Van Inventory empty', message: FIELD_STOCK_EMPTY_MESSAGE };
   }
