@@ -1,21 +1,12 @@
 import type { Locator, Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { addToCart, lockOf, openPayment, scan, sees, unlock } from '#tests/steps.ts';
+import { addToCart, lockOf, openPayment, scan, sees, typeUnwaited, unlock } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
 
 const shop = useShop({ akosua: 'adum' });
 
 /** At a person's pace by the keys' own clock, however busy the machine is. */
-async function typeByHand(page: Page, word: string): Promise<void> {
-  const device = await page.context().newCDPSession(page);
-  const start = Date.now() / 1000;
-  const presses = [...word].map((key, place) => {
-    const press = { key, text: key, code: `Key${key.toUpperCase()}`, timestamp: start + place * 0.12 };
-    return device.send('Input.dispatchKeyEvent', { ...press, type: 'keyDown' });
-  });
-  await Promise.all(presses);
-  await device.detach();
-}
+const typeByHand = (page: Page, word: string): Promise<void> => typeUnwaited(page, [...word], 120);
 
 async function edgesOf(part: Locator): Promise<{ top: number; bottom: number }> {
   await part.waitFor();

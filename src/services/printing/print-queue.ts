@@ -17,6 +17,7 @@ import type { PrintOptions, PrintPriority } from './types.ts';
 interface JobOptions {
   printerId?: string;
   priority?: PrintPriority;
+  error?: string;
   metadata: Pick<PrintOptions, 'copies' | 'openCashDrawer' | 'cutPaper' | 'slip'> & {
     /** That it was written for. */
     paperSize?: PaperSize;
@@ -32,7 +33,6 @@ export interface PrintJob extends JobOptions {
   status: 'pending' | 'failed';
   attempts: number;
   createdAt: number;
-  error?: string;
 }
 
 /** False when the job's printer is out of reach; throws when printing went wrong. */

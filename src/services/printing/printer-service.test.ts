@@ -314,12 +314,14 @@ describe('the queue', () => {
     host.tcpWrite.mockRejectedValue(new Error('No paper'));
     for (let tries = 0; tries < 2; tries++)
       expect(await service.printReceipt(cashReceipt())).toMatchObject({ queued: true, problem: 'says “No paper”' });
+    expect(service.whyQueueWaits()).toContain('says “No paper”');
     await vi.advanceTimersByTimeAsync(3_600_000);
     expect(service.getAllJobs()).toMatchObject([{ status: 'pending', error: 'No paper' }]);
     host.tcpWrite.mockImplementation(({ id, data }) => feed(id, data));
     await vi.advanceTimersByTimeAsync(60_000);
     expect(paper.till?.split('SALES RECEIPT')).toHaveLength(2);
     expect(paper.till).not.toContain('COPY');
+    expect(service.whyQueueWaits()).toBeUndefined();
   });
 
   test('puts no print dialog before the cashier while an office printer is gone', async () => {

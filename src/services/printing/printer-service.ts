@@ -217,12 +217,20 @@ async function queueOrFail(payload: string, options: PrintOptions, failure: unkn
   const stampId = isFiscalStamped(options.fiscal) ? options.fiscal?.id : undefined;
   const metadata = { copies, openCashDrawer, cutPaper, paperSize, slip, stampId };
   const earlier = jobsOf(slip);
-  const job = await printQueue.addJob(payload, { printerId, priority, metadata });
+  const problem = whyItWaits(failure);
+  const error = problem && reportOf(failure);
+  const job = await printQueue.addJob(payload, { printerId, priority, error, metadata });
   // However often it is asked for meanwhile, the slip comes out once.
   for (const { id } of earlier) printQueue.removeJob(id);
   retryQueueLater();
   const drawerStayedShut = openCashDrawer && printer !== null && hasCashDrawer(printer);
-  return { success: true, queued: true, jobId: job.id, problem: whyItWaits(failure), drawerStayedShut };
+  return { success: true, queued: true, jobId: job.id, problem, drawerStayedShut };
+}
+
+/** While a printer is connected and prints nothing all the same. */
+function whyQueueWaits(): string | undefined {
+  const problem = printQueue.getAllJobs().flatMap(({ error }) => whyItWaits(error) ?? [])[0];
+  return problem && `The printer ${problem}. Queued receipts print automatically after that.`;
 }
 
 const jobsOf = (slip?: string): PrintJob[] =>
@@ -399,6 +407,7 @@ export const enhancedPrinterService = {
     await processQueue();
   },
   getQueueStats: printQueue.getStats,
+  whyQueueWaits,
   getAllJobs: printQueue.getAllJobs,
   cancelJob: printQueue.removeJob,
   clearQueue: printQueue.clear,

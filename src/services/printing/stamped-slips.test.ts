@@ -94,6 +94,14 @@ test('a slip that left without its stamp is owed again until the stamped one is 
   expect((await loadTillFiscalBadge('adum')).reprintNeeded).toBe(0);
 });
 
+test('a slip of the simulator is printed again as a copy, whichever stamp is on it', async () => {
+  await updateRow('store_settings', 'adum', { tax_configuration: '{"fiscal_mode":"SIMULATOR"}' });
+  await printSaleReceipt(await soldSale(), { automatic: true });
+  await stamp('sale', { mode: 'simulator' });
+  await printSaleReceipt(await soldSale(), { reprint: true });
+  expect(jobs).toEqual([expect.not.stringContaining('COPY'), expect.stringContaining('COPY')]);
+});
+
 test('a stamped slip that waited for paper is marked once it is out, and not printed again', async () => {
   await stamp('sale', { reprint_needed: true });
   const write = vi.spyOn(globalThis.desktopHostAPI!, 'tcpWrite').mockRejectedValue(new Error('No paper'));

@@ -42,7 +42,10 @@ export async function reconnectPrinterAndTell(): Promise<void> {
   if (!hasPrinter()) return warn('No printer is set up on this device.');
   try {
     if (!(await forceReconnectPrinter())) return warn('Could not connect. Check the printer is on, then try again.');
-    await (await loadPrinterService()).retryQueue();
+    const service = await loadPrinterService();
+    await service.retryQueue();
+    const problem = service.whyQueueWaits();
+    if (problem) return warn(problem);
     showSuccessToast('Printer connected — printing queued receipts…');
   } catch (error) {
     console.warn('[PrinterService] Reconnect failed:', error);

@@ -1,5 +1,6 @@
 // The sums behind agreed prices, in whole cents.
 import { sumBy } from '#lib/values.ts';
+import { cartLineTotalCents } from './cart/totals.ts';
 
 export interface PricingLine {
   id: string;
@@ -17,7 +18,8 @@ export const isBelowCost = (priceCents: number, costCents: number | null): boole
 export const givenAwayCents = (priorCents: number, agreedCents: number, quantity: number): number =>
   quantity > 0 ? Math.max(0, Math.round((priorCents - agreedCents) * quantity)) : 0;
 
-const lineTotal = (line: PricingLine): number => line.quantity * line.unitPriceCents;
+const lineTotal = ({ quantity, unitPriceCents }: PricingLine): number =>
+  cartLineTotalCents({ quantity, price_cents: unitPriceCents });
 
 /** New unit prices by line id. It only lowers; what rounding leaves over goes to the largest line. */
 export function spreadTargetTotalAcrossLines(

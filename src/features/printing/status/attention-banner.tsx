@@ -15,7 +15,7 @@ function adviceOf(queued: number, name: string): string {
 
 /** Only while receipts wait or the default printer is offline. Dismissed, it returns when that changes. */
 export function PrinterAttentionBanner() {
-  const { status, name, queued, refresh } = useDefaultPrinter(
+  const { status, name, queued, problem, refresh } = useDefaultPrinter(
     12 * SECOND_MS,
     '[PrinterAttentionBanner] refresh failed:',
   );
@@ -34,7 +34,7 @@ export function PrinterAttentionBanner() {
           {queued > 0 ? `${counted(queued, 'receipt')} waiting to print` : 'Printer not connected'}
         </Text>
         <Text as="div" lines={2}>
-          {adviceOf(queued, name)}
+          {problem ?? adviceOf(queued, name)}
         </Text>
       </div>
       <div className={styles.controls}>

@@ -43,8 +43,8 @@ function hintOf({ status, name, queued }: DefaultPrinterState): string {
   return 'Printer not connected. Tap to reconnect, long press for settings.';
 }
 
-/** How many jobs still wait once the printer is back; null when it stays away. */
-async function reconnect(): Promise<number | null> {
+/** How many jobs still wait once the printer is back, and why; null when it stays away. */
+async function reconnect(): Promise<{ left: number; problem?: string } | null> {
   const service = await loadPrinterService();
   const printer = service.getDefaultPrinter();
   if (!printer) return null;
@@ -61,7 +61,7 @@ async function reconnect(): Promise<number | null> {
   }
   if (!service.isConnected(service.getDefaultPrinter()?.id ?? printer.id)) return null;
   await service.retryQueue();
-  return service.getQueueStats().pending;
+  return { left: service.getQueueStats().pending, problem: service.whyQueueWaits() };
 }
 
 /** The printer in the till's header. A tap reconnects or explains; a long press opens the settings. */
@@ -79,12 +79,13 @@ export function PrinterStatusIndicator({
   async function tryAgain(): Promise<void> {
     setStatus('connecting');
     try {
-      const left = await reconnect();
+      const { left, problem } = (await reconnect()) ?? {};
       await refresh();
-      if (left === null) {
+      if (left === undefined) {
         setStatus('error');
         showWarningToast('Could not connect. Long press for settings', LONG);
-      } else if (left > 0) showInfoToast(`Connected — printing ${left} queued receipt${left > 1 ? 's' : ''}…`, LONG);
+      } else if (problem) showWarningToast(problem, LONG);
+      else if (left > 0) showInfoToast(`Connected — printing ${left} queued receipt${left > 1 ? 's' : ''}…`, LONG);
       else showSuccessToast('Printer connected!');
     } catch (error) {
       console.error('[PrinterIndicator] Manual reconnect failed:', error);

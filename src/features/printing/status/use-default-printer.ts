@@ -6,6 +6,8 @@ export interface DefaultPrinterState {
   status: 'connecting' | 'connected' | 'disconnected' | 'error' | 'no_printer';
   name: string;
   queued: number;
+  /** Of a printer that is connected and prints nothing. */
+  problem?: string;
 }
 
 /** A till without a printer never loads the printer service. */
@@ -17,7 +19,8 @@ async function read(): Promise<DefaultPrinterState> {
   const online = printer.type === 'device' || service.isConnected(printer.id);
   // Also what was given up: nobody has got those slips.
   const { total: queued } = service.getQueueStats();
-  return { status: online ? 'connected' : 'disconnected', name: printer.name, queued };
+  if (!online) return { status: 'disconnected', name: printer.name, queued };
+  return { status: 'connected', name: printer.name, queued, problem: service.whyQueueWaits() };
 }
 
 /** How the default printer stands. Another tab sends no events, so it is also read every `everyMs`. */

@@ -38,21 +38,29 @@ function typesIntoField(event: KeyboardEvent): boolean {
 }
 
 // Letters that no field takes are a name typed in the wrong place; the amount field takes none.
-let strayLetters: number[] = [];
+const strayLetters = new Set<string>();
+let strayAt = -Infinity;
 let belongsToWord = false;
+function forgetStrays(): void {
+  strayLetters.clear();
+  strayAt = -Infinity;
+}
 globalThis.window?.addEventListener(
   'keydown',
   (event) => {
     const { key, target, timeStamp } = event;
     if (key === 'Shift' || key === ' ') return;
     const isStray = isLetter(event) && (!isInTextField(target) || isIn(target, '[inputmode=none]'));
-    const followsLetter = timeStamp - (strayLetters.at(-1) ?? -Infinity) <= WORD_MAX_GAP_MS;
-    belongsToWord = key === 'Enter' ? strayLetters.length > 1 : isStray && followsLetter;
-    strayLetters = isStray ? [...strayLetters.slice(-1), timeStamp] : [];
+    const followsLetter = timeStamp - strayAt <= WORD_MAX_GAP_MS;
+    // A key that was pressed twice, such as the one that prints, is no word.
+    belongsToWord = key === 'Enter' ? strayLetters.size > 1 : isStray && followsLetter;
+    if (!isStray) return forgetStrays();
+    strayLetters.add(key);
+    strayAt = timeStamp;
   },
   true,
 );
-globalThis.window?.addEventListener('pointerdown', () => (strayLetters = []), true);
+globalThis.window?.addEventListener('pointerdown', forgetStrays, true);
 
 /** A character counts unless it turns out to be the start of a scan or, for a letter, of a word. */
 function unlessFollowed(isLetterKey: boolean, run: () => void, removed: AbortSignal): void {

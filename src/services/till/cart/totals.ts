@@ -13,7 +13,7 @@ import type { CartItem } from '#stores/cart-types.ts';
 type Lines = readonly CartItem[];
 
 /** Rounded line by line, as the sale is recorded, so that the screen and the receipt add up alike. */
-export const cartLineTotalCents = (line: CartItem): number =>
+export const cartLineTotalCents = (line: Pick<CartItem, 'price_cents' | 'quantity'>): number =>
   wholeCents(roundQuantity(line.price_cents * line.quantity));
 
 export const cartTotalCents = (lines: Lines): number => sumBy(lines, cartLineTotalCents);
