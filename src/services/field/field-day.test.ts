@@ -353,6 +353,26 @@ describe('the duty day', () => {
     await expect(duty.undoDutyCheckout(second)).rejects.toMatchObject({ code: 'UNDO_EXPIRED' });
   });
 
+  test('that was started on two phones ends once, and comes back once', async () => {
+    const { id: sessionId } = await duty.startDutySession(rep);
+    const other = { id: crypto.randomUUID(), store_id: storeId, agent_user_id: YAW, status: 'open' };
+    const otherPhone = await cloud.signIn('yaw');
+    await otherPhone.push({
+      entity_type: 'agent_duty_sessions',
+      operation: 'create',
+      payload: { ...other, checkin_at: nowIso() },
+    });
+    await sync();
+    await duty.checkoutDutySession({ ...rep, sessionId });
+    expect(await duty.findOpenDutySession(storeId, YAW)).toBeNull();
+    expect(await duty.findUndoableDutySession(storeId, YAW)).toMatchObject({ id: sessionId });
+    await duty.undoDutyCheckout({ ...rep, sessionId });
+    await duty.checkoutDutySession({ ...rep, sessionId });
+    expect(await duty.findUndoableDutySession(storeId, YAW)).toBeNull();
+    await sync();
+    expect(await cloud.rows('agent_duty_sessions', { agent_user_id: YAW, status: 'open' })).toEqual([]);
+  });
+
   test("of somebody else is refused before the actor's own visit ends", async () => {
     const stop = await onVisit();
     const theirs = await duty.startDutySession({ ...rep, agentUserId: MANAGER });

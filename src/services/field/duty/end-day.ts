@@ -13,7 +13,13 @@ import { chooseFix, type FixChoice } from '../location/capture.ts';
 import { autoEndForgottenVisits, endVisit } from '../visits/end-visit.ts';
 import { DUTY_DAY_COPY } from './duty-copy.ts';
 import { type Instant, nextStoreLocalMidnightIso, shouldInferForgottenCheckout } from './duty-rules.ts';
-import { type AgentDutySession, findOpenDutySession, getDutySession, queueSession } from './duty-sessions.ts';
+import {
+  type AgentDutySession,
+  findOpenDutySession,
+  getDutySession,
+  queueSession,
+  selectSessions,
+} from './duty-sessions.ts';
 
 export interface SessionAction {
   sessionId: string;
@@ -75,7 +81,12 @@ export async function checkoutDutySession(input: CheckoutInput): Promise<AgentDu
         checkout_longitude: fix?.longitude ?? session.checkin_longitude,
         updated_at: checkoutAt,
       };
-      return changeSession(session, end, db);
+      const ended = await changeSession(session, end, db);
+      // A rep who started the day on two phones ends it once. A forgotten day of each date has its own midnight.
+      const isOpen = `agent_user_id = ? AND status = 'open'`;
+      for (const twin of kind === 'inferred' ? [] : await selectSessions(storeId, isOpen, [repId], db))
+        await changeSession(twin, { ...end, undo_used: 1 }, db);
+      return ended;
     },
     { changed: ['agent_duty_sessions'], reason: 'checkoutDutySession' },
   );
