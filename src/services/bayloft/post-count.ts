@@ -58,7 +58,9 @@ export function postCount(context: BayloftLiveContext, snapshot: BayloftSnapshot
     const products = Object.keys(draft.counted).flatMap((id) => byId(snapshot.products, id) ?? []);
     if (products.length === 0) refuse('Add at least one product to post.');
     const { id = newSyncUuid(), posted = new Set() } = draft;
-    const cause = { locationId: place.id, reason: 'Physical count' };
+    const countedBy = draft.countedBy.trim();
+    const isByAnother = countedBy && countedBy !== context.actorName;
+    const cause = { locationId: place.id, reason: isByAnother ? `Physical count by ${countedBy}` : 'Physical count' };
 
     if (place.locationType === 'floor') {
       if (!snapshot.floor) refuse('This outlet has no Floor location yet.');

@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react';
 import { useSeesCost } from '#features/auth/use-permission.ts';
+import { useKept } from '#features/shared/use-kept.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { numberText } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
@@ -39,7 +40,8 @@ export function PhysicalCountScreen() {
   const { isOnline } = useNetworkStatus();
   const { isMobile } = useResponsive();
   const { placeId, lines, ...count } = useCount();
-  const [countedBy, setCountedBy] = useState(actorName);
+  const [helper, setHelper] = useKept<string | null>('counted-by', null);
+  const countedBy = helper ?? actorName;
   const [refusal, setRefusal] = useState<string | null>(null);
   const seesCost = useSeesCost();
   const place = byId(locations, placeId);
@@ -52,6 +54,7 @@ export function PhysicalCountScreen() {
     const result = await postCount(actorName, countedBy, counted, countTimesFromLines(lines));
     if (!result.ok) return setRefusal(result.reason);
     toastStockSaved(`count on ${place?.name}`);
+    setHelper(null);
     count.finish();
   });
 
@@ -121,7 +124,7 @@ export function PhysicalCountScreen() {
               value={placeId}
               onChange={(id) => void count.startOver(id)}
             />
-            <TextField label="Counted by" labelAt="inside" value={countedBy} onChange={setCountedBy} />
+            <TextField label="Counted by" labelAt="inside" value={countedBy} onChange={setHelper} />
             <TextField
               label="Posted by"
               labelAt="inside"

@@ -39,6 +39,8 @@ import {
 } from './wizard-rules.ts';
 
 const TAG = '[CreateProductWizard]';
+/** A second product would split the stock of the same goods. */
+const USE_THE_OTHER = 'If it is the same product, use that one. Catalog listings adds it to an outlet.';
 
 /** The wizard's answers, its step, and what Next does on each. */
 export function useCreateProduct() {
@@ -121,7 +123,8 @@ export function useCreateProduct() {
     const failure = classifyProductSaveError(error, SAVE_FAILED);
     if (failure.kind) set({ [`${failure.kind}ConflictName`]: failure.existingName ?? '' });
     else console.error(`${TAG} Save error:`, error);
-    report(failure);
+    const isKnown = failure.kind === 'barcode' && failure.existingName;
+    report(isKnown ? { ...failure, message: `${failure.message}\n\n${USE_THE_OTHER}` } : failure);
   }
 
   /** The limit is the account's, so it binds an owner and not the staff of somebody else's shop. */
