@@ -351,6 +351,7 @@ describe('the duty day', () => {
     expect(await duty.undoDutyCheckout(second)).toMatchObject({ status: 'open', checkout_at: null });
     await duty.checkoutDutySession(second);
     await expect(duty.undoDutyCheckout(second)).rejects.toMatchObject({ code: 'UNDO_EXPIRED' });
+    expect(await duty.findUndoableDutySession(storeId, YAW)).toBeNull();
   });
 
   test('that was started on two phones ends once, and comes back once', async () => {

@@ -64,11 +64,10 @@ export const checkoutOf = (session: AgentDutySession, now: Instant) => ({
 export const canUndoDuty = (session?: AgentDutySession | null, now: Instant = nowMs()): boolean =>
   session ? canUndoSelfCheckout(checkoutOf(session, now)) : false;
 
-/** The rep's last End day, while it can be taken back. An open day goes before it. */
+/** The rep's last End day, while it can be taken back. An open day goes before it, and so does whatever ended later. */
 export async function findUndoableDutySession(storeId: string, userId: string, now: Instant = nowMs()) {
-  const lastOwnEnd = `agent_user_id = ? AND status = 'checked_out' AND checkout_kind = 'self' AND undo_used = 0
-    ORDER BY checkout_at DESC LIMIT 1`;
-  const [session] = await selectSessions(storeId, lastOwnEnd, [userId]);
+  const lastEnd = `agent_user_id = ? AND status = 'checked_out' ORDER BY checkout_at DESC, undo_used LIMIT 1`;
+  const [session] = await selectSessions(storeId, lastEnd, [userId]);
   return session && canUndoDuty(session, now) ? session : null;
 }
 
