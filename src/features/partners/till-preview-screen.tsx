@@ -5,7 +5,7 @@ import { businessDateInTimezone } from '#lib/calendar/index.ts';
 import { holdsSearch } from '#lib/search.ts';
 import { nowMs } from '#lib/time.ts';
 import { bookPriceKey } from '#services/catalog/price-book.ts';
-import { previewTill } from '#services/catalog/till-preview.ts';
+import { previewTill, WHY_PUBLIC_PRICES } from '#services/catalog/till-preview.ts';
 import { formatPartnerMoney, sortPartnersForList } from '#services/partners/partner-text.ts';
 import type { Partner } from '#services/partners/partners-api.ts';
 import type { PriceBook } from '#services/partners/price-books-api.ts';
@@ -14,16 +14,6 @@ import { Banner, Card, KeyValueList, ListRow, LoadState, SearchField, Section, V
 import { PartnerSelect } from './partner-select.tsx';
 import { PartnersPage, useGatedScope } from './partners-frame.tsx';
 import { NoPartners } from './partners-list-screen.tsx';
-
-const WHY_PUBLIC: Record<string, string> = {
-  partner_inactive: 'The partner is archived.',
-  outlet_off: 'The partner is switched off at this outlet.',
-  no_book: 'The partner has no price book.',
-  book_missing: 'Its price book no longer exists.',
-  book_inactive: 'Its price book is inactive.',
-  book_not_started: 'Its price book has not started yet.',
-  book_expired: 'Its price book has ended.',
-};
 
 export function TillPreviewScreen() {
   const { storeId, canReadBooks } = useGatedScope();
@@ -62,7 +52,7 @@ function Preview({ partner, partners, books }: { partner: Partner; partners: Par
   if (!book.price_book_id) {
     return (
       <Banner tone="warning" title="Members pay public prices">
-        {WHY_PUBLIC[book.reason]} Its minimum order, notices and coupons do not apply either.
+        {WHY_PUBLIC_PRICES[book.reason]} Its minimum order, notices and coupons do not apply either.
       </Banner>
     );
   }

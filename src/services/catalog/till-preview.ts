@@ -3,6 +3,17 @@ import type { Partner } from '../partners/partners-api.ts';
 import type { PriceBook } from '../partners/price-books-api.ts';
 import { selectEffectivePriceBook } from './price-book.ts';
 
+/** By the reason for which no price book applies. */
+export const WHY_PUBLIC_PRICES: Record<string, string> = {
+  partner_inactive: 'The partner is archived.',
+  outlet_off: 'The partner is switched off at this outlet.',
+  no_book: 'The partner has no price book.',
+  book_missing: 'Its price book no longer exists.',
+  book_inactive: 'Its price book is inactive.',
+  book_not_started: 'Its price book has not started yet.',
+  book_expired: 'Its price book has ended.',
+};
+
 /** What a till that is in step does for a member today: its own rules, run on the cloud's records. */
 export function previewTill(
   partner: Partner,

@@ -4,11 +4,14 @@ import type { PartnersScope } from '#features/partners/use-partners-scope.ts';
 import { refreshQueries } from '#features/shared/use-cloud-query.ts';
 import { useOpened } from '#features/shared/use-opened.ts';
 import { router } from '#features/shell/navigation.tsx';
+import { businessDateInTimezone } from '#lib/calendar/index.ts';
+import { nowMs } from '#lib/time.ts';
+import { previewTill, WHY_PUBLIC_PRICES } from '#services/catalog/till-preview.ts';
 import { bookNamesOf, partnerBookSummary } from '#services/partners/partner-text.ts';
 import { type Partner, updatePartner } from '#services/partners/partners-api.ts';
 import type { PriceBook } from '#services/partners/price-books-api.ts';
 import { partnerQuery, partnersQuery } from '#services/partners/queries.ts';
-import { Button, Card, FilterChip, ListRow, Row, reveal, Stack, showInfo, Text, useAction } from '#ui/index.ts';
+import { Banner, Button, Card, FilterChip, ListRow, Row, reveal, Stack, showInfo, Text, useAction } from '#ui/index.ts';
 import { bookFacts } from './books-section.tsx';
 
 interface Lists {
@@ -40,6 +43,8 @@ function AssignmentRow(props: Lists & { partner: Partner; isOpen: boolean; onTog
   const opened = useOpened(partner.price_book_id, pending !== undefined);
   const choice = pending === undefined ? partner.price_book_id : pending;
   const chosen = books.find(({ id }) => id === choice);
+  const today = businessDateInTimezone(nowMs());
+  const whyPublic = WHY_PUBLIC_PRICES[previewTill({ ...partner, price_book_id: choice }, [], books, today).book.reason];
 
   const save = useAction(async () => {
     try {
@@ -88,6 +93,7 @@ function AssignmentRow(props: Lists & { partner: Partner; isOpen: boolean; onTog
               {chosen.name} · {bookFacts(chosen)}
             </Text>
           )}
+          {chosen && whyPublic && <Banner tone="warning">{whyPublic} Members pay public prices today.</Banner>}
           <Row justify="end">
             <Button size="sm" variant="secondary" title="Till preview" onPress={preview} />
             {scope.canUpdate && (

@@ -68,7 +68,6 @@ export function P1ArtifactScreen({ reportId, onBack }: LibraryReportProps) {
   const [answer] = figures;
   // One amount of several would say too little without its name.
   const answerName = answer && figures.filter(isMoneyField).length > 1 ? labelOf(answer, reportId) : undefined;
-  const note = data?.comparison?.note ?? undefined;
 
   const { can } = usePermission();
   const { storeId: openStoreId } = useFieldIds();
@@ -104,7 +103,7 @@ export function P1ArtifactScreen({ reportId, onBack }: LibraryReportProps) {
       chart={chart?.(rows)}
       chartTitle={title}
       tableTitle={title}
-      tableHint={dotted(note ?? data?.coverage?.label, mayDrill && DRILL_HINT)}
+      tableHint={dotted(data?.coverage?.label, mayDrill && DRILL_HINT)}
       columns={libraryColumns(reportId, report)}
       rows={rows}
       keyExtractor={(row) => keys.get(row) ?? ''}
@@ -131,7 +130,7 @@ export function P1ArtifactScreen({ reportId, onBack }: LibraryReportProps) {
       emptyTitle="No rows"
       emptyHint="Nothing fits this period and these filters."
       // A phone's table has no hint.
-      footerText={note ?? ((isMobile && data?.coverage?.label) || undefined)}
+      footerText={dotted(data?.comparison?.note, isMobile && data?.coverage?.label) || undefined}
     >
       <MerchandisingPhotoLightbox photo={photo || null} onClose={() => setPhotoUrl(null)} />
     </ReportFrame>
