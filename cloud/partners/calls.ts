@@ -162,6 +162,7 @@ export const couponCalls = {
   'POST /stores/:storeId/partners/:partnerId/benefits/coupons': {
     isRepeatable: true,
     body: {
+      id: note(maybe(text), 'from the client; the same again is the same coupon'),
       code: note(text, '3 to 32 characters, kept in capitals'),
       percent_off: note(number, 'up to 100'),
       valid_from: maybe(date),

@@ -61,11 +61,22 @@ export const couponRoutes = described(couponCalls, {
     const percent_off = requirePositive(body, 'percent_off');
     if (percent_off > 100) throw invalid('percent_off', 'A coupon takes off 100% at most.');
     return oncePerKey(call, () => {
-      if (cloud.db.find('coupons', { merchant_id, code })) {
+      const id = firstText(body.id);
+      if (cloud.db.get('coupons', id)) ofBusiness(cloud, call.actor.store, 'coupons', id);
+      const namesake = cloud.db.find('coupons', { merchant_id, code });
+      if (namesake && namesake.id !== id) {
         const taken = 'This code is taken.';
         throw conflict(taken, 'COUPON_CODE_TAKEN', { errors: { code: taken } });
       }
-      const coupon = create(cloud, 'coupons', { merchant_id, partner_id, code, percent_off, ...readValidity(body) });
+      // A repeat may carry what was corrected since the unanswered first try.
+      const coupon = create(cloud, 'coupons', {
+        id,
+        merchant_id,
+        partner_id,
+        code,
+        percent_off,
+        ...readValidity(body),
+      });
       return { data: couponRecord(coupon) };
     });
   }),

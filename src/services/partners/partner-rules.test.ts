@@ -5,6 +5,7 @@ import { pickPartnerMembership } from './membership.ts';
 import { customerCardMatchesQuery, isPartnerScopedPromoRow, profileMatchesQuery } from './offered.ts';
 import { partnerFormFrom, partnerFormToInput } from './partner-form.ts';
 import {
+  bookNamesOf,
   outcomeForFailedMemberAdd,
   parseMajorUnitsToCents,
   partnerNamesByBook,
@@ -48,6 +49,15 @@ test('an edit of the notes leaves a minimum with pesewas, and a book that the ed
     null,
     null,
   ]);
+});
+
+test('a price book that does not apply today says so beside its name', () => {
+  const book = { id: 'a', name: 'Hotels', is_active: true, valid_from: null, valid_to: null };
+  const nameOf = (change: object) => bookNamesOf([{ ...book, ...change }]).get('a');
+  expect(nameOf({})).toBe('Hotels');
+  expect(nameOf({ is_active: false })).toBe('Hotels (inactive)');
+  expect(nameOf({ valid_from: '2999-01-31' })).toBe('Hotels (from 31 Jan 2999)');
+  expect(nameOf({ valid_to: '2001-01-31' })).toBe('Hotels (ended)');
 });
 
 test.each([

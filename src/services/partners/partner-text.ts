@@ -1,10 +1,13 @@
 // How partners read on a screen.
+import { businessDateInTimezone, formatBusinessMinute } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { holdsSearch } from '#lib/search.ts';
+import { nowMs } from '#lib/time.ts';
 import { readNumber } from '#lib/typed-number.ts';
 import { asRecord, dotted, errorMessage, firstNumber, firstText } from '#lib/values.ts';
 import type { Partner } from './partners-api.ts';
+import type { PriceBook } from './price-books-api.ts';
 
 export const PARTNER_KIND_LABELS: Record<string, string> = {
   university: 'University',
@@ -74,8 +77,18 @@ export const moveConfirmCopy = (customerName: string, from: string, to: string) 
 
 export type BookNames = ReadonlyMap<string, string>;
 
-export const bookNamesOf = (books: readonly { id: string; name: string }[] = []): BookNames =>
-  new Map(books.map(({ id, name }) => [id, name]));
+type NamedBook = Pick<PriceBook, 'id' | 'name' | 'is_active' | 'valid_from' | 'valid_to'>;
+
+/** A book that does not apply today says so wherever a partner has it. */
+export function bookNamesOf(books: readonly NamedBook[] = []): BookNames {
+  const today = businessDateInTimezone(nowMs());
+  const standing = ({ is_active, valid_from, valid_to }: NamedBook) => {
+    if (!is_active) return ' (inactive)';
+    if (valid_from && today < valid_from) return ` (from ${formatBusinessMinute(valid_from)})`;
+    return valid_to && today > valid_to ? ' (ended)' : '';
+  };
+  return new Map(books.map((book) => [book.id, book.name + standing(book)]));
+}
 
 /** The members of a partner that lives by an archived one's book pay public prices. */
 const hasLostBook = ({ uses_parent_book, parent_is_active }: Partner): boolean =>

@@ -131,16 +131,16 @@ export const getPartnerBenefits = (storeId: string, partnerId: string) =>
     apiClient.get(`${one(storeId, partnerId)}/benefits`),
   );
 
-export const createPartnerCoupon = (
+export function createPartnerCoupon(
   storeId: string,
   partnerId: string,
   input: Pick<PartnerCoupon, 'code' | 'percent_off' | 'valid_from' | 'valid_to'>,
   formId: string,
-) =>
-  dataOf(
-    PartnerCoupon,
-    apiClient.post(`${one(storeId, partnerId)}/benefits/coupons`, input, oncePerForm(formId, input)),
-  );
+) {
+  const body = { id: formId, ...input };
+  const path = `${one(storeId, partnerId)}/benefits/coupons`;
+  return dataOf(PartnerCoupon, apiClient.post(path, body, oncePerForm(formId, body)));
+}
 
 const couponCall = (action: string) => (storeId: string, partnerId: string, couponId: string) =>
   dataOf(PartnerCoupon, apiClient.post(one(storeId, partnerId) + apiPath`/benefits/coupons/${couponId}/${action}`, {}));

@@ -147,8 +147,8 @@ test('a coupon gives a member the better of itself and the book, and nobody else
   expect((await preview('akwaaba5')).discountCents).toBe(100 + 60 + 0);
   expect(await preview('AKWAABA5', kofi)).toEqual(refused);
   const old = { code: 'OLD', percent_off: 50, valid_from: null, valid_to: '2020-01-01' };
-  // The second press, after a lost answer.
-  for (const _ of [1, 2]) await createPartnerCoupon(storeId, groupId, old, 'form');
+  // The second press, after a lost answer: as it was, and corrected.
+  for (const percent_off of [5, 50, 50]) await createPartnerCoupon(storeId, groupId, { ...old, percent_off }, 'form');
   expect(await preview('OLD')).toEqual(refused);
   await detachPartnerCoupon(storeId, groupId, demoId('coupons', 'akwaaba'));
   expect(await preview('AKWAABA5')).toEqual(refused);
