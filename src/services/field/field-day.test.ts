@@ -2,6 +2,7 @@ import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } fro
 import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import { DAY_MS, MINUTE_MS, nowIso, nowMs, setClock, toIso } from '#lib/time.ts';
 import { registerActionSheet } from '#platform/alerts.ts';
+import { useToastStore } from '#platform/toast.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { isFieldStockConfirmError, listFieldStock } from '#services/inventory/field-stock-api.ts';
 import { getLocalAgentBagLocationId, listLocalBagStock } from '#services/inventory/van-stock.ts';
@@ -11,7 +12,8 @@ import { addToCart } from '#services/till/cart/quantities.ts';
 import { stepUnit } from '#services/till/register/quick-step.ts';
 import { pauseLiveTill, tillContext } from '#services/till/session/pause.ts';
 import { resumeParkedTill } from '#services/till/session/resume.ts';
-import { clearCart, effectiveCartCustomerId, useCartStore } from '#stores/cart-store.ts';
+import { clearCart, clearLiveSale, effectiveCartCustomerId, useCartStore } from '#stores/cart-store.ts';
+import type { CartActiveVisit } from '#stores/cart-types.ts';
 import { sessionsFor } from '#stores/parked-till-store.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { milk, resetTill, TIN } from '#tests/sample-cart.ts';
@@ -21,6 +23,7 @@ import { recordVisitActivity } from './activities/visit-activities.ts';
 import * as visits from './agent-visit-service.ts';
 import * as duty from './duty-session-service.ts';
 import { listFloorProductsForLoadout, listVisitActivities } from './offered.ts';
+import { requestStillAtStopAsk } from './stop/still-at-stop.ts';
 import { fetchMyAgentBag } from './van/agent-bag.ts';
 import * as vans from './van/field-stock-api.ts';
 import { followOpenVisit, sellAtVisit, visitOrUnfinished } from './visits/cart-visit.ts';
@@ -255,6 +258,24 @@ describe('a visit', () => {
     expect(notices).toEqual([
       'Your visit at Mama Adwoa Provisions was ended for you. What was in the cart has not been sold.',
     ]);
+  });
+
+  test('that a manager ended during a sale is not gone without a word after it', async () => {
+    const { visitId } = await onVisit();
+    onTestFinished(resetTill);
+    await followOpenVisit(storeId, YAW);
+    await sync();
+    await (await cloud.signIn('kwabena')).succeed('POST', `/stores/${storeId}/agent-visits/${visitId}/end`, {});
+    pass(MINUTE_MS);
+    await visits.getActiveVisit(storeId, YAW, { syncFromServer: true });
+
+    const told: string[] = [];
+    onTestFinished(useToastStore.subscribe(({ visible, message }) => void (visible && told.push(message))));
+    requestStillAtStopAsk(useCartStore.getState().activeVisit as CartActiveVisit);
+    clearLiveSale();
+    await followOpenVisit(storeId, YAW);
+    await followOpenVisit(storeId, YAW);
+    expect(told).toEqual(['Your visit at Mama Adwoa Provisions was ended for you.']);
   });
 
   test('that a manager ended still takes what was being written there, until the day is over', async () => {

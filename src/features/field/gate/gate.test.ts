@@ -11,7 +11,7 @@ import { type AgentDutySession, findOpenDutySession } from '#services/field/duty
 import { consumeStillAtStopAsk, requestStillAtStopAsk } from '#services/field/stop/still-at-stop.ts';
 import { type RemoteVan, readMyVan } from '#services/field/van/my-van.ts';
 import { clearLiveSale, useCartStore } from '#stores/cart-store.ts';
-import type { CartItem } from '#stores/cart-types.ts';
+import type { CartActiveVisit, CartItem } from '#stores/cart-types.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { DEMO_PEOPLE, demoCustomerId } from '../../../../cloud/demo/business.ts';
 import { forceEndDay } from '../oversight/force-end-day.ts';
@@ -78,7 +78,7 @@ test('without a position the open visit stays; a retry with one moves on, and le
   await beginCustomerVisit(ADWOA);
   const first = (await getActiveVisit(storeId, YAW))?.id as string;
   useCartStore.setState({ saleId: 'rung-up-for-adwoa' });
-  requestStillAtStopAsk();
+  requestStillAtStopAsk(useCartStore.getState().activeVisit as CartActiveVisit);
   loseFix();
   answer = (title) => title !== 'GPS required';
   await beginCustomerVisit(EFUA);

@@ -33,6 +33,7 @@ import { cartReadAgain } from '#services/till/session/persistence.ts';
 import { cartLacks, followOtherWindow } from '#services/till/session/sold-cart.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { useCart, useCartStore } from '#stores/cart-store.ts';
+import type { CartActiveVisit } from '#stores/cart-types.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
 import { useCurrentLineId } from '../cart/current-line.ts';
@@ -103,7 +104,7 @@ export function useRegisterSale() {
   const { showReceipt, ...receipt } = useReceipt();
   const [showCustomerModal, setShowCustomerModal] = useState(false);
   const opening = useRef(false);
-  const wasAtVisit = useRef(false);
+  const soldAt = useRef<CartActiveVisit>(null);
 
   useUnfinishedSales(storeId);
   // Another window may sell, pause or empty the cart while the sheet is open here.
@@ -195,7 +196,7 @@ export function useRegisterSale() {
   }
 
   function handlePaymentSuccess(record: CompletedSaleRecord): void {
-    wasAtVisit.current = useCartStore.getState().activeVisit !== null;
+    soldAt.current = useCartStore.getState().activeVisit;
     const paidForMore = chargeOfCart() !== null && cartLacks(record.items);
     closeOpenSale(record.items, payOptions?.saleId);
     showReceipt(record);
@@ -210,9 +211,9 @@ export function useRegisterSale() {
     ...receipt,
     handleCloseReceipt(): void {
       receipt.handleCloseReceipt();
-      if (wasAtVisit.current) requestStillAtStopAsk();
+      if (soldAt.current) requestStillAtStopAsk(soldAt.current);
       // The cart's own page is left too: the next customer is served at the register.
-      router.replace(wasAtVisit.current ? FIELD_SELL_HUB_HREF : REGISTER_ROUTE);
+      router.replace(soldAt.current ? FIELD_SELL_HUB_HREF : REGISTER_ROUTE);
     },
     selectedStore,
     selectedCustomer: customer,

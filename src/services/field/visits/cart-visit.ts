@@ -17,7 +17,7 @@ import {
 } from '#stores/cart-store.ts';
 import type { CartActiveVisit } from '#stores/cart-types.ts';
 import { addSession } from '#stores/parked-till-store.ts';
-import { resetStillAtStopAsk } from '../stop/still-at-stop.ts';
+import { resetStillAtStopAsk, visitOfLastSale } from '../stop/still-at-stop.ts';
 import { getActiveVisit } from './active-visit.ts';
 import { requireVisit } from './end-visit.ts';
 import { type AgentVisit, wasEndedForRep } from './visit.ts';
@@ -83,10 +83,10 @@ export async function followOpenVisit(storeId: string, userId: string, bagLocati
   const van = bagLocationId === undefined ? await getLocalAgentBagLocationId(storeId, userId) : bagLocationId;
   const visit = await getActiveVisit(storeId, userId);
   if (!isTillOf(storeId, userId)) return visit;
-  const cart = useCartStore.getState();
+  const { activeVisit, items } = useCartStore.getState();
+  const held = activeVisit ?? visitOfLastSale();
   if (visit) await carryVisit(visit, van);
   else dropVisit();
-  const { activeVisit: held, items } = cart;
   if (held && held.visitId !== visit?.id)
     await tellOfEnd(held, items.length > 0 && useCartStore.getState().items.length === 0);
   return visit;
