@@ -1,4 +1,6 @@
+import { readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
+import { sumBy } from '#lib/values.ts';
 import { goTo, press, sees, unlockAs } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
 
@@ -13,6 +15,14 @@ test('a payout whose answer is lost survives a reload and pays once; a bulk disc
   await goTo(page, '/escrow-attention-report');
   await sees(page, 'Nothing to review');
   await available.click();
+  const download = page.waitForEvent('download');
+  await press(page, 'Export');
+  await page.getByRole('menuitem', { name: 'Download CSV' }).click();
+  const [headers, ...lines] = (await readFile(await (await download).path(), 'utf8'))
+    .split('\n')
+    .map((line): string[] => JSON.parse(`[${line.replace(/^\uFEFF/, '')}]`));
+  // As a spreadsheet adds it up.
+  expect(sumBy(lines, (cells) => Number(cells[headers!.indexOf('Amount')]))).toBe(818);
   await press(page, 'Select all eligible payout holds in this date range');
   await press(page, 'Pay out selected holds to your MoMo account');
   await sees(page, '******2701');

@@ -57,13 +57,14 @@ function EscrowActivityScreen() {
   const page = {
     subtitle: `${place.storeName}. ${label}${scope === 'failed' ? ', failed only' : ''}.`,
     generatedLabel,
+    formatters: place,
   };
   const ofEvents = useEscrowExportMenu({
     ...page,
     title: 'Escrow activity',
     fileBase: 'escrow_activity',
     rows: events && rows,
-    columns: escrowActivityExportColumns(place),
+    columns: escrowActivityExportColumns,
   });
   const ofPayouts = useEscrowExportMenu({
     ...page,
@@ -72,7 +73,7 @@ function EscrowActivityScreen() {
     rows: transfers?.success
       ? transfers.rows.filter(({ status }) => scope === 'all' || status === 'failed')
       : undefined,
-    columns: escrowHistoryExportColumns(place),
+    columns: escrowHistoryExportColumns,
   });
   const exportMenu = {
     isLoading: ofEvents.isLoading || ofPayouts.isLoading,

@@ -98,7 +98,8 @@ function EscrowPayoutOverviewScreen() {
     subtitle: `${place.storeName}. ${caption}.`,
     fileBase: 'payouts',
     rows: data && rows,
-    columns: escrowPayoutExportColumns(place),
+    columns: escrowPayoutExportColumns,
+    formatters: place,
     generatedLabel: place.generatedLabel,
   });
 

@@ -1,8 +1,10 @@
+import { plainAmount } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
 import {
   buildEscrowCsv,
   buildEscrowPdfHtml,
   type EscrowExportColumn,
+  type EscrowExportFormatters,
 } from '#services/marketplace/payouts/escrow-export.ts';
 import { reportExportService } from '#services/reports/report-export.ts';
 import { showInfoToast, showSuccessToast, showWarningToast, useAction } from '#ui/index.ts';
@@ -13,7 +15,8 @@ interface EscrowExport<Row> {
   fileBase: string;
   /** Undefined while they are not known. */
   rows: readonly Row[] | undefined;
-  columns: readonly EscrowExportColumn<Row>[];
+  columns(formatters: EscrowExportFormatters): readonly EscrowExportColumn<Row>[];
+  formatters: EscrowExportFormatters;
   generatedLabel(): string;
 }
 
@@ -28,17 +31,20 @@ export function useEscrowExportMenu<Row>({
   fileBase,
   rows,
   columns,
+  formatters,
   generatedLabel,
 }: EscrowExport<Row>) {
   const { run, busy } = useAction(async (kind: keyof typeof KINDS) => {
     if (!rows?.length) return showInfoToast('There is nothing to export for the current filters.');
     const name = `${fileBase}_${nowIso().slice(0, 10)}.${kind}`;
     try {
-      if (kind === 'csv') await reportExportService.exportCsv(name, buildEscrowCsv(rows, columns));
+      // A spreadsheet adds up no amount that has its currency before it.
+      const inFile = { ...formatters, money: plainAmount };
+      if (kind === 'csv') await reportExportService.exportCsv(name, buildEscrowCsv(rows, columns(inFile)));
       else
         await reportExportService.exportPdf(
           name,
-          buildEscrowPdfHtml(title, `${subtitle} Generated ${generatedLabel()}.`, rows, columns),
+          buildEscrowPdfHtml(title, `${subtitle} Generated ${generatedLabel()}.`, rows, columns(formatters)),
         );
       showSuccessToast(KINDS[kind].done);
     } catch (error) {
