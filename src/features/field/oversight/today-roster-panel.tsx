@@ -99,7 +99,7 @@ export function StoreTodayRosterPanel() {
       ]}
       renderCard={renderCard}
       empty={EMPTY}
-      phoneHint="Tap a Sales Rep for Force end day"
+      phoneHint={entries.data?.some(todayRosterCanForceEnd) ? 'Tap a Sales Rep for Force end day' : undefined}
     />
   );
 }

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { formatCurrency } from '#lib/money.ts';
+import { countText } from '#lib/trade/goods/unit-counts.ts';
 import {
   type CounterTender,
   type CounterTicket,
@@ -107,7 +108,7 @@ export function ShortItemsSheet({
             key={id}
             aria-label={`${name} short`}
             label={name}
-            hint={`${qty} ${uom} · ${formatCurrency(Math.round(qty * unitPriceCents), currency)}`}
+            hint={`${countText({ quantity: qty, unit: uom })} · ${formatCurrency(Math.round(qty * unitPriceCents), currency)}`}
             checked={shortIds.includes(id)}
             onChange={(short) => setShortIds(short ? [...shortIds, id] : shortIds.filter((each) => each !== id))}
           />

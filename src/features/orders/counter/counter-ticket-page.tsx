@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { formatCurrency } from '#lib/money.ts';
+import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { dotted } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
 import {
@@ -216,7 +217,7 @@ export function CounterTicketPage({
               <ListRow
                 key={id}
                 title={name}
-                subtitle={`${qty} ${uom} × ${formatCurrency(unitPriceCents, currency)}`}
+                subtitle={`${countText({ quantity: qty, unit: uom })} × ${formatCurrency(unitPriceCents, currency)}`}
                 value={formatCurrency(Math.round(qty * unitPriceCents), currency)}
                 note={short && 'Short'}
                 noteTone="warning"
