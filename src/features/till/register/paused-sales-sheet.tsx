@@ -7,7 +7,7 @@ import { cartTotalCents } from '#services/till/cart/totals.ts';
 import { resumeParkedTill } from '#services/till/session/resume.ts';
 import type { CartActiveVisit } from '#stores/cart-types.ts';
 import { clearParkedTill, type ParkedTillSession } from '#stores/parked-till-store.ts';
-import { EmptyState, IconButton, KeyHint, ListRow, Sheet } from '#ui/index.ts';
+import { EmptyState, IconButton, KeyHint, ListRow, Sheet, useAction } from '#ui/index.ts';
 import { useCartCustomer } from '../cart/use-cart-customer.ts';
 import { usePaymentDigitShortcuts } from '../shortcuts/use-shortcut.ts';
 import { useTillCurrency } from '../use-till-currency.ts';
@@ -37,17 +37,18 @@ export function PausedSalesSheet({ sessions, onClose }: { sessions: ParkedTillSe
   const { customer } = useCartCustomer();
   const rows = useRef<HTMLDivElement>(null);
 
-  async function resume(session: ParkedTillSession | undefined) {
+  const resume = useAction(async (session: ParkedTillSession | undefined) => {
     if (!session) return;
-    onClose();
     const result = await resumeParkedTill(session.id, customer?.name, (visit) => askToSellHere(session, visit));
+    // Only now: what is rung up before the sale is on the till would land in another one.
+    onClose();
     if (!result.ok) return result.reason !== 'other-customer' && showErrorToast('This sale could not be resumed.');
     if (result.swapped) showInfoToast('The sale that was open is now paused.');
     if (result.clampedNames.length > 0) {
       showInfo('Stock has changed', `Lowered to what is in stock, or taken out: ${result.clampedNames.join(', ')}.`);
     }
-  }
-  usePaymentDigitShortcuts((index) => void resume(sessions[index]), { within: rows });
+  });
+  usePaymentDigitShortcuts((index) => void resume.run(sessions[index]), { within: rows });
 
   return (
     <Sheet visible flush title="Paused sales" width={520} onClose={onClose}>
@@ -71,7 +72,7 @@ export function PausedSalesSheet({ sessions, onClose }: { sessions: ParkedTillSe
             trailing={
               <IconButton icon="trash-outline" label={`Clear ${session.label}`} onPress={() => askToClear(session)} />
             }
-            onPress={() => resume(session)}
+            onPress={() => resume.run(session)}
           />
         ))}
       </div>
