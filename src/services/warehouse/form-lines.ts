@@ -45,8 +45,10 @@ export const unitOfLine = ({ uomList, uomId }: FormLine): LineUnit | undefined =
 
 export const factorOf = (unit?: LineUnit): number => unit?.conversion_factor || 1;
 
-/** Of a unit that is not known, parts may be. */
-export const lineTakesParts = (line: FormLine): boolean => unitOfLine(line)?.is_fractional ?? true;
+/** Of a unit that is not known, parts may be; of a sack too, where the kilogram in it is sold in parts. */
+export const lineTakesParts = (line: FormLine): boolean =>
+  (unitOfLine(line)?.is_fractional ?? true) ||
+  line.uomList.some((unit) => unit.is_fractional && unit.conversion_factor === 1);
 
 export const lineQtyError = (line: FormLine): string | undefined =>
   line.qty ? stockQtyError(line.qty, lineTakesParts(line), factorOf(unitOfLine(line))) : 'Enter more than 0';

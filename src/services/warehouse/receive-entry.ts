@@ -121,8 +121,15 @@ function checkedEntry({ storeId, supplierId, destinationId, expectedDate, lines,
   if (!destinationId) throw refusal('Please select a destination warehouse');
   const filled = lines.flatMap(({ product, ...line }) => (product ? { ...line, product } : []));
   const wrong = filled.filter((line) => lineQtyError(line) || (seesCost && lineCostError(line.cost)));
+  const [problem] = wrong.flatMap((line) => {
+    const reason = line.qty && lineQtyError(line);
+    return reason ? `${line.product.name}: ${reason}.` : [];
+  });
+  if (problem) throw refusal(problem);
   if (wrong.length === filled.length) throw refusal('Please add at least one valid item');
-  if (wrong.length > 0) throw refusal('Give each line a quantity above 0 and a cost, or remove it.');
+  if (wrong.length > 0) {
+    throw refusal(`Give each line a quantity above 0${seesCost ? ' and a cost' : ''}, or remove it.`);
+  }
   if (!storeId) throw refusal('No store selected');
   if (filled.some(({ product, uomId }) => !product.id || !uomId)) throw refusal('Items missing UOM or Product ID');
   return {

@@ -60,17 +60,16 @@ test.each(['*/consignments', '*/consignments/*/receive'])(
 );
 
 test.each([
-  [null, 500],
-  [0, 500],
-  [Number.NaN, 500],
-  [1e9, 500],
-  [1.5, 500],
-  [3, null],
-  [3, Number.NaN],
-])('a line of %s at %s stops the whole delivery', async (qty, cost) => {
-  await expect(saveReceiveEntry(await delivery([1, 500], [qty, cost]), { key: 'paper' })).rejects.toThrow(
-    'Give each line a quantity above 0 and a cost',
-  );
+  [null, 500, 'Give each line a quantity above 0 and a cost'],
+  [0, 500, 'Give each line a quantity above 0 and a cost'],
+  [Number.NaN, 500, 'Give each line a quantity above 0 and a cost'],
+  [1e9, 500, 'Perfumed rice 1 kg: This quantity is too large'],
+  [1.5, 500, 'Perfumed rice 1 kg: Enter a whole number'],
+  [3, null, 'Give each line a quantity above 0 and a cost'],
+  [3, Number.NaN, 'Give each line a quantity above 0 and a cost'],
+])('a line of %s at %s stops the whole delivery', async (qty, cost, reason) => {
+  const form = await delivery([1, 500], [qty, cost]);
+  await expect(saveReceiveEntry(form, { key: 'paper' })).rejects.toThrow(reason);
 });
 
 test("a unit's cost comes from itself, a sibling, the product's cost or its price", async () => {
@@ -100,6 +99,10 @@ test('loose goods are received by weight, also where only sacks of them are boug
   const line = { ...(await receiveLineOf(storeId, gari)), id: '1', qty: 47.5, cost: 1235, uomId: gari.base_uom_id };
   await saveReceiveEntry({ ...(await delivery()), lines: [line] }, { key: 'paper' });
   expect(await readBalance(db, gari.id, warehouseId)).toBe(before + 47.5);
+
+  const sack = { ...line, qty: 0.95, uomId: demoUnitId('Sack') };
+  await saveReceiveEntry({ ...(await delivery()), lines: [sack] }, { key: 'second' });
+  expect(await readBalance(db, gari.id, warehouseId)).toBe(before + 95);
 
   const unitFor = async (have: number) => (await transferLineOf(gari, have)).uomId;
   expect([await unitFor(50), await unitFor(41), await unitFor(0)]).toEqual(['Sack', 'Olonka', 'Sack'].map(demoUnitId));
