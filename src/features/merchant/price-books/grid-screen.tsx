@@ -32,6 +32,7 @@ import {
   useConfirmLeave,
 } from '#ui/index.ts';
 import { MerchantPage } from '../kit/index.ts';
+import { type PriceStep, PriceSteps } from '../prices/price-steps.tsx';
 import { ProductPick } from '../prices/product-pick.tsx';
 import { BookChanges, BookSheet } from './book-sheet.tsx';
 
@@ -64,7 +65,7 @@ function BookGrid({ storeId, merchantId, bookId }: Record<'storeId' | 'merchantI
   const goBack = useSafeBackHandler('/merchant/price-books');
   const book = useCloudQuery(priceBookQuery, { storeId, bookId });
   const inBook = new Set(useCloudQuery(bookPricesQuery, { storeId, bookId }).data?.map((row) => row.product_id));
-  const [phase, setPhase] = useState<keyof typeof SUBTITLES>('pick');
+  const [phase, setPhase] = useState<PriceStep>('pick');
   const [picked, setPicked] = useState(new Set<string>());
   const [rows, setRows] = useState<PriceBookDraftRow[]>([]);
   const [truncated, setTruncated] = useState(false);
@@ -107,30 +108,6 @@ function BookGrid({ storeId, merchantId, bookId }: Record<'storeId' | 'merchantI
     }
   });
 
-  const steps = {
-    pick: (
-      <Button
-        size="lg"
-        title={`Edit prices (${picked.size})`}
-        disabled={!picked.size}
-        loading={load.busy}
-        onPress={load.run}
-      />
-    ),
-    sheet: (
-      <>
-        <Button variant="secondary" title="Back to products" onPress={() => setPhase('pick')} />
-        <Button title="Review changes" disabled={!canSave} onPress={() => setPhase('preview')} />
-      </>
-    ),
-    preview: (
-      <>
-        <Button variant="secondary" title="Back to grid" disabled={save.busy} onPress={() => setPhase('sheet')} />
-        <Button title="Save book prices" needsNetwork disabled={!canSave} loading={save.busy} onPress={save.run} />
-      </>
-    ),
-  };
-
   const pickPhase = () => (
     <>
       {inBook.size > 0 && (
@@ -153,7 +130,20 @@ function BookGrid({ storeId, merchantId, bookId }: Record<'storeId' | 'merchantI
       eyebrow="Book prices"
       title={book.data?.name}
       subtitle={SUBTITLES[phase]}
-      footer={book.data && steps[phase]}
+      footer={
+        book.data && (
+          <PriceSteps
+            step={phase}
+            onStep={setPhase}
+            pickedCount={picked.size}
+            load={load}
+            canReview={canSave}
+            canSave={canSave}
+            saveTitle="Save book prices"
+            save={save}
+          />
+        )
+      }
       actions={
         <Button
           variant="ghost"

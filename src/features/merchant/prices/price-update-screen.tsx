@@ -27,6 +27,7 @@ import {
 } from '#ui/index.ts';
 import { MerchantPage, WithMerchant } from '../kit/index.ts';
 import { PricePreview, PriceSheet } from './price-sheet.tsx';
+import { type PriceStep, PriceSteps } from './price-steps.tsx';
 import { ProductPick } from './product-pick.tsx';
 
 const SUBTITLES = {
@@ -47,7 +48,7 @@ export function PriceUpdateScreen() {
 
 function PriceUpdate({ merchantId, linked }: { merchantId: string; linked: string }) {
   const goBack = useSafeBackHandler('/merchant');
-  const [mode, setMode] = useState<keyof typeof SUBTITLES>('pick');
+  const [mode, setMode] = useState<PriceStep>('pick');
   const [picked, setPicked] = useState(() => new Set(linked.match(/[^,\s]+/g)?.slice(0, PRICE_UPDATE_MAX_PRODUCTS)));
   const [rows, setRows] = useState<PriceUpdateRow[]>([]);
   const [leftOut, setLeftOut] = useState(0);
@@ -86,41 +87,23 @@ function PriceUpdate({ merchantId, linked }: { merchantId: string; linked: strin
     setMode('pick');
   }
 
-  const steps = {
-    pick: (
-      <Button
-        size="lg"
-        title={`Edit prices (${picked.size})`}
-        disabled={!picked.size}
-        loading={load.busy}
-        onPress={load.run}
-      />
-    ),
-    sheet: (
-      <>
-        <Button variant="secondary" title="Back to products" onPress={() => setMode('pick')} />
-        <Button title="Review changes" disabled={!dirty} onPress={() => setMode('preview')} />
-      </>
-    ),
-    preview: (
-      <>
-        <Button variant="secondary" title="Back to grid" disabled={save.busy} onPress={() => setMode('sheet')} />
-        <Button
-          title="Save prices"
-          disabled={!dirty || invalidCells > 0 || (onOffer > 0 && !offers)}
-          loading={save.busy}
-          onPress={save.run}
-        />
-      </>
-    ),
-  };
-
   return (
     <MerchantPage
       key={mode}
       maxWidth={FORM_SCREEN_WIDE_MAX_WIDTH}
       subtitle={SUBTITLES[mode]}
-      footer={steps[mode]}
+      footer={
+        <PriceSteps
+          step={mode}
+          onStep={setMode}
+          pickedCount={picked.size}
+          load={load}
+          canReview={dirty > 0}
+          canSave={dirty > 0 && invalidCells === 0 && (onOffer === 0 || offers !== null)}
+          saveTitle="Save prices"
+          save={save}
+        />
+      }
       actions={
         <Button
           variant="ghost"
