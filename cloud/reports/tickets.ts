@@ -1,5 +1,6 @@
 // The sales and returns of a period, and their lines: what every sales report is summed from.
 
+import { keyInWords } from '#lib/key-in-words.ts';
 import { chosenLabelSql, LIVE_LABEL_SQL, shelfLabelSql } from '#lib/trade/goods/shelf-labels.ts';
 import { BASE_UNIT_SQL, UNIT_SQL } from '#lib/trade/goods/unit-counts.ts';
 import { METHOD_NAMES } from '#lib/trade/money/payment-methods.ts';
@@ -148,7 +149,5 @@ const LABELS: Record<string, string> = {
 /** A stored word as people read it. */
 export function labelOf(word: string | null): string {
   const text = word || 'unknown';
-  return Object.hasOwn(LABELS, text)
-    ? (LABELS[text] as string)
-    : text.replaceAll('_', ' ').replace(/^./, (first) => first.toUpperCase());
+  return Object.hasOwn(LABELS, text) ? (LABELS[text] as string) : keyInWords(text);
 }

@@ -1,7 +1,4 @@
 import { jobLabel } from '#services/auth/permissions/jobs.ts';
 
 /** "team_member" reads "Team Member". */
-export const roleInWords = (role: string): string =>
-  jobLabel(role)
-    .replaceAll('_', ' ')
-    .replace(/\b\w/g, (letter) => letter.toUpperCase());
+export const roleInWords = (role: string): string => jobLabel(role).replace(/\b\w/g, (letter) => letter.toUpperCase());

@@ -3,6 +3,7 @@ import { refreshQueries } from '#features/shared/use-cloud-query.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { counted } from '#lib/quantity.ts';
+import { toggled } from '#lib/values.ts';
 import { jobLabel } from '#services/auth/permissions/jobs.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';
 import { isDeviceOffline, isServerUnreachableError } from '#services/cloud/api-failures.ts';
@@ -98,10 +99,13 @@ export function ComposeModal({ storeId, onClose, onSent }: { storeId: string; on
         <HorizontalCarouselScrollView>
           {candidates.map(({ memberId, displayName, username, role }) => {
             const isChosen = chosen.includes(memberId);
-            const toggle = () =>
-              setLeftOut(isChosen ? [...leftOut, memberId] : leftOut.filter((id) => id !== memberId));
             return (
-              <Pressable key={memberId} className={styles.recipient} aria-pressed={isChosen} onPress={toggle}>
+              <Pressable
+                key={memberId}
+                className={styles.recipient}
+                aria-pressed={isChosen}
+                onPress={() => setLeftOut(toggled(leftOut, memberId))}
+              >
                 <Avatar name={displayName || username} seed={memberId} size={40} />
                 {isChosen && <Icon name="checkmark-circle" size={18} className={styles.check} />}
                 <Text variant="sm" weight="semiBold" lines={1}>

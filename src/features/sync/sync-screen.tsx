@@ -2,6 +2,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { formatRecentTime } from '#lib/calendar/index.ts';
+import { counted } from '#lib/quantity.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { countKeptHere } from '#services/outbox/kept-here.ts';
 import { countChangesWaiting, countUnderWay, type Decider } from '#services/outbox/whole-changes.ts';
@@ -119,12 +120,7 @@ function WaitingPanel({ sync }: { sync: Sync | undefined }) {
       footer={
         <>
           {sales > 0 && (
-            <Total
-              label="Safe here"
-              note={sales === 1 ? '1 sale' : `${sales} sales`}
-              cents={sync?.sales.cents}
-              currency={currency}
-            />
+            <Total label="Safe here" note={counted(sales, 'sale')} cents={sync?.sales.cents} currency={currency} />
           )}
           <SyncNowButton size="next" fullWidth variant={count > 0 ? 'primary' : 'secondary'} />
         </>

@@ -1,4 +1,5 @@
 import { formatStoreDate } from '#lib/calendar/index.ts';
+import { keyInWords } from '#lib/key-in-words.ts';
 import type { Tone } from '#ui/index.ts';
 
 export const dayOf = (time: string | null) => time && formatStoreDate(time);
@@ -7,10 +8,7 @@ export const dayOf = (time: string | null) => time && formatStoreDate(time);
 export const countLine = (count: number, noun: string, search: string): string =>
   `${count} ${noun}${count === 1 ? '' : 'S'}${search ? ' FOUND' : ''}`;
 
-export function transferStatusLabel(status: string | null): string {
-  const words = (status ?? '').replaceAll('_', ' ').toLowerCase();
-  return words.charAt(0).toUpperCase() + words.slice(1);
-}
+export const transferStatusLabel = (status: string | null): string => keyInWords((status ?? '').toLowerCase());
 
 const TONES: Record<string, Tone> = {
   pending: 'warning',

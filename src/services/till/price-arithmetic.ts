@@ -1,5 +1,6 @@
 // The sums behind agreed prices, in whole cents.
 import { sumBy } from '#lib/values.ts';
+import { computeUnitMargin } from '#services/catalog/units/unit-economics.ts';
 import { cartLineTotalCents } from './cart/totals.ts';
 
 export interface PricingLine {
@@ -10,7 +11,7 @@ export interface PricingLine {
 
 /** Null where the cost is unknown, and at a price of nothing. */
 export const marginPercent = (priceCents: number, costCents: number | null): number | null =>
-  costCents !== null && costCents > 0 && priceCents > 0 ? ((priceCents - costCents) / priceCents) * 100 : null;
+  computeUnitMargin(priceCents, costCents)?.marginPct ?? null;
 
 export const isBelowCost = (priceCents: number, costCents: number | null): boolean =>
   costCents !== null && priceCents < costCents;

@@ -2,7 +2,7 @@ import { Children, type ReactNode, useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
-import { dotted, withEach } from '#lib/values.ts';
+import { dotted, toggled, withEach } from '#lib/values.ts';
 import { categoryService } from '#services/catalog/category-service.ts';
 import { isProductRowActive, productService } from '#services/catalog/product-service.ts';
 import {
@@ -82,9 +82,7 @@ function OtherOutlets({ form, set, home, savedId }: AboutStepProps) {
             hint={sellsAll ? 'Sells every new product' : undefined}
             checked={sellsAll || chosen.includes(id)}
             disabled={sellsAll || Boolean(savedId)}
-            onChange={(on) =>
-              set({ alsoListAtStoreIds: on ? [...chosen, id] : chosen.filter((other) => other !== id) })
-            }
+            onChange={() => set({ alsoListAtStoreIds: toggled(chosen, id) })}
           />
         );
       })}

@@ -12,6 +12,7 @@ import {
   priceHere,
 } from '#services/catalog/products/product-details.ts';
 import { loadGlobalUnitCatalog } from '#services/catalog/units/unit-catalog.ts';
+import { computeUnitMargin } from '#services/catalog/units/unit-economics.ts';
 import { DateRangeField, Grid, Money, MoneyField, NumberField, Stack, StatusBadge, Switch, Text } from '#ui/index.ts';
 import { TaxBreakdownDisplay } from '../form/tax-breakdown-display.tsx';
 import { useStoreTaxPreview } from '../form/use-store-tax-preview.ts';
@@ -115,8 +116,7 @@ function BasePrice({ details, currency, editor }: EditorProps) {
   const seesCost = useSeesCost();
   const base = baseUnitOf(details);
   const cost = editor.price.values.costCents ?? product.cost_cents;
-  const margin =
-    cost && editor.priceCents > 0 ? Math.round((100 * (editor.priceCents - cost)) / editor.priceCents) : null;
+  const margin = computeUnitMargin(editor.priceCents, cost);
   return (
     <>
       <div className={styles.base}>
@@ -141,8 +141,8 @@ function BasePrice({ details, currency, editor }: EditorProps) {
         />
         {seesCost && (
           <span className={styles.margin}>
-            <Text weight="semiBold" numeric tone={margin !== null && margin < 0 ? 'danger' : undefined}>
-              {margin === null ? '—' : `${margin}%`}
+            <Text weight="semiBold" numeric tone={margin && margin.profit < 0 ? 'danger' : undefined}>
+              {margin ? `${Math.round(margin.marginPct)}%` : '—'}
             </Text>
             <Text variant="sm" tone="muted">
               margin

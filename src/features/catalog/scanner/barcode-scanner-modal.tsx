@@ -1,6 +1,7 @@
 import { type ReactNode, useEffect, useEffectEvent, useState } from 'react';
 import { useCamera } from '#features/shared/use-camera.ts';
 import { Viewfinder } from '#features/shared/viewfinder.tsx';
+import { sleep } from '#lib/async.ts';
 import {
   isPermanentlyDenied,
   openAppPermissionSettings,
@@ -116,7 +117,7 @@ function Scanner({ stream, onScan, onClose, onRetry }: Scanning & { stream: Medi
           setState('scanned');
           return report(code);
         }
-        await new Promise((resolve) => setTimeout(resolve, BETWEEN_LOOKS_MS));
+        await sleep(BETWEEN_LOOKS_MS);
       }
     }
     look(video).catch((error) => {

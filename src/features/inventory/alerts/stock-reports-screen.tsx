@@ -4,6 +4,7 @@ import { DatePresets } from '#features/reports/frame/report-controls.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { formatRecentTime, formatStoreDateTime } from '#lib/calendar/index.ts';
+import { keyInWords } from '#lib/key-in-words.ts';
 import { numberText, withUnbrokenFigures } from '#lib/quantity.ts';
 import { stockReasonText } from '#lib/trade/goods/stock-reasons.ts';
 import { dotted } from '#lib/values.ts';
@@ -48,7 +49,7 @@ async function loadReport(storeId: string, preset: string, productId?: string) {
 const signed = (quantity: number) => (quantity > 0 ? '+' : '') + numberText(quantity);
 const placeOf = (row: InventoryMovement) => row.location_name ?? 'Floor';
 const reasonOf = ({ reason }: InventoryMovement) => reason && stockReasonText(reason);
-const kindOf = ({ adjustment_type: type }: InventoryMovement) => type.charAt(0).toUpperCase() + type.slice(1);
+const kindOf = (row: InventoryMovement) => keyInWords(row.adjustment_type);
 
 export function InventoryReportsScreen() {
   const storeId = useAuthStore((auth) => auth.selectedStore?.id ?? '');

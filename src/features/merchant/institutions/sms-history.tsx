@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
+import { keyInWords } from '#lib/key-in-words.ts';
 import { dotted, firstText, statusWord } from '#lib/values.ts';
 import type { InstitutionSmsBatch, InstitutionSmsRecipient } from '#services/merchant/institutions.ts';
 import { smsBatchesQuery, smsRecipientsQuery } from '#services/merchant/queries.ts';
@@ -8,10 +9,7 @@ import { Card, LoadState, Row, Section, Sheet, Stack, StatusBadge, Text, type To
 
 export const slotLabel = (key: string | null): string => `Message ${key?.match(/\d$/)?.[0] ?? ''}`.trim();
 
-function readable(state: string | null): string {
-  const words = statusWord(state).replaceAll('_', ' ') || 'unknown';
-  return words.charAt(0).toUpperCase() + words.slice(1);
-}
+const readable = (state: string | null): string => keyInWords(statusWord(state) || 'unknown');
 
 function toneOf(state: string | null): Tone {
   const word = statusWord(state);

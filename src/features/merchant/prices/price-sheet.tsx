@@ -8,6 +8,7 @@ import {
   type PriceUpdateRow,
   summarizePriceUpdate,
 } from '#services/catalog/price-update.ts';
+import { isBelowCost } from '#services/till/price-arithmetic.ts';
 import {
   type Column,
   DataTable,
@@ -113,10 +114,9 @@ const offerNote = (row: PriceUpdateRow, currency: string) =>
   isHeldByOffer(row) && `On offer at ${formatCurrency(row.offer_price_cents, currency)}`;
 
 /** With what is typed so far. */
-function isBelowCost(row: PriceUpdateRow): boolean {
+function losesMoney(row: PriceUpdateRow): boolean {
   const price = draftCents(row.sellDraft) ?? row.sell_price_cents;
-  const cost = draftCents(row.costDraft) ?? row.buy_cost_cents;
-  return price !== null && cost !== null && price < cost;
+  return price !== null && isBelowCost(price, draftCents(row.costDraft) ?? row.buy_cost_cents);
 }
 
 const changesOf = (row: PriceUpdateRow, currency: string, currencyAt: CurrencyAt) =>
@@ -127,7 +127,7 @@ const changesOf = (row: PriceUpdateRow, currency: string, currencyAt: CurrencyAt
     before: row[saved],
     after: draftCents(row[draft]),
     currency,
-    belowCost: isBelowCost(row),
+    belowCost: losesMoney(row),
     kept: side === 'sell' ? dotted(keptPrices(row, currencyAt), offerNote(row, currency)) || null : null,
   }));
 

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { newSyncUuid } from '#lib/ids.ts';
+import { toggled } from '#lib/values.ts';
 import { apiErrorMessage } from '#services/cloud/api-error.ts';
 import { merchantRolesQuery, rolePacksQuery } from '#services/merchant/queries.ts';
 import {
@@ -150,8 +151,6 @@ function PackEditor({ merchantId, pack, onClose }: { merchantId: string; pack?: 
     },
   });
   const { roleIds } = form.values;
-  const tick = (id: string, on: boolean) =>
-    form.set({ roleIds: on ? [...roleIds, id] : roleIds.filter((each) => each !== id) });
 
   return (
     <Sheet
@@ -179,7 +178,7 @@ function PackEditor({ merchantId, pack, onClose }: { merchantId: string; pack?: 
                       label={display_name ?? role_key}
                       hint={locked ? BEYOND_OWN_RIGHTS : CAPABILITIES[role_key]}
                       checked={roleIds.includes(id)}
-                      onChange={(on) => tick(id, on)}
+                      onChange={() => form.set({ roleIds: toggled(roleIds, id) })}
                       disabled={locked}
                     />
                   );

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { formatCurrency } from '#lib/money.ts';
 import { countText } from '#lib/trade/goods/unit-counts.ts';
+import { toggled } from '#lib/values.ts';
 import {
   type CounterTender,
   type CounterTicket,
@@ -110,7 +111,7 @@ export function ShortItemsSheet({
             label={name}
             hint={`${countText({ quantity: qty, unit: uom })} · ${formatCurrency(Math.round(qty * unitPriceCents), currency)}`}
             checked={shortIds.includes(id)}
-            onChange={(short) => setShortIds(short ? [...shortIds, id] : shortIds.filter((each) => each !== id))}
+            onChange={() => setShortIds(toggled(shortIds, id))}
           />
         ))}
       </Stack>

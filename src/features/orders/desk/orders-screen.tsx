@@ -5,7 +5,7 @@ import { useRouteParams } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { businessDateInTimezone } from '#lib/calendar/index.ts';
 import { nowMs } from '#lib/time.ts';
-import { errorMessage } from '#lib/values.ts';
+import { errorMessage, toggled } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
 import { showErrorToast } from '#platform/toast.ts';
 import { reportExportService } from '#services/reports/report-export.ts';
@@ -116,10 +116,7 @@ export function OrdersScreen() {
     export: () => exportOrders(ticked, place.timeZone),
   };
 
-  const toggle = useCallback(
-    (id: string) => setTickedIds((ids) => new Set(ids.has(id) ? [...ids].filter((each) => each !== id) : [...ids, id])),
-    [],
-  );
+  const toggle = useCallback((id: string) => setTickedIds((ids) => new Set(toggled([...ids], id))), []);
   const renderRow = (order: SalesRecord) => (
     <OrdersQueueRow
       {...place}

@@ -1,3 +1,4 @@
+import { keyInWords } from '#lib/key-in-words.ts';
 import { OFFLINE_CORE_IDS, TILL_REPORTS, type TillReportId } from '#lib/trade/till-reports.ts';
 import { barePath, type Path } from '#platform/navigation.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
@@ -134,4 +135,4 @@ export function composeTillHubEntries(
   });
 }
 
-export const domainLabel = (domain: string) => domain.charAt(0).toUpperCase() + domain.slice(1);
+export const domainLabel = keyInWords;

@@ -12,6 +12,7 @@ import { errorMessage } from '#lib/values.ts';
 import type { AgreedLine } from '#services/reports/library/outlet-reports.ts';
 import { agreedPricesQuery } from '#services/reports/library/queries.ts';
 import { reportExportService } from '#services/reports/report-export.ts';
+import { isBelowCost } from '#services/till/price-arithmetic.ts';
 import { ListRow, moneyFigure, showWarningToast, Text } from '#ui/index.ts';
 import type { QuickDateId } from '../frame/date-presets.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
@@ -24,7 +25,7 @@ const givenAway = (line: AgreedLine) =>
 
 const amountOf = ({ quantity, unit }: AgreedLine) => countText({ quantity, unit: unit ?? '' });
 
-const isBelowCost = (line: AgreedLine) => line.unit_price_cents < (line.unit_cost_cents ?? 0);
+const losesMoney = (line: AgreedLine) => isBelowCost(line.unit_price_cents, line.unit_cost_cents);
 
 /** Sold below what the outlet charged, and nobody who may agree to that did. */
 const isUnapproved = (line: AgreedLine) => !line.approver_name;
@@ -95,7 +96,7 @@ export function AgreedPricesReportScreen() {
         kpi('Given away', money(read.data?.totals.given_away_cents ?? 0)),
         kpi('Lines', formatCount(rows.length)),
         kpi('Not approved', formatCount(rows.filter(isUnapproved).length)),
-        ...(seesCost ? [kpi('Below cost', formatCount(rows.filter(isBelowCost).length))] : []),
+        ...(seesCost ? [kpi('Below cost', formatCount(rows.filter(losesMoney).length))] : []),
       ]}
       columnPrefsId="cc-agreed_prices"
       tableTitle="Lines below the public price"
@@ -122,8 +123,8 @@ export function AgreedPricesReportScreen() {
           render: (line) => (
             <Text
               numeric
-              tone={isBelowCost(line) ? 'danger' : undefined}
-              title={isBelowCost(line) ? 'Below cost' : undefined}
+              tone={losesMoney(line) ? 'danger' : undefined}
+              title={losesMoney(line) ? 'Below cost' : undefined}
             >
               {money(line.unit_price_cents)}
             </Text>
@@ -136,7 +137,7 @@ export function AgreedPricesReportScreen() {
           title={line.product_name}
           subtitle={`${amountOf(line)} × ${money(line.unit_price_cents)} · ${line.approver_name ?? NO_APPROVER}`}
           {...moneyFigure(givenAway(line), currency)}
-          note={isBelowCost(line) && 'Below cost'}
+          note={losesMoney(line) && 'Below cost'}
           noteTone="danger"
         />
       )}

@@ -1,5 +1,6 @@
 // Which fields of a library report its table shows, by what title, and which totals stand above it.
 
+import { keyInWords } from '#lib/key-in-words.ts';
 import { VAN_AND_COLLECTED } from '#lib/trade/field/figure-notes.ts';
 import { tellsCost } from '#lib/trade/money/costs.ts';
 import type { JsonRecord } from '#lib/values.ts';
@@ -51,8 +52,8 @@ const LABELS: Record<string, string> = {
 };
 
 export function labelOf(field: string, reportId: string): string {
-  const words = field.replace(/_(cents|pct|name|label|at)$/, '').replaceAll('_', ' ');
-  return aboutReport(reportId).labels?.[field] ?? LABELS[field] ?? words.charAt(0).toUpperCase() + words.slice(1);
+  const known = aboutReport(reportId).labels?.[field] ?? LABELS[field];
+  return known ?? keyInWords(field.replace(/_(cents|pct|name|label|at)$/, ''));
 }
 
 /** Of the totals, as of a row. */

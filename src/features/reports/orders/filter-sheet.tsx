@@ -1,3 +1,4 @@
+import { toggled } from '#lib/values.ts';
 import { orderReportStatusLabel } from '#services/reports/orders/statuses.ts';
 import { Button, Checkbox, CollapsibleSection, Sheet, Stack } from '#ui/index.ts';
 import type { OrderReportState } from './use-order-report.ts';
@@ -56,9 +57,7 @@ export function FilterSheet({ report, onClose }: { report: OrderReportState; onC
           }))}
           selected={statuses}
           isAll={defaultStatuses && statuses.length === statusKeys.length}
-          onToggle={(key, chosen) =>
-            set({ statuses: chosen ? [...statuses, key] : statuses.filter((each) => each !== key) })
-          }
+          onToggle={(key) => set({ statuses: toggled(statuses, key) })}
           onAll={() => set({ statuses: defaultStatuses ? statusKeys : [] })}
         />
       )}

@@ -1,5 +1,6 @@
 import { useSeesCost } from '#features/auth/use-permission.ts';
 import { router } from '#features/shell/navigation.tsx';
+import { counted } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
 import { buildSlowStockCsv } from '#services/reports/till/breakdown-csv.ts';
@@ -23,8 +24,7 @@ const SLOW_DAYS = 14;
 
 function ageLabel({ daysSinceSale: days }: SlowStock): string {
   if (days === null) return 'Never sold';
-  if (days === 0) return 'Today';
-  return days === 1 ? '1 day' : `${days} days`;
+  return days === 0 ? 'Today' : counted(days, 'day');
 }
 
 function agePill(row: SlowStock) {

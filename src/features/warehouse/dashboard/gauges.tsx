@@ -1,3 +1,4 @@
+import { clamp } from '#lib/values.ts';
 import type { DayBucket } from '#services/warehouse/weekly-flow.ts';
 import { cx, MetaTitle, ProgressRing, Row, Stack, Text } from '#ui/index.ts';
 import styles from './dashboard.module.css';
@@ -5,7 +6,7 @@ import styles from './dashboard.module.css';
 const [LOWEST_BAR, HIGHEST_BAR] = [4, 88];
 
 export function StockHealthRing({ healthyPct, size = 140 }: { healthyPct: number; size?: number }) {
-  const share = Math.min(100, Math.max(0, healthyPct));
+  const share = clamp(healthyPct, 0, 100);
   return (
     <ProgressRing label="Healthy stock" value={share} max={100} size={size} thickness={12}>
       <Text as="div" variant="xl" weight="bold" numeric align="center">

@@ -1,3 +1,4 @@
+import { keyInWords } from '#lib/key-in-words.ts';
 import { RUNS_BUSINESS, RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import type { MaybeRole, RoleKey } from './role-table.ts';
 
@@ -23,7 +24,7 @@ export const JOB_BLURBS: Readonly<Record<string, string>> = {
   team_member: 'On the team, no till job yet',
 };
 
-export const jobLabel = (key: RoleKey): string => JOB_LABELS[key] ?? key.charAt(0).toUpperCase() + key.slice(1);
+export const jobLabel = (key: RoleKey): string => JOB_LABELS[key] ?? keyInWords(key);
 
 export const jobBlurb = (key: RoleKey): string | undefined => JOB_BLURBS[key];
 

@@ -1,3 +1,4 @@
+import { keyInWords } from '#lib/key-in-words.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { type ProductNameHints, parseProductNameHints } from './name-hints.ts';
 import { fetchSubcategorySchema, type SpecField } from './platform-catalog.ts';
@@ -14,7 +15,7 @@ function guess(field: SpecField, { sizeText, packagingHint, tokens }: ProductNam
   }
   const brand = tokens.find((token) => token.length > 2);
   if (!brand || !(key === 'brand' || label.includes('brand'))) return undefined;
-  return isChoice ? optionWith(brand) : brand.charAt(0).toUpperCase() + brand.slice(1);
+  return isChoice ? optionWith(brand) : keyInWords(brand);
 }
 
 /** Fills a category's empty fields with what the name gives away: size, packaging, brand. */

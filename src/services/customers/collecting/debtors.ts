@@ -1,7 +1,9 @@
 // Who owes the outlet money. Every list, total and badge here counts the same customers.
+
 import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
+import { counted } from '#lib/quantity.ts';
 import { holdsSearch } from '#lib/search.ts';
 import { DAY_MS, nowMs, parseTimeMs } from '#lib/time.ts';
 import { firstText, statusWord, sumBy } from '#lib/values.ts';
@@ -96,7 +98,7 @@ export function formatCollectionAge(openSince: string | null | undefined, now: D
   const sinceMs = parseTimeMs(openSince);
   if (sinceMs === null) return { ageDays: null, ageLabel: 'Age unknown' };
   const ageDays = Math.max(0, Math.floor((Number(now) - sinceMs) / DAY_MS));
-  return { ageDays, ageLabel: ageDays === 1 ? '1 day' : `${ageDays} days` };
+  return { ageDays, ageLabel: counted(ageDays, 'day') };
 }
 
 export const countPaymentFollowUpTickets = async (

@@ -1,6 +1,7 @@
 // What a payment does to a customer's account, and how that is said before it is recorded.
 
 import { getCurrencySymbol, nonNegativeCents, plainAmount, wholeCents } from '#lib/money.ts';
+import { counted } from '#lib/quantity.ts';
 import { readBalance } from '#lib/trade/money/account-balance.ts';
 import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
 import { firstText } from '#lib/values.ts';
@@ -37,7 +38,7 @@ export const balanceAfterMoneyPayment = (payment: {
   moneyMovesBalance: boolean;
 }): number => wholeCents(payment.balanceCents) - (payment.moneyMovesBalance ? nonNegativeCents(payment.moneyCents) : 0);
 
-export const salesCountLabel = (count: number): string => (count === 1 ? '1 sale' : `${count} sales`);
+export const salesCountLabel = (count: number): string => counted(count, 'sale');
 
 export function recordPaymentConfirmSentence(input: {
   customerName?: string | null;

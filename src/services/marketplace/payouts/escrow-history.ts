@@ -1,4 +1,5 @@
 // The cloud's two histories of escrow money: the payouts, and all that happened. A malformed row never fails a read.
+import { keyInWords } from '#lib/key-in-words.ts';
 import {
   asRecord,
   asRecords,
@@ -125,9 +126,7 @@ export const escrowHistoryService = {
 
 export function escrowTransferStatusLabel(status?: string | null): string {
   if (!status) return 'Unknown';
-  return status === 'unknown'
-    ? 'Status unknown'
-    : status.charAt(0).toUpperCase() + status.slice(1).replaceAll('_', ' ');
+  return status === 'unknown' ? 'Status unknown' : keyInWords(status);
 }
 
 export const isEscrowActivityIngressEvent = (eventType: string): boolean =>

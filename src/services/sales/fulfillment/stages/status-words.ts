@@ -1,4 +1,6 @@
 // What a fulfilment status is called, and which of the marks stands for it.
+
+import { keyInWords } from '#lib/key-in-words.ts';
 import { type ListedStage, listedStage, NOT_REQUIRED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { statusWord } from '#lib/values.ts';
 
@@ -33,7 +35,7 @@ const keyOf = (word: string): FulfillmentVisualKey | undefined =>
 export function fulfillmentStatusLabel(status: Status): string {
   const word = wordOf(status);
   const key = word === NOT_REQUIRED ? undefined : keyOf(word);
-  return key ? FULFILLMENT_VISUALS[key].label : word.charAt(0).toUpperCase() + word.slice(1).replaceAll('_', ' ');
+  return key ? FULFILLMENT_VISUALS[key].label : keyInWords(word);
 }
 
 export const resolveFulfillmentVisualKey = (status: Status): FulfillmentVisualKey => keyOf(wordOf(status)) ?? 'new';

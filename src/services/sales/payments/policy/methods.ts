@@ -1,3 +1,4 @@
+import { keyInWords } from '#lib/key-in-words.ts';
 import {
   BY_PROVIDER,
   isPaymentMethod,
@@ -28,8 +29,7 @@ export function methodLabel(
   const word = normalizePaymentMethod(method);
   if (isPaymentMethod(word)) return names[word];
   if (word === UNDECIDED) return 'Not refunded yet';
-  const text = statusWord(word).replaceAll('_', ' ');
-  return text ? text.charAt(0).toUpperCase() + text.slice(1) : '—';
+  return keyInWords(statusWord(word)) || '—';
 }
 
 const tender = (id: PaymentMethodId, description: string, icon: string): PaymentMethod => ({
