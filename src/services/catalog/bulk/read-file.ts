@@ -63,12 +63,18 @@ export function readBulkFileText(bytes: Uint8Array): string {
   return text.includes('\uFFFD') ? new TextDecoder('windows-1252').decode(bytes) : text;
 }
 
+/** What a text is that can't be a list, as its reader is told; else null. */
+export function otherKindOfText(text: string, list: 'product' | 'customer'): string | null {
+  const start = text.trimStart();
+  if (/^<(!doctype|html|head|body|table|meta|\?xml)/i.test(start)) {
+    return 'This looks like a web page, not a CSV. In Excel choose File → Save As → CSV.';
+  }
+  return /^[{[]/.test(start) ? `This looks like JSON, not a ${list} CSV. Use the CSV template.` : null;
+}
+
 export function splitBulkLines(fileText: string): { lines: string[] } | { error: string } {
   const text = fileText.replace(/^\uFEFF/, '').normalize('NFC');
   if (text.trim() === '') return { error: FILE_EMPTY };
-  if (/^\s*<(!doctype|html|head|body|table|meta|\?xml)/i.test(text)) {
-    return { error: 'This looks like a web page, not a CSV. In Excel choose File → Save As → CSV.' };
-  }
-  if (/^\s*[{[]/.test(text)) return { error: 'This looks like JSON, not a product CSV. Use the CSV template.' };
-  return { lines: text.split(/\r\n|\r|\n/) };
+  const error = otherKindOfText(text, 'product');
+  return error ? { error } : { lines: text.split(/\r\n|\r|\n/) };
 }

@@ -1,4 +1,5 @@
 // Finding the header row and the delimiter of a customer list, whatever program wrote it.
+import { otherKindOfText } from '#services/catalog/bulk/read-file.ts';
 import { CSV_DELIMITERS, type CsvDelimiter, type CsvRecord, parseCustomerCsvRecords } from './csv-records.ts';
 import { type CustomerMapping, columnName, headerScore, suggestCustomerMapping } from './targets.ts';
 
@@ -18,10 +19,8 @@ export interface SniffedCsv {
 }
 
 function otherKindOfFile(start: string): string | null {
-  if (/^<(!doctype|html|head|body|table|meta|\?xml)/i.test(start)) {
-    return 'This looks like a web page, not a CSV. In Excel choose File → Save As → CSV.';
-  }
-  if (/^[{[]/.test(start)) return 'This looks like JSON, not a customer CSV. Use the CSV template.';
+  const kind = otherKindOfText(start, 'customer');
+  if (kind) return kind;
   // Workbooks, pictures and PDFs: read as text, they would make customers with names of noise.
   return start.startsWith('%PDF') || ['\0', '\x03'].some((control) => start.includes(control))
     ? 'This is not a CSV file. In Excel choose File → Save As → CSV.'
