@@ -5,7 +5,7 @@ import { asRecord, firstNumber } from '#lib/values.ts';
 import { LONGEST_DELAY_MS } from '../../core/device-clock.ts';
 import { omit } from '../../core/input.ts';
 import { save } from '../../core/rows.ts';
-import { isEdit, isRemoval, rowIdOf, sentVersionOf, type Work } from './operation.ts';
+import { isChosen, isEdit, isRemoval, rowIdOf, sentVersionOf, type Work } from './operation.ts';
 
 /** Of these older tills send the whole row with each edit. */
 const SENT_WHOLE = ['products', 'customers'];
@@ -34,7 +34,7 @@ export function withoutLateFields(work: Work): Work {
   const place = placeOf(work);
   const newest = cloud.db.get('newest_edits', place?.id);
   if (!place || !newest || cloud.now() - newest.taken_ms > LONGEST_DELAY_MS) return work;
-  if (place.sent_version > newest.sent_version) return work;
+  if (place.sent_version > newest.sent_version || isChosen(work)) return work;
   const queuedMs = asRecord(newest.fields);
   const isLate = (field: string) => place.queued_ms < (firstNumber(queuedMs[field]) ?? 0);
   const late = Object.keys(payload).filter((field) => !NEVER_LATE.includes(field) && isLate(field));

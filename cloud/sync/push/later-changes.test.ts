@@ -53,6 +53,20 @@ test('a value that somebody sets once more counts from then', async () => {
   expect(await cloud.row('products', RICE)).toMatchObject({ price_cents: 950 });
 });
 
+test.each([
+  ['later leaves the newer one', HOUR_MS, {}, 950],
+  ['at once leaves the newer one', 0, {}, 950],
+  ['because somebody chose it replaces the newer one', 0, { resolved_at: toIso(nowMs()) }, 990],
+])("a device's older change that is sent again from Review %s", async (_, waitMs, conflict_hint, price) => {
+  const till = await cloud.signIn('kwabena');
+  const { version: base_version } = await cloud.row('products', RICE);
+  const edit = { id: RICE, base_version, updated_at: toIso(nowMs() - 60 * MINUTE_MS), price_cents: 990 };
+  await till.push(changed(30, 'products', { id: RICE, base_version, price_cents: 950 }));
+  await cloud.advanceClock(waitMs);
+  await till.push(changed(60, 'products', { ...edit, conflict_resolution: 'client_wins', conflict_hint }));
+  expect(await cloud.row('products', RICE)).toMatchObject({ price_cents: price });
+});
+
 /** As tills send it: the order's details repeat its columns. */
 const ofOrder = (columns: JsonRecord, details: JsonRecord) => ({ ...columns, metadata: details, source: details });
 

@@ -21,7 +21,7 @@ import { enteredColumns, isTableName, type Row, type TableName, tableOf } from '
 import { lastSyncOf } from '../../devices/syncs.ts';
 import { tellLosers, tellOverruled, valueText } from '../../messages/overruled.ts';
 import { editOf, seenVersionOf } from './merging.ts';
-import { isEdit, isRemoval, type Work } from './operation.ts';
+import { cameBackMerged, isChosen, isEdit, isRemoval, type Work } from './operation.ts';
 
 type StoredRow = Record<string, Stored>;
 
@@ -78,11 +78,14 @@ function rowsOf(work: Work): Changed[] {
   return profile ? [...rows, { table: 'customer_profiles', row: profile as StoredRow, seenVersion: undefined }] : rows;
 }
 
-/** What was changed on other devices, as far as the upload's author may not have heard of it. */
-function unheardChanges({ cloud }: Work, { table, row, seenVersion }: Changed): Map<string, FieldChange> {
-  const changes = Object.entries(fieldChanges(cloud, table, entityIdOf(table, row)));
+const isOwn = ({ cloud }: Work, change: FieldChange): boolean => change.device_key === cloud.deviceKey;
+
+/** What was changed on other devices, or on any, as far as the upload's author may not have heard of it. */
+function unheardChanges(work: Work, changed: Changed, onAnyDevice = false): Map<string, FieldChange> {
+  const { table, row, seenVersion } = changed;
+  const changes = Object.entries(fieldChanges(work.cloud, table, entityIdOf(table, row)));
   const isUnheard = (change: FieldChange | undefined): change is FieldChange =>
-    change !== undefined && change.device_key !== cloud.deviceKey && change.version > (seenVersion ?? 0);
+    change !== undefined && (onAnyDevice || !isOwn(work, change)) && change.version > (seenVersion ?? 0);
   return new Map(changes.flatMap(([field, change]) => (isUnheard(change) ? [[field, change]] : [])));
 }
 
@@ -102,7 +105,8 @@ function sentTo(work: Work, { table, row }: Changed): StoredRow {
 
 function clashesIn(work: Work, changed: Changed): Clash[] {
   const { table, row } = changed;
-  const changes = unheardChanges(work, changed);
+  // A device that has lost its last writes may send an older change again than its newest.
+  const changes = unheardChanges(work, changed, cameBackMerged(work) && !isChosen(work));
   const sent = sentTo(work, changed);
   return Object.keys(sent).flatMap((field): Clash[] => {
     const [change] = pairOf(field)
@@ -111,7 +115,7 @@ function clashesIn(work: Work, changed: Changed): Clash[] {
     const value = sent[field] ?? null;
     if (!change || value === row[field]) return [];
     const isSentLater = madeMsOf(work, field) >= change.made_ms;
-    return isSentLater && hadHeard(work, changed, change)
+    return isSentLater && (isOwn(work, change) || hadHeard(work, changed, change))
       ? []
       : [{ table, row, field, sent: value, change, isSentLater }];
   });

@@ -107,6 +107,9 @@ export const isRemoval = ({ kind, payload }: Operation): boolean => kind === 'de
 export const cameBackMerged = ({ payload }: Operation): boolean =>
   !!(payload.conflict_hint || payload.merged_from_conflict) || payload.conflict_resolution === 'client_wins';
 
+/** Somebody has seen in Review what is saved here, and taken their own. */
+export const isChosen = ({ payload }: Operation): boolean => !!asRecord(payload.conflict_hint).resolved_at;
+
 /** It names only what was changed, and the version that its author saw. Older tills send whole rows. */
 export const isEdit = ({ payload }: Operation): boolean => firstNumber(payload.base_version) !== null;
 
