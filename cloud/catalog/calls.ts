@@ -278,7 +278,12 @@ export const businessCatalogCalls = {
 export const libraryCalls = {
   'POST /merchants/:merchantId/catalogs': {
     about: "The business's first one is its default.",
-    body: { name: text, code: maybe(text), is_default: maybe(flag) },
+    body: {
+      id: note(maybe(text), 'from the client; the same again is the same catalog'),
+      name: text,
+      code: maybe(text),
+      is_default: maybe(flag),
+    },
     reply: catalog,
     isRepeatable: true,
   },
@@ -297,7 +302,12 @@ export const libraryCalls = {
     },
   },
   'POST /merchants/:merchantId/shelf-labels': {
-    body: { name: note(text, 'up to 80 characters'), store_id: text },
+    body: {
+      id: note(maybe(text), 'from the client; the same again is the same label'),
+      name: note(text, 'up to 80 characters'),
+      store_id: text,
+    },
+    isRepeatable: true,
     reply: { id: text, name: text, store_id: text },
     refuses: { 409: 'The outlet has one of this name.' },
   },

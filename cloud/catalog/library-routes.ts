@@ -2,7 +2,7 @@
 
 import { namesakeOf } from '#lib/trade/goods/shelf-labels.ts';
 import { isFlagOn, type JsonRecord } from '#lib/values.ts';
-import { type Call, described, oncePerKey } from '../core/call.ts';
+import { type Call, described, oncePerForm } from '../core/call.ts';
 import { pick, pickTyped, requireText } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
@@ -40,9 +40,9 @@ export const libraryRoutes = described(libraryCalls, {
     const { cloud, body, actor } = call;
     const { merchant_id } = actor.store;
     const name = requireText(body, 'name', 1, 255);
-    return oncePerKey(call, () => {
+    return oncePerForm(call, 'catalogs', { merchant_id }, (id, first) => {
       const is_default = !cloud.db.find('catalogs', { merchant_id });
-      return saveCatalog(call, create(cloud, 'catalogs', { merchant_id, name, is_default }));
+      return saveCatalog(call, first ?? create(cloud, 'catalogs', { id, merchant_id, name, is_default }));
     });
   }),
 
@@ -63,12 +63,12 @@ export const libraryRoutes = described(libraryCalls, {
     const { cloud, body } = call;
     const { id: store_id } = businessOutletActorOf(call, requireText(body, 'store_id'), 'products:update').store;
     const name = requireText(body, 'name', 1, 80);
-    const labels = cloud.db.where('product_categories', { store_id, deleted_at: null });
-    if (namesakeOf(labels, name)) throw conflict('This outlet has a category of that name already.');
-    return pick(create(cloud, 'product_categories', { store_id, name, sort_order: labels.length }), [
-      'id',
-      'name',
-      'store_id',
-    ]);
+    return oncePerForm(call, 'product_categories', { store_id }, (id, first) => {
+      const labels = cloud.db.where('product_categories', { store_id, deleted_at: null });
+      const others = labels.filter((label) => label.id !== id);
+      if (namesakeOf(others, name)) throw conflict('This outlet has a category of that name already.');
+      const sort_order = first?.sort_order ?? labels.length;
+      return pick(create(cloud, 'product_categories', { id, store_id, name, sort_order }), ['id', 'name', 'store_id']);
+    });
   }),
 });

@@ -1,10 +1,12 @@
-import type { JsonRecord } from '#lib/values.ts';
+import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { CallShape } from '../contract/words.ts';
 import type { Need } from '../members/rights.ts';
 import type { Cloud } from './cloud.ts';
-import { Refusal } from './refusal.ts';
+import type { Filter } from './database.ts';
+import { found, Refusal } from './refusal.ts';
 import { save } from './rows.ts';
 import { digest } from './signing.ts';
+import type { Patch, Row, TableName } from './tables.ts';
 
 export interface OpenCall {
   cloud: Cloud;
@@ -73,4 +75,23 @@ export function oncePerKey(call: Call, work: () => JsonRecord): JsonRecord {
   const answer = work();
   save(call.cloud, 'saved_answers', { id, request_hash, answer });
   return answer;
+}
+
+/**
+ * For a record that a form makes. Each try of the form sends the same id: a later one finds what an unanswered one has
+ * made, and brings the corrections. Tills that send no id yet repeat by the key. `owner` is whose the record must be.
+ */
+export function oncePerForm<T extends TableName>(
+  call: Call,
+  table: T,
+  owner: Filter<T>,
+  work: (id: string | null, first?: Row<T>) => JsonRecord,
+): JsonRecord {
+  const { db } = call.cloud;
+  const id = firstText(call.body.id);
+  if (!id) return oncePerKey(call, () => work(null));
+  if (!db.get(table, id)) return work(id);
+  found(db.find(table, { ...owner, id }), 'Record');
+  // Somebody may have deleted it since.
+  return work(id, save(call.cloud, table, { id, deleted_at: null } as Patch<T>));
 }

@@ -133,7 +133,12 @@ export const institutionCalls = {
     reply: { data: [institution] },
   },
   'POST /institutions': {
-    body: { name: text, slug: note(maybe(text), 'else made from the name'), store_id: maybe(text) },
+    body: {
+      id: note(maybe(text), 'from the client; the same again is the same institution'),
+      name: text,
+      slug: note(maybe(text), 'else made from the name'),
+      store_id: maybe(text),
+    },
     reply: institution,
     refuses: { 409: 'Another one of the business has this slug.' },
     isRepeatable: true,
@@ -153,7 +158,11 @@ export const institutionCalls = {
     reply: institution,
   },
   'GET /institutions/:institutionId/departments': { reply: { data: [department] } },
-  'POST /institutions/:institutionId/departments': { body: { name: text }, reply: department, isRepeatable: true },
+  'POST /institutions/:institutionId/departments': {
+    body: { id: note(maybe(text), 'from the client; the same again is the same department'), name: text },
+    reply: department,
+    isRepeatable: true,
+  },
   'DELETE /institutions/:institutionId/departments/:departmentId': {
     about: 'Its customers stay with the institution.',
     body: { loaded: asOpened() },

@@ -1,6 +1,6 @@
 import { asRecord, clamp, firstNumber, firstText, isFlagOn, parseJson, withChoices } from '#lib/values.ts';
 import { outletParams, reachesOutletSql } from '../core/audiences.ts';
-import { type Call, described, oncePerKey } from '../core/call.ts';
+import { type Call, described, oncePerForm } from '../core/call.ts';
 import { withLoaded } from '../core/field-changes.ts';
 import { pickTyped, requireNumber, requireText, slugOf } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
@@ -46,10 +46,10 @@ export const institutionRoutes = described(institutionCalls, {
     const { merchant_id } = call.actor.store;
     const name = requireText(body, 'name');
     const slug = slugOf(firstText(body.slug) ?? name);
-    return oncePerKey(call, () => {
-      if (cloud.db.find('institutions', { merchant_id, slug, deleted_at: null }))
-        throw conflict('An institution with this slug exists.');
-      return wire(cloud.db, 'institutions', create(cloud, 'institutions', { merchant_id, name, slug }));
+    return oncePerForm(call, 'institutions', { merchant_id }, (id) => {
+      const namesake = cloud.db.find('institutions', { merchant_id, slug, deleted_at: null });
+      if (namesake && namesake.id !== id) throw conflict('An institution with this slug exists.');
+      return wire(cloud.db, 'institutions', create(cloud, 'institutions', { id, merchant_id, name, slug }));
     });
   }),
 
@@ -83,11 +83,11 @@ export const institutionRoutes = described(institutionCalls, {
   })),
 
   'POST /institutions/:institutionId/departments': ofInstitution('partners:create', (call) => {
-    const department = {
-      institution_id: institutionOf(call).id,
-      name: requireText(call.body, 'name'),
-    };
-    return oncePerKey(call, () => wire(call.cloud.db, 'departments', create(call.cloud, 'departments', department)));
+    const institution_id = institutionOf(call).id;
+    const name = requireText(call.body, 'name');
+    return oncePerForm(call, 'departments', { institution_id }, (id) =>
+      wire(call.cloud.db, 'departments', create(call.cloud, 'departments', { id, institution_id, name })),
+    );
   }),
 
   'DELETE /institutions/:institutionId/departments/:departmentId': ofInstitution('partners:delete', (call) => {

@@ -98,7 +98,13 @@ export const vanCalls = {
   },
   'GET /stores/:storeId/field-stock': { reply: { data: [van.data] } },
   'POST /stores/:storeId/field-stock': {
-    body: { name: text, assigned_user_id: maybe(text), ...confirmed },
+    isRepeatable: true,
+    body: {
+      id: note(maybe(text), 'from the client; the same again is the same one'),
+      name: text,
+      assigned_user_id: maybe(text),
+      ...confirmed,
+    },
     reply: van,
     refuses: ASSIGNED,
   },

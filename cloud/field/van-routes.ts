@@ -3,7 +3,7 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { withoutDust } from '#lib/quantity.ts';
 import { asRecords, firstText, sumBy } from '#lib/values.ts';
-import { type Call, described } from '../core/call.ts';
+import { type Call, described, oncePerForm } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requirePositive, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
@@ -122,9 +122,13 @@ export const vanRoutes = described(vanCalls, {
   'POST /stores/:storeId/field-stock': atOutlet(MANAGE, (call) => {
     const { cloud, body } = call;
     const { actor } = call;
-    const van = createVanInventory(cloud, actor.store, { name: requireText(body, 'name', 1, 100) });
-    if (firstText(body.assigned_user_id)) assign(call, actor, van);
-    return { data: rosterRow(cloud, actor, van.id) };
+    const name = requireText(body, 'name', 1, 100);
+    const owner = { store_id: actor.store.id, location_type: 'agent_bag' };
+    return oncePerForm(call, 'inventory_locations', owner, (id, first) => {
+      const van = createVanInventory(cloud, actor.store, { id, name, code: first?.code, assigned_user_id: null });
+      if (firstText(body.assigned_user_id)) assign(call, actor, van);
+      return { data: rosterRow(cloud, actor, van.id) };
+    });
   }),
 
   'PATCH /stores/:storeId/field-stock/:id': atOutlet(MANAGE, (call) => {

@@ -135,7 +135,12 @@ export const rolePackCalls = {
   'GET /merchants/:merchantId/role-packs': { reply: { packs: [pack] } },
   'POST /merchants/:merchantId/role-packs': {
     isRepeatable: true,
-    body: { name: text, description: maybe(text), role_ids: roleIds },
+    body: {
+      id: note(maybe(text), 'from the client; the same again is the same pack'),
+      name: text,
+      description: maybe(text),
+      role_ids: roleIds,
+    },
     reply: { pack },
     refuses: LACKS,
   },

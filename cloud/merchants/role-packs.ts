@@ -1,4 +1,4 @@
-import { type Call, described, oncePerKey } from '../core/call.ts';
+import { type Call, described, oncePerForm } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { chosenIn, pick, pickTyped, requireText, textList } from '../core/input.ts';
 import { found, invalid } from '../core/refusal.ts';
@@ -71,9 +71,12 @@ export const rolePackRoutes = described(rolePackCalls, {
   'POST /merchants/:merchantId/role-packs': inBusiness(MANAGE, (call) => {
     const { cloud, body, actor } = call;
     const form = { ...pickTyped(body, ['description']), name: requireText(body, 'name') };
-    return oncePerKey(call, () => {
-      const role_ids = microRoleIds(call, actor, []);
-      const pack = create(cloud, 'role_packs', { ...form, merchant_id: businessOf(actor), role_ids });
+    const merchant_id = businessOf(actor);
+    return oncePerForm(call, 'role_packs', { merchant_id }, (id, first) => {
+      const role_ids = microRoleIds(call, actor, textList(first?.role_ids));
+      const pack = changingRights(cloud, first ? holdersOf(cloud, first.id) : [], () =>
+        create(cloud, 'role_packs', { ...form, id, merchant_id, role_ids }),
+      );
       return { pack: packRecord(call, actor, pack) };
     });
   }),

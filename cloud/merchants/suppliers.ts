@@ -1,5 +1,5 @@
-import { firstText, isFlagOn } from '#lib/values.ts';
-import { described, oncePerKey } from '../core/call.ts';
+import { isFlagOn } from '#lib/values.ts';
+import { described, oncePerForm } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { asTyped, pick, pickTyped, requireText } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
@@ -44,15 +44,11 @@ export const supplierRoutes = described(supplierCalls, {
     const { merchant_id } = call.actor.store;
     const outlet = outletMadeFor(call, merchant_id, ...EDIT);
     const form = { ...pickTyped(body, FIELDS), name: requireText(body, 'name') };
-    return oncePerKey(call, () => {
-      const id = firstText(body.id);
+    return oncePerForm(call, 'suppliers', { merchant_id }, (id) => {
       const known = namesake(cloud, merchant_id, form.name);
       const isTaken = known && known.id !== id;
       if (isTaken && !isFlagOn(body.use_existing))
         throw conflict(`${known.name} is already one of your suppliers.`, 'SUPPLIER_EXISTS');
-      // A repeat may carry what was corrected since the unanswered first try.
-      const first = cloud.db.get('suppliers', id);
-      if (first) found(first.merchant_id === merchant_id && first, 'Supplier');
       const supplier = isTaken
         ? save(cloud, 'suppliers', { id: known.id, is_active: true })
         : create(cloud, 'suppliers', { ...form, id, merchant_id });

@@ -205,6 +205,7 @@ export const partnerInviteCalls = {
   'POST /stores/:storeId/partner-invites': {
     isRepeatable: true,
     body: {
+      id: note(maybe(text), 'from the client; the same again is the same invitation'),
       partner_id: text,
       requires_approval: maybe(flag),
       expires_in_days: note(maybe(integer), '1 to 365'),
@@ -249,6 +250,7 @@ export const priceBookCalls = {
     reply: { data: { price_books: [book] } },
   },
   'POST /stores/:storeId/price-books': {
+    isRepeatable: true,
     body: { ...BOOK, id: note(maybe(text), 'from the client; the same again is the same book'), name: text },
     reply: { data: book },
   },

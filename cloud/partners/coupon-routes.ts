@@ -1,6 +1,6 @@
 import { nonNegativeCents } from '#lib/money.ts';
 import { asRecords, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
-import { type Call, described, oncePerKey } from '../core/call.ts';
+import { type Call, described, oncePerForm } from '../core/call.ts';
 import { requirePositive, requireText } from '../core/input.ts';
 import { conflict, invalid, Refusal } from '../core/refusal.ts';
 import { create, save, survivorId } from '../core/rows.ts';
@@ -60,24 +60,14 @@ export const couponRoutes = described(couponCalls, {
     const code = requireText(body, 'code', 3, 32).toUpperCase();
     const percent_off = requirePositive(body, 'percent_off');
     if (percent_off > 100) throw invalid('percent_off', 'A coupon takes off 100% at most.');
-    return oncePerKey(call, () => {
-      const id = firstText(body.id);
-      if (cloud.db.get('coupons', id)) ofBusiness(cloud, call.actor.store, 'coupons', id);
+    return oncePerForm(call, 'coupons', { merchant_id }, (id) => {
       const namesake = cloud.db.find('coupons', { merchant_id, code });
       if (namesake && namesake.id !== id) {
         const taken = 'This code is taken.';
         throw conflict(taken, 'COUPON_CODE_TAKEN', { errors: { code: taken } });
       }
-      // A repeat may carry what was corrected since the unanswered first try.
-      const coupon = create(cloud, 'coupons', {
-        id,
-        merchant_id,
-        partner_id,
-        code,
-        percent_off,
-        ...readValidity(body),
-      });
-      return { data: couponRecord(coupon) };
+      const form = { merchant_id, partner_id, code, percent_off, ...readValidity(body) };
+      return { data: couponRecord(create(cloud, 'coupons', { ...form, id })) };
     });
   }),
 

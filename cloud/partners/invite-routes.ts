@@ -4,7 +4,7 @@ import { randomHex } from '#lib/ids.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
 import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { firstText, isFlagOn } from '#lib/values.ts';
-import { described, oncePerKey } from '../core/call.ts';
+import { described, oncePerForm } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { requireOneOf } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
@@ -78,15 +78,15 @@ export const partnerInviteRoutes = described(partnerInviteCalls, {
     const form = {
       store_id: store.id,
       partner_id: ofBusiness(cloud, store, 'partners', body.partner_id).id,
-      token: randomHex(16),
       label: firstText(body.label),
       requires_approval: isFlagOn(body.requires_approval),
       max_uses: body.max_uses == null ? null : requireWhole(body, 'max_uses', 1, 100_000),
       expires_at: days && toIso(Date.parse(cloud.nowIso()) + days * DAY_MS),
     };
-    return oncePerKey(call, () => ({
-      data: { invite: inviteRecord(cloud, create(cloud, 'partner_invites', form)) },
-    }));
+    return oncePerForm(call, 'partner_invites', { store_id: store.id }, (id, first) => {
+      const token = first?.token ?? randomHex(16);
+      return { data: { invite: inviteRecord(cloud, create(cloud, 'partner_invites', { ...form, id, token })) } };
+    });
   }),
 
   'POST /stores/:storeId/partner-invites/:inviteId/disable': atOutlet('partners:update', (call) => {

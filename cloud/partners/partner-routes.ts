@@ -1,5 +1,5 @@
 import { firstText, isFlagOn } from '#lib/values.ts';
-import { type Call, described, oncePerKey } from '../core/call.ts';
+import { type Call, described, oncePerForm } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pickTyped, requireOneOf, requireText } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
@@ -73,11 +73,11 @@ export const partnerRoutes = described(partnerCalls, {
     const parent = body.parent_partner_id ? ofBusiness(cloud, store, 'partners', body.parent_partner_id) : null;
     // Tills look one level up for a book and for terms, no further.
     if (parent?.parent_partner_id) throw invalid('parent_partner_id', 'A sub-partner cannot have sub-partners.');
-    const id = firstText(body.id);
-    // A repeat may carry what was corrected since the unanswered first try.
-    if (cloud.db.get('partners', id)) ofBusiness(cloud, store, 'partners', id);
-    const form = { ...readPartner(call, store), id, merchant_id: store.merchant_id, parent_partner_id: parent?.id };
-    return oncePerKey(call, () => ({ data: partnerRecord(cloud, store, create(cloud, 'partners', form)) }));
+    const { merchant_id } = store;
+    const form = { ...readPartner(call, store), merchant_id, parent_partner_id: parent?.id };
+    return oncePerForm(call, 'partners', { merchant_id }, (id) => ({
+      data: partnerRecord(cloud, store, create(cloud, 'partners', { ...form, id })),
+    }));
   }),
 
   'GET /stores/:storeId/partners/:partnerId': atOutlet('partners:read', (call) => {

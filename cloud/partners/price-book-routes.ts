@@ -1,9 +1,9 @@
 import { parseTimeMs } from '#lib/time.ts';
 import { listPriceOf } from '#lib/trade/money/product-prices.ts';
-import { asRecord, asRecords, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
+import { asRecord, asRecords, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { sellableUnits } from '../catalog/listing-records.ts';
 import { priceAtOutlet } from '../catalog/outlet-prices.ts';
-import { described } from '../core/call.ts';
+import { described, oncePerForm } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { changesSince, withLoaded } from '../core/field-changes.ts';
 import { pick, requireText } from '../core/input.ts';
@@ -89,12 +89,10 @@ export const priceBookRoutes = described(priceBookCalls, {
 
   'POST /stores/:storeId/price-books': atOutlet('price_books:update', (call) => {
     const { cloud, body } = call;
-    const { store } = call.actor;
-    const id = firstText(body.id);
-    // A repeat may carry what was corrected since the unanswered first try.
-    if (cloud.db.get('price_books', id)) ofBusiness(cloud, store, 'price_books', id);
-    const book = create(cloud, 'price_books', { id, merchant_id: store.merchant_id, ...readBook(body) });
-    return { data: bookRecord(cloud, book) };
+    const { merchant_id } = call.actor.store;
+    return oncePerForm(call, 'price_books', { merchant_id }, (id) => ({
+      data: bookRecord(cloud, create(cloud, 'price_books', { ...readBook(body), id, merchant_id })),
+    }));
   }),
 
   'GET /stores/:storeId/price-books/:bookId': atOutlet('price_books:read', (call) => ({

@@ -40,6 +40,7 @@ export const stockCalls = {
     about: 'The outlet that is named, or the only one there is, draws on it at once.',
     isRepeatable: true,
     body: {
+      id: note(maybe(text), 'from the client; the same again is the same warehouse'),
       name: text,
       code: maybe(text),
       merchant_id: note(maybe(text), "else the current outlet's"),

@@ -26,16 +26,22 @@ export function createOutletLocations(cloud: Cloud, { id: store_id, merchant_id 
   save(cloud, 'inventory_locations', { ...isolation, id: isolationId(store_id), store_id, merchant_id });
 }
 
-export function createWarehouse(cloud: Cloud, merchant_id: string | null, form: JsonRecord, id?: string): Location {
+export function createWarehouse(
+  cloud: Cloud,
+  merchant_id: string | null,
+  form: JsonRecord,
+  id?: string | null,
+): Location {
+  const first = cloud.db.get('inventory_locations', id);
   const others = cloud.db.where('inventory_locations', { merchant_id, location_type: 'warehouse' });
   const warehouse = create(cloud, 'inventory_locations', {
     id,
     merchant_id,
     name: firstText(form.name),
-    code: firstText(form.code) ?? `WH-${others.length + 1}`,
+    code: firstText(form.code) ?? first?.code ?? `WH-${others.length + 1}`,
     location_type: 'warehouse',
     is_sellable: false,
-    is_default: others.length === 0,
+    is_default: first?.is_default ?? others.length === 0,
   });
   save(cloud, 'warehouse_details', { ...pickTyped(form, WAREHOUSE_DETAILS), id: warehouse.id });
   return warehouse;
@@ -43,7 +49,7 @@ export function createWarehouse(cloud: Cloud, merchant_id: string | null, form: 
 
 export function createVanInventory(cloud: Cloud, store: Row<'stores'>, van: Patch<'inventory_locations'>): Location {
   const place = { store_id: store.id, merchant_id: store.merchant_id, location_type: 'agent_bag' };
-  const code = `VAN-${cloud.db.where('inventory_locations', place).length + 1}`;
+  const code = van.code ?? `VAN-${cloud.db.where('inventory_locations', place).length + 1}`;
   return create(cloud, 'inventory_locations', { ...van, ...place, code });
 }
 

@@ -2,7 +2,7 @@ import { splitsNoUnit } from '#lib/quantity.ts';
 import { isSoldInParts } from '#lib/trade/goods/sold-in-parts.ts';
 import { readStockCount } from '#lib/trade/goods/stock-count.ts';
 import { asRecord, firstText } from '#lib/values.ts';
-import { type Call, described, oncePerKey } from '../core/call.ts';
+import { type Call, described, oncePerForm, oncePerKey } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { clockAheadOf, timeHere } from '../core/device-clock.ts';
 import { pick, pickTyped, requireNumber, requireOneOf, requirePositive, requireText } from '../core/input.ts';
@@ -97,8 +97,9 @@ export const stockRoutes = described(stockCalls, {
     const { cloud, body } = call;
     const { merchant_id } = call.actor.store;
     const outlet = outletMadeFor(call, merchant_id, 'warehouse:create');
-    return oncePerKey(call, () => {
-      const warehouse = createWarehouse(cloud, merchant_id, { ...body, name: requireText(body, 'name') });
+    const owner = { merchant_id, location_type: 'warehouse' };
+    return oncePerForm(call, 'inventory_locations', owner, (id) => {
+      const warehouse = createWarehouse(cloud, merchant_id, { ...body, name: requireText(body, 'name') }, id);
       if (outlet) save(cloud, 'outlet_warehouses', { store_id: outlet.id, location_id: warehouse.id });
       return warehouseRecord(cloud, warehouse);
     });

@@ -26,7 +26,7 @@ export function CreateWarehouseScreen({ merchantId, storeId, outlet }: CreateWar
       phone: v.string(),
     }),
     async onSubmit({ name, address, phone }) {
-      const contact = { address_line1: address.trim() || undefined, phone: phone.trim() || undefined };
+      const contact = { address_line1: address.trim() || null, phone: phone.trim() || null };
       const warehouse = { name, ...contact, merchant_id: merchantId };
       await createWarehouse({ ...warehouse, store_id: outlet?.id }, form.entryId);
       goBack();

@@ -509,7 +509,7 @@ describe('the van', () => {
   test('is kept by a manager, who is asked before a rep loses theirs', async () => {
     await expect(listFieldStock(storeId)).rejects.toMatchObject({ statusCode: 403 });
     await newDevice('kwabena');
-    const { id } = await vans.createFieldStock(storeId, { name: 'Spare' });
+    const { id } = await vans.createFieldStock(storeId, { name: 'Spare' }, 'form');
     const toYaw = { assigned_user_id: YAW };
     await expect(vans.assignFieldStock(storeId, id, toYaw)).rejects.toSatisfy(isFieldStockConfirmError);
     await vans.assignFieldStock(storeId, id, { ...toYaw, confirm_in_use: true });

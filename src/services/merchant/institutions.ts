@@ -5,7 +5,7 @@ import { pick } from '#lib/values.ts';
 import { BUILD_SETTINGS } from '#platform/deployment.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath, withQuery } from '#services/cloud/api-request.ts';
-import { oncePerForm } from '#services/cloud/once-per-form.ts';
+import { createOfForm } from '#services/cloud/once-per-form.ts';
 import { checked, flag, listOf, numeric, textOrNull } from '#services/cloud/reply.ts';
 import { fetchNamedRows, sanitizeAssignedDates } from '#services/customers/institutions.ts';
 
@@ -89,7 +89,7 @@ export const institutionService = {
       : [],
 
   create: (body: { name: string; slug: string; store_id: string }, formId: string) =>
-    apiClient.post('/institutions', body, oncePerForm(formId, body)),
+    createOfForm('/institutions', formId, body),
   remove: (id: string, loaded?: Institution) => apiClient.delete(at(id), { loaded }),
   /** `loaded` is the institution as its form was opened. */
   setLabelling: (id: string, is_branch: boolean, loaded?: Institution) =>
@@ -101,7 +101,7 @@ export const institutionService = {
 
   listDepartments: (id: string) => checked(listOf(Department), fetchNamedRows(`${at(id)}/departments`)),
   createDepartment: (id: string, name: string, formId: string) =>
-    apiClient.post(`${at(id)}/departments`, { name }, oncePerForm(formId, { name })),
+    createOfForm(`${at(id)}/departments`, formId, { name }),
   removeDepartment: (id: string, departmentId: string, loaded?: Department) =>
     apiClient.delete(unitAt(id, departmentId), { loaded }),
 

@@ -4,7 +4,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { editSince, isEqual } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
-import { oncePerForm } from '#services/cloud/once-per-form.ts';
+import { createOfForm } from '#services/cloud/once-per-form.ts';
 import { checked, listOf, numeric, textOrNull } from '#services/cloud/reply.ts';
 
 /** False when it would give rights that the signed-in user does not hold. The cloud refuses those. */
@@ -55,9 +55,9 @@ export const rolePackService = {
 
   createPack: (
     merchantId: string,
-    body: { name: string; description?: string; role_ids: string[] },
+    body: { name: string; description?: string | null; role_ids: string[] },
     formId = newSyncUuid(),
-  ) => packOf(apiClient.post(packs(merchantId), body, oncePerForm(formId, body))),
+  ) => packOf(createOfForm(packs(merchantId), formId, body)),
 
   updatePack: (
     merchantId: string,
@@ -83,8 +83,7 @@ export interface PackDraft {
 const packText = ({ name, description }: PackDraft) => ({ name: name.trim(), description: description.trim() || null });
 
 export const createRolePack = (merchantId: string, draft: PackDraft, formId?: string): Promise<RolePack> => {
-  const { name, description } = packText(draft);
-  const body = { name, description: description ?? undefined, role_ids: draft.roleIds };
+  const body = { ...packText(draft), role_ids: draft.roleIds };
   return rolePackService.createPack(merchantId, body, formId);
 };
 

@@ -5,7 +5,7 @@ import { readNumber } from '#lib/typed-number.ts';
 import { asRecord, dotted } from '#lib/values.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { apiPath } from '../cloud/api-request.ts';
-import { oncePerForm } from '../cloud/once-per-form.ts';
+import { createOfForm } from '../cloud/once-per-form.ts';
 import { checked, dataOf, flag, listOf, numeric, numericOrNull, textOrNull } from '../cloud/reply.ts';
 
 export const INVITE_STATUS_LABELS = {
@@ -57,7 +57,7 @@ export const listPartnerInvites = async (storeId: string) =>
   (await dataOf(v.looseObject({ invites: listOf(PartnerInvite) }), apiClient.get(invites(storeId)))).invites;
 
 export const createPartnerInvite = (storeId: string, input: InviteInput, formId: string) =>
-  inviteOf(apiClient.post(invites(storeId), input, oncePerForm(formId, input)));
+  inviteOf(createOfForm(invites(storeId), formId, input));
 
 export const disablePartnerInvite = (storeId: string, inviteId: string) =>
   inviteOf(apiClient.post(invites(storeId) + apiPath`/${inviteId}/disable`, {}));

@@ -3,7 +3,7 @@ import * as v from 'valibot';
 import type { EnteredColumn } from '#db/schema/index.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { apiPath, withQuery } from '../cloud/api-request.ts';
-import { oncePerForm } from '../cloud/once-per-form.ts';
+import { createOfForm } from '../cloud/once-per-form.ts';
 import { dataOf, flag, listOf, numeric, textOrNull, WithId } from '../cloud/reply.ts';
 import { uploadFirst } from '../outbox/upload-first.ts';
 
@@ -87,10 +87,8 @@ export async function listPartners(storeId: string, options: { includeInactive?:
 export const getPartner = (storeId: string, partnerId: string) =>
   dataOf(Partner, apiClient.get(one(storeId, partnerId)));
 
-export function createPartner(storeId: string, input: PartnerInput, formId: string) {
-  const body = { id: formId, ...input };
-  return dataOf(Partner, apiClient.post(base(storeId), body, oncePerForm(formId, body)));
-}
+export const createPartner = (storeId: string, input: PartnerInput, formId: string) =>
+  dataOf(Partner, createOfForm(base(storeId), formId, input));
 
 /** `loaded` is what the form showed of them. */
 export const updatePartner = (
@@ -131,16 +129,12 @@ export const getPartnerBenefits = (storeId: string, partnerId: string) =>
     apiClient.get(`${one(storeId, partnerId)}/benefits`),
   );
 
-export function createPartnerCoupon(
+export const createPartnerCoupon = (
   storeId: string,
   partnerId: string,
   input: Pick<PartnerCoupon, 'code' | 'percent_off' | 'valid_from' | 'valid_to'>,
   formId: string,
-) {
-  const body = { id: formId, ...input };
-  const path = `${one(storeId, partnerId)}/benefits/coupons`;
-  return dataOf(PartnerCoupon, apiClient.post(path, body, oncePerForm(formId, body)));
-}
+) => dataOf(PartnerCoupon, createOfForm(`${one(storeId, partnerId)}/benefits/coupons`, formId, input));
 
 const couponCall = (action: string) => (storeId: string, partnerId: string, couponId: string) =>
   dataOf(PartnerCoupon, apiClient.post(one(storeId, partnerId) + apiPath`/benefits/coupons/${couponId}/${action}`, {}));

@@ -3,6 +3,7 @@ import * as v from 'valibot';
 import type { EnteredColumn } from '#db/schema/index.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { apiPath, withQuery } from '../cloud/api-request.ts';
+import { createOfForm } from '../cloud/once-per-form.ts';
 import { dataOf, flag, listOf, numeric, numericOrNull, textOrNull, WithId } from '../cloud/reply.ts';
 
 const PriceBook = v.looseObject({
@@ -53,8 +54,8 @@ export async function listPriceBooks(storeId: string, { activeOnly = false } = {
 
 export const getPriceBook = (storeId: string, bookId: string) => dataOf(PriceBook, apiClient.get(one(storeId, bookId)));
 
-export const createPriceBook = (storeId: string, input: PriceBookInput & { id: string }) =>
-  dataOf(PriceBook, apiClient.post(base(storeId), input));
+export const createPriceBook = (storeId: string, { id, ...input }: PriceBookInput & { id: string }) =>
+  dataOf(PriceBook, createOfForm(base(storeId), id, input));
 
 export const updatePriceBook = (
   storeId: string,

@@ -2,7 +2,7 @@ import * as v from 'valibot';
 import { asRecord, asRecords, firstText } from '#lib/values.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { apiPath } from '../cloud/api-request.ts';
-import { oncePerForm } from '../cloud/once-per-form.ts';
+import { createOfForm } from '../cloud/once-per-form.ts';
 import { checked, textOrNull } from '../cloud/reply.ts';
 
 export interface OutletSupplierRow {
@@ -64,8 +64,7 @@ export const getSuppliers = async (signal?: AbortSignal): Promise<OutletSupplier
 export async function createSupplier(input: NewSupplier, formId: string): Promise<OutletSupplierRow> {
   const { merchant_id, vendor_name: name, store_url = null, ...details } = input;
   if (!merchant_id) throw new Error('merchant_id is required to create a supplier');
-  const body = { id: formId, name, ...details };
-  const reply = apiClient.post(apiPath`/merchants/${merchant_id}/suppliers`, body, oncePerForm(formId, body));
+  const reply = createOfForm(apiPath`/merchants/${merchant_id}/suppliers`, formId, { name, ...details });
   const { name: vendor_name, ...made } = await checked(Created, reply);
   return { ...made, vendor_name, store_url, created_at: made.created_at ?? '' };
 }

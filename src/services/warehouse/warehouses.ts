@@ -1,7 +1,7 @@
 import * as v from 'valibot';
 import { apiClient } from '../cloud/api-client.ts';
 import { apiPath } from '../cloud/api-request.ts';
-import { oncePerForm } from '../cloud/once-per-form.ts';
+import { createOfForm } from '../cloud/once-per-form.ts';
 import { checked, flag, listOf, textOrNull } from '../cloud/reply.ts';
 
 const Store = v.looseObject({ id: v.string(), name: textOrNull, merchant_id: textOrNull });
@@ -53,7 +53,7 @@ export const listBusinessWarehouses = (merchantId: string, signal?: AbortSignal)
   );
 
 export const createWarehouse = (form: WarehouseForm, formId: string) =>
-  checked(Warehouse, apiClient.post('/warehouses', form, oncePerForm(formId, form)));
+  checked(Warehouse, createOfForm('/warehouses', formId, form));
 
 export const updateWarehouse = (id: string, changes: Partial<WarehouseForm>) =>
   checked(Warehouse, apiClient.patch(apiPath`/warehouses/${id}`, changes));

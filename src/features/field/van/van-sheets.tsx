@@ -3,6 +3,7 @@
 import { useState } from 'react';
 import * as v from 'valibot';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { newSyncUuid } from '#lib/ids.ts';
 import { errorMessage } from '#lib/values.ts';
 import { vanAssigneesQuery } from '#services/field/queries.ts';
 import {
@@ -43,12 +44,14 @@ const NOBODY = 'nobody';
 export function CreateVanSheet({ storeId, onClose }: Omit<SheetProps, 'row'>) {
   const reps = useCloudQuery(vanAssigneesQuery, { storeId });
   const repOf = (id: string) => reps.data?.find(({ userId }) => userId === id);
+  const [formId] = useState(newSyncUuid);
   const form = useForm({
     initial: { repId: NOBODY, name: '' },
     async onSubmit(values) {
       const rep = repOf(values.repId);
       const name = values.name.trim() || suggestedRepStockName(rep?.displayName);
-      const create = (agreed: object) => createFieldStock(storeId, { name, assigned_user_id: rep?.userId, ...agreed });
+      const create = (agreed: object) =>
+        createFieldStock(storeId, { name, assigned_user_id: rep?.userId, ...agreed }, formId);
       if (await changeVanAsking(create)) onClose();
     },
   });

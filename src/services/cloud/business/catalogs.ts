@@ -2,7 +2,7 @@ import * as v from 'valibot';
 import type { JsonRecord } from '#lib/values.ts';
 import { apiClient } from '../api-client.ts';
 import { apiPath, withQuery } from '../api-request.ts';
-import { oncePerForm } from '../once-per-form.ts';
+import { createOfForm } from '../once-per-form.ts';
 import { checked, flag, listOf, numeric, numericOrNull, textOrNull } from '../reply.ts';
 import { audience, ProductListing } from './listings.ts';
 import type { OutletAssets } from './outlet-assets.ts';
@@ -83,10 +83,7 @@ export const listMerchantCatalogs = (merchantId: string) =>
 type CatalogForm = { name: string; code?: string | null; is_default?: boolean };
 
 export const createMerchantCatalog = (merchantId: string, catalog: CatalogForm, formId: string) =>
-  checked(
-    v.looseObject({ id: v.string() }),
-    apiClient.post(apiPath`/merchants/${merchantId}/catalogs`, catalog, oncePerForm(formId, catalog)),
-  );
+  checked(v.looseObject({ id: v.string() }), createOfForm(apiPath`/merchants/${merchantId}/catalogs`, formId, catalog));
 
 export const updateMerchantCatalog = (merchantId: string, catalogId: string, changes: Partial<CatalogForm>) =>
   apiClient.patch<MerchantCatalog>(catalogPath(merchantId, catalogId), changes);

@@ -2,6 +2,7 @@ import * as v from 'valibot';
 import { normalizeStoreTargets } from '#lib/trade/people/store-targets.ts';
 import { apiClient } from '../api-client.ts';
 import { apiPath, withQuery } from '../api-request.ts';
+import { createOfForm } from '../once-per-form.ts';
 import { checked, flag, listOf, numeric, numericOrNull, textOrNull } from '../reply.ts';
 import { type PageOptions, pageQuery } from './page-query.ts';
 
@@ -110,8 +111,11 @@ export const updateProductStoreSellOptions = (
 export const getBusinessShelfLabels = (merchantId: string) =>
   checked(v.looseObject({ shelf_labels: listOf(ShelfLabel) }), apiClient.get(labelsPath(merchantId)));
 
-export const createMerchantShelfLabel = (merchantId: string, label: { name: string; store_id?: string | null }) =>
-  checked(ShelfLabel, apiClient.post(labelsPath(merchantId), label));
+export const createMerchantShelfLabel = (
+  merchantId: string,
+  label: { name: string; store_id?: string | null },
+  formId: string,
+) => checked(ShelfLabel, createOfForm(labelsPath(merchantId), formId, label));
 
 /** `shown` is the label that the product stood under, if that was seen. */
 export const assignProductShelfLabel = (

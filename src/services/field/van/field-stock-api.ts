@@ -6,6 +6,7 @@ import type { StaffMember } from '#services/auth/staff/staff-member.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
+import { createOfForm } from '#services/cloud/once-per-form.ts';
 import { checked } from '#services/cloud/reply.ts';
 import { FieldStockRow } from '#services/inventory/field-stock-api.ts';
 
@@ -29,7 +30,8 @@ async function ask<Data extends v.GenericSchema>(
 export const createFieldStock = (
   storeId: string,
   body: { name: string; assigned_user_id?: string | null } & Confirmed,
-) => ask(FieldStockRow, () => apiClient.post(all(storeId), body));
+  formId: string,
+) => ask(FieldStockRow, () => createOfForm(all(storeId), formId, body));
 
 export const assignFieldStock = (storeId: string, id: string, body: { assigned_user_id: string } & Confirmed) =>
   ask(FieldStockRow, () => apiClient.post(`${one(storeId, id)}/assign`, body));

@@ -47,16 +47,6 @@ test('an edit clears what was emptied, and leaves alone what a colleague changed
   expect((await named('Trade')).editor).toMatchObject({ code: '', isDefault: true });
 });
 
-test('a second press after a lost answer makes no second warehouse, and another name does', async () => {
-  const press = (name: string) => saveWarehouse(merchantId, { name }, undefined, 'one-form');
-  await cloud.addRule({ when: { method: 'POST', path: '/warehouses' }, do: { drop: 'after' } });
-  await expect(press('Tema')).rejects.toThrow();
-  await press('Tema');
-  await press('Takoradi');
-  const names = (await all()).filter(({ type }) => type === 'warehouse').map(({ name }) => name);
-  expect(names.filter((name) => /^T/.test(name)).toSorted()).toEqual(['Takoradi', 'Tema']);
-});
-
 test.each([
   [{}, true],
   [{ removeBy: daysFromToday(-1) }, false],

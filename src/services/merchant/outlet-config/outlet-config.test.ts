@@ -153,7 +153,7 @@ test('an outlet moves to another catalog and back, and shelves a product', async
   expect((await fetchOutletCatalogListings(merchantId, storeId)).total).toBe(0);
   await save({ catalogId: DEMO_BUSINESS.catalogId });
   const first = async () => (await fetchOutletCatalogListings(merchantId, storeId)).products[0]!;
-  const label = await createMerchantShelfLabel(merchantId, { name: 'Drugs', store_id: storeId });
+  const label = await createMerchantShelfLabel(merchantId, { name: 'Drugs', store_id: storeId }, 'form');
   await assignProductShelfLabel(storeId, (await first()).id, label.id);
   expect(await first()).toMatchObject({ is_listed: true, shelf_label_id: label.id });
 });
