@@ -10,6 +10,7 @@ import { countOutboxRows, hasPending } from '#services/outbox/queries.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { writeServerRows } from '../apply/apply-change.ts';
 import { readStandInsForUnsent } from '../apply/tables/ledger.ts';
+import { isReadPast } from '../pull/pull-run.ts';
 import {
   carriedColumns,
   currentStoreId,
@@ -73,8 +74,10 @@ export async function onCreditUpdate(event: JsonRecord): Promise<void> {
     if ((await hasPending('credit_transactions', id, db)) || (await readStandInsForUnsent(db)).has(id)) {
       return leaveToPull('Skipping socket credit apply; local outbox still open');
     }
-    const customer = await getRow('customers', customerId, db);
-    if (!customer || isOvertaken(await getRow('credit_transactions', id, db), row.version)) return [];
+    const [customer, stored] = [await getRow('customers', customerId, db), await getRow('credit_transactions', id, db)];
+    if (!customer || isOvertaken(stored, row.version)) return [];
+    if ((!stored || stored.deleted_at) && isReadPast(row.updated_at))
+      return leaveToPull('Skipping socket credit apply; it was taken back', { id });
     const stores = new Set((await db.all<{ id: string }>('SELECT id FROM stores')).map((store) => store.id));
     const contextStoreId = await currentStoreId();
     const scope = resolveAndValidateCreditTransactionScope({ ...row, contextStoreId, customer }, stores);

@@ -18,6 +18,7 @@ import { movement, sale } from '../../../../cloud/testing/operations.ts';
 import { writeServerRows } from '../apply/apply-change.ts';
 import { downloadAndBootstrapStore } from '../download/store/download-store.ts';
 import { readPullCursor, writePullCursor } from '../pull/pull-cursor.ts';
+import { type PullRun, readPages } from '../pull/pull-run.ts';
 import { getSyncRecoveryState } from '../recovery/recovery-state.ts';
 import { syncCycleEnded } from '../signals.ts';
 import { socketService } from '../socket/socket-service.ts';
@@ -185,6 +186,24 @@ test('a ledger row counts once, and a cheque when it clears', async () => {
   await hear({ ...cheque, version: 2, cheque_details: { status: 'cleared' } });
   await hear({ ...cheque, version: 1, cheque_details: { status: 'received' } });
   expect(await balanceOf('c')).toBe(500);
+});
+
+test('a debt that the cloud has taken back stays away when its event comes late', async () => {
+  const debt = { id: 'debt', customer_id: 'c', store_id, type: 'debit', amount_cents: 900, version: 1 };
+  const hear = (updated_at: string) => onCreditUpdate({ changes: { ...debt, updated_at } });
+  await hear(inMinutes(0));
+  await updateRow('credit_transactions', 'debt', { deleted_at: inMinutes(0) });
+  await updateRow('customers', 'c', { credit_balance_cents: 0 });
+  await readPages({ storeId: store_id } as PullRun, '0', {
+    request: async () => ({ changes: [], server_time: inMinutes(1) }),
+    onRefusal: async () => null,
+    endOf: () => '1',
+    apply: async () => null,
+  });
+  await hear(inMinutes(0));
+  expect(await balanceOf('c')).toBe(0);
+  await hear(inMinutes(2));
+  expect(await balanceOf('c')).toBe(900);
 });
 
 test('the stock that a pull has brought stands against the late events of how it came about', async () => {

@@ -3,7 +3,7 @@ import { localDataEvents } from '#db/events.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { reportOf } from '#lib/attempt.ts';
-import { nowIso, nowMs, SECOND_MS } from '#lib/time.ts';
+import { nowIso, nowMs, parseTimeMs, SECOND_MS } from '#lib/time.ts';
 import { asRecord, asRecords, isRecord, type JsonRecord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { deviceDenialReason } from '#services/auth/devices/device-denial.ts';
@@ -148,12 +148,18 @@ export async function readPages(run: PullRun, since: string, pages: Pages): Prom
     if (end) return end;
     if (page.hasMore !== true) {
       run.hasMore = false;
+      readUntilMs = parseTimeMs(page.server_time) ?? 0;
       break;
     }
     cursor = next;
   }
   return null;
 }
+
+let readUntilMs = 0;
+
+/** Whether the last pull has read past a time of the cloud: what it did not bring from before that is no more. */
+export const isReadPast = (time: unknown): boolean => (parseTimeMs(time) ?? Infinity) < readUntilMs;
 
 const announce = (tables: Iterable<string>, reason: string) =>
   localDataEvents.emit({ tables: [...tables], source: 'background-sync', reason });
