@@ -116,7 +116,7 @@ export const catalogCalls = {
     about: 'A name that is known gives the unit that has it.',
     body: {
       ...typedColumnsOf('global_units'),
-      id: maybe(text),
+      id: note(maybe(text), 'from the client; the same again is the same unit'),
       name: text,
       conversion_factor: note(maybe(number), 'always 1'),
     },

@@ -52,6 +52,16 @@ function unitRowsOf(cloud: Cloud, productId: string): JsonRecord[] {
 
 const publicTiers = (product_id: string) => ({ product_id, store_id: null, price_book_id: null, deleted_at: null });
 
+function changeUnit({ cloud, body, actor }: WorkCall, { id }: Row<'global_units'>) {
+  if (cloud.db.first(USED_ELSEWHERE_SQL, actor.store.merchant_id, id))
+    throw conflict('Other businesses sell by this unit too. Add one of your own instead.');
+  const sql = 'SELECT 1 FROM global_units WHERE lower(trim(name)) = lower(?) AND id <> ? AND deleted_at IS NULL';
+  if (body.name !== undefined && cloud.db.first(sql, requireText(body, 'name'), id))
+    throw conflict('A unit of this name exists.');
+  const unit = save(cloud, 'global_units', { ...pickTyped(body, enteredColumns('global_units')), id });
+  return wire(cloud.db, 'global_units', unit);
+}
+
 export const catalogRoutes = described(catalogCalls, {
   'GET /products': atOutlet(ANY_MEMBER, (call) => {
     const { actor, cloud, query } = call;
@@ -187,20 +197,14 @@ export const catalogRoutes = described(catalogCalls, {
     queryWire(cloud.db, 'global_units', 'deleted_at IS NULL AND is_active IS NOT 0 ORDER BY name'),
   ),
 
-  'POST /global-units': atOutlet(['products:create', 'products:update'], ({ cloud, body }) =>
-    wire(cloud.db, 'global_units', ensureUnit(cloud, body)),
-  ),
-
-  'PATCH /global-units/:id': atOutlet('products:update', (call) => {
-    const { cloud, body } = call;
-    const { merchant_id } = call.actor.store;
-    const { id } = found(cloud.db.get('global_units', call.params.id), 'Unit');
-    if (cloud.db.first(USED_ELSEWHERE_SQL, merchant_id, id))
-      throw conflict('Other businesses sell by this unit too. Add one of your own instead.');
-    const sql = 'SELECT 1 FROM global_units WHERE lower(trim(name)) = lower(?) AND id <> ? AND deleted_at IS NULL';
-    if (body.name !== undefined && cloud.db.first(sql, requireText(body, 'name'), id))
-      throw conflict('A unit of this name exists.');
-    const unit = save(cloud, 'global_units', { ...pickTyped(body, enteredColumns('global_units')), id });
-    return wire(cloud.db, 'global_units', unit);
+  'POST /global-units': atOutlet(['products:create', 'products:update'], (call) => {
+    const { db } = call.cloud;
+    // A form that is sent again may bring corrections.
+    const first = db.get('global_units', firstText(call.body.id));
+    return first ? changeUnit(call, first) : wire(db, 'global_units', ensureUnit(call.cloud, call.body));
   }),
+
+  'PATCH /global-units/:id': atOutlet('products:update', (call) =>
+    changeUnit(call, found(call.cloud.db.get('global_units', call.params.id), 'Unit')),
+  ),
 });

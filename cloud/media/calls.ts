@@ -88,7 +88,16 @@ export const mediaCalls = {
     query: { q: maybe(text), status: maybe(STATUS), limit: maybe(integer), cursor: maybe(text) },
     reply: { items: [asset], next_cursor: orNull(text) },
   },
-  'POST /merchants/:merchantId/media': { body: { name: text, slug: maybe(text), ...FILE }, reply: asset },
+  'POST /merchants/:merchantId/media': {
+    isRepeatable: true,
+    body: {
+      id: note(maybe(text), 'from the client; the same again is the same picture'),
+      name: text,
+      slug: maybe(text),
+      ...FILE,
+    },
+    reply: asset,
+  },
   'PATCH /merchants/:merchantId/media/:mediaId': {
     body: { name: maybe(text), slug: maybe(text), status: maybe(STATUS) },
     reply: asset,

@@ -1,7 +1,7 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { clamp, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { ofProduct, productOf } from '../catalog/catalog-routes.ts';
-import { type Call, described } from '../core/call.ts';
+import { type Call, described, oncePerForm } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, pickTyped, requireOneOf, requireText, slugOf } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
@@ -82,8 +82,9 @@ export const mediaRoutes = described(mediaCalls, {
     const business_id = businessOf(call);
     const name = requireText(call.body, 'name');
     const slug = firstText(call.body.slug) ?? slugOf(name);
-    return assetRecord(
-      create(call.cloud, 'business_media_assets', { ...pick(call.body, FILE_FIELDS), business_id, name, slug }),
+    const form = { ...pick(call.body, FILE_FIELDS), business_id, name, slug };
+    return oncePerForm(call, 'business_media_assets', { business_id }, (id) =>
+      assetRecord(create(call.cloud, 'business_media_assets', { ...form, id })),
     );
   }),
 

@@ -43,7 +43,8 @@ async function keep(unit: GlobalUnit): Promise<GlobalUnit> {
   return unit;
 }
 
-export async function createGlobalUnit(unit: UnitFields): Promise<GlobalUnit> {
+/** A form sends its own `id`: what is corrected after a lost answer is then the same unit. */
+export async function createGlobalUnit(unit: UnitFields & { id?: string }): Promise<GlobalUnit> {
   const Created = v.looseObject({ ...GlobalUnit.entries, name: v.nullish(v.string(), unit.name) });
   return keep(await checked(Created, apiClient.post('/global-units', unit)));
 }

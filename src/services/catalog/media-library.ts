@@ -22,6 +22,8 @@ export type MediaAsset = v.InferOutput<typeof MediaAsset>;
 
 type NewMediaAsset = Record<'name' | 'slug' | 'image_path' | 'imagekit_file_id' | 'image_url', string> & {
   thumbnail_url: string | null;
+  /** That of the form: what is corrected after a lost answer is then the same picture. */
+  id?: string;
 };
 
 export const MEDIA_PAGE_SIZE = 60;
@@ -69,10 +71,10 @@ export const createBusinessMedia = (merchantId: string, asset: NewMediaAsset, st
 
 export async function addPictureToLibrary(
   merchantId: string,
-  picture: { uri: string; name: string; slug: string },
+  picture: { id: string; uri: string; name: string; slug: string },
   storeId?: string | null,
 ) {
-  const { name, slug } = picture;
+  const { id, name, slug } = picture;
   const { uri } = await optimiseImageAsset(picture.uri, { source: 'gallery' });
   const file = await uploadProductImage(uri, {
     fileName: `${slugifyMediaName(name)}.jpg`,
@@ -84,7 +86,7 @@ export async function addPictureToLibrary(
     image_url: file.url,
     thumbnail_url: file.thumbnailUrl,
   };
-  return createBusinessMedia(merchantId, { name, slug, ...stored }, storeId);
+  return createBusinessMedia(merchantId, { id, name, slug, ...stored }, storeId);
 }
 
 export const updateBusinessMedia = (

@@ -1,4 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
+import { createGlobalUnit } from '#services/catalog/global-units.ts';
+import { createBusinessMedia } from '#services/catalog/media-library.ts';
 import { createMerchantCatalog } from '#services/cloud/business/catalogs.ts';
 import { createMerchantShelfLabel } from '#services/cloud/business/listings.ts';
 import { createFieldStock } from '#services/field/van/field-stock-api.ts';
@@ -26,6 +28,12 @@ async function createPack(name: string) {
   return createRolePack(merchantId, { name, description: '', roleIds: [role!.id] }, FORM);
 }
 
+const picture = {
+  image_path: '/a.jpg',
+  imagekit_file_id: 'a',
+  image_url: 'https://a.example/a.jpg',
+  thumbnail_url: null,
+};
 const link = { partner_id: demoId('partners', 'hospitality'), expires_in_days: 1, max_uses: null };
 
 test.each<[Parameters<typeof cloud.row>[0], string, (name: string) => Promise<unknown>]>([
@@ -48,6 +56,12 @@ test.each<[Parameters<typeof cloud.row>[0], string, (name: string) => Promise<un
     'partner_invites',
     '*/partner-invites',
     (label) => createPartnerInvite(storeId, { ...link, label, requires_approval: true }, FORM),
+  ],
+  ['global_units', '/global-units', (name) => createGlobalUnit({ id: FORM, name })],
+  [
+    'business_media_assets',
+    '*/media',
+    (name) => createBusinessMedia(merchantId, { ...picture, id: FORM, name, slug: name }),
   ],
 ])('%s: what is corrected after a lost answer changes the first record (%s)', async (table, path, press) => {
   const before = await cloud.rows(table);

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useSettled } from '#features/shared/use-settled.ts';
+import { newSyncUuid } from '#lib/ids.ts';
 import { errorMessage } from '#lib/values.ts';
 import { ensureCameraPermissionWithRecovery } from '#platform/capabilities/permissions.ts';
 import { pickImageFromCamera, pickImageFromGallery } from '#platform/capabilities/pickers.ts';
@@ -77,7 +78,7 @@ export function useProductMediaGallery(merchantId: string, storeId: string | nul
   const media = useCloudQuery(businessMediaQuery, filter);
   const nextCursor = media.data?.next_cursor;
 
-  const [captureDraft, setCaptureDraft] = useState<{ uri: string } | null>(null);
+  const [captureDraft, setCaptureDraft] = useState<{ id: string; uri: string } | null>(null);
   const [nameDraft, setNameDraft] = useState(NO_NAME);
   const [showCropModal, setShowCropModal] = useState(false);
   const [menuAsset, setMenuAsset] = useState<MediaAsset | null>(null);
@@ -86,7 +87,7 @@ export function useProductMediaGallery(merchantId: string, storeId: string | nul
 
   function hold(uri: string | null) {
     if (captureDraft) URL.revokeObjectURL(captureDraft.uri);
-    setCaptureDraft(uri ? { uri } : null);
+    setCaptureDraft(uri ? { id: captureDraft?.id ?? newSyncUuid(), uri } : null);
   }
 
   async function capture(source: 'camera' | 'files') {
@@ -107,7 +108,7 @@ export function useProductMediaGallery(merchantId: string, storeId: string | nul
   const saveCapture = useWrite('save capture', 'Failed to save image.', async () => {
     const names = captureDraft && namesOf(nameDraft);
     if (!names) return;
-    await addPictureToLibrary(merchantId, { ...names, uri: captureDraft.uri }, storeId);
+    await addPictureToLibrary(merchantId, { ...names, ...captureDraft }, storeId);
     // The newest picture stands first on the first page.
     setSearch('');
     turnTo([]);

@@ -3,6 +3,7 @@ import { ProductNotHere, useIsElsewhere } from '#features/catalog/detail/product
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoredEdit } from '#features/shared/use-stored-edit.ts';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { newSyncUuid } from '#lib/ids.ts';
 import { UserError } from '#lib/user-error.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { createGlobalUnit } from '#services/catalog/global-units.ts';
@@ -150,6 +151,7 @@ function UnitSettings({ productId }: { productId: string }) {
 
 function SharedUnitSheet({ onClose, onCreated }: { onClose(): void; onCreated(): void }) {
   const { isOnline } = useNetworkStatus();
+  const [formId] = useState(newSyncUuid);
   const form = useForm({
     initial: { name: '', abbreviation: '', type: 'count' },
     async onSubmit(typed) {
@@ -157,6 +159,7 @@ function SharedUnitSheet({ onClose, onCreated }: { onClose(): void; onCreated():
       if (!name || !abbreviation) return showInfo('Required', 'Name and abbreviation are required.');
       try {
         await createGlobalUnit({
+          id: formId,
           name,
           abbreviation,
           type: typed.type.trim() || 'count',
