@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
-import { newSyncUuid } from '#lib/ids.ts';
+import { useNextEntry } from '#features/shared/use-next-entry.ts';
 import { counted } from '#lib/quantity.ts';
 import { nowMs } from '#lib/time.ts';
 import { pick } from '#lib/values.ts';
@@ -58,7 +58,7 @@ export function Departments({ institution, edits, keep }: { institution: Institu
   const [openId, setOpenId] = useState<string>();
   // Null while the form is closed.
   const [typed, setTyped] = useState<string | null>(null);
-  const [entryId, setEntryId] = useState(newSyncUuid);
+  const [entryId, beginNext] = useNextEntry(list.data, () => setTyped(null));
   const shown = [...rows.kept, ...rows.added].map((department) => {
     const edit = edits[department.id];
     return edit ? { ...department, ...edit } : department;
@@ -77,13 +77,12 @@ export function Departments({ institution, edits, keep }: { institution: Institu
       sms_slot_2: '',
       sms_slot_3: '',
     };
-    await rows.add(placeholder, institutionService.createDepartment(institutionId, name, entryId)).then(
-      () => setEntryId(newSyncUuid()),
-      (error) => {
+    await rows
+      .add(placeholder, institutionService.createDepartment(institutionId, name, entryId))
+      .then(beginNext, (error) => {
         setTyped(typed);
         reportFailure('Failed to create department:', error, `Failed to create ${unit}.`);
-      },
-    );
+      });
   });
 
   async function remove(department: Department): Promise<void> {
@@ -118,7 +117,10 @@ export function Departments({ institution, edits, keep }: { institution: Institu
             title={`Add ${unit}`}
             needsNetwork
             loading={create.busy}
-            onPress={() => setTyped('')}
+            onPress={() => {
+              beginNext();
+              setTyped('');
+            }}
           />
         )
       }

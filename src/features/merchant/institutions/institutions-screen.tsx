@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { useNextEntry } from '#features/shared/use-next-entry.ts';
 import { router } from '#features/shell/navigation.tsx';
-import { newSyncUuid } from '#lib/ids.ts';
 import { nowMs } from '#lib/time.ts';
 import { UserError } from '#lib/user-error.ts';
 import { dotted } from '#lib/values.ts';
@@ -49,7 +49,6 @@ function Institutions() {
   const [selectedId, setSelectedId] = useState<string>();
   const [openId, setOpenId] = useState<string>();
   const [creating, setCreating] = useState(false);
-  const [entryId, setEntryId] = useState(newSyncUuid);
   const [edits, setEdits] = useState<Partial<Record<string, DepartmentEdit>>>({});
   const shown = [...rows.added, ...rows.kept];
   const open = rows.kept.find(({ id }) => id === openId);
@@ -79,11 +78,15 @@ function Institutions() {
         const message = apiErrorMessage(error, 'Failed to create institution.');
         throw hasApiStatus(error, 409) ? new FormError({ slug: message }) : new UserError(message);
       }
-      setCreating(false);
-      setEntryId(newSyncUuid());
-      form.reset();
+      beginNext();
+      close();
     },
   });
+  function close() {
+    setCreating(false);
+    form.reset();
+  }
+  const [entryId, beginNext] = useNextEntry(rows.kept, close);
 
   async function remove(institution: Institution): Promise<void> {
     const { id, name } = institution;

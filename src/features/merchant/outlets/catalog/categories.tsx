@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useCloudWrite } from '#features/shared/use-cloud-write.ts';
-import { newSyncUuid } from '#lib/ids.ts';
+import { useNextEntry } from '#features/shared/use-next-entry.ts';
 import { errorMessage } from '#lib/values.ts';
 import { createMerchantShelfLabel } from '#services/cloud/business/listings.ts';
 import { productCountLabel } from '#services/merchant/outlet-config/product-reset.ts';
@@ -12,13 +12,13 @@ import { Hint } from '../pieces.tsx';
 export function OutletCategoriesSection({ merchantId, storeId }: OutletKey) {
   const labels = useCloudQuery(shelfLabelsQuery, { merchantId });
   const [typed, setTyped] = useState('');
-  const [entryId, setEntryId] = useState(newSyncUuid);
+  const [entryId, beginNext] = useNextEntry(labels.data, () => setTyped(''));
   const name = typed.trim();
   const add = useCloudWrite(
     async () => {
       await createMerchantShelfLabel(merchantId, { name, store_id: storeId }, entryId);
       setTyped('');
-      setEntryId(newSyncUuid());
+      beginNext();
       showSuccessToast(`Added category “${name}”`);
     },
     {

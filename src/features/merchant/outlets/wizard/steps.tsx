@@ -2,8 +2,8 @@ import { type ReactNode, useState } from 'react';
 import { addProductMasterHref } from '#features/catalog/catalog-links.ts';
 import type { CloudResult } from '#features/shared/use-cloud-query.ts';
 import { useCloudWrite } from '#features/shared/use-cloud-write.ts';
+import { useNextEntry } from '#features/shared/use-next-entry.ts';
 import { router } from '#features/shell/navigation.tsx';
-import { newSyncUuid } from '#lib/ids.ts';
 import { dotted, errorMessage, toggled } from '#lib/values.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
 import { createMerchantCatalog } from '#services/cloud/business/catalogs.ts';
@@ -96,12 +96,12 @@ function Detour({
 export function CatalogStep({ outlet, draft: { form, loaded, onChange }, sources, can }: StepProps) {
   const countLabel = useCatalogCounts(outlet.merchantId, loaded.catalogs);
   const [name, setName] = useState('');
-  const [entryId, setEntryId] = useState(newSyncUuid);
+  const [entryId, beginNext] = useNextEntry(loaded.catalogs, () => setName(''));
   const create = useCloudWrite(
     async () => {
       onChange({ catalogId: (await createMerchantCatalog(outlet.merchantId, { name: name.trim() }, entryId)).id });
       setName('');
-      setEntryId(newSyncUuid());
+      beginNext();
     },
     {
       refreshes: [outletConfigQuery],
