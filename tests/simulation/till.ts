@@ -7,6 +7,7 @@ import type { SqlParams } from '#db/types.ts';
 import type { Dice } from '#lib/dice.ts';
 import { MINUTE_MS } from '#lib/time.ts';
 import { asRecord, asRecords, parseJson } from '#lib/values.ts';
+import type { OutboxRow } from '#services/outbox/types.ts';
 import { nodeDriver } from '#tests/node-driver.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoOutletKey, type DemoPersonKey } from '../../cloud/demo/business.ts';
 import type { RunningCloud } from '../../cloud/server.ts';
@@ -240,13 +241,6 @@ export class Till {
     return (await this.#connection?.send(probe).catch(() => null)) != null;
   }
 
-  /** Whether each change that has not gone up says how wrong the clock was. */
-  async knowsWhenMade(): Promise<boolean> {
-    if (await this.isWriting()) return false;
-    const unknown = `SELECT 1 FROM sync_queue WHERE sync_status <> 'synced' AND clock_ahead_ms IS NULL`;
-    return (await this.peek(unknown)).length === 0;
-  }
-
   /** What has not gone up, by its id and the time of its last change. Null while that can't be told, as during a repair. */
   async unsentMarks(): Promise<string[] | null> {
     if (await this.isWriting()) return null;
@@ -256,13 +250,22 @@ export class Till {
     return unsent.then((rows) => rows.flatMap(({ id, changedAt }) => [id, changedAt ?? id])).catch(() => null);
   }
 
-  /** Whether all that has not gone up proves whose it is. False while that can't be told. */
-  async isProven(): Promise<boolean> {
-    if (this.isRecovering || (await this.isWriting())) return false;
-    const unproven = "SELECT 1 FROM sync_queue WHERE sync_status <> 'synced' AND outbox_author_token IS NULL";
-    return this.peek(unproven)
+  /** Whether all that has not gone up has a value there. False while that can't be told. */
+  async #hasAllSaid(column: keyof OutboxRow): Promise<boolean> {
+    if (await this.isWriting()) return false;
+    return this.peek(`SELECT 1 FROM sync_queue WHERE sync_status <> 'synced' AND ${column} IS NULL`)
       .then((rows) => rows.length === 0)
       .catch(() => false);
+  }
+
+  /** Whether all that has not gone up proves whose it is. */
+  async isProven(): Promise<boolean> {
+    return !this.isRecovering && (await this.#hasAllSaid('outbox_author_token'));
+  }
+
+  /** Whether it says how wrong the clock was when it was made. */
+  knowsWhenMade(): Promise<boolean> {
+    return this.#hasAllSaid('clock_ahead_ms');
   }
 
   /** Keeps the file as it is now, to be found again later. */
