@@ -12,6 +12,17 @@ export function setClock(next: () => number = () => Date.now()): void {
 
 export const nowMs = (): number => clock();
 
+export interface Wait {
+  sinceMs: number;
+  waitMs: number;
+}
+
+/** What is left of a wait. It begins anew when the clock is set back, or it could last for days. */
+export function waitLeftMs(wait: Wait): number {
+  wait.sinceMs = Math.min(wait.sinceMs, nowMs());
+  return Math.max(0, wait.sinceMs + wait.waitMs - nowMs());
+}
+
 /** By how much a clock was ahead when it gave a time, if it may have been set since: `then` and `now` as measured. */
 export const errorThen = (then: number | null | undefined, now: number): number =>
   typeof then === 'number' && Math.abs(then - now) > MINUTE_MS ? then : now;

@@ -140,8 +140,8 @@ describe('cool-down', () => {
     expect(requests.map(({ path }) => path)).toEqual(['/300', '/10', '/auth/login?x=1']);
 
     setClock(() => NOW - DAY_MS);
-    expect(getApiRateLimitWaitMs()).toBe(900_000);
-    setClock(() => NOW - DAY_MS + 900_000);
+    expect(getApiRateLimitWaitMs()).toBe(300_000);
+    setClock(() => NOW - DAY_MS + 300_000);
     expect(getApiRateLimitWaitMs()).toBe(0);
   });
 

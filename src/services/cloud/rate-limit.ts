@@ -1,4 +1,4 @@
-import { MINUTE_MS, nowMs, SECOND_MS } from '#lib/time.ts';
+import { MINUTE_MS, nowMs, SECOND_MS, waitLeftMs } from '#lib/time.ts';
 import { clamp, firstNumber } from '#lib/values.ts';
 import { API_ERROR_REASON, ApiError } from './api-error.ts';
 
@@ -8,18 +8,14 @@ const MAX_WAIT_MS = 15 * MINUTE_MS;
 /** A RateLimit-Reset above this is a point in time, not a number of seconds. */
 const EPOCH_SECONDS_FROM = 1_000_000_000;
 
-let cooldownEndsAt = 0;
+const cooldown = { sinceMs: 0, waitMs: 0 };
 
-export function getApiRateLimitWaitMs(): number {
-  // A clock that was set back must not make the wait longer.
-  cooldownEndsAt = Math.min(cooldownEndsAt, nowMs() + MAX_WAIT_MS);
-  return Math.max(0, cooldownEndsAt - nowMs());
-}
+export const getApiRateLimitWaitMs = (): number => waitLeftMs(cooldown);
 
 export const isApiRateLimited = (): boolean => getApiRateLimitWaitMs() > 0;
 
 export function clearApiRateLimitCooldown(): void {
-  cooldownEndsAt = 0;
+  cooldown.waitMs = 0;
 }
 
 function askedWaitMs(headers: Headers): number {
@@ -43,7 +39,7 @@ const askToWait = (seconds: number) => `Too many requests. Please wait about ${s
 export function startCooldown(headers: Headers): ApiError {
   const asked = askedWaitMs(headers);
   const waitMs = asked > 0 ? clamp(asked, MIN_WAIT_MS, MAX_WAIT_MS) : DEFAULT_WAIT_MS;
-  cooldownEndsAt = Math.max(cooldownEndsAt, nowMs() + waitMs);
+  Object.assign(cooldown, { sinceMs: nowMs(), waitMs: Math.max(getApiRateLimitWaitMs(), waitMs) });
   return rateLimitError(askToWait);
 }
 

@@ -1,5 +1,5 @@
 import { attempt } from '#lib/attempt.ts';
-import { MINUTE_MS, nowMs } from '#lib/time.ts';
+import { MINUTE_MS, nowMs, waitLeftMs } from '#lib/time.ts';
 import { subscribeToNetworkStatus } from '#platform/network.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { useCartStore } from '#stores/cart-store.ts';
@@ -59,13 +59,13 @@ function watchDevice(): void {
 
 /** The timer covers what no network event reports: a server that recovers, and a prompt that was dismissed. */
 function watchForTheServer(): void {
-  let quietUntil = 0;
+  const quiet = { sinceMs: 0, waitMs: ASK_AGAIN_MS };
   // On a line that comes and goes, the prompt would cover one sale after another and take the digits typed into them.
-  const mayPrompt = () => nowMs() >= quietUntil && useCartStore.getState().items.length === 0;
+  const mayPrompt = () => waitLeftMs(quiet) === 0 && useCartStore.getState().items.length === 0;
   const offer = () => void attempt('[AuthStore] Could not offer to reconnect', () => offerOnlineReconnect(mayPrompt));
   subscribeToNetworkStatus(offer);
   useOnlineReconnectStore.subscribe((_, before) => {
-    if (before.isOpen) quietUntil = nowMs() + ASK_AGAIN_MS;
+    if (before.isOpen) quiet.sinceMs = nowMs();
   });
   // Only the prompt may wait: nothing goes up until the passcode is entered, and the notice says so.
   let isTold = false;

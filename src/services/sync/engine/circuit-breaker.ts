@@ -1,7 +1,7 @@
 // After repeated failures the automatic triggers hold back, longer each time, until a cycle succeeds.
 
 import { randomFraction } from '#lib/ids.ts';
-import { MINUTE_MS, nowMs, SECOND_MS } from '#lib/time.ts';
+import { MINUTE_MS, nowMs, SECOND_MS, waitLeftMs } from '#lib/time.ts';
 import { clamp } from '#lib/values.ts';
 import { addDebugEvent } from '../signals.ts';
 
@@ -9,8 +9,9 @@ const FAILURE_WINDOW_MS = 5 * MINUTE_MS;
 const OPEN_THRESHOLD = 3;
 const LADDER_SECONDS = [15, 30, 60, 120, 300];
 
-const CLOSED = { failures: 0, lastFailure: 0, backoffLevel: 0, backoffUntil: 0 };
+const CLOSED = { failures: 0, lastFailure: 0, backoffLevel: 0 };
 const breaker = { ...CLOSED };
+const backoff = { sinceMs: 0, waitMs: 0 };
 
 const rungMs = (level: number) => (LADDER_SECONDS[level] ?? Math.max(...LADDER_SECONDS)) * SECOND_MS;
 
@@ -23,10 +24,11 @@ export function jitteredBackoffMs(baseMs: number, random = randomFraction): numb
 }
 
 /** 0 while the breaker is closed. */
-export const breakerWaitMs = (): number => Math.max(0, breaker.backoffUntil - nowMs());
+export const breakerWaitMs = (): number => waitLeftMs(backoff);
 
 export function resetBreaker(): void {
   Object.assign(breaker, CLOSED);
+  backoff.waitMs = 0;
 }
 
 export function recordBreakerFailure(): void {
@@ -36,7 +38,7 @@ export function recordBreakerFailure(): void {
   if (breaker.failures < OPEN_THRESHOLD) return;
   const baseMs = rungMs(breaker.backoffLevel);
   const waitMs = jitteredBackoffMs(baseMs);
-  breaker.backoffUntil = now + waitMs;
+  Object.assign(backoff, { sinceMs: now, waitMs });
   breaker.backoffLevel += 1;
   const { failures, backoffLevel: level } = breaker;
   console.warn(`[backgroundSync] Circuit breaker OPEN. Failures: ${failures}. Backoff: ${waitMs}ms (base ${baseMs}ms)`);
@@ -52,7 +54,7 @@ export function openBreakerForRateLimit(askedWaitMs: number): void {
   const waitMs = Math.max(askedWaitMs, rungMs(0));
   breaker.failures = OPEN_THRESHOLD;
   breaker.lastFailure = nowMs();
-  breaker.backoffUntil = nowMs() + waitMs;
+  Object.assign(backoff, { sinceMs: nowMs(), waitMs });
   breaker.backoffLevel = Math.max(1, breaker.backoffLevel);
   console.warn(`[backgroundSync] Rate limited — circuit OPEN for ${wholeSeconds(waitMs)}s`);
   addDebugEvent('sync:rate_limited', `OPEN for ${wholeSeconds(waitMs)}s`, { waitMs });

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { withDbTransaction } from '#db/transaction.ts';
-import { toIso } from '#lib/time.ts';
+import { DAY_MS, toIso } from '#lib/time.ts';
 import * as network from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { handleApiError } from '#services/auth/handle-api-error.ts';
@@ -27,7 +27,7 @@ import { syncNotice } from '../health/trouble.ts';
 import { pullDuringCycle } from '../pull/pull.ts';
 import { readLastSuccessfulSyncAt } from '../pull/pull-cursor.ts';
 import { computeSyncCadence } from './cadence.ts';
-import { jitteredBackoffMs, openBreakerForRateLimit, resetBreaker } from './circuit-breaker.ts';
+import { breakerWaitMs, jitteredBackoffMs, openBreakerForRateLimit, resetBreaker } from './circuit-breaker.ts';
 import { engineHooks } from './hooks.ts';
 import { WATCHDOG_MS } from './run-cycle.ts';
 import { startSync } from './start-sync.ts';
@@ -243,6 +243,14 @@ test('the daily purge waits for the open sale, and runs once a day', async () =>
   expect([await rowsAfterCycle(true), await rowsAfterCycle(false)]).toEqual([1, 0]);
   await queueOldRow();
   expect(await rowsAfterCycle(false)).toBe(1);
+});
+
+test('a clock that is set back by a day holds up syncing no longer than the fault did', () => {
+  openBreakerForRateLimit(90_000);
+  vi.setSystemTime(Date.now() - DAY_MS);
+  expect(breakerWaitMs()).toBe(90_000);
+  vi.setSystemTime(Date.now() + 90_000);
+  expect(breakerWaitMs()).toBe(0);
 });
 
 test.each([
