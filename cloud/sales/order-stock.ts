@@ -86,6 +86,24 @@ interface CalledOff {
   wasPacked?: boolean;
 }
 
+/** The id of a till's own restock, so that one which is still on its way counts as a repeat. */
+const restockIdOf = (saleId: string, productId: string | null): string =>
+  seededUuid(`tavo:void-stock:${saleId}:${productId}`);
+
+/**
+ * Another till has voided the sale before the one that was heard first. The goods were back then, which whoever has
+ * counted since has seen, and that till no longer says so of movements that it finds here already.
+ */
+export function noteEarlierVoid(cloud: Cloud, saleId: string, { at, wasPacked }: CalledOff): void {
+  const sale = cloud.db.get('sales', saleId);
+  if (!sale || !(wasPacked || isHandedOver(cloud, sale))) return;
+  for (const restock of cloud.db.where('inventory_adjustments', { reference_id: saleId, reference_type: 'void' })) {
+    const { id, product_id, location_id } = restock;
+    const shelf = cloud.db.get('inventory_locations', location_id ?? floorId(sale.store_id));
+    if (shelf && id === restockIdOf(saleId, product_id)) moveStock(cloud, shelf, { ...restock, created_at: at });
+  }
+}
+
 export function evenOutCalledOffStock(
   cloud: Cloud,
   saleId: string | null,
@@ -98,8 +116,7 @@ export function evenOutCalledOffStock(
   if (!hasReturns && isHanded) return;
   const uneven = cloud.db.all<Uneven>(hasReturns ? WITH_RETURNS : BY_SHELF, floorId(sale.store_id), sale.id);
   for (const { product_id, location, change, back_at } of uneven) {
-    // The id of a till's own restock, so that one which is still on its way counts as a repeat.
-    const restockId = seededUuid(`tavo:void-stock:${sale.id}:${product_id}`);
+    const restockId = restockIdOf(sale.id, product_id);
     const shelf = cloud.db.get('inventory_locations', location);
     if (!shelf) continue;
     const restock = cloud.db.get('inventory_adjustments', restockId);

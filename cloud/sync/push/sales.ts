@@ -16,7 +16,7 @@ import { awaitDebts, mayHaveAccount } from '../../sales/account-debts.ts';
 import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellation.ts';
 import { withFittingRefund } from '../../sales/fitting-refund.ts';
 import { updateFulfillment } from '../../sales/fulfillment.ts';
-import { evenOutCalledOffStock, evenOutChangedStock } from '../../sales/order-stock.ts';
+import { evenOutCalledOffStock, evenOutChangedStock, noteEarlierVoid } from '../../sales/order-stock.ts';
 import {
   foundNothing,
   isMissingPaidTwice,
@@ -200,10 +200,10 @@ export const transactions: EntityHandler = {
     if (isInCash || given !== sent) save(cloud, 'transactions', { id }, { above: 1, touch: true });
     if (!known) awaitDebts(cloud, id);
     letVoidReplaceCancellation(cloud, id);
-    evenOutCalledOffStock(cloud, id, {
-      at: timeHere(cloud, sent.updated_at, work.clockAheadMs),
-      wasPacked: Boolean(asRecord(sent.metadata).stockCapturedAt),
-    });
+    const at = timeHere(cloud, sent.updated_at, work.clockAheadMs);
+    const wasPacked = Boolean(asRecord(sent.metadata).stockCapturedAt);
+    if (known && isVoided(known) && isVoided(sent)) noteEarlierVoid(cloud, id, { at, wasPacked });
+    evenOutCalledOffStock(cloud, id, { at, wasPacked });
     if (isShortRefund(sent)) correctShortRefund(cloud, firstText(sent.payment_ref));
     if (wasRemovedUnseen(work, id) && isSampleSale(cloud, id)) removeSampleSale(cloud, id);
     // Two tills packed the order short. The first refund stands, and the second till must learn that it paid another.

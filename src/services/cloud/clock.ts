@@ -39,6 +39,8 @@ export function noteCloudTime(time: unknown, askedAtMs: number): void {
   const cloudMs = parseTimeMs(time);
   if (cloudMs === null) return;
   const shown = { least: askedAtMs - cloudMs, most: nowMs() - cloudMs };
+  // The clock was set back between question and answer, which says nothing of either.
+  if (shown.least > shown.most) return;
   const joined = { least: Math.max(shown.least, bounds.least), most: Math.min(shown.most, bounds.most) };
   // An answer that contradicts the earlier ones has met a clock that was set meanwhile.
   bounds = joined.least > joined.most ? shown : joined;

@@ -49,6 +49,8 @@ function isAnyUndoneTwice({ cloud: { cloud } }: Shop, unheard: JsonRecord[]): bo
     ({ by, saleId }) =>
       undoings.some((other) => other.saleId === saleId && other.by !== by) ||
       cloud.db.find('sale_returns', { sale_id: saleId }) !== undefined ||
+      // The goods of a void may arrive before it.
+      cloud.db.find('inventory_adjustments', { reference_id: saleId, reference_type: 'void' }) !== undefined ||
       cloud.db.get('transactions', saleId)?.payment_status === 'cancelled',
   );
 }

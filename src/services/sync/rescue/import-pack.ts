@@ -7,6 +7,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb, SqlValue } from '#db/types.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
 import { CONFIRM_CARD_PAYMENTS, withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
+import { UNDONE } from '#lib/trade/orders/called-off.ts';
 import { asRecord, firstNumber, firstText, isEqual, isRecord, type JsonRecord, parseJson, pick } from '#lib/values.ts';
 import { resolveAndValidateCreditTransactionScope } from '#services/customers/ledger/credit-scope.ts';
 import { STOCK_TABLES } from '#services/inventory/stock-rows.ts';
@@ -80,24 +81,25 @@ async function withBalancesInStep(
   return inserted;
 }
 
-/** The sales that were voided or paid after the state in which they are here. */
-async function findSalesBehind({ related: { transactions = [] } }: RescuePack, db: LocalDb) {
-  const here = await readStored(db, 'transactions', valuesOf(transactions, 'id'), ['version', 'updated_at']);
-  const isBehind = ({ id, version, updated_at }: JsonRecord) => {
-    const stored = here.get(textOf(id));
-    if (!stored || (firstNumber(version) ?? 0) < (stored.version ?? 0)) return false;
-    return (parseTimeMs(updated_at) ?? 0) > (parseTimeMs(stored.updated_at) ?? Infinity);
+/** Whether a sale's rows replace those that are here. Either side may have voided or paid it since. */
+async function compareSales({ related: { transactions = [] } }: RescuePack, isLater: boolean, db: LocalDb) {
+  const packed = new Map(transactions.map((row) => [textOf(row.id), row]));
+  const here = await readStored(db, 'transactions', [...packed.keys()], ['version', 'updated_at']);
+  return (id: string): boolean => {
+    const [row, stored] = [packed.get(id), here.get(id)];
+    if (!row || !stored) return isLater;
+    const aheadMs = (parseTimeMs(row.updated_at) ?? 0) - (parseTimeMs(stored.updated_at) ?? 0);
+    return isLater ? aheadMs >= 0 : aheadMs > 0 && (firstNumber(row.version) ?? 0) >= (stored.version ?? 0);
   };
-  return new Set(valuesOf(transactions.filter(isBehind), 'id'));
 }
 
 async function insertRelated(pack: RescuePack, isLater: boolean, db: LocalDb): Promise<number> {
   const { tables } = await introspectLocalSchema(db, { includeTables: RELATED.map(({ table }) => table) });
-  const behind = await findSalesBehind(pack, db);
+  const isLaterSale = await compareSales(pack, isLater, db);
   let inserted = 0;
   for (const { table, column: key, ids } of RELATED) {
     for (const given of pack.related[table] ?? []) {
-      const isNewer = isLater ? table !== 'customers' : ids === 'sales' && behind.has(textOf(given[key]));
+      const isNewer = ids === 'sales' ? isLaterSale(textOf(given[key])) : isLater && table !== 'customers';
       const verb = isNewer ? 'INSERT OR REPLACE' : 'INSERT OR IGNORE';
       // The feed brings the other ledger rows behind a balance once more.
       const isCounted = isLater && table === 'customers';
@@ -145,8 +147,13 @@ function isReplacedBy({ payload }: QueueEntry, newer: OutboxRow): boolean {
   return replacedFields(edit).some((name) => fields.includes(name));
 }
 
+const ORDER_TYPES = ['sales', 'orders'];
+
 async function showFields({ entity_type = '', entity_id = '', payload }: QueueEntry, fields: string[], db: LocalDb) {
   const isOfRow = isTableName(entity_type) && tableOf(entity_type).primaryKey.length === 1;
+  // Whatever was changed of the order before that, it is off.
+  const sale = ORDER_TYPES.includes(entity_type) && (await getRow('sales', entity_id, db));
+  if (sale && UNDONE.includes(sale.lifecycle_status)) return;
   if (isOfRow && entity_type !== 'transactions')
     await updateRow(entity_type, entity_id, coerceRow(entity_type, pick(asRecord(payload), fields)), db);
 }
