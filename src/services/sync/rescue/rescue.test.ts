@@ -115,6 +115,21 @@ describe('the silent backup', () => {
     expect(await whatIsQueued()).toEqual([]);
   });
 
+  test('leaves a sale voided that was voided before the lost writes were back', async () => {
+    till.device.setOnline(false);
+    const sale = await till.sellRice();
+    await afterCycle();
+    const note = await readCopiesNote();
+    const lost = await till.sellRice();
+    await afterCycle();
+    await db.run('DELETE FROM sync_queue WHERE entity_id LIKE ?', [`%${lost}`]);
+    await writeCopiesNote(note!);
+    await voidTransaction(sale);
+
+    await takeInLostWrites();
+    expect(await getRow('transactions', sale)).toMatchObject({ payment_status: 'cancelled' });
+  });
+
   test.each([
     ['was emptied after the upload', true],
     ['could not be emptied', false],
