@@ -2,7 +2,7 @@ import { getRow, insertRow, updateRow, upsertRows } from '#db/rows.ts';
 import { type Row, type TableName, tableOf } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
-import { nowIso, parseTimeMs, toIso } from '#lib/time.ts';
+import { errorThen, nowIso, parseTimeMs, toIso } from '#lib/time.ts';
 import { asRecord, firstText, pick } from '#lib/values.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { clockAheadMs, lastCloudTime } from '../cloud/clock.ts';
@@ -147,6 +147,12 @@ async function queueTimeOf(entry: OutboxEntry, now: string, db: LocalDb): Promis
 
 type Author = Pick<OutboxRow, 'created_by_user_id' | 'outbox_author_token'>;
 
+/** One row has one clock, which corrects all its times. After a start without a network nobody knows whether it was set. */
+function wasClockSet({ clock_ahead_ms: then }: OutboxRow): boolean {
+  const now = clockAheadMs();
+  return then !== null && (now === null || errorThen(then, now) !== now);
+}
+
 /** The record's last step, if the same person made it, and the cloud has neither got it nor is being sent it. */
 async function findStepToJoin(
   { entityType, entityId, payload }: OutboxEntry,
@@ -160,6 +166,7 @@ async function findStepToJoin(
   if (!last || last.created_by_user_id !== author.created_by_user_id || last.sync_status === 'processing') return null;
   if (isInDoubt(last) || isRemoval(last.payload) || isListingRefused(last) || settlesMoney(entityType, last.payload))
     return null;
+  if (wasClockSet(last)) return null;
   const isCreate = last.operation === 'create';
   return (isCreate ? isEdit(payload) : isEdit(last.payload) === isEdit(payload)) ? last : null;
 }
