@@ -49,14 +49,17 @@ export function giveLateDebtBack(cloud: Cloud, { type, transaction_id }: LedgerR
 
 /** A till that has not heard of the cancellation may void the order, and then gives the money back itself. */
 export function letVoidReplaceCancellation(cloud: Cloud, saleId: string): void {
+  const isCancelled = CANCELLED.includes(cloud.db.get('sales', saleId)?.lifecycle_status);
+  if (!isCancelled || cloud.db.get('transactions', saleId)?.outcome !== 'voided') return;
+  // None was given where the debt has yet to arrive.
   const credit = cloud.db.get('credit_transactions', cancelCreditIdForSale(saleId));
-  if (!credit || cloud.db.get('transactions', saleId)?.outcome !== 'voided') return;
-  saveLedgerRow(cloud, {
-    ...pick(credit, ['customer_id', 'store_id', 'transaction_id', 'type']),
-    id: seededUuid(`void-offset:${credit.id}`),
-    amount_cents: -credit.amount_cents,
-    notes: 'Given back when the order was voided',
-  });
+  if (credit)
+    saveLedgerRow(cloud, {
+      ...pick(credit, ['customer_id', 'store_id', 'transaction_id', 'type']),
+      id: seededUuid(`void-offset:${credit.id}`),
+      amount_cents: -credit.amount_cents,
+      notes: 'Given back when the order was voided',
+    });
   save(cloud, 'sales', { id: saleId, lifecycle_status: 'voided' });
 }
 

@@ -183,6 +183,19 @@ describe('money on account', () => {
     expect((await till.pull(cursor)).changes).toMatchObject([{ data: { id: 'void', amount_cents: -3200 } }]);
   });
 
+  test('a debt that comes late is given back once, though its order was cancelled and voided', async () => {
+    const till = await cloud.signIn('kwabena');
+    const booked = { metadata: { fulfillmentMode: 'deliver_later' } };
+    await till.push(saleOnAccount('s', 1, booked));
+    await till.push(operation('order_cancellations', { id: 's', sale_id: 's', reason: 'Not needed' }));
+    await till.push(
+      saleOnAccount('s', 1, { ...booked, payment_status: 'cancelled', outcome: 'voided' }),
+      ledgerRow('adjustment', -3200, { id: 'void', cause: 'sale_voided', transaction_id: null }),
+    );
+    await till.push(ledgerRow('debit', 3200, { transaction_id: 's' }));
+    expect((await akua()).credit_balance_cents).toBe(0);
+  });
+
   test('a cheque counts once it has cleared, and no longer when it bounces', async () => {
     const till = await cloud.signIn('kwabena');
     const cheque = (status: string) => ledgerRow('cheque', -3200, { id: 'c', cheque_details: { status } });

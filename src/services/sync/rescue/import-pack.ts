@@ -7,12 +7,13 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb, SqlValue } from '#db/types.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
 import { CONFIRM_CARD_PAYMENTS, withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
-import { UNDONE } from '#lib/trade/orders/called-off.ts';
+import { CALLED_OFF, UNDONE } from '#lib/trade/orders/called-off.ts';
 import { asRecord, firstNumber, firstText, isEqual, isRecord, type JsonRecord, parseJson, pick } from '#lib/values.ts';
 import { resolveAndValidateCreditTransactionScope } from '#services/customers/ledger/credit-scope.ts';
 import { STOCK_TABLES } from '#services/inventory/stock-rows.ts';
 import { putBackUnsentMovements } from '#services/inventory/unsent-stock.ts';
 import { isEdit, LOCAL_BEFORE, replacedFields, toWire } from '#services/outbox/edit-payload.ts';
+import { queueRecordId } from '#services/outbox/entity.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { isRemoval } from '#services/outbox/rules.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
@@ -81,15 +82,22 @@ async function withBalancesInStep(
   return inserted;
 }
 
-/** Whether a sale's rows replace those that are here. Either side may have voided or paid it since. */
-async function compareSales({ related: { transactions = [] } }: RescuePack, isLater: boolean, db: LocalDb) {
+/** Whether a sale's rows replace those that are here. Either side may have voided it since. */
+async function compareSales({ queue, related: { transactions = [] } }: RescuePack, isLater: boolean, db: LocalDb) {
   const packed = new Map(transactions.map((row) => [textOf(row.id), row]));
-  const here = await readStored(db, 'transactions', [...packed.keys()], ['version', 'updated_at']);
+  const here = await readStored(db, 'transactions', [...packed.keys()], ['version', 'payment_status']);
+  const packedIds = new Set(queue.map(({ id }) => id));
+  const madeHere = (await listOpenQueueItems(db)).filter((row) => !packedIds.has(row.id));
+  const changedHere = new Set(
+    madeHere.map((row) => row.entity_type === 'transactions' && queueRecordId(row.entity_type, row.entity_id)),
+  );
   return (id: string): boolean => {
     const [row, stored] = [packed.get(id), here.get(id)];
     if (!row || !stored) return isLater;
-    const aheadMs = (parseTimeMs(row.updated_at) ?? 0) - (parseTimeMs(stored.updated_at) ?? 0);
-    return isLater ? aheadMs >= 0 : aheadMs > 0 && (firstNumber(row.version) ?? 0) >= (stored.version ?? 0);
+    if (changedHere.has(id)) return false;
+    if (isLater) return true;
+    const isVoided = CALLED_OFF.includes(row.payment_status) && !CALLED_OFF.includes(stored.payment_status);
+    return isVoided && (firstNumber(row.version) ?? 0) >= (stored.version ?? 0);
   };
 }
 
