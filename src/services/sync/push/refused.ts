@@ -153,6 +153,15 @@ function followUpOf(answer: Answered): Refusal['followUp'] {
   return allocationVerdict(answer) === 'auto_credit' ? () => closeRefusedAllocation(row) : undefined;
 }
 
+/** The cloud's order may have come already, and then brings no news that would say so. */
+async function markOrderSent({ row }: Answered, db: LocalDb): Promise<void> {
+  const id = queueRecordId(row.entity_type, row.entity_id);
+  const changes = [...SALE_CHANGES, 'transactions'];
+  const ids = saleMirrorEntityIds(id, payloadStoreId(asRecord(row.payload)));
+  if (SALE_CHANGES.includes(row.entity_type) && !(await hasOpenOutbox(changes, ids, db)))
+    await db.run('UPDATE sales SET synced = 1 WHERE id = ?', [id]);
+}
+
 export async function recordRefusal(answer: Answered, fallbackError: string, db: LocalDb): Promise<Refusal> {
   const refusedOrder = refusedOrderOf(answer);
   if (refusedOrder) noteRefusedOrder(refusedOrder);
@@ -168,6 +177,7 @@ export async function recordRefusal(answer: Answered, fallbackError: string, db:
 
   if (STAGE_ALREADY_REACHED.test(words)) {
     await markServerWins(row.id, error, db);
+    await markOrderSent(answer, db);
     return { excused: true, error };
   }
   if (row.entity_type === 'payment_allocations' && result.reason === ALLOCATION_DECIDER_UNVERIFIED_REASON) {
