@@ -83,18 +83,17 @@ async function withBalancesInStep(
 }
 
 /** Whether a sale's rows replace those that are here. Either side may have voided it since. */
-async function compareSales({ queue, related: { transactions = [] } }: RescuePack, isLater: boolean, db: LocalDb) {
+async function compareSales({ exportedAt, related: { transactions = [] } }: RescuePack, isLater: boolean, db: LocalDb) {
   const packed = new Map(transactions.map((row) => [textOf(row.id), row]));
   const here = await readStored(db, 'transactions', [...packed.keys()], ['version', 'payment_status']);
-  const packedIds = new Set(queue.map(({ id }) => id));
-  const madeHere = (await listOpenQueueItems(db)).filter((row) => !packedIds.has(row.id));
-  const changedHere = new Set(
-    madeHere.map((row) => row.entity_type === 'transactions' && queueRecordId(row.entity_type, row.entity_id)),
+  const madeSince = (await listOpenQueueItems(db)).filter(
+    (row) => row.entity_type === 'transactions' && row.created_at > exportedAt,
   );
+  const changedSince = new Set(madeSince.map((row) => queueRecordId(row.entity_type, row.entity_id)));
   return (id: string): boolean => {
     const [row, stored] = [packed.get(id), here.get(id)];
     if (!row || !stored) return isLater;
-    if (changedHere.has(id)) return false;
+    if (changedSince.has(id)) return false;
     if (isLater) return true;
     const isVoided = CALLED_OFF.includes(row.payment_status) && !CALLED_OFF.includes(stored.payment_status);
     return isVoided && (firstNumber(row.version) ?? 0) >= (stored.version ?? 0);
