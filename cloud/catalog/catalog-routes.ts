@@ -1,7 +1,7 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { asRecords, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { outletParams } from '../core/audiences.ts';
-import { described, withAccount } from '../core/call.ts';
+import { described, oncePerForm, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick, pickTyped, requireText, textList } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
@@ -197,12 +197,11 @@ export const catalogRoutes = described(catalogCalls, {
     queryWire(cloud.db, 'global_units', 'deleted_at IS NULL AND is_active IS NOT 0 ORDER BY name'),
   ),
 
-  'POST /global-units': atOutlet(['products:create', 'products:update'], (call) => {
-    const { db } = call.cloud;
-    // A form that is sent again may bring corrections.
-    const first = db.get('global_units', firstText(call.body.id));
-    return first ? changeUnit(call, first) : wire(db, 'global_units', ensureUnit(call.cloud, call.body));
-  }),
+  'POST /global-units': atOutlet(['products:create', 'products:update'], (call) =>
+    oncePerForm(call, 'global_units', {}, (_, first) =>
+      first ? changeUnit(call, first) : wire(call.cloud.db, 'global_units', ensureUnit(call.cloud, call.body)),
+    ),
+  ),
 
   'PATCH /global-units/:id': atOutlet('products:update', (call) =>
     changeUnit(call, found(call.cloud.db.get('global_units', call.params.id), 'Unit')),

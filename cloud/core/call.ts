@@ -3,7 +3,7 @@ import type { CallShape } from '../contract/words.ts';
 import type { Need } from '../members/rights.ts';
 import type { Cloud } from './cloud.ts';
 import type { Filter } from './database.ts';
-import { found, Refusal } from './refusal.ts';
+import { Refusal } from './refusal.ts';
 import { save } from './rows.ts';
 import { digest } from './signing.ts';
 import type { Patch, Row, TableName } from './tables.ts';
@@ -80,6 +80,7 @@ export function oncePerKey(call: Call, work: () => JsonRecord): JsonRecord {
 /**
  * For a record that a form makes. Each try of the form sends the same id: a later one finds what an unanswered one has
  * made, and brings the corrections. Tills that send no id yet repeat by the key. `owner` is whose the record must be.
+ * Whoever may add a record may not change those of others, so only the person who made it gets it again.
  */
 export function oncePerForm<T extends TableName>(
   call: Call,
@@ -87,11 +88,16 @@ export function oncePerForm<T extends TableName>(
   owner: Filter<T>,
   work: (id: string | null, first?: Row<T>) => JsonRecord,
 ): JsonRecord {
-  const { db } = call.cloud;
+  const { cloud, caller } = call;
   const id = firstText(call.body.id);
   if (!id) return oncePerKey(call, () => work(null));
-  if (!db.get(table, id)) return work(id);
-  found(db.find(table, { ...owner, id }), 'Record');
+  const madeBy = { id: `form:${table}:${id}`, request_hash: caller.userId };
+  if (!cloud.db.get(table, id)) {
+    save(cloud, 'saved_answers', { ...madeBy, answer: {} });
+    return work(id);
+  }
+  if (!cloud.db.find('saved_answers', madeBy) || !cloud.db.find(table, { ...owner, id }))
+    throw new Refusal(404, 'Record not found.');
   // Somebody may have deleted it since.
-  return work(id, save(call.cloud, table, { id, deleted_at: null } as Patch<T>));
+  return work(id, save(cloud, table, { id, deleted_at: null } as Patch<T>));
 }

@@ -36,6 +36,16 @@ const picture = {
 };
 const link = { partner_id: demoId('partners', 'hospitality'), expires_in_days: 1, max_uses: null };
 
+test("nobody changes a colleague's record by sending its id with a new one", async () => {
+  const create = (id: string, name: string) => createGlobalUnit({ id, name });
+  const known = (await cloud.rows('global_units'))[0]!.id;
+  await expect(create(known, 'Mine')).rejects.toThrow('not found');
+  await create(FORM, 'Bowl');
+  await signInAs('kwabena');
+  await expect(create(FORM, 'Mine')).rejects.toThrow('not found');
+  expect(await cloud.row('global_units', FORM)).toMatchObject({ name: 'Bowl' });
+});
+
 test.each<[Parameters<typeof cloud.row>[0], string, (name: string) => Promise<unknown>]>([
   ['inventory_locations', '/warehouses', (name) => createWarehouse({ name, merchant_id: merchantId }, FORM)],
   ['inventory_locations', '*/field-stock', (name) => createFieldStock(storeId, { name }, FORM)],
