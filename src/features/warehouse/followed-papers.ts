@@ -14,8 +14,8 @@ export const refreshDeliveries = (): Promise<void> => refreshQueries(consignment
 
 function useFollowed(event: 'transfer:update' | 'consignment:update', refresh: () => Promise<void>): void {
   useEffect(() => {
-    socketService.on(event, refresh);
-    return () => void socketService.off(event, refresh);
+    socketService.on(event, refresh).on('connected', refresh);
+    return () => void socketService.off(event, refresh).off('connected', refresh);
   }, [event, refresh]);
 }
 

@@ -25,4 +25,5 @@ export const RELAYED_EVENTS = [
   'duty:update',
 ] as const;
 
-export type RealtimeEvent = (typeof RELAYED_EVENTS)[number] | 'device:removed' | 'sync:catchup';
+/** `connected`: what was told before that has been missed. */
+export type RealtimeEvent = (typeof RELAYED_EVENTS)[number] | 'connected' | 'device:removed' | 'sync:catchup';

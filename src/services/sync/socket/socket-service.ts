@@ -152,6 +152,7 @@ class SocketService extends RealtimeEventEmitter {
     if (!socket.connected) return;
     clearInterval(this.#heartbeat);
     if (registered) this.#heartbeat = setInterval(() => socket.emit('device:heartbeat'), HEARTBEAT_MS);
+    this.emit('connected');
     this.#scheduleDurablePull('connect');
     await this.#requestCatchup();
   }
