@@ -3,7 +3,7 @@
 // was voided here and returned there has taken nothing either.
 
 import { withoutDust } from '#lib/quantity.ts';
-import { seededUuid } from '#lib/seeded-ids.ts';
+import { voidRestockId } from '#lib/trade/goods/restock-id.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { floorId } from '../stock/locations.ts';
@@ -86,10 +86,6 @@ interface CalledOff {
   wasPacked?: boolean;
 }
 
-/** The id of a till's own restock, so that one which is still on its way counts as a repeat. */
-const restockIdOf = (saleId: string, productId: string | null): string =>
-  seededUuid(`tavo:void-stock:${saleId}:${productId}`);
-
 /**
  * Another till has voided the sale before the one that was heard first. The goods were back then, which whoever has
  * counted since has seen, and that till no longer says so of movements that it finds here already.
@@ -100,7 +96,7 @@ export function noteEarlierVoid(cloud: Cloud, saleId: string, { at, wasPacked }:
   for (const restock of cloud.db.where('inventory_adjustments', { reference_id: saleId, reference_type: 'void' })) {
     const { id, product_id, location_id } = restock;
     const shelf = cloud.db.get('inventory_locations', location_id ?? floorId(sale.store_id));
-    if (shelf && id === restockIdOf(saleId, product_id)) moveStock(cloud, shelf, { ...restock, created_at: at });
+    if (shelf && id === voidRestockId(saleId, product_id)) moveStock(cloud, shelf, { ...restock, created_at: at });
   }
 }
 
@@ -116,7 +112,7 @@ export function evenOutCalledOffStock(
   if (!hasReturns && isHanded) return;
   const uneven = cloud.db.all<Uneven>(hasReturns ? WITH_RETURNS : BY_SHELF, floorId(sale.store_id), sale.id);
   for (const { product_id, location, change, back_at } of uneven) {
-    const restockId = restockIdOf(sale.id, product_id);
+    const restockId = voidRestockId(sale.id, product_id);
     const shelf = cloud.db.get('inventory_locations', location);
     if (!shelf) continue;
     const restock = cloud.db.get('inventory_adjustments', restockId);

@@ -2,7 +2,7 @@
 import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
 import { roundQuantity } from '#lib/quantity.ts';
-import { seededUuid } from '#lib/seeded-ids.ts';
+import { voidRestockId } from '#lib/trade/goods/restock-id.ts';
 import { UserError } from '#lib/user-error.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import {
@@ -128,8 +128,7 @@ export async function giveBackSaleStock(db: LocalDb, sale: TransactionWithItems)
   const returned = await quantitiesReturned(db, sale.id);
   const taken = [...(await quantitiesTaken(db, sale))];
   const stillOut = sumByProduct(taken.map(([id, quantity]) => [id, quantity - (returned.get(id) ?? 0)]));
-  // Two tills may void one sale. Both derive the same movement id, so the goods are restocked once.
-  const idOf = (productId: string) => seededUuid(`tavo:void-stock:${sale.id}:${productId}`);
+  const idOf = (productId: string) => voidRestockId(sale.id, productId);
   for (const productId of stillOut.keys()) {
     if (await getRow('inventory_adjustments', idOf(productId), db)) stillOut.delete(productId);
   }
