@@ -1,11 +1,12 @@
 import { useRef, useState } from 'react';
+import { decodeCsvBytes } from '#lib/csv-reader.ts';
 import { UserError } from '#lib/user-error.ts';
 import { errorMessage } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { selectCustomerImportRows } from '#services/customers/import/classify.ts';
 import { applyCustomerMapping } from '#services/customers/import/mapped-rows.ts';
 import { atOutlet, type ImportProgress, importCustomersBatch } from '#services/customers/import/save.ts';
-import { decodeCsvBytes, type SniffedCsv, sniffCustomerCsv } from '#services/customers/import/sniff.ts';
+import { type SniffedCsv, sniffCustomerCsv } from '#services/customers/import/sniff.ts';
 import type { CustomerMapping } from '#services/customers/import/targets.ts';
 import { type ImportValidation, validateCustomerImportRows } from '#services/customers/import/validate.ts';
 import { useAuthStore } from '#stores/auth-store.ts';

@@ -1,5 +1,4 @@
 // What a spreadsheet writes into a cell, and what the person meant.
-import Papa from 'papaparse';
 import { SUPPORTED_CURRENCIES } from '#lib/money.ts';
 import { readsTwoWays } from '#lib/typed-number.ts';
 import { isMeasure } from '../units/unit-catalog.ts';
@@ -9,18 +8,11 @@ export const MONEY_WORDS = `${SUPPORTED_CURRENCIES.join('|')}|GHC?|cedis?|naira|
 /** "N1,500" is written for naira, and "R20" for rand. */
 const MONEY_MARKS = new RegExp(`${MONEY_WORDS}|\\b[NR](?=\\s*\\d)|\\p{Sc}|\\s`, 'giu');
 
-export function splitCells(line: string, delimiter: string): string[] {
-  if (!line.includes('"')) return line.split(delimiter);
-  // Hand-edited files have blanks before a cell's quote, which the parser would take for part of the text.
-  const tight = line.replaceAll(`${delimiter} "`, `${delimiter}"`);
-  const { data, errors } = Papa.parse<string[]>(tight, { delimiter, newline: '\n' });
-  // A stray quote must not swallow the cells after it.
-  return errors.length > 0 ? line.split(delimiter) : (data[0] ?? []);
-}
-
+/** On one line: what broke it was the width of a column. */
 export function cleanCell(cell: string | undefined): string {
   return (cell ?? '')
     .replaceAll('\u00A0', ' ')
+    .replace(/\s*\n\s*/g, ' ')
     .trim()
     .replace(/^=\s*"([^"]*)"$/, '$1')
     .replace(/^=\s*['"]?([\w.\- ]+)['"]?$/, '$1')

@@ -1,7 +1,8 @@
 // Which line of a file is its header, and which column holds what.
+import { CSV_DELIMITERS, type CsvRecord, declaredDelimiter, headingKey, readCsvRecords } from '#lib/csv-reader.ts';
 import { withEach } from '#lib/values.ts';
 import { type ImportedAs, LISTED_TEXTS, productText } from '../products/product-columns.ts';
-import { amountInCell, cleanCell, MONEY_WORDS, splitCells } from './cells.ts';
+import { amountInCell, cleanCell, MONEY_WORDS } from './cells.ts';
 
 /** `qty` is the opening stock. */
 export type BulkField = ImportedAs | 'qty';
@@ -67,25 +68,26 @@ export const BULK_CSV_HEADERS = BULK_IMPORT_FIELDS.map(({ label }) => label);
 
 export interface BulkCsvLayout {
   delimiter: string;
+  /** How many of the file's lines come before its products. */
   dataStartIndex: number;
   rawHeaders: string[];
   mapping: BulkMapping;
   headerless: boolean;
 }
 
-const DELIMITERS = [',', '\t', ';', '|'];
 const HEADER_SEARCH_LINES = 12;
 const NAME_SCORE = 10;
 const COMMA_BONUS = 0.2;
 
-const directiveOf = (line: string) => /^\s*"?sep=(.)"?[\s,;]*$/i.exec(line)?.[1];
+/** The rows of a file, each with where it stands. A spreadsheet writes an empty one as its delimiters alone. */
+export const readBulkRecords = (lines: readonly string[], delimiter: string): CsvRecord[] =>
+  readCsvRecords(lines.join('\n'), delimiter).records.filter(
+    ({ cells }) => cells.some((cell) => /[^\s,;|"]/.test(cell)) && !declaredDelimiter(cells.join(delimiter)),
+  );
 
-/** A spreadsheet writes an empty row as its delimiters alone. */
-export const isContentLine = (line: string): boolean => /[^\s,;|"]/.test(line) && !directiveOf(line);
+const MONEY_WORD = new RegExp(`\\b(?:${MONEY_WORDS})\\b`, 'gi');
 
-const BESIDE_HEADING = new RegExp(`\\(.*?\\)|\\b(?:${MONEY_WORDS})\\b|[^a-z0-9]`, 'gi');
-
-const normalHeader = (cell: string) => cleanCell(cell).replace(BESIDE_HEADING, '').toLowerCase();
+const normalHeader = (cell: string) => headingKey(cleanCell(cell).replace(MONEY_WORD, ''));
 
 /** A field's own label is never taken for another's alias. */
 const FIELD_OF = new Map([
@@ -111,31 +113,33 @@ const looksLikeData = ([name, price]: readonly string[]) =>
 
 const columnName = (index: number) => `Column ${index + 1}`;
 
-interface Candidate {
-  index: number;
+interface Candidate extends CsvRecord {
   delimiter: string;
-  cells: string[];
 }
 
-const withHeader = ({ index, delimiter, cells }: Candidate): BulkCsvLayout => ({
+/** In the order of the file. */
+const candidatesIn = (lines: readonly string[], delimiters: readonly string[] = CSV_DELIMITERS): Candidate[] =>
+  delimiters
+    .flatMap((delimiter) => readBulkRecords(lines, delimiter).map((record) => ({ ...record, delimiter })))
+    .sort((a, b) => a.line - b.line);
+
+const withHeader = ({ line, delimiter, cells }: Candidate): BulkCsvLayout => ({
   delimiter,
-  dataStartIndex: index + 1,
+  dataStartIndex: line,
   rawHeaders: cells.map((cell, at) => cell.trim() || columnName(at)),
   mapping: mappingOf(cells),
   headerless: false,
 });
 
 function withoutHeader(lines: readonly string[]): BulkCsvLayout | null {
-  const named = lines.map(directiveOf).find(Boolean);
-  for (const [dataStartIndex, line] of lines.entries()) {
-    const delimiter = (named ? [named] : DELIMITERS).find((each) => looksLikeData(splitCells(line, each)));
-    if (!delimiter || !isContentLine(line)) continue;
-    const length = Math.max(splitCells(line, delimiter).length, BULK_IMPORT_FIELDS.length);
-    const rawHeaders = Array.from({ length }, (_, at) => columnName(at));
-    const mapping = rawHeaders.map((_, at) => BULK_IMPORT_FIELDS[at]?.field ?? 'skip');
-    return { delimiter, dataStartIndex, rawHeaders, mapping, headerless: true };
-  }
-  return null;
+  const named = lines.map(declaredDelimiter).find(Boolean);
+  const first = candidatesIn(lines, named ? [named] : undefined).find(({ cells }) => looksLikeData(cells));
+  if (!first) return null;
+  const { delimiter, line, cells } = first;
+  const length = Math.max(cells.length, BULK_IMPORT_FIELDS.length);
+  const rawHeaders = Array.from({ length }, (_, at) => columnName(at));
+  const mapping = rawHeaders.map((_, at) => BULK_IMPORT_FIELDS[at]?.field ?? 'skip');
+  return { delimiter, dataStartIndex: line - 1, rawHeaders, mapping, headerless: true };
 }
 
 /** The earliest of those with the highest score, if it reaches `least`. */
@@ -143,13 +147,7 @@ const best = (candidates: readonly Candidate[], least: number, scoreOf: (candida
   candidates.filter((each) => scoreOf(each) >= least).sort((a, b) => scoreOf(b) - scoreOf(a))[0];
 
 export function detectBulkLayout(lines: readonly string[]): BulkCsvLayout | null {
-  const candidates = lines
-    .slice(0, HEADER_SEARCH_LINES)
-    .flatMap((line, index) =>
-      isContentLine(line)
-        ? DELIMITERS.map((delimiter) => ({ index, delimiter, cells: splitCells(line, delimiter) }))
-        : [],
-    );
+  const candidates = candidatesIn(lines.slice(0, HEADER_SEARCH_LINES));
   const header = best(candidates, NAME_SCORE, ({ cells, delimiter }) => {
     const known = mappingOf(cells).filter((field) => field !== 'skip');
     return known.includes('name') ? NAME_SCORE + known.length + (delimiter === ',' ? COMMA_BONUS : 0) : 0;

@@ -94,6 +94,18 @@ test('each bad line is named by its number, and the others are kept', () => {
   });
 });
 
+test('a cell goes on over its line breaks, and lines are counted as in the file', () => {
+  const text =
+    'Product,"Unit\r\nPrice",Qty\r\n"Milo\r\n400 g",52,3\r\n"12 inch pan,8,2\r\n"Soap, blue",5,1\r\n,4,1\r\n"a\r\n",x';
+  const { rows, errors } = parseBulkProductsCsv(text);
+  expect(rows.map(({ name, price }) => `${name}: ${price}`)).toEqual([
+    'Milo 400 g: 52.00',
+    '"12 inch pan: 8.00',
+    'Soap, blue: 5.00',
+  ]);
+  expect(errors).toEqual(['Line 7: missing name.', 'Line 8: invalid price "x".']);
+});
+
 test('rows that share a barcode are held back, and a repeated name is pointed out', () => {
   const [tin, sachet] = [
     row({ name: 'Milo', price: '52', barcode: '725272730706' }),

@@ -3,14 +3,14 @@ import { csvCell } from '#lib/csv.ts';
 import { withEach } from '#lib/values.ts';
 import { LISTED_TEXTS } from '../products/product-columns.ts';
 import { type BulkRow, createEmptyBulkRow, normalizeBulkUom } from './bulk-row.ts';
-import { amountInCell, cleanCell, cleanCode, quantityInCell, splitCells } from './cells.ts';
+import { amountInCell, cleanCell, cleanCode, quantityInCell } from './cells.ts';
 import {
   BULK_CSV_HEADERS,
   BULK_IMPORT_FIELDS,
   type BulkField,
   type BulkMapping,
   detectBulkLayout,
-  isContentLine,
+  readBulkRecords,
 } from './layout.ts';
 import { splitBulkLines } from './read-file.ts';
 
@@ -30,9 +30,7 @@ function open(text: string) {
   if ('error' in split) return split;
   const layout = detectBulkLayout(split.lines);
   if (!layout) return { error: 'No product columns found. Use the CSV template.' };
-  const data = split.lines
-    .map((line, index) => ({ line, number: index + 1 }))
-    .filter(({ line, number }) => number > layout.dataStartIndex && isContentLine(line));
+  const data = readBulkRecords(split.lines, layout.delimiter).filter(({ line }) => line > layout.dataStartIndex);
   return { layout, data };
 }
 
@@ -40,11 +38,11 @@ export function sniffBulkProductsCsv(text: string) {
   const file = open(text);
   if ('error' in file) return file;
   const { delimiter, headerless, rawHeaders, mapping } = file.layout;
-  const sampled = file.data.slice(0, SAMPLE_LINES).map(({ line }) => splitCells(line, delimiter));
+  const sampled = file.data.slice(0, SAMPLE_LINES);
   const columns = rawHeaders.map((header, index) => ({
     index,
     header,
-    samples: [...new Set(sampled.map((cells) => cleanCell(cells[index])))].filter(Boolean),
+    samples: [...new Set(sampled.map(({ cells }) => cleanCell(cells[index])))].filter(Boolean),
     field: mapping[index] ?? 'skip',
   }));
   return { delimiter, headerless, dataRowCount: file.data.length, columns };
@@ -79,15 +77,14 @@ export function parseBulkProductsWithMapping(text: string, chosen?: BulkMapping)
     errors.push('No price column found. Selling prices were left blank — fill them before you publish.');
   }
 
-  for (const { line, number } of file.data) {
-    const cells = splitCells(line, layout.delimiter);
+  for (const { line, cells } of file.data) {
     const cell = (field: BulkField) => cells[mapping.indexOf(field)];
     const [name, typedPrice, cost] = [cleanCell(cell('name')), cleanCell(cell('price')), cleanCell(cell('cost'))];
     const [sku, barcode] = [cleanCode(cell('sku')), cleanCode(cell('barcode'))];
     if (!(name || typedPrice || sku || barcode) || isNoProduct(name, sku)) continue;
     const price = typedPrice && amountText(typedPrice);
     if (!name || price === null) {
-      errors.push(name ? `Line ${number}: invalid price "${typedPrice}".` : `Line ${number}: missing name.`);
+      errors.push(name ? `Line ${line}: invalid price "${typedPrice}".` : `Line ${line}: missing name.`);
       continue;
     }
     if (rows.length === MAX_BULK_PRODUCTS) {

@@ -1,10 +1,10 @@
 // From the bytes of a picked file to its lines. A wrong kind of file is known by its first bytes, not by its name.
+import { decodeCsvBytes } from '#lib/csv-reader.ts';
 import { UserError } from '#lib/user-error.ts';
 
 export const MAX_BULK_FILE_BYTES = 5 * 1024 * 1024;
 const FILE_TOO_LARGE = 'File is too large. Split it into smaller CSV files (under 5 MB).';
 const FILE_EMPTY = 'The file is empty.';
-const ZERO_SAMPLE_BYTES = 4096;
 
 export const BULK_IMPORT_WEB_ACCEPT = [
   '.csv',
@@ -36,18 +36,6 @@ const OTHER_FORMATS: [start: RegExp, message: string][] = [
   [/^25504446/, 'That looks like a PDF. Export the product list as a CSV file.'],
 ];
 
-function utf16OrderOf(bytes: Uint8Array, start: string): 'utf-16le' | 'utf-16be' | null {
-  if (start.startsWith('fffe')) return 'utf-16le';
-  if (start.startsWith('feff')) return 'utf-16be';
-  if (bytes.length < 4) return null;
-  const sample = bytes.subarray(0, ZERO_SAMPLE_BYTES);
-  const zeros = (parity: number) =>
-    sample.filter((byte, at) => byte === 0 && at % 2 === parity).length / (sample.length / 2);
-  const [even, odd] = [zeros(0), zeros(1)];
-  if (odd > 0.3 && even < 0.15) return 'utf-16le';
-  return even > 0.3 && odd < 0.15 ? 'utf-16be' : null;
-}
-
 /** Throws what to tell the person. */
 export function readBulkFileText(bytes: Uint8Array): string {
   if (bytes.length === 0) throw new UserError(FILE_EMPTY);
@@ -55,12 +43,7 @@ export function readBulkFileText(bytes: Uint8Array): string {
   const start = Array.from(bytes.subarray(0, 4), (byte) => byte.toString(16).padStart(2, '0')).join('');
   const other = OTHER_FORMATS.find(([signature]) => signature.test(start));
   if (other) throw new UserError(other[1]);
-
-  if (start.startsWith('efbbbf')) return new TextDecoder().decode(bytes);
-  const order = utf16OrderOf(bytes, start);
-  if (order) return new TextDecoder(order).decode(bytes.subarray(0, bytes.length - (bytes.length % 2)));
-  const text = new TextDecoder().decode(bytes);
-  return text.includes('\uFFFD') ? new TextDecoder('windows-1252').decode(bytes) : text;
+  return decodeCsvBytes(bytes);
 }
 
 /** What a text is that can't be a list, as its reader is told; else null. */

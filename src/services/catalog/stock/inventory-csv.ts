@@ -44,7 +44,7 @@ const COLUMNS: Record<BulkField | 'status' | 'stockValue', FileColumn> = withEac
   textColumn,
 );
 
-/** An import reads a line at a time. */
+/** Not every program that takes the list reads on to the closing quote. */
 const onOneLine = (value: CsvValue): CsvValue =>
   typeof value === 'string' ? value.replaceAll(/\s*[\r\n]+\s*/g, ' ') : value;
 

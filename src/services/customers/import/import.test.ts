@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { withLocalDb } from '#db/connection.ts';
 import { upsertRows } from '#db/rows.ts';
+import { decodeCsvBytes } from '#lib/csv-reader.ts';
 import { omit } from '#lib/values.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { useTestDatabase } from '#tests/database.ts';
@@ -15,7 +16,7 @@ import { customerCsvTemplate } from './mapped-rows.ts';
 import { normalizeImportPhone } from './phone.ts';
 import { buildCustomerImportReportCsv } from './report.ts';
 import { importCustomersBatch } from './save.ts';
-import { decodeCsvBytes, sniffCustomerCsv } from './sniff.ts';
+import { sniffCustomerCsv } from './sniff.ts';
 
 useTestDatabase();
 beforeEach(() => void resetDevice());

@@ -1,8 +1,8 @@
 // A file's rows with their cells sorted into fields, still as they were typed.
 import { buildCsv } from '#lib/csv.ts';
+import type { CsvRecord } from '#lib/csv-reader.ts';
 import { normalizePhoneDigits } from '#lib/dial-codes.ts';
 import { BOOK_COLUMN_IDS, BOOK_COLUMNS, bookColumn } from '../book-columns.ts';
-import type { CsvRecord } from './csv-records.ts';
 import type { SniffedCsv } from './sniff.ts';
 import {
   CUSTOMER_IMPORT_TARGETS,

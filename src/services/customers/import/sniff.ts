@@ -1,6 +1,7 @@
 // Finding the header row and the delimiter of a customer list, whatever program wrote it.
+import { CSV_DELIMITERS, type CsvRecord, declaredDelimiter } from '#lib/csv-reader.ts';
 import { otherKindOfText } from '#services/catalog/bulk/read-file.ts';
-import { CSV_DELIMITERS, type CsvDelimiter, type CsvRecord, parseCustomerCsvRecords } from './csv-records.ts';
+import { parseCustomerCsvRecords } from './csv-records.ts';
 import { type CustomerMapping, columnName, headerScore, suggestCustomerMapping } from './targets.ts';
 
 const HEADER_SEARCH_LINES = 25;
@@ -11,7 +12,7 @@ const EMPTY = { error: 'Empty CSV file' };
 export interface SniffedCsv {
   headers: string[];
   headerRow: number;
-  delimiter: CsvDelimiter;
+  delimiter: string;
   rowCount: number;
   samples: string[][];
   suggestedMapping: CustomerMapping;
@@ -27,10 +28,10 @@ function otherKindOfFile(start: string): string | null {
     : null;
 }
 
-function findHeader(text: string): { line: number; delimiter: CsvDelimiter } | undefined {
-  let delimiters: readonly CsvDelimiter[] = CSV_DELIMITERS;
+function findHeader(text: string): { line: number; delimiter: string } | undefined {
+  let delimiters: readonly string[] = CSV_DELIMITERS;
   const candidates = text.split(/\r\n|\r|\n/, HEADER_SEARCH_LINES).flatMap((words, index) => {
-    const declared = CSV_DELIMITERS.find((delimiter) => /^"?sep=(.)"?\s*$/i.exec(words)?.[1] === delimiter);
+    const declared = declaredDelimiter(words);
     if (declared) delimiters = [declared];
     if (declared || !words.trim()) return [];
     return delimiters.map((delimiter) => {
@@ -79,14 +80,4 @@ export function sniffCustomerCsv(fileText: string): SniffedCsv | { error: string
     suggestedMapping: suggestCustomerMapping(headers),
     records,
   };
-}
-
-/** Excel's "Unicode text" is UTF-16, and its plain "CSV" on Windows is not UTF-8. */
-export function decodeCsvBytes(bytes: Uint8Array): string {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return new TextDecoder('utf-16le').decode(bytes);
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
-  } catch {
-    return new TextDecoder('windows-1252').decode(bytes);
-  }
 }

@@ -1,9 +1,10 @@
 // Which column of a file feeds which field of a customer.
+import { headingKey } from '#lib/csv-reader.ts';
 import { BOOK_COLUMN_IDS, type BookTarget, bookColumn } from '../book-columns.ts';
 
 interface Target {
   label: string;
-  /** The headers it answers to, the best first, as `headerKey` writes them. */
+  /** The headers it answers to, the best first, as `headingKey` writes them. */
   names: string;
   /** Several columns may feed it. */
   many?: true;
@@ -68,10 +69,8 @@ export const customerImportTargetLabel = (target: CustomerImportTarget | null): 
 
 export const takesManyColumns = (target: CustomerImportTarget): boolean => 'many' in TARGETS[target];
 
-const headerKey = (header: string): string => header.toLowerCase().replace(/\(.*?\)|[^a-z0-9]/g, '');
-
 /** By the headers of the export. No other field takes such a column, whatever it answers to. */
-const OWNERS = new Map(BOOK_COLUMN_IDS.map(bookColumn).map(({ header, target }) => [headerKey(header), target]));
+const OWNERS = new Map(BOOK_COLUMN_IDS.map(bookColumn).map(({ header, target }) => [headingKey(header), target]));
 
 const namesOf = (target: CustomerImportTarget): string[] =>
   TARGETS[target].names.split(' ').filter((name) => (OWNERS.get(name) ?? target) === target);
@@ -79,7 +78,7 @@ const namesOf = (target: CustomerImportTarget): string[] =>
 const KNOWN_HEADERS = new Set(CUSTOMER_IMPORT_TARGETS.flatMap(namesOf));
 
 export const headerScore = (cells: readonly string[]): number =>
-  cells.filter((cell) => KNOWN_HEADERS.has(headerKey(cell))).length;
+  cells.filter((cell) => KNOWN_HEADERS.has(headingKey(cell))).length;
 
 export const columnName = (header: string | undefined, index: number): string =>
   header?.trim() || `Column ${index + 1}`;
@@ -88,7 +87,7 @@ export const columnsOf = (mapping: CustomerMapping, ...targets: CustomerImportTa
   mapping.flatMap((target, index) => (target && targets.includes(target) ? index : []));
 
 export function suggestCustomerMapping(headers: readonly string[]): CustomerMapping {
-  const keys = headers.map(headerKey);
+  const keys = headers.map(headingKey);
   const mapping: CustomerMapping = headers.map(() => null);
   const freeColumns = (names: string[]) =>
     names.flatMap((name) => keys.flatMap((key, index) => (key === name && !mapping[index] ? index : [])));
