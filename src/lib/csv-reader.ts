@@ -8,6 +8,9 @@ export const declaredDelimiter = (line: string): string | undefined => /^\s*"?se
 /** How headings are compared: "Tel. No (mobile)" is "telno". */
 export const headingKey = (heading: string): string => heading.toLowerCase().replace(/\(.*?\)|[^a-z0-9]/g, '');
 
+/** Of the line under a list that adds it up. */
+export const isSumLabel = (text: string): boolean => /^((grand|sub) ?)?totals?:?$/i.test(text.trim());
+
 export interface CsvRecord {
   /** On which its owner finds it in the file. */
   line: number;

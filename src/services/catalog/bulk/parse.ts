@@ -1,5 +1,6 @@
 // A product list as rows to edit. A bad line is reported and left out; it never stops the others.
 import { csvCell } from '#lib/csv.ts';
+import { isSumLabel } from '#lib/csv-reader.ts';
 import { withEach } from '#lib/values.ts';
 import { LISTED_TEXTS } from '../products/product-columns.ts';
 import { type BulkRow, createEmptyBulkRow, normalizeBulkUom } from './bulk-row.ts';
@@ -52,7 +53,7 @@ export type BulkCsvSniff = Exclude<ReturnType<typeof sniffBulkProductsCsv>, { er
 
 /** A sum under the list, or its header once more at a page break. */
 const isNoProduct = (name: string, sku: string) =>
-  (sku === '' && /^((grand|sub) ?)?totals?:?$/i.test(name)) || (/^(product )?name$/i.test(name) && /^sku$/i.test(sku));
+  (sku === '' && isSumLabel(name)) || (/^(product )?name$/i.test(name) && /^sku$/i.test(sku));
 
 function amountText(cell: string): string | null {
   const amount = amountInCell(cell);

@@ -1,5 +1,6 @@
 // Sorting rows into ready, needs review and skipped. A row never changes a customer who is there already.
 
+import { isSumLabel } from '#lib/csv-reader.ts';
 import { joinNotes } from '#lib/trade/money/ledger-notes.ts';
 import { MAX_NAME_LENGTH, NAME_TOO_LONG_MESSAGE } from '../customer-records.ts';
 import type { BusinessTerms, PartyType } from '../types.ts';
@@ -96,11 +97,13 @@ function repeatReason({ candidate, source, kind }: Collision): string {
     : `Repeats ${who}${place || ' in this file'} — skipped.`;
 }
 
-function collisionsOf(record: ImportRecord, indexes: Indexes): Collision[] {
+function collisionsOf(record: ImportRecord, phoneCell: string, indexes: Indexes): Collision[] {
   return SOURCES.flatMap((source) => {
     const index = indexes[source];
     const found = {
-      phone: index.findPhone(record.phone, record.party_type),
+      phone: record.phone
+        ? index.findPhone(record.phone, record.party_type)
+        : index.findShortenedPhone(record.name, phoneCell),
       email: index.findEmail(record.email),
       name_no_contact: record.phone || record.email ? undefined : index.findBareAtLocation(record),
     };
@@ -142,7 +145,7 @@ function classify(source: ImportRow, known: Known, indexes: Indexes): ImportOutc
     is_active: source.isActive,
     ...partyOf(source, known),
   };
-  const collisions = collisionsOf(record, indexes);
+  const collisions = collisionsOf(record, original.phone, indexes);
   // The cloud would take one with the phone of somebody who is switched off for them, and switch them on again.
   const same = collisions.find(
     ({ candidate, kind }) =>
@@ -156,6 +159,12 @@ function classify(source: ImportRow, known: Known, indexes: Indexes): ImportOutc
     // With the contact that it keeps, or a later row could be saved with the same one.
     indexes.file.add({ ...record, ...outcome.record, row });
     return { ...outcome, reason: describeDuplicate(conflict, conflict.source), match: matchOf(conflict) };
+  }
+
+  if (isSumLabel(name) && !record.phone && !record.address) {
+    const reason = `"${name}" looks like the sum under the list, not like a customer.`;
+    const warning = { code: 'looks_like_sum', message: reason, original: name };
+    return { ...skipped, status: 'review', record, reason, warnings: [...warnings, warning] };
   }
 
   const [namesake] = SOURCES.flatMap((from) => {

@@ -1,6 +1,7 @@
 // Looking a row up among thousands by phone, e-mail or name.
 import { customerPhoneKey } from '#lib/trade/people/phone-keys.ts';
 import { statusWord } from '#lib/values.ts';
+import { shortenedNumber } from './phone.ts';
 
 type Text = string | null | undefined;
 
@@ -42,6 +43,7 @@ export class CustomerDuplicateIndex {
   readonly #country: Text;
   readonly #byPhone = new Map<string, IndexedCustomer>();
   readonly #byEmail = new Map<string, IndexedCustomer>();
+  readonly #byShortenedPhone = new Map<string, IndexedCustomer>();
   // Each name keeps only its firsts, so that a file with one name 20,000 times is as quick as any other.
   readonly #byName = new Map<string, { first: IndexedCustomer; bareAt: Map<string, IndexedCustomer> }>();
 
@@ -65,6 +67,8 @@ export class CustomerDuplicateIndex {
     keepFirst(this.#byPhone, this.#kindKey(customer.phone, customer.party_type));
     keepFirst(this.#byEmail, statusWord(customer.email));
     const name = nameMatchKey(customer.name);
+    const shortened = shortenedNumber(customer.phone ?? '');
+    if (shortened) keepFirst(this.#byShortenedPhone, `${name} ${shortened}`);
     if (GENERIC_NAMES.includes(name)) return;
     const namesakes = this.#byName.get(name) ?? { first: customer, bareAt: new Map() };
     this.#byName.set(name, namesakes);
@@ -72,6 +76,10 @@ export class CustomerDuplicateIndex {
   }
 
   findPhone = (phone: Text, partyType?: Text) => this.#byPhone.get(this.#kindKey(phone, partyType));
+
+  /** By their name and what a spreadsheet has left of their phone. */
+  findShortenedPhone = (name: Text, cell: string) =>
+    this.#byShortenedPhone.get(`${nameMatchKey(name)} ${shortenedNumber(cell)}`);
 
   findEmail = (email: Text) => this.#byEmail.get(statusWord(email));
 

@@ -1,4 +1,5 @@
 // Cleaning one row. Whatever is dropped or changed leaves a warning, and what has no field goes into the notes.
+import { findCountryByCode, GHANA } from '#lib/dial-codes.ts';
 import { isEmail } from '#lib/email.ts';
 import { joinNotes } from '#lib/trade/money/ledger-notes.ts';
 import { readMoney, readNumber } from '#lib/typed-number.ts';
@@ -53,11 +54,12 @@ export function parseImportStatus(original = ''): { isActive: boolean; warning?:
   return { isActive: true, warning: { code: 'status_unknown', message, original } };
 }
 
-function readPhones({ values, extraPhones, altPhones }: MappedRow) {
+function readPhones({ values, extraPhones, altPhones }: MappedRow, storeCountry: string) {
   const warnings: ImportWarning[] = [];
+  const abroad = storeCountry === GHANA.countryCode ? undefined : findCountryByCode(storeCountry)?.dialCode;
   const usable = (raws: string[]) =>
     raws.flatMap((original) => {
-      const { e164, problem } = normalizeImportPhone(original, values.country_code);
+      const { e164, problem } = normalizeImportPhone(original, values.country_code ?? abroad);
       if (problem)
         warnings.push({ code: 'phone_unusable', message: describePhoneProblem(problem, original), original });
       return e164 ?? [];
@@ -105,7 +107,7 @@ const listed = (heading: string, items: string[]) => items.length > 0 && `${head
 export function buildCustomerImportRow(mapped: MappedRow, { storeCountry = 'GH' } = {}) {
   const { name, email, latitude, longitude, status, ...values } = mapped.values;
   const partyType = partyTypeIn(values.party_type);
-  const phones = readPhones(mapped);
+  const phones = readPhones(mapped, storeCountry);
   const emails = readEmails(email);
   const pin = parseImportPin(latitude, longitude, storeCountry === 'GH' ? undefined : null);
   const standing = parseImportStatus(status);

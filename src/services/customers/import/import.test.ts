@@ -61,11 +61,25 @@ test('the header is found under titles, by the declared delimiter, in any encodi
 });
 
 test.each([
+  ['Name,Tel. No\nAma,0244812717', 1],
+  ['Name,Telephone Number\nAma,0244812717', 1],
+  ['Name,Contact,Mobile Nos\nAma,Kofi,0244812717', 2],
+  ['Name,Account,Reach on\nAma,100200300,244812717\nEsi,100200301,024 481 2718 / 0201234567', 2],
+  ['Name,Contact,Line\nAma,Kofi,0244812717', 2],
+  ['Name,Account\nAma,100200300', -1],
+])('in %j the phones stand in column %i', (text, column) => {
+  const file = sniffCustomerCsv(text);
+  expect('error' in file ? file : file.suggestedMapping.indexOf('phone')).toBe(column);
+});
+
+test.each([
   ['024 481 2717', '', '+233244812717'],
   ['244812717', '', '+233244812717'],
   ['+233 0244812717', '', '+233244812717'],
   ['2.33244812717E+11', '', '+233244812717'],
   ['08031234567', '+234', '+2348031234567'],
+  ['2348031234567', '', '+2348031234567'],
+  ['233244812717', '+234', '+233244812717'],
   ['2.33245E+11', '', 'truncated'],
   ['024481271', '', 'too_short'],
   ['02448127171', '', 'too_long'],
@@ -177,6 +191,33 @@ test('a book moves to another outlet by file, with all that was entered', async 
   expect(sniffCustomerCsv(customerCsvTemplate())).toMatchObject({
     suggestedMapping: expect.not.arrayContaining([null]),
   });
+});
+
+test.each([
+  ['as it left', (csv: string) => csv],
+  ['with its long numbers shortened', (csv: string) => csv.replaceAll('+233244812717', '2.33245E+11')],
+  ['without pluses, by semicolons', (csv: string) => `\uFEFF${csv.replaceAll('+', '').replaceAll(',', ';')}\r\n;;;`],
+])('a customer list that comes back %s adds nobody', async (_how, rewritten) => {
+  await upsertRows('stores', [{ id: 's', name: 'Ikeja', country_code: 'NG' }]);
+  await upsertRows('customers', [
+    { id: 'a', store_id: 's', name: 'Ama', phone: '+233244812717', address: 'Two\nlines' },
+    { id: 'b', store_id: 's', name: 'Bola', phone: '+2348031234567' },
+    { id: 'c', store_id: 's', name: '=Corner', town: 'Tafo' },
+  ]);
+  const { outcomes } = await validateCustomersCsv('s', rewritten(await exportCustomersCsv('s')));
+  expect(outcomes.map(({ status }) => status)).toEqual(['skipped', 'skipped', 'skipped']);
+});
+
+test('a sum under the list is pointed out, and is still there to be taken', async () => {
+  const { outcomes } = await validateCustomersCsv(
+    's',
+    'Name,Phone,Address\nAma,0244812717,\nTotal,,\nTotal,,Ring Road',
+  );
+  expect(outcomes.map(({ status, record }) => [status, record?.name])).toEqual([
+    ['ready', 'Ama'],
+    ['review', 'Total'],
+    ['ready', 'Total'],
+  ]);
 });
 
 test("another outlet's export brings no second walk-in customer", async () => {

@@ -1,5 +1,5 @@
 // A phone number as it comes out of a spreadsheet.
-import { normalizePhoneDigits } from '#lib/dial-codes.ts';
+import { findCountryByDialCode, normalizePhoneDigits } from '#lib/dial-codes.ts';
 
 const PROBLEMS = {
   placeholder: 'looks like a placeholder',
@@ -21,6 +21,10 @@ const GHANA = '233';
 
 export const describePhoneProblem = (problem: PhoneProblem, raw: string): string =>
   `Phone "${raw}" ${PROBLEMS[problem]} — left empty.`;
+
+/** An African country code and a whole number: a spreadsheet takes the plus away. */
+const isInternational = (digits: string): boolean =>
+  /^2\d{10,12}$/.test(digits) && findCountryByDialCode(`+${digits}`) !== undefined;
 
 function judge(full: string): ImportPhone {
   const isGhana = full.startsWith(GHANA);
@@ -46,6 +50,8 @@ export function normalizeImportPhone(raw: string | undefined, countryCode?: stri
   if (/^0+$/.test(digits)) return { problem: 'placeholder' };
   if (text.startsWith('+') || digits.startsWith('00')) return judge(digits.replace(/^00/, ''));
 
+  if (isInternational(digits)) return judge(digits);
+
   const country = normalizePhoneDigits(countryCode).replace(/^0+/, '');
   if (country && country !== GHANA) {
     return judge(digits.startsWith(country) ? digits : country + digits.replace(/^0+/, ''));
@@ -54,4 +60,20 @@ export function normalizeImportPhone(raw: string | undefined, countryCode?: stri
   if (digits.startsWith('0')) return judge(GHANA + digits.slice(1));
   if (digits.length < 9) return { problem: 'too_short' };
   return digits.length === 9 || country ? judge(GHANA + digits) : { problem: 'no_country_code' };
+}
+
+/** Of a column whose heading says nothing. */
+export function isFullOfPhones(cells: readonly string[]): boolean {
+  const filled = cells.filter((cell) => cell.trim());
+  // No number in Ghana begins otherwise, and an account's number may have nine digits too.
+  const phones = filled.filter((cell) =>
+    /^\+(233[2-5]|(?!233))/.test(normalizeImportPhone(cell.split(/[/,;|&\n]/, 1)[0]).e164 ?? ''),
+  );
+  return phones.length > 0 && phones.length >= filled.length * 0.8;
+}
+
+/** "2.33245E+11", as a spreadsheet shortens +233244812717; null for what is no such number. */
+export function shortenedNumber(text: string): string | null {
+  const number = Number(text.replace(/[\s+]/g, '').replace(',', '.'));
+  return number >= 1e11 ? number.toExponential(5) : null;
 }

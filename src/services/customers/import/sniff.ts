@@ -2,6 +2,7 @@
 import { CSV_DELIMITERS, type CsvRecord, declaredDelimiter } from '#lib/csv-reader.ts';
 import { otherKindOfText } from '#services/catalog/bulk/read-file.ts';
 import { parseCustomerCsvRecords } from './csv-records.ts';
+import { isFullOfPhones } from './phone.ts';
 import { type CustomerMapping, columnName, headerScore, suggestCustomerMapping } from './targets.ts';
 
 const HEADER_SEARCH_LINES = 25;
@@ -55,6 +56,20 @@ function samplesOf(records: readonly CsvRecord[], column: number): string[] {
   return [...samples];
 }
 
+const PHONE_SAMPLE_ROWS = 200;
+
+/** By the headings, and where none of them leads to a phone, by what stands in the columns. */
+function mappingOf(headers: readonly string[], records: readonly CsvRecord[]): CustomerMapping {
+  const mapping = suggestCustomerMapping(headers);
+  const holdsPhones = (column: number) =>
+    isFullOfPhones(records.slice(0, PHONE_SAMPLE_ROWS).map(({ cells }) => cells[column] ?? ''));
+  const headed = mapping.indexOf('phone');
+  if (headed >= 0 && samplesOf(records, headed).some((cell) => /\d/.test(cell))) return mapping;
+  const found = mapping.findIndex((target, column) => !target && holdsPhones(column));
+  if (found < 0) return mapping;
+  return mapping.map((target, column) => (column === found ? 'phone' : target === 'phone' ? null : target));
+}
+
 export function sniffCustomerCsv(fileText: string): SniffedCsv | { error: string } {
   const text = fileText.replace(/^\uFEFF+/, '');
   const error = otherKindOfFile(text.trimStart().slice(0, 2000));
@@ -77,7 +92,7 @@ export function sniffCustomerCsv(fileText: string): SniffedCsv | { error: string
     delimiter: found.delimiter,
     rowCount: records.length,
     samples: headers.map((_header, column) => samplesOf(records, column)),
-    suggestedMapping: suggestCustomerMapping(headers),
+    suggestedMapping: mappingOf(headers, records),
     records,
   };
 }

@@ -10,18 +10,23 @@ interface Target {
   many?: true;
 }
 
+/** "Tel. No", "Telephone Number", "Mobile 1" and all the others. */
+const PHONE_HEADINGS = 'phone mobile telephone tel cell cellphone mobilephone gsm momo contact whatsapp'
+  .split(' ')
+  .flatMap((word) => ['', 'number', 'no', 'numbers', 'nos', 'num', '1'].map((ending) => word + ending));
+
 /** In the order in which they get their pick of the columns. */
 const TARGETS = {
   name: {
     label: 'Name',
-    names: 'name customername fullname customer clientname client businessname shopname outletname companyname company',
+    names:
+      'name customername customersname nameofcustomer fullname customer clientname client businessname shopname outletname companyname company',
   },
   first_name: { label: 'First name', names: 'firstname givenname forename' },
   last_name: { label: 'Last name', names: 'lastname surname familyname' },
   phone: {
     label: 'Phone',
-    names:
-      'phone phonenumber phoneno phone1 mobile mobilenumber mobileno mobilephone telephone tel contactnumber contactno contact whatsapp',
+    names: PHONE_HEADINGS.join(' '),
   },
   country_code: { label: 'Country code', names: 'countrycode dialcode callingcode' },
   email: { label: 'Email', names: 'email emailaddress mail' },
@@ -37,8 +42,16 @@ const TARGETS = {
   payment_terms: { label: 'Payment terms', names: 'paymentterms paymenttermsdays' },
   institution_id: { label: 'Institution ID', names: 'institutionid employerinstitutionid' },
   department_id: { label: 'Department ID', names: 'departmentid branchid' },
-  address: { label: 'Address', names: 'address address1 addressline1 street streetaddress location', many: true },
-  address_extra: { label: 'Address (extra)', names: 'address2 addressline2 landmark area district region', many: true },
+  address: {
+    label: 'Address',
+    names: 'address address1 addressline1 street streetaddress residentialaddress location',
+    many: true,
+  },
+  address_extra: {
+    label: 'Address (extra)',
+    names: 'address2 addressline2 digitaladdress gpsaddress landmark area district region',
+    many: true,
+  },
   notes: { label: 'Notes', names: 'notes note comments comment remarks description', many: true },
   source_ref: {
     label: 'Source reference',
@@ -47,7 +60,7 @@ const TARGETS = {
   },
   alt_phone: {
     label: 'Other phone',
-    names: 'altphone alternatephone alternativephone otherphone secondphone phone2 mobile2',
+    names: 'altphone alternatephone alternativephone otherphone secondphone phone2 mobile2 tel2 telephone2 contact2',
     many: true,
   },
   plus_code: { label: 'Plus code', names: 'pluscode openlocationcode', many: true },
