@@ -33,6 +33,8 @@ A route may go on with things to press, by their name: "/store > Choose a custom
 const PAGES = '.cache/look-pages';
 const OUT = '.cache/look';
 const WIDTHS = { computer: 1366, tablet: 820, phone: 390 };
+/** The narrowest window with a menu beside the page: looked through, but without a picture. */
+const NARROW_COMPUTER = 1024;
 const PATIENCE_MS = 8000;
 
 const { values: options, positionals } = parseArgs({
@@ -82,12 +84,12 @@ type Shot = [name: string, picture: Buffer];
 
 async function shoot(page: Page, look: Look, settle: () => Promise<void>): Promise<Shot[]> {
   const shots: Shot[] = [];
-  for (const width of Object.values(WIDTHS)) {
+  for (const width of [...Object.values(WIDTHS), NARROW_COMPUTER]) {
     await resize(page, width);
     await settle();
     // What the pointer rests on would stand out.
     await page.mouse.move(0, 0);
-    shots.push([`${width}-${look}`, await page.screenshot({ animations: 'disabled' })]);
+    if (width !== NARROW_COMPUTER) shots.push([`${width}-${look}`, await page.screenshot({ animations: 'disabled' })]);
     // In the dark everything stands where it does in the light.
     if (look !== 'dark') for (const misfit of await page.evaluate(findMisfits)) console.log(`  ${width}: ${misfit}`);
   }

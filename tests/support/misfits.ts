@@ -1,6 +1,6 @@
 /**
- * In the page: words that are cut off, broken, out of sight or written over one another, and controls that something
- * covers. Names and amounts may end in an ellipsis and strips of chips may scroll: both are meant.
+ * In the page: words that are cut off, broken, out of sight or written over one another, controls that something
+ * covers, and a page that is a little too wide. Names and amounts may end in an ellipsis and strips of chips may scroll: both are meant.
  */
 export function findMisfits(): string[] {
   const found = new Set<string>();
@@ -105,6 +105,13 @@ export function findMisfits(): string[] {
       if (across > 3 && down > (one.box.bottom - one.box.top) * 0.4)
         report(`written over "${other.text.trim().slice(0, 30)}"`, one.words, one.text);
     }
+
+  // A page that is a little too wide slides under the finger.
+  for (const part of document.querySelectorAll('*')) {
+    const beyond = part.scrollWidth - part.clientWidth;
+    if (beyond < 2 || beyond > 40 || !scrolls(getComputedStyle(part)) || !isShown(part)) continue;
+    if (part.querySelector('h1')) report(`slides sideways by ${beyond} px`, part);
+  }
 
   const CONTROLS = 'button, a[href], input, select, textarea, [role=tab], [role=button]';
   for (const control of document.querySelectorAll(CONTROLS)) {

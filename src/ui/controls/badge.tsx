@@ -34,8 +34,8 @@ interface CountBadgeProps {
   /** Null keeps its room while it is being counted. */
   count: number | null;
   max?: number;
-  /** Red, on the corner of the control it stands in, and gone at zero. */
-  corner?: boolean;
+  /** On the corner of the control it stands in, and gone at zero: red for what is new, else calm. */
+  corner?: boolean | 'calm';
   className?: string;
 }
 
@@ -43,7 +43,7 @@ export function CountBadge({ count, max = 99, corner, className }: CountBadgePro
   if (corner && !count) return null;
   return (
     <b
-      className={cx(styles.count, corner && styles.countNew, className)}
+      className={cx(styles.count, corner && styles.countCorner, corner === true && styles.countNew, className)}
       style={{ visibility: count === null ? 'hidden' : undefined }}
     >
       {(count ?? 0) > max ? `${max}+` : (count ?? 0)}

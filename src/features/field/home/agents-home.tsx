@@ -74,6 +74,7 @@ function RepHome() {
         }
       }
       canBegin={mayVisit}
+      dayToStart={mayVisit && day.data !== undefined && session?.status !== 'open'}
       beginning={begin.busy}
       onBeginVisit={(customerId) => void begin.run(customerId, { remoteVan: van.remoteVan })}
       onResumeVisit={() => router.push(FIELD_SELL_HUB_HREF)}
@@ -85,6 +86,7 @@ function RepHome() {
       dutyBar={
         <DutyDayBar
           session={session}
+          onVisit={!!activeVisit}
           undoable={undoable}
           timezone={timezone}
           {...duty}

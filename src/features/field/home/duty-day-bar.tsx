@@ -16,6 +16,8 @@ import styles from './duty-day-bar.module.css';
 
 interface DutyDayBarProps {
   session: Pick<AgentDutySession, 'status' | 'checkin_at'> | null;
+  /** Its end comes first, also before the day begins. */
+  onVisit?: boolean;
   /** The last End day, while it may be undone. */
   undoable: Pick<AgentDutySession, 'checkout_at'> | null;
   canPunch: boolean;
@@ -104,7 +106,7 @@ export function DutyDayBar(props: DutyDayBarProps) {
       ) : (
         <Button
           size="sm"
-          variant={isOnTheDay ? 'secondary' : 'primary'}
+          variant={isOnTheDay || props.onVisit ? 'secondary' : 'primary'}
           title={isOnTheDay ? DUTY_DAY_COPY.endDay : DUTY_DAY_COPY.startDay}
           disabled={!canPunch}
           loading={busy}

@@ -41,6 +41,8 @@ interface DashboardProps {
   /** The rep's own. */
   activeVisit: OpenVisit | null;
   dutyBar: ReactNode;
+  /** The rep can start the day, and has yet to. */
+  dayToStart?: boolean;
   beginning?: boolean;
   canBegin?: boolean;
   onBeginVisit(customerId: string): void;
@@ -147,7 +149,7 @@ function Dashboard(props: DashboardProps) {
         </div>
         <div ref={panel} className={styles.panel}>
           {activeVisit && snapshot.data && !visitHere && (
-            <Banner action={<Button size="sm" variant="secondary" title="Resume visit" onPress={onResumeVisit} />}>
+            <Banner action={<Button title="Resume visit" onPress={onResumeVisit} />}>
               You are at {activeVisit.customerName || 'a shop'}.
             </Banner>
           )}
@@ -161,6 +163,7 @@ function Dashboard(props: DashboardProps) {
               visit={visitHere}
               canBegin={props.canBegin ?? true}
               beginning={props.beginning}
+              waits={!!activeVisit || props.dayToStart}
               onBeginVisit={props.onBeginVisit}
               onLeaf={shops.length > 1 ? leaf : undefined}
             />

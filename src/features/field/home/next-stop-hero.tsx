@@ -33,6 +33,8 @@ interface HeroProps {
   visit?: OpenVisit;
   canBegin: boolean;
   beginning?: boolean;
+  /** Something else comes before it: the day to start, a visit to finish elsewhere. */
+  waits?: boolean;
   onBeginVisit(customerId: string): void;
   onResumeVisit(): void;
   /** Without it there is no other shop. */
@@ -100,6 +102,7 @@ export function NextStopHeroCard(props: HeroProps) {
         ) : (
           <Button
             size="next"
+            variant={props.waits ? 'secondary' : 'primary'}
             title={beginVisitButtonLabel()}
             aria-label={customerId ? beginVisitAccessibilityLabel(name) : `Begin visit unavailable for ${name}`}
             disabled={!customerId}

@@ -83,7 +83,7 @@ export const OrdersQueueRow = memo((props: OrdersQueueRowProps) => {
       middle={wide && <span className={styles.stage}>{progress}</span>}
       note={!wide && <span className={styles.narrowStage}>{progress}</span>}
       {...moneyFigure(suppliedCents(order), currency)}
-      selected={props.selected || props.batchSelected}
+      selected={props.selected}
       accessibilityLabel={[title, about, formatCurrency(suppliedCents(order), currency), status, owed]
         .filter(Boolean)
         .join(', ')}

@@ -28,7 +28,7 @@ export function stepsOf(order: DeskOrder, mode: FulfilmentMode, viewer: OrderVie
   const ticket =
     !isTeam &&
     before('delivered') &&
-    step('ticket', 'Ticket', 'receipt-outline', () =>
+    step('ticket', before('packed') ? 'Ticket: pack' : 'Ticket', 'receipt-outline', () =>
       router.push({ pathname: '/serve', params: { saleId: order.id } }),
     );
   // Cash on delivery is collected at the door, before the goods change hands.

@@ -40,7 +40,7 @@ function OptionRow({ option, path, collapsed, nested, children, ...button }: Row
           {option.hint && <small className="muted clip">{option.hint}</small>}
         </span>
       )}
-      {option.badgeCount ? <CountBadge count={option.badgeCount} corner={collapsed} /> : null}
+      {option.badgeCount ? <CountBadge count={option.badgeCount} corner={collapsed && 'calm'} /> : null}
       {children}
     </button>
   );

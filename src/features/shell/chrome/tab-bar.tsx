@@ -71,7 +71,7 @@ function TabButton({ tab }: { tab: Tab }) {
     >
       <span className={styles.circle}>
         <NavIcon name={tab.icon} size={tab.prominent ? 26 : 20} focused={focused} />
-        <CountBadge count={count} max={9} corner className={styles.count} />
+        <CountBadge count={count} max={9} corner="calm" className={styles.count} />
       </span>
       {tab !== REGISTER && <span className={styles.label}>{label}</span>}
     </button>

@@ -77,13 +77,20 @@ export function CartPay({ onCheckout }: { onCheckout?(): void }) {
       <Button
         size="next"
         fullWidth
-        title={onCheckout ? 'Review and checkout' : 'Take payment'}
-        keyHint={continueKey}
+        title="Take payment"
+        keyHint={onCheckout ? undefined : continueKey}
         disabled={items.length === 0}
-        onPress={onCheckout ?? pay}
+        onPress={pay}
       />
       {onCheckout && (
-        <Button variant="outline" fullWidth title="Take payment" disabled={items.length === 0} onPress={pay} />
+        <Button
+          variant="outline"
+          fullWidth
+          title="Review and checkout"
+          keyHint={continueKey}
+          disabled={items.length === 0}
+          onPress={onCheckout}
+        />
       )}
     </div>
   );
