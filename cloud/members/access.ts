@@ -1,5 +1,5 @@
 import { ALL_RIGHTS, countsAs } from '#lib/trade/people/rights.ts';
-import { firstText } from '#lib/values.ts';
+import { asRecord, asRecords, firstText } from '#lib/values.ts';
 import type { Call } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { found, invalid, Refusal } from '../core/refusal.ts';
@@ -85,6 +85,20 @@ export function actorOf(call: Call, ...needs: Need[]): Actor {
   const storeId = firstText(params.storeId, query.store_id, query.storeId, body.store_id, currentOutletId(call));
   if (!storeId) throw invalid('store_id', 'Choose an outlet first.');
   return actorAt(call, storeId, ...needs);
+}
+
+/** Who has lost their job may still bring what they did in it, and gets nothing back but the answer to that. */
+export function senderOf(call: Call): Actor {
+  const { cloud, caller, body } = call;
+  const [first] = asRecords(body.operations);
+  const sent = asRecord(first?.payload);
+  const storeId = firstText(currentOutletId(call), sent.store_id, asRecord(sent.transaction).store_id);
+  const store = cloud.db.get('stores', storeId);
+  const member = store && membershipOf(cloud, store.id, caller.userId);
+  if (!first || !member || member.status === 'active') return actorOf(call);
+  const actor = { userId: caller.userId, store, member, rights: [] };
+  admitDevice(cloud, actor, caller.deviceId);
+  return actor;
 }
 
 const atAllOutlets = ({ cloud, caller }: Call): Actor[] =>

@@ -1,7 +1,7 @@
 // How the routes are made that somebody calls at work: each names its right, and finds the caller at the outlet that it is
 // about before it answers.
 import type { Call, Route } from '../core/call.ts';
-import { type Actor, actorOf, businessActorOf, businessOutletActorOf } from './access.ts';
+import { type Actor, actorOf, businessActorOf, businessOutletActorOf, senderOf } from './access.ts';
 import type { Need } from './rights.ts';
 
 export interface WorkCall extends Call {
@@ -28,6 +28,9 @@ export const entry =
 
 /** At the outlet that the call names, else at the caller's current one. */
 export const atOutlet = entry(actorOf);
+
+/** From a device that the outlet lets in, also after its user has left. */
+export const fromDevice = entry(senderOf);
 
 /** At an outlet of the business in the path. */
 export const inBusiness = entry((call, ...needs) => businessActorOf(call, call.params.merchantId, ...needs));

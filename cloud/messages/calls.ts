@@ -5,8 +5,8 @@ const PRIORITY = oneOf('normal', 'high', 'urgent');
 const message = record('Message', {
   id: text,
   type: note(
-    oneOf('announcement', 'overruled_change'),
-    'overruled_change comes from the cloud itself, with who won as the sender',
+    oneOf('announcement', 'overruled_change', 'late_sales'),
+    'the last two come from the cloud itself, with who won or who sold as the sender',
   ),
   subject: text,
   body: text,

@@ -7,7 +7,7 @@ import { save } from '../core/rows.ts';
 import { seeDevice } from '../devices/admission.ts';
 import { turnFocusMonth } from '../field/focus-products.ts';
 import { holdsAnyRight } from '../members/access.ts';
-import { ANY_MEMBER, atOutlet } from '../members/entries.ts';
+import { ANY_MEMBER, atOutlet, fromDevice } from '../members/entries.ts';
 import { STORE_PROTOCOL_VERSION } from '../stores/outlets.ts';
 import { syncCalls } from './calls.ts';
 import { countsOf } from './counts.ts';
@@ -20,7 +20,7 @@ import { snapshot } from './snapshot.ts';
 export const syncRoutes = described(syncCalls, {
   'POST /sync/schema-handshake': atOutlet(ANY_MEMBER, handshake),
 
-  'POST /sync/push': atOutlet(ANY_MEMBER, push),
+  'POST /sync/push': fromDevice(ANY_MEMBER, push),
 
   'POST /sync/pull': atOutlet(ANY_MEMBER, pull),
 

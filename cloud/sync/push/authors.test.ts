@@ -3,12 +3,12 @@ import { DAY_MS, HOUR_MS, MINUTE_MS, toIso } from '#lib/time.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { signToken } from '../../core/signing.ts';
-import { operation, RICE, sale } from '../../testing/operations.ts';
+import { allocation, ledgerRow, movement, operation, RICE, sale, saleOnAccount } from '../../testing/operations.ts';
 
 const cloud = useTestCloud();
 const SHARED_TILL = 'S1_WEB_FRONT';
 
-const signIn = (person: 'akosua' | 'kwabena' | 'abena', deviceId = SHARED_TILL) =>
+const signIn = (person: 'akosua' | 'kwabena' | 'abena' | 'yaw', deviceId = SHARED_TILL) =>
   cloud.signIn(person, 'adum', deviceId);
 
 async function tokenOf(till: TestTill): Promise<string> {
@@ -193,4 +193,74 @@ test("a suspended cashier's sales go up with the next colleague, also those of a
     client_timestamp: toIso(Date.now() + ms),
   }));
   expect(await (await signIn('kwabena')).push(...rows)).toMatchObject([{ success: true }, { success: true }]);
+});
+
+describe('who is taken off a team before their phone has a line again', () => {
+  const { tafo } = DEMO_OUTLETS;
+  const PHONE = 'H7_WEB_PHONE';
+  const store_id = tafo.id;
+
+  /** Akosua helps out at Tafo, sells there without a line, and is taken off its team. */
+  async function helpOut() {
+    const owner = await signIn('abena', 'O4_WEB');
+    const hired = { firstName: 'Akosua', phone: DEMO_PEOPLE.akosua.phone, role: 'cashier' };
+    const { member } = await owner.succeed('POST', `/stores/${tafo.id}/staff/create-member`, hired);
+    const phone = await cloud.signIn('akosua', 'tafo', PHONE);
+    const outbox_author_token = await tokenOf(phone);
+    const made = (row: PushedOperation, afterMs = 1) => ({
+      ...row,
+      outbox_author_token,
+      client_timestamp: toIso(Date.now() + afterMs),
+    });
+    const rows = [
+      made(operation('customers', { id: 'kofi', store_id, name: 'Kofi' })),
+      made(saleOnAccount('helped', 2, { store_id, customer_id: 'kofi', cashier_id: DEMO_PEOPLE.akosua.id })),
+      made(movement(-2, { store_id, reference_type: 'sale', reference_id: 'helped' })),
+      made(ledgerRow('debit', 6400, { store_id, customer_id: 'kofi', transaction_id: 'helped' })),
+      made(ledgerRow('payment', -400, { id: 'paid', store_id, customer_id: 'kofi', transaction_id: 'helped' })),
+      made(allocation('paid', 'helped', 400, { store_id, customer_id: 'kofi' })),
+    ];
+    await cloud.advanceClock(HOUR_MS);
+    await owner.succeed('DELETE', `/stores/${tafo.id}/staff/${member.id}`);
+    await cloud.advanceClock(HOUR_MS);
+    return { owner, phone, rows, made };
+  }
+
+  const reasonsOf = (results: { success: boolean; reason?: string }[]) =>
+    results.map(({ success, reason }) => (success ? 'taken' : reason));
+
+  test.each<[string, (phone: TestTill) => Promise<TestTill> | TestTill]>([
+    ['the session that they still have', (phone) => phone],
+    ['their own sign-in elsewhere', () => signIn('akosua', PHONE)],
+    ["a colleague's sign-in elsewhere", () => signIn('yaw', PHONE)],
+  ])('their sales arrive with %s, once, and a manager reads what came', async (_, senderOf) => {
+    const { owner, phone, rows } = await helpOut();
+    const sender = await senderOf(phone);
+    for (const _ of 'ab') expect(reasonsOf(await sender.push(...rows))).toEqual(Array(6).fill('taken'));
+    expect(await cloud.row('sales', 'helped')).toMatchObject({ store_id, cashier_id: DEMO_PEOPLE.akosua.id });
+    expect(await cloud.row('customers', 'kofi')).toMatchObject({ credit_balance_cents: 6000 });
+    expect(await cloud.rows('inventory_adjustments', { reference_id: 'helped' })).toHaveLength(1);
+    const { messages } = await owner.succeed('GET', `/messages/inbox?storeId=${tafo.id}`);
+    expect(messages).toMatchObject([{ type: 'late_sales', subject: 'Late sales by Akosua Mensah' }]);
+    expect(messages[0].body.match(/₵.*/g)).toEqual(['₵64.00', '₵4.00']);
+  });
+
+  test('nothing else comes with them, nor what they sell afterwards or from a blocked phone', async () => {
+    const { owner, phone, rows, made } = await helpOut();
+    const sender = await signIn('akosua', PHONE);
+    const more = [
+      made(sale('after', 1, { store_id }), 1.5 * HOUR_MS),
+      { ...rows[1]!, outbox_author_token: null },
+      made(movement(-40, { store_id }), -2 * HOUR_MS),
+      made(ledgerRow('payment', -5000, { store_id }), -2 * HOUR_MS),
+      made(operation('customers', { id: 'tafo-walkin', store_id, name: 'Mine' }, 'update'), -2 * HOUR_MS),
+    ];
+    expect(reasonsOf(await sender.push(...more))).toEqual(Array(5).fill('store_session_mismatch'));
+    expect(await phone.call('POST', '/sync/push', phone.pushBody(more))).toMatchObject({ status: 403 });
+
+    const devices = await cloud.rows('store_devices', { store_id });
+    const { id } = devices.find(({ device_id }) => device_id === PHONE)!;
+    await owner.succeed('PATCH', `/stores/${tafo.id}/devices/${id}`, { status: 'blocked' });
+    expect(await sender.call('POST', '/sync/push', sender.pushBody(rows))).toMatchObject({ status: 403 });
+  });
 });

@@ -4,11 +4,12 @@ import { DAY_MS, parseTimeMs } from '#lib/time.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { readToken, signToken } from '../../core/signing.ts';
-import { deviceKeyOf } from '../../devices/admission.ts';
-import { type Actor, membershipOf } from '../../members/access.ts';
+import { deviceKeyOf, isBlockedAt } from '../../devices/admission.ts';
+import { type Actor, holdsAnyRight, membershipOf } from '../../members/access.ts';
 import { heldBy } from '../../members/past-rights.ts';
+import { isOfOwnSale } from './late-sales.ts';
 import { judgedMsOf } from './made-at.ts';
-import { type Operation, waitFor } from './operation.ts';
+import { type Operation, type Work, waitFor } from './operation.ts';
 
 /** Each handshake brings a new one, so only a till that stays offline for longer outlives it. */
 const TOKEN_LIFE_MS = 60 * DAY_MS;
@@ -87,9 +88,15 @@ function actorAt(userId: string, job: Job | undefined, atMs: number): Actor | un
 
 /**
  * Only somebody who works at the row's outlet now may send it there, be it a colleague's: the sender chooses `madeAt`.
- * A row without a proven author is the sender's own, who vouches for it.
+ * A row without a proven author is the sender's own, who vouches for it. But what its author has sold there comes up with
+ * them, wherever they work by now, and with any other outlet of the business.
  */
-export function actorFor(cloud: Cloud, caller: Actor, operation: Operation, isShared = false): Actor {
+export function actorFor(
+  cloud: Cloud,
+  caller: Actor,
+  operation: Operation,
+  isShared = false,
+): Pick<Work, 'actor' | 'isLateSale'> {
   const namedId = namedOutletId(operation);
   const author = authorOf(cloud, operation, judgedMsOf(cloud, operation, namedId ?? caller.store.id));
   const storeId = namedId ?? (isShared ? author?.storeId : null) ?? caller.store.id;
@@ -102,7 +109,12 @@ export function actorFor(cloud: Cloud, caller: Actor, operation: Operation, isSh
       .map((id) => actorAt(userId, jobOf(cloud, caller, id, userId), atMs))
       .find((actor) => actor !== undefined);
   const sender = findActor(caller.userId, [storeId, caller.store.id], cloud.now());
-  if (!sender)
-    throw waitFor('store_session_mismatch', 'This change belongs to another outlet. Sign in there to send it.');
-  return (author && findActor(author.userId, [storeId, author.storeId], author.atMs)) ?? sender;
+  const writer = author && findActor(author.userId, [storeId, author.storeId], author.atMs);
+  if (sender) return { actor: writer ?? sender };
+
+  const isFromHere =
+    author?.userId === caller.userId || (holdsAnyRight(caller) && businessOf(caller.store.id) === businessOf(storeId));
+  if (writer && isFromHere && !isBlockedAt(cloud, storeId, cloud.deviceKey) && isOfOwnSale(cloud, writer, operation))
+    return { actor: writer, isLateSale: true };
+  throw waitFor('store_session_mismatch', 'This change belongs to another outlet. Sign in there to send it.');
 }

@@ -10,7 +10,7 @@ import { digest } from '../../core/signing.ts';
 import { isTableName } from '../../core/tables.ts';
 import { restoreAccountHolders } from '../../customers/customers.ts';
 import { seeDevice } from '../../devices/admission.ts';
-import { type Actor, can } from '../../members/access.ts';
+import { type Actor, can, noAccess } from '../../members/access.ts';
 import type { WorkCall } from '../../members/entries.ts';
 import { bookMissingDebts } from '../../sales/account-debts.ts';
 import { assertOwnRecords, withoutForeignLinks } from '../../stores/own-records.ts';
@@ -19,6 +19,7 @@ import * as catalog from './catalog.ts';
 import * as customers from './customers.ts';
 import * as field from './field.ts';
 import { noteNewestEdit, withoutLateFields } from './late-edits.ts';
+import { tellOfLateSale } from './late-sales.ts';
 import {
   type Clash,
   findClashes,
@@ -112,7 +113,7 @@ function prepare(cloud: Cloud, caller: Actor, operation: Operation): Prepared {
   if (isLocalId(entityId) || Object.keys(payload).some((name) => /(^|_)id$/.test(name) && isLocalId(payload[name]))) {
     throw new Refusal(400, 'This change still has a temporary id.', { code: 'INVALID_LOCAL_ID', retriable: true });
   }
-  const work = { ...operation, cloud, actor: actorFor(cloud, caller, operation, handler.isShared) };
+  const work = { ...operation, cloud, ...actorFor(cloud, caller, operation, handler.isShared) };
   requireRight(work, handler.right(work));
   if (!handler.changedHands) assertOwnRecords(cloud, work.actor.store, payload);
   const isReworded = cloud.db.get('saved_answers', answerId(operation)) !== undefined;
@@ -197,6 +198,7 @@ export function applyOperation(cloud: Cloud, caller: Actor, operation: Operation
         noteClockError(cloud, operation);
         const answer = { id, success: true, server_timestamp: cloud.nowIso(), ...applyAsMade(prepared) };
         noteNewestEdit(work);
+        if (work.isLateSale) tellOfLateSale(work);
         save(cloud, 'saved_answers', {
           id: answerId(operation),
           request_hash: requestHash(operation),
@@ -226,6 +228,8 @@ export function push(call: WorkCall): JsonRecord {
   const conflicts = operations.flatMap((operation) => conflictOf(cloud, caller, operation));
   if (conflicts.length > 0) throw new Refusal(409, 'conflict', { conflicts });
   const results = operations.map((operation) => applyOperation(cloud, caller, operation));
+  const { status } = caller.member;
+  if (status !== 'active' && !results.some(({ success }) => success)) throw noAccess(status);
   noteSent(cloud, caller.store.id, operations, results);
   // Only now: the same request may bring a debt and its payment.
   const paidByCredit = operations.filter(({ entityType }) => entityType === 'use_credit_allocations');

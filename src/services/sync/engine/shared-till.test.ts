@@ -1,10 +1,11 @@
 // A manager and a cashier take turns at one till, and either sends what the other did.
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, describe, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { setNetworkOnline } from '#platform/network.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { authHooks } from '#services/auth/hooks.ts';
+import { drainSyncThenLogout } from '#services/auth/session/membership-loss.ts';
 import { logout } from '#services/auth/session/sign-out.ts';
 import { login, loginWithOfflinePasscode } from '#services/auth/sign-in/login.ts';
 import { thawFrozenRows } from '#services/outbox/frozen-work.ts';
@@ -13,7 +14,7 @@ import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { countChangesWaiting } from '#services/outbox/whole-changes.ts';
 import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
 import { voidTransaction } from '#services/sales/transactions/void-sale.ts';
-import { DEMO_OUTLETS, DEMO_PEOPLE, demoProductId, useTestCloud } from '#tests/cloud.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, demoProductId, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { resetSession } from '#tests/session.ts';
@@ -32,14 +33,14 @@ const cloud = useTestCloud();
 const storeId = DEMO_OUTLETS.adum.id;
 const { akosua, kwabena } = DEMO_PEOPLE;
 
-const signIn = async (person: { phone: string; passcode: string }, outletId = storeId) => {
+const signIn = async (person: { phone: string; passcode: string }, outletId: string | null = storeId) => {
   setNetworkOnline(true);
   await login(person.phone, person.passcode, outletId);
   await thawFrozenRows();
   await triggerForegroundSync();
 };
 
-async function sell(): Promise<string> {
+async function sell(outletId = storeId): Promise<string> {
   const transactionId = newSyncUuid();
   const money = { subtotalCents: 3200, taxCents: 0, totalCents: 3200 };
   const line = { productId: demoProductId('NP-101'), productName: 'Rice', quantity: 1, unitPriceCents: 3200 };
@@ -47,7 +48,7 @@ async function sell(): Promise<string> {
   const items = [{ ...line, subtotalCents: 3200 }];
   await recordLocalSale({
     transactionId,
-    storeId,
+    storeId: outletId,
     ...money,
     paymentMethod: 'cash',
     paymentStatus: 'completed',
@@ -146,4 +147,44 @@ test('what one business leaves unsent is hidden from the next on the device, and
   await logout();
   await signIn(akosua);
   expect([await statusOf(soldOffline), await listOpenQueueItems()]).toEqual(['completed', []]);
+});
+
+describe('who helped out at another outlet without a line, and was taken off its team before it came back', () => {
+  const tafo = DEMO_OUTLETS.tafo.id;
+
+  /** What they sold there, the goods that left with it, and what is still to go up. */
+  async function helpOut(homeToo = true): Promise<() => Promise<unknown[]>> {
+    const owner = await cloud.signIn('abena');
+    const hired = { firstName: 'Akosua', phone: akosua.phone, role: 'cashier' };
+    const { member } = await owner.succeed('POST', `/stores/${tafo}/staff/create-member`, hired);
+    await logout();
+    await signIn(akosua, tafo);
+    await downloadAndBootstrapStore(tafo);
+    setNetworkOnline(false);
+    const soldId = await sell(tafo);
+    await owner.succeed('DELETE', `/stores/${tafo}/staff/${member.id}`);
+    if (!homeToo) await owner.succeed('DELETE', `/stores/${storeId}/staff/${demoMemberId('akosua')}`);
+    return async () => {
+      const goods = await cloud.rows('inventory_adjustments', { reference_id: soldId });
+      return [await statusOf(soldId), goods.length, (await listOpenQueueItems()).length];
+    };
+  }
+
+  test('has their sales sent up before they are signed out', async () => {
+    const arrived = await helpOut();
+    setNetworkOnline(true);
+    await drainSyncThenLogout({ reason: 'removed' });
+    expect(await arrived()).toEqual(['completed', 1, 0]);
+  });
+
+  test.each([
+    ['their own next sign-in at home', akosua, true],
+    ["a colleague's sign-in", DEMO_PEOPLE.yaw, true],
+    ['their sign-in without any outlet', akosua, false],
+  ])('has their sales sent up with %s', async (_, next, homeToo) => {
+    const arrived = await helpOut(homeToo);
+    await logout();
+    await signIn(next, homeToo ? storeId : null);
+    expect(await arrived()).toEqual(['completed', 1, 0]);
+  });
 });

@@ -1,0 +1,81 @@
+// Whoever has left an outlet may still hold what they sold there, on a device that had no line until now. It is taken
+// as they made it, and those who run the outlet read what came.
+
+import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
+import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
+import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
+import type { Cloud } from '../../core/cloud.ts';
+import { save } from '../../core/rows.ts';
+import { type Actor, can, membershipOf } from '../../members/access.ts';
+import { displayName } from '../../members/members.ts';
+import { sendMessage } from '../../messages/send.ts';
+import { isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
+import { type Operation, rowIdOf, type Work } from './operation.ts';
+
+const type = 'late_sales';
+
+const ORDERS = ['sales', 'orders', 'order_cancellations'];
+
+const transactionOf = ({ payload }: Operation): JsonRecord => asRecord(payload.transaction ?? payload);
+
+function saleIdOf(operation: Operation): string | null {
+  const { entityType, payload } = operation;
+  const sent = transactionOf(operation);
+  if (entityType === 'transactions')
+    return isReturn(sent) ? returnedSaleId(sent) : firstText(sent.id, rowIdOf(operation));
+  if (ORDERS.includes(entityType)) return firstText(payload.sale_id) ?? rowIdOf(operation);
+  if (entityType === 'inventory')
+    return firstText(asRecord(payload.metadata).originalTransactionId, payload.reference_id);
+  return firstText(payload.sale_id, payload.transaction_id);
+}
+
+/** A sale of theirs, its goods and money, and its customer, who comes first. */
+export function isOfOwnSale(cloud: Cloud, seller: Actor, operation: Operation): boolean {
+  const { entityType, kind } = operation;
+  if (entityType === 'customers') return kind === 'create';
+  const sale = cloud.db.get('transactions', saleIdOf(operation));
+  const sent = transactionOf(operation);
+  if (!sale) return entityType === 'transactions' && kind !== 'delete' && !isReturn(sent);
+  const isTheirs = sale.store_id === seller.store.id && [seller.userId, null].includes(sale.cashier_id);
+  const undoes = entityType === 'transactions' && isVoided(sent) && !isVoided(sale);
+  return isTheirs && (!undoes || can(seller, 'sales:void'));
+}
+
+function lineOf({ entityType, payload, actor: { store }, ...operation }: Work): string | null {
+  const sent = asRecord(payload.transaction ?? payload);
+  const amount = formatCurrency(Math.abs(Number(sent.total_cents ?? sent.amount_cents)), store.currency_code);
+  const at = formatStoreDateTime(firstText(sent.created_at, operation.madeAt), store.timezone);
+  if (entityType === 'credit_transactions') return sent.type === 'payment' ? `${at}: payment of ${amount}` : null;
+  if (entityType !== 'transactions') return null;
+  const id = rowIdOf({ ...operation, entityType, payload: sent });
+  const what = isReturn(sent) ? 'return' : isVoided(sent) ? 'void' : 'sale';
+  return `${at}: ${what} #${orderNumber(id, firstText(sent.payment_ref))}, ${amount}`;
+}
+
+/** A message goes on until one of its readers has opened it. */
+export function tellOfLateSale(work: Work): void {
+  const { cloud, actor } = work;
+  const line = lineOf(work);
+  const sender = membershipOf(cloud, actor.store.id, actor.userId);
+  if (!line || !sender || sender.status === 'active') return;
+  const told = cloud.db.where('messages', { store_id: actor.store.id, sender_member_id: sender.id, type }).at(-1);
+  if (told && cloud.db.where('message_recipients', { message_id: told.id }).every(({ read_at }) => !read_at)) {
+    save(cloud, 'messages', { id: told.id, body: `${told.body}\n${line}` });
+    return;
+  }
+  const readers = cloud.db
+    .where('store_members', { store_id: actor.store.id, status: 'active', deleted_at: null })
+    .filter(({ role }) => RUNS_OUTLET.includes(role));
+  const name = displayName(cloud, actor.userId);
+  const content = {
+    store_id: actor.store.id,
+    sender_member_id: sender.id,
+    type,
+    subject: `Late sales by ${name}`,
+    body: `The access of ${name} to this outlet has ended. These sales were made before that, on a device without a network, and have arrived only now. They count. Please see whether they are right.\n\n${line}`,
+    priority: 'normal',
+  };
+  sendMessage(cloud, content, readers);
+}
