@@ -22,9 +22,12 @@ export const lastPullAtKeyForStore = (storeId: string): string => `${SYNC_STATE_
 export const lastSuccessfulSyncAtKeyForStore = (storeId: string): string =>
   `${SYNC_STATE_KEYS.LAST_SUCCESSFUL_SYNC_AT}:${storeId}`;
 
+/** The same by the cloud's clock: this device's may be put right before the next sync. */
+export const lastSyncCloudTimeKeyForStore = (storeId: string): string => `sync:last_sync_cloud_time:${storeId}`;
+
 export const lastAcceptedUploadAtKeyForStore = (storeId: string): string => `sync:last_accepted_upload_at:${storeId}`;
 
 export const successfulSyncFreshnessKeys = (storeId?: string | null): string[] => [
-  ...(storeId ? [lastSuccessfulSyncAtKeyForStore(storeId)] : []),
+  ...(storeId ? [lastSuccessfulSyncAtKeyForStore(storeId), lastSyncCloudTimeKeyForStore(storeId)] : []),
   SYNC_STATE_KEYS.LAST_SUCCESSFUL_SYNC_AT,
 ];

@@ -47,7 +47,7 @@ async function countLive(table: 'products' | 'sales' | 'transactions', storeId: 
   return (await readFigure(sql, [storeId])) ?? 0;
 }
 
-export async function readLastSuccessfulSync(storeId: string | null): Promise<string | null> {
+async function readLastSuccessfulSync(storeId: string | null): Promise<string | null> {
   const values = await Promise.all(successfulSyncFreshnessKeys(storeId).map((key) => getAppState(key)));
   return values.find(Boolean) ?? null;
 }

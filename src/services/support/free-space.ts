@@ -5,7 +5,7 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { sqliteOrderableTimestamp, sqliteOrderableTimestampSql } from '#db/timestamps.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { DAY_MS, nowIso, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
+import { DAY_MS, nowIso, nowMs, toIso } from '#lib/time.ts';
 import { FUNDS_SETTLED } from '#lib/trade/money/store-funds.ts';
 import { CALLED_OFF, UNDONE } from '#lib/trade/orders/called-off.ts';
 import { HANDED_OVER } from '#lib/trade/orders/fulfillment-stage.ts';
@@ -15,8 +15,8 @@ import { purgeSynced } from '#services/outbox/purge.ts';
 import { countOutboxRows } from '#services/outbox/queries.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { isSyncInProgress } from '#services/outbox/triggers.ts';
+import { readLastSuccessfulSyncAt } from '#services/sync/pull/pull-cursor.ts';
 import { useCartStore } from '#stores/cart-store.ts';
-import { readLastSuccessfulSync } from './device-storage.ts';
 
 export const SYNC_IN_PROGRESS = 'Sync is in progress. Wait for it to finish, then try again.';
 
@@ -73,7 +73,7 @@ export async function freeUpDeviceSpace({ keepDays = KEEP_DAYS } = {}) {
   assertTillIsIdle('freeing space');
   await assertOutboxIsEmpty();
   const storeId = await secureStorage.getCurrentStoreId();
-  const lastSync = parseTimeMs(await readLastSuccessfulSync(storeId));
+  const lastSync = await readLastSuccessfulSyncAt(storeId);
   if (lastSync === null || nowMs() - lastSync > DAY_MS) {
     throw new UserError('Last successful sync must be within 24 hours before freeing space.');
   }

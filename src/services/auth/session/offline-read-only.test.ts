@@ -3,6 +3,8 @@ import { setAppState } from '#db/app-state.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { HOUR_MS, nowMs, setClock, toIso } from '#lib/time.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
+import { noteCloudTime } from '#services/cloud/clock.ts';
+import { writeLastSuccessfulSyncAt } from '#services/sync/pull/pull-cursor.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { assertCanMutateOffline, noteAcceptedUpload } from './offline-read-only.ts';
@@ -49,4 +51,17 @@ test('a till whose sales go up sells on without a whole sync; one that was away 
   expect(await isRefused()).toBe('Welcome back — your device is catching up.');
   setClock(() => start + 84.1 * HOUR_MS);
   expect(await isRefused()).toBe('Still catching up — view only until sync finishes.');
+});
+
+test('whose clock is put right while the line is away sells on', async () => {
+  onTestFinished(() => setClock());
+  resetDevice().setOnline(false);
+  await secureStorage.setCurrentStoreId('s1');
+  setClock(() => Date.now() - 48 * HOUR_MS);
+  noteCloudTime(toIso(Date.now()), nowMs());
+  await writeLastSuccessfulSyncAt('s1');
+  setClock();
+  expect(await isRefused()).toBeUndefined();
+  setClock(() => Date.now() + 24 * HOUR_MS);
+  expect(await isRefused()).toBe(OFFLINE);
 });

@@ -5,10 +5,11 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { isTransactionHandle } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
-import { HOUR_MS, MINUTE_MS, nowIso, nowMs, parseTimeMs } from '#lib/time.ts';
+import { HOUR_MS, MINUTE_MS, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
 import { UserError } from '#lib/user-error.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
+import { cloudNowMs } from '#services/cloud/clock.ts';
 import { lastAcceptedUploadAtKeyForStore, successfulSyncFreshnessKeys } from '#services/outbox/state-keys.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 
@@ -71,7 +72,7 @@ export const isOfflineSalesBlocked = isOfflineMutationBlocked;
 export async function noteAcceptedUpload(): Promise<void> {
   const storeId = await secureStorage.getCurrentStoreId();
   if (storeId && !(await isOfflineMutationBlocked()))
-    await setAppState(lastAcceptedUploadAtKeyForStore(storeId), nowIso());
+    await setAppState(lastAcceptedUploadAtKeyForStore(storeId), toIso(Math.max(nowMs(), cloudNowMs())));
 }
 
 export const STALE_SYNC_CATCHUP_ESCALATE_MS = 3 * MINUTE_MS;

@@ -3,10 +3,13 @@ import { deleteAppState, getAppState, setAppState } from '#db/app-state.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { HOUR_MS, MINUTE_MS, nowIso, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
+import { toCloudTime } from '#services/cloud/clock.ts';
 import {
   lastPullAtKeyForStore,
   lastSuccessfulSyncAtKeyForStore,
+  lastSyncCloudTimeKeyForStore,
   SYNC_STATE_KEYS,
+  successfulSyncFreshnessKeys,
 } from '#services/outbox/state-keys.ts';
 
 export const FUTURE_CURSOR_TOLERANCE_MINUTES = 2;
@@ -69,12 +72,14 @@ export const isPullRewound = async (storeId: string): Promise<boolean> => (await
 export const endPullRewind = (storeId: string, db?: LocalDb): Promise<void> => deleteAppState(rewindKey(storeId), db);
 
 export async function readLastSuccessfulSyncAt(storeId: StoreId): Promise<number | null> {
-  const own = storeId && (await getAppState(lastSuccessfulSyncAtKeyForStore(storeId)));
-  return parseTimeMs(own || (await getAppState(LAST_SUCCESSFUL_SYNC_AT)));
+  const times = await Promise.all(successfulSyncFreshnessKeys(storeId).map((key) => getAppState(key)));
+  return Math.max(0, ...times.map((time) => parseTimeMs(time) ?? 0)) || null;
 }
 
-export const writeLastSuccessfulSyncAt = (storeId: StoreId, value = nowIso(), db?: LocalDb): Promise<void> =>
-  writeOwnKey(storeId ? lastSuccessfulSyncAtKeyForStore(storeId) : null, LAST_SUCCESSFUL_SYNC_AT, value, db);
+export async function writeLastSuccessfulSyncAt(storeId: StoreId, value = nowIso(), db?: LocalDb): Promise<void> {
+  await writeOwnKey(storeId ? lastSuccessfulSyncAtKeyForStore(storeId) : null, LAST_SUCCESSFUL_SYNC_AT, value, db);
+  if (storeId) await setAppState(lastSyncCloudTimeKeyForStore(storeId), toCloudTime(value), db);
+}
 
 export function evaluatePullCursor(
   cursor: string | null | undefined,
