@@ -110,7 +110,11 @@ export function findMisfits(): string[] {
   for (const part of document.querySelectorAll('*')) {
     const beyond = part.scrollWidth - part.clientWidth;
     if (beyond < 2 || beyond > 40 || !scrolls(getComputedStyle(part)) || !isShown(part)) continue;
-    if (part.querySelector('h1')) report(`slides sideways by ${beyond} px`, part);
+    if (!part.querySelector('h1')) continue;
+    const right = part.getBoundingClientRect().left + part.clientWidth;
+    // Also what can't be seen: it makes room for itself all the same.
+    const widest = [...part.querySelectorAll('*')].filter((inner) => inner.getBoundingClientRect().right > right + 1);
+    report(`makes the page slide by ${beyond} px`, widest.at(-1) ?? part);
   }
 
   const CONTROLS = 'button, a[href], input, select, textarea, [role=tab], [role=button]';

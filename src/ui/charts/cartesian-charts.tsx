@@ -1,6 +1,6 @@
 import { useId } from 'react';
 import { clamp, sumBy } from '#lib/values.ts';
-import { type CartesianProps, ChartCanvas, fullValueOf } from './chart-canvas.tsx';
+import { type CartesianProps, ChartCanvas, fullValueOf, usePressedPoint, useSigns } from './chart-canvas.tsx';
 import styles from './charts.module.css';
 import {
   baselineOf,
@@ -18,8 +18,6 @@ import { estimateLabelWidth } from './sizing.ts';
 
 export interface ChartPoint {
   label: string;
-  /** In full, where the label is cut to fit a bar. */
-  name?: string;
   value: number;
   color?: string;
   /** The chart's answer: its figure is written out in full. */
@@ -37,25 +35,29 @@ const FIGURE_GAP = 4;
 const FIGURE_HEIGHT = 14;
 
 /** Where the full figure stands: over its bar, but inside the chart. */
-function placeOfFigure(text: string, center: number, layout: ChartLayout) {
-  const half = estimateLabelWidth(text, 12) / 2;
+function placeOfFigure(text: string, center: number, layout: ChartLayout, signs: number) {
+  const half = estimateLabelWidth(text, 12 * signs) / 2;
   return { half, x: clamp(center, layout.paddingLeft + half, layout.width - half) };
 }
 
 function FullFigure({ text, x, y, layout }: { text: string; x: number; y: number; layout: ChartLayout }) {
   return (
-    <text className={styles.figure} x={placeOfFigure(text, x, layout).x} y={y - 8} textAnchor="middle">
+    <text className={styles.figure} x={placeOfFigure(text, x, layout, useSigns()).x} y={y - 8} textAnchor="middle">
       {text}
     </text>
   );
 }
 
-export function BarChart({ points, ...chart }: PointChartProps) {
+export function BarChart({ points, ...given }: PointChartProps) {
+  const labels = points.map(labelOf);
+  const chart = { ...given, ...usePressedPoint(labels, given) };
+  const signs = useSigns();
   const { selectedIndex, unit } = chart;
   const count = points.length;
-  const namedIndex = selectedIndex ?? points.findIndex(({ emphasis }) => emphasis);
+  const answerIndex = points.findIndex(({ emphasis }) => emphasis);
+  const namedIndex = selectedIndex ?? answerIndex;
   const short = points.map(({ value }) => formatChartTick(value, unit));
-  const widest = Math.max(0, ...short.map((text) => estimateLabelWidth(text, 10)));
+  const widest = Math.max(0, ...short.map((text) => estimateLabelWidth(text, 10 * signs)));
 
   function draw(layout: ChartLayout, maxValue: number) {
     const bars = points.map((point, index) => ({
@@ -65,12 +67,12 @@ export function BarChart({ points, ...chart }: PointChartProps) {
       y: yForValue({ value: point.value, maxValue, layout }),
     }));
     const named = bars[namedIndex];
-    const figure = named && placeOfFigure(fullValueOf(chart, named.value), named.center, layout);
+    const figure = named && placeOfFigure(fullValueOf(chart, named.value), named.center, layout, signs);
     const isCovered = ({ index, center, y }: (typeof bars)[number]) =>
       named !== undefined &&
       figure !== undefined &&
-      Math.abs(y - named.y) < FIGURE_HEIGHT &&
-      Math.abs(center - figure.x) < figure.half + estimateLabelWidth(short[index] ?? '', 10) / 2 + FIGURE_GAP;
+      Math.abs(y - named.y) < FIGURE_HEIGHT * signs &&
+      Math.abs(center - figure.x) < figure.half + estimateLabelWidth(short[index] ?? '', 10 * signs) / 2 + FIGURE_GAP;
     return (
       <>
         {bars.map((bar) => {
@@ -99,8 +101,8 @@ export function BarChart({ points, ...chart }: PointChartProps) {
     <ChartCanvas
       {...chart}
       labelMode="bar"
-      labels={points.map(labelOf)}
-      names={points.map(({ name, label }) => name ?? label)}
+      labels={labels}
+      answerIndex={answerIndex}
       valuesForScale={points.map(({ value }) => value)}
     >
       {draw}
@@ -111,12 +113,15 @@ export function BarChart({ points, ...chart }: PointChartProps) {
 export function TimeSeriesChart({
   points,
   accentColor = 'var(--primary)',
-  ...chart
+  ...given
 }: PointChartProps & { accentColor?: string }) {
+  const labels = points.map(labelOf);
+  const chart = { ...given, ...usePressedPoint(labels, given) };
   const gradientId = `ts-fill-${useId()}`;
   const values = points.map(({ value }) => value);
   const count = values.length;
-  const namedIndex = chart.selectedIndex ?? points.findIndex(({ emphasis }) => emphasis);
+  const answerIndex = points.findIndex(({ emphasis }) => emphasis);
+  const namedIndex = chart.selectedIndex ?? answerIndex;
 
   function draw(layout: ChartLayout, maxValue: number) {
     const at = (index: number) => ({
@@ -148,7 +153,7 @@ export function TimeSeriesChart({
   }
 
   return (
-    <ChartCanvas {...chart} labels={points.map(labelOf)} valuesForScale={values}>
+    <ChartCanvas {...chart} labels={labels} answerIndex={answerIndex} valuesForScale={values}>
       {draw}
     </ChartCanvas>
   );
@@ -162,7 +167,9 @@ export interface StackedMixChartProps extends CartesianProps {
 // The brand's navy is the primary colour too in the light theme, so the fourth series takes its sky.
 const SERIES_COLORS = ['var(--primary)', 'var(--success)', 'var(--warning)', 'var(--brand-sky-strong)'];
 
-export function StackedMixChart({ series, points, ...chart }: StackedMixChartProps) {
+export function StackedMixChart({ series, points, ...given }: StackedMixChartProps) {
+  const labels = points.map(labelOf);
+  const chart = { ...given, ...usePressedPoint(labels, given) };
   const colors = series.map(({ color }, index) => color ?? SERIES_COLORS[index % SERIES_COLORS.length]);
   const totals = points.map(({ segments }) => sumBy(segments, ({ value }) => Math.max(0, value)));
 
@@ -182,7 +189,7 @@ export function StackedMixChart({ series, points, ...chart }: StackedMixChartPro
 
   return (
     <>
-      <ChartCanvas {...chart} labelMode="bar" labels={points.map(labelOf)} valuesForScale={totals}>
+      <ChartCanvas {...chart} labelMode="bar" labels={labels} valuesForScale={totals}>
         {draw}
       </ChartCanvas>
       {series.length > 0 && (

@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useState } from 'react';
 import { formatAmount } from '#lib/money.ts';
 import { numberText } from '#lib/quantity.ts';
 import { truncate } from '#lib/values.ts';
@@ -6,8 +6,10 @@ import { Pressable } from '../controls/button.tsx';
 import { Icon } from '../controls/icon.tsx';
 import { cx } from '../cx.ts';
 import { useBoxSize } from '../hooks/use-box-size.ts';
+import { useTypeScale } from '../theme/text-size.ts';
 import styles from './charts.module.css';
 import {
+  CHART_PADDING,
   type ChartLayout,
   type ChartUnit,
   createChartLayout,
@@ -45,16 +47,31 @@ export interface CartesianProps {
 
 interface ChartCanvasProps extends CartesianProps {
   labels: readonly string[];
-  /** The labels in full, where they are cut: for the words of each point. */
-  names?: readonly string[];
   valuesForScale: readonly number[];
   labelMode?: 'line' | 'bar';
+  /** Whose name is told in full while nothing is pressed. */
+  answerIndex?: number;
   children(layout: ChartLayout, maxValue: number): ReactNode;
   overlay?(layout: ChartLayout, maxValue: number): ReactNode;
 }
 
 export const fullValueOf = ({ formatValue, unit = 'cents' }: CartesianProps, value: number): string =>
   formatValue?.(value) ?? (unit === 'cents' ? formatAmount(value) : numberText(value));
+
+/** By how much the words of a chart are larger than in the standard text size: as `--signs`. */
+export const useSigns = (): number => 0.6 + (0.4 * useTypeScale().md) / 16;
+
+/** A point that is pressed tells its whole name and value, unless its owner does something else with the press. */
+export function usePressedPoint(labels: readonly string[], { selectedIndex, onPointPress }: CartesianProps) {
+  const [pressed, setPressed] = useState<{ index: number; name?: string }>();
+  if (onPointPress) return { selectedIndex, onPointPress };
+  // Other figures may have come since.
+  const index = pressed && labels[pressed.index] === pressed.name ? pressed.index : null;
+  return {
+    selectedIndex: selectedIndex ?? index,
+    onPointPress: (next: number) => setPressed(next === index ? undefined : { index: next, name: labels[next] }),
+  };
+}
 
 export function ChartEmpty({ label }: { label: string }) {
   return (
@@ -75,9 +92,10 @@ const scaleTopFor = (maxValue: number, unit: ChartUnit): number =>
 
 /** Grid, axes and the empty state. Each point is also there in words: for a screen reader, and under the pointer. */
 export function ChartCanvas(props: ChartCanvasProps) {
-  const { labels, names = labels, valuesForScale: values, unit = 'cents', labelMode = 'line' } = props;
+  const { labels, valuesForScale: values, unit = 'cents', labelMode = 'line' } = props;
   const { emptyLabel = 'No data for this period', fill, selectedIndex, onPointPress } = props;
   const [hostRef, host] = useBoxSize();
+  const signs = useSigns();
   if (!hasChartData(values)) return <ChartEmpty label={emptyLabel} />;
 
   const count = labels.length;
@@ -86,8 +104,9 @@ export function ChartCanvas(props: ChartCanvasProps) {
   const height = props.height ?? ((grows && host.height) || reportCartesianPlotHeight(density));
   const maxValue = props.scaleTop ?? scaleTopFor(maxChartValue(values), unit);
   const ticks = yTicks(maxValue);
-  const left = chartAxisLeftPadding(ticks, unit, formatChartTick);
-  const layout = createChartLayout({ width: host.width, height, padding: { left, top: HEADROOM } });
+  const left = signs * chartAxisLeftPadding(ticks, unit, formatChartTick);
+  const padding = { left, top: signs * HEADROOM, bottom: signs * CHART_PADDING.bottom };
+  const layout = createChartLayout({ width: host.width, height, padding });
 
   const isBars = labelMode === 'bar';
   const xOf = (index: number) =>
@@ -96,11 +115,13 @@ export function ChartCanvas(props: ChartCanvasProps) {
   const wantedStep = xLabelStep(count, isBars ? 10 : 6);
   // A name cannot be guessed from its neighbours as a date can: it is cut short, not left out.
   const namesEveryBar = isBars && wantedStep === 1;
-  const widest = Math.max(0, ...labels.map((label) => estimateLabelWidth(label, 10)));
+  const widest = Math.max(0, ...labels.map((label) => estimateLabelWidth(label, 10 * signs)));
   const step = namesEveryBar ? 1 : Math.max(wantedStep, Math.ceil(widest / slot));
-  const room = Math.max(3, Math.floor(slot / LABEL_CHARACTER_PX) - 1);
+  const room = Math.max(3, Math.floor(slot / (LABEL_CHARACTER_PX * signs)) - 1);
+  const tellsAll = step === 1 && labels.every((label) => label.length <= room);
+  const told = selectedIndex ?? props.answerIndex ?? -1;
 
-  return (
+  const plot = (
     <div
       ref={hostRef}
       className={cx(styles.plot, grows && styles.grows)}
@@ -136,8 +157,8 @@ export function ChartCanvas(props: ChartCanvasProps) {
             )}
           </svg>
           <ul className={styles.columns}>
-            {[...names.entries()].map(([index, name]) => {
-              const text = `${name}: ${fullValueOf(props, values[index] ?? 0)}`;
+            {[...labels.entries()].map(([index, label]) => {
+              const text = `${label}: ${fullValueOf(props, values[index] ?? 0)}`;
               // No wider than its slot: over its neighbour, a tap would choose the wrong point.
               const from = Math.max(left, xOf(index) - slot / 2);
               const width = Math.min(left + layout.graphWidth, xOf(index) + slot / 2) - from;
@@ -160,5 +181,15 @@ export function ChartCanvas(props: ChartCanvasProps) {
         </>
       )}
     </div>
+  );
+  if (tellsAll || labels[told] === undefined) return plot;
+  return (
+    <>
+      {plot}
+      {/* Each point says the same to a screen reader. */}
+      <p aria-hidden="true" className={styles.told}>
+        {labels[told]} <b>{fullValueOf(props, values[told] ?? 0)}</b>
+      </p>
+    </>
   );
 }

@@ -88,13 +88,9 @@ export function answerBars<Row>(
   }));
 }
 
-/** The first rows of a ranking, under names that fit a bar. */
+/** The first rows of a ranking. */
 export const rankingBars = <Row extends { name: string }>(rows: readonly Row[], centsOf: (row: Row) => number) =>
-  answerBars(rows.slice(0, CHARTED_ROWS), ({ name }) => name, centsOf).map((bar) => ({
-    ...bar,
-    name: bar.label,
-    label: bar.label.length > 10 ? `${bar.label.slice(0, 9)}…` : bar.label,
-  }));
+  answerBars(rows.slice(0, CHARTED_ROWS), ({ name }) => name, centsOf);
 
 export const openProduct = ({ productId }: { productId: string }): void =>
   router.push({ pathname: '/product/[id]', params: { id: productId } });
