@@ -50,7 +50,7 @@ const NO_SALE: LiveSale = {
 };
 
 /** Agreed lines name their approver, so a sale that comes back from storage brings its approval along. */
-function approvalOf(items: CartItem[]): AgreedPriceApproval | null {
+export function approvalOf(items: CartItem[]): AgreedPriceApproval | null {
   const line = items.find((item) => item.price_source === 'agreed');
   return line?.agreed_approver_user_id && line.agreed_approved_at
     ? { approverUserId: line.agreed_approver_user_id, approvedAt: line.agreed_approved_at }

@@ -1,5 +1,10 @@
 export type PriceSource = 'public' | 'price_book' | 'agreed';
 
+export type OutgrownAgreement = Pick<
+  CartItem,
+  'price_cents' | 'unit_cost_cents' | 'agreed_approver_user_id' | 'agreed_approved_at' | 'agreed_approved_quantity'
+>;
+
 /** One product in one sell unit. Money is in cents, quantities in sell units unless they say "base". */
 export interface CartItem {
   /** The product id, a colon, and the unit id or "base". */
@@ -35,6 +40,8 @@ export interface CartItem {
   agreed_approver_user_id: string | null;
   agreed_approved_at: string | null;
   agreed_approved_quantity: number | null;
+  /** What was agreed for fewer, while the line holds more. */
+  outgrown_agreement?: OutgrownAgreement;
   /** Present only while the outlet no longer offers the product or its unit. */
   unavailable_reason?: string;
   metadata?: { price_book_label?: string };

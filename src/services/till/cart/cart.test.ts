@@ -110,6 +110,12 @@ describe('prices', () => {
     ['stands through a new catalog', () => applyCatalogPrices([milk({ price_cents: 600 })]), 300],
     ['stands for fewer', () => updateQuantity('milk:tin', 1), 300],
     ['ends for more than was agreed', () => add(), 500],
+    ['is back once a scan too many is taken off', () => [add(), updateQuantity('milk:tin', 2)], 300],
+    [
+      'is gone with its customer, also for a line that had outgrown it',
+      () => [add(), setCheckout({ customerId: 'kojo' }), updateQuantity('milk:tin', 2)],
+      500,
+    ],
     [
       'ends at the price of the day',
       () => [applyCatalogPrices([milk({}, [{ ...TIN, sell_price_cents: 600 }])]), add()],

@@ -1,5 +1,5 @@
 // What changes the prices in the live cart: the catalog, the customer, and a manager's approval.
-import { type CartState, effectiveCartCustomerId, useCartStore } from '#stores/cart-store.ts';
+import { approvalOf, type CartState, effectiveCartCustomerId, useCartStore } from '#stores/cart-store.ts';
 import type { AgreedPriceApproval, CartCheckout, CartItem, PartnerPricing } from '#stores/cart-types.ts';
 import {
   applyBookPrice,
@@ -20,7 +20,9 @@ export function storeRepriced({ items, changedNames }: Repriced, also?: Partial<
     ...also,
     items,
     priceUpdateNotice: changedNames.length > 0 ? { count: changedNames.length, seq: (notice?.seq ?? 0) + 1 } : notice,
-    agreedPriceApproval: items.some((line) => line.price_source === 'agreed') ? agreedPriceApproval : null,
+    agreedPriceApproval: items.some((line) => line.price_source === 'agreed')
+      ? (agreedPriceApproval ?? approvalOf(items))
+      : null,
   }));
 }
 
@@ -47,7 +49,7 @@ export interface AgreedPriceLine {
 }
 
 const atAgreedPrice = (line: CartItem, agreed: AgreedPriceLine, approval: AgreedPriceApproval): CartItem => ({
-  ...withUnitPrice(line, agreed.unitPriceCents),
+  ...withUnitPrice(line.outgrown_agreement ? dropAgreedPrice(line) : line, agreed.unitPriceCents),
   price_source: 'agreed',
   prior_unit_price_cents: agreed.priorUnitPriceCents,
   prior_price_source: line.price_source === 'agreed' ? (line.prior_price_source ?? 'public') : line.price_source,

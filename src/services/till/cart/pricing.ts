@@ -44,12 +44,32 @@ export const NO_AGREED_PRICE = {
 } satisfies Partial<CartItem>;
 
 export function dropAgreedPrice(line: CartItem): CartItem {
+  if (line.outgrown_agreement) {
+    const { outgrown_agreement, ...others } = line;
+    return others;
+  }
   if (line.price_source !== 'agreed') return line;
   return {
     ...withUnitPrice(line, line.prior_unit_price_cents ?? line.public_unit_price_cents),
     price_source: line.prior_price_source ?? 'public',
     ...NO_AGREED_PRICE,
   };
+}
+
+/** An agreed price covers the agreed quantity only: more needs a new approval, and one scan too many can be taken back. */
+export function priceForQuantity(line: CartItem, quantity: number): CartItem {
+  const agreed = line.price_source === 'agreed' ? line : line.outgrown_agreement;
+  if (!agreed) return line;
+  const isCovered = quantity <= (agreed.agreed_approved_quantity ?? quantity);
+  if (isCovered === (agreed === line)) return line;
+  if (isCovered) {
+    const { price_cents, ...terms } = agreed;
+    const replaced = { prior_unit_price_cents: line.price_cents, prior_price_source: line.price_source };
+    return { ...withUnitPrice(dropAgreedPrice(line), price_cents), price_source: 'agreed', ...replaced, ...terms };
+  }
+  const { price_cents, unit_cost_cents, agreed_approver_user_id, agreed_approved_at, agreed_approved_quantity } = line;
+  const terms = { price_cents, unit_cost_cents, agreed_approver_user_id, agreed_approved_at, agreed_approved_quantity };
+  return { ...dropAgreedPrice(line), outgrown_agreement: terms };
 }
 
 export const filterPosSellableOptions = (product: Pick<PricedProduct, 'sell_options'>): SellOption[] =>

@@ -6,14 +6,11 @@ import type { CartItem } from '#stores/cart-types.ts';
 import { getQuantityStep, stepSellQuantity } from '../sell-quantity.ts';
 import { buildCartLine, type CartProduct, clampLineQuantity, getCartLineMaxQuantity } from './line.ts';
 import { storeRepriced } from './prices.ts';
-import { dropAgreedPrice, mapPrices } from './pricing.ts';
+import { mapPrices, priceForQuantity } from './pricing.ts';
 import { withQuantity } from './unit.ts';
 
-/** An agreed price covers the agreed quantity only; a larger one needs a new approval. */
-export function resized(line: CartItem, quantity: number): CartItem {
-  const exceedsApproval = quantity > (line.agreed_approved_quantity ?? quantity);
-  return withQuantity(exceedsApproval ? dropAgreedPrice(line) : line, quantity);
-}
+export const resized = (line: CartItem, quantity: number): CartItem =>
+  withQuantity(priceForQuantity(line, quantity), quantity);
 
 /** Takes the quantity as it is: the caller has kept it within the line's limits. */
 export function updateQuantity(lineId: string, quantity: number): void {
@@ -71,7 +68,7 @@ export function clampQuantitiesToStock(): string[] {
   for (const line of useCartStore.getState().items) {
     const quantity = clampLineQuantity(line, line.quantity, items, ignoresStock());
     if (quantity !== line.quantity) names.push(line.name);
-    if (quantity > 0) items.push(quantity === line.quantity ? line : withQuantity(line, quantity));
+    if (quantity > 0) items.push(quantity === line.quantity ? line : resized(line, quantity));
   }
   if (names.length > 0) storeRepriced({ items, changedNames: [] });
   return names;
