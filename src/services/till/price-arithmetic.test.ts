@@ -1,5 +1,17 @@
 import { expect, test } from 'vitest';
-import { agreedPriceSliderBounds, marginPercent, spreadTargetTotalAcrossLines } from './price-arithmetic.ts';
+import {
+  agreedPriceSliderBounds,
+  marginPercent,
+  pricesForTotal,
+  spreadTargetTotalAcrossLines,
+} from './price-arithmetic.ts';
+
+function linesOf(cart: string) {
+  return cart.split(' ').map((line, at) => {
+    const [quantity = 0, unitPriceCents = 0] = line.split('x').map(Number);
+    return { id: `line-${at}`, quantity, unitPriceCents };
+  });
+}
 
 test.each([
   ['2x500 1x1000', 1500, [375, 750]],
@@ -11,11 +23,16 @@ test.each([
   ['2x500 1x1000', 2500, [500, 1000]],
   ['2x500', 0, [500]],
 ])('%s for a total of %i', (cart, target, prices) => {
-  const lines = cart.split(' ').map((line, at) => {
-    const [quantity = 0, unitPriceCents = 0] = line.split('x').map(Number);
-    return { id: `line-${at}`, quantity, unitPriceCents };
-  });
-  expect(Object.values(spreadTargetTotalAcrossLines(lines, target))).toEqual(prices);
+  expect(Object.values(spreadTargetTotalAcrossLines(linesOf(cart), target))).toEqual(prices);
+});
+
+test.each([
+  ['a line that is sold once takes the rest', '3x333 1x100', 500, [152, 44]],
+  ['but costs no more than before', '3x1000 1x1', 2999, [999, 1]],
+  ['two take two', '3x1000 2x500', 3001, [751, 374]],
+  ['with none that can, it stays', '3x1000', 2000, [667]],
+])('what a target total is missed by: %s', (_, cart, target, prices) => {
+  expect(Object.values(pricesForTotal(linesOf(cart), target))).toEqual(prices);
 });
 
 test.each([

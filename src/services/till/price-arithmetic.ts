@@ -42,6 +42,35 @@ export function spreadTargetTotalAcrossLines(
   return { ...prices, [largest.id]: Math.max(0, (prices[largest.id] ?? 0) + correction) };
 }
 
+/** The least change of unit prices first. Three tins and two packs make one pesewa more by one up and one down. */
+const STEPS = [0, 1, -1, 2, -2, 3, -3];
+
+/**
+ * As `spreadTargetTotalAcrossLines`, and what that misses goes to a line that is sold once, or to others that can take it.
+ * None costs more than before.
+ */
+export function pricesForTotal(lines: readonly PricingLine[], targetCents: number): Record<string, number> {
+  const prices = spreadTargetTotalAcrossLines(lines, targetCents);
+  if (!(targetCents > 0 && targetCents < sumBy(lines, lineTotal))) return prices;
+  for (const line of lines) prices[line.id] = Math.min(line.unitPriceCents, prices[line.id] ?? 0);
+  const missed = targetCents - sumBy(lines, (line) => lineTotal({ ...line, unitPriceCents: prices[line.id] ?? 0 }));
+  const takers = lines.filter(({ quantity }) => quantity > 0 && Number.isInteger(quantity));
+  takers.sort((a, b) => a.quantity - b.quantity);
+  /** The line's price so many cents higher, where it may have that. */
+  const moved = ({ id, unitPriceCents }: PricingLine, by: number): number | null => {
+    const cents = (prices[id] ?? 0) + by;
+    return Number.isInteger(by) && cents >= 0 && cents <= unitPriceCents ? cents : null;
+  };
+  for (const step of missed === 0 ? [] : STEPS)
+    for (const first of takers)
+      for (const second of takers) {
+        const [one, other] = [moved(first, step), moved(second, (missed - step * first.quantity) / second.quantity)];
+        if (one !== null && other !== null && (step === 0 || first !== second))
+          return { ...prices, [first.id]: one, [second.id]: other };
+      }
+  return prices;
+}
+
 /** Typed unit prices by line id. Null is a field without a digit. */
 export type PriceDrafts = Record<string, number | null>;
 

@@ -9,7 +9,7 @@ import {
   givenAwayCents,
   mergePriceDraftsIntoLines,
   type PriceDrafts,
-  spreadTargetTotalAcrossLines,
+  pricesForTotal,
 } from '#services/till/price-arithmetic.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import type { AgreedPriceApproval, CartItem } from '#stores/cart-types.ts';
@@ -38,7 +38,7 @@ export function PricingSheet({ approval, bargain, onChange, onClose }: PricingSh
   const costs = useLocalQuery([], () => loadUnitCosts(items), [items]).data;
 
   const lines = items.map(({ id, quantity, price_cents }) => ({ id, quantity, unitPriceCents: price_cents }));
-  const prices = spreadTargetTotalAcrossLines(mergePriceDraftsIntoLines(lines, drafts), targetCents ?? 0);
+  const prices = pricesForTotal(mergePriceDraftsIntoLines(lines, drafts), targetCents ?? 0);
   const centsOf = (line: CartItem) => prices[line.id] ?? line.price_cents;
   const costOf = (line: CartItem) => costs?.get(line.id) ?? null;
   const total = cartTotalCents(items.map((line) => withUnitPrice(line, centsOf(line))));
