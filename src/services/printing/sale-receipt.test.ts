@@ -47,6 +47,8 @@ test("prints a sale under its outlet's name and day, and opens the drawer for ca
   expect(useToastStore.getState().message).toBe('Receipt sent to the printer.');
 });
 
+const VAT = { tax_breakdown: { components: [{ code: 'VAT', name: 'VAT', cents: 1000 }] } };
+
 const later = { fulfillment_mode: 'deliver_later', fulfillmentStatus: 'placed' };
 
 test.each([
@@ -70,4 +72,28 @@ test('a receipt that is printed again says that its cheque has bounced', async (
   await insertRow('credit_transactions', { ...cheque, amount_cents: -132_000, cheque_details });
   const { receipt } = await receiptOf({ ...transaction, items, store_id: 'adum' });
   expect(formatReceipt(receipt).plainText).toMatch(/CHEQUE 0042\nCheque status: +CHEQUE BOUNCED/);
+});
+
+test.each([
+  ['all of it came off a debt', 0, 0, -4079, ['GOODS TOTAL: +-GH₵40.79', 'No longer owed: +GH₵40.79']],
+  [
+    'a part was paid out',
+    -1000,
+    -150,
+    -3079,
+    ['GOODS TOTAL: +-GH₵40.79', 'Cash +GH₵10.00', 'No longer owed: +GH₵30.79'],
+  ],
+])('the slip of a return adds up to its goods, where %s', async (_, total, tax, owed, lines) => {
+  const { transaction, items } = cashReceipt();
+  const metadata = {
+    type: 'return',
+    originalTransactionId: 'sold',
+    outstandingReductionCents: -owed,
+    returnedItems: [{ taxCents: 612 }],
+  };
+  const refund = { ...transaction, store_id: 'adum', total_amount_cents: total, tax_cents: tax, metadata };
+  await insertRow('transactions', { id: 'sold', store_id: 'adum', metadata: JSON.stringify(VAT) });
+  const { receipt } = await receiptOf({ ...refund, items: [{ ...items[0]!, quantity: -1, subtotal_cents: -4079 }] });
+  const slip = formatReceipt(receipt).plainText;
+  for (const line of [...lines, 'VAT: +-GH₵6.12']) expect(slip).toMatch(new RegExp(`${line}$`, 'm'));
 });

@@ -2,7 +2,7 @@
 import { getRow } from '#db/rows.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { clearingOf } from '#lib/trade/money/ledger-rows.ts';
-import { refundsOf } from '#lib/trade/money/refunds.ts';
+import { clearedDebtCents, refundsOf, returnedTaxCents } from '#lib/trade/money/refunds.ts';
 import { buildTaxBreakdownSnapshot, shareTax } from '#lib/trade/money/tax.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
@@ -66,8 +66,22 @@ async function withRefundForMissing(sale: PrintableSale): Promise<PrintableSale>
   return { ...sale, metadata };
 }
 
+/** The row of a return holds what was paid out. The slip adds up to its goods, also to those that came off a debt. */
+function withAllGoods(refund: PrintableSale): PrintableSale {
+  const clearedCents = clearedDebtCents(refund);
+  if (clearedCents === 0) return refund;
+  const { total_amount_cents: total_cents, tax_cents, metadata } = refund;
+  return {
+    ...refund,
+    total_amount_cents: total_cents - clearedCents,
+    tax_cents: returnedTaxCents({ tax_cents: tax_cents ?? 0, metadata }),
+    metadata: { ...asRecord(metadata), refundedBy: refundsOf({ ...refund, total_cents }) },
+  };
+}
+
 /** A return belongs to a sale, and gives back its taxes in the shares that the customer was charged. */
-async function withOriginal(sale: PrintableSale) {
+async function withOriginal(given: PrintableSale) {
+  const sale = asRecord(given.metadata).type === 'return' ? withAllGoods(given) : given;
   const { type, originalTransactionId } = asRecord(sale.metadata);
   const originalId = type === 'return' && firstText(originalTransactionId);
   if (!originalId) return { sale };
