@@ -18,6 +18,7 @@ import {
 import { fieldActionBeginHref, resolveFieldCustomerRowHref } from '#services/field/field-links.ts';
 import { REGISTER_HREF } from '#services/navigation/paths.ts';
 import { customerChangeBlockReason, setCheckout } from '#services/till/cart/prices.ts';
+import { isPaymentUnderWay } from '#services/till/checkout/open-sale.ts';
 import { effectiveCartCustomerId, useCartStore } from '#stores/cart-store.ts';
 import { isFieldWorkspace } from '#stores/workspace-mode-store.ts';
 import {
@@ -55,8 +56,8 @@ async function startOrder(profile: CustomerProfile): Promise<void> {
     return router.push(resolveFieldCustomerRowHref(tap) ?? REGISTER_HREF);
   }
   if (!(await passOpenStopGuard(profile))) return;
-  const { items, pendingOrder, paymentProcessing, checkout } = useCartStore.getState();
-  const refusal = customerChangeBlockReason(paymentProcessing, checkout.customerId, id);
+  const { items, pendingOrder, checkout } = useCartStore.getState();
+  const refusal = customerChangeBlockReason(isPaymentUnderWay(), checkout.customerId, id);
   if (refusal) throw new UserError(refusal);
   if ((items.length > 0 || pendingOrder) && effectiveCartCustomerId() !== id) {
     const question = `The sale that is open on the till will be for ${name}.`;

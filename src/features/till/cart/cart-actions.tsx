@@ -7,6 +7,7 @@ import { dynamicPriceWalkInReason } from '#services/till/agreed-prices.ts';
 import { getCartLineMaxQuantity } from '#services/till/cart/line.ts';
 import { getCartLineUnitLabel } from '#services/till/cart/line-view.ts';
 import { removeFromCart, updateQuantity } from '#services/till/cart/quantities.ts';
+import { isPaymentUnderWay, SALE_STANDS_MESSAGE } from '#services/till/checkout/open-sale.ts';
 import type { TenderPolicy } from '#services/till/checkout/tender-list.ts';
 import { clearCart, ignoresStock, useCartStore } from '#stores/cart-store.ts';
 import type { CartItem } from '#stores/cart-types.ts';
@@ -106,7 +107,9 @@ export function CartActionsProvider({ children, onContinue }: { children: ReactN
       tenderPolicy,
       chooseCustomer: () => latest.current.setShowCustomerModal(true),
       agreePrices() {
-        const reason = dynamicPriceWalkInReason(latest.current.selectedCustomer, useCartStore.getState());
+        const reason = isPaymentUnderWay()
+          ? SALE_STANDS_MESSAGE
+          : dynamicPriceWalkInReason(latest.current.selectedCustomer, useCartStore.getState());
         if (reason) showWarningToast(reason);
         else setDialog('prices');
       },

@@ -3,6 +3,7 @@ import { showErrorToast } from '#platform/toast.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
 import type { Customer } from '#services/customers/types.ts';
 import { customerChangeBlockReason, setCheckout } from '#services/till/cart/prices.ts';
+import { isPaymentUnderWay } from '#services/till/checkout/open-sale.ts';
 import { effectiveCartCustomerId, useCartStore } from '#stores/cart-store.ts';
 
 /** The last one chosen or read, so that the next screen knows them at once while the row is read again. */
@@ -16,12 +17,15 @@ async function read(id: string | null): Promise<Customer | null> {
 
 /** Choosing the walk-in customer leaves the cart without a customer. */
 function choose(customer: Customer | null): void {
-  const { paymentProcessing, checkout } = useCartStore.getState();
+  const { checkout } = useCartStore.getState();
   const customerId = customer && !customer.is_default ? customer.id : null;
-  const refusal = customerChangeBlockReason(paymentProcessing, checkout.customerId, customerId);
+  const refusal = customerChangeBlockReason(isPaymentUnderWay(), checkout.customerId, customerId);
+  if (refusal) {
+    showErrorToast(refusal);
+    return;
+  }
   lastKnown = customer;
-  if (refusal) showErrorToast(refusal);
-  else setCheckout({ customerId });
+  setCheckout({ customerId });
 }
 
 /** Who the sale on the till is for; null for a walk-in. `loading`: the cart names somebody who isn't read yet. */

@@ -33,7 +33,7 @@ function CouponSheet({ coupon, onClose }: Pick<Checkout, 'coupon'> & { onClose()
 }
 
 /** For the members of a partner group. */
-export function CouponControl({ checkout: { coupon, payment, split, processing } }: { checkout: Checkout }) {
+export function CouponControl({ checkout: { coupon, payment, split, processing, stands } }: { checkout: Checkout }) {
   const [open, setOpen] = useState(false);
   if (!coupon.offered) return null;
   const { applied } = coupon;
@@ -46,7 +46,7 @@ export function CouponControl({ checkout: { coupon, payment, split, processing }
         icon={applied ? 'close' : 'ticket-outline'}
         title={title}
         aria-label={applied ? `Remove coupon ${title}` : undefined}
-        disabled={processing || split !== null}
+        disabled={processing || stands || split !== null}
         onPress={applied ? coupon.remove : () => setOpen(true)}
       />
       {open && <CouponSheet coupon={coupon} onClose={() => setOpen(false)} />}

@@ -81,7 +81,7 @@ function OpenCheckout(input: CheckoutInput) {
           <TenderList checkout={checkout} />
         </div>
         <div className={styles.step}>
-          <Step key={BY_CUSTOMER.includes(step) ? input.customer?.id : undefined} checkout={checkout} />
+          <Step key={BY_CUSTOMER.includes(step) ? checkout.payment.customer?.id : undefined} checkout={checkout} />
         </div>
         <div ref={tools} className={styles.tools}>
           <PauseTillButton />

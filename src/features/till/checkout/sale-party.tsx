@@ -4,6 +4,7 @@ import { getCustomerDisplayName } from '#features/customers/party-display.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { readBalance } from '#lib/trade/money/account-balance.ts';
 import { WALK_IN_CUSTOMER_NAME } from '#lib/trade/people/walk-in.ts';
+import { SALE_STANDS_MESSAGE } from '#services/till/checkout/open-sale.ts';
 import { minimumOrderShortfall } from '#services/till/checkout/pre-checks.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import { Avatar, Banner, Icon, IconDisc, Pressable, Segmented, Switch } from '#ui/index.ts';
@@ -44,19 +45,18 @@ export const FULFILLMENT_MODES = [
 ] as const;
 
 export function SaleParty({ checkout }: { checkout: Checkout }) {
-  const { payment, named, credit, processing, split } = checkout;
+  const { payment, named, credit, processing, split, stands } = checkout;
   const { customer } = payment;
   const name = customer ? getCustomerDisplayName(customer) : WALK_IN_CUSTOMER_NAME;
   const partner = useCartStore((cart) => cart.partnerPricing);
   const shortfall = minimumOrderShortfall(partner, payment.amount, payment.currency);
-  const pickCustomer = () => processing || checkout.setPicking('any');
   return (
     <div className={styles.party}>
       <Pressable
         className={styles.customer}
         aria-label={`Change customer: ${name}`}
         aria-disabled={processing}
-        onPress={pickCustomer}
+        onPress={checkout.pickCustomer}
       >
         {named ? <Avatar name={name} seed={customer?.id} /> : <IconDisc icon="person-add-outline" />}
         <b>{name}</b>
@@ -68,7 +68,7 @@ export function SaleParty({ checkout }: { checkout: Checkout }) {
         currency={payment.currency}
         applyCredit={credit.apply}
         onApplyCredit={credit.setApply}
-        disabled={processing || split !== null}
+        disabled={processing || stands || split !== null}
       />
       <Segmented
         fullWidth
@@ -76,9 +76,10 @@ export function SaleParty({ checkout }: { checkout: Checkout }) {
         label="Fulfilment"
         options={FULFILLMENT_MODES}
         value={payment.fulfillmentMode}
-        disabled={checkout.modeLocked && payment.fulfillmentMode === 'deliver_later'}
+        disabled={stands || (checkout.modeLocked && payment.fulfillmentMode === 'deliver_later')}
         onChange={checkout.setMode}
       />
+      {stands && <p className={styles.stands}>{SALE_STANDS_MESSAGE}</p>}
       <CouponControl checkout={checkout} />
       {partner?.effectiveNotices && (
         <Banner className={styles.notices} title={partner.partnerName}>

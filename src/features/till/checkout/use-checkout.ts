@@ -1,5 +1,5 @@
 // The state of one opening of the payment sheet.
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react';
 import { attempt } from '#lib/attempt.ts';
 import { formatCurrency } from '#lib/money.ts';
 import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
@@ -7,25 +7,28 @@ import { errorMessage } from '#lib/values.ts';
 import { showAlert } from '#platform/alerts.ts';
 import type { Customer } from '#services/customers/types.ts';
 import type { FulfillmentMode } from '#services/sales/delivery-fields.ts';
+import { chargesChanged } from '#services/sales/payments/online/open-charges.ts';
 import { foreseeUnderWay } from '#services/sales/payments/online/under-way.ts';
 import type { PaymentMetadata, SaleLinePayload } from '#services/sales/payments/tenders/checkout-metadata.ts';
-import { setCheckout } from '#services/till/cart/prices.ts';
+import { CUSTOMER_CHANGE_BLOCKED_MESSAGE, setCheckout } from '#services/till/cart/prices.ts';
 import {
   DELIVER_LATER_NEEDS_CUSTOMER_MESSAGE,
   deliverLaterLockedByHub,
   isNamedCustomer,
 } from '#services/till/checkout/customer-rules.ts';
 import { FINISH_CARD_PAYMENT, verifyCard } from '#services/till/checkout/gateway-actions.ts';
-import { chargeOfCart, leaveToOtherWindow } from '#services/till/checkout/open-sale.ts';
+import { chargeOfCart, isPaymentUnderWay, leaveToOtherWindow } from '#services/till/checkout/open-sale.ts';
 import {
   type CashThenCheque,
   foresee,
   type Payment,
+  paymentOf,
   refused,
   type TenderOutcome,
 } from '#services/till/checkout/payment.ts';
 import { buildCheckoutFields, withCoupon } from '#services/till/checkout/sale-metadata.ts';
 import { stockRefusal } from '#services/till/checkout/stock-check.ts';
+import { leaveCharge } from '#services/till/checkout/tender-actions.ts';
 import { resolvePaymentEntryStep, type TenderPolicy, tendersForSale } from '#services/till/checkout/tender-list.ts';
 import type { CompletedSaleRecord } from '#services/till/checkout/types.ts';
 import { bringCartToThisMinute } from '#services/till/register/catalog.ts';
@@ -63,8 +66,12 @@ export interface CheckoutInput {
 export type Checkout = ReturnType<typeof useCheckout>;
 
 export function useCheckout(input: CheckoutInput) {
-  const { customer, policy, tenderLocked, onClose } = input;
+  const { policy, tenderLocked, onClose } = input;
   const cart = useCart();
+  const charge = useSyncExternalStore(chargesChanged.subscribe, chargeOfCart);
+  /** While it is out, the sheet shows what the customer was asked for, whatever a sync or another screen changes. */
+  const asked = charge ? (paymentOf(charge) ?? null) : null;
+  const customer = asked ? asked.customer : input.customer;
   const [chosen, setChosen] = useState(input.initialMethod ?? null);
   const typedAhead = (input.initialMethod === 'cash' && input.typedAhead) || null;
   const [cash, setCash] = useState({ ...NO_CASH, typed: typedAhead });
@@ -77,10 +84,11 @@ export function useCheckout(input: CheckoutInput) {
   const [picking, setPicking] = useState<'any' | 'to_deliver' | null>(null);
 
   const named = isNamedCustomer(customer);
-  const { fulfillmentMode, fulfillSourceLocationId } = cart.checkout;
+  const { fulfillSourceLocationId } = cart.checkout;
+  const fulfillmentMode = asked?.fulfillmentMode ?? cart.checkout.fulfillmentMode;
   const modeLocked = deliverLaterLockedByHub({ isFieldWorkspace: isFieldWorkspace(), activeVisit: cart.activeVisit });
   const coupon = usePartnerCoupon(input.metadata, input.cartItems);
-  const metadata = withCoupon(input.metadata, coupon.applied);
+  const metadata = asked?.metadata ?? withCoupon(input.metadata, coupon.applied);
   const credit = useStoreCredit(customer, metadata.total_cents, (dueCents) => {
     // The sale that is just being recorded spends the credit itself.
     if (sold.current || isTillPaymentProcessing()) return;
@@ -88,8 +96,8 @@ export function useCheckout(input: CheckoutInput) {
   });
   const tenders = tendersForSale(policy, named, fulfillmentMode);
   // A charge that is under way can be finished even if the outlet has stopped taking its tender.
-  const tender = tenders.some(({ id }) => id === chosen) || chosen === chargeOfCart()?.method ? chosen : null;
-  const payment: Payment = {
+  const tender = tenders.some(({ id }) => id === chosen) || chosen === charge?.method ? chosen : null;
+  const payment: Payment = asked ?? {
     amount: input.amount,
     currency: input.currency,
     metadata,
@@ -111,11 +119,11 @@ export function useCheckout(input: CheckoutInput) {
   }, []);
 
   const lookAhead = useEffectEvent(() => foresee(payment, tender ?? 'cash'));
-  const charge = metadata.total_cents;
+  const totalCents = metadata.total_cents;
   // biome-ignore lint/correctness/useExhaustiveDependencies: what the answers depend on
   useEffect(() => {
     void attempt('[PaymentCheckout] Could not read ahead for the sale', lookAhead);
-  }, [input.cartItems, charge, customer, tender]);
+  }, [input.cartItems, totalCents, customer, tender]);
 
   const [storeId, payerId] = [input.metadata.store_id, named ? customer.id : null];
   useEffect(() => {
@@ -193,9 +201,20 @@ export function useCheckout(input: CheckoutInput) {
     follow(outcome);
   }
 
+  /** Before the cash is counted or the cheque is written, the cashier hears how the payment that is out stands. */
+  async function leaveChargeFor(next: PaymentMethodId): Promise<void> {
+    let unfinished: TenderOutcome | null = null;
+    await run(async () => {
+      unfinished = await leaveCharge();
+      return unfinished ?? { kind: 'stopped' };
+    });
+    if (!unfinished) enter(next);
+  }
+
   function choose(next: PaymentMethodId): void {
     if (tenderLocked || isTillPaymentProcessing() || next === tender) return;
-    enter(next);
+    if (charge && charge.method !== next) void leaveChargeFor(next);
+    else enter(next);
   }
 
   function back(): void {
@@ -206,7 +225,7 @@ export function useCheckout(input: CheckoutInput) {
   }
 
   async function setMode(mode: FulfillmentMode): Promise<void> {
-    if (isTillPaymentProcessing()) return;
+    if (isPaymentUnderWay()) return;
     if (mode === 'deliver_later' && !named) return askForNamedCustomer();
     setError(null);
     setCheckout({ fulfillmentMode: mode });
@@ -215,6 +234,12 @@ export function useCheckout(input: CheckoutInput) {
     if (!refusal) return;
     onClose();
     showAlert(refusal.title, refusal.message);
+  }
+
+  function pickCustomer(): void {
+    if (isTillPaymentProcessing()) return;
+    if (charge) setError(CUSTOMER_CHANGE_BLOCKED_MESSAGE);
+    else setPicking('any');
   }
 
   function changeCustomer(next: Customer): void {
@@ -236,13 +261,16 @@ export function useCheckout(input: CheckoutInput) {
     cash,
     setCash,
     split,
-    credit,
+    credit: asked ? { ...credit, apply: asked.applyCredit } : credit,
     coupon,
+    /** A payment is out: customer, delivery, credit and coupon stand as it was asked for. */
+    stands: asked !== null,
     error,
     setError,
     processing,
     picking,
     setPicking,
+    pickCustomer,
     choose,
     back,
     run,

@@ -11,20 +11,11 @@ import {
   forgetCharge,
   keepCharge,
   notePaid,
-  type OpenCharge,
   type WalletCharge,
 } from '#services/sales/payments/online/open-charges.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { CART_SUBJECT, chargeOfCart, isRecorded, saleIdOfCart } from './open-sale.ts';
-import {
-  chargeOf,
-  checkoutMetadataOf,
-  type Payment,
-  planFor,
-  recordOf,
-  refused,
-  type TenderOutcome,
-} from './payment.ts';
+import { chargeOf, checkoutMetadataOf, paymentOf, planFor, recordOf, refused, type TenderOutcome } from './payment.ts';
 import { SALE_CHANGED_MESSAGE } from './pre-checks.ts';
 import { hasNobodyToDeliverTo, preChecked } from './tender-actions.ts';
 
@@ -32,8 +23,6 @@ export const CARD_OFFLINE_MESSAGE = 'No internet connection. Card payments requi
 export const FINISH_CARD_PAYMENT = 'Finish the payment in the secure checkout window, then tap Verify Payment.';
 
 const NOT_SAVED = 'Payment received, but the sale was not saved. Do not charge again.';
-
-const paymentOf = (charge: OpenCharge) => charge.memo as Payment;
 
 export const chargeCard = preChecked(async (payment, typedEmail: string) => {
   if (hasNobodyToDeliverTo(payment)) return { kind: 'needs_customer' };

@@ -25,6 +25,12 @@ export const CART_SUBJECT = 'cart:';
 /** The card or wallet charge that was started for the cart, and whose sale is not finished. */
 export const chargeOfCart = (): OpenCharge | null => openChargeOf(CART_SUBJECT + useCartStore.getState().saleId);
 
+/** What a payment was asked for stands until it is paid, refused or given up. */
+export const isPaymentUnderWay = (): boolean => isTillPaymentProcessing() || chargeOfCart() !== null;
+
+export const SALE_STANDS_MESSAGE =
+  'A payment is under way, so this sale stays as it is. To serve the next customer, pause the till.';
+
 /** The sale is recorded with these lines: the till is free for the next customer, who may well buy the same. */
 export function closeOpenSale(lines: readonly SoldLine[], saleId = useCartStore.getState().saleId): void {
   if (!saleId) return;

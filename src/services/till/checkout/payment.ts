@@ -8,6 +8,7 @@ import { errorMessage } from '#lib/values.ts';
 import type { Customer } from '#services/customers/types.ts';
 import type { FulfillmentMode } from '#services/sales/delivery-fields.ts';
 import { isSalePartPaid } from '#services/sales/part-paid.ts';
+import type { OpenCharge } from '#services/sales/payments/online/open-charges.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import type {
   CheckoutFields,
@@ -65,6 +66,9 @@ export const refused = (message: string, dialogTitle?: string): TenderOutcome =>
 });
 
 export const chargeOf = (payment: Payment): number => payment.metadata.total_cents;
+
+/** The sale as the customer was asked to pay it. */
+export const paymentOf = (charge: OpenCharge) => charge.memo as Payment;
 
 export const checkoutMetadataOf = (payment: Payment): CheckoutMetadata => ({
   ...payment.metadata,

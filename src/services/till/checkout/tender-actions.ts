@@ -27,15 +27,22 @@ async function mayGoOnBeside({ customer, metadata }: Payment, mayGoOn: typeof ma
   return mayGoOn(debt, { beside, patienceMs: PATIENCE_MS });
 }
 
+/** Before any other payment: what is out for the cart is finished, waited for, or given up on the cashier's word. */
+export async function leaveCharge(): Promise<TenderOutcome | null> {
+  const charge = chargeOfCart();
+  const way = charge && (await makeWayForPayment(charge.subject));
+  if (charge && way === 'paid') return { kind: 'already_paid', method: charge.method };
+  return way === 'kept' ? { kind: 'stopped' } : null;
+}
+
 export const preChecked =
   <Args extends unknown[]>(action: (payment: Payment, ...args: Args) => Outcome, mayGoOn = mayTakePayment) =>
   async (payment: Payment, ...args: Args): Outcome => {
     const problem = await preCheckProblem(payment);
     if (problem) return refused(problem);
-    const charge = chargeOfCart();
-    const way = charge && (await makeWayForPayment(charge.subject));
-    if (charge && way === 'paid') return { kind: 'already_paid', method: charge.method };
-    return way === 'kept' || !(await mayGoOnBeside(payment, mayGoOn)) ? { kind: 'stopped' } : action(payment, ...args);
+    const unfinished = await leaveCharge();
+    if (unfinished) return unfinished;
+    return (await mayGoOnBeside(payment, mayGoOn)) ? action(payment, ...args) : { kind: 'stopped' };
   };
 
 export const hasNobodyToDeliverTo = (payment: Payment): boolean =>

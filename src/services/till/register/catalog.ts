@@ -16,6 +16,7 @@ import { useCartStore } from '#stores/cart-store.ts';
 import { partnerPricingSettled } from '../cart/partner-sync.ts';
 import { applyCatalogPrices } from '../cart/prices.ts';
 import { applyLiveStock } from '../cart/quantities.ts';
+import { isPaymentUnderWay } from '../checkout/open-sale.ts';
 import { isTillPaymentOpen } from '../session/pause.ts';
 import { productIdsByName, productIdsWithCode, type RegisterProduct, readRegisterProducts } from './product.ts';
 import { prepareSearch, searchTextOf } from './search.ts';
@@ -145,7 +146,7 @@ async function bringCartUpToDate(products: readonly RegisterProduct[], storeId: 
   await partnerPricingSettled();
   const cart = useCartStore.getState();
   // The customer is handing over what they were told. The cart catches up when the payment is closed.
-  if (isTillPaymentOpen() || cart.paymentProcessing || cart.storeId !== storeId || cart.items.length === 0) return;
+  if (isTillPaymentOpen() || isPaymentUnderWay() || cart.storeId !== storeId || cart.items.length === 0) return;
   applyCatalogPrices(products);
   const inCart = new Set(cart.items.map((line) => line.product_id));
   const stocked = products.filter(({ id, stock_quantity }) => inCart.has(id) && stock_quantity !== null);

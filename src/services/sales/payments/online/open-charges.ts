@@ -2,10 +2,11 @@
 // closed sheet or a power cut leads back to that charge, and not to a second one.
 import { newSyncUuid } from '#lib/ids.ts';
 import { formatCurrency, knownCurrency } from '#lib/money.ts';
+import { createSignal } from '#lib/signal.ts';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
 import { moreThanOwed } from '#lib/trade/money/account-balance.ts';
 import { UserError } from '#lib/user-error.ts';
-import { asRecord, firstNumber } from '#lib/values.ts';
+import { asRecord, firstNumber, parseJson } from '#lib/values.ts';
 import { confirm } from '#platform/alerts.ts';
 import { durableStorage } from '#platform/durable-storage.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
@@ -58,18 +59,31 @@ export interface WalletCharge extends Charge {
 
 export type OpenCharge = CardCharge | WalletCharge;
 
-const stored = () => asRecord(durableStorage.getJson(STORAGE_KEY)) as Record<string, OpenCharge>;
+let lastRead: { text: string | null; charges: Record<string, OpenCharge> } = { text: null, charges: {} };
+
+/** A charge is the same object until something about it changes, so that a screen can follow it. */
+function stored(): Record<string, OpenCharge> {
+  const text = durableStorage.getItem(STORAGE_KEY);
+  if (text !== lastRead.text) lastRead = { text, charges: asRecord(parseJson(text)) as Record<string, OpenCharge> };
+  return lastRead.charges;
+}
+
+export const chargesChanged = createSignal('[payments]');
+
+function store(charges: Record<string, OpenCharge>): void {
+  durableStorage.setJson(STORAGE_KEY, charges);
+  chargesChanged.emit();
+}
 
 export const openCharges = (): OpenCharge[] => Object.values(stored());
 
 export const openChargeOf = (subject: string): OpenCharge | null => stored()[subject] ?? null;
 
-export const noteCharge = (charge: OpenCharge): void =>
-  durableStorage.setJson(STORAGE_KEY, { ...stored(), [charge.subject]: charge });
+export const noteCharge = (charge: OpenCharge): void => store({ ...stored(), [charge.subject]: charge });
 
 export function forgetCharge(subject: string): void {
   const { [subject]: charge, ...others } = stored();
-  if (charge) durableStorage.setJson(STORAGE_KEY, others);
+  if (charge) store(others);
 }
 
 export const creditedCentsOf = ({ data }: PaymentResult): number | undefined =>
