@@ -10,6 +10,7 @@ import { keyValueStorage } from '#platform/storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { API_ERROR_REASON, ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
+import { documentsOf } from './documents.ts';
 import { parseRescuePack, type RescuePack } from './pack.ts';
 
 export const TAG = '[PendingUploadsBackup]';
@@ -58,17 +59,7 @@ const storedItem: Place = {
 function devicePlaces(): Place[] {
   const places = hasAppFiles() ? [appFile, storedItem] : [storedItem];
   const host = getDesktopHostApi();
-  if (!host) return places;
-  const failed = (error: string | undefined): never => {
-    throw new Error(error);
-  };
-  return places.concat({
-    source: 'desktop-host-documents',
-    isDurable: true,
-    read: () => host.readPendingUploadsBackup().then((answer) => (answer.ok ? answer.contents : failed(answer.error))),
-    write: (text) => host.writePendingUploadsBackup(text).then((answer) => answer.ok || failed(answer.error)),
-    clear: () => host.clearPendingUploadsBackup().then((answer) => answer.ok || failed(answer.error)),
-  });
+  return host ? places.concat({ source: 'desktop-host-documents', isDurable: true, ...documentsOf(host) }) : places;
 }
 
 /** True when the pack has landed in a place that outlives a power cut, or in the only place that this device has. */

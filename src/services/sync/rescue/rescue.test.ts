@@ -1,8 +1,9 @@
-import { afterEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { clearLocalDatabaseStorage } from '#db/connection.ts';
 import { getRow, updateRow } from '#db/rows.ts';
 import { nowIso } from '#lib/time.ts';
 import { pickFile } from '#platform/capabilities/pickers.ts';
+import { setNetworkOnline } from '#platform/network.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { updateProduct } from '#services/catalog/products/update-product.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -13,15 +14,17 @@ import { getPending, listOpenQueueItems, wasNeverSent } from '#services/outbox/q
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { type FulfillmentBatch, saleIdsOfBatch, storeBatch } from '#services/sales/fulfillment/stages/batch-rows.ts';
 import { voidTransaction } from '#services/sales/transactions/void-sale.ts';
-import { DEMO_PEOPLE, demoCustomerId, demoProductId } from '#tests/cloud.ts';
+import { DEMO_PEOPLE, type DemoOutletKey, demoCustomerId, demoProductId } from '#tests/cloud.ts';
+import { resetDevice } from '#tests/device.ts';
 import { useOpenTill } from '#tests/open-till.ts';
 import { queueChange } from '#tests/outbox.ts';
+import { signInAs } from '#tests/session.ts';
 import { downloadAndBootstrapStore } from '../download/store/download-store.ts';
 import { backupPendingUploadsAfterSyncCycle, backupPendingUploadsBeforeUpdate } from './backup.ts';
 import { readCopiesNote, writeCopiesNote } from './copies-note.ts';
 import { buildRescuePack } from './pack.ts';
 import { pickAndImportRescuePack } from './rescue-file.ts';
-import { restorePendingUploadsBackupIfNeeded, takeInLostWrites } from './restore.ts';
+import { restoreIntoNewDatabase, restorePendingUploadsBackupIfNeeded, takeInLostWrites } from './restore.ts';
 import { wipeKeepingUnsentWork } from './wipe.ts';
 
 vi.mock('#platform/capabilities/pickers.ts', async (original) => ({ ...(await original()), pickFile: vi.fn() }));
@@ -373,4 +376,48 @@ test('a cloud copy that times out rests, so that the sales have the line to them
   }
   expect(await afterCycle()).toMatchObject({ skipped: true });
   expect(put).toHaveBeenCalledOnce();
+});
+
+test("desktop: one outlet's unsent sale outlasts the program's data, also if another outlet is opened first", async () => {
+  let file: string | null = null;
+  const host = {
+    isDesktopHost: true,
+    readPendingUploadsBackup: async () => ({ ok: true, contents: file }),
+    async writePendingUploadsBackup(text: string) {
+      file = text;
+      return { ok: true };
+    },
+    async clearPendingUploadsBackup() {
+      file = null;
+      return { ok: true };
+    },
+  };
+  vi.stubGlobal('desktopHostAPI', host);
+  onTestFinished(() => void vi.unstubAllGlobals());
+  till.device.setOnline(false);
+  const [lost, unsent] = [await till.sellRice(), await whatIsQueued()];
+  await afterCycle();
+
+  const startAnew = async (outlet: DemoOutletKey) => {
+    await clearLocalDatabaseStorage();
+    resetDevice(cloud.apiUrl);
+    await signInAs('abena', outlet);
+  };
+  await startAnew('tafo');
+  await triggerForegroundSync();
+  await queueChange('products', 'rice', { price: 1 }, { sync_status: 'failed', retry_policy_reason: 'needs_review' });
+  for (const _ of 'ab') await afterCycle();
+  await db.run('DELETE FROM sync_queue');
+  await afterCycle('success');
+
+  await signInAs('abena', 'adum');
+  setNetworkOnline(false);
+  await restoreIntoNewDatabase();
+  expect((await whatIsQueued()).map(([id]) => id)).toEqual(unsent.map(([id]) => id));
+  setNetworkOnline(true);
+  await triggerForegroundSync();
+  expect(await cloud.row('transactions', lost)).toBeDefined();
+  await db.run('DELETE FROM sync_queue');
+  await restoreIntoNewDatabase();
+  expect(await whatIsQueued()).toEqual([]);
 });

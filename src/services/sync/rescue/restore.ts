@@ -5,6 +5,7 @@ import { enqueueSecurityAuditEvent } from '#services/auth/security-audit-queue.t
 import { getStoreId } from '#services/auth/store-context.ts';
 import { selectOutboxRows } from '#services/outbox/queries.ts';
 import { clearCopies, digestOf, inRescueTurn, noteCopiesOf, readCopiesNote, writeCopiesNote } from './copies-note.ts';
+import { isWaiting, keepWaiting, takeWaiting } from './documents.ts';
 import { type ImportCounts, isStepAhead, NOTHING_IMPORTED, type QueueEntry, UnusablePackError } from './pack.ts';
 import { type BackupSource, type FoundPack, findCloudCopy, findDeviceCopy, TAG } from './places.ts';
 import { finishTillHandOver } from './till-hand-over.ts';
@@ -41,9 +42,10 @@ async function takeIn({ pack, source }: FoundPack, storeId: string): Promise<Res
   return { ok: true, skipped: false, restored: queueInserted + relatedInserted > 0, source, ...counts };
 }
 
-function ofStore(found: FoundPack | null, storeId: string | null): FoundPack | null {
+async function ofStore(found: FoundPack | null, storeId: string | null): Promise<FoundPack | null> {
   if (!found || found.pack.storeId === storeId) return found;
   console.warn(`${TAG} The copy on this device is for another store`, found.pack.storeId);
+  if (found.source === 'desktop-host-documents') await keepWaiting(found.pack);
   return null;
 }
 
@@ -54,7 +56,7 @@ export function restorePendingUploadsBackupIfNeeded(givenStoreId?: string | null
       await finishTillHandOver();
       const storeId = givenStoreId ?? (await getStoreId());
       if (!storeId) return SKIPPED;
-      found = ofStore(await findDeviceCopy(), storeId) ?? (await findCloudCopy(storeId));
+      found = (await ofStore(await findDeviceCopy(), storeId)) ?? (await findCloudCopy(storeId));
       return found ? await takeIn(found, storeId) : SKIPPED;
     } catch (failure) {
       const error = errorMessage(failure, 'Could not restore pending-upload backup');
@@ -104,15 +106,23 @@ export async function takeInDeviceCopy(): Promise<void> {
   try {
     // The outbox serves all outlets, so this installation's own copy is taken whichever of them is open.
     const copy = await findDeviceCopy();
-    const found = copy?.source === 'local' ? copy : ofStore(copy, await getStoreId());
-    if (found) await takeIn(found, found.pack.storeId);
-    if (copy) return;
+    const found = copy?.source === 'local' ? copy : await ofStore(copy, await getStoreId());
+    if (found) {
+      await takeIn(found, found.pack.storeId);
+      return;
+    }
   } catch (error) {
     if (!(error instanceof UnusablePackError)) throw error;
     console.error(`${TAG} The copy on this device cannot be restored:`, error);
   }
   await writeCopiesNote({ storeIds: [], digest: null });
 }
+
+const takeInWaiting = (storeId: string): Promise<void> =>
+  takeWaiting(storeId, async (pack) => {
+    const counts = await (await import('./import-pack.ts')).importRescuePack(pack, storeId);
+    console.info(`${TAG} Restored what waited for this outlet:`, counts);
+  });
 
 /**
  * Gives a new database what the one before it had not sent. It comes before every cycle and download, so a
@@ -121,4 +131,6 @@ export async function takeInDeviceCopy(): Promise<void> {
 export const restoreIntoNewDatabase = (): Promise<void> =>
   attempt(`${TAG} Restore failed; the copies stay for the next try:`, async () => {
     if (!hasLookedForLostWrites || !(await readCopiesNote())) await inRescueTurn(takeInDeviceCopy);
+    const storeId = await getStoreId();
+    if (storeId && (await isWaiting(storeId))) await inRescueTurn(() => takeInWaiting(storeId));
   });
