@@ -65,6 +65,9 @@ export async function deleteRow<T extends TableName>(table: T, key: RowKey<T>, d
   return result.changes > 0;
 }
 
+// e.g. table = 'products'
+// e.g. given = ['id', 'name']
+// e.g. borrowed = []
 function upsertSql(table: TableName, given: string[]): string {
   const { columns, primaryKey } = tableOf(table);
   const missingKey = primaryKey.find((column) => !given.includes(column));

@@ -33,6 +33,9 @@ export interface SideTables {
   drop(db: LocalDb): Promise<void>;
 }
 
+// e.g. name = ''
+// e.g. tables = ['products']
+
 export function sideTables(name: string, tables: readonly TableName[]): SideTables {
   const names = new RegExp(`\\b(${tables.join('|')})\\b`, 'g');
   const aside = (sql: string) => sql.replace(names, `${name}$&`);

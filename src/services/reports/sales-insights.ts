@@ -36,6 +36,9 @@ const SOURCES = [
   },
 ];
 
+// e.g. source = SOURCES[0]
+// e.g. it = SOURCES[0]
+
 type SqlOf = (source: (typeof SOURCES)[number]) => string;
 
 /** The sums of each part of the period, still to be added up. */

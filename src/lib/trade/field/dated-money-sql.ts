@@ -225,6 +225,9 @@ export const datedMoneySql = ({ store, sale, entry, isThen }: Asked, ...kinds: M
     })
     .join(' UNION ALL ');
 
+// e.g. asked = { store: '?1', sale: 'TRUE', entry: 'TRUE', isThen: () => 'TRUE' }
+// e.g. products = '(?2)'
+
 /** How much of each of the `products`, a list in SQL, was handed over, less what was taken back. */
 export const productsSoldSql = (asked: Asked, products: string): string => `
   SELECT line.product_id AS productId, TOTAL(money.sign * ${soldCentsSql('s')}) AS revenue,

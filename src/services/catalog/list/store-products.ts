@@ -1,6 +1,5 @@
 // The outlet's product list, a page at a time.
 import { withLocalDb } from '#db/connection.ts';
-import type { LocalDb } from '#db/types.ts';
 import { shortestSpelling } from '#lib/barcode.ts';
 import { classifyStockStatus, LOW_STOCK_THRESHOLD_SQL, type StockStatus } from '#lib/trade/goods/stock-status.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/inventory/floor-stock.ts';
@@ -95,8 +94,7 @@ const STOCK_CONDITIONS: Record<StockFilter, string> = {
 };
 
 /** Where the outlet's products come from. Each of the activity conditions binds the outlet id once. */
-async function sourceOf(db: LocalDb, storeId: string) {
-  const byListing = await isCatalogListingMode(db, storeId);
+function sourceOf(byListing: boolean) {
   const owner = byListing ? 'sp' : 'p';
   const all = `${owner}.store_id = ? AND p.deleted_at IS NULL`;
   return {
@@ -137,7 +135,7 @@ export function queryStoreProductsPage(request: PageRequest): Promise<StoreProdu
   const { storeId, stockFilter = 'all', activityFilter = 'active', cursor, limit = STORE_PRODUCTS_PAGE_SIZE } = request;
   const search = request.search?.trim();
   return withLocalDb(async (db) => {
-    const { from, stockJoins, isActive, activity } = await sourceOf(db, storeId);
+    const { from, stockJoins, isActive, activity } = sourceOf(await isCatalogListingMode(db, storeId));
     const conditions = [activity[activityFilter], STOCK_CONDITIONS[stockFilter]];
     const values = [storeId];
     if (search) {
@@ -180,7 +178,7 @@ export function queryStoreProductsPage(request: PageRequest): Promise<StoreProdu
 /** Of the active products, whatever the list is filtered by. */
 export const queryStoreProductsStats = (storeId: string): Promise<StoreProductsStats> =>
   withLocalDb(async (db) => {
-    const { from, stockJoins, activity } = await sourceOf(db, storeId);
+    const { from, stockJoins, activity } = sourceOf(await isCatalogListingMode(db, storeId));
     const sql = `SELECT COUNT(*) AS totalProducts, COUNT(*) FILTER (WHERE ${STOCK_CONDITIONS.in_stock}) AS inStock,
                         COUNT(*) FILTER (WHERE ${STOCK_CONDITIONS.expiring}) AS expiring
                  FROM ${from} ${stockJoins} WHERE ${activity.active}`;

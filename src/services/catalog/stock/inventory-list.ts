@@ -133,6 +133,7 @@ export const selectInventoryProducts = (
   db?: LocalDb,
 ): Promise<InventoryProduct[]> => selectInventoryColumns(OWN_COLUMNS, plan, storeId, where, limit, db);
 
+// e.g. params = { storeId: '' }
 async function countMatching(plan: InventoryQtyPlan, params: InventoryListParams): Promise<number> {
   const where = buildInventoryListFilterClause(params, { qtySql: plan.qtySql });
   // Counting reads every product, so it is spared the stock where no filter asks for it.

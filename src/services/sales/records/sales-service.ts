@@ -18,6 +18,8 @@ import type {
   SalesSummary,
 } from './types.ts';
 
+// e.g. source = PROJECTED
+
 const isLineOf = ({ lines }: SaleSource, saleId: string): string =>
   `line.${lines.saleId} = ${saleId} AND line.deleted_at IS NULL`;
 

@@ -1,0 +1,100 @@
+import type { DatabaseSync } from 'node:sqlite';
+import { type Examples, GAP, type MakeText, versionsOf } from './unknowns.ts';
+
+/** The SQL of one file, as `findTexts` notes it. */
+export interface NotedTexts {
+  file: string;
+  examples: Examples;
+  texts: { line: number; make: MakeText }[];
+}
+
+const STATEMENT = /^\s*(?:WITH|SELECT|INSERT|REPLACE|UPDATE|DELETE|CREATE TEMP)\s/;
+
+const FILLINGS = ['rowid', 'NULL', '', '=', 'AND 1', 'rowid = 1'];
+
+/** For a text that asks the schema about a table: any will do. */
+const ANY_TABLE: Examples = { table: () => 'products' };
+
+const MOST_TRIES = 2000;
+
+const gaps = new RegExp(GAP, 'g');
+
+const tablesOf = (db: DatabaseSync): string[] =>
+  db
+    .prepare("SELECT name FROM sqlite_master WHERE type = 'table'")
+    .all()
+    .map(({ name }) => String(name));
+
+/** Why the database refuses a text, whatever stands in its gaps; null where it takes it. */
+function refusalOf(db: DatabaseSync, tables: string[], text: string): string | null {
+  const refusals = new Map<string, number>();
+  let tries = 0;
+  const isTaken = (sql: string): boolean => {
+    const gap = GAP.exec(sql);
+    if (gap) {
+      const isTable = /\b(?:FROM|JOIN|INTO|UPDATE)\s+$/.test(sql.slice(0, gap.index));
+      return (isTable ? tables : FILLINGS).some(
+        (filling) => tries < MOST_TRIES && isTaken(sql.replaceAll(gap[0], () => filling)),
+      );
+    }
+    tries++;
+    try {
+      if (sql.trimStart().startsWith('CREATE')) db.exec(sql);
+      else db.prepare(sql);
+      return true;
+    } catch (error) {
+      const { message } = error as Error;
+      refusals.set(message, (refusals.get(message) ?? 0) + 1);
+      return false;
+    }
+  };
+  if (isTaken(text)) return null;
+  const [commonest] = [...refusals].sort(([, a], [, b]) => b - a);
+  return commonest?.[0] ?? 'nothing fits';
+}
+
+/** Whether all that `part` says stands in `whole` too, in that order. */
+function isPartOf(whole: string, part: string): boolean {
+  let at = 0;
+  return part.split(gaps).every((said, i) => {
+    // Every other piece is the name of a gap.
+    if (i % 2 === 1) return true;
+    const found = whole.indexOf(said, at);
+    at = found + said.length;
+    return found >= 0;
+  });
+}
+
+/** What the tables don't take, each as "path:line why" and the text. */
+export function findSqlFaults(noted: NotedTexts[], db: DatabaseSync): string[] {
+  const tables = tablesOf(db);
+  const taken: string[] = [];
+  const refused: { at: string; why: string; sql: string }[] = [];
+
+  const tryText = (at: string, make: MakeText, examples: Examples) => {
+    for (const sql of versionsOf(make, examples)) {
+      if (!STATEMENT.test(sql)) continue;
+      const why = refusalOf(db, tables, sql);
+      if (why) return refused.push({ at, why, sql });
+      taken.push(sql);
+    }
+  };
+  for (const { file, examples, texts } of noted) {
+    for (const { line, make } of texts) {
+      const at = `${file}:${line}`;
+      try {
+        tryText(at, make, examples);
+      } catch {
+        try {
+          tryText(at, make, { ...ANY_TABLE, ...examples });
+        } catch (error) {
+          refused.push({ at, why: `can't be made: ${(error as Error).message}`, sql: '' });
+        }
+      }
+    }
+  }
+  // A subquery may name what stands around it.
+  return refused
+    .filter(({ sql }) => !sql || !taken.some((whole) => isPartOf(whole, sql)))
+    .map(({ at, why, sql }) => `${at} ${why}\n    ${sql.replace(/\s+/g, ' ').trim().slice(0, 400)}`);
+}
