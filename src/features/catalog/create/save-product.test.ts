@@ -43,6 +43,27 @@ test('back on Pricing, a new price and base unit change the same product and kee
   await expect(save()).rejects.toThrow('Failed to save product details.');
 });
 
+test('what is weighed sells in parts, until somebody switches that off', async () => {
+  const { progress, save } = await openWizard();
+  const sellsInParts = async () => {
+    await sync();
+    const units = await cloud.rows('product_uom_stacks', { product_id: progress.product?.id ?? '', deleted_at: null });
+    return units.map(({ is_fractional }) => is_fractional);
+  };
+  await save({ unit: unitNamed([], 'Kg.') });
+  expect(await sellsInParts()).toEqual([true]);
+  const id = progress.product?.id ?? '';
+  const { payload } = await readUnitSetup(id);
+  await persistUomConfiguratorPayload(id, {
+    ...payload,
+    baseAdvanced: { ...payload.baseAdvanced, isFractional: false },
+  });
+  await save({ price: '19' });
+  expect(await sellsInParts()).toEqual([false]);
+  await save({ unit: unitNamed([], 'Litre') });
+  expect(await sellsInParts()).toEqual([true]);
+});
+
 test('a master is made once, however often the save is tried', async () => {
   const { form, progress, save } = await openWizard(true);
   vi.spyOn(productService, 'create').mockRejectedValueOnce(new Error('The disk is full.'));

@@ -12,7 +12,7 @@ import { type NewProductField, PRODUCT_TEXTS } from '#services/catalog/products/
 import { fetchSubcategorySchema } from '#services/catalog/taxonomy/platform-catalog.ts';
 import { validateSpecForm } from '#services/catalog/taxonomy/spec-values.ts';
 import { parseOptionalCostCents, parseRequiredPriceCents } from '#services/catalog/units/typed-amounts.ts';
-import { type CatalogUnit, resolveCatalogUnitId } from '#services/catalog/units/unit-catalog.ts';
+import { type CatalogUnit, isMeasure, resolveCatalogUnitId } from '#services/catalog/units/unit-catalog.ts';
 import { buildDefaultBaseStackPayload } from '#services/catalog/units/unit-payload.ts';
 import { buildPayloadFromStack, persistUomConfiguratorPayload } from '#services/warehouse/unit-setup.ts';
 import { getProductUomStacksLocal } from '#services/warehouse/unit-stacks.ts';
@@ -150,7 +150,11 @@ export async function saveProduct(form: ProductForm & { unit: CatalogUnit }, con
     purchaseUnit: packs.some(({ uomId }) => uomId === withPacks?.purchaseUnit?.uomId)
       ? (withPacks?.purchaseUnit ?? null)
       : single.purchaseUnit,
-    baseAdvanced: { buyCostCents: fields.costCents },
+    baseAdvanced: {
+      buyCostCents: fields.costCents,
+      // Whoever has switched it off for this unit keeps that.
+      ...(withPacks?.baseUomId !== fields.baseUomId && { isFractional: isMeasure(form.unit.name) }),
+    },
   });
 
   // Last, since the cloud then has a newer state of the product, and would refuse an edit made from this one.

@@ -75,8 +75,8 @@ export function useCreateProduct() {
   });
   const isFinished = useRef(false);
   const stack = usePackagingStacks([progress.product?.id]).getStack(progress.product?.id ?? '');
-  const isSoldInParts =
-    isMeasure(form.unit?.name ?? '') || stack.some((row) => row.conversion_factor === 1 && row.is_fractional);
+  const savedBase = stack.find((row) => row.conversion_factor === 1);
+  const isSoldInParts = savedBase ? Boolean(savedBase.is_fractional) : isMeasure(form.unit?.name ?? '');
 
   const origin =
     params.fromWizard === '1'

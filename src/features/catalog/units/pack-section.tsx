@@ -4,8 +4,8 @@ import { parsePositiveNumber } from '#services/catalog/units/typed-amounts.ts';
 import { type CatalogUnit, normalizeUnitKey, unitNamed } from '#services/catalog/units/unit-catalog.ts';
 import { autoPackAmount } from '#services/catalog/units/unit-economics.ts';
 import { buildQuickUnitPills } from '#services/catalog/units/unit-labels.ts';
-import { minSellFor, type PackDraft, packDraftOf, type UnitsDraft } from '#services/catalog/units/units-draft.ts';
-import { BASE_UNIT_ID, closeTierRanges } from '#services/catalog/units/volume-tiers.ts';
+import { type PackDraft, packDraftOf, type UnitsDraft, withFractions } from '#services/catalog/units/units-draft.ts';
+import { BASE_UNIT_ID } from '#services/catalog/units/volume-tiers.ts';
 import { Button, FilterChip, IconButton, Row, Section } from '#ui/index.ts';
 import { PackList } from './pack-list.tsx';
 import { UnitSheet } from './unit-picker.tsx';
@@ -55,15 +55,7 @@ export function unitCard(unit: PackDraft, { draft, isReadonly, onChange }: Units
     onChangeMoq: (minSell) => set({ minSell }),
     onChangeMaxSell: (maxSell) => set({ maxSell }),
     onChangeMore: ({ isFractional, ...flags }) =>
-      set(
-        isFractional === undefined
-          ? flags
-          : {
-              isFractional,
-              minSell: minSellFor(unit.minSell, isFractional),
-              tiers: closeTierRanges(unit.tiers, isFractional),
-            },
-      ),
+      set(isFractional === undefined ? flags : withFractions(unit, isFractional)),
     onToggleVolume: (volumeEnabled) => set({ volumeEnabled }),
     onChangeUnitTiers: (tiers) => set({ tiers }),
   };

@@ -1,5 +1,6 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { parsePositiveNumber } from '#services/catalog/units/typed-amounts.ts';
+import { withBaseUnit } from '#services/catalog/units/units-draft.ts';
 import { BASE_UNIT_ID } from '#services/catalog/units/volume-tiers.ts';
 import { Stack } from '#ui/index.ts';
 import { keysOf, PackSection, type PackSectionProps, unitCard } from './pack-section.tsx';
@@ -37,7 +38,7 @@ export function UnitsForm(props: UnitsFormProps) {
           value={base}
           excludeKeys={keysOf(packs)}
           disabled={isReadonly}
-          onChange={({ id, name }) => onChange({ ...draft, base: { ...base, id, name: name.trim() } })}
+          onChange={(unit) => onChange(withBaseUnit(draft, unit))}
         />
         <UnitPricingCard {...unitCard(base, props)} />
       </Stack>

@@ -23,11 +23,18 @@ export interface CatalogUnit {
 
 export const FALLBACK_BASE_UNIT_NAMES = ['Unit', 'Piece', 'Bottle', 'Can', 'Sachet', 'Pack', 'Box'];
 
-export const normalizeUnitKey = (name: string): string => name.trim().toLowerCase();
+/** "Kg." is "kg". */
+export const normalizeUnitKey = (name: string): string =>
+  name
+    .replace(/[\s.]+$/, '')
+    .trimStart()
+    .toLowerCase();
 
 /** Weighed or poured, so sold in parts too. */
 export const isMeasure = (name: string): boolean =>
-  /^(kgs?|kilos?|kilogram(me)?s?|g|gram(me)?s?|l|lt|ltr|lit(er|re)s?)$/.test(normalizeUnitKey(name));
+  /^(kgs?|kilos?|kilogram(me)?s?|g|gram(me)?s?|l|lt|ltr|lit(er|re)s?)$/.test(
+    normalizeUnitKey(name).replaceAll('.', ''),
+  );
 
 export const fallbackUnitId = (name: string): string => FALLBACK_PREFIX + normalizeUnitKey(name);
 
@@ -45,7 +52,7 @@ const findByName = (units: readonly CatalogUnit[], name: string) =>
 
 /** The catalog's unit of that name, else one that is yet to be made. */
 export const unitNamed = (units: readonly CatalogUnit[], name: string): CatalogUnit =>
-  findByName(units, name) ?? fallbackUnit(name.trim());
+  findByName(units, name) ?? fallbackUnit(name.replace(/[\s.]+$/, '').trimStart());
 
 const byName = (a: CatalogUnit, b: CatalogUnit) => a.name.localeCompare(b.name, undefined, { sensitivity: 'base' });
 

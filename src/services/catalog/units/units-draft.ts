@@ -2,9 +2,14 @@
 import { formatAmount } from '#lib/money.ts';
 import { UNREADABLE } from '#lib/typed-number.ts';
 import { parseMoneyAmount, parsePositiveNumber, typedCents } from './typed-amounts.ts';
-import { type CatalogUnit, fallbackUnitId, normalizeUnitKey, resolveCatalogUnitId } from './unit-catalog.ts';
+import { type CatalogUnit, fallbackUnitId, isMeasure, normalizeUnitKey, resolveCatalogUnitId } from './unit-catalog.ts';
 import type { Problem, SellingUnit, UnitSettings, UomConfiguratorPayload } from './unit-payload.ts';
-import { checkTierMinValidity, type PriceTierDraft, validateProductPriceTiers } from './volume-tiers.ts';
+import {
+  checkTierMinValidity,
+  closeTierRanges,
+  type PriceTierDraft,
+  validateProductPriceTiers,
+} from './volume-tiers.ts';
 
 /** One unit. The base unit is held like a pack of 1. */
 export interface PackDraft {
@@ -43,11 +48,25 @@ export function minSellFor(minSell: string, isFractional: boolean): string {
   return min === null || min < 1 ? '1' : minSell;
 }
 
+/** Its smallest order and its volume prices follow. */
+export const withFractions = (unit: PackDraft, isFractional: boolean): PackDraft => ({
+  ...unit,
+  isFractional,
+  minSell: minSellFor(unit.minSell, isFractional),
+  tiers: closeTierRanges(unit.tiers, isFractional),
+});
+
+/** What is weighed or poured sells in parts, until somebody says otherwise. */
+export const withBaseUnit = ({ base, ...draft }: UnitsDraft, { id, name }: CatalogUnit): UnitsDraft => ({
+  ...draft,
+  base: { ...(id === base.id ? base : withFractions(base, isMeasure(name))), id, name: name.trim() },
+});
+
 export function packDraftOf(
   { id, name }: Pick<CatalogUnit, 'id' | 'name'>,
   unit: Partial<SellingUnit> = {},
 ): PackDraft {
-  const { isFractional = false, allowSelling = true, isPriceAutomatic = false, minSellQuantity } = unit;
+  const { isFractional = isMeasure(name), allowSelling = true, isPriceAutomatic = false, minSellQuantity } = unit;
   return {
     id,
     name: name.trim(),
