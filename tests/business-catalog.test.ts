@@ -94,7 +94,7 @@ test('a price list makes 200 products, raises their prices when it comes again, 
   await press(page, 'Import 0 products');
   await sees(page, 'Nothing to import');
   await press(page, 'OK');
-  await page.getByRole('radio', { name: 'Take their prices from the file (200 changed)' }).click();
+  await page.getByRole('radio', { name: 'Change 200 prices at both outlets' }).click();
   await press(page, 'Change 200 prices');
   await press(page, 'Done');
   const products = (await shop.cloud.rows('products', { deleted_at: null })).filter(({ name }) => /^Zomi /.test(name));

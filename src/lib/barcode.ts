@@ -4,6 +4,10 @@ export function barcodeSpellings(code: string): string[] {
   return /^0\d{12}$/.test(code) ? [code, code.slice(1)] : [code];
 }
 
+/** A spreadsheet takes a code of digits for a number, and the zeros before it away. */
+export const withoutLeadingZeros = (code: string): string =>
+  /^\d+$/.test(code) ? code.replace(/^0+(?=\d)/, '') : code;
+
 /** This many digits are a barcode, not a name, a price or a count. */
 export const looksLikeBarcode = (text: string): boolean => /^\d{8,}$/.test(text);
 
@@ -11,6 +15,16 @@ export const looksLikeBarcode = (text: string): boolean => /^\d{8,}$/.test(text)
 export function isPrintedBarcode(text: string): boolean {
   const sum = [...text].reverse().reduce((total, digit, place) => total + Number(digit) * (place % 2 ? 3 : 1), 0);
   return /^\d{12,14}$/.test(text) && sum % 10 === 0;
+}
+
+/** Why a barcode may not scan, and what it was if only its zeros are missing. Codes that a shop made up are left alone. */
+export function barcodeDoubt(code: string): { message: string; likely?: string } | null {
+  if (!/^\d{10,14}$/.test(code) || isPrintedBarcode(code)) return null;
+  const likely = code.padStart(12, '0');
+  if (code.length < 12 && isPrintedBarcode(likely)) return { message: `Barcode ${code} has lost its zero`, likely };
+  if (code.length === 10) return null;
+  if (code.length === 11) return { message: `Barcode ${code} has 11 digits: one is missing` };
+  return { message: `The last digit of barcode ${code} does not fit the others` };
 }
 
 /** The product for a scanned or typed code: by its whole barcode, else its whole SKU. */

@@ -41,7 +41,8 @@ export interface PriceUpdatePatch {
 
 const gridPath = (merchantId: string) => apiPath`/merchants/${merchantId}/price-grid`;
 
-async function readUnits(merchantId: string, ids: ReadonlySet<string>): Promise<GridRow[]> {
+/** Of up to `PRICE_UPDATE_MAX_PRODUCTS` products. */
+export async function readPriceGrid(merchantId: string, ids: ReadonlySet<string>): Promise<GridRow[]> {
   const units: GridRow[] = [];
   for (let offset = 0; ; ) {
     const query = { product_ids: [...ids].join(','), limit: PRICE_UPDATE_MAX_ROWS, offset };
@@ -58,7 +59,7 @@ async function readUnits(merchantId: string, ids: ReadonlySet<string>): Promise<
 
 /** Whole products only, as many as fit. `leftOut` counts the others, and those that are gone. */
 export async function loadPriceUpdateRows(merchantId: string, productIds: readonly string[]) {
-  const units = await readUnits(merchantId, new Set(productIds.slice(0, PRICE_UPDATE_MAX_PRODUCTS)));
+  const units = await readPriceGrid(merchantId, new Set(productIds.slice(0, PRICE_UPDATE_MAX_PRODUCTS)));
   const rows: PriceUpdateRow[] = [];
   let leftOut = productIds.length;
   for (const ofProduct of Map.groupBy(units, ({ product_id }) => product_id).values()) {

@@ -50,3 +50,13 @@ export function quantityInCell(cell: string | undefined, uom = ''): string {
 
 /** A spreadsheet that took a code for a number adds ".0". */
 export const cleanCode = (cell: string | undefined): string => cleanCell(cell).replace(/^(\d+)\.0+$/, '$1');
+
+const LONGEST_BARCODE = 14;
+
+/** Typed in groups, or shown with thousands separators. Two codes in one cell stay as they are. */
+export function cleanBarcode(cell: string | undefined): string {
+  const code = cleanCode(cell);
+  const digits = code.replace(/[\s,]|\.0+$/g, '');
+  const isOne = /^\d+(\s+\d+)*$|^\d{1,3}(,\d{3})+(\.0+)?$/.test(code) && digits.length <= LONGEST_BARCODE;
+  return isOne ? digits : code;
+}

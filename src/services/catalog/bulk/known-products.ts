@@ -2,16 +2,27 @@
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { attempt } from '#lib/attempt.ts';
+import { withoutLeadingZeros } from '#lib/barcode.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { type Discount, fixedOfferOf } from '#lib/trade/money/product-prices.ts';
 import { readMoney } from '#lib/typed-number.ts';
-import { errorMessage } from '#lib/values.ts';
+import { chunk, errorMessage } from '#lib/values.ts';
 import { type CatalogProduct, listCatalogProducts } from '#services/cloud/business/catalogs.ts';
+import { updateProductStoreSellOptions } from '#services/cloud/business/listings.ts';
 import { readProducts } from '#services/cloud/business/page-query.ts';
+import { requestSync } from '#services/outbox/triggers.ts';
 import { PRICE_UPDATE_MAX_PRODUCTS } from '../price-review.ts';
-import { hidesNewPrice, type OffersChoice, type PriceUpdatePatch, savePriceUpdate } from '../price-update.ts';
+import {
+  hidesNewPrice,
+  type OffersChoice,
+  type PriceUpdatePatch,
+  readPriceGrid,
+  savePriceUpdate,
+} from '../price-update.ts';
+import { sendWaitingCatalogChanges } from '../send-waiting-changes.ts';
 import { loadGlobalUnitCatalog, normalizeUnitKey } from '../units/unit-catalog.ts';
 import { type BulkRow, bulkRowSeed, DEFAULT_BULK_UOM } from './bulk-row.ts';
+import { cleanBarcode, cleanCell, cleanCode } from './cells.ts';
 import type { BulkPublishRowResult } from './publish.ts';
 import { codeKey } from './review.ts';
 
@@ -25,6 +36,14 @@ export interface KnownProduct {
   offerCents: number | null;
   baseUnitId: string | null;
   unitKeys: string[];
+  /** Of outlets that have a price of their own, if the file's is not the catalog's. */
+  outletPrices: OutletPrice[];
+}
+
+interface OutletPrice {
+  storeId: string | null;
+  storeName: string;
+  cents: number;
 }
 
 export interface KnownRow {
@@ -32,6 +51,8 @@ export interface KnownRow {
   product: KnownProduct | null;
   /** The file's price, where it is another one. */
   priceCents: number | null;
+  /** The outlet that has the file's price for its own: the list may have come from there, and changes nothing. */
+  chargedAt?: string;
 }
 
 type Held = Pick<
@@ -47,9 +68,51 @@ async function readHeldHere(catalogId: string): Promise<Held[]> {
   return products.map((product) => ({ ...product, offer_price_cents: fixedOfferOf(product) }));
 }
 
-/** The whole catalog's: a device holds only what its own outlets sell. */
-export async function readKnownProducts(catalog: { merchantId: string; catalogId: string }): Promise<KnownProduct[]> {
-  const { merchantId, catalogId } = catalog;
+async function readOutletPricesHere(productIds: readonly string[]) {
+  const sql = `SELECT o.product_id, o.store_id AS storeId, s.name AS storeName, o.sell_price_cents AS cents
+    FROM store_product_sell_options o JOIN products p ON p.id = o.product_id AND p.base_uom_id = o.uom_id
+    JOIN stores s ON s.id = o.store_id
+    WHERE o.product_id IN ${SQL_LIST} AND o.sell_price_cents IS NOT NULL ORDER BY s.name`;
+  return withLocalDb((db) => db.all<OutletPrice & { product_id: string }>(sql, [listOf(productIds)]));
+}
+
+async function readOutletPrices(merchantId: string, products: readonly KnownProduct[]) {
+  const unitOf = new Map(products.map(({ id, baseUnitId }) => [id, baseUnitId]));
+  const prices: (OutletPrice & { product_id: string })[] = [];
+  for (const ids of chunk([...unitOf.keys()], PRICE_UPDATE_MAX_PRODUCTS)) {
+    const grid = await attempt('[bulk-products] The cloud did not list the outlets’ prices', () =>
+      readPriceGrid(merchantId, new Set(ids)),
+    );
+    const ofBase = grid?.filter(({ product_id, uom_id }) => unitOf.get(product_id) === uom_id);
+    const read = ofBase?.flatMap(({ product_id, outlet_prices }) =>
+      outlet_prices.map((price) => ({
+        product_id,
+        storeId: price.store_id,
+        storeName: price.store_name,
+        cents: price.sell_price_cents,
+      })),
+    );
+    prices.push(...(read ?? (await readOutletPricesHere(ids))));
+  }
+  return Map.groupBy(prices, ({ product_id }) => product_id);
+}
+
+interface Catalog {
+  merchantId: string;
+  catalogId: string;
+}
+
+/** The catalog's products, and what outlets charge for those that the list has at another price than the catalog. */
+export async function readKnownProducts(catalog: Catalog, rows: readonly BulkRow[] = []): Promise<KnownProduct[]> {
+  const products = await readCatalog(catalog);
+  const known = [...findKnownRows(rows, products, catalog.catalogId).values()];
+  const differing = known.flatMap(({ product, priceCents }) => (product && priceCents ? product : []));
+  const prices = await readOutletPrices(catalog.merchantId, differing);
+  return products.map((product) => ({ ...product, outletPrices: prices.get(product.id) ?? [] }));
+}
+
+/** The whole of it: a device holds only what its own outlets sell. */
+async function readCatalog({ merchantId, catalogId }: Catalog): Promise<KnownProduct[]> {
   const [held, units] = await Promise.all([
     attempt('[bulk-products] The cloud did not list the catalog', () =>
       readProducts(Infinity, (page) => listCatalogProducts(merchantId, catalogId, page)),
@@ -69,13 +132,29 @@ export async function readKnownProducts(catalog: { merchantId: string; catalogId
     }) => {
       const unit = units.find((unit) => unit.id === baseUnitId);
       const unitKeys = unit ? [unit.name, unit.abbr].map(normalizeUnitKey) : [];
-      return { id, name, sku, barcode, priceCents, offerCents, baseUnitId, unitKeys };
+      return { id, name, sku, barcode, priceCents, offerCents, baseUnitId, unitKeys, outletPrices: [] };
     },
   );
 }
 
-const index = (products: readonly KnownProduct[], field: 'barcode' | 'sku' | 'name') =>
-  Map.groupBy(products, (product) => codeKey(product[field]));
+/** As a file would have it. */
+const FILE_KEYS = {
+  barcode: (code: string | null) => codeKey(cleanBarcode(code ?? '')),
+  sku: (code: string | null) => codeKey(cleanCode(code ?? '')),
+  name: (name: string | null) => codeKey(cleanCell(name ?? '')),
+};
+
+/** The products that a cell means: those that have it as it stands, else those that have it with zeros before it. */
+function finder(products: readonly KnownProduct[], field: keyof typeof FILE_KEYS) {
+  const keyOf = FILE_KEYS[field];
+  const exact = Map.groupBy(products, (product) => keyOf(product[field]));
+  const bare = Map.groupBy(products, (product) => withoutLeadingZeros(keyOf(product[field])));
+  return (row: BulkRow): KnownProduct[] => {
+    const key = keyOf(row[field]);
+    if (!key) return [];
+    return exact.get(key) ?? (field === 'name' ? [] : (bare.get(withoutLeadingZeros(key)) ?? []));
+  };
+}
 
 /** By row id. One that was imported before at the price of today is not among them: it makes no second product. */
 export function findKnownRows(
@@ -83,10 +162,10 @@ export function findKnownRows(
   products: readonly KnownProduct[],
   catalogId: string,
 ): Map<string, KnownRow> {
-  const fields = (['barcode', 'sku', 'name'] as const).map((field) => [field, index(products, field)] as const);
+  const finders = (['barcode', 'sku', 'name'] as const).map((field) => finder(products, field));
   const known = new Map<string, KnownRow>();
   for (const row of rows) {
-    const alike = fields.map(([field, by]) => (codeKey(row[field]) && by.get(codeKey(row[field]))) || []);
+    const alike = finders.map((find) => find(row));
     const nearest = alike.find((same) => same.length > 0);
     if (!nearest) continue;
     const own = alike.flat().find(({ id }) => id === seededUuid(bulkRowSeed(row, catalogId)));
@@ -96,7 +175,8 @@ export function findKnownRows(
     const unit = normalizeUnitKey(row.uom);
     const isSameUnit = unit === DEFAULT_BULK_UOM || product?.unitKeys.includes(unit);
     const isRepriced = product?.baseUnitId && isSameUnit && cents && cents !== product.priceCents;
-    known.set(row.id, { product, priceCents: isRepriced ? cents : null });
+    const chargedAt = isRepriced ? product.outletPrices.find((own) => own.cents === cents)?.storeName : undefined;
+    known.set(row.id, { product, priceCents: isRepriced && !chargedAt ? cents : null, chargedAt });
   }
   // Two lines for one product do not say which price is meant.
   for (const group of Map.groupBy(known.values(), ({ product }) => product?.id).values()) {
@@ -115,7 +195,7 @@ export async function readRowsImportedBefore(rows: readonly BulkRow[], catalogId
 }
 
 /** What to do with the rows that are held back because the catalog has their products. */
-export type KnownRowsChoice = 'leave' | 'reprice' | 'reprice_and_end_offers' | 'add';
+export type KnownRowsChoice = 'leave' | 'reprice_here' | 'reprice' | 'reprice_and_end_offers' | 'add';
 
 /** The new price would not be charged, as the product is on offer for less. */
 export const isOnOfferBelow = ({ product, priceCents }: KnownRow): boolean =>
@@ -126,6 +206,21 @@ export function planImport(ready: readonly BulkRow[], known: ReadonlyMap<string,
     toAdd: choice === 'add' ? [...ready] : ready.filter(({ id }) => !known.has(id)),
     toReprice: choice.startsWith('reprice') ? ready.filter(({ id }) => known.get(id)?.priceCents) : [],
   };
+}
+
+/** The list price there, or that of all others. */
+export const priceAt = ({ outletPrices, priceCents }: KnownProduct, outletId?: string | null): number =>
+  outletPrices.find(({ storeId }) => storeId === outletId)?.cents ?? priceCents;
+
+/** Which other outlets go on charging prices of their own for these rows, by name, and for how many. */
+export function keptOutletPrices(
+  rows: readonly BulkRow[],
+  known: ReadonlyMap<string, KnownRow>,
+  hereId?: string | null,
+): [string, number][] {
+  const prices = rows.flatMap(({ id }) => known.get(id)?.product?.outletPrices ?? []);
+  const owners = prices.filter(({ storeId }) => storeId !== hereId);
+  return [...Map.groupBy(owners, ({ storeName }) => storeName)].map(([name, { length }]) => [name, length]);
 }
 
 /** Price and cost from the file, for every outlet that has no price of its own. Stock stays as it is. */
@@ -159,4 +254,59 @@ export async function repriceKnownRows(
     }
   }
   return results;
+}
+
+const OUTLET_PRICES_AT_ONCE = 10;
+
+/** The file's prices as this outlet's own. All others, and the cost, stay as they are. */
+async function repriceKnownRowsAt(
+  storeId: string,
+  merchantId: string,
+  rows: readonly BulkRow[],
+  known: ReadonlyMap<string, KnownRow>,
+): Promise<BulkPublishRowResult[]> {
+  async function reprice(row: BulkRow): Promise<BulkPublishRowResult[]> {
+    const { product, priceCents } = known.get(row.id) ?? {};
+    if (!product?.baseUnitId || !priceCents) return [];
+    const before = product.outletPrices.find((own) => own.storeId === storeId)?.cents ?? null;
+    const price = { uom_id: product.baseUnitId, sell_price_cents: priceCents, loaded: { sell_price_cents: before } };
+    const error = await updateProductStoreSellOptions(merchantId, product.id, storeId, [price]).then(
+      () => undefined,
+      (thrown) => errorMessage(thrown, 'The price was not changed.'),
+    );
+    return [{ rowId: row.id, name: row.name.trim(), productId: product.id, ok: !error, error, isRepriced: true }];
+  }
+  await sendWaitingCatalogChanges();
+  const results: BulkPublishRowResult[] = [];
+  for (const together of chunk(rows, OUTLET_PRICES_AT_ONCE)) {
+    results.push(...(await Promise.all(together.map(reprice))).flat());
+  }
+  requestSync();
+  return results;
+}
+
+interface Outlet {
+  merchantId: string;
+  /** For which the list is taken in. */
+  originStoreId: string | null;
+}
+
+/** The prices of the file, there or everywhere. Another outlet with a price of its own keeps it. */
+export async function takePrices(
+  { merchantId, originStoreId }: Outlet,
+  rows: readonly BulkRow[],
+  known: ReadonlyMap<string, KnownRow>,
+  choice: KnownRowsChoice,
+): Promise<BulkPublishRowResult[]> {
+  if (choice === 'reprice_here' && originStoreId) return repriceKnownRowsAt(originStoreId, merchantId, rows, known);
+  const offers = choice === 'reprice_and_end_offers' ? 'end' : 'keep';
+  const results = await repriceKnownRows(merchantId, rows, known, offers);
+  const hasOwn = ({ id }: BulkRow) =>
+    known.get(id)?.product?.outletPrices.some(({ storeId }) => storeId === originStoreId);
+  const changed = rows.filter((row) => hasOwn(row) && results.some(({ rowId, ok }) => ok && rowId === row.id));
+  if (!originStoreId || changed.length === 0) return results;
+  const own = new Map(
+    (await repriceKnownRowsAt(originStoreId, merchantId, changed, known)).map((each) => [each.rowId, each]),
+  );
+  return results.map((result) => own.get(result.rowId) ?? result);
 }

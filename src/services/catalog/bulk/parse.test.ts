@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { barcodeDoubt } from '#lib/barcode.ts';
 import { parseBulkProductsCsv, parseBulkProductsFile } from '../offered.ts';
 import { bulkRowHasWarning, createEmptyBulkRow, isBulkRowBlank } from './bulk-row.ts';
 import { amountInCell, cleanCell } from './cells.ts';
@@ -104,6 +105,22 @@ test('a cell goes on over its line breaks, and lines are counted as in the file'
     'Soap, blue: 5.00',
   ]);
   expect(errors).toEqual(['Line 7: missing name.', 'Line 8: invalid price "x".']);
+});
+
+test.each([
+  ['5 449 000 000996', '5449000000996', undefined],
+  ['5,449,000,000,996.00', '5449000000996', undefined],
+  ['12345678905', '12345678905', { likely: '012345678905' }],
+  ['12345678906', '12345678906', { message: expect.stringContaining('11 digits') }],
+  ['5449000000995', '5449000000995', { message: expect.stringContaining('last digit') }],
+  ['5449000000996 5449000000995', '5449000000996 5449000000995', undefined],
+  ['SHOP 17', 'SHOP 17', undefined],
+  ['1234567890', '1234567890', undefined],
+])('the barcode %s is read as %s, with what looks wrong', (cell, barcode, doubt) => {
+  const [read] = parseBulkProductsCsv(`name,price,barcode\nSoap,1,"${cell}"`).rows;
+  expect(read?.barcode).toBe(barcode);
+  if (doubt) expect(barcodeDoubt(barcode)).toMatchObject(doubt);
+  else expect(barcodeDoubt(barcode)).toBeNull();
 });
 
 test('rows that share a barcode are held back, and a repeated name is pointed out', () => {

@@ -4,7 +4,7 @@ import { isSumLabel } from '#lib/csv-reader.ts';
 import { withEach } from '#lib/values.ts';
 import { LISTED_TEXTS } from '../products/product-columns.ts';
 import { type BulkRow, createEmptyBulkRow, normalizeBulkUom } from './bulk-row.ts';
-import { amountInCell, cleanCell, cleanCode, quantityInCell } from './cells.ts';
+import { amountInCell, cleanBarcode, cleanCell, cleanCode, quantityInCell } from './cells.ts';
 import {
   BULK_CSV_HEADERS,
   BULK_IMPORT_FIELDS,
@@ -81,7 +81,7 @@ export function parseBulkProductsWithMapping(text: string, chosen?: BulkMapping)
   for (const { line, cells } of file.data) {
     const cell = (field: BulkField) => cells[mapping.indexOf(field)];
     const [name, typedPrice, cost] = [cleanCell(cell('name')), cleanCell(cell('price')), cleanCell(cell('cost'))];
-    const [sku, barcode] = [cleanCode(cell('sku')), cleanCode(cell('barcode'))];
+    const [sku, barcode] = [cleanCode(cell('sku')), cleanBarcode(cell('barcode'))];
     if (!(name || typedPrice || sku || barcode) || isNoProduct(name, sku)) continue;
     const price = typedPrice && amountText(typedPrice);
     if (!name || price === null) {

@@ -1,16 +1,24 @@
 import { expect, test } from 'vitest';
-import { DEMO_BUSINESS, demoUnitId } from '#tests/cloud.ts';
+import { escapeCsvValue } from '#lib/csv.ts';
+import { readCsvRecords } from '#lib/csv-reader.ts';
+import { DEMO_BUSINESS, DEMO_OUTLETS, demoUnitId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
-import { parseBulkProductsCsv } from '../offered.ts';
+import { updateProductStoreSellOptions } from '../../cloud/business/listings.ts';
+import { FLOOR_QTY_PLAN } from '../../inventory/qty-plan.ts';
+import { parseBulkProductsCsv, parseBulkProductsFile } from '../offered.ts';
 import { productService } from '../product-service.ts';
 import { deleteProductPermanently } from '../products/delete-product.ts';
+import { buildInventoryCsv } from '../stock/inventory-csv.ts';
+import { queryInventoryGridCsvRows, withUnitNames } from '../stock/inventory-grid.ts';
 import {
   findKnownRows,
   isOnOfferBelow,
+  type KnownRowsChoice,
   planImport,
   readKnownProducts,
   readRowsImportedBefore,
   repriceKnownRows,
+  takePrices,
 } from './known-products.ts';
 import { publishBulkProducts } from './publish.ts';
 import { readOutletStockByCode } from './review.ts';
@@ -98,6 +106,62 @@ test('a price list that comes again with other prices changes them, and makes no
   expect(prices).toEqual([250, 300, 2100]);
 });
 
+/** The inventory's list of the outlet, with each cell as a spreadsheet saves it again. */
+async function rewrittenList(storeId: string, rewrite: (cell: string) => string, delimiter: string) {
+  const products = await queryInventoryGridCsvRows(FLOOR_QTY_PLAN, { storeId, activityFilter: 'all' });
+  const csv = buildInventoryCsv(await withUnitNames(products), true);
+  const { records } = readCsvRecords(csv, ',');
+  const lines = records.map(({ cells }) => cells.map((cell) => escapeCsvValue(rewrite(cell))).join(delimiter));
+  return parseBulkProductsFile(Buffer.from(`\uFEFF${lines.join('\r\n')}\r\n${delimiter.repeat(5)}\r\n`)).rows;
+}
+
+const BUSINESS = { merchantId: DEMO_BUSINESS.id, catalogId: DEMO_BUSINESS.catalogId };
+
+test.each([
+  ['as it left', ',', /^$/, ''],
+  ['without leading zeros', '\t', /^0+(?=\d+$)/, ''],
+  ['with decimal commas', ';', /(?<=^\d+)\.(?=\d+$)/, ','],
+  ['with codes in groups', ',', /(?<=^\d{6})(?=\d{6,7}$)/, ' '],
+  ['with thousands marked', ',', /(?<=^\d+)(?=\d{3}\.\d\d$)/, ','],
+])('the price list of each outlet that comes back %s changes nothing', async (_how, delimiter, lost, put) => {
+  const odd = { ...BUSINESS, storeId, baseUomId: demoUnitId('Piece') };
+  const zest = await productService.create({ ...odd, name: 'Zest,\n"can"', priceCents: 750, barcode: '0012345678905' });
+  await productService.create({ ...odd, name: "'Best' =soap", priceCents: 1_234_500, sku: '00042' });
+  await sync();
+  const own = [{ uom_id: demoUnitId('Piece'), sell_price_cents: 800 }];
+  await updateProductStoreSellOptions(BUSINESS.merchantId, zest.id, DEMO_OUTLETS.tafo.id, own);
+  for (const outlet of ['adum', 'tafo'] as const) {
+    await newDevice('abena', outlet);
+    const rows = await rewrittenList(DEMO_OUTLETS[outlet].id, (cell) => cell.replace(lost, put), delimiter);
+    expect(rows.find(({ name }) => name.startsWith('Zest'))?.price).toBe(outlet === 'tafo' ? '8.00' : '7.50');
+    const known = findKnownRows(rows, await readKnownProducts(BUSINESS, rows), BUSINESS.catalogId);
+    const { toAdd, toReprice } = planImport(rows, known, 'reprice');
+    expect([...toAdd, ...toReprice]).toEqual([]);
+  }
+});
+
+test('a price that was changed in the list of one outlet is changed there alone, or everywhere', async () => {
+  const product = { ...BUSINESS, storeId, baseUomId: demoUnitId('Piece'), name: 'Comb', priceCents: 500 };
+  const { id } = await productService.create(product);
+  await sync();
+  const tafo = { merchantId: BUSINESS.merchantId, originStoreId: DEMO_OUTLETS.tafo.id };
+  async function take(price: number, choice: KnownRowsChoice) {
+    const { rows } = parseBulkProductsCsv(`name,price,cost\nComb,${price},2`);
+    const known = findKnownRows(rows, await readKnownProducts(BUSINESS, rows), BUSINESS.catalogId);
+    expect(await takePrices(tafo, planImport(rows, known, choice).toReprice, known, choice)).toMatchObject([
+      { ok: true },
+    ]);
+    const ownPrices = await cloud.rows('store_product_sell_options', { product_id: id });
+    const { price_cents, cost_cents } = await cloud.row('products', id);
+    const own = ownPrices.flatMap(({ store_id, sell_price_cents }) =>
+      sell_price_cents ? [store_id, sell_price_cents] : [],
+    );
+    return [...own, price_cents, cost_cents];
+  }
+  expect(await take(8, 'reprice_here')).toEqual([tafo.originStoreId, 800, 500, null]);
+  expect(await take(9, 'reprice')).toEqual([tafo.originStoreId, 900, 900, 200]);
+});
+
 test('a price from a file that an offer would hide is told, and ends the offer where that is chosen', async () => {
   const catalog = { merchantId: DEMO_BUSINESS.id, catalogId: DEMO_BUSINESS.catalogId };
   const base = { storeId, ...catalog, baseUomId: demoUnitId('Piece') };
@@ -114,7 +178,7 @@ test('a price from a file that an offer would hide is told, and ends the offer w
 
 test.each([true, false])('what is weighed or poured sells in parts (online: %s)', async (online) => {
   setOnline(online);
-  await publish('name,price,unit\nSalt,3,kg\nPalm oil,9,Litre\nComb,2,piece');
+  await publish('name,price,unit\nSalt,3,KG.\nPalm oil,9,Litre\nComb,2,piece');
   setOnline(true);
   await sync();
   const names = await cloud.cloud.db.column(

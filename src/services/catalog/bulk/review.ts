@@ -1,6 +1,6 @@
 // What is looked at before an import: rows that cannot go, and rows that look wrong.
 import { withLocalDb } from '#db/connection.ts';
-import { shortestSpelling } from '#lib/barcode.ts';
+import { withoutLeadingZeros } from '#lib/barcode.ts';
 import { isWholeQuantity } from '#lib/quantity.ts';
 import { readMoney, readNumber, type TypedNumber, typingOf } from '#lib/typed-number.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
@@ -35,7 +35,10 @@ export const resolveBulkCostCents = (text: string): number | null => readMoney(t
 export const isPlaceholderCediPrice = (text: string): boolean => readMoney(text).value === PLACEHOLDER_PRICE_CENTS;
 
 /** How names and codes are compared. */
-export const codeKey = (code: string | null) => code?.trim().toLowerCase() ?? '';
+export const codeKey = (code: string | null) => code?.trim().replace(/\s+/g, ' ').toLowerCase() ?? '';
+
+/** Also for a code that has lost its zeros. */
+export const bareCodeKey = (code: string | null) => withoutLeadingZeros(codeKey(code));
 
 function problemOf(row: BulkRow): string | null {
   if (row.name.trim() === '') return 'Missing product name.';
@@ -54,7 +57,7 @@ export function reviewBulkImport(all: readonly BulkRow[], parseErrors: readonly 
     sku: holders[0].sku.trim(),
     rows: holders,
   }));
-  const duplicateBarcodes = sharedBy(rows, ({ barcode }) => shortestSpelling(codeKey(barcode))).map((holders) => ({
+  const duplicateBarcodes = sharedBy(rows, ({ barcode }) => bareCodeKey(barcode)).map((holders) => ({
     barcode: holders[0].barcode.trim(),
     rows: holders,
   }));
@@ -90,8 +93,8 @@ export function findBulkStockDuplicateRows<Saved extends SavedProduct>(
   saved: readonly Saved[],
 ) {
   const firstBy = (code: 'sku' | 'barcode') => {
-    const places = new Map(saved.map((product, at) => [codeKey(product[code]), at] as const).reverse());
-    return (row: BulkRow) => (codeKey(row[code]) ? places.get(codeKey(row[code])) : undefined) ?? Infinity;
+    const places = new Map(saved.map((product, at) => [bareCodeKey(product[code]), at] as const).reverse());
+    return (row: BulkRow) => (bareCodeKey(row[code]) ? places.get(bareCodeKey(row[code])) : undefined) ?? Infinity;
   };
   const [bySku, byBarcode] = [firstBy('sku'), firstBy('barcode')];
   return rows.flatMap((row) => {

@@ -97,7 +97,7 @@ export const updateProductStoreSellOptions = (
   storeId: string,
   units: {
     uom_id: string;
-    is_active: boolean;
+    is_active?: boolean;
     marketplace_enabled?: boolean | null;
     sell_price_cents: number | null;
     loaded?: object;

@@ -58,6 +58,7 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
   });
   const step = publish.progress ? 'import' : chosenStep;
   useConfirmLeave(rows.length > 0);
+  const sharing = usable.find(({ id }) => id === catalogId)?.assigned_stores ?? [];
   const elsewhere = sumBy(usable, ({ id, productCount }) => (id === catalogId ? 0 : (productCount ?? 0)));
 
   function addRow() {
@@ -197,6 +198,8 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
           leftOut={leftOut}
           known={known}
           choice={choice}
+          outletCount={sharing.length}
+          here={sharing.find(({ id }) => id === originStoreId)}
           stockOutlet={outlets.length > 1 ? outlets.find(({ id }) => id === storeId)?.name : undefined}
           onChoice={checked.setChoice}
           onChange={list.change}

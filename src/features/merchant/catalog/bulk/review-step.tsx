@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { barcodeDoubt } from '#lib/barcode.ts';
 import { formatPrice } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { readMoney } from '#lib/typed-number.ts';
@@ -7,10 +8,13 @@ import {
   isOnOfferBelow,
   type KnownRow,
   type KnownRowsChoice,
+  keptOutletPrices,
   planImport,
+  priceAt,
 } from '#services/catalog/bulk/known-products.ts';
 import { type BulkImportReview, bulkStockOf, codeKey, readBulkStock } from '#services/catalog/bulk/review.ts';
 import {
+  Button,
   Card,
   Choices,
   Grid,
@@ -19,6 +23,7 @@ import {
   MoneyField,
   moneyAsText,
   PageStats,
+  Row,
   Section,
   Stack,
   Text,
@@ -32,17 +37,31 @@ type Problem = { message: string; tone: 'danger' | 'warning' };
 const isShortenedBarcode = (barcode: string): boolean => /^\d([.,]\d+)?E\+\d+$/i.test(barcode.trim());
 
 /** What only looks wrong does not hold a row back. */
-function doubtAbout(row: BulkRow, currency: string, known?: KnownRow): string | undefined {
+function doubtAbout(
+  row: BulkRow,
+  {
+    currency,
+    known: knownRows,
+    choice,
+    here,
+  }: Pick<ReviewStepProps, 'known' | 'choice' | 'here'> & { currency: string },
+): string | undefined {
+  const known = knownRows.get(row.id);
   if (known) {
-    const { product, priceCents } = known;
+    const { product, priceCents, chargedAt } = known;
     // Found by its code, it may be another product altogether.
     const name = product && codeKey(product.name) !== codeKey(row.name) ? ` as ${product.name}` : '';
     const offer = isOnOfferBelow(known) ? `, on offer at ${formatPrice(product?.offerCents, currency)}` : '';
-    if (priceCents) return `You have it${name} at ${formatPrice(product?.priceCents, currency)}${offer}.`;
+    if (product && priceCents)
+      return `You have it${name} at ${formatPrice(priceAt(product, here?.id), currency)}${offer}.`;
+    const isAsItWas = chargedAt !== undefined || readMoney(row.price).value === product?.priceCents;
+    if (isAsItWas && choice !== 'add') return name && `You have it${name}: nothing changes.`;
     return `You already have it${name}: this would be a second one.`;
   }
   if (isShortenedBarcode(row.barcode))
     return `The spreadsheet shortened its barcode to "${row.barcode}": it will not scan.`;
+  const doubt = barcodeDoubt(row.barcode.trim());
+  if (doubt) return `${doubt.message}. It will not scan.`;
   const { refusal } = readBulkStock(row);
   if (refusal) return `Stock "${row.stockQty}" will not be recorded. ${refusal}.`;
   if (row.cost.trim() && readMoney(row.cost).value === null)
@@ -55,14 +74,13 @@ const sharingBarcodes = ({ duplicateBarcodes }: BulkImportReview) => duplicateBa
 /** By row id; of several, the gravest. */
 function problemsOf(
   { ready, placeholderPrices, repeatedNames, duplicateSkus, duplicateBarcodes, rowErrors }: BulkImportReview,
-  known: ReadonlyMap<string, KnownRow>,
-  currency: string,
+  context: Parameters<typeof doubtAbout>[1],
 ) {
   const problems = new Map<string, Problem>();
   const note = (row: BulkRow, tone: Problem['tone'], message?: string) =>
     message && problems.set(row.id, { message, tone });
   for (const row of repeatedNames) note(row, 'warning', 'A row above has this name: this would be a second product.');
-  for (const row of ready) note(row, 'warning', doubtAbout(row, currency, known.get(row.id)));
+  for (const row of ready) note(row, 'warning', doubtAbout(row, context));
   for (const row of placeholderPrices) note(row, 'warning', 'A price of 1.00 looks like a placeholder.');
   for (const { sku, rows } of duplicateSkus) {
     for (const row of rows) note(row, 'danger', `SKU ${sku} appears on ${rows.length} rows.`);
@@ -90,19 +108,28 @@ interface ReviewStepProps {
   leftOut: ReadonlySet<string>;
   known: ReadonlyMap<string, KnownRow>;
   choice: KnownRowsChoice;
+  /** That sell from this catalog. */
+  outletCount: number;
+  /** The outlet whose prices can be changed alone. */
+  here?: { id: string; name: string };
   /** The outlet that opening stock is recorded at, where there are several. */
   stockOutlet?: string;
   onChoice(choice: KnownRowsChoice): void;
-  onChange(row: BulkRow): void;
+  onChange(...rows: BulkRow[]): void;
   onToggle(row: BulkRow): void;
 }
 
 export function ReviewStep(props: ReviewStepProps) {
-  const { rows, review, leftOut, known, choice, stockOutlet, onChoice, onChange, onToggle } = props;
-  const problems = problemsOf(review, known, useBusinessCurrency());
+  const { rows, review, leftOut, known, choice, outletCount, here, stockOutlet, onChoice, onChange, onToggle } = props;
+  const problems = problemsOf(review, { ...props, currency: useBusinessCurrency() });
   const listed = useEverIn(problems, leftOut);
-  const doubtful = [...rows.filter((row) => isShortenedBarcode(row.barcode)), ...sharingBarcodes(review)];
-  const asksBarcode = useEverIn(new Set(doubtful.map(({ id }) => id)), NONE);
+  const adds = rows.filter(({ id }) => !known.has(id));
+  const doubtful = adds.filter(({ barcode }) => isShortenedBarcode(barcode) || barcodeDoubt(barcode.trim()));
+  const asksBarcode = useEverIn(new Set([...doubtful, ...sharingBarcodes(review)].map(({ id }) => id)), NONE);
+  const shortened = doubtful.flatMap((row) => {
+    const barcode = barcodeDoubt(row.barcode.trim())?.likely;
+    return barcode && !leftOut.has(row.id) ? { ...row, barcode } : [];
+  });
   const shown = rows.filter(({ id }) => listed.has(id));
   const { toAdd, toReprice } = planImport(review.ready, known, choice);
   const faulty = [...problems.values()].filter(({ tone }) => tone === 'danger').length;
@@ -111,14 +138,26 @@ export function ReviewStep(props: ReviewStepProps) {
   const taken = planImport(review.ready, known, 'reprice').toReprice;
   const repriced = taken.length;
   const onOffer = [...known].filter(([id, row]) => isOnOfferBelow(row) && taken.some((each) => each.id === id)).length;
+  const isShared = outletCount > 1;
+  const everywhere = isShared ? ` at ${outletCount === 2 ? 'both' : `all ${outletCount}`} outlets` : '';
+  const kept = keptOutletPrices(taken, known, here?.id).map(([name, count]) => ` ${name} keeps ${count} of its own.`);
   const options = [
     { id: 'leave' as const, label: 'Leave them as they are' },
+    ...(repriced > 0 && isShared && here
+      ? [
+          {
+            id: 'reprice_here' as const,
+            label: `Change ${counted(repriced, 'price')} at ${here.name} alone`,
+            meta: 'The other outlets keep theirs. Cost and stock stay.',
+          },
+        ]
+      : []),
     ...(repriced > 0
       ? [
           {
             id: 'reprice' as const,
-            label: `Take their prices from the file (${repriced} changed)`,
-            meta: `Their stock stays. An outlet with a price of its own keeps it.${
+            label: `Change ${counted(repriced, 'price')}${everywhere}`,
+            meta: `Their stock stays.${kept.join('')}${
               onOffer > 0 ? ` Tills keep charging ${counted(onOffer, 'offer')}.` : ''
             }`,
           },
@@ -128,7 +167,7 @@ export function ReviewStep(props: ReviewStepProps) {
       ? [
           {
             id: 'reprice_and_end_offers' as const,
-            label: `Take their prices, and end ${counted(onOffer, 'offer')}`,
+            label: `Change ${counted(repriced, 'price')}${everywhere}, and end ${counted(onOffer, 'offer')}`,
             meta: 'Tills then charge the new price.',
           },
         ]
@@ -209,6 +248,16 @@ export function ReviewStep(props: ReviewStepProps) {
       )}
       {shown.length > 0 && (
         <Section title="Rows to look at">
+          {shortened.length > 0 && (
+            <Row>
+              <Button
+                size="sm"
+                variant="secondary"
+                title={`Put the zero back before ${counted(shortened.length, 'barcode')}`}
+                onPress={() => onChange(...shortened)}
+              />
+            </Row>
+          )}
           <VirtualList gap={8} rowHeight={120} rows={shown} renderRow={renderRow} />
         </Section>
       )}

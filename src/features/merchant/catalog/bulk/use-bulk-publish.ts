@@ -10,7 +10,7 @@ import {
   type KnownRowsChoice,
   type planImport,
   readRowsImportedBefore,
-  repriceKnownRows,
+  takePrices,
 } from '#services/catalog/bulk/known-products.ts';
 import { type BulkProgress, type BulkPublishSummary, publishBulkProducts } from '#services/catalog/bulk/publish.ts';
 import {
@@ -97,8 +97,7 @@ export function useBulkPublish(target: Target, onDone: (summary: BulkPublishSumm
     }
     if (before.size > 0 && before.size < rows.length)
       showInfoToast(`${numberText(before.size)} were imported before; the rest follows.`);
-    const offers = choice === 'reprice_and_end_offers' ? 'end' : 'keep';
-    const repriced = await repriceKnownRows(target.merchantId, toReprice, known, offers);
+    const repriced = await takePrices(target, toReprice, known, choice);
     const added = await publishBulkProducts({ ...target, rows, userId, onProgress: setProgress });
     const results = [...repriced, ...added.results];
     const succeeded = results.filter(({ ok }) => ok).length;

@@ -40,7 +40,10 @@ export function useImportList() {
       setAddedAt(rows.length);
       setRows([...rows, createEmptyBulkRow()]);
     },
-    change: (row: BulkRow) => setRows((all) => all.map((old) => (old.id === row.id ? row : old))),
+    change(...changed: BulkRow[]) {
+      const byId = new Map(changed.map((row) => [row.id, row]));
+      setRows((all) => all.map((old) => byId.get(old.id) ?? old));
+    },
     remove(row: BulkRow) {
       setRows(rows.filter(({ id }) => id !== row.id));
       setLeftOut(leftOut.difference(new Set([row.id])));

@@ -40,7 +40,7 @@ export function useImportReview(
   );
 
   async function readProducts(): Promise<void> {
-    setProducts(catalogId ? await readKnownProducts({ merchantId, catalogId }) : []);
+    setProducts(catalogId ? await readKnownProducts({ merchantId, catalogId }, rows) : []);
     setChoice('leave');
   }
 
