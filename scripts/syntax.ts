@@ -19,5 +19,12 @@ export function namesIn(pattern: Node): string[] {
   return childrenOf(pattern).flatMap(namesIn);
 }
 
-export const isFunction = (node: Node): node is ESTree.Function | ESTree.ArrowFunctionExpression =>
+export type FunctionNode = ESTree.Function | ESTree.ArrowFunctionExpression;
+
+export const isFunction = (node: Node): node is FunctionNode =>
   node.type === 'FunctionDeclaration' || node.type === 'FunctionExpression' || node.type === 'ArrowFunctionExpression';
+
+export function walk(node: Node, visit: (node: Node) => void): void {
+  visit(node);
+  for (const child of childrenOf(node)) walk(child, visit);
+}

@@ -92,8 +92,12 @@ const OFFERED_SQL = `
  * Where a product can stand at the outlet: under its own labels, and those with which other outlets have sent it goods.
  * The register shows two of one name as one shelf, so only the first is offered, `current` before all.
  */
-export async function getOfferedCategories(storeId: string, current: string | null = null): Promise<ShelfLabel[]> {
-  const labels = await withLocalDb((db) => db.all<ShelfLabel>(OFFERED_SQL, [storeId, current]));
+export async function getOfferedCategories(
+  storeId: string,
+  current: string | null = null,
+  db?: LocalDb,
+): Promise<ShelfLabel[]> {
+  const labels = await withLocalDb((db) => db.all<ShelfLabel>(OFFERED_SQL, [storeId, current]), db);
   const first = new Map(labels.toReversed().map((label) => [label.name, label]));
   return [...first.values()].sort((a, b) => a.name.localeCompare(b.name));
 }

@@ -2,6 +2,7 @@ import * as v from 'valibot';
 import { insertRow, upsertRow } from '#db/rows.ts';
 import { enteredRow } from '#db/schema/coerce.ts';
 import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso, nowMs } from '#lib/time.ts';
@@ -53,7 +54,7 @@ export const updateGlobalUnit = async (id: string, changes: Partial<UnitFields>)
   keep(await checked(GlobalUnit, apiClient.patch(apiPath`/global-units/${id}`, changes)));
 
 /** For when the cloud cannot be asked: the unit goes up with the next sync. */
-export function createUnitOnDevice(fields: Omit<UnitFields, 'is_active'>): Promise<string> {
+export function createUnitOnDevice(fields: Omit<UnitFields, 'is_active'>, db?: LocalDb): Promise<string> {
   const now = nowIso();
   const unit = { id: newSyncUuid(), ...fields, created_at: now, updated_at: now };
   return withDbTransaction(
@@ -65,6 +66,6 @@ export function createUnitOnDevice(fields: Omit<UnitFields, 'is_active'>): Promi
       );
       return unit.id;
     },
-    { changed: ['global_units'], reason: 'unit-create' },
+    { db, changed: ['global_units'], reason: 'unit-create' },
   );
 }

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { insertRow, updateRow, upsertRows } from '#db/rows.ts';
+import { withDbTransaction } from '#db/transaction.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
@@ -148,6 +149,7 @@ test('offline, products made together share one new "Piece", also one that names
   await resolveCatalogUnitId(unitNamed([], 'piece'));
   expect(await db.all("SELECT abbreviation FROM global_units WHERE name = 'Piece'")).toEqual([{ abbreviation: 'pcs' }]);
   const ids = [...(await Promise.all([resolvePieceUnitId(), resolvePieceUnitId()])), await resolvePieceUnitId()];
+  ids.push(await withDbTransaction(resolvePieceUnitId));
   expect(await db.all('SELECT entity_id FROM sync_queue')).toEqual(
     [...new Set(ids)].map((entity_id) => ({ entity_id })),
   );

@@ -136,7 +136,7 @@ async function openStock(db: LocalDb, input: NewProduct, productId: string): Pro
 export async function createProduct(input: NewProduct, db?: LocalDb): Promise<Product> {
   await assertCanMutateOffline(db);
   const { storeId, alsoListAtStoreIds = [] } = input;
-  const baseUomId = input.baseUomId || (await resolvePieceUnitId());
+  const baseUomId = input.baseUomId || (await resolvePieceUnitId(db));
   const further = alsoListAtStoreIds.filter((id) => id && id !== storeId);
   const outlets = new Set(input.listAtStore === false ? further : [storeId, ...further]);
 

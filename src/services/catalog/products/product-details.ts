@@ -193,7 +193,7 @@ export const loadProductDetails = (productId: string, atStoreId: string | null) 
       timeZone: (await getRow('store_settings', homeId, db))?.timezone ?? null,
       units,
       photos: await getProductImages(productId, db),
-      shelfLabels: await categoryService.getOffered(openStoreId ?? homeId, label_here),
+      shelfLabels: await categoryService.getOffered(openStoreId ?? homeId, label_here, db),
       hasStockHistory: await readHasStockHistory(db, productId, storeId),
       syncState: await readSyncState(db, productId),
     };

@@ -161,7 +161,7 @@ export async function buildFieldHome(input: {
   return withLocalDb(async (db) => {
     // All at once: one after the other, each answer would wait while the page draws.
     const [today, round, work, focusProducts, salesMix, topAccountsByPreset] = await Promise.all([
-      getVisitMetrics({ storeId, currentUserId: agentUserId, readAll }),
+      getVisitMetrics({ storeId, currentUserId: agentUserId, readAll }, db),
       readRound(db, scope, agentUserId, windows),
       readWork(db),
       readFocusProducts(db, scope, windows),

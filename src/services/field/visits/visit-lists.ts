@@ -83,10 +83,13 @@ const METRICS_SQL = `
   )`;
 
 /** Since the device's midnight. */
-export async function getVisitMetrics({ storeId, currentUserId, readAll }: Viewer): Promise<VisitMetrics> {
+export async function getVisitMetrics(
+  { storeId, currentUserId, readAll }: Viewer,
+  db?: LocalDb,
+): Promise<VisitMetrics> {
   type Sums = Omit<VisitMetrics, 'strikeRate' | 'avgDurationMinutes'> & { avgSeconds: number | null };
   const params = [storeId, readAll ? null : currentUserId || '', toIso(new Date(nowMs()).setHours(0, 0, 0, 0))];
-  const { avgSeconds, ...sums } = (await withLocalDb((db) => db.first<Sums>(METRICS_SQL, params))) as Sums;
+  const { avgSeconds, ...sums } = (await withLocalDb((db) => db.first<Sums>(METRICS_SQL, params), db)) as Sums;
   return {
     ...sums,
     strikeRate: strikeRatePercent(sums.productiveCount, sums.visitsToday),

@@ -94,7 +94,7 @@ export const orderReportsService = {
       return {
         orders,
         institutions: [...institutions].sort((a, b) => a.localeCompare(b)),
-        pendingSyncCount: await countPendingSync(query.storeId),
+        pendingSyncCount: await countPendingSync(query.storeId, db),
         lastUpdatedAt: updates.sort().at(-1) ?? null,
         statusCounts: countByStatus(orders),
         isCapped,
