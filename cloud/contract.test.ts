@@ -77,11 +77,14 @@ test('the feed brings every row on growing positions, then only what is new, and
   expect(changes.filter(({ table }) => table === 'customers').map(({ entity_id }) => entity_id)).toEqual([
     late.payload.id,
   ]);
+  const lost = { status: 409, body: { bootstrap_required: true } };
   const beyond = { protocol: 'oplog', cursor: String(BigInt(cursor) + 1_000_000_000n) };
-  expect(await till.call('POST', '/sync/pull', beyond)).toMatchObject({
-    status: 409,
-    body: { bootstrap_required: true },
-  });
+  expect(await till.call('POST', '/sync/pull', beyond)).toMatchObject(lost);
+
+  // Of a cloud that was set back and has gone on since, only the mark tells it.
+  const { mark } = await till.succeed('POST', '/sync/pull', { protocol: 'oplog', cursor });
+  const another = { protocol: 'oplog', cursor, feed: { cursor, mark: `${mark}0` } };
+  if (mark) expect(await till.call('POST', '/sync/pull', another)).toMatchObject(lost);
 });
 
 test('nobody returns more than was sold, also when two tills do it in the same moment', async () => {

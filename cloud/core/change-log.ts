@@ -1,3 +1,4 @@
+import { randomHex } from '#lib/ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { audiencesSql } from './audiences.ts';
 import { type Database, matchSql } from './database.ts';
@@ -58,6 +59,11 @@ export class ChangeLog {
     return this.#db.number("SELECT seq FROM sqlite_sequence WHERE name = 'change_log'");
   }
 
+  /** By its mark an entry is told from the one that took its place after the cloud was set back to a backup. */
+  markAt(position: number): string | null {
+    return this.#db.column<string | null>('SELECT mark FROM change_log WHERE position = ?', position)[0] ?? null;
+  }
+
   /** Cursors below it have missed entries that are gone. */
   get floor(): number {
     return Number(this.#db.get('cloud_state', 'log_floor')?.value ?? 0);
@@ -71,13 +77,14 @@ export class ChangeLog {
 
   append(entry: Omit<LogEntry, 'position' | 'at_ms'>, nowMs: number): void {
     this.#db.run(
-      'INSERT INTO change_log (at_ms, audience, table_name, operation, entity_id, data) VALUES (?, ?, ?, ?, ?, ?)',
+      'INSERT INTO change_log (at_ms, audience, table_name, operation, entity_id, data, mark) VALUES (?, ?, ?, ?, ?, ?, ?)',
       this.mark(Math.max(nowMs, this.#lastMs + 1)),
       entry.audience,
       entry.table_name,
       entry.operation,
       entry.entity_id,
       entry.data,
+      randomHex(8),
     );
   }
 

@@ -54,6 +54,8 @@ export class Database {
     this.transaction(() => {
       const added = file === IN_MEMORY ? [] : this.#renewColumns();
       this.#sqlite.exec(SCHEMA_SQL);
+      if (this.number("SELECT count(*) FROM pragma_table_info('change_log') WHERE name = 'mark'") === 0)
+        this.#sqlite.exec('ALTER TABLE change_log ADD COLUMN mark TEXT');
       fillNewColumns(this, added);
     });
   }

@@ -55,5 +55,5 @@ function tableSql(name: TableName): string {
 export const SCHEMA_SQL = `${TABLE_NAMES.map(tableSql).join('\n')}
   CREATE TABLE IF NOT EXISTS change_log (
     position INTEGER PRIMARY KEY AUTOINCREMENT, at_ms INTEGER NOT NULL UNIQUE, audience TEXT NOT NULL,
-    table_name TEXT NOT NULL, operation TEXT NOT NULL, entity_id TEXT NOT NULL, data TEXT NOT NULL
+    table_name TEXT NOT NULL, operation TEXT NOT NULL, entity_id TEXT NOT NULL, data TEXT NOT NULL, mark TEXT
   );`;

@@ -34,6 +34,16 @@ const serverTime = note(maybe(time), 'as it answers: by it a device knows that i
 
 const position = note(text, 'digits: a place in the feed');
 
+const mark = note(
+  maybe(text),
+  'a random text that names the entry at that place. The device sends both back, as `feed`',
+);
+
+const placeTold = note(
+  maybe({ cursor: position, mark: maybe(text) }),
+  'the newest place in the feed that an answer has told the device of. A cloud that does not know it was set back, and refuses',
+);
+
 /** What a device compares its own copy with. */
 const COUNTS = {
   products: note(maybe(integer), 'sellable at the outlet: listed, active, not deleted, in its catalog'),
@@ -89,6 +99,7 @@ const SNAPSHOT = record('Snapshot', {
   generatedAt: time,
   counts: { products: integer, customers: integer, transactions: integer },
   oplog_watermark: note(position, 'digits: the pulls go on from there'),
+  oplog_mark: mark,
   is_withheld: note(flag, 'true for a member without any right, who gets nothing but their own membership'),
   outbox_author_token: authorToken,
   store: anyOf(store, storeSign),
@@ -192,15 +203,20 @@ export const syncCalls = {
     body: {
       stock_authority_capability: capability,
       device: maybe(device),
+      feed: placeTold,
       operations: [operation],
     },
-    reply: { results: note([result], 'one for each operation') },
+    reply: {
+      results: note([result], 'one for each operation'),
+      feed: note(maybe({ cursor: position, mark }), 'the newest place, behind all that was saved'),
+    },
     refuses: {
       400: 'It is no batch.',
       409: refusal(
-        'Nothing was saved: products or customers were changed elsewhere since. The device merges both, and sends all again.',
+        'Nothing was saved. With `conflicts`, products or customers were changed elsewhere since: the device merges both, and sends all again. With `bootstrap_required`, this cloud does not know the place in the feed.',
         {
-          conflicts: [
+          ...start,
+          conflicts: maybe([
             {
               id: note(text, 'of the operation'),
               server: note(mapOf(anything), 'the whole row'),
@@ -208,7 +224,7 @@ export const syncCalls = {
               message: maybe(text),
               server_version: orNull(integer),
             },
-          ],
+          ]),
         },
       ),
     },
@@ -220,6 +236,7 @@ export const syncCalls = {
       device_id: maybe(text),
       protocol: note(maybe(oneOf('oplog')), 'asks by `cursor`; else `last_sync` counts'),
       cursor: note(maybe(text), 'digits; "0" is the start'),
+      feed: placeTold,
       last_sync: maybe(time),
       stock_authority_capability: capability,
       has_unsent: note(maybe(flag), 'an upload before it did not get through'),
@@ -233,6 +250,7 @@ export const syncCalls = {
           ...page,
           protocol: oneOf('oplog'),
           cursor: note(position, 'digits: go on from there'),
+          mark,
           store_catalog: maybe({ store_id: text, catalog_id: orNull(text), catalog_name: orNull(text) }),
           server_counts: note(maybe(counts), 'on the last page'),
         },
@@ -268,7 +286,12 @@ export const syncCalls = {
     },
   },
   'GET /stores/:storeId/bootstrap/status': {
-    query: { cursor: note(maybe(text), 'else "0"'), repair: maybe(text), device_id: maybe(text) },
+    query: {
+      cursor: note(maybe(text), 'else "0"'),
+      mark: note(maybe(text), 'that came with it'),
+      repair: maybe(text),
+      device_id: maybe(text),
+    },
     reply: {
       incremental_ok: note(flag, 'the feed would take this cursor'),
       snapshot_required: note(flag, 'it would not'),

@@ -1,8 +1,10 @@
-import { DAY_MS, toIso } from '#lib/time.ts';
+import { DAY_MS, parseTimeMs, toIso } from '#lib/time.ts';
+import { SENT_KEPT_FOR_MS } from '#lib/trade/sent-again.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { outletParams } from '../core/audiences.ts';
 import type { LogEntry } from '../core/change-log.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { Refusal } from '../core/refusal.ts';
 import type { Row } from '../core/tables.ts';
 import { deviceKeyOf, MANAGE_DEVICES } from '../devices/admission.ts';
 import { type Actor, can } from '../members/access.ts';
@@ -38,23 +40,63 @@ export function forgetOldChanges(cloud: Cloud): void {
   );
 }
 
-/** The answer to a cursor that the feed cannot go on from, or null. */
+/** A place in the feed that a device was told of. Older devices name none. */
+export interface Place {
+  cursor: number;
+  mark: string | null;
+}
+
+export const placeAt = (cloud: Cloud, position: number) => ({
+  cursor: String(position),
+  mark: cloud.log.markAt(position),
+});
+
+const refusalOf = (cloud: Cloud, code: string, message: string) => ({
+  bootstrap_required: true,
+  code,
+  message,
+  retention_days: cloud.settings.retention_days,
+});
+
+/** The answer to a device that was told of what this cloud has never written: it was set back to a backup since. */
+export function unknownPlaceRefusal(cloud: Cloud, { cursor, mark }: Place) {
+  const isOther = mark && (cloud.log.markAt(cursor) ?? mark) !== mark;
+  return cursor > cloud.log.head || isOther
+    ? refusalOf(cloud, 'CURSOR_UNKNOWN', 'The cloud does not know this position. Download the outlet again.')
+    : null;
+}
+
+export function assertKnowsPlace(cloud: Cloud, place: Place): void {
+  const refusal = unknownPlaceRefusal(cloud, place);
+  if (!refusal) return;
+  // A refused call writes nothing.
+  cloud.memory.wasSetBack = true;
+  throw new Refusal(409, 'bootstrap_required', refusal);
+}
+
+const SET_BACK_NOTED = 'set_back_noted';
+
+export function noteSetBack(cloud: Cloud): void {
+  if (!cloud.memory.wasSetBack) return;
+  cloud.db.run('INSERT OR REPLACE INTO cloud_state (id, value) VALUES (?, ?)', SET_BACK_NOTED, cloud.nowIso());
+  cloud.memory.wasSetBack = false;
+}
+
+/** Whether some till may still have to send again what the cloud has lost. */
+export const mayLackRecords = (cloud: Cloud): boolean =>
+  cloud.now() - (parseTimeMs(cloud.db.get('cloud_state', SET_BACK_NOTED)?.value) ?? -Infinity) < SENT_KEPT_FOR_MS;
+
+/** The answer to a place that the feed cannot go on from, or null. */
 export function cursorRefusal(cloud: Cloud, cursor: number) {
-  const refusal = (code: string, message: string) => ({
-    bootstrap_required: true,
-    code,
-    message,
-    retention_days: cloud.settings.retention_days,
-  });
-  if (cursor > cloud.log.head)
-    return refusal('CURSOR_UNKNOWN', 'The cloud does not know this position. Download the outlet again.');
+  const unknown = unknownPlaceRefusal(cloud, { cursor, mark: null });
+  if (unknown) return unknown;
   const next = cloud.db.first<LogEntry>(
     'SELECT at_ms FROM change_log WHERE position > ? ORDER BY position LIMIT 1',
     cursor,
   );
   const isPastRetention = cursor < cloud.log.floor || (next && next.at_ms < retentionStartMs(cloud));
   return isPastRetention
-    ? refusal('CURSOR_PAST_RETENTION', 'This device was away for too long. Download the outlet again.')
+    ? refusalOf(cloud, 'CURSOR_PAST_RETENTION', 'This device was away for too long. Download the outlet again.')
     : null;
 }
 

@@ -13,10 +13,13 @@ import { holdsAnyRight } from '../members/access.ts';
 import type { WorkCall } from '../members/entries.ts';
 import { countsOf } from './counts.ts';
 import {
+  assertKnowsPlace,
   cursorRefusal,
   entriesBetween,
+  type Place,
   pageAfter,
   pageSince,
+  placeAt,
   positionAt,
   type Reader,
   readerOf,
@@ -27,11 +30,16 @@ import {
 /** A device may have taken its `last_sync` from its own clock. */
 const CLOCK_ALLOWANCE_MS = 2 * MINUTE_MS;
 
-export function readCursor(value: unknown): number {
+function readCursor(value: unknown): number {
   const digits = String(value || '0').trim();
   if (!/^\d+$/.test(digits)) throw invalid('cursor', `Invalid oplog cursor: ${digits}`);
   return Number(digits);
 }
+
+export const readPlace = ({ cursor, mark }: JsonRecord): Place => ({
+  cursor: readCursor(cursor),
+  mark: firstText(mark),
+});
 
 function pullByCursor(cloud: Cloud, reader: Reader, cursor: number): JsonRecord {
   if (!cloud.settings.oplog_changefeed)
@@ -43,7 +51,7 @@ function pullByCursor(cloud: Cloud, reader: Reader, cursor: number): JsonRecord 
   const { entries, hasMore, last } = pageAfter(cloud, reader, cursor);
   return {
     protocol: 'oplog',
-    cursor: String(last?.position ?? cloud.log.head),
+    ...placeAt(cloud, last?.position ?? cloud.log.head),
     hasMore,
     changes: entries.map((entry) => toChange(cloud, reader, entry)),
     store_catalog: {
@@ -135,6 +143,7 @@ export function pull(call: WorkCall): JsonRecord {
   if (!holdsAnyRight(actor)) return pullNothing(call, actor.member);
   if (body.hydrate_customer_profiles === true)
     return pullProfiles(cloud, reader, asRecord(body.profile_snapshot_after));
+  assertKnowsPlace(cloud, readPlace(asRecord(body.feed)));
   noteNews(cloud, actor.store.id, sentMsOf(cloud, body.sent_at, call.arrivedMs), body.has_unsent === true);
   const page =
     body.protocol === 'oplog'

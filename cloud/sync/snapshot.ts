@@ -147,7 +147,7 @@ function sendFeedOnlyRows(cloud: Cloud, reader: Omit<Reader, 'hidden'>): void {
 function versionOf(cloud: Cloud, { store }: Actor, members: JsonRecord[], hidden: string[]): string {
   const sql = `SELECT position FROM change_log WHERE audience IN ${OF_OUTLET} ORDER BY position DESC LIMIT 1`;
   const position = Math.max(cloud.db.number(sql, outletParams(store)), cloud.log.floor);
-  return `${position}-${digest(JSON.stringify([members, hidden])).slice(0, 16)}`;
+  return `${position}-${digest(JSON.stringify([members, hidden, cloud.log.markAt(position)])).slice(0, 16)}`;
 }
 
 export function snapshot(call: WorkCall): Response {
@@ -183,6 +183,7 @@ export function snapshot(call: WorkCall): Response {
     generatedAt: cloud.nowIso(),
     // From there the feed brings everything once a job is given.
     oplog_watermark: String(mayRead ? cloud.log.head : 0),
+    oplog_mark: mayRead ? cloud.log.markAt(cloud.log.head) : null,
     is_withheld: !mayRead,
     outbox_author_token: authorToken(cloud, actor, deviceId),
     store: mayRead ? storeRecord(cloud, store.id) : storeSign(cloud, store.id),

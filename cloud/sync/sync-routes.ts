@@ -11,9 +11,9 @@ import { ANY_MEMBER, atOutlet, fromDevice } from '../members/entries.ts';
 import { STORE_PROTOCOL_VERSION } from '../stores/outlets.ts';
 import { syncCalls } from './calls.ts';
 import { countsOf } from './counts.ts';
-import { cursorRefusal } from './feed.ts';
+import { cursorRefusal, unknownPlaceRefusal } from './feed.ts';
 import { handshake } from './handshake.ts';
-import { pull, readCursor } from './pull.ts';
+import { pull, readPlace } from './pull.ts';
 import { push } from './push/push.ts';
 import { snapshot } from './snapshot.ts';
 
@@ -27,7 +27,11 @@ export const syncRoutes = described(syncCalls, {
   'GET /stores/:storeId/bootstrap': atOutlet(ANY_MEMBER, snapshot),
 
   'GET /stores/:storeId/bootstrap/status': atOutlet(ANY_MEMBER, (call) => {
-    const refusal = holdsAnyRight(call.actor) ? cursorRefusal(call.cloud, readCursor(call.query.cursor)) : null;
+    const { cloud, query, actor } = call;
+    const place = readPlace(query);
+    const refusal = holdsAnyRight(actor)
+      ? (unknownPlaceRefusal(cloud, place) ?? cursorRefusal(cloud, place.cursor))
+      : null;
     return { incremental_ok: !refusal, snapshot_required: !!refusal, reason: refusal?.code ?? null };
   }),
 

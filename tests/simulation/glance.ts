@@ -44,7 +44,7 @@ const idsIn = (rows: readonly { entity_id: string; data?: string; payload?: stri
 export class Glances {
   readonly #shop: Shop;
   /** The outlets as the cloud had them at a position of its log. */
-  readonly #clouds = new Map<string, { head: number; figures: Figures }>();
+  readonly #clouds = new Map<string, { head: string; figures: Figures }>();
   /** What each till was last found right with. */
   readonly #seen = new Map<Till, string>();
 
@@ -57,7 +57,8 @@ export class Glances {
   }
 
   #outlet(storeId: string): Figures {
-    const { head } = this.#cloud.log;
+    const { log } = this.#cloud;
+    const head = `${log.head} ${log.markAt(log.head)}`;
     const known = this.#clouds.get(storeId);
     if (known?.head === head) return known.figures;
     const figures = readCloud(this.#shop, storeId);
@@ -65,14 +66,17 @@ export class Glances {
     return figures;
   }
 
-  /** Null while the till must download its outlet first. */
+  /** Null while the till must download its outlet first, or has yet to hear that the cloud was set back. */
   async #readUnseen(till: Till): Promise<Unseen | null> {
-    const [place] = await till.peek<{ cursor: string }>(
-      `SELECT feed.value AS cursor FROM app_state feed JOIN app_state saved ON saved.key = 'store_bootstrap_metadata:' || ?1
+    const [place] = await till.peek<{ cursor: string; told: string | null; mark: string | null }>(
+      `SELECT feed.value AS cursor, marks.value ->> '$[#-1].cursor' AS told, marks.value ->> '$[#-1].mark' AS mark
+       FROM app_state feed JOIN app_state saved ON saved.key = 'store_bootstrap_metadata:' || ?1
+       LEFT JOIN app_state marks ON marks.key = 'unsent:feed_marks:' || ?1
        WHERE feed.key = 'sync:oplog_cursor:' || ?1
          AND NOT EXISTS (SELECT 1 FROM app_state WHERE key = 'sync:recovery_state:' || ?1)`,
       till.storeId,
     );
+    if (place?.mark && this.#cloud.log.markAt(Number(place.told)) !== place.mark) return null;
     const { deviceId } = till.line;
     const [store, cursor] = [this.#cloud.db.get('stores', till.storeId), Number(place?.cursor)];
     if (!place || !store || !deviceId || cursor < this.#cloud.log.floor) return null;

@@ -5,6 +5,7 @@ import { setRandomSource } from '#lib/ids.ts';
 import { SECOND_MS, setClock } from '#lib/time.ts';
 import { settleDueDocuments } from '../../cloud/fiscal/stamping.ts';
 import { type RunningCloud, startCloud } from '../../cloud/server.ts';
+import { Backup } from './backup.ts';
 import { Books } from './books.ts';
 import { Glances } from './glance.ts';
 import type { Deed } from './room.ts';
@@ -25,6 +26,7 @@ export class Shop {
   /** What went wrong on the way. */
   readonly problems: string[] = [];
   cloud!: RunningCloud;
+  backup!: Backup;
   readonly #hands = new Map<Till, Hands>();
 
   async open(program: Program, seed: number, setups: TillSetup[]): Promise<void> {
@@ -32,10 +34,12 @@ export class Shop {
     const dice = createDice(seed);
     setClock(() => time.now);
     setRandomSource(createDice(dice.seed()).bytes);
-    this.cloud = await startCloud({ dataFile: ':memory:', test: false, stampsByItself: false });
+    const running = await startCloud({ dataFile: ':memory:', test: false, stampsByItself: false });
+    this.backup = new Backup(running);
+    this.cloud = { ...running, fetch: this.backup.fetch };
     // On a real timer, the stamps would fall elsewhere each time that a day is played.
     const stamp = () => {
-      settleDueDocuments(this.cloud.cloud);
+      void this.backup.follow(() => settleDueDocuments(this.cloud.cloud));
       time.after(5 * SECOND_MS, stamp);
     };
     stamp();

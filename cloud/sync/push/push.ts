@@ -14,6 +14,8 @@ import { type Actor, can, noAccess } from '../../members/access.ts';
 import type { WorkCall } from '../../members/entries.ts';
 import { bookMissingDebts } from '../../sales/account-debts.ts';
 import { assertOwnRecords, withoutForeignLinks } from '../../stores/own-records.ts';
+import { assertKnowsPlace, mayLackRecords, noteSetBack, placeAt } from '../feed.ts';
+import { readPlace } from '../pull.ts';
 import { actorFor } from './authors.ts';
 import * as catalog from './catalog.ts';
 import * as customers from './customers.ts';
@@ -168,8 +170,16 @@ function conflictOf(cloud: Cloud, caller: Actor, operation: Operation): JsonReco
   }
 }
 
-function failure(error: unknown): JsonRecord {
-  if (error instanceof Refusal) return error.body;
+/** What another till has sent, and will send again: whatever was done to it since waits for that. */
+const isLost = ({ code, reason }: JsonRecord): boolean =>
+  code === 'SALE_NOT_FOUND' || String(reason).endsWith('_missing');
+
+function failure(cloud: Cloud, error: unknown): JsonRecord {
+  if (error instanceof Refusal) {
+    return isLost(error.body) && mayLackRecords(cloud)
+      ? { error: error.body.error, reason: 'record_lost', retriable: true }
+      : error.body;
+  }
   console.error('[cloud] An operation failed:', error);
   // By this number devices know a fault of the cloud itself, and keep trying.
   return { error: 'The cloud could not save this change (40001).', retriable: true };
@@ -211,7 +221,7 @@ export function applyOperation(cloud: Cloud, caller: Actor, operation: Operation
     repeatRemoval(cloud, operation);
     return answer;
   } catch (error) {
-    return { id, success: false, ...failure(error) };
+    return { id, success: false, ...failure(cloud, error) };
   }
 }
 
@@ -223,6 +233,9 @@ export function push(call: WorkCall): JsonRecord {
   if (!Array.isArray(body.operations) || !body.operations.every(isRecord)) {
     throw invalid('operations', 'The request holds no list of operations.');
   }
+  // What was done to records that the device has yet to send again would be refused, some of it for good.
+  assertKnowsPlace(cloud, readPlace(asRecord(body.feed)));
+  noteSetBack(cloud);
   const sent = readOperations(body.operations, clockAheadOf(cloud, device, call.arrivedMs));
   const operations = withClockPutRight(cloud, sent);
   const conflicts = operations.flatMap((operation) => conflictOf(cloud, caller, operation));
@@ -240,5 +253,6 @@ export function push(call: WorkCall): JsonRecord {
     if (entityType === 'product_categories' && results[index]?.success)
       joinNamesake(cloud, firstText(payload.id, entityId));
   });
-  return { results };
+  cloud.logChanges();
+  return { results, feed: placeAt(cloud, cloud.log.head) };
 }

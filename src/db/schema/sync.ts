@@ -34,6 +34,25 @@ export const sync_queue = table({
 );
 
 /**
+ * What the cloud has taken, with the columns of `sync_queue` that say what was changed, by whom and when. Kept for two
+ * weeks: a cloud that was set back to a backup gets it again. Never sent down.
+ */
+export const sent_changes = table({
+  id: key,
+  entity_type: text,
+  entity_id: text,
+  operation: text,
+  payload: json.default('{}'),
+  client_timestamp: time,
+  server_timestamp: time, // when the cloud saved it
+  conflict_resolution: text.orNull,
+  created_by_user_id: text.orNull,
+  created_at: time,
+  made_after: time.orNull,
+  clock_ahead_ms: integer.orNull,
+}).with(index('idx_sent_changes_server_timestamp', 'server_timestamp'));
+
+/**
  * A change from the cloud that could not be applied yet; written by the appliers, replayed after each pull, at
  * most 6 times. Not synced.
  */

@@ -59,6 +59,12 @@ const happenings: Record<string, Happening> = {
     time.note('cloud', 'forgets its feed');
     cloud.log.expireAllCursors(time.now);
   },
+  /** A disk has failed there. A till that has lost writes itself may have been the only other one to know of them. */
+  'cloud set back'({ time, backup, tills }, _till, dice) {
+    if (tills.some((till) => till.wasPutBack)) return;
+    if (dice.chance(0.5) && backup.putBack()) time.note('cloud', 'comes back from its backup');
+    else backup.make();
+  },
   /** Long enough for tokens to run out, and for a till to refuse sales until it has synced. */
   async 'closed for a while'(shop, _till, dice) {
     if (dice.chance(0.3)) await shop.closeFor(dice.pick([2, 14, 30]) * HOUR_MS);

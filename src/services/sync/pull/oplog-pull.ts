@@ -6,6 +6,7 @@ import { ApiError } from '#services/cloud/api-error.ts';
 import { STOCK_AUTHORITY_CAPABILITY } from '#services/cloud/protocol-headers.ts';
 import { setLastPullServerCounts } from '../healers/server-counts.ts';
 import { addDebugEvent } from '../signals.ts';
+import { keepFeedMark } from './feed-marks.ts';
 import {
   coerceOplogCursor,
   compareOplogCursors,
@@ -58,11 +59,17 @@ function endOf(page: JsonRecord, cursor: string): string {
 async function applyPage(run: PullRun, page: JsonRecord, from: string, to: string): Promise<PullEnd | null> {
   await applyStoreCatalogFromPull(page.store_catalog);
   const changes = asRecords(page.changes);
-  if (changes.length === 0 && to === from) return null;
+  const savedAt = page.hasMore === true ? changes.at(-1)?.server_timestamp : page.server_time;
+  if (changes.length === 0 && to === from) {
+    // After an update the till has a cursor, and no mark yet.
+    await keepFeedMark(run.storeId, page, savedAt);
+    return null;
+  }
   return applyPulledPage(run, page, {
     isCurrent: async (db) => (await getOplogCursor(run.storeId, db)) === from,
     async advance(db) {
       await setOplogCursor(to, run.storeId, db);
+      await keepFeedMark(run.storeId, page, savedAt, db);
       // Should the feed go down, the pull by time starts here.
       await advancePullCursor(changes.at(-1)?.server_timestamp, run.storeId, db);
     },

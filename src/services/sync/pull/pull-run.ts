@@ -16,6 +16,7 @@ import { applyChanges, openApplyContext } from '../apply/apply-change.ts';
 import { normalizeOplogChange } from '../apply/change.ts';
 import { replayDeadLettersIfOnline } from '../apply/replay.ts';
 import { COULD_NOT_SAVE, causeOf } from '../health/trouble.ts';
+import { newestFeedPlace } from './feed-marks.ts';
 
 /** Keeps a cycle short after a long time offline; the next one goes on from the stored cursor. */
 const MAX_PAGES_PER_PULL = 40;
@@ -68,7 +69,8 @@ export async function requestPull({ storeId, deviceId, signal }: PullTarget, bod
   const headers = { 'X-Store-Id': storeId, 'X-Tenant-Id': storeId };
   const options = { skipSessionInvalidation: true, timeoutMs: PAGE_TIMEOUT_MS, signal };
   const has_unsent = (await hasUnheardRows()) || undefined;
-  const request = { device_id: deviceId, has_unsent, sent_at: nowIso(), ...body };
+  const feed = await newestFeedPlace(storeId);
+  const request = { device_id: deviceId, has_unsent, sent_at: nowIso(), feed, ...body };
   const askedAt = nowMs();
   try {
     const answer = asRecord(await apiClient.post('/sync/pull', request, headers, options));

@@ -9,6 +9,7 @@ import {
   setSyncRecoveryState,
 } from '../recovery/recovery-state.ts';
 import { addDebugEvent } from '../signals.ts';
+import { saysItWasSetBack } from './feed-marks.ts';
 import type { PullEnd, PullTarget } from './pull-run.ts';
 
 interface Recovery {
@@ -44,6 +45,10 @@ export async function beginRecovery(
   answer: JsonRecord,
   { cursor, ...recovery }: Recovery & { cursor?: string },
 ): Promise<PullEnd | null> {
+  if (saysItWasSetBack(answer)) {
+    await (await import('../recovery/set-back.ts')).sendAgainWhatIsLost(target.storeId);
+    return resumeRecovery(target, recovery);
+  }
   const [code, message] = [firstText(answer.code), firstText(answer.message)];
   console.warn('[backgroundSync] Oplog feed requires bootstrap', { code, message });
   addDebugEvent('pull:oplog:bootstrap_required', message ?? code ?? 'bootstrap_required', {

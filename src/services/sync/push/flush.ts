@@ -43,8 +43,9 @@ async function flush(remaining: string): Promise<{ remainingCritical: number }> 
   return { remainingCritical: waiting ?? 1 };
 }
 
-/** A download keeps the rows that are not counted here. */
-export const flushOutboundBeforeBootstrap = () => flush(SQL_ON_ITS_WAY);
+/** A download keeps the rows that are not counted here. Some wait for what another till has to send first. */
+export const flushOutboundBeforeBootstrap = () =>
+  flush(`${SQL_ON_ITS_WAY} AND COALESCE(retry_policy_reason, '') <> 'waiting_for_parent'`);
 
 /** Every open row counts, also one that ran out of attempts: it was written under the old protocol's rules. */
 export const flushCriticalOutboundBeforeUpgrade = () => flush(SQL_OPEN);

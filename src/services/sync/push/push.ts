@@ -3,14 +3,18 @@
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { createChain } from '#lib/async.ts';
-import { reportOf } from '#lib/attempt.ts';
+import { attempt, reportOf } from '#lib/attempt.ts';
 import { nowMs } from '#lib/time.ts';
+import { asRecord } from '#lib/values.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
+import { ApiError } from '#services/cloud/api-error.ts';
 import { noteCloudTime } from '#services/cloud/clock.ts';
 import { markProcessing, patchOutboxRows, withOutboxWrite } from '#services/outbox/marks.ts';
 import { countOutboxRows, selectOutboxRows } from '#services/outbox/queries.ts';
 import { reclaimStuckProcessing } from '#services/outbox/reclaim.ts';
 import { SQL_OPEN, sqlSendable } from '#services/outbox/rules.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
+import { saysItWasSetBack } from '../pull/feed-marks.ts';
 import { recordAccepted } from './accepted.ts';
 import { conflictsOf, settleConflict } from './conflicts.ts';
 import { type Refusal, recordRefusal } from './refused.ts';
@@ -120,6 +124,17 @@ const isPlain = (rows: OutboxRow[], { results, unsent }: PushResponse): boolean 
       success === true && applied !== false && !server_row && !row && !winner_id,
   );
 
+/** What the cloud has lost then goes first, in the same push. */
+async function goesOnAfterSetBack(cause: unknown): Promise<boolean> {
+  const storeId = await secureStorage.getCurrentStoreId();
+  if (!storeId || !(cause instanceof ApiError && saysItWasSetBack(asRecord(cause.payload)))) return false;
+  const isQueued = await attempt('[backgroundSync] Could not send again what the cloud has lost', async () => {
+    await (await import('../recovery/set-back.ts')).sendAgainWhatIsLost(storeId);
+    return true;
+  });
+  return isQueued === true;
+}
+
 async function drain({ signal, reclaimReason, fallbackError = 'Push failed' }: PushOptions): Promise<PushOutcome> {
   // No other push of this page runs, so whatever is still marked as being sent was left by one that died.
   await reclaimStuckProcessing(reclaimReason, { leaseMs: 0 });
@@ -152,7 +167,8 @@ async function drain({ signal, reclaimReason, fallbackError = 'Push failed' }: P
     noteCloudTime(accepted.findLast(({ row }) => row.last_error === null)?.result.server_timestamp, askedAt);
     outcome.serverTimestamp = accepted.at(-1)?.result.server_timestamp ?? outcome.serverTimestamp;
     // A conflict saves nothing of its request: those rows go again, merged. Each conflict costs an attempt, so this ends.
-    if (response.unsent && !hadConflict) return { ...outcome, interruptedBy: response.unsent.cause };
+    if (response.unsent && !hadConflict && !(await goesOnAfterSetBack(response.unsent.cause)))
+      return { ...outcome, interruptedBy: response.unsent.cause };
     // Some may have waited for what has been saved now.
     next ??= sendOff(await takeNext());
   }

@@ -48,8 +48,12 @@ interface Wait {
 
 const WAIT_FOR_SALE: Wait = { message: 'Waiting for the sale to sync' };
 
+/** The cloud was set back, and lacks a record that another till has to send again. */
+const WAIT_FOR_OTHER_TILL: Wait = { message: 'Waiting for another till to send again what the cloud has lost' };
+
 function waitOf(answer: Answered): Wait | null {
   const { row, result } = answer;
+  if (result.reason === 'record_lost') return WAIT_FOR_OTHER_TILL;
   if (result.reason === 'store_session_mismatch' && result.retriable === true) {
     const message = 'Waiting for this device to be signed in to that store';
     return { message, parkMessage: STORE_SESSION_MISMATCH_PARK_MESSAGE };
@@ -191,7 +195,7 @@ export async function recordRefusal(answer: Answered, fallbackError: string, db:
   const mayWait = !isServerFault(answer) && !isInvalidLocalId(answer);
   const wait = mayWait && (waitOf(answer) ?? ((await isAheadOfItsSale(answer, db)) && WAIT_FOR_SALE));
   if (wait) {
-    const parentIsUnsent = wait === WAIT_FOR_SALE || (await isParentUnsent(answer, db));
+    const parentIsUnsent = [WAIT_FOR_SALE, WAIT_FOR_OTHER_TILL].includes(wait) || (await isParentUnsent(answer, db));
     const options = { parkMessage: wait.parkMessage, parentIsUnsent };
     const outcome = await markAllocationParentMissing(row.id, firstText(result.error) ?? wait.message, options, db);
     return { excused: outcome === 'retry', error };

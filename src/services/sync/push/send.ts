@@ -11,6 +11,7 @@ import { STOCK_AUTHORITY_CAPABILITY } from '#services/cloud/protocol-headers.ts'
 import { withoutLocalQueueKeys } from '#services/outbox/parent-wait.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { keepFeedMark, newestFeedPlace } from '../pull/feed-marks.ts';
 import { addDebugEvent } from '../signals.ts';
 import { pushBatchesIsolatingFailures, pushTimeoutMs, splitPushBatches } from './batches.ts';
 import type { PushResponse } from './types.ts';
@@ -41,11 +42,17 @@ async function post(operations: Operation[], about: object): Promise<PushRespons
   // Stock and edits are judged by their time, and after a start nothing may have shown yet how wrong this clock is.
   const clock = { sentAt: nowIso(), clockAheadMs: clockAheadMs() };
   const device = { ...about, ...clock };
-  const body = { stock_authority_capability: STOCK_AUTHORITY_CAPABILITY, device, operations };
+  const storeId = await secureStorage.getCurrentStoreId();
+  const feed = await newestFeedPlace(storeId);
+  const body = { stock_authority_capability: STOCK_AUTHORITY_CAPABILITY, device, feed, operations };
   const options = { skipSessionInvalidation: true, timeoutMs: pushTimeoutMs(operations) };
   const answer = await apiClient.post<PushResponse | null>('/sync/push', body, undefined, options);
   const sent = new Set<unknown>(operations.map(({ id }) => id));
-  if (answer && asRecords(answer.results).some(({ id }) => sent.has(id))) return answer;
+  if (answer && asRecords(answer.results).some(({ id }) => sent.has(id))) {
+    const savedAt = answer.results.findLast(({ server_timestamp }) => server_timestamp)?.server_timestamp;
+    if (storeId) await keepFeedMark(storeId, answer.feed, savedAt);
+    return answer;
+  }
   throw new ApiError(NO_RESULTS_MESSAGE, undefined, undefined, undefined, API_ERROR_REASON.UNEXPECTED_REPLY);
 }
 

@@ -25,6 +25,8 @@ export interface PushResult {
 
 export interface PushResponse {
   results: PushResult[];
+  /** The newest place in the feed, with its mark. */
+  feed?: JsonRecord | null;
   /** Rows left without an answer when a request failed after earlier ones had landed. */
   unsent?: { ids: string[]; error: string; cause: unknown };
 }

@@ -16,6 +16,7 @@ import {
   type SyncRecoveryState,
   setSyncRecoveryState,
   shouldAttemptSyncRecovery,
+  wasCloudSetBack,
 } from './recovery-state.ts';
 
 const COOL_DOWN_MS = HOUR_MS;
@@ -71,7 +72,8 @@ export async function attemptLongOfflineBootstrap(
   }: { signal?: AbortSignal; mustDownload?: boolean; userRequested?: boolean } = {},
 ): Promise<RecoveryOutcome> {
   async function canFollowFeed(): Promise<boolean> {
-    if (mustDownload || isFeedNoHelp(state) || !(await feedSuffices(storeId, signal))) return false;
+    if (mustDownload || isFeedNoHelp(state) || wasCloudSetBack(state) || !(await feedSuffices(storeId, signal)))
+      return false;
     if (state) await clearSyncRecoveryState(storeId);
     return true;
   }

@@ -120,5 +120,13 @@ export const createOutletMissingState = (): SyncRecoveryState =>
 /** Checks the code rather than the mode, because a deferral changes the mode. */
 export const isOutletMissing = (state: Previous): boolean => state?.code === OUTLET_MISSING_CODE;
 
+const SET_BACK_CODE = 'CLOUD_SET_BACK';
+
+/** The cloud has come back from a backup: its feed is another one, in which the cursor means nothing. */
+export const createSetBackState = (previous?: Previous): SyncRecoveryState =>
+  dueNow('bootstrap_required', SET_BACK_CODE, previous, nowMs());
+
+export const wasCloudSetBack = (state: Previous): boolean => state?.code === SET_BACK_CODE;
+
 /** Only a download will do, whatever the cloud says of the cursor. */
 export const isFeedNoHelp = (state: Previous): boolean => state?.code === UPGRADE_CODE || isOutletMissing(state);

@@ -8,7 +8,17 @@ import type { LocalDb, SqlValue } from '#db/types.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
 import { CONFIRM_CARD_PAYMENTS, withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
 import { CALLED_OFF, UNDONE } from '#lib/trade/orders/called-off.ts';
-import { asRecord, firstNumber, firstText, isEqual, isRecord, type JsonRecord, parseJson, pick } from '#lib/values.ts';
+import {
+  asRecord,
+  asRecords,
+  firstNumber,
+  firstText,
+  isEqual,
+  isRecord,
+  type JsonRecord,
+  parseJson,
+  pick,
+} from '#lib/values.ts';
 import { resolveAndValidateCreditTransactionScope } from '#services/customers/ledger/credit-scope.ts';
 import { STOCK_TABLES } from '#services/inventory/stock-rows.ts';
 import { putBackUnsentMovements } from '#services/inventory/unsent-stock.ts';
@@ -131,14 +141,20 @@ const recordOf = ({ entity_type, entity_id }: Pick<QueueEntry, 'entity_type' | '
  * Whether the cloud would take the edit for new, and undo what was changed since the pack was made. What the pack itself
  * changes once more goes up after it: `ofRecord` is all that it holds for the record.
  */
-async function isOvertaken(entry: QueueEntry, ofRecord: QueueEntry[], exportedAt: string, db: LocalDb) {
+async function isOvertaken(entry: QueueEntry, ofRecord: QueueEntry[], pack: RescuePack, db: LocalDb) {
   const { entity_type = '', entity_id = '', operation, payload } = entry;
   const isSingleRow = isTableName(entity_type) && tableOf(entity_type).primaryKey.length === 1;
   if (!isSingleRow || !EDITS.includes(operation) || entity_type === 'transactions') return false;
   const row = await getRow(entity_type, entity_id, db);
   if (!row) return false;
   const edit = asRecord(payload);
-  if (!isEdit(edit)) return (parseTimeMs((row as JsonRecord).updated_at) ?? 0) > (parseTimeMs(exportedAt) ?? Infinity);
+  if (!isEdit(edit)) {
+    // The pack's own row may be dated after the pack: the clock was put right in between.
+    const packed = asRecords(asRecord(pack.related)[entity_type]).find(({ id }) => id === entity_id);
+    const { updated_at } = row as JsonRecord;
+    const isLater = (parseTimeMs(updated_at) ?? 0) > (parseTimeMs(pack.exportedAt) ?? Infinity);
+    return isLater && updated_at !== packed?.updated_at;
+  }
   const [stored, before] = [toWire(entity_type, row), asRecord(edit[LOCAL_BEFORE])];
   const later = ofRecord.slice(ofRecord.indexOf(entry)).map(({ payload }) => asRecord(payload));
   const isOfPack = (name: string) =>
@@ -179,7 +195,7 @@ async function insertQueue(pack: RescuePack, isLater: boolean, db: LocalDb) {
   );
   const [packed, newerOf] = [Map.groupBy(queue, recordOf), Map.groupBy(replacing, recordOf)];
   const wasOvertaken = async (entry: QueueEntry) =>
-    !isLater && (await isOvertaken(entry, packed.get(recordOf(entry)) ?? [], pack.exportedAt, db));
+    !isLater && (await isOvertaken(entry, packed.get(recordOf(entry)) ?? [], pack, db));
   const overtaken: QueueEntry[] = [];
   const inserted: QueueEntry[] = [];
   for (const entry of queue) {

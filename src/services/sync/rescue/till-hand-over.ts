@@ -1,5 +1,5 @@
 // Not all that a wipe must spare waits in the outbox: the cart, parked sales, open charges, the device's identity, photos,
-// pick batches, reports, and what was left on this device alone. A file holds them while there is no database, so that a power cut in mid-repair takes none.
+// pick batches, reports, what was left on this device alone, and what a cloud that is set back would lack. A file holds them while there is no database, so that a power cut in mid-repair takes none.
 import { getAppState, listAppState, setAppState, UNSENT_PREFIX } from '#db/app-state.ts';
 import { databaseCopies, readDatabaseCopies } from '#db/durable-copies.ts';
 import { addMissingRows } from '#db/rows.ts';
@@ -11,6 +11,7 @@ import { deleteAppFile, hasAppFiles, readAppFile, writeAppFile } from '#platform
 import { restoreDurableStorage } from '#platform/durable-storage.ts';
 import { getStoreId } from '#services/auth/store-context.ts';
 import { getBootstrapMetadataKey } from '#services/cloud/bootstrap-metadata.ts';
+import { readSent } from '#services/outbox/sent.ts';
 import { createOutletMissingState, setSyncRecoveryState } from '../recovery/recovery-state.ts';
 import { readKeptHere } from './kept-here-rows.ts';
 
@@ -45,6 +46,7 @@ async function gather(db: LocalDb, { isDamaged = false, keepsSignIns = false }: 
     photos: await read(() => readWaitingPhotos(db)),
     batches: await read(() => readUnsentBatches(db)),
     keptHere: await read(() => readKeptHere(db)),
+    sent: await read(() => readSent(db)),
     signIns: await Promise.all(
       (keepsSignIns ? SIGN_IN_TABLES : []).map(async (table) => ({
         table,
@@ -80,6 +82,7 @@ export async function finishTillHandOver(): Promise<void> {
     batches = [],
     signIns = [],
     keptHere = [],
+    sent = [],
     outletInUse,
   } = found as Pick<HandOver, 'copies' | 'unsent' | 'photos'> & Partial<HandOver>;
   await databaseCopies.save(copies);
@@ -90,7 +93,8 @@ export async function finishTillHandOver(): Promise<void> {
       for (const { key, value } of unsent) await setAppState(key, value, db);
       await putBackWaitingPhotos(photos, db);
       await putBackUnsentBatches(batches, db);
-      for (const { table, rows } of [...signIns, ...keptHere]) await addMissingRows(table, rows, db);
+      const sentRows = { table: 'sent_changes', rows: sent } as const;
+      for (const { table, rows } of [...signIns, ...keptHere, sentRows]) await addMissingRows(table, rows, db);
       if (outletInUse && !(await isOutletHere(outletInUse, db))) {
         await setSyncRecoveryState(outletInUse, createOutletMissingState(), db);
       }

@@ -4,6 +4,7 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { CONFIRM_CARD_PAYMENTS } from '#lib/trade/money/facts-from-notes.ts';
 import { SQL_DONE_WITH } from '#services/outbox/overtaking.ts';
+import { putAway } from '#services/outbox/sent.ts';
 import { legacyLocalToSales } from '#services/sales/projection/legacy-local-to-sales.ts';
 import { openApplyContext } from '../../apply/apply-change.ts';
 import { applyMappedRows } from '../../apply/mapped-row.ts';
@@ -45,7 +46,7 @@ async function replaceBookkeeping(run: ImportRun, data: StoreBootstrapData): Pro
   await importRows(run, 'store_devices', 'devices', withStore(devices, storeId));
   await db.run('DELETE FROM sync_metadata');
   await applyMappedRows(db, 'sync_metadata', data.syncMetadata, {}, now);
-  await db.run(`DELETE FROM sync_queue WHERE ${SQL_DONE_WITH}`);
+  await putAway(SQL_DONE_WITH, [], db);
 }
 
 function countingSteps({ rowCount }: StoreBootstrapData, onStep: (step: ImportStep) => void): ImportRun['onSaved'] {

@@ -15,6 +15,7 @@ import { buildStoreProtocolHeaders } from '#services/cloud/protocol-headers.ts';
 import { refusal } from '#services/cloud/transport.ts';
 import { saveOutboxAuthorToken } from '#services/outbox/author-token.ts';
 import { hasUnheardRows } from '#services/outbox/queries.ts';
+import type { FeedMark } from '../../pull/feed-marks.ts';
 import { getOplogCursor } from '../../pull/oplog-cursor.ts';
 import { fetchPatiently, type PatientOptions } from './patient-fetch.ts';
 import type { ReceivedJson } from './receive-json.ts';
@@ -110,15 +111,15 @@ export async function getBootstrapData(storeId: string): Promise<StoreBootstrapD
   }
 }
 
-/** Whether the feed can bring this device up to date, or it must download the outlet again. */
+/** Whether the feed can bring this device up to date, or it must download the outlet again. `place` asks for another one. */
 export async function fetchBootstrapStatus(
   storeId: string,
-  { signal, repair }: { signal?: AbortSignal; repair?: boolean } = {},
+  { signal, repair, place }: { signal?: AbortSignal; repair?: boolean; place?: FeedMark } = {},
 ): Promise<BootstrapStatusReply> {
   throwIfAborted(signal);
   const { headers, deviceId } = await identify();
-  const cursor = await getOplogCursor(storeId);
-  const query = { cursor: cursor === '0' ? null : cursor, repair: repair ? 1 : null, device_id: deviceId };
+  const { cursor, mark = null } = place ?? { cursor: await getOplogCursor(storeId) };
+  const query = { cursor: cursor === '0' ? null : cursor, mark, repair: repair ? 1 : null, device_id: deviceId };
   const path = withQuery(apiPath`/stores/${storeId}/bootstrap/status`, query);
   const { ok, status, json } = await fetchPatiently(path, headers, { signal });
   if (!ok || json === undefined) throw refusal(status, json);

@@ -81,6 +81,7 @@ export interface StoreBootstrapData
   generatedAt: string | null;
   /** The position in the feed at which the snapshot was taken. */
   oplog_watermark: string | null;
+  oplog_mark: string | null;
   version: string | null;
   counts: JsonRecord;
   /** Of all lists that may be long. */
@@ -130,6 +131,7 @@ export function normalizeBootstrapData(reply: JsonRecord): StoreBootstrapData | 
     sales: reply.sales == null ? undefined : withItems(reply.sales, reply.sale_items, 'sale_id'),
     generatedAt: firstText(reply.generatedAt, reply.generated_at),
     oplog_watermark: firstText(String(reply.oplog_watermark ?? '')),
+    oplog_mark: firstText(reply.oplog_mark),
     version: firstText(reply.version, reply.etag),
     counts: asRecord(reply.counts),
   };

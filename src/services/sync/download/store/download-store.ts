@@ -26,9 +26,11 @@ import {
 import { withEnginePaused, withSyncPaused } from '#services/outbox/sync-pause.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { keepFeedMark } from '../../pull/feed-marks.ts';
 import { isOplogCursorString, setOplogCursor } from '../../pull/oplog-cursor.ts';
 import { advancePullCursor, endPullRewind, writeLastSuccessfulSyncAt } from '../../pull/pull-cursor.ts';
 import { clearSyncRecoveryState } from '../../recovery/recovery-state.ts';
+import { sendAgainIfSetBack } from '../../recovery/set-back.ts';
 import { restoreIntoNewDatabase } from '../../rescue/restore.ts';
 import { addMembers, type DownloadingUser } from '../import/members.ts';
 import { repairPlaceholderMerchantIfNeeded } from '../merchant-repair.ts';
@@ -83,13 +85,17 @@ async function readSavedCopy(storeId: string): Promise<StoreDownloadResult | nul
 }
 
 /** Runs in the import's transaction, so that a crash can't leave the rows saved without this, or the reverse. */
-async function stampDownload(db: LocalDb, { store, oplog_watermark, generatedAt }: StoreBootstrapData): Promise<void> {
+async function stampDownload(
+  db: LocalDb,
+  { store, oplog_watermark, oplog_mark, generatedAt }: StoreBootstrapData,
+): Promise<void> {
   await setAppState(lastBootstrapKey(store.id), nowIso(), db);
   await writeLastSuccessfulSyncAt(store.id, nowIso(), db);
   await advancePullCursor(generatedAt ?? nowIso(), store.id, db);
   await endPullRewind(store.id, db);
   if (!isOplogCursorString(oplog_watermark)) return;
   await setOplogCursor(oplog_watermark, store.id, db);
+  await keepFeedMark(store.id, { cursor: oplog_watermark, mark: oplog_mark }, generatedAt, db);
   await clearSyncRecoveryState(store.id, db);
 }
 
@@ -107,6 +113,7 @@ async function download(
 
   // First, so that the import counts the unsent sales into stock and balances.
   await restoreIntoNewDatabase();
+  await sendAgainIfSetBack(storeId);
   if (!skipPreSync) {
     report.stage('presync');
     // What can't be sent now stays on the device, so the download goes on either way.

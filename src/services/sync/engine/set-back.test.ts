@@ -1,0 +1,116 @@
+// The cloud breaks down, and comes back as it was hours before. What tills have sent it since is nowhere else.
+import { expect, test } from 'vitest';
+import { newSyncUuid } from '#lib/ids.ts';
+import { nowIso } from '#lib/time.ts';
+import { pick } from '#lib/values.ts';
+import { updateProduct } from '#services/catalog/products/update-product.ts';
+import { createCustomer } from '#services/customers/customer-records.ts';
+import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
+import { listOpenQueueItems } from '#services/outbox/queries.ts';
+import { triggerForegroundSync } from '#services/outbox/triggers.ts';
+import { returnItems } from '#services/sales/returns/return-items.ts';
+import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
+import { getTransaction } from '#services/sales/transactions/stored-sale.ts';
+import { voidTransaction } from '#services/sales/transactions/void-sale.ts';
+import { demoProductId } from '#tests/cloud.ts';
+import { useSyncedDevice } from '#tests/synced-device.ts';
+import { backUp } from '../../../../cloud/testing/backup.ts';
+import { movement, sale } from '../../../../cloud/testing/operations.ts';
+import { downloadAndBootstrapStore } from '../download/store/download-store.ts';
+
+const { cloud, storeId, sync } = useSyncedDevice();
+const rice = demoProductId('NP-101');
+
+async function sell(): Promise<string> {
+  const transactionId = newSyncUuid();
+  const money = { subtotalCents: 3200, taxCents: 0, totalCents: 3200 };
+  const items = [{ productId: rice, productName: 'Rice', quantity: 1, unitPriceCents: 3200, subtotalCents: 3200 }];
+  const times = { createdAt: nowIso(), updatedAt: nowIso() };
+  await recordLocalSale({
+    transactionId,
+    storeId,
+    ...money,
+    paymentMethod: 'cash',
+    paymentStatus: 'completed',
+    items,
+    ...times,
+  });
+  return transactionId;
+}
+
+/** What a shop goes by. Versions and times of the cloud's own differ. */
+const FIGURES: Record<string, string[]> = {
+  transactions: ['created_at', 'cashier_id', 'total_cents', 'payment_status'],
+  sales: ['placed_at', 'total_cents', 'amount_paid_cents', 'lifecycle_status'],
+  credit_transactions: ['created_at', 'customer_id', 'type', 'amount_cents', 'created_by'],
+  inventory: ['product_id', 'quantity'],
+  inventory_adjustments: ['product_id', 'quantity_change', 'created_by'],
+  customers: ['name', 'phone', 'credit_balance_cents', 'total_visits', 'created_by'],
+  products: ['name', 'price_cents'],
+};
+
+async function readBooks() {
+  const books = Object.entries(FIGURES).map(async ([table, columns]) => {
+    const rows = await cloud.rows(table, { store_id: storeId });
+    return [table, rows.map((row) => JSON.stringify(pick(row, ['id', ...columns]))).sort()];
+  });
+  return Object.fromEntries(await Promise.all(books));
+}
+
+/** Sells, changes and undoes what a till can, and answers the cloud as it was before, and a sale that it had not yet. */
+async function tradeSinceBackup() {
+  await sell();
+  await sync();
+  const setBack = backUp(cloud.cloud);
+  const voided = await sell();
+  const customer = await createCustomer({ name: 'Efua Sarpong', phone: '0244000111', store_id: storeId });
+  await recordCreditTransaction(customer.id, storeId, 500, 'credit');
+  await updateProduct({ id: rice, priceCents: 3300 });
+  await sync();
+  await voidTransaction(voided);
+  // A download clears the outbox of what is done.
+  await downloadAndBootstrapStore(storeId, { force: true });
+  const sold = await sell();
+  await sync();
+  return { setBack, sold };
+}
+
+test.each([
+  ['asks for news', sync],
+  ['downloads the outlet', () => downloadAndBootstrapStore(storeId, { force: true }).then(sync)],
+])('a till that %s first sends again what the cloud has lost, and nothing counts twice', async (_, happen) => {
+  const { setBack, sold } = await tradeSinceBackup();
+  const before = await readBooks();
+  setBack();
+  expect(await cloud.row('transactions', sold)).toBeUndefined();
+  await happen();
+  expect(await readBooks()).toEqual(before);
+});
+
+test('a return of a sale that the cloud has lost is not refused', async () => {
+  const { setBack, sold } = await tradeSinceBackup();
+  setBack();
+  const [line] = (await getTransaction(sold))?.items ?? [];
+  const items = [{ itemId: line?.id ?? '', returnQuantity: 1 }];
+  await returnItems({ storeId, saleId: sold, items, cashierId: null, reason: 'Damaged' });
+  await sync();
+  expect(await cloud.row('sales', sold)).toMatchObject({ lifecycle_status: 'returned' });
+});
+
+test("a return of another till's sale waits until that till has sent the sale again", async () => {
+  const colleague = await cloud.signIn('akosua');
+  const setBack = backUp(cloud.cloud);
+  const theirs = sale(newSyncUuid());
+  await colleague.push(theirs, movement(-1, { reference_id: theirs.payload.transaction.id }));
+  await sync();
+  setBack();
+  const { id } = theirs.payload.transaction;
+  const items = [{ itemId: `${id}-line`, returnQuantity: 1 }];
+  await returnItems({ storeId, saleId: id, items, cashierId: null, reason: 'Damaged' });
+  await triggerForegroundSync();
+  expect(await listOpenQueueItems()).not.toEqual([]);
+
+  await colleague.push(theirs);
+  await sync();
+  expect(await cloud.row('sales', id)).toMatchObject({ lifecycle_status: 'returned' });
+});

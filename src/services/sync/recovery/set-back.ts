@@ -1,0 +1,34 @@
+// A cloud that has come back from its backup lacks what the tills have sent it since. They send that again, and only then
+// download their outlet: the download would take it from them too.
+import { withDbTransaction } from '#db/transaction.ts';
+import { sendAgain } from '#services/outbox/sent.ts';
+import { fetchBootstrapStatus } from '../download/receiving/snapshot-request.ts';
+import { forgetFeedMarks, readFeedMarks, saysItWasSetBack } from '../pull/feed-marks.ts';
+import { createSetBackState, getSyncRecoveryState, setSyncRecoveryState } from './recovery-state.ts';
+
+/** Until when the cloud has all that it had taken. Null where no mark is old enough. */
+async function findLastShared(storeId: string): Promise<string | null> {
+  for (const place of (await readFeedMarks(storeId)).slice(0, -1).reverse()) {
+    if ((await fetchBootstrapStatus(storeId, { place })).incremental_ok === true) return place.at;
+  }
+  return null;
+}
+
+/** Call when the cloud has said so. From here on only a download leads on. */
+export async function sendAgainWhatIsLost(storeId: string): Promise<void> {
+  const since = await findLastShared(storeId);
+  const count = await withDbTransaction(async (db) => {
+    await setSyncRecoveryState(storeId, createSetBackState(await getSyncRecoveryState(storeId, db)), db);
+    await forgetFeedMarks(storeId, db);
+    return sendAgain(since, db);
+  });
+  console.warn('[backgroundSync] The cloud was set back; sending again what it had taken since', { since, count });
+}
+
+/** Before a download, which replaces what is here. */
+export async function sendAgainIfSetBack(storeId: string): Promise<void> {
+  const place = (await readFeedMarks(storeId)).at(-1);
+  if (!place) return;
+  const { reason } = await fetchBootstrapStatus(storeId, { place });
+  if (saysItWasSetBack({ code: reason })) await sendAgainWhatIsLost(storeId);
+}
