@@ -18,6 +18,7 @@ import {
   orNull,
   record,
   type Shape,
+  said,
   text,
   time,
   Word,
@@ -50,9 +51,9 @@ const MORE: Partial<Record<TableName, () => Members>> = {
 
 const CHEQUE_STATUS = oneOf('pending', 'deposited', 'cleared', 'bounced');
 
-const CHEQUE = {
+export const CHEQUE = {
   cheque_number: maybe(text),
-  amount_cents: maybe(integer),
+  amount_cents: said.cents,
   bank_code: maybe(text),
   photo_url: maybe(text),
   status: note(maybe(CHEQUE_STATUS), 'left out: pending; it counts once it is cleared'),

@@ -108,11 +108,27 @@ export const orNull = (shape: Shape): Word => new Word(nullable(schemaOf(shape))
 /** May be left out or null. */
 export const maybe = (shape: Shape): Word => new Word(nullable(schemaOf(shape)), { mayMiss: true });
 
+/** Larger amounts can't be added up any more, and larger quantities are nobody's: both come from a barcode in their field. */
+export const MOST_CENTS = 1e13;
+export const MOST_QUANTITY = 1e12;
+
+/** What a device says beside the columns of a row. What is longer or larger is not taken. */
+export const said = {
+  text: maybe(new Word({ type: 'string', maxLength: 2000 })),
+  time: maybe(time),
+  flag: maybe(flag),
+  cents: maybe(new Word({ type: 'integer', minimum: -MOST_CENTS, maximum: MOST_CENTS })),
+  quantity: maybe(new Word({ type: 'number', minimum: -MOST_QUANTITY, maximum: MOST_QUANTITY })),
+};
+
 /** What the name of a member does not tell. */
 export function note(shape: Shape, description: string | undefined): Word {
   const schema = { ...schemaOf(shape), ...(description && { description }) };
   return shape instanceof Word ? new Word(schema, shape) : new Word(schema);
 }
+
+/** Proves a decision to whoever reads it, and is kept in no record. */
+export const proof = new Word({ type: ['string', 'null'], writeOnly: true }, { mayMiss: true });
 
 /** Stands beside what a form has changed. Whoever has changed the same since it was opened is told. */
 export const asOpened = (shape: Shape = mapOf(anything)): Word =>
@@ -134,6 +150,9 @@ export function record(name: string, shape: Shape): Word {
 }
 
 export const recordSchemas = (): Record<string, JsonRecord> => Object.fromEntries(named);
+
+/** Of a `$ref`. */
+export const recordSchema = (ref: string): JsonRecord => named.get(ref.split('/').at(-1) ?? '') ?? {};
 
 export const REFUSAL = record('Refusal', {
   error: note(text, 'a sentence that the user reads as it is'),

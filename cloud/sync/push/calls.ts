@@ -1,6 +1,8 @@
 // What an upload carries: one kind of operation for each table that devices write.
 
-import { row, uploadedColumnsOf } from '../../contract/rows.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import { readerFor } from '../../contract/reading.ts';
+import { CHEQUE, row, uploadedColumnsOf } from '../../contract/rows.ts';
 import {
   allOf,
   anything,
@@ -14,10 +16,13 @@ import {
   number,
   oneOf,
   orMore,
+  proof,
   record,
+  said,
   text,
   time,
 } from '../../contract/words.ts';
+import { lineDetails, orderDetails, saleDetails } from '../../sales/details.ts';
 
 const change = record(
   'UploadedChange',
@@ -62,11 +67,24 @@ const allocation = {
       decided_by: maybe(text),
       decided_role: maybe(text),
       decided_at: time,
-      author_token: maybe(text),
+      author_token: proof,
     }),
     'what somebody decided of a payment whose order is gone',
   ),
 };
+
+const movementDetails = record('MovementDetails', {
+  counted_quantity: note(said.quantity, 'of a count: what lay there'),
+  counted_at: note(said.time, 'and when'),
+  originalTransactionId: note(said.text, 'of returned goods: their sale'),
+  compensatedReturnId: note(said.text, 'the return was refused, and is undone'),
+  saleId: said.text,
+  saleItemId: said.text,
+  fulfillment_source_type: said.text,
+  condition: said.text,
+  destination: said.text,
+  action: said.text,
+});
 
 interface Upload {
   id: string;
@@ -144,7 +162,7 @@ const UPLOADS: Record<string, Upload> = {
       adjusted_by: maybe(text),
       reference_type: maybe(text),
       reference_id: maybe(text),
-      metadata: note(maybe(anything), 'with `counted_quantity` and `counted_at` it is a count'),
+      metadata: maybe(movementDetails),
       timestamp: maybe(time),
     },
     about: 'A movement of stock.',
@@ -156,10 +174,24 @@ const UPLOADS: Record<string, Upload> = {
       type: maybe(oneOf('transaction')),
       idempotency_key: maybe(text),
       transaction: note(
-        maybe(orMore({ ...uploadedColumnsOf('transactions'), tenant_id: maybe(text), user_id: maybe(text) })),
+        maybe(
+          orMore({
+            ...uploadedColumnsOf('transactions'),
+            tenant_id: maybe(text),
+            user_id: maybe(text),
+            metadata: maybe(saleDetails),
+          }),
+        ),
         'left out by a delete',
       ),
-      items: maybe([orMore({ ...uploadedColumnsOf('transaction_items'), sku: maybe(text), barcode: maybe(text) })]),
+      items: maybe([
+        orMore({
+          ...uploadedColumnsOf('transaction_items'),
+          sku: maybe(text),
+          barcode: maybe(text),
+          metadata: maybe(lineDetails),
+        }),
+      ]),
       adjustments: note(maybe([anything]), 'of no account'),
     },
     about:
@@ -168,13 +200,13 @@ const UPLOADS: Record<string, Upload> = {
   sales: {
     id: 'the sale',
     operations: ['update'],
-    payload: rowOf('sales', { metadata: maybe(anything) }),
+    payload: rowOf('sales', { metadata: maybe(orderDetails), source: maybe(orderDetails) }),
     about: 'Takes `cashier_id`, the columns of fulfilment and delivery, and `source`.',
   },
   orders: {
     id: 'the sale',
     operations: ['update'],
-    payload: rowOf('orders'),
+    payload: rowOf('orders', { metadata: maybe(orderDetails), source: maybe(orderDetails) }),
     about:
       'Takes status, stage, dates, delivery fee and payment. For a date that was confirmed, `metadata` has `deliveryDateLocked` true and `confirmedDeliveryAt`.',
   },
@@ -214,7 +246,7 @@ const UPLOADS: Record<string, Upload> = {
   credit_transactions: {
     id: 'the row',
     operations: SAVED,
-    payload: rowOf('credit_transactions'),
+    payload: rowOf('credit_transactions', { cheque_details: maybe(CHEQUE) }),
     about: 'An update moves the state of a cheque on: pending, deposited, then cleared or bounced.',
   },
   payment_allocations: {
@@ -260,6 +292,11 @@ const UPLOADS: Record<string, Upload> = {
     about: 'Merged field by field.',
   },
 };
+
+/** What an upload of that kind says. */
+export const readPayload: Record<string, (payload: unknown) => JsonRecord> = Object.fromEntries(
+  Object.entries(UPLOADS).map(([entityType, { payload }]) => [entityType, readerFor(allOf(change, payload))]),
+);
 
 export const operation = note(
   byWord(

@@ -5,6 +5,7 @@ import { invalid, Refusal } from '../../core/refusal.ts';
 import type { Row, TableName } from '../../core/tables.ts';
 import { type Actor, can } from '../../members/access.ts';
 import type { Need } from '../../members/rights.ts';
+import { readPayload } from './calls.ts';
 
 export interface Operation {
   id: string;
@@ -58,24 +59,16 @@ export interface EntityHandler {
   apply(work: Work): JsonRecord | undefined;
 }
 
-/**
- * A decision brings a token that proves who made it, which every till would get with the record. That a booking was
- * changed, only the cloud can say.
- */
-const NEVER_KEPT = ['author_token', 'bookingChangedAt'];
-
-const toBeKept = (payload: JsonRecord): JsonRecord =>
-  JSON.parse(JSON.stringify(payload, (name, value) => (NEVER_KEPT.includes(name) ? undefined : value)));
-
 function readOperation(sent: JsonRecord): Omit<Operation, 'sentIds' | 'clockAheadMs'> {
   const id = firstText(sent.id);
   if (!id) throw invalid('operations', 'Every operation needs an id.');
+  const entityType = firstText(sent.entity_type) ?? '';
   return {
     id,
-    entityType: firstText(sent.entity_type) ?? '',
+    entityType,
     entityId: firstText(sent.entity_id) ?? '',
     kind: firstText(sent.operation) ?? 'update',
-    payload: toBeKept(asRecord(sent.payload)),
+    payload: readPayload[entityType]?.(sent.payload) ?? {},
     madeAt: firstText(sent.client_timestamp, sent.queued_at),
     queuedAt: firstText(sent.queued_at),
     madeAfter: firstText(sent.made_after),

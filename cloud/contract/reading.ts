@@ -1,0 +1,111 @@
+// What somebody says is read by the shape that the contract's file has of it, before anything believes it. What is not
+// described there is not said, and neither is what has the wrong type or is too large.
+
+import { parseTimeMs } from '#lib/time.ts';
+import { asRecord, firstNumber, isFlagOn, isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
+import { recordSchema, type Shape, schemaOf } from './words.ts';
+
+/** Undefined for what is not said. */
+type Read = (value: unknown) => unknown;
+
+const readFlag: Read = (value) => {
+  if (isFlagOn(value)) return true;
+  return [false, 0, '0', 'false'].includes(value as string) ? false : undefined;
+};
+
+const readNumber =
+  ({ type, minimum = -Infinity, maximum = Infinity }: JsonRecord): Read =>
+  (value) => {
+    const number = firstNumber(value);
+    if (number === null || number < Number(minimum) || number > Number(maximum)) return undefined;
+    return type === 'integer' ? Math.round(number) : number;
+  };
+
+function readText({ format, enum: choices, maxLength = Infinity }: JsonRecord): Read {
+  const isTime = format === 'date-time';
+  return (value) => {
+    if (typeof value !== 'string' || value.length > Number(maxLength)) return undefined;
+    if (isTime && parseTimeMs(value) === null) return undefined;
+    return Array.isArray(choices) && !choices.includes(value) ? undefined : value;
+  };
+}
+
+/** Structured columns come as what they say, or as the JSON of it. */
+const unpacked = (value: unknown): unknown => (typeof value === 'string' ? parseJson(value) : value);
+
+function readList({ items }: JsonRecord): Read {
+  const read = readerOf(asRecord(items));
+  return (value) => {
+    const list = unpacked(value);
+    return Array.isArray(list) ? list.map(read).filter((item) => item !== undefined) : undefined;
+  };
+}
+
+function readObject({ properties, additionalProperties }: JsonRecord): Read {
+  const kept = Object.entries(asRecord(properties)).filter(([, each]) => asRecord(each).writeOnly !== true);
+  const members = new Map(kept.map(([name, each]) => [name, readerOf(asRecord(each))]));
+  const others = isRecord(additionalProperties) ? readerOf(additionalProperties) : undefined;
+  return (value) => {
+    const record = unpacked(value);
+    if (!isRecord(record)) return undefined;
+    const said: JsonRecord = {};
+    for (const name in record) {
+      const told = (members.get(name) ?? others)?.(record[name]);
+      if (told !== undefined) said[name] = told;
+    }
+    return said;
+  };
+}
+
+const READERS: Record<string, (schema: JsonRecord) => Read> = {
+  boolean: () => readFlag,
+  integer: readNumber,
+  number: readNumber,
+  string: readText,
+  array: readList,
+  object: readObject,
+};
+
+/** A field that was emptied is null, unless it is for texts. */
+const orNull =
+  (read: Read): Read =>
+  (value) =>
+    value === null ? null : (read(value) ?? (value === '' ? null : undefined));
+
+function makeReader(schema: JsonRecord): Read {
+  if (typeof schema.$ref === 'string') return readerOf(recordSchema(schema.$ref));
+  if (Array.isArray(schema.allOf)) {
+    const parts = schema.allOf.map((part) => readerOf(part));
+    return (value) => (isRecord(value) ? Object.assign({}, ...parts.map((read) => read(value))) : undefined);
+  }
+  if (Array.isArray(schema.anyOf)) {
+    const options = schema.anyOf.filter(({ type }) => type !== 'null').map((option) => readerOf(option));
+    const read: Read = (value) => options.map((option) => option(value)).find((told) => told !== undefined);
+    return options.length < schema.anyOf.length ? orNull(read) : read;
+  }
+  const types = [schema.type].flat().map(String);
+  const type = types.find((each) => each !== 'null') ?? '';
+  const read = READERS[type]?.({ ...schema, type }) ?? ((value: unknown) => value);
+  return types.includes('null') ? orNull(read) : read;
+}
+
+const readers = new WeakMap<JsonRecord, Read>();
+
+/** A schema may stand in itself. */
+function readerOf(schema: JsonRecord): Read {
+  const known = readers.get(schema);
+  if (known) return known;
+  let read: Read | undefined;
+  const later: Read = (value) => {
+    read ??= makeReader(schema);
+    return read(value);
+  };
+  readers.set(schema, later);
+  return later;
+}
+
+/** What an object says of the members that the shape has. */
+export function readerFor(shape: Shape): (value: unknown) => JsonRecord {
+  const read = readerOf(schemaOf(shape));
+  return (value) => asRecord(read(value));
+}

@@ -1,0 +1,193 @@
+// What a device may say of a sale beside its columns, in `metadata` and `source`: all that it says there, and nothing
+// else, is kept. What is known only here, such as who was paid twice or when an order was changed, stands in no list.
+
+import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
+import { snakeCase } from '#lib/values.ts';
+import { CHEQUE } from '../contract/rows.ts';
+import { type Members, mapOf, maybe, note, oneOf, proof, record, said } from '../contract/words.ts';
+
+const { cents, flag, quantity, text, time } = said;
+
+/** Readers take either spelling, so devices write both. */
+const inBothStyles = (members: Members): Members => ({
+  ...members,
+  ...Object.fromEntries(Object.entries(members).map(([name, shape]) => [snakeCase(name), shape])),
+});
+
+/** How the goods get to the customer. */
+const handover = inBothStyles({
+  fulfillmentMode: maybe(oneOf('take_now', 'deliver_later')),
+  fulfillmentSourceType: maybe(oneOf('floor', 'warehouse', 'agent_bag')),
+  fulfillmentSourceLocationId: text,
+  expectedDeliveryAt: time,
+});
+
+const source = record('SaleSource', {
+  ...handover,
+  type: text,
+  platform: text,
+  channel: text,
+  visit_id: text,
+});
+
+const taxComponents = maybe([{ code: text, name: text, rate_percent: quantity, cents }]);
+
+const refunds = note(maybe(mapOf(cents)), 'cents by tender');
+
+/** What becomes of an order after it was placed. */
+const ORDER = {
+  ...handover,
+  ...inBothStyles({
+    fulfillmentStatus: text,
+    fulfillmentBatchId: text,
+    fulfillmentBatchCode: text,
+    stockCapturedAt: note(time, 'when its goods left the shelf'),
+    proposedDeliveryAt: time,
+    confirmedDeliveryAt: time,
+    deliveryDateLocked: flag,
+    deliveredAt: time,
+    shippingCents: cents,
+    deliverySettlement: text,
+    deliveryPaymentStatus: text,
+    orderTotalCents: cents,
+  }),
+  deliveryDateUpdatedAt: time,
+  deliveryChargeUpdatedAt: time,
+  deliverySettlementUpdatedAt: time,
+  assignedTo: text,
+  assignedAt: time,
+  card_paid_cents: note(cents, "what the shop's card terminal has paid of it since"),
+  shortPick: note(
+    maybe({ lines: [{ itemId: text, fulfilledSelectedQuantity: quantity }], decidedBy: text, decidedAt: time }),
+    'it was packed with less than was ordered',
+  ),
+  [COD_DELIVERY_OVERRIDE_METADATA_KEY]: note(
+    maybe({
+      id: text,
+      reason: text,
+      owed_cents: cents,
+      decided_by: text,
+      decided_role: text,
+      decided_at: time,
+      author_token: proof,
+    }),
+    'a manager let it go out unpaid',
+  ),
+};
+
+/** How money goes back, and what somebody decided of it. */
+const MONEY_BACK = {
+  void: maybe({ at: time, refundedCents: cents, refundedBy: refunds }),
+  decidedRefund: note(maybe({ at: time, way: text, cents }), 'how the customer gets money that no provider sends back'),
+  paidTwice: note(
+    maybe(mapOf({ closedAt: time, end: maybe(oneOf('came_back', 'written_off')) })),
+    'closes such cases, by their time',
+  ),
+  refundedBy: refunds,
+  refundMethod: text,
+  refundStatus: text,
+  override: flag,
+  declinedMethod: text,
+};
+
+/** All that a device may say once the sale is known here. */
+export const LATER_KEYS = Object.keys({ ...ORDER, ...MONEY_BACK });
+
+const CHECKOUT = {
+  store_id: text,
+  cashier_id: text,
+  cashier_name: text,
+  customer_id: text,
+  customer_name: text,
+  customer_phone: text,
+  customerPhone: text,
+  customerEmail: text,
+  institution_name: text,
+  department_name: text,
+  isWalkIn: flag,
+  visit_id: text,
+  partner_id: text,
+  price_book_id: text,
+  price_book_name: text,
+  notes: text,
+  agreed_price_approval: maybe({ approverUserId: text, approvedAt: time }),
+  subtotal_cents: cents,
+  tax_cents: cents,
+  total_cents: cents,
+  originalTotal: cents,
+  tax_breakdown: maybe({ pricing_mode: text, components: taxComponents }),
+  discount_cents: cents,
+  discountCents: cents,
+  coupon_code: text,
+  coupon_discount_cents: cents,
+  pos_partner_benefit_validation: maybe({ coupon_id: text, partner_id: text, valid_until: text }),
+};
+
+const TENDER = {
+  payment_ref: text,
+  amountReceived: cents,
+  amountReceivedCents: cents,
+  change: cents,
+  changeDueCents: cents,
+  changeToCredit: flag,
+  creditApplied: cents,
+  creditDeposit: cents,
+  newCredit: cents,
+  debtCleared: cents,
+  debtAmount: cents,
+  splitCashReceivedCents: cents,
+  isPartial: flag,
+  isOnAccount: flag,
+  isCoD: flag,
+  applyStoreCredit: flag,
+  settleWithStoreCredit: flag,
+  recordTenderRemainder: flag,
+  cheque_details: maybe(CHEQUE),
+};
+
+const returnedLine = {
+  ...Object.fromEntries(
+    ['itemId', 'productId', 'productName', 'selectedUomId', 'selectedUomName', 'selectedUomAbbreviation'].map(
+      (name) => [name, text],
+    ),
+  ),
+  ...Object.fromEntries(['condition', 'reasonCode', 'destination', 'restockAction'].map((name) => [name, text])),
+  ...Object.fromEntries(
+    ['quantity', 'returnQuantity', 'baseQuantity', 'conversionFactor'].map((name) => [name, quantity]),
+  ),
+  ...Object.fromEntries(
+    ['unitPriceCents', 'refundCents', 'taxCents', 'allocatedDiscountCents'].map((name) => [name, cents]),
+  ),
+};
+
+const RETURN = {
+  type: maybe(oneOf('return')),
+  originalTransactionId: text,
+  returnedItems: maybe([returnedLine]),
+  escrowPath: text,
+  outstandingReductionCents: note(cents, 'what came off the debt'),
+  reason: text,
+  saleVersion: quantity,
+  isolationLocationId: text,
+};
+
+export const orderDetails = record('OrderDetails', note(ORDER, 'What becomes of an order.'));
+
+export const saleDetails = record(
+  'SaleDetails',
+  note(
+    { ...CHECKOUT, ...TENDER, ...ORDER, ...MONEY_BACK, ...RETURN, source: maybe(source) },
+    'What a sale or return says beside its columns. Once it is known here, only what `OrderDetails` has counts, and how money went back.',
+  ),
+);
+
+export const lineDetails = record('LineDetails', {
+  sku: text,
+  barcode: text,
+  tax_exempt: flag,
+  tax_components: taxComponents,
+  price_book_label: text,
+  originalItemId: note(text, 'of a return: the line that was sold'),
+  condition: text,
+  reasonCode: text,
+});
