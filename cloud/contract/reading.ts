@@ -42,8 +42,9 @@ function readList({ items }: JsonRecord): Read {
 }
 
 function readObject({ properties, additionalProperties }: JsonRecord): Read {
-  const kept = Object.entries(asRecord(properties)).filter(([, each]) => asRecord(each).writeOnly !== true);
-  const members = new Map(kept.map(([name, each]) => [name, readerOf(asRecord(each))]));
+  const schemas = Object.entries(asRecord(properties)).map(([name, each]) => [name, asRecord(each)] as const);
+  const kept = schemas.filter(([, { readOnly, writeOnly }]) => !readOnly && !writeOnly);
+  const members = new Map(kept.map(([name, schema]) => [name, readerOf(schema)]));
   const others = isRecord(additionalProperties) ? readerOf(additionalProperties) : undefined;
   return (value) => {
     const record = unpacked(value);
@@ -79,9 +80,10 @@ function makeReader(schema: JsonRecord): Read {
     return (value) => (isRecord(value) ? Object.assign({}, ...parts.map((read) => read(value))) : undefined);
   }
   if (Array.isArray(schema.anyOf)) {
-    const options = schema.anyOf.filter(({ type }) => type !== 'null').map((option) => readerOf(option));
-    const read: Read = (value) => options.map((option) => option(value)).find((told) => told !== undefined);
-    return options.length < schema.anyOf.length ? orNull(read) : read;
+    const options = schema.anyOf.filter(({ type, contentMediaType }) => type !== 'null' && !contentMediaType);
+    const reads = options.map((option) => readerOf(option));
+    const read: Read = (value) => reads.map((option) => option(value)).find((told) => told !== undefined);
+    return schema.anyOf.some(({ type }) => type === 'null') ? orNull(read) : read;
   }
   const types = [schema.type].flat().map(String);
   const type = types.find((each) => each !== 'null') ?? '';

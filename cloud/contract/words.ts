@@ -80,6 +80,10 @@ export const allOf = (...shapes: Shape[]): Word => new Word({ allOf: shapes.map(
 /** One of these shapes. */
 export const anyOf = (...shapes: Shape[]): Word => new Word({ anyOf: shapes.map(schemaOf) });
 
+/** As it is, or as the JSON text of it. */
+export const orJson = (shape: Shape): Word =>
+  anyOf(shape, new Word({ type: 'string', contentMediaType: 'application/json' }));
+
 /** One of these records, by the word that stands in `member`. */
 export function byWord(member: string, records: Record<string, Word>): Word {
   const refs = Object.entries(records).map(([word, { schema }]) => [word, schema.$ref]);
@@ -117,7 +121,9 @@ export const said = {
   text: maybe(new Word({ type: 'string', maxLength: 2000 })),
   time: maybe(time),
   flag: maybe(flag),
-  cents: maybe(new Word({ type: 'integer', minimum: -MOST_CENTS, maximum: MOST_CENTS })),
+  cents: maybe(new Word({ type: 'integer', minimum: 0, maximum: MOST_CENTS })),
+  /** A share that rounding may bring below zero. */
+  shareCents: maybe(new Word({ type: 'integer', minimum: -MOST_CENTS, maximum: MOST_CENTS })),
   quantity: maybe(new Word({ type: 'number', minimum: -MOST_QUANTITY, maximum: MOST_QUANTITY })),
 };
 
@@ -129,6 +135,9 @@ export function note(shape: Shape, description: string | undefined): Word {
 
 /** Proves a decision to whoever reads it, and is kept in no record. */
 export const proof = new Word({ type: ['string', 'null'], writeOnly: true }, { mayMiss: true });
+
+/** Written here alone. A device that sends a record back whole says nothing with it. */
+export const writtenHere = new Word({ readOnly: true }, { mayMiss: true });
 
 /** Stands beside what a form has changed. Whoever has changed the same since it was opened is told. */
 export const asOpened = (shape: Shape = mapOf(anything)): Word =>

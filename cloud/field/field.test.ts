@@ -133,7 +133,7 @@ test('a month that is over stays as it was, and an order stands at the stop that
   for (const [id, day] of [['booked', '03-30'] as const, ['delivered', '03-31'] as const])
     await cloud.change('agent_visits', 'create', { ...stop, id, started_at: at(day), ended_at: at(day) });
   const order = { ...stamps, id: 'order', visit_id: 'booked', total_cents: 900 };
-  await cloud.change('transactions', 'create', order);
+  await cloud.change('transactions', 'create', { transaction: order });
   const delivery = { fulfillment_status: 'delivered', fulfillment_visit_id: 'delivered' };
   const sale = { ...order, ...delivery, placed_at: at('03-30'), source: { deliveredAt: at('03-31') } };
   await cloud.change('sales', 'create', sale);
@@ -159,8 +159,8 @@ test('a month that is over stays as it was, and an order stands at the stop that
   expect(await readMarch()).toEqual(march);
 
   await cloud.advanceClock(3 * DAY_MS);
-  await cloud.change('transactions', 'update', { ...order, metadata: { void: { at: at('04-02') } } });
-  await cloud.change('sales', 'update', { ...sale, lifecycle_status: 'voided' });
+  const voided = { ...order, payment_status: 'cancelled', metadata: { void: { at: at('04-02') } } };
+  await cloud.change('transactions', 'update', { transaction: voided });
   await cloud.change('customers', 'update', { ...shop, deleted_at: at('04-02') });
   expect(await readMarch()).toEqual(march);
 });

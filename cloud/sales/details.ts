@@ -4,9 +4,9 @@
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
 import { snakeCase } from '#lib/values.ts';
 import { CHEQUE } from '../contract/rows.ts';
-import { type Members, mapOf, maybe, note, oneOf, proof, record, said } from '../contract/words.ts';
+import { type Members, mapOf, maybe, note, oneOf, proof, record, said, writtenHere } from '../contract/words.ts';
 
-const { cents, flag, quantity, text, time } = said;
+const { cents, flag, quantity, shareCents, text, time } = said;
 
 /** Readers take either spelling, so devices write both. */
 const inBothStyles = (members: Members): Members => ({
@@ -30,7 +30,7 @@ const source = record('SaleSource', {
   visit_id: text,
 });
 
-const taxComponents = maybe([{ code: text, name: text, rate_percent: quantity, cents }]);
+const taxComponents = maybe([{ code: text, name: text, rate_percent: quantity, cents: shareCents }]);
 
 const refunds = note(maybe(mapOf(cents)), 'cents by tender');
 
@@ -75,14 +75,15 @@ const ORDER = {
   ),
 };
 
-/** How money goes back, and what somebody decided of it. */
-const MONEY_BACK = {
-  void: maybe({ at: time, refundedCents: cents, refundedBy: refunds }),
-  decidedRefund: note(maybe({ at: time, way: text, cents }), 'how the customer gets money that no provider sends back'),
-  paidTwice: note(
-    maybe(mapOf({ closedAt: time, end: maybe(oneOf('came_back', 'written_off')) })),
-    'closes such cases, by their time',
+const VOID = {
+  void: note(
+    maybe({ at: time, refundedCents: cents, refundedBy: refunds, paidAgain: writtenHere }),
+    'how its money went back',
   ),
+};
+
+const DECISION = {
+  decidedRefund: note(maybe({ at: time, way: text, cents }), 'how the customer gets money that no provider sends back'),
   refundedBy: refunds,
   refundMethod: text,
   refundStatus: text,
@@ -90,8 +91,20 @@ const MONEY_BACK = {
   declinedMethod: text,
 };
 
-/** All that a device may say once the sale is known here. */
-export const LATER_KEYS = Object.keys({ ...ORDER, ...MONEY_BACK });
+const CLOSING = {
+  paidTwice: note(
+    maybe(
+      mapOf({ cents: writtenHere, apart: writtenHere, closedAt: time, end: maybe(oneOf('came_back', 'written_off')) }),
+    ),
+    'closes such cases, by their time',
+  ),
+};
+
+const WRITTEN_HERE = {
+  ...inBothStyles({ cancelReason: writtenHere, cancelledAt: writtenHere }),
+  beforeCancel: note(writtenHere, 'of the device alone'),
+  bookingChangedAt: note(writtenHere, 'when its order was changed'),
+};
 
 const CHECKOUT = {
   store_id: text,
@@ -125,6 +138,8 @@ const CHECKOUT = {
 
 const TENDER = {
   payment_ref: text,
+  payment_method: text,
+  requested_method: text,
   amountReceived: cents,
   amountReceivedCents: cents,
   change: cents,
@@ -143,6 +158,7 @@ const TENDER = {
   settleWithStoreCredit: flag,
   recordTenderRemainder: flag,
   cheque_details: maybe(CHEQUE),
+  chequeDetails: maybe({ chequeNumber: text, bankCode: text, chequeDate: text, dueDate: text }),
 };
 
 const returnedLine = {
@@ -176,10 +192,32 @@ export const orderDetails = record('OrderDetails', note(ORDER, 'What becomes of 
 export const saleDetails = record(
   'SaleDetails',
   note(
-    { ...CHECKOUT, ...TENDER, ...ORDER, ...MONEY_BACK, ...RETURN, source: maybe(source) },
-    'What a sale or return says beside its columns. Once it is known here, only what `OrderDetails` has counts, and how money went back.',
+    {
+      ...CHECKOUT,
+      ...TENDER,
+      ...ORDER,
+      ...VOID,
+      ...DECISION,
+      ...CLOSING,
+      ...RETURN,
+      ...WRITTEN_HERE,
+      source: maybe(source),
+    },
+    'What a sale, a void or a return says beside its columns. Of one that is known here only what `OrderDetails` has counts, and how its money went back.',
   ),
 );
+
+const keysOf = (...members: Members[]): string[] => members.flatMap(Object.keys);
+
+export const TENDER_KEYS = keysOf(TENDER);
+
+/** What may be said of a sale or a return as it is made, and once it is known here. */
+export const SAID = {
+  newSale: [...keysOf(CHECKOUT, TENDER, ORDER, VOID), 'source'],
+  sale: keysOf(ORDER, VOID, DECISION),
+  newReturn: keysOf(RETURN, DECISION),
+  return: keysOf(DECISION),
+};
 
 export const lineDetails = record('LineDetails', {
   sku: text,

@@ -1,9 +1,10 @@
 // A void, and an order of which nothing is found, give the customer all their money back. A till that has not heard of
 // another's refund pays it again, and somebody there has to learn of that.
+import { nonNegativeCents } from '#lib/money.ts';
 import { decidedRefundTakenBackId } from '#lib/trade/money/ledger-ids.ts';
 import { wayOfTender } from '#lib/trade/money/money-back.ts';
 import { IN_CASH } from '#lib/trade/money/payment-methods.ts';
-import { refundedCents, refundsOf } from '#lib/trade/money/refunds.ts';
+import { refundsOf } from '#lib/trade/money/refunds.ts';
 import { NOTHING_SUPPLIED, voidedNotes } from '#lib/trade/orders/order-notes.ts';
 import { planShortSupply } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, clamp, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
@@ -13,6 +14,7 @@ import type { Row } from '../core/tables.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
 import { letVoidReplaceCancellation } from './cancellation.ts';
 import { notePaidTwice } from './paid-twice.ts';
+import { cashPaidAgain } from './provider-refunds.ts';
 import type { Sale } from './sale-state.ts';
 import { hasShortPickDecision } from './short-pick.ts';
 
@@ -32,7 +34,7 @@ const isPaidBack = (transaction: Row<'transactions'> | undefined): boolean => tr
 export function settleSecondDecision(cloud: Cloud, known: Row<'transactions'>, sent: JsonRecord): void {
   const first = asRecord(asRecord(known.metadata).decidedRefund);
   const { at, way, cents } = asRecord(asRecord(sent.metadata).decidedRefund);
-  const amount_cents = firstNumber(cents) ?? 0;
+  const amount_cents = Math.min(nonNegativeCents(cents), nonNegativeCents(first.cents));
   if (IN_CASH.includes(way)) notePaidTwice(cloud, known.id, { at, cents: amount_cents, apart: true });
   if (way !== 'store_credit' || first.way === way || !known.customer_id) return;
   const id = decidedRefundTakenBackId(known.id);
@@ -52,7 +54,7 @@ export function isVoidPaidTwice(cloud: Cloud, known: Row<'transactions'>, metada
 /** How much of a void's cash another till had handed back. The drawer counts it with the void. */
 export function noteVoidPaidTwice(cloud: Cloud, known: Row<'transactions'>, metadata: unknown): void {
   const sent = asRecord(asRecord(metadata).void);
-  const cash = refundedCents({ metadata: sent }, IN_CASH);
+  const cash = cashPaidAgain(known, sent);
   const unheard = isPaidBack(known) ? cash : returnedCents(cloud, known.id) - (firstNumber(sent.refundedCents) ?? 0);
   notePaidTwice(cloud, known.id, { at: sent.at, cents: clamp(unheard, 0, cash) });
 }

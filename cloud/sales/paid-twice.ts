@@ -24,6 +24,7 @@ export function notePaidTwice(cloud: Cloud, id: string, { at, ...paid }: Again):
 
 export function closePaidTwice(cloud: Cloud, { id, metadata }: Row<'transactions'>, closing: unknown): void {
   const known = asRecord(metadata);
+  if (!known.paidTwice) return;
   const paidTwice = withPaidTwiceClosed(known.paidTwice, closing);
   save(cloud, 'transactions', { id, metadata: { ...known, paidTwice } }, { touch: true });
 }

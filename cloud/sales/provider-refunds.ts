@@ -76,25 +76,38 @@ export function withRefund(cloud: Cloud, before: Row<'transactions'> | undefined
   return { ...sent, payment_method: UNDECIDED, metadata: { ...metadata, ...waiting } };
 }
 
+/** Nobody hands back more cash than the customer has ever handed over, with what they had left on their account. */
+function mostCashOf({ total_cents, metadata }: JsonRecord): number {
+  const { amountReceivedCents, changeDueCents } = asRecord(metadata);
+  return Math.max(
+    nonNegativeCents(total_cents),
+    nonNegativeCents(amountReceivedCents) - nonNegativeCents(changeDueCents),
+  );
+}
+
+/** The cash of a second void, by a till that had not heard of the first. */
+export const cashPaidAgain = (known: JsonRecord, again: unknown): number =>
+  Math.min(mostCashOf(known), refundedCents({ metadata: again }, IN_CASH));
+
 /** Of a void, the money is in its metadata. */
 export function withVoidRefund(cloud: Cloud, before: Row<'transactions'> | undefined, sent: JsonRecord): JsonRecord {
-  const [metadata, known] = [asRecord(sent.metadata), asRecord(asRecord(before?.metadata).void)];
-  const given = asRecord(metadata.void);
-  if (!given.at) return sent;
-  if (known.at && !isDecision({ metadata: known }, sent)) {
+  const { void: sentVoid, decidedRefund: _, ...metadata } = asRecord(sent.metadata);
+  const [given, known] = [asRecord(sentVoid), asRecord(asRecord(before?.metadata).void)];
+  if (before && known.at && isDecision({ metadata: known }, sent)) {
+    const { refundedBy, decidedRefund } = asDecided({ metadata: known }, sent);
+    return { ...sent, metadata: { ...metadata, void: { ...known, refundedBy }, decidedRefund } };
+  }
+  if (!given.at) return { ...sent, metadata };
+  if (before && known.at) {
     // Another till has voided it too, without knowing of this void, and handed the cash back once more.
     const again = known.at !== given.at && {
-      paidAgain: { ...asRecord(known.paidAgain), [String(given.at)]: refundedCents({ metadata: given }, IN_CASH) },
+      paidAgain: { ...asRecord(known.paidAgain), [String(given.at)]: cashPaidAgain(before, given) },
     };
-    return { ...sent, metadata: { ...omit(metadata, ['decidedRefund']), void: { ...known, ...again } } };
-  }
-  if (known.at) {
-    const { refundedBy, decidedRefund } = asDecided({ metadata: known }, sent);
-    return { ...sent, metadata: { ...metadata, void: { ...given, refundedBy }, decidedRefund } };
+    return { ...sent, metadata: { ...metadata, void: { ...known, ...again } } };
   }
   const asked = refundsOf({ metadata: given });
-  const paid =
-    given.refundedBy && before ? refundsWithin(asked, broughtCents(cloud, before.id, asked)) : given.refundedBy;
+  const most = before ? broughtCents(cloud, before.id, asked) : mostCashOf(sent);
+  const paid = given.refundedBy && refundsWithin(asked, most);
   const refundedBy = waitingRefunds(cloud, firstText(sent.id), { metadata: { ...given, refundedBy: paid } }) ?? paid;
   return { ...sent, metadata: { ...metadata, void: { ...given, refundedBy } } };
 }

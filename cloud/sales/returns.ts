@@ -10,8 +10,9 @@ import { saveLedgerRow } from '../customers/ledger.ts';
 
 export const TOLERANCE = 1e-4;
 
-export const isReturn = (transaction: JsonRecord): boolean =>
-  asRecord(transaction.metadata).type === 'return' || Number(transaction.total_cents) < 0;
+/** Of goods that were never paid for, or were exchanged, nothing goes back. */
+export const isReturn = ({ total_cents, metadata }: JsonRecord): boolean =>
+  Number(total_cents) < 0 || (asRecord(metadata).type === 'return' && !(Number(total_cents) > 0));
 
 /** Or, of a return, refused. */
 export const isVoided = ({ payment_status }: JsonRecord): boolean => CALLED_OFF.includes(payment_status);

@@ -50,28 +50,10 @@ const SHARED_WITH_SALE = [
 
 export const AMOUNTS = ['subtotal_cents', 'tax_cents', 'total_cents', 'total_amount_cents'];
 
-/** What in the metadata says how much a transaction is worth, or turns a sale into a return. */
-const AMOUNT_KEYS = ['type', 'tax_breakdown', 'creditApplied', 'discount_cents', 'discountCents'];
-
 const TENDER = ['payment_method', 'created_at'];
 
 /** An order is handed on from one person to the next, and was sold by the last. */
 const SELLER = ['cashier_id', 'user_id', 'visit_id'];
-
-export const TENDER_KEYS = [
-  'amountReceived',
-  'amountReceivedCents',
-  'change',
-  'changeDueCents',
-  'changeToCredit',
-  'creditApplied',
-  'creditDeposit',
-  'debtAmount',
-  'debtCleared',
-  'isPartial',
-  'newCredit',
-  'splitCashReceivedCents',
-];
 
 const SOURCE_KEYS = [
   'creditApplied',
@@ -181,17 +163,14 @@ function leftAtTill(sale: Transaction): number {
   return sale.total_cents - creditCents - moneyCents;
 }
 
-/** Without what is settled by now: how much the sale is worth once its goods are gone, and how it was paid. */
+/** Without a card payment of goods that were paid for and taken home. */
 export function openDetails(cloud: Cloud, before: Transaction | undefined, sent: unknown): JsonRecord {
-  if (!before || isReturn(before)) return asRecord(sent);
-  const isHandedOver = cloud.db.get('sale_tenders', before.id)?.take_now === 1;
   const details = asRecord(sent);
-  const isCardBeyond = (firstNumber(details.card_paid_cents) ?? 0) > leftAtTill(before);
-  return omit(details, [
-    ...(isHandedOver ? AMOUNT_KEYS : []),
-    ...(before.payment_status === 'pending' ? [] : TENDER_KEYS),
-    ...(isClosedAtTill(cloud, before.id) && isCardBeyond ? ['card_paid_cents'] : []),
-  ]);
+  const isPaidTwice =
+    before !== undefined &&
+    isClosedAtTill(cloud, before.id) &&
+    (firstNumber(details.card_paid_cents) ?? 0) > leftAtTill(before);
+  return isPaidTwice ? omit(details, ['card_paid_cents']) : details;
 }
 
 /** Adds to the figures rather than counting anew: the walk-in customer has nearly every sale of the outlet. */

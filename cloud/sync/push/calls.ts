@@ -15,6 +15,7 @@ import {
   note,
   number,
   oneOf,
+  orJson,
   orMore,
   proof,
   record,
@@ -85,6 +86,20 @@ const movementDetails = record('MovementDetails', {
   destination: said.text,
   action: said.text,
 });
+
+const soldLine = orMore({
+  ...uploadedColumnsOf('transaction_items'),
+  sku: maybe(text),
+  barcode: maybe(text),
+  metadata: maybe(orJson(lineDetails)),
+});
+
+/** Words come in any letter case. */
+const sentCheque = {
+  ...CHEQUE,
+  status: said.text,
+  status_history: maybe([{ status: said.text, at: said.time, by_user_id: said.text, by_name: said.text }]),
+};
 
 interface Upload {
   id: string;
@@ -162,7 +177,7 @@ const UPLOADS: Record<string, Upload> = {
       adjusted_by: maybe(text),
       reference_type: maybe(text),
       reference_id: maybe(text),
-      metadata: maybe(movementDetails),
+      metadata: maybe(orJson(movementDetails)),
       timestamp: maybe(time),
     },
     about: 'A movement of stock.',
@@ -179,19 +194,13 @@ const UPLOADS: Record<string, Upload> = {
             ...uploadedColumnsOf('transactions'),
             tenant_id: maybe(text),
             user_id: maybe(text),
-            metadata: maybe(saleDetails),
+            metadata: maybe(orJson(saleDetails)),
+            items: note(maybe([soldLine]), 'where they do not stand beside it'),
           }),
         ),
         'left out by a delete',
       ),
-      items: maybe([
-        orMore({
-          ...uploadedColumnsOf('transaction_items'),
-          sku: maybe(text),
-          barcode: maybe(text),
-          metadata: maybe(lineDetails),
-        }),
-      ]),
+      items: maybe([soldLine]),
       adjustments: note(maybe([anything]), 'of no account'),
     },
     about:
@@ -200,13 +209,13 @@ const UPLOADS: Record<string, Upload> = {
   sales: {
     id: 'the sale',
     operations: ['update'],
-    payload: rowOf('sales', { metadata: maybe(orderDetails), source: maybe(orderDetails) }),
+    payload: rowOf('sales', { metadata: maybe(orJson(orderDetails)), source: maybe(orJson(orderDetails)) }),
     about: 'Takes `cashier_id`, the columns of fulfilment and delivery, and `source`.',
   },
   orders: {
     id: 'the sale',
     operations: ['update'],
-    payload: rowOf('orders', { metadata: maybe(orderDetails), source: maybe(orderDetails) }),
+    payload: rowOf('orders', { metadata: maybe(orJson(orderDetails)), source: maybe(orJson(orderDetails)) }),
     about:
       'Takes status, stage, dates, delivery fee and payment. For a date that was confirmed, `metadata` has `deliveryDateLocked` true and `confirmedDeliveryAt`.',
   },
@@ -246,7 +255,7 @@ const UPLOADS: Record<string, Upload> = {
   credit_transactions: {
     id: 'the row',
     operations: SAVED,
-    payload: rowOf('credit_transactions', { cheque_details: maybe(CHEQUE) }),
+    payload: rowOf('credit_transactions', { cheque_details: maybe(orJson(sentCheque)) }),
     about: 'An update moves the state of a cheque on: pending, deposited, then cleared or bounced.',
   },
   payment_allocations: {
@@ -321,7 +330,7 @@ export const operation = note(
       }),
     ),
   ),
-  'A payload has a row of that table, whose columns the record of the same name explains, or of an edit only what was changed. Names that are not described are ignored: older tills send some.',
+  'A payload has a row of that table, whose columns the record of the same name explains, or of an edit only what was changed. What is not described is not kept: older tills send some.',
 );
 
 export const result = record('PushResult', {

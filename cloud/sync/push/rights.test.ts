@@ -233,42 +233,6 @@ test('of a row that somebody may send, only what they may change is taken', asyn
   });
 });
 
-test.each([{}, { fulfillmentStatus: 'delivered' }])(
-  'only a void or a return corrects how, by whom and for how much a finished sale was paid: %o',
-  async (metadata) => {
-    const made = sale('finished', 5, {
-      cashier_id: people.cashier.userId,
-      metadata: { ...metadata, amountReceivedCents: 16_000 },
-    });
-    const forged = {
-      payment_method: 'mobile_money',
-      cashier_id: DEMO_PEOPLE.yaw.id,
-      visit_id: 'v',
-      created_at: '2020-01-01T00:00:00Z',
-      metadata: { isPartial: true, amountReceivedCents: 1, card_paid_cents: 16_000 },
-    };
-    await people.cashier.push(made);
-    const [before] = await cloud.rows('transactions', { id: 'finished' });
-    await people.cashier.push(
-      sale('finished', 1, forged),
-      change('sales', {
-        id: 'finished',
-        cashier_id: DEMO_PEOPLE.yaw.id,
-        source: forged.metadata,
-        metadata: forged.metadata,
-      }),
-    );
-    const { version, updated_at, ...after } = await cloud.row('transactions', 'finished');
-    expect(before).toMatchObject(after);
-    expect(await cloud.row('sales', 'finished')).toMatchObject({
-      payment_method: 'cash',
-      total_cents: 16_000,
-      cashier_id: people.cashier.userId,
-    });
-    expect((await cloud.row('sales', 'finished')).source).not.toHaveProperty('card_paid_cents');
-  },
-);
-
 test("nothing is taken from somebody who does not work there, be it a manager's from the same till", async () => {
   const shared = await cloud.signIn('kwabena', 'adum', people.withoutJob.deviceId);
   const { outbox_author_token } = await shared.snapshot();

@@ -14,6 +14,7 @@ import { wire } from '../../core/wire.ts';
 import { confirmCardPayments } from '../../customers/ledger.ts';
 import { awaitDebts, mayHaveAccount } from '../../sales/account-debts.ts';
 import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellation.ts';
+import { SAID, TENDER_KEYS } from '../../sales/details.ts';
 import { withFittingRefund } from '../../sales/fitting-refund.ts';
 import { updateFulfillment } from '../../sales/fulfillment.ts';
 import { evenOutCalledOffStock, evenOutChangedStock, noteEarlierVoid } from '../../sales/order-stock.ts';
@@ -28,19 +29,12 @@ import {
 } from '../../sales/paid-back.ts';
 import { closePaidTwice, notePaidTwice } from '../../sales/paid-twice.ts';
 import { isDecidedTwice } from '../../sales/provider-refunds.ts';
-import { isReturn, isVoided } from '../../sales/returns.ts';
+import { isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
 import { isCalledOff, type Sale } from '../../sales/sale-state.ts';
 import { hasShortPickDecision } from '../../sales/short-pick.ts';
 import { correctShortRefund, settleShortPick } from '../../sales/short-refund.ts';
 import { STAGE_KEYS } from '../../sales/stages.ts';
-import {
-  AMOUNTS,
-  isForLater,
-  mergeMetadata,
-  openDetails,
-  saveTransaction,
-  TENDER_KEYS,
-} from '../../sales/transactions.ts';
+import { AMOUNTS, isForLater, mergeMetadata, openDetails, saveTransaction } from '../../sales/transactions.ts';
 import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import { madeMsOf } from './later-changes.ts';
@@ -72,17 +66,30 @@ function deleteSale(work: Work, id: string): undefined {
 
 const FULFIL: Ask = ['move orders on', 'orders:fulfill'];
 const EDIT_ORDER: Ask = ['change orders', 'orders:update'];
+const VOID: Ask = ['void sales', 'sales:void'];
+const DECIDE: Ask = ['resolve payment issues', 'payments:refund'];
 /** No screen changes what an order comes to but the cloud's own edit of a booking, which moves the money with it. */
 const CHANGE_AMOUNTS: Ask = ['change what orders come to', 'sales:void'];
 
+/**
+ * What the upload says of a sale or a return, as far as its author may say it by now: how it was made stays as it came
+ * first, and only who may void or refund gives money back.
+ */
 function readTransaction(work: Work) {
-  const given = asRecord(work.payload.transaction ?? work.payload);
+  const given = asRecord(work.payload.transaction);
   const id = firstText(given.id) ?? rowIdOf(work);
-  const { paidTwice, ...metadata } = asRecord(given.metadata);
-  const sent = paidTwice ? { ...given, metadata } : given;
+  const known = ownRow(work, 'transactions', id);
+  const { paidTwice, ...details } = asRecord(given.metadata);
+  const ofReturn = isReturn(known ?? given);
+  const voids = isVoided(given) && mayDo(work, VOID);
+  const unsaid = [...(voids ? [] : ['void']), ...(mayDo(work, DECIDE) ? [] : ['decidedRefund'])];
+  const said = known ? SAID[ofReturn ? 'return' : 'sale'] : SAID[ofReturn ? 'newReturn' : 'newSale'];
+  const metadata = given.metadata === undefined ? undefined : omit(pick(details, said), unsaid);
   // A till sends nothing else with it, unless it sends the whole row.
-  const onlyCloses = paidTwice !== undefined && Object.keys(metadata).length === 0;
-  return { id, sent, known: ownRow(work, 'transactions', id), paidTwice, onlyCloses };
+  const onlyCloses = known !== undefined && paidTwice !== undefined && Object.keys(details).length === 0;
+  const returnedId = ofReturn && !known ? returnedSaleId(given) : undefined;
+  const sent: JsonRecord = { ...given, ...(returnedId && { payment_ref: returnedId }), metadata };
+  return { id, sent, known, paidTwice, onlyCloses };
 }
 
 /**
@@ -156,7 +163,7 @@ export const transactions: EntityHandler = {
   right(work) {
     const { sent, known, onlyCloses } = readTransaction(work);
     if (work.kind === 'delete') return ['clear sample data', 'products:delete'];
-    if (onlyCloses) return ['close payment issues', 'payments:refund'];
+    if (onlyCloses) return DECIDE;
     const isVoid = isVoided(sent);
     // Packing an order short refunds what is missing.
     if (isReturn(known ?? sent))
@@ -165,7 +172,7 @@ export const transactions: EntityHandler = {
         'orders:refund',
         ...(isShortRefund(known ?? sent) ? (['orders:fulfill'] as const) : []),
       ];
-    if (isVoid && !(known && isVoided(known))) return ['void sales', 'sales:void'];
+    if (isVoid && !(known && isVoided(known))) return VOID;
     return known ? ['change sales', ...SALE_RIGHTS] : ['record sales', 'sales:create'];
   },
 
@@ -175,7 +182,7 @@ export const transactions: EntityHandler = {
     if (work.kind === 'delete') return deleteSale(work, id);
     // The samples that it sold were cleared meanwhile.
     if (!known && isEdit(work)) return undefined;
-    if (known && paidTwice) closePaidTwice(cloud, known, paidTwice);
+    if (known && paidTwice && mayDo(work, DECIDE)) closePaidTwice(cloud, known, paidTwice);
     if (onlyCloses) return undefined;
     // Stored without one, it would be a sale of nothing.
     if (!known) requireNumber(sent, 'total_cents');
@@ -211,8 +218,11 @@ export const transactions: EntityHandler = {
     const isSecond = known && isShortRefund(known) && bookedAt !== null && bookedAt !== parseTimeMs(known.created_at);
     if (isSecondDecision) settleSecondDecision(cloud, known, sent);
     else if (isSecondVoid) noteVoidPaidTwice(cloud, known, sent.metadata);
-    else if (isSecond)
-      notePaidTwice(cloud, id, { at: sent.created_at, cents: refundedCents(sent, IN_CASH), apart: true });
+    else if (isSecond) {
+      const paidCents = cloud.db.get('transactions', known.payment_ref)?.total_cents ?? 0;
+      const cents = Math.min(refundedCents(sent, IN_CASH), paidCents);
+      notePaidTwice(cloud, id, { at: sent.created_at, cents, apart: true });
+    }
     const isPaidTwice = isSecondDecision || isSecondVoid || isSecond;
     return isPaidTwice ? { server_row: wire(cloud.db, 'transactions', known) } : undefined;
   },

@@ -1,4 +1,5 @@
-// What a checkout says about a sale, whatever the tender. A new key is declared here, or in `tender-keys.ts`.
+// What a checkout says about a sale, whatever the tender. A new key is declared here, or in `tender-keys.ts`, and in
+// the cloud's list (`cloud/sales/details.ts`).
 
 import type { TaxBreakdown, TaxComponentAmount } from '#lib/trade/money/tax.ts';
 import type { AgreedPriceApproval, PriceSource } from '#stores/cart-types.ts';
