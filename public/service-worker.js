@@ -2,7 +2,8 @@
 
 // The build fills these in.
 const CACHE_VERSION = '__BUILD_VERSION__';
-const BUILD_FILES = [];
+// By path, what runs has the digest of its content.
+const BUILD_FILES = {};
 const BUILD_BYTES = 0;
 
 const CACHE_PREFIX = 'vuno-pos-';
@@ -10,13 +11,15 @@ const CACHE_NAME = CACHE_PREFIX + CACHE_VERSION;
 const CDN_CACHE_NAME = 'tavo-pos-cdn-v1';
 const CDN_CACHE_MAX_ENTRIES = 400;
 // The configuration too: a start page without it does not know which cloud the till belongs to.
-const STATIC_ASSETS = ['/', '/index.html', '/config.js'];
+const START_PAGES = ['/', '/index.html'];
+const STATIC_ASSETS = [...START_PAGES, '/config.js'];
 // A line that is up but carries nothing must not hold the till back.
 const NETWORK_PATIENCE_MS = 2000;
 // Few, so that the till's own requests still get through on a slow line.
 const FETCHES_AT_ONCE = 4;
-// Held by each page that a newer build has taken over from.
-const PREVIOUS_BUILD_LOCK = 'vuno-pos-previous-build';
+// A page that a newer build has taken over from holds a lock with the name of its own build's cache. Earlier pages hold
+// this one, which does not say which build they need.
+const UNNAMED_BUILD_LOCK = 'vuno-pos-previous-build';
 // An empty cache whose name says when, and how much room was missed: on a full disk nothing can be written into it. It
 // goes with the next build that takes over.
 const FULL_DISK_NOTE = 'tavo-pos-disk-full-';
@@ -30,7 +33,8 @@ self.addEventListener('install', (event) => {
     { condition: { requestMethod: 'POST' }, source: 'network' },
     { condition: { urlPattern: { pathname: '/api/*' } }, source: 'network' },
   ]);
-  event.waitUntil(install());
+  // A script that is still being copied may end anywhere.
+  event.waitUntil(self.isWhole ? install() : Promise.reject(new Error('Only half of the worker has arrived')));
   self.skipWaiting();
 });
 
@@ -40,18 +44,52 @@ async function missingOf(paths) {
   return paths.filter((path) => !held.has(path));
 }
 
+/** Without carriage returns, which some copying programs put into scripts or take out of them. */
+async function digestOf(response) {
+  const text = (await response.text()).replaceAll('\r', '');
+  const digest = new Uint8Array(await crypto.subtle.digest('SHA-256', new TextEncoder().encode(text)));
+  return Array.from(digest.slice(0, 8), (byte) => byte.toString(16).padStart(2, '0')).join('');
+}
+
+// While a release is copied, a site may answer with an error, or with its start page in place of a file.
+const isNoFile = ({ ok, headers }) => !(ok && !headers.get('Content-Type')?.includes('text/html'));
+
+/** Whether the site's answer belongs to this build. */
+async function isOfBuild(path, response) {
+  // On the way something may have been added to the page, but the mark at its end stays.
+  if (START_PAGES.includes(path)) return response.ok && (await response.text()).includes(CACHE_VERSION);
+  if (isNoFile(response)) return false;
+  return !BUILD_FILES[path] || BUILD_FILES[path] === (await digestOf(response));
+}
+
+const isNamedByContent = (path) => path.startsWith('/assets/');
+
+// Where a server says nothing of it, a browser goes on with its own copy, for weeks if the file had an old date.
+const PAST_THE_COPY = { cache: 'reload' };
+const askFor = (path, request = path) => fetch(request, isNamedByContent(path) ? {} : PAST_THE_COPY);
+
+async function fetchFile(path) {
+  const response = await askFor(path);
+  if (await isOfBuild(path, response.clone())) return response;
+  // The browser may have kept what once stood in for it.
+  const fresh = await fetch(path, PAST_THE_COPY);
+  if (await isOfBuild(path, fresh.clone())) return fresh;
+  throw new Error(`The site does not have this build's ${path}`);
+}
+
 /** Goes on where an earlier try was cut off. */
 async function cacheFiles(paths) {
   const cache = await caches.open(CACHE_NAME);
   const missing = await missingOf(paths);
-  const fetchFile = async (path) => {
+  const keepFile = async (path) => {
+    const response = await fetchFile(path);
     // Whatever is written into a cache after its deletion still takes up the disk.
     if (!(await caches.has(CACHE_NAME))) throw new Error('The build gave way to a sale');
-    await cache.add(path);
+    await cache.put(path, response);
   };
   const fetchInTurn = async () => {
     try {
-      while (missing.length > 0) await fetchFile(missing.shift());
+      while (missing.length > 0) await keepFile(missing.shift());
     } finally {
       // After a failure the others stop too.
       missing.length = 0;
@@ -81,12 +119,14 @@ async function wasDiskFullLately() {
   return (await fullDiskNotes()).some(isRecent);
 }
 
-const isBuildWhole = async () => (await missingOf([...STATIC_ASSETS, ...BUILD_FILES])).length === 0;
+const allFiles = () => [...STATIC_ASSETS, ...Object.keys(BUILD_FILES)];
+
+const isBuildWhole = async () => (await missingOf(allFiles())).length === 0;
 
 async function fetchBuild() {
   // Each try would fill the disk anew, and no sale could be saved meanwhile.
   if (await wasDiskFullLately()) throw new Error('The disk was full a short while ago');
-  const paths = [...STATIC_ASSETS, ...BUILD_FILES];
+  const paths = allFiles();
   const { quota = Number.POSITIVE_INFINITY, usage = 0 } = await navigator.storage.estimate();
   if (quota - usage < BUILD_BYTES + ROOM_FOR_SALES_BYTES && (await missingOf(paths)).length > 0) {
     throw new DOMException('The build would leave no room for sales', 'QuotaExceededError');
@@ -96,16 +136,22 @@ async function fetchBuild() {
 
 let isInstalling = false;
 
+/** Tells of a build's cache whether an open page may still load parts of it. */
+async function findBuildsInUse() {
+  const { held = [] } = await navigator.locks.query();
+  const names = held.map(({ name }) => name);
+  return (build) => names.includes(build) || names.includes(UNNAMED_BUILD_LOCK);
+}
+
 /**
- * Drops the pictures and each build but this one, that which runs the till while this one is being fetched, and that of
- * a page in mid-sale. Resolves with whether anything went.
+ * Drops the pictures and each build but this one, that which runs the till while this one is being fetched, and those of
+ * pages in mid-sale. Resolves with whether anything went.
  */
 async function makeRoom() {
-  const { held = [] } = await navigator.locks.query();
+  const isInUse = await findBuildsInUse();
   const builds = (await caches.keys()).filter((name) => name.startsWith(CACHE_PREFIX));
-  const running = builds.indexOf(CACHE_NAME) - Number(isInstalling);
-  const oldest = running - Number(held.some(({ name }) => name === PREVIOUS_BUILD_LOCK));
-  const spare = builds.filter((name, place) => name !== CACHE_NAME && (place < oldest || place > running));
+  const running = builds[builds.indexOf(CACHE_NAME) - Number(isInstalling)];
+  const spare = builds.filter((name) => name !== CACHE_NAME && name !== running && !isInUse(name));
   const dropped = await Promise.all([CDN_CACHE_NAME, ...spare].map((name) => caches.delete(name)));
   return dropped.includes(true);
 }
@@ -156,6 +202,7 @@ self.addEventListener('message', (event) => {
   const answerWith = (work) => event.waitUntil(work.then((answer) => event.ports[0]?.postMessage(answer)));
   if (event.data?.type === 'SKIP_WAITING') self.skipWaiting();
   if (event.data?.type === 'CACHE_BUILD') answerWith(cacheBuild());
+  if (event.data?.type === 'WHICH_BUILD') answerWith(Promise.resolve(CACHE_NAME));
   if (event.data?.type === 'IS_BUILD_WHOLE') answerWith(isBuildWhole());
   // A sale needs it: a newer build must not take it at once.
   if (event.data?.type === 'MAKE_ROOM') answerWith(makeRoom().finally(() => noteFullDisk().catch(warnUncached)));
@@ -167,10 +214,11 @@ self.addEventListener('activate', (event) => {
 });
 
 async function dropOldCaches() {
+  const isInUse = await findBuildsInUse();
   const others = (await caches.keys()).filter((name) => name !== CACHE_NAME && name !== CDN_CACHE_NAME);
-  // A page in mid-sale stays on the version before and may still load parts of it.
+  // The pages that this build takes over from may be in mid-sale, and hold no lock yet.
   const previous = others.findLast((name) => name.startsWith(CACHE_PREFIX));
-  await Promise.all(others.filter((name) => name !== previous).map((name) => caches.delete(name)));
+  await Promise.all(others.filter((name) => name !== previous && !isInUse(name)).map((name) => caches.delete(name)));
 }
 
 self.addEventListener('fetch', (event) => {
@@ -184,8 +232,9 @@ function handlerFor(request) {
   if (url.href.includes('/media/imagekit/auth')) return null;
   if (url.hostname.includes('imagekit')) return deliveryImage;
   if (isForeignTraffic(url) || isSidePage(url)) return null;
-  // These carry their content's hash in their name: a cached copy is the fresh one.
-  if (url.pathname.startsWith('/assets/')) return cacheFirst;
+  if (isNamedByContent(url.pathname)) return cacheFirst;
+  // The site may have a newer one, which belongs to another start page.
+  if (url.pathname in BUILD_FILES && request.mode !== 'navigate') return ownFirst;
   if (request.headers.get('Accept')?.includes('text/html') || /(\.html|\/)$/.test(url.href)) return page;
   if (request.cache === 'reload' || request.cache === 'no-cache' || /\.m?js$/.test(url.href)) return networkFirst;
   return asset;
@@ -203,25 +252,30 @@ const isSidePage = ({ pathname }) => /^\/(side\/|download$|(?!index\.html)[\w-]+
 
 const ownCopy = (request) => caches.match(request, { ignoreVary: true, cacheName: CACHE_NAME });
 
-const cached = async (request) => (await ownCopy(request)) ?? caches.match(request, { ignoreVary: true });
+async function cached(request) {
+  const copy = (await ownCopy(request)) ?? (await caches.match(request, { ignoreVary: true }));
+  const { pathname } = new URL(request.url ?? request, self.location.origin);
+  // Earlier workers kept what stood in for a script.
+  return copy && isNamedByContent(pathname) && isNoFile(copy) ? undefined : copy;
+}
 
-// A site in mid-release may answer with an error, or with its start page in place of a script.
-const isNoScript = (request, { ok, headers }) =>
-  /\.m?js$/.test(request.url) && !(ok && !headers.get('Content-Type')?.includes('text/html'));
+async function keep(path, request, response) {
+  if (!(await isOfBuild(path, response.clone()))) return;
+  const cache = await caches.open(CACHE_NAME);
+  await cache.put(request, response);
+}
 
 async function fetchAndKeep(request) {
-  const response = await fetch(request);
-  if (response.ok && !isNoScript(request, response)) {
-    const copy = response.clone();
-    caches
-      .open(CACHE_NAME)
-      .then((cache) => cache.put(request, copy))
-      .catch((error) => console.warn('[SW] Could not cache', request.url, error));
+  const path = new URL(request.url).pathname;
+  const answer = await askFor(path, request);
+  const response = isNamedByContent(path) && isNoFile(answer) ? await fetch(request, PAST_THE_COPY) : answer;
+  if (response.ok) {
+    keep(path, request, response.clone()).catch((error) => console.warn('[SW] Could not cache', request.url, error));
   }
   return response;
 }
 
-function freshOrCopy(fresh, copy, isUseless = ({ status }) => status >= 500) {
+function freshOrCopy(fresh, copy, isUseless = isNoFile) {
   if (!copy) return fresh;
   return new Promise((resolve) => {
     setTimeout(resolve, NETWORK_PATIENCE_MS, copy);
@@ -232,29 +286,31 @@ function freshOrCopy(fresh, copy, isUseless = ({ status }) => status >= 500) {
   });
 }
 
-async function networkFirst(request) {
-  const copy = await cached(request);
-  return freshOrCopy(
-    fetchAndKeep(request),
-    copy,
-    (response) => response.status >= 500 || isNoScript(request, response),
-  );
+const networkFirst = async (request) => freshOrCopy(fetchAndKeep(request), await cached(request));
+
+/** Fails while its scripts are still being copied. */
+async function fetchStartPage() {
+  const response = await fetch('/', PAST_THE_COPY);
+  const scripts = (await response.clone().text()).match(/\/assets\/[\w./-]+\.js/g) ?? [];
+  const answers = await Promise.all(scripts.map((path) => fetch(path, { method: 'HEAD', cache: 'no-store' })));
+  if (answers.some(isNoFile)) throw new Error('The site has no script for its start page');
+  return response;
 }
 
 async function page(request, event) {
   const startPage = await ownCopy('/');
   // A whole build gives way only to a whole newer one, which comes with its own worker.
-  if (startPage && (await missingOf(BUILD_FILES)).length === 0) return startPage;
-  // A newer start page is shown but not kept: offline it would ask for scripts that only its own worker brings.
-  if (startPage) return freshOrCopy(fetch(request), startPage);
-
+  if (startPage && (await missingOf(Object.keys(BUILD_FILES))).length === 0) return startPage;
   // The first install was cut off, or the caches were emptied since.
-  event.waitUntil(cacheBuild());
-  const copy = (await cached(request)) ?? (await cached('/'));
-  return freshOrCopy(fetchAndKeep(request), copy);
+  if (!startPage) event.waitUntil(cacheBuild());
+  const copy = startPage ?? (await cached(request)) ?? (await cached('/'));
+  // A newer start page is shown but not kept: offline it would ask for scripts that only its own worker brings.
+  return copy ? freshOrCopy(fetchStartPage(), copy, ({ ok }) => !ok) : fetch(request);
 }
 
 const cacheFirst = async (request) => (await cached(request)) ?? fetchAndKeep(request);
+
+const ownFirst = async (request) => (await ownCopy(request)) ?? networkFirst(request);
 
 const asset = (request) => cacheFirst(request).catch(async () => (await cached('/')) ?? Response.error());
 
@@ -328,3 +384,5 @@ async function showApp() {
   const open = windows.find((client) => client.url === root) ?? windows[0];
   return open?.focus() ?? self.clients.openWindow('/');
 }
+
+self.isWhole = true;

@@ -6,8 +6,12 @@
   const TAKEOVER_RETRY_MS = 5000;
   const SALE_CHECK_MS = 1000;
   // Time to read the change and hand over the receipt.
+  const ANSWER_MS = 2000;
   const QUIET_AFTER_SALE_MS = 30000;
   const TYPING_PAUSE_MS = 300000;
+
+  // The service worker's name for this page's build.
+  const BUILD = `vuno-pos-${document.currentScript?.dataset.build}`;
 
   const workspaceIsUp = new Promise((resolve) => addEventListener('workspace-up', resolve, { once: true }));
 
@@ -74,18 +78,22 @@
     document.body.append(banner);
   }
 
+  function askWorker(worker, type) {
+    const { port1, port2 } = new MessageChannel();
+    worker?.postMessage({ type }, [port2]);
+    return new Promise((resolve) => {
+      port1.onmessage = ({ data }) => resolve(data);
+    });
+  }
+
   /** Has the worker fetch every screen once the first is up, and again until it has them all. */
   function keepBuild(registration) {
     const timer = setInterval(ask, BUILD_RETRY_MS);
-    function ask() {
-      const { port1, port2 } = new MessageChannel();
-      port1.onmessage = ({ data: isWhole }) => {
-        if (!isWhole) return;
-        clearInterval(timer);
-        window.__POS_BUILD_HELD__ = true;
-        dispatchEvent(new Event('build-held'));
-      };
-      registration.active?.postMessage({ type: 'CACHE_BUILD' }, [port2]);
+    async function ask() {
+      if (!(await askWorker(registration.active, 'CACHE_BUILD'))) return;
+      clearInterval(timer);
+      window.__POS_BUILD_HELD__ = true;
+      dispatchEvent(new Event('build-held'));
     }
     void workspaceIsUp.then(() => navigator.serviceWorker.ready).then(ask);
     addEventListener('online', ask);
@@ -105,19 +113,21 @@
       );
     }
 
-    // The first worker brings the build that is running already: a reload would only interrupt the sign-in.
     let controlled = Boolean(workers.controller);
     let replaced = false;
-    workers.addEventListener('controllerchange', () => {
-      if (controlled && !replaced) {
-        replaced = true;
-        window.__POS_NEW_VERSION_HELD__ = true;
-        dispatchEvent(new Event('new-version-held'));
-        // The worker keeps this page's build for as long as the page lives.
-        navigator.locks?.request('vuno-pos-previous-build', { mode: 'shared' }, () => new Promise(() => {}));
-        reloadBetweenSales();
-      }
+    workers.addEventListener('controllerchange', async () => {
+      // An earlier worker does not say which build it brings.
+      const silence = new Promise((resolve) => setTimeout(resolve, ANSWER_MS, controlled ? '' : BUILD));
       controlled = true;
+      const build = await Promise.race([askWorker(workers.controller, 'WHICH_BUILD'), silence]);
+      // Mostly at a first visit it is the one that runs already: a reload would only interrupt the sign-in.
+      if (build === BUILD || replaced) return;
+      replaced = true;
+      window.__POS_NEW_VERSION_HELD__ = true;
+      dispatchEvent(new Event('new-version-held'));
+      // The worker keeps this page's build for as long as the page lives.
+      navigator.locks?.request(BUILD, { mode: 'shared' }, () => new Promise(() => {}));
+      reloadBetweenSales();
     });
 
     const registration = await workers.register('/service-worker.js');

@@ -1,4 +1,4 @@
-import { cpSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
+import { appendFileSync, cpSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -6,10 +6,11 @@ import { join } from 'node:path';
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { launchBrowser } from '#tests/browser.ts';
-import { copyPages, nextWorker } from '#tests/build-pages.ts';
+import { buildNext, copyPages } from '#tests/build-pages.ts';
 import { signIn } from '#tests/steps.ts';
 import { cacheBuild, openPushLine, startShop } from '#tests/till.ts';
 import { builtPages } from '../scripts/pages/built-pages.ts';
+import { sealBuild } from '../scripts/pages/delivery-plugin.ts';
 
 let browser: Browser;
 beforeAll(async () => {
@@ -36,11 +37,14 @@ async function openSite(host = 'pos.localhost') {
     rmSync(dir, { recursive: true });
   });
 
-  const release = (version: string) => {
-    nextWorker(dir, version);
-    return page.evaluate(async () => void (await (await navigator.serviceWorker.ready).update()));
+  const takeUp = () => page.evaluate(async () => void (await (await navigator.serviceWorker.ready).update()));
+  const release = (lostFile?: string) => {
+    appendFileSync(join(dir, 'web-styles.css'), '/* next */');
+    sealBuild(dir);
+    if (lostFile) rmSync(join(dir, lostFile));
+    return takeUp();
   };
-  return { page, dir, line, release, url: `http://${host}:${(server.address() as AddressInfo).port}` };
+  return { page, dir, line, release, takeUp, url: `http://${host}:${(server.address() as AddressInfo).port}` };
 }
 
 async function install(page: Page, url: string) {
@@ -125,7 +129,7 @@ test('a new version waits for the open sale and for whoever is typing, then relo
   await page.clock.runFor(5000);
   await page.evaluate('window.__POS_PENDING_SALE__ = true; window.sameDocument = true');
 
-  await release('next');
+  await release();
   const notice = page.getByText('Update Available');
   await notice.waitFor({ state: 'attached' });
   await page.waitForFunction(async () => !(await navigator.serviceWorker.ready).waiting);
@@ -142,12 +146,11 @@ test('a new version waits for the open sale and for whoever is typing, then relo
 });
 
 test('a version that can not be fetched whole does not replace the working one', async () => {
-  const { page, dir, url, release } = await openSite();
+  const { page, url, release } = await openSite();
   await install(page, url);
   const before = await cacheNames(page);
-  rmSync(join(dir, 'icon-512.png'));
 
-  await release('broken');
+  await release('icon-512.png');
   await expect.poll(() => page.evaluate(async () => (await navigator.serviceWorker.ready).installing)).toBeNull();
   expect(await cacheNames(page)).toEqual(before);
 });
@@ -163,6 +166,47 @@ test('offline, the start page is the one whose scripts are cached, not a newer o
   line.state = 'cut';
   await page.goto(url);
   expect(await page.title()).toMatch(/Tavo POS$/);
+});
+
+test('a page in mid-sale keeps its screens while two releases take over', async () => {
+  const { page, dir, url, takeUp } = await openSite();
+  await install(page, url);
+  await page.waitForURL('**/auth/welcome');
+  await page.evaluate(() => {
+    window.__POS_PENDING_SALE__ = true;
+    navigator.serviceWorker.addEventListener('controllerchange', () => document.body.append('taken over '));
+  });
+  const script = readdirSync(join(dir, 'assets')).find((name) => /^rooms-.*js$/.test(name));
+  for (const [version, news] of [
+    ['2.0.0', 'taken over'],
+    ['3.0.0', 'taken over taken over'],
+  ] as const) {
+    rmSync(dir, { recursive: true });
+    copyPages(dir);
+    buildNext(dir, version);
+    await takeUp();
+    await page.waitForFunction((news) => document.body.textContent.includes(news), news);
+    await page.waitForFunction(() => window.__POS_NEW_VERSION_HELD__);
+  }
+  const type = await page.evaluate(
+    async (name) => (await fetch(`/assets/${name}`)).headers.get('Content-Type'),
+    script,
+  );
+  expect(type).toMatch(/javascript/);
+});
+
+test('a start page that an earlier release left in place of a script is not taken for it', async () => {
+  const { page, dir, url } = await openSite();
+  await page.goto(url);
+  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === 'activated');
+  const scripts = readdirSync(join(dir, 'assets')).filter((name) => name.endsWith('.js'));
+  await page.evaluate(async (names) => {
+    const cache = await caches.open('vuno-pos-earlier');
+    const wrong = () => new Response('<title>Tavo POS</title>', { headers: { 'Content-Type': 'text/html' } });
+    for (const name of names) await cache.put(`/assets/${name}`, wrong());
+  }, scripts);
+  await page.reload();
+  await page.getByRole('button', { name: /^(Log In|I have an account)/ }).waitFor();
 });
 
 test('emptied caches get the whole build again at the next start', async () => {

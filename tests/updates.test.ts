@@ -1,8 +1,8 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeEach, expect, test } from 'vitest';
-import { copyPages, nextWorker } from '#tests/build-pages.ts';
+import { buildNext, copyPages } from '#tests/build-pages.ts';
 import { DESKTOP_ORIGIN, startDesktop } from '#tests/desktop.ts';
 import { addToCart, openPayment, payCash, press, sees, signIn, unlock } from '#tests/steps.ts';
 import { fillDisk, roomIsKept } from '#tests/storage.ts';
@@ -23,20 +23,7 @@ beforeEach(() => {
 afterAll(clear);
 const shop = useShop({ akosua: 'adum' }, SITE);
 
-/** Makes the next build of the site: another version, another worker, and no script under its old address. */
-function deploy(): void {
-  const entries = readdirSync(SITE, { recursive: true, encoding: 'utf8' });
-  for (const file of entries.filter((name) => /\.(js|css|html)$/.test(name)).map((name) => join(SITE, name))) {
-    const text = readFileSync(file, 'utf8')
-      .replaceAll(OLD, NEW)
-      .replace(/assets\/(?=[\w.-]+\.\w+)/g, 'assets/next/');
-    writeFileSync(file, text);
-  }
-  nextWorker(SITE, 'next-build');
-  renameSync(join(SITE, 'assets'), join(SITE, 'next'));
-  mkdirSync(join(SITE, 'assets'));
-  renameSync(join(SITE, 'next'), join(SITE, 'assets/next'));
-}
+const deploy = () => buildNext(SITE, NEW);
 
 /** The app asks again when it gets the focus back, at most every five minutes. */
 async function announce(page: Page, release: object = {}): Promise<void> {
@@ -55,7 +42,7 @@ const inCart = (page: Page, name: string) => page.getByRole('list', { name: 'Car
 const gateOf = (page: Page) => page.getByRole('dialog', { name: 'Update to keep selling' });
 const lookForRelease = (page: Page) =>
   page.evaluate(async () => void (await (await navigator.serviceWorker.getRegistration())?.update()));
-const isOnNewBuild = (page: Page) => page.evaluate(() => Boolean(document.querySelector('script[src*="/next/"]')));
+const isOnNewBuild = (page: Page) => page.evaluate(() => Boolean(document.querySelector('script[src*="/assets/9"]')));
 
 /** A parked sale, and a paid one that the cloud does not take. */
 async function leaveWork(page: Page): Promise<void> {
@@ -79,8 +66,8 @@ test('a release waits for the open sale and until it is whole, then comes up wit
   await leaveWork(page);
   await addToCart(page, RICE);
   deploy();
-  const name = readdirSync(join(SITE, 'assets/next')).find((file) => /^index-.*\.js$/.test(file));
-  const [script, aside] = [join(SITE, `assets/next/${name}`), join(FOLDER, 'aside')];
+  const name = readdirSync(join(SITE, 'assets', NEW)).find((file) => /^index-.*\.js$/.test(file));
+  const [script, aside] = [join(SITE, `assets/${NEW}/${name}`), join(FOLDER, 'aside')];
   renameSync(script, aside);
   await announce(page);
   await sees(page, `v${NEW} is not ready yet`);
@@ -128,6 +115,7 @@ test('on a disk without room a release leaves the sales alone, and is not fetche
   deploy();
   await lookForRelease(page);
   const caches = () => page.evaluate(() => window.caches.keys());
+  const builds = async () => (await caches()).filter((name) => name.startsWith('vuno-pos-'));
   await expect.poll(caches).toContainEqual(expect.stringMatching(/^tavo-pos-disk-full-\d+-\d+$/));
   for (const _ of [1, 2, 3]) {
     await addToCart(page, RICE);
@@ -143,7 +131,7 @@ test('on a disk without room a release leaves the sales alone, and is not fetche
   await lookForRelease(page);
   await addToCart(page, RICE);
   await payCash(page);
-  expect((await caches()).filter((name) => name.includes('next-'))).toEqual([]);
+  expect(await builds()).toHaveLength(1);
   // Who asks for it has made room.
   await reloadedBy(page, 'Update');
   expect(await isOnNewBuild(page)).toBe(true);

@@ -1,5 +1,5 @@
 import { once } from 'node:events';
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
@@ -7,6 +7,7 @@ import { join } from 'node:path';
 import { brotliCompressSync } from 'node:zlib';
 import { expect, onTestFinished, test } from 'vitest';
 import { builtPages } from './built-pages.ts';
+import { siteHeaders } from './site-headers.ts';
 
 test('pages, scripts and the database engine travel compressed', async () => {
   const root = mkdtempSync(join(tmpdir(), 'pages-'));
@@ -27,4 +28,11 @@ test('pages, scripts and the database engine travel compressed', async () => {
   writeFileSync(join(root, 'app.js.br'), brotliCompressSync(content));
   const packed = await fetch(`${address}/app.js`, { headers: { 'Accept-Encoding': 'gzip, br' } });
   expect([packed.headers.get('Content-Encoding'), await packed.text()]).toEqual(['br', content]);
+});
+
+test('what the README has nginx send is what the pages are tried with', () => {
+  const lines = readFileSync('README.md', 'utf8');
+  for (const [name, value] of Object.entries(siteHeaders({ consoleOrigins: 'https://console.example.com' }))) {
+    expect(lines).toContain(`add_header ${name} "${value}";`);
+  }
 });

@@ -14,6 +14,10 @@ const PAGE_SCRIPTS = ['stand-ins.js', 'splash.js'];
 const KEPT_FIRST = [WORKER, 'index.html', 'config.js'];
 const EXTRAS = /\.(woff2|png)$|zxing/;
 const OTHER_ROOMS = /^\/assets\/rooms?-/;
+/** A proxy may well make pictures smaller, but must pass on unchanged what runs. */
+const RUNS = /\.(js|css|json|wasm)$/;
+/** Pages that the service worker leaves to the network, and compressed copies. */
+const BESIDE_THE_APP = /^side\/|^(?!index\.)[\w-]+\.html$|\.br$/;
 const SHRINKS = /\.(js|css|html|svg|json|wasm)$/;
 
 /** The worker fetches first what the register may ask for, such as printing, and last what a till can do without. */
@@ -31,33 +35,50 @@ async function writeCompressed(dir: string, files: string[]): Promise<void> {
   );
 }
 
-/** Writes `config.js` from the environment, and tells the service worker its version and the files of the build. */
+/** As the service worker computes it. */
+const digestOf = (file: string): string =>
+  createHash('sha256').update(readFileSync(file, 'utf8').replaceAll('\r', '')).digest('hex').slice(0, 16);
+
+/**
+ * Tells the service worker its version, and the files of the build with what it needs to know each again. The start page
+ * gets the version too. Returns the files.
+ */
+export function sealBuild(dir: string): string[] {
+  const files = readdirSync(dir, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
+    .map((entry) => relative(dir, join(entry.parentPath, entry.name)).replaceAll(sep, '/'))
+    .filter((file) => !BESIDE_THE_APP.test(file))
+    .sort();
+  const hash = createHash('sha256');
+  for (const file of files) hash.update(readFileSync(join(dir, file)));
+  const version = hash.digest('hex').slice(0, 12);
+
+  const startPage = join(dir, 'index.html');
+  writeFileSync(startPage, readFileSync(startPage, 'utf8').replace(/(?<=data-build=")\w+/, version));
+
+  const paths = files.filter((file) => !KEPT_FIRST.includes(file)).map((file) => `/${file}`);
+  paths.sort((a, b) => placeOf(a) - placeOf(b));
+  const digests = paths.map((path) => [path, RUNS.test(path) ? digestOf(join(dir, path)) : '']);
+  const worker = readFileSync(`public/${WORKER}`, 'utf8')
+    .replace('__BUILD_VERSION__', version)
+    .replace('BUILD_FILES = {}', () => `BUILD_FILES = ${JSON.stringify(Object.fromEntries(digests))}`)
+    .replace('BUILD_BYTES = 0', `BUILD_BYTES = ${sumBy(files, (file) => statSync(join(dir, file)).size)}`);
+  writeFileSync(join(dir, WORKER), shorten(WORKER, worker));
+  return files;
+}
+
+/** Writes `config.js` from the environment, and makes the service worker for what was built. */
 export function deliveryPlugin(): Plugin {
   return {
     name: 'delivery',
     apply: 'build',
     async writeBundle({ dir = 'dist' }) {
       writeFileSync(join(dir, 'config.js'), configScript(process.env));
-
-      const files = readdirSync(dir, { recursive: true, withFileTypes: true })
-        .filter((entry) => entry.isFile())
-        .map((entry) => relative(dir, join(entry.parentPath, entry.name)).replaceAll(sep, '/'))
-        .sort();
       for (const name of PAGE_SCRIPTS) {
         const file = join(dir, name);
         writeFileSync(file, shorten(name, readFileSync(file, 'utf8')));
       }
-      const version = createHash('sha256');
-      for (const file of files) version.update(readFileSync(join(dir, file)));
-      const paths = files.filter((file) => !KEPT_FIRST.includes(file)).map((file) => `/${file}`);
-      paths.sort((a, b) => placeOf(a) - placeOf(b));
-
-      const worker = readFileSync(join(dir, WORKER), 'utf8')
-        .replace('__BUILD_VERSION__', version.digest('hex').slice(0, 12))
-        .replace('BUILD_FILES = []', () => `BUILD_FILES = ${JSON.stringify(paths)}`)
-        .replace('BUILD_BYTES = 0', `BUILD_BYTES = ${sumBy(files, (file) => statSync(join(dir, file)).size)}`);
-      writeFileSync(join(dir, WORKER), shorten(WORKER, worker));
-      await writeCompressed(dir, files);
+      await writeCompressed(dir, sealBuild(dir));
     },
   };
 }

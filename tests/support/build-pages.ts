@@ -1,6 +1,8 @@
 import { execFileSync } from 'node:child_process';
-import { cpSync, readFileSync, writeFileSync } from 'node:fs';
+import { cpSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
+import { sealBuild } from '../../scripts/pages/delivery-plugin.ts';
+import { APP_CONFIG } from '../../src/platform/app-config.ts';
 import { clearShelf } from './made-once.ts';
 
 export const TEST_PAGES = resolve('.cache/test-pages');
@@ -20,13 +22,20 @@ export function buildPagesInto(folder: string): void {
 export const copyPages = (folder: string): void =>
   cpSync(TEST_PAGES, folder, { recursive: true, filter: (file) => !file.endsWith('.br') });
 
-/** The service worker of another build, with a cache of its own. */
-export function nextWorker(folder: string, version: string): void {
-  const file = join(folder, 'service-worker.js');
-  const worker = readFileSync(file, 'utf8');
-  const current = worker.match(/(?<=CACHE_VERSION=`)\w+/)?.[0];
-  if (!current) throw new Error('The service worker names its version otherwise');
-  writeFileSync(file, worker.replaceAll(current, version));
+/** Makes the next build of a site: another version, and no script under its old address. */
+export function buildNext(site: string, version: string): void {
+  const assets = `assets/${version}/`;
+  const entries = readdirSync(site, { recursive: true, encoding: 'utf8' });
+  for (const file of entries.filter((name) => /\.(js|css|html)$/.test(name)).map((name) => join(site, name))) {
+    const text = readFileSync(file, 'utf8')
+      .replaceAll(APP_CONFIG.version, version)
+      .replace(/assets\/(?=[\w.-]+\.\w+)/g, assets);
+    writeFileSync(file, text);
+  }
+  renameSync(join(site, 'assets'), join(site, 'next'));
+  mkdirSync(join(site, 'assets'));
+  renameSync(join(site, 'next'), join(site, assets));
+  sealBuild(site);
 }
 
 /** Once before all browser tests. */

@@ -1,4 +1,5 @@
 import { copyFileSync, mkdtempSync, rmSync } from 'node:fs';
+import type { RequestListener } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import type { Browser, BrowserContextOptions, Page } from 'playwright-core';
@@ -7,16 +8,20 @@ import type { CloudOptions } from '../../cloud/server.ts';
 import { builtPages } from '../../scripts/pages/built-pages.ts';
 import { localAddress, withLocalConfig } from '../../scripts/pages/local-site.ts';
 import { launchBrowser } from './browser.ts';
-import { TEST_PAGES } from './build-pages.ts';
+import { CONSOLE_ORIGIN, TEST_PAGES } from './build-pages.ts';
 import { type DemoOutletKey, type DemoPersonKey, startTestCloud, type TestCloud } from './cloud.ts';
 import { madeOnce } from './made-once.ts';
 import { PATIENCE_MS } from './patience.ts';
 import { EMPTY_PAGE, enterAs, openCopy, saveDevice } from './signed-in.ts';
 import { unlockAs } from './steps.ts';
 
+/** A folder with a build, or another web server's answers. */
+type Site = string | RequestListener;
+
 /** The built pages and a fresh demo cloud on one address, as `npm start` serves them. */
-export async function startShop(pagesDir = TEST_PAGES, options: CloudOptions = {}) {
-  const cloud = await startTestCloud({ fallback: withLocalConfig(builtPages(pagesDir)), ...options });
+export async function startShop(site: Site = TEST_PAGES, options: CloudOptions = {}) {
+  const fallback = typeof site === 'string' ? withLocalConfig(builtPages(site, CONSOLE_ORIGIN)) : site;
+  const cloud = await startTestCloud({ fallback, ...options });
   return { cloud, url: localAddress(cloud.port) };
 }
 
@@ -45,7 +50,7 @@ export interface Shop<Person extends DemoPersonKey = never> {
  */
 export function useShop<Person extends DemoPersonKey = never>(
   signedIn = {} as Record<Person, DemoOutletKey | null>,
-  pagesDir = TEST_PAGES,
+  site: Site = TEST_PAGES,
   // No till here lives long enough to win back what a second, faster translation of SQLite costs.
   launch = () => launchBrowser('--js-flags=--liftoff-only'),
 ): Shop<Person> {
@@ -113,7 +118,7 @@ export function useShop<Person extends DemoPersonKey = never>(
   beforeEach(async ({ task }) => {
     const copy = copies && join(copies, `${task.id}.db`);
     if (copy) copyFileSync(join(saved!, CLOUD_FILE), copy);
-    Object.assign(shop, await startShop(pagesDir, { dataFile: copy }));
+    Object.assign(shop, await startShop(site, { dataFile: copy }));
   });
   afterEach(closeShop);
   afterAll(async () => {
