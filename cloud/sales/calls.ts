@@ -1,3 +1,4 @@
+import { STAGE_ORDER } from '#lib/trade/orders/fulfillment-stage.ts';
 import { columnsOf } from '../contract/rows.ts';
 import {
   type CallShapes,
@@ -17,7 +18,7 @@ import {
 
 const outlet = { store_id: maybe(text) };
 
-const STAGE = oneOf('placed', 'processing', 'packing', 'packed', 'shipped', 'delivered');
+const STAGE = oneOf(...STAGE_ORDER);
 
 const moved = {
   order: {

@@ -2,12 +2,6 @@ import type { Tone } from './tones.ts';
 
 /** Amber waits for somebody, red went wrong, green is done, blue is under way; the rest is neutral. */
 const STATUSES = {
-  order: {
-    primary: ['placed', 'confirmed', 'processing', 'packing', 'packed', 'shipped', 'out_for_delivery'],
-    success: ['completed', 'delivered', 'fulfilled'],
-    warning: ['pending', 'paused', 'partially_refunded', 'returned'],
-    danger: ['cancelled', 'voided', 'refunded', 'rejected', 'failed'],
-  },
   payment: {
     primary: ['processing'],
     success: ['paid', 'completed', 'cleared', 'settled'],

@@ -1,20 +1,25 @@
 import { METHOD_NAMES } from '#lib/trade/money/payment-methods.ts';
+import { type FulfillmentStage, STAGE_ORDER } from '#lib/trade/orders/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { firstText } from '#lib/values.ts';
 import { isOrderCalledOff } from '#services/sales/fulfillment/orders/order-desk.ts';
 import { stageOfStatus } from '#services/sales/fulfillment/orders/order-rows.ts';
+import { fulfillmentStatusLabel } from '#services/sales/fulfillment/stages/status-words.ts';
 import { methodLabel } from '#services/sales/payments/policy/methods.ts';
 import { tenderOfSale } from '#services/sales/receipt-data.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
+import type { IconName } from '#ui/index.ts';
 
-export const STAGE_STEPS = [
-  { key: 'placed', label: 'New', icon: 'flash-outline' },
-  { key: 'processing', label: 'Processing', icon: 'sync-outline' },
-  { key: 'packing', label: 'Packing', icon: 'cube-outline' },
-  { key: 'packed', label: 'Packed', icon: 'archive-outline' },
-  { key: 'shipped', label: 'Out for delivery', icon: 'bicycle-outline' },
-  { key: 'delivered', label: 'Delivered', icon: 'checkmark-done-outline' },
-] as const;
+const ICONS = {
+  placed: 'flash-outline',
+  processing: 'sync-outline',
+  packing: 'cube-outline',
+  packed: 'archive-outline',
+  shipped: 'bicycle-outline',
+  delivered: 'checkmark-done-outline',
+} as const satisfies Record<FulfillmentStage, IconName>;
+
+export const STAGE_STEPS = STAGE_ORDER.map((key) => ({ key, label: fulfillmentStatusLabel(key), icon: ICONS[key] }));
 
 export const tenderLabel = ({ paymentMethod, totalCents, metadata }: SalesRecord): string =>
   methodLabel(tenderOfSale({ payment_method: paymentMethod, total_amount_cents: totalCents, metadata }), {

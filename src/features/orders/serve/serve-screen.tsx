@@ -3,6 +3,7 @@ import { walkInSign } from '#features/shared/walk-in-sign.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { counted } from '#lib/quantity.ts';
+import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
 import { showWarningToast } from '#platform/toast.ts';
 import { fulfillmentStatusLabel } from '#services/sales/fulfillment/stages/status-words.ts';
 import type { FulfilmentTicket } from '#services/sales/fulfillment/tickets/types.ts';
@@ -84,7 +85,7 @@ export function ServeScreen() {
         detail={!isWide && about}
         {...moneyFigure(ticket.charges.totalCents, currency)}
         note={fulfillmentStatusLabel(ticket.stage)}
-        noteTone={ticket.stage === 'placed' || ticket.stage === 'processing' ? 'warning' : undefined}
+        noteTone={isAtOrPast(ticket.stage, 'packing') ? undefined : 'warning'}
         selected={isSplit && ticket.id === selected?.id}
         onPress={() => open(ticket.id)}
       />

@@ -7,6 +7,7 @@ import { FulfillmentStatusMark } from '#features/orders/status-mark.tsx';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { type ListedStage, listedAs, stagesAfter } from '#lib/trade/orders/fulfillment-stage.ts';
 import { dotted } from '#lib/values.ts';
 import { escrowTransferStatusLabel } from '#services/marketplace/payouts/escrow-history.ts';
 import {
@@ -42,14 +43,8 @@ import { openInOrders } from './use-ticket-actions.tsx';
 
 const ESCROW_PAYOUT_DEFAULT_DATE_PRESET = 'all';
 const ESCROW_PAYOUT_STATUS_KEYS = ORDER_REPORT_STATUS_OPTIONS.map(({ key }) => key);
-const ESCROW_PAYOUT_DEFAULT_STATUSES = [
-  'processing',
-  'packing',
-  'packed',
-  'out_for_delivery',
-  'delivered',
-  'others',
-] as const;
+/** All that somebody works on or has delivered. */
+const ESCROW_PAYOUT_DEFAULT_STATUSES: readonly ListedStage[] = [...listedAs(stagesAfter('placed')), 'others'];
 const ESCROW_PAYOUT_EMPTY_COPY =
   'No escrow or payout holds for this range. Try another date or filter. Tap a row to open settlement in Orders.';
 

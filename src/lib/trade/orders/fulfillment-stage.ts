@@ -1,4 +1,5 @@
-// An order's stage, and every word that tills, the cloud and marketplaces have for one.
+// An order's stage, and every word that tills, the cloud and marketplaces have for one. A new stage is a word here, at
+// its place in the line, and what the compiler then asks for.
 import { firstText, statusWord } from '../../values.ts';
 import { wordGroup } from '../word-group.ts';
 
@@ -7,29 +8,17 @@ export const STAGE_ORDER = ['placed', 'processing', 'packing', 'packed', 'shippe
 
 export type FulfillmentStage = (typeof STAGE_ORDER)[number];
 
-/** The stages as lists and filters tell them apart. */
-export type ListedStage =
-  | 'new'
-  | 'approved'
-  | 'processing'
-  | 'packing'
-  | 'packed'
-  | 'ready_for_delivery'
-  | 'out_for_delivery'
-  | 'delivered'
-  | 'closed'
-  | 'cancelled'
-  | 'others';
-
 type Status = string | null | undefined;
 
-type Reading = [
-  word: string,
+type Reading = readonly [
   stage: FulfillmentStage | null,
   moves: FulfillmentStage | 'cancelled' | null,
   stored: string,
-  listed: ListedStage,
+  listed: string,
 ];
+
+/** Each stage is a word for itself. */
+type Readings = Record<string, Reading> & { [Stage in FulfillmentStage]: readonly [Stage, Stage, Stage, string] };
 
 /**
  * - `stage`: how far the goods have come, which decides the next step.
@@ -39,31 +28,37 @@ type Reading = [
  * - `listed`: lists tell an order that only waits for its day ("ready") from one that still needs a date ("packed").
  */
 // biome-ignore format: one row for each word
-const TABLE: Reading[] = [
-  // word                 stage         moves         stored          listed
-  ['placed',             'placed',     'placed',     'placed',       'new'],
-  ['pending',            'placed',     'placed',     'pending',      'new'],
-  ['processing',         'processing', 'processing', 'processing',   'processing'],
-  ['assigned',           'processing', 'processing', 'assigned',     'processing'],
-  ['packing',            'packing',    'packing',    'packing',      'packing'],
-  ['packed',             'packed',     'packed',     'packed',       'packed'],
-  ['ready',              'packed',     null,         'packed',       'ready_for_delivery'],
-  ['ready_for_delivery', 'packed',     null,         'packed',       'ready_for_delivery'],
-  ['shipped',            'shipped',    'shipped',    'shipped',      'out_for_delivery'],
-  ['out_for_delivery',   'shipped',    'shipped',    'shipped',      'out_for_delivery'],
-  ['delivered',          'delivered',  'delivered',  'delivered',    'delivered'],
-  ['fulfilled',          'delivered',  'delivered',  'delivered',    'delivered'],
-  ['completed',          'delivered',  null,         'delivered',    'delivered'],
-  ['closed',             'delivered',  null,         'delivered',    'closed'],
-  ['cancelled',          null,         'cancelled',  'cancelled',    'cancelled'],
-  ['canceled',           null,         'cancelled',  'cancelled',    'cancelled'],
-  ['not_required',       null,         null,         'not_required', 'delivered'],
-  ['other',              null,         null,         'pending',      'others'],
-];
+const READINGS = {
+  // word               stage         moves         stored          listed
+  placed:             ['placed',     'placed',     'placed',       'new'],
+  pending:            ['placed',     'placed',     'pending',      'new'],
+  processing:         ['processing', 'processing', 'processing',   'processing'],
+  assigned:           ['processing', 'processing', 'assigned',     'processing'],
+  packing:            ['packing',    'packing',    'packing',      'packing'],
+  packed:             ['packed',     'packed',     'packed',       'packed'],
+  ready:              ['packed',     null,         'packed',       'ready_for_delivery'],
+  ready_for_delivery: ['packed',     null,         'packed',       'ready_for_delivery'],
+  shipped:            ['shipped',    'shipped',    'shipped',      'out_for_delivery'],
+  out_for_delivery:   ['shipped',    'shipped',    'shipped',      'out_for_delivery'],
+  delivered:          ['delivered',  'delivered',  'delivered',    'delivered'],
+  fulfilled:          ['delivered',  'delivered',  'delivered',    'delivered'],
+  completed:          ['delivered',  null,         'delivered',    'delivered'],
+  closed:             ['delivered',  null,         'delivered',    'closed'],
+  cancelled:          [null,         'cancelled',  'cancelled',    'cancelled'],
+  canceled:           [null,         'cancelled',  'cancelled',    'cancelled'],
+  not_required:       [null,         null,         'not_required', 'delivered'],
+  other:              [null,         null,         'pending',      'others'],
+} as const satisfies Readings;
 
-const READINGS = new Map(TABLE.map(([word, stage, moves, stored, listed]) => [word, { stage, moves, stored, listed }]));
+/** The stages as lists and filters tell them apart. */
+export type ListedStage = (typeof READINGS)[keyof typeof READINGS][3] | 'approved';
 
-const readingOf = (status: Status) => READINGS.get(statusWord(status).replaceAll('-', '_'));
+function readingOf(status: Status) {
+  const word = statusWord(status).replaceAll('-', '_');
+  if (!Object.hasOwn(READINGS, word)) return undefined;
+  const [stage, moves, stored, listed] = READINGS[word as keyof typeof READINGS];
+  return { stage, moves, stored, listed };
+}
 
 /** Of a sale whose goods were handed over with it. */
 export const NOT_REQUIRED = 'not_required';
@@ -80,28 +75,42 @@ export const listedStage = (status: Status): ListedStage | undefined => readingO
 
 /** Every word for these stages. */
 export const stageWords = (...stages: FulfillmentStage[]) =>
-  wordGroup(...TABLE.flatMap(([word, stage]) => (stage && stages.includes(stage) ? word : [])));
+  wordGroup(...Object.entries(READINGS).flatMap(([word, [stage]]) => (stage && stages.includes(stage) ? word : [])));
+
+/** Those that an order goes through before it gets there. */
+export const stagesBefore = (mark: FulfillmentStage): FulfillmentStage[] =>
+  STAGE_ORDER.slice(0, STAGE_ORDER.indexOf(mark));
+
+export const stagesAfter = (mark: FulfillmentStage): FulfillmentStage[] =>
+  STAGE_ORDER.slice(STAGE_ORDER.indexOf(mark) + 1);
+
+/** As lists and filters call them. */
+export const listedAs = (stages: readonly FulfillmentStage[]): ListedStage[] =>
+  stages.map((stage) => READINGS[stage][3]);
 
 export const DELIVERED = stageWords('delivered');
 
 /** Nothing is left to be done for these. */
 export const HANDED_OVER = wordGroup(NOT_REQUIRED, ...DELIVERED.words);
 
-export const OPEN_STAGES = stageWords('placed', 'processing', 'packing', 'packed', 'shipped');
+export const OPEN_STAGES = stageWords(...stagesBefore('delivered'));
 
 /** -1 for a string that is not a stage. */
 export const stageRank = (stage: string): number => STAGE_ORDER.indexOf(stage as FulfillmentStage);
 
 export const isAtOrPast = (stage: string, mark: string): boolean => stageRank(stage) >= stageRank(mark);
 
-const ORDER_STATUS = new Map([
-  ['placed', 'pending'],
-  ['packing', 'processing'],
-  ['packed', 'processing'],
-  ['delivered', 'completed'],
-]);
+const ORDER_STATUS: Record<FulfillmentStage, string> = {
+  placed: 'pending',
+  processing: 'processing',
+  packing: 'processing',
+  packed: 'processing',
+  shipped: 'shipped',
+  delivered: 'completed',
+};
 
-export const orderStatusForStage = (stage: string): string => ORDER_STATUS.get(stage) ?? stage;
+export const orderStatusForStage = (stage: string): string =>
+  stageRank(stage) < 0 ? stage : ORDER_STATUS[stage as FulfillmentStage];
 
 /** How far a word moves an order: -1 for not at all. Nothing follows a cancellation. */
 export function progressOf(status: Status): number {

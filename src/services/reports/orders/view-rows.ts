@@ -1,6 +1,7 @@
 // Which tickets each view of the order report lists, and what it makes of them.
 import { localDateKey, parseStoreInstant } from '#lib/calendar/index.ts';
 import { roundQuantity } from '#lib/quantity.ts';
+import { type ListedStage, listedAs, stagesBefore } from '#lib/trade/orders/fulfillment-stage.ts';
 import { suppliedLines } from '#lib/trade/orders/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import { storeCollectableDeliveryCents } from '#services/sales/fulfillment/delivery/delivery-fee.ts';
@@ -37,8 +38,9 @@ export const isOwing = (row: OrderTicket): boolean => !row.isOutsideBook && outs
 
 export const isDelivery = (row: OrderTicket): boolean => isStandingSale(row) && row.displayStatusKey !== 'others';
 
-export const isToPick = (row: OrderTicket): boolean =>
-  isDelivery(row) && ['new', 'approved', 'processing', 'packing'].includes(row.displayStatusKey);
+const TO_PICK: readonly ListedStage[] = ['approved', ...listedAs(stagesBefore('packed'))];
+
+export const isToPick = (row: OrderTicket): boolean => isDelivery(row) && TO_PICK.includes(row.displayStatusKey);
 
 /** The earliest day first, and orders without one last. */
 export const deliveryDays = (rows: readonly OrderTicket[], timeZone: string): [day: string, rows: OrderTicket[]][] =>

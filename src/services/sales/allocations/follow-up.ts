@@ -1,5 +1,6 @@
 // The outlet's list of money still to come in: which orders are on it, how they read, and who owes what.
 import { METHOD_NAMES } from '#lib/trade/money/payment-methods.ts';
+import { listedAs, STAGE_ORDER } from '#lib/trade/orders/fulfillment-stage.ts';
 import { dotted, firstText, statusWord, sumBy } from '#lib/values.ts';
 import {
   type CustomerOutstandingRow,
@@ -10,14 +11,7 @@ import { methodLabel } from '../payments/policy/methods.ts';
 
 type Text = string | null | undefined;
 
-export const PAYMENT_FOLLOW_UP_STATUS_KEYS = [
-  'new',
-  'processing',
-  'packing',
-  'packed',
-  'out_for_delivery',
-  'delivered',
-] as const;
+export const PAYMENT_FOLLOW_UP_STATUS_KEYS = listedAs(STAGE_ORDER);
 export const PAYMENT_FOLLOW_UP_DEFAULT_DATE_PRESET = 'all';
 export const PAYMENT_FOLLOW_UP_EMPTY_COPY =
   'No customers owe money at this outlet for the current filters. Each line is a customer Due (same as the customer page). Open Filters to widen the date or statuses for order history.';

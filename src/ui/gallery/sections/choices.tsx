@@ -55,7 +55,7 @@ export default function Choosing() {
       </Columns>
       <Line>
         <StatusBadge label="Draft" />
-        <StatusBadge label="Placed" showDot tone={statusTone('order', 'placed')} />
+        <StatusBadge label="Placed" showDot tone="primary" />
         <StatusBadge label="Paid" showDot tone={statusTone('payment', 'paid')} />
         <StatusBadge label="Cheque pending" showDot tone={statusTone('payment', 'pending')} />
         <StatusBadge label="Bounced" showDot tone={statusTone('payment', 'bounced')} />

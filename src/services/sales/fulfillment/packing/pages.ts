@@ -3,7 +3,7 @@ import { formatStoreDate } from '#lib/calendar/index.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { unitsText } from '#lib/trade/goods/unit-counts.ts';
 import { soldUnit } from '#lib/trade/goods/unit-name.ts';
-import { parseStage } from '#lib/trade/orders/fulfillment-stage.ts';
+import { type ListedStage, listedAs, parseStage, stagesBefore } from '#lib/trade/orders/fulfillment-stage.ts';
 import { suppliedLines } from '#lib/trade/orders/short-supply.ts';
 import { isWalkInCustomerName, WALK_IN_CUSTOMER_NAME } from '#lib/trade/people/walk-in.ts';
 import { firstText, sumBy } from '#lib/values.ts';
@@ -12,9 +12,9 @@ import { salesService } from '../../records/sales-service.ts';
 import type { SalesDetail, SalesRecordQuery } from '../../records/types.ts';
 import { fulfillmentStatusLabel, resolveFulfillmentVisualKey } from '../stages/status-words.ts';
 
-export const PACKING_LIST_STATUS_KEYS = ['new', 'processing', 'packing', 'packed', 'out_for_delivery'] as const;
+export const PACKING_LIST_STATUS_KEYS = listedAs(stagesBefore('delivered'));
 
-export type PackingStatusKey = (typeof PACKING_LIST_STATUS_KEYS)[number];
+export type PackingStatusKey = ListedStage;
 export type PackingOrder = SalesDetail;
 export type PackingChecklist = Readonly<Record<string, boolean>>;
 

@@ -1,5 +1,5 @@
 // What can be done to several ticked orders at once.
-import { parseStage, stageWords } from '#lib/trade/orders/fulfillment-stage.ts';
+import { type FulfillmentStage, parseStage, stagesBefore, stageWords } from '#lib/trade/orders/fulfillment-stage.ts';
 import type { FulfilmentMode } from '#stores/fulfillment-mode-store.ts';
 import type { SalesRecord } from '../../records/types.ts';
 import { showsAssignmentActions } from '../delivery/mode.ts';
@@ -34,7 +34,7 @@ const action = (id: BulkActionId, label: string, kind: BulkAction['kind'] = 'pri
 
 export const normalizeFulfillmentStatus = parseStage;
 
-const TO_PICK = stageWords('placed', 'processing');
+const TO_PICK = stageWords(...stagesBefore('packing'));
 
 export const isBatchableRecord = (order: Order): boolean =>
   !order.fulfillmentBatchId && TO_PICK.includes(order.fulfillmentStatus);
@@ -44,7 +44,7 @@ export const uniqueBatchIds = (orders: readonly Order[]): string[] => [
 ];
 
 function assignmentActions(orders: readonly Order[]): BulkAction[] {
-  const allAt = (...stages: string[]) =>
+  const allAt = (...stages: FulfillmentStage[]) =>
     orders.every((order) => stages.includes(normalizeFulfillmentStatus(order.fulfillmentStatus)));
   const allBatched = orders.every((order) => order.fulfillmentBatchId);
   const batches = uniqueBatchIds(orders).length;
