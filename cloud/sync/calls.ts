@@ -81,7 +81,10 @@ const device = {
   platform: maybe(text),
   metadata: maybe(deviceMetadata),
   sentAt: note(maybe(time), 'its time as it sends'),
-  clockAheadMs: note(maybe(number), 'by how much it has measured its clock to run ahead; null before the first answer'),
+  clockAheadMs: note(
+    maybe(number),
+    'by how much its clock runs ahead, as last measured; null on a device that never was',
+  ),
 };
 
 const page = { hasMore: flag, changes: [change], server_time: serverTime } as const;

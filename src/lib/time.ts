@@ -23,9 +23,15 @@ export function waitLeftMs(wait: Wait): number {
   return Math.max(0, wait.sinceMs + wait.waitMs - nowMs());
 }
 
-/** By how much a clock was ahead when it gave a time, if it may have been set since: `then` and `now` as measured. */
-export const errorThen = (then: number | null | undefined, now: number): number =>
-  typeof then === 'number' && Math.abs(then - now) > MINUTE_MS ? then : now;
+/**
+ * By how much a clock was ahead when it gave a time. `then` and `now` are as measured, give or take a slow request;
+ * `setSinceMs` is by how much it was seen to be set forward in between, which is exact. Where the two contradict each
+ * other it was set unseen, as between two starts.
+ */
+export function errorThen(then: number | null | undefined, now: number, setSinceMs = 0): number {
+  const bySets = now - setSinceMs;
+  return typeof then === 'number' && Math.abs(then - bySets) > MINUTE_MS ? then : bySets;
+}
 
 export const toIso = (ms: number): string => new Date(ms).toISOString();
 

@@ -196,35 +196,52 @@ async function findLost(till: Till, open: OutboxRow[]): Promise<string[]> {
  * last fetched, with what the cloud had not heard from the till by then. Whoever counted since has seen that, which the
  * till may have been told. Nothing where the log no longer says.
  */
-function stockReadings({ db }: Cloud, open: OutboxRow[], { storeId, skewMs }: Till, cursor: number, told: Told[]) {
+function stockReadings(
+  { db }: Cloud,
+  open: OutboxRow[],
+  { storeId, skewMs, setMs }: Till,
+  cursor: number,
+  told: Told[],
+) {
   // Whoever voids a sale again before the backup is back has made the same movement twice, and it counts once.
   const byMovement = new Map(open.map((row) => [firstText(asRecord(row.payload).adjustment_id) ?? row.id, row]));
   const moves = [...byMovement.values()]
     .filter(({ entity_type }) => entity_type === 'inventory')
-    .map(({ id: operationId, entity_id, payload, sync_status, last_error, conflict_resolution, clock_ahead_ms }) => {
-      const { adjustment_id, location_id, quantity_change, timestamp } = asRecord(payload);
-      const id = firstText(adjustment_id);
-      const [heardAt] = db.column<number>(
-        `SELECT min(position) FROM change_log WHERE table_name = 'inventory_adjustments' AND entity_id = ?`,
-        id,
-      );
-      const place = `${location_id ?? floorId(storeId)} ${entity_id.split(':').at(-1)}`;
-      const isHeard = db.get('inventory_adjustments', id) !== undefined;
-      // Another till has packed or undone the same sale, or the cloud refused what it had taken before. The till can't
-      // know until the feed has told it.
-      const isAnothers = !db.get('saved_answers', `operation:${operationId}`);
-      const isMisled =
-        isHeard &&
-        (heardAt ?? 0) > cursor &&
-        (isAnothers || conflict_resolution !== null || !isInDoubt({ sync_status, last_error }));
-      return {
-        place,
-        isMisled,
-        change: firstNumber(quantity_change) ?? 0,
-        heardAt: heardAt ?? (isHeard ? 0 : Infinity),
-        madeAt: (parseTimeMs(timestamp) ?? 0) - errorThen(clock_ahead_ms, skewMs),
-      };
-    });
+    .map(
+      ({
+        id: operationId,
+        entity_id,
+        payload,
+        sync_status,
+        last_error,
+        conflict_resolution,
+        clock_ahead_ms,
+        clock_set_ms,
+      }) => {
+        const { adjustment_id, location_id, quantity_change, timestamp } = asRecord(payload);
+        const id = firstText(adjustment_id);
+        const [heardAt] = db.column<number>(
+          `SELECT min(position) FROM change_log WHERE table_name = 'inventory_adjustments' AND entity_id = ?`,
+          id,
+        );
+        const place = `${location_id ?? floorId(storeId)} ${entity_id.split(':').at(-1)}`;
+        const isHeard = db.get('inventory_adjustments', id) !== undefined;
+        // Another till has packed or undone the same sale, or the cloud refused what it had taken before. The till can't
+        // know until the feed has told it.
+        const isAnothers = !db.get('saved_answers', `operation:${operationId}`);
+        const isMisled =
+          isHeard &&
+          (heardAt ?? 0) > cursor &&
+          (isAnothers || conflict_resolution !== null || !isInDoubt({ sync_status, last_error }));
+        return {
+          place,
+          isMisled,
+          change: firstNumber(quantity_change) ?? 0,
+          heardAt: heardAt ?? (isHeard ? 0 : Infinity),
+          madeAt: (parseTimeMs(timestamp) ?? 0) - errorThen(clock_ahead_ms, skewMs, setMs - (clock_set_ms ?? setMs)),
+        };
+      },
+    );
 
   return (view: string, key: string): number[] => {
     const [locationId = '', productId = ''] = view === 'van' ? key.split(' ') : [floorId(storeId), key];

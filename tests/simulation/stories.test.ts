@@ -106,12 +106,15 @@ test('a till whose clock is two hours behind sells what was just counted, and it
 });
 
 test.each([
-  ['ahead, and what it sold was counted after that', -20],
-  ['behind, and what it sold was counted before that', 20],
-])('a clock is twenty minutes %s; somebody puts it right before the sale goes up', async (_, minutesBack) => {
+  ['twenty minutes ahead, and what it sold was counted after that', -20, false],
+  ['twenty minutes behind, and what it sold was counted before that', 20, false],
+  ['ahead, and its page was started without a network', -20, true],
+  ['behind, and its page was started without a network', 12, true],
+])('a clock is %s; somebody puts it right before the sale goes up', async (_, minutesBack, isStartedOffline) => {
   b.setClockBack(minutesBack * MINUTE_MS);
   await sync(b);
   b.setOnline(false);
+  if (isStartedOffline) await shop.reload(b);
   await shop.time.pass(10 * MINUTE_MS);
   if (minutesBack > 0) await countShelves();
   await perform(b, 'cash sale');

@@ -235,6 +235,11 @@ export class Till {
     this.#skewMs -= ms;
   }
 
+  /** By how much its clock was set forward since its first start. */
+  get setMs(): number {
+    return this.#skewMs - this.#setup.skewMs;
+  }
+
   /** Whether a transaction of the page is open, which a look into the file would end. */
   async isWriting(): Promise<boolean> {
     const probe = { op: 'first', sql: 'SELECT 1', params: [], inTransaction: true } as const;
@@ -261,11 +266,6 @@ export class Till {
   /** Whether all that has not gone up proves whose it is. */
   async isProven(): Promise<boolean> {
     return !this.isRecovering && (await this.#hasAllSaid('outbox_author_token'));
-  }
-
-  /** Whether it says how wrong the clock was when it was made. */
-  knowsWhenMade(): Promise<boolean> {
-    return this.#hasAllSaid('clock_ahead_ms');
   }
 
   /** Keeps the file as it is now, to be found again later. */

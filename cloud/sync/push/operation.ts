@@ -81,7 +81,7 @@ function readOperation(sent: JsonRecord): Omit<Operation, 'sentIds' | 'clockAhea
 export function readOperations(sent: JsonRecord[], clockAheadMs = 0): Operation[] {
   const operations = sent.map((each) => ({
     ...readOperation(each),
-    clockAheadMs: errorThen(firstNumber(each.clock_ahead_ms), clockAheadMs),
+    clockAheadMs: errorThen(firstNumber(each.clock_ahead_ms), clockAheadMs, firstNumber(each.clock_set_ms) ?? 0),
   }));
   const sentIds = new Set(operations.map(({ entityId }) => entityId.split(':').at(-1) ?? ''));
   return operations.map((operation) => ({ ...operation, sentIds }));

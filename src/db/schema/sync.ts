@@ -27,6 +27,7 @@ export const sync_queue = table({
   created_at: time.default(NOW), // order of sending
   made_after: time.orNull, // by the cloud's clock, which this device had last heard of when it made the change
   clock_ahead_ms: integer.orNull, // this device's clock then, where that was measured
+  clock_set_ms: integer.orNull, // by how much it had been set forward by then, in all
   synced_at: time.orNull, // also set when superseded or settled
 }).with(
   index('idx_sync_queue_entity_type_entity_sync_status', 'entity_type, entity_id, sync_status'),

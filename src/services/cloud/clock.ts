@@ -6,6 +6,7 @@ import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 
 const LAST_HEARD_KEY = 'last_cloud_time';
 const LAST_AHEAD_KEY = 'last_clock_ahead_ms';
+const SET_KEY = 'clock_set_ms';
 
 /**
  * The cloud's time when it last answered, give or take some minutes. Whatever is made now was made after that, also
@@ -13,7 +14,11 @@ const LAST_AHEAD_KEY = 'last_clock_ahead_ms';
  */
 export const lastCloudTime = (): string | null => keyValueStorage.getItem(LAST_HEARD_KEY);
 
-const lastAheadMs = (): number => Number(keyValueStorage.getItem(LAST_AHEAD_KEY));
+/** Null on a device that has never heard from the cloud. */
+function lastAheadMs(): number | null {
+  const known = keyValueStorage.getItem(LAST_AHEAD_KEY);
+  return known === null ? null : Number(known);
+}
 
 const remember = (key: string, value: string | number) =>
   attemptSync("[clock] Could not keep the cloud's time:", () => keyValueStorage.setItem(key, String(value)));
@@ -21,16 +26,36 @@ const remember = (key: string, value: string | number) =>
 function rememberCloudTime(cloudMs: number, aheadMs: number): void {
   if (Math.abs(cloudMs - (parseTimeMs(lastCloudTime()) ?? 0)) >= 5 * MINUTE_MS)
     remember(LAST_HEARD_KEY, toIso(cloudMs));
-  if (Math.abs(aheadMs - lastAheadMs()) >= SECOND_MS) remember(LAST_AHEAD_KEY, aheadMs);
+  if (Math.abs(aheadMs - (lastAheadMs() ?? Infinity)) >= SECOND_MS) remember(LAST_AHEAD_KEY, aheadMs);
 }
 
-/**
- * It stays while the clock runs, and moves when somebody sets the clock. A device that sleeps may let it rise, but hardly
- * by just what its clock was behind.
- */
+/** It stays while the clock runs, and moves when somebody sets the clock. A device that sleeps may let it rise. */
 const clockStandMs = () => nowMs() - performance.now();
 
-let measuredAtStandMs = 0;
+let known: { standMs: number; setMs: number } | null = null;
+
+/** A sleep hardly lasts just as long as the clock was behind. */
+const isPutRight = (movedMs: number, aheadMs: number): boolean =>
+  aheadMs < -SECOND_MS && Math.abs(movedMs + aheadMs) < Math.min(MINUTE_MS, -aheadMs / 2);
+
+/** By how much this device's clock has been set forward in all, as its pages saw it; below 0 where it was set back. */
+export function clockSetMs(): number {
+  const setMs = Number(keyValueStorage.getItem(SET_KEY));
+  const now = { standMs: clockStandMs(), setMs };
+  const before = known ?? now;
+  const movedMs = Math.round(now.standMs - before.standMs);
+  if (known && Math.abs(movedMs) < SECOND_MS) return setMs;
+  known = now;
+  const isNotedByOtherTab = Math.abs(setMs - before.setMs - movedMs) < SECOND_MS;
+  const aheadMs = lastAheadMs() ?? 0;
+  if (isNotedByOtherTab || (movedMs > 0 && !isPutRight(movedMs, aheadMs))) return setMs;
+  known.setMs += movedMs;
+  remember(LAST_AHEAD_KEY, aheadMs + movedMs);
+  remember(SET_KEY, known.setMs);
+  return known.setMs;
+}
+
+let setMsAtMeasure = 0;
 /** Between these it must lie, by all answers that agree. */
 let bounds = { least: -Infinity, most: Infinity };
 
@@ -38,6 +63,9 @@ let bounds = { least: -Infinity, most: Infinity };
 export function noteCloudTime(time: unknown, askedAtMs: number): void {
   const cloudMs = parseTimeMs(time);
   if (cloudMs === null) return;
+  const setSinceMs = clockSetMs() - setMsAtMeasure;
+  setMsAtMeasure += setSinceMs;
+  bounds = { least: bounds.least + setSinceMs, most: bounds.most + setSinceMs };
   const shown = { least: askedAtMs - cloudMs, most: nowMs() - cloudMs };
   // The clock was set back between question and answer, which says nothing of either.
   if (shown.least > shown.most) return;
@@ -45,7 +73,6 @@ export function noteCloudTime(time: unknown, askedAtMs: number): void {
   // An answer that contradicts the earlier ones has met a clock that was set meanwhile.
   bounds = joined.least > joined.most ? shown : joined;
   const aheadMs = bounds.least > 0 ? bounds.least : Math.min(bounds.most, 0);
-  measuredAtStandMs = clockStandMs();
   useSyncAttentionStore.getState().setClockAhead(aheadMs);
   rememberCloudTime(cloudMs, aheadMs);
 }
@@ -53,10 +80,13 @@ export function noteCloudTime(time: unknown, askedAtMs: number): void {
 /** Null until it has been measured. The cloud can't tell a clock that has been put back since from a slow line. */
 export function clockAheadMs(): number | null {
   const measured = useSyncAttentionStore.getState().clockAheadMs;
-  if (measured === null) return null;
-  const setBackMs = Math.round(measuredAtStandMs - clockStandMs());
-  const isPutRight = measured < -MINUTE_MS && Math.abs(measured - setBackMs) < MINUTE_MS;
-  return setBackMs > SECOND_MS || isPutRight ? measured - setBackMs : measured;
+  return measured === null ? null : measured + clockSetMs() - setMsAtMeasure;
+}
+
+/** After a start without a network the clock counts as far off as it was, but for what it was seen to be set since. */
+export function likelyClockAheadMs(): number | null {
+  clockSetMs();
+  return clockAheadMs() ?? lastAheadMs();
 }
 
 const aheadMs = () => clockAheadMs() ?? 0;
@@ -69,9 +99,16 @@ export const cloudNowMs = (): number => nowMs() - aheadMs();
 /** A time of this device by the cloud's clock, for a call that is answered at once. The outbox is corrected as it is sent. */
 export const toCloudTime = (time: string): string => toIso((parseTimeMs(time) ?? nowMs()) - aheadMs());
 
-/**
- * The same for times that are compared here, `aheadThenMs` being the clock's error as it gave them. After a start without
- * a network the clock counts as far off as it was.
- */
-export const toLikelyCloudTime = (time: string, aheadThenMs: number | null = null): string =>
-  toIso((parseTimeMs(time) ?? nowMs()) - errorThen(aheadThenMs, clockAheadMs() ?? lastAheadMs()));
+/** What a queued change knows of the clock that dated it. */
+export interface ClockThen {
+  clock_ahead_ms?: number | null;
+  clock_set_ms?: number | null;
+}
+
+/** By how much the clock has been set forward since the change. Nobody knows where its time is not one clock's. */
+export const setSinceMs = ({ clock_set_ms }: ClockThen): number =>
+  typeof clock_set_ms === 'number' ? clockSetMs() - clock_set_ms : 0;
+
+/** The same for times that are compared here. */
+export const toLikelyCloudTime = (time: string, then: ClockThen = {}): string =>
+  toIso((parseTimeMs(time) ?? nowMs()) - errorThen(then.clock_ahead_ms, likelyClockAheadMs() ?? 0, setSinceMs(then)));

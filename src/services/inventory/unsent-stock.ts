@@ -45,9 +45,11 @@ interface MadeMovement extends UnsentMovement {
   madeAt: string;
 }
 
-type QueuedMovement = Pick<OutboxRow, 'id' | 'entity_id' | 'clock_ahead_ms'> & { payload: string | null };
+type QueuedMovement = Pick<OutboxRow, 'id' | 'entity_id' | 'clock_ahead_ms' | 'clock_set_ms'> & {
+  payload: string | null;
+};
 
-function toMovement({ id, entity_id, payload, clock_ahead_ms }: QueuedMovement): MadeMovement[] {
+function toMovement({ id, entity_id, payload, ...clock }: QueuedMovement): MadeMovement[] {
   const entry = asRecord(payload);
   const at = readStockCount(entry.metadata)?.at ?? firstText(entry.timestamp) ?? nowIso();
   const change = firstNumber(entry.quantity_change, entry.delta);
@@ -61,7 +63,7 @@ function toMovement({ id, entity_id, payload, clock_ahead_ms }: QueuedMovement):
       productId: firstText(entry.product_id) ?? productId,
       locationId: firstText(entry.location_id),
       change,
-      madeAt: toLikelyCloudTime(at, clock_ahead_ms),
+      madeAt: toLikelyCloudTime(at, clock),
     },
   ];
 }

@@ -5,13 +5,13 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { errorThen, nowIso, parseTimeMs, toIso } from '#lib/time.ts';
 import { asRecord, firstText, pick } from '#lib/values.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
-import { clockAheadMs, lastCloudTime } from '../cloud/clock.ts';
+import { clockAheadMs, clockSetMs, lastCloudTime, setSinceMs } from '../cloud/clock.ts';
 import { findOutboxAuthorToken } from './author-token.ts';
 import { editPayload, isEdit, joinEdits, LOCAL_BEFORE, withStep } from './edit-payload.ts';
 import { payloadStoreId } from './entity.ts';
 import { outboxHooks } from './hooks.ts';
 import { releaseKept } from './kept-here.ts';
-import { FRESH_START, markSuperseded, patchOutboxRows, withOutboxWrite } from './marks.ts';
+import { FRESH_START, markSuperseded, NO_CLOCK, patchOutboxRows, withOutboxWrite } from './marks.ts';
 import { selectOutboxRows } from './queries.ts';
 import { isInDoubt, isListingRefused, isRemoval, SQL_OPEN, SQL_QUEUE_ORDER } from './rules.ts';
 import type { OutboxEntry, OutboxRow } from './types.ts';
@@ -57,8 +57,8 @@ export async function enqueue(change: OutboxEntry, db?: LocalDb): Promise<string
     if (isEdit(entry.payload)) await releaseKept(entry, author, db);
     const payload = last ? await joinToStep(last, entry, db) : entry.payload;
     // Where the time is not the clock's, its error says nothing of it.
-    const clock_ahead_ms = created_at === now ? row.clock_ahead_ms : null;
-    const queued = { ...row, payload: JSON.stringify(payload), created_at, clock_ahead_ms };
+    const clock = created_at === now ? {} : NO_CLOCK;
+    const queued = { ...row, payload: JSON.stringify(payload), created_at, ...clock };
     if (payload) await insertRow('sync_queue', queued, db);
     return payload || !last ? row.id : last.id;
   }, db);
@@ -126,6 +126,7 @@ const rowOf = (entry: OutboxEntry, author: Awaited<ReturnType<typeof authorOf>>,
   created_at: now,
   made_after: lastCloudTime(),
   clock_ahead_ms: clockAheadMs(),
+  clock_set_ms: clockSetMs(),
 });
 
 export const currentAuthor = () => authorOf({});
@@ -148,9 +149,9 @@ async function queueTimeOf(entry: OutboxEntry, now: string, db: LocalDb): Promis
 type Author = Pick<OutboxRow, 'created_by_user_id' | 'outbox_author_token'>;
 
 /** One row has one clock, which corrects all its times. After a start without a network nobody knows whether it was set. */
-function wasClockSet({ clock_ahead_ms: then }: OutboxRow): boolean {
-  const now = clockAheadMs();
-  return then !== null && (now === null || errorThen(then, now) !== now);
+function wasClockSet(row: OutboxRow): boolean {
+  const [now, then] = [clockAheadMs(), row.clock_ahead_ms];
+  return setSinceMs(row) !== 0 || (then !== null && (now === null || errorThen(then, now) !== now));
 }
 
 /** The record's last step, if the same person made it, and the cloud has neither got it nor is being sent it. */
@@ -190,7 +191,7 @@ async function gatherInCreate(
     JOINED_NOTES[create.entity_type] ?? 'Superseded by the create of this record',
     db,
   );
-  const gathered = { payload: JSON.stringify(payload), created_by_user_id, outbox_author_token, clock_ahead_ms: null };
+  const gathered = { payload: JSON.stringify(payload), created_by_user_id, outbox_author_token, ...NO_CLOCK };
   await patchOutboxRows(create.id, gathered, db);
   return { ...create, ...gathered };
 }
@@ -199,7 +200,7 @@ async function gatherInCreate(
 async function joinToStep(last: OutboxRow, { entityType, payload }: OutboxEntry, db: LocalDb): Promise<object | null> {
   if (last.operation === 'create') {
     const record = withStep(asRecord(last.payload), asRecord(payload));
-    await patchOutboxRows(last.id, { ...FRESH_START, payload: JSON.stringify(record), clock_ahead_ms: null }, db);
+    await patchOutboxRows(last.id, { ...FRESH_START, payload: JSON.stringify(record), ...NO_CLOCK }, db);
     return null;
   }
   await markSuperseded(last.id, JOINED_NOTES[entityType] ?? 'Superseded by the next change of this record', db);

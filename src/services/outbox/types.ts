@@ -54,6 +54,7 @@ export interface OutboxRow {
   created_at: string;
   made_after: string | null;
   clock_ahead_ms: number | null;
+  clock_set_ms: number | null;
   synced_at: string | null;
 }
 

@@ -41,10 +41,9 @@ const happenings: Record<string, Happening> = {
     await shop.putCopyBack(till);
     await shop.everybodyDone();
   },
-  /** What was made before the till had measured its clock goes up first: nobody could tell any more when that was. */
   async 'clock put right'(shop, till) {
     await shop.everybodyDone();
-    if (till.skewMs === 0 || !(await till.knowsWhenMade())) return;
+    if (till.skewMs === 0) return;
     shop.time.note(till.name, `has its clock put right by ${till.skewMs / MINUTE_MS} minutes`);
     till.setClockBack(till.skewMs);
   },

@@ -36,6 +36,7 @@ interface OpenRow {
   operation: string;
   payload: string | null;
   clock_ahead_ms: number | null;
+  clock_set_ms: number | null;
 }
 
 const SALE_TYPES = ['transactions', 'sales', 'orders', 'order_cancellations'];
@@ -73,7 +74,7 @@ function toEdits(rows: readonly OpenRow[]): ReadonlyMap<string, JsonRecord> {
 
 export async function readLocalWork(db: LocalDb): Promise<LocalWork> {
   const open = await db.all<OpenRow>(
-    `SELECT id, entity_type, entity_id, operation, clock_ahead_ms,
+    `SELECT id, entity_type, entity_id, operation, clock_ahead_ms, clock_set_ms,
        CASE WHEN entity_type IN ('inventory', 'store_products') THEN payload
          WHEN entity_type NOT IN ${SQL_LIST} AND instr(payload, '"base_version"') > 0 THEN payload END AS payload
      FROM sync_queue WHERE ${SQL_OPEN} OR ${SQL_MADE_HERE_ALONE} ORDER BY ${SQL_QUEUE_ORDER}`,

@@ -6,7 +6,7 @@ import { secureStorage } from '#platform/secure-storage.ts';
 import { APP_VERSION } from '#platform/version.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';
-import { clockAheadMs } from '#services/cloud/clock.ts';
+import { likelyClockAheadMs, setSinceMs } from '#services/cloud/clock.ts';
 import { STOCK_AUTHORITY_CAPABILITY } from '#services/cloud/protocol-headers.ts';
 import { withoutLocalQueueKeys } from '#services/outbox/parent-wait.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
@@ -32,6 +32,7 @@ const toOperation = (row: OutboxRow) => ({
   queued_at: row.created_at,
   made_after: row.made_after,
   clock_ahead_ms: row.clock_ahead_ms,
+  clock_set_ms: setSinceMs(row),
   outbox_author_token: row.outbox_author_token,
 });
 
@@ -40,7 +41,7 @@ type Operation = ReturnType<typeof toOperation>;
 /** An answer that names none of the rows says nothing of them: they may have been saved, or not. */
 async function post(operations: Operation[], about: object): Promise<PushResponse> {
   // Stock and edits are judged by their time, and after a start nothing may have shown yet how wrong this clock is.
-  const clock = { sentAt: nowIso(), clockAheadMs: clockAheadMs() };
+  const clock = { sentAt: nowIso(), clockAheadMs: likelyClockAheadMs() };
   const device = { ...about, ...clock };
   const storeId = await secureStorage.getCurrentStoreId();
   const feed = await newestFeedPlace(storeId);

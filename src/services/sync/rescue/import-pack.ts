@@ -240,6 +240,7 @@ async function insertQueue(pack: RescuePack, isLater: boolean, db: LocalDb) {
         created_at: entry.created_at ?? nowIso(),
         made_after: entry.made_after,
         clock_ahead_ms: entry.clock_ahead_ms,
+        clock_set_ms: entry.clock_set_ms,
       },
       db,
     );
@@ -252,11 +253,12 @@ async function insertQueue(pack: RescuePack, isLater: boolean, db: LocalDb) {
 async function showRestored(entries: QueueEntry[], isLater: boolean, db: LocalDb): Promise<void> {
   const moved = entries.filter((entry) => entry.entity_type === 'inventory');
   await putBackUnsentMovements(
-    moved.map(({ clock_ahead_ms = null, ...entry }) => ({
+    moved.map(({ clock_ahead_ms = null, clock_set_ms = null, ...entry }) => ({
       id: String(entry.id),
       entity_id: String(entry.entity_id),
       payload: payloadText(entry),
       clock_ahead_ms,
+      clock_set_ms,
     })),
     db,
   );

@@ -84,6 +84,7 @@ const toQueueEntry = (row: OutboxRow) => ({
   created_at: row.created_at,
   made_after: row.made_after,
   clock_ahead_ms: row.clock_ahead_ms,
+  clock_set_ms: row.clock_set_ms,
   created_by_user_id: row.created_by_user_id,
 });
 

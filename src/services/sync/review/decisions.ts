@@ -17,7 +17,7 @@ import { currentAuthor } from '#services/outbox/enqueue.ts';
 import { queueRecordId, SALE_ENTITY_TYPES, saleMirrorEntityIds } from '#services/outbox/entity.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
 import { keepHere } from '#services/outbox/kept-here.ts';
-import { FRESH_START, markServerWins, patchOutboxRows, withOutboxWrite } from '#services/outbox/marks.ts';
+import { FRESH_START, markServerWins, NO_CLOCK, patchOutboxRows, withOutboxWrite } from '#services/outbox/marks.ts';
 import { requeueWhatOvertook } from '#services/outbox/overtaking.ts';
 import { healLocalPlaceholderIds } from '#services/outbox/placeholder-ids.ts';
 import {
@@ -79,7 +79,7 @@ async function sendAgain(row: OutboxRow, isChosen: boolean, db: LocalDb): Promis
   const resend = { conflict_resolution: 'client_wins', server_timestamp: null, client_timestamp: now };
   await patchOutboxRows(
     row.id,
-    { ...FRESH_START, ...resend, payload: JSON.stringify(kept), ...(isChosen && { clock_ahead_ms: null }) },
+    { ...FRESH_START, ...resend, payload: JSON.stringify(kept), ...(isChosen && NO_CLOCK) },
     db,
   );
   await requeueWhatOvertook(row.id, db);
