@@ -1,5 +1,7 @@
+import { platformHooks } from '#platform/hooks.ts';
 import { authHooks } from '#services/auth/hooks.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
+import { goodsWithCode } from '#services/till/register/goods-codes.ts';
 import { repointLiveCartAndParked } from '#services/till/session/customer-merge.ts';
 import { followOutletOfOtherTabs } from '#services/till/session/outlet-of-tabs.ts';
 import { bindTillToStore, followTillOwner, releaseTill } from '#services/till/session/ownership.ts';
@@ -12,6 +14,7 @@ export function wireTill(): void {
     bindTillToStore: async (storeId) => bindTillToStore(storeId),
   });
   outboxHooks.hang({ repointLiveCartAndParked });
+  platformHooks.hang({ goodsWithCode });
   followTillOwner();
   watchTillStorage();
   followOutletOfOtherTabs();

@@ -54,6 +54,7 @@ export function MoneyField({ currency, ...props }: MoneyFieldProps) {
   const resting = props.value === null ? '' : formatAmount(props.value);
   return (
     <TextField
+      data-money
       inputMode="decimal"
       placeholder="0.00"
       prefix={currency === undefined ? undefined : getCurrencySymbol(currency)}

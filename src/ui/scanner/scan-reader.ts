@@ -7,13 +7,13 @@ export const SCAN_MAX_GAP_MS = 80;
 /** Some scanners take a moment before Enter. Nobody presses a key this soon after a scan. */
 const LATE_END_MS = 200;
 
-const SHORTEST_SCAN = 4;
+export const SHORTEST_SCAN = 4;
 
 /** With no key behind it, a shorter one may be a quantity. */
 export const SHORTEST_WITHOUT_END = 8;
 
 /** This many fast keys in a row are a scanner, not a person. */
-const BURST_KEYS = 3;
+export const BURST_KEYS = 3;
 
 /** Longer than a quantity that a quick hand types in one go. */
 const SHORTEST_IN_FIELD = 6;
@@ -32,6 +32,8 @@ export interface ScanOptions {
   prefix?: string;
   /** Where typing is what one does, only what can't have been typed is a scan. */
   inField?: boolean;
+  /** Whether the shop sells goods with this code. */
+  isKnown?(code: string): boolean;
 }
 
 interface ScanStep {
@@ -57,8 +59,10 @@ export function createScanReader() {
     if (code.length < minLength || typed.length < BURST_KEYS) return;
     const gapMs = (at - beganAt) / typed.length;
     const isFast = typed.length >= SHORTEST_IN_FIELD || gapMs <= SCANNER_GAP_MS;
+    const isOnGoods = () =>
+      isPrintedBarcode(code) || (code.length >= SHORTEST_WITHOUT_END && !!options.isKnown?.(code));
     // People and their programs leave a field by Tab, or by nothing, all the time.
-    const isScan = endKey === 'Enter' ? isFast && looksLikeCode(code) : isPrintedBarcode(code);
+    const isScan = endKey === 'Enter' ? isFast && looksLikeCode(code) : isOnGoods();
     if (inField && !isScan) return;
     endsWithinMs = endKey ? maxDelay : LATE_END_MS;
     return code.trim();

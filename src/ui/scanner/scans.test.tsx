@@ -2,6 +2,8 @@
 import { act, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { answerActionSheet, registerActionSheet } from '#platform/alerts.ts';
+import { platformHooks } from '#platform/hooks.ts';
 import { useToastStore } from '#platform/toast.ts';
 import { PasscodeField } from '../fields/passcode.tsx';
 import { SearchField } from '../fields/search-field.tsx';
@@ -12,7 +14,7 @@ vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
 const shown = { passcode: '', tries: [] as string[] };
 
 function Page() {
-  const [texts, setTexts] = useState({ amount: '12', barcode: '1', search: 'rice' });
+  const [texts, setTexts] = useState({ amount: '12', barcode: '1', search: 'rice', find: '' });
   const [passcode, setPasscode] = useState('');
   shown.passcode = passcode;
   const field = (name: keyof typeof texts) => ({
@@ -22,9 +24,10 @@ function Page() {
   });
   return (
     <>
-      <TextField label="Amount" {...field('amount')} />
+      <TextField label="Amount" data-money {...field('amount')} />
       <TextField label="Barcode" data-wants-codes {...field('barcode')} />
       <SearchField data-wants-codes {...field('search')} />
+      <SearchField {...field('find')} />
       <PasscodeField value={passcode} onChange={setPasscode} onComplete={(digits) => shown.tries.push(digits)} />
     </>
   );
@@ -33,18 +36,18 @@ function Page() {
 let at = 1000;
 
 /** Types as a browser does: what no listener keeps back goes into the field. Answers whether the Enter came through. */
-async function type(text: string, gapMs: number, name?: string): Promise<boolean> {
+async function type(text: string, gapMs: number, name?: string, ends = ['Enter']): Promise<boolean> {
   const field = document.querySelector<HTMLInputElement>(`[name=${name}]`);
   const setValue = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, 'value')?.set;
   let passed = false;
   at += 1000;
-  for (const key of [...text, 'Enter']) {
+  for (const key of [...text, ...ends]) {
     const press = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true });
     Object.defineProperty(press, 'timeStamp', { value: at });
     at += gapMs;
     await act(async () => {
       passed = (field ?? document.body).dispatchEvent(press);
-      if (!passed || !field || key === 'Enter') return;
+      if (!passed || !field || key.length > 1) return;
       field.dispatchEvent(new Event('beforeinput', { bubbles: true }));
       setValue?.call(field, field.value + key);
       field.dispatchEvent(new Event('input', { bubbles: true }));
@@ -88,4 +91,42 @@ test('a scan is no passcode and no try, with or without its Enter; quick fingers
   await type('468024', 90);
   await settle();
   expect(shown.tries).toEqual(['468024']);
+});
+
+const OWN_GOODS = new Map([
+  ['12345', 'Milk'],
+  ['54321', 'Sugar'],
+  ['60300177', 'Matches'],
+]);
+const textIn = (name: string) => document.querySelector<HTMLInputElement>(`[name=${name}]`)?.value;
+
+test.each([
+  ['A barcode', '12'],
+  ['An amount', '1212345'],
+])("a slow scanner's short code completes nothing: the answer %s leaves %s", async (answer, left) => {
+  platformHooks.hang({ goodsWithCode: (code) => OWN_GOODS.get(code) ?? null });
+  const asked: string[] = [];
+  onTestFinished(
+    registerActionSheet((request) => {
+      if (!request) return;
+      asked.push(request.message);
+      answerActionSheet(request.buttons.find(({ text }) => text === answer));
+    }),
+  );
+  await show();
+  expect(await type('12345', 45, 'amount')).toBe(false);
+  await vi.waitFor(() => act(async () => expect(textIn('amount')).toBe(left)));
+  expect(asked).toEqual([expect.stringContaining('Milk')]);
+  expect(await type('', 45, 'amount')).toBe(true);
+  expect(await type('5000', 45, 'amount')).toBe(true);
+});
+
+test("the shop's own short codes are told from amounts and from each other without an end key", async () => {
+  platformHooks.hang({ goodsWithCode: (code) => OWN_GOODS.get(code) ?? null });
+  await show();
+  expect(await type('60300177', 45, 'amount', ['Tab'])).toBe(false);
+  expect(textIn('amount')).toBe('12');
+  await type('12345', 45, 'find', []);
+  await type('54321', 45, 'find', []);
+  expect(textIn('find')).toBe('54321');
 });

@@ -2,9 +2,18 @@
 // screen if that does. Everywhere else it leaves no trace: the characters are taken back and its end keys press nothing.
 import { type RefObject, useEffect, useEffectEvent, useRef } from 'react';
 import { createSignal } from '#lib/signal.ts';
+import { confirm } from '#platform/alerts.ts';
+import { platformHooks } from '#platform/hooks.ts';
 import { showWarningToast } from '#platform/toast.ts';
 import { hasOpenLayer } from '../overlays/layers.ts';
-import { createScanReader, SCAN_MAX_GAP_MS, type ScanOptions, SHORTEST_WITHOUT_END } from './scan-reader.ts';
+import {
+  BURST_KEYS,
+  createScanReader,
+  SCAN_MAX_GAP_MS,
+  type ScanOptions,
+  SHORTEST_SCAN,
+  SHORTEST_WITHOUT_END,
+} from './scan-reader.ts';
 
 export interface ScanReceiver extends ScanOptions {
   onScan(code: string): void;
@@ -49,8 +58,8 @@ function retype(box: TextBox, text: string): void {
   box.dispatchEvent(new Event('input', { bubbles: true }));
 }
 
-function takeBack(): void {
-  for (const [box, { text, selection }] of touched) {
+function takeBack(from: ReadonlyMap<TextBox, TextBefore> = touched): void {
+  for (const [box, { text, selection }] of from) {
     if (!box.isConnected || box.value === text) continue;
     retype(box, text);
     // Once React has drawn it. What was selected is replaced by the next key, as it would have been before.
@@ -87,6 +96,42 @@ function deliver(code: string, box: TextBox | null, receiver: ScanReceiver | und
   else refuse();
 }
 
+const isKnown = (code: string): boolean => platformHooks.goodsWithCode(code) !== null;
+
+/** The last characters that came as fast as a scanner's. `after` is the code before them, of a scanner without end keys. */
+let burst = { box: null as TextBox | null, text: '', after: '' };
+
+function followBurst(key: string, box: TextBox | null): void {
+  if (key === 'Backspace' || key === 'Delete') burst = { box: null, text: '', after: '' };
+  if (key.length !== 1) return;
+  if (reader.length === 1) {
+    const last = burst.text;
+    const stoodAlone = last.length >= SHORTEST_SCAN && burst.box === box && box?.value === last && isKnown(last);
+    burst = { box, text: '', after: stoodAlone ? last : '' };
+  }
+  // The next code takes the place of the last one in a search. This key itself is still on its way.
+  if (reader.length === BURST_KEYS && burst.after && box?.type === 'search') retype(box, burst.text);
+  burst.text += key;
+}
+
+/** A short code from a slow scanner may be an amount that a quick hand has typed. Only the cashier knows. */
+function asksWhichItIs(key: string, box: TextBox | null): boolean {
+  const { text } = burst;
+  if ((key !== 'Enter' && key !== 'Tab') || !box?.matches('[data-money]') || burst.box !== box) return false;
+  const goods = text.length >= SHORTEST_SCAN ? platformHooks.goodsWithCode(text) : null;
+  if (!goods) return false;
+  burst = { box: null, text: '', after: '' };
+  const before = new Map(touched);
+  const question = `${text} came as fast as from a scanner, and is also the code of ${goods}.`;
+  const options = { confirmText: 'An amount', cancelText: 'A barcode' };
+  void confirm('An amount or a barcode?', question, options).then((isAmount) => {
+    if (isAmount) return;
+    takeBack(before);
+    scanTold.emit();
+  });
+  return true;
+}
+
 let pause: ReturnType<typeof setTimeout> | undefined;
 
 /** Some scanners send nothing behind their codes. */
@@ -96,7 +141,7 @@ function waitForPause(box: TextBox | null, receiver: ScanReceiver | undefined): 
   pause = setTimeout(() => {
     // The page was busy, and the next keys may still be on their way to it.
     if (performance.now() - dueAt > waitMs / 2) return waitForPause(box, receiver);
-    const code = reader.pause({ ...receiver, inField: box !== null });
+    const code = reader.pause({ isKnown, ...receiver, inField: box !== null });
     if (code !== undefined) deliver(code, box, receiver);
   }, waitMs);
 }
@@ -107,14 +152,16 @@ function onKeyDown(event: KeyboardEvent): void {
   const receiver = receivers.findLast(({ inDialog }) => inDialog || !hasOpenLayer());
   const box = isTextBox(target) ? target : null;
   // By the event's own time: a busy page gets keys late, and would split one scan in two.
-  const { swallow, code } = reader.read(key, timeStamp, { ...receiver, inField: box !== null });
+  const { swallow, code } = reader.read(key, timeStamp, { isKnown, ...receiver, inField: box !== null });
   if (reader.length === 1 && key.length === 1) {
     touched.clear();
     runBegan.emit();
   }
+  followBurst(key, box);
   clearTimeout(pause);
   if (reader.length >= SHORTEST_WITHOUT_END) waitForPause(box, receiver);
-  if (!swallow) return;
+  const isAsked = !swallow && asksWhichItIs(key, box);
+  if (!swallow && !isAsked) return;
   event.preventDefault();
   if (key.length > 1 || code !== undefined) event.stopImmediatePropagation();
   if (code !== undefined) deliver(code, box, receiver);

@@ -18,6 +18,7 @@ import { applyCatalogPrices } from '../cart/prices.ts';
 import { applyLiveStock } from '../cart/quantities.ts';
 import { isPaymentUnderWay } from '../checkout/open-sale.ts';
 import { isTillPaymentOpen } from '../session/pause.ts';
+import { answerCodesFrom } from './goods-codes.ts';
 import { productIdsByName, productIdsWithCode, type RegisterProduct, readRegisterProducts } from './product.ts';
 import { prepareSearch, searchTextOf } from './search.ts';
 
@@ -56,6 +57,8 @@ interface RegisterCatalog {
 }
 
 export const useRegisterCatalog = create<RegisterCatalog>(() => ({ scopeKey: null, products: [], progress: null }));
+
+answerCodesFrom(() => useRegisterCatalog.getState().products);
 
 /** Settings that change every product's row without writing any. */
 const readRules = (storeId: string): Promise<string> =>
