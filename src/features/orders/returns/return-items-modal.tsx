@@ -1,18 +1,18 @@
 import { useEffect, useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
-import type { SaleMoney } from '#lib/trade/money/money-back.ts';
+import type { MoneyBack, SaleMoney } from '#lib/trade/money/money-back.ts';
 import { METHOD_NAMES } from '#lib/trade/money/payment-methods.ts';
 import { sumBy } from '#lib/values.ts';
-import { showUntilRead } from '#platform/alerts.ts';
+import { confirm, showUntilRead } from '#platform/alerts.ts';
 import { STOCK_TABLES } from '#services/inventory/stock-rows.ts';
 import { openDrawerForCash } from '#services/printing/triggers.ts';
 import { isNamedCustomerOf } from '#services/sales/fulfillment/orders/cancel-eligibility.ts';
 import { moneyBackInWords } from '#services/sales/money-back/words.ts';
 import { mayTakeGoodsBack } from '#services/sales/payments/online/under-way.ts';
-import { quoteReturn, type ReturnCondition } from '#services/sales/returns/quote.ts';
+import { quoteReturn, type ReturnCondition, type ReturnQuote } from '#services/sales/returns/quote.ts';
 import { fetchReturnReasons, loadCachedReturnReasons } from '#services/sales/returns/reasons.ts';
-import { returnItems } from '#services/sales/returns/return-items.ts';
+import { type NewReturn, OtherMoneyBack, returnItems } from '#services/sales/returns/return-items.ts';
 import { listMissingReplacements } from '#services/sales/returns/return-stock.ts';
 import { quoteBasisOf, type ReturnableSale } from '#services/sales/returns/returned-so-far.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -32,6 +32,18 @@ function refundOptions(sale: ReturnableSale, { paid }: SaleMoney) {
   const credit = mayLeaveIt ? [{ id: 'store_credit', label: 'Store credit' }] : [];
   const replacement = { id: 'replacement', label: 'Replacement' };
   return sale.paymentMethod === 'on_account' ? [...credit, asPaid, replacement] : [asPaid, ...credit, replacement];
+}
+
+/** A colleague may take goods of the same sale back meanwhile. Null when the other sum is not agreed to. */
+async function recordAsShown(input: NewReturn, shownBack: MoneyBack, currency: string): Promise<ReturnQuote | null> {
+  try {
+    return await returnItems({ ...input, shownBack });
+  } catch (error) {
+    if (!(error instanceof OtherMoneyBack)) throw error;
+    const question = `The sale has changed since you began. ${moneyBackInWords(error.quote, currency)}`;
+    const isAgreed = await confirm('Another sum goes back now', question, { confirmText: 'Record return' });
+    return isAgreed ? recordAsShown(input, error.quote.back, currency) : null;
+  }
 }
 
 interface ReturnItemsModalProps {
@@ -62,14 +74,9 @@ export function ReturnItemsModal({ sale, money, currency, onClose, onReturned }:
       const reason = reasons.find((each) => each.code === code)?.label;
       if (!reason) throw new FormError({ reason: 'Choose a reason' });
       if (!(await mayTakeGoodsBack({ storeId: sale.storeId, saleId: sale.id }))) return;
-      const recorded = await returnItems({
-        storeId: sale.storeId,
-        saleId: sale.id,
-        cashierId,
-        items,
-        refundMethod,
-        reason,
-      });
+      const input = { storeId: sale.storeId, saleId: sale.id, cashierId, items, refundMethod, reason };
+      const recorded = await recordAsShown(input, quote.back, currency);
+      if (!recorded) return;
       onClose();
       onReturned?.();
       showUntilRead('Return recorded', moneyBackInWords(recorded, currency));

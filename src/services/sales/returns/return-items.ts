@@ -7,9 +7,10 @@ import { allocateCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
 import { returnClearedDebtId } from '#lib/trade/money/ledger-ids.ts';
 import { RETURNED_GOODS_NOTE } from '#lib/trade/money/ledger-notes.ts';
+import type { MoneyBack } from '#lib/trade/money/money-back.ts';
 import { refundsOf } from '#lib/trade/money/refunds.ts';
 import { UserError } from '#lib/user-error.ts';
-import { type JsonRecord, sumBy } from '#lib/values.ts';
+import { isEqual, type JsonRecord, sumBy } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { accountHolderId } from '#services/customers/account-holder.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
@@ -38,6 +39,18 @@ export interface NewReturn {
   /** By default the sale's own tender. */
   refundMethod?: string;
   reason: string;
+  /** What whoever records it has read about the money. */
+  shownBack?: MoneyBack;
+}
+
+/** The sale has changed since its refund was shown. Nothing is recorded. */
+export class OtherMoneyBack extends UserError {
+  readonly quote: ReturnQuote;
+
+  constructor(quote: ReturnQuote) {
+    super('The sale has changed, and another sum goes back by now. Check it and try again.');
+    this.quote = quote;
+  }
 }
 
 type Refund = Pick<ReturnQuote, 'tender' | 'lines' | 'merchandiseRefundCents' | 'taxCreditCents' | 'back'>;
@@ -149,7 +162,7 @@ async function creditAccount(db: LocalDb, row: TransactionWithItems, saleId: str
 
 /**
  * The return, its stock, its ledger rows and their outbox entries: all or none. It is quoted again in here, since
- * another return may have come in while the dialog was open; the answer is what was recorded.
+ * another return may have come in while the dialog was open. The answer is what was recorded.
  */
 export function returnItems(input: NewReturn): Promise<ReturnQuote> {
   const record = async (db: LocalDb) => {
@@ -165,6 +178,7 @@ export function returnItems(input: NewReturn): Promise<ReturnQuote> {
       requestedRefundMethod: input.refundMethod,
     });
     if (!quote.ok) throw new UserError(quote.message);
+    if (input.shownBack && !isEqual(input.shownBack, quote.back)) throw new OtherMoneyBack(quote);
 
     const row = returnRow(input, sale, quote, {
       saleVersion: (await getRow('sales', sale.id, db))?.version,
