@@ -1,11 +1,13 @@
 import { usePermission } from '#features/auth/use-permission.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { moreThanOwed, readBalance } from '#lib/trade/money/account-balance.ts';
 import { personName } from '#lib/trade/people/person-name.ts';
 import { errorMessage } from '#lib/values.ts';
 import type { NextChequeStatus } from '#services/customers/cheques/details.ts';
 import { nextChequeActions } from '#services/customers/cheques/queue.ts';
 import { updateChequeStatus } from '#services/customers/cheques/status.ts';
 import { canConfirmCheque, canMarkChequeDeposited } from '#services/customers/collecting/collect-rules.ts';
+import { getCustomerById } from '#services/customers/customer-list.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { confirm, showErrorToast, showSuccessToast, useAction } from '#ui/index.ts';
 
@@ -33,8 +35,12 @@ export function useChequeSteps(
     if (step !== 'deposited' && !(await confirm(`${label}?`, question, options))) return;
     try {
       const { user } = useAuthStore.getState();
-      await updateChequeStatus(id, step, { userId: user?.id, displayName: personName(user) });
-      showSuccessToast(done);
+      const cheque = await updateChequeStatus(id, step, { userId: user?.id, displayName: personName(user) });
+      // The debt may have been paid in cash while the cheque was at the bank.
+      const { storeCreditCents } = readBalance((await getCustomerById(cheque.customer_id))?.credit_balance_cents);
+      const excessCents = step === 'cleared' ? Math.min(cents, storeCreditCents) : 0;
+      const excess = excessCents > 0 && moreThanOwed(excessCents, currencyCode);
+      showSuccessToast(excess ? `${done}. ${excess}.` : done, { duration: excess ? 'long' : 'short' });
       onDone?.();
     } catch (error) {
       showErrorToast(errorMessage(error, 'Could not update cheque'));

@@ -1,11 +1,14 @@
 // The state of one opening of the payment sheet.
 import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { attempt } from '#lib/attempt.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { readBalance } from '#lib/trade/money/account-balance.ts';
 import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import { errorMessage } from '#lib/values.ts';
 import { showAlert } from '#platform/alerts.ts';
 import type { Customer } from '#services/customers/types.ts';
+import { DEBT_TABLES, listCustomerDebtLines } from '#services/sales/allocations/debt-lines.ts';
 import type { FulfillmentMode } from '#services/sales/delivery-fields.ts';
 import { chargesChanged } from '#services/sales/payments/online/open-charges.ts';
 import { foreseeUnderWay } from '#services/sales/payments/online/under-way.ts';
@@ -129,6 +132,11 @@ export function useCheckout(input: CheckoutInput) {
   useEffect(() => {
     if (payerId) foreseeUnderWay({ storeId, customerId: payerId });
   }, [storeId, payerId]);
+
+  const isInDebt = named && readBalance(customer.credit_balance_cents).dueCents > 0;
+  const readAwaiting = async () =>
+    payerId && isInDebt ? (await listCustomerDebtLines(storeId, payerId)).awaitingCents : 0;
+  const { data: awaitingCents = 0 } = useLocalQuery(DEBT_TABLES, readAwaiting, [storeId, payerId, isInDebt]);
 
   const { floorLocationId } = policy;
   useEffect(() => {
@@ -261,6 +269,7 @@ export function useCheckout(input: CheckoutInput) {
     cash,
     setCash,
     split,
+    awaitingCents,
     credit: asked ? { ...credit, apply: asked.applyCredit } : credit,
     coupon,
     /** A payment is out: customer, delivery, credit and coupon stand as it was asked for. */

@@ -1,11 +1,14 @@
 // The arithmetic of the cash step. All amounts are cents.
 import { formatCurrency, getCurrencySymbol } from '#lib/money.ts';
+import { dotted } from '#lib/values.ts';
 
 interface CashSale {
   chargeCents: number;
   creditApplied: number;
   /** What the customer owed before this sale. */
   owedCents: number;
+  /** Of that, what a cheque is to pay once it clears. */
+  awaitingCents?: number;
 }
 
 export interface CashEntry {
@@ -41,6 +44,10 @@ export function settleCash({ chargeCents, creditApplied, owedCents }: CashSale, 
     balanceByCheque: entry.balanceByCheque && over < 0,
   };
 }
+
+/** Whoever takes that money in cash takes it twice, once the cheque clears. */
+export const waitsOnCheque = ({ owedCents, awaitingCents = 0 }: CashSale, currency: string): string | null =>
+  awaitingCents > 0 ? `${formatCurrency(Math.min(awaitingCents, owedCents), currency)} of it waits on a cheque` : null;
 
 const MOST_CHANGE = 100_000_00;
 
@@ -87,7 +94,7 @@ export function quickAmounts(sale: CashSale, usableCredit: number, currency: str
     kind: 'clear_debt',
     amount: due + sale.owedCents,
     label: 'Clear debt too',
-    description: `${formatCurrency(sale.owedCents, currency)} owed`,
+    description: dotted(`${formatCurrency(sale.owedCents, currency)} owed`, waitsOnCheque(sale, currency)),
   };
   return [
     usableCredit > 0 && sale.creditApplied === usableCredit

@@ -133,6 +133,15 @@ test.each([
   expect(amounts.map(({ label, amount }) => `${label} ${amount}`).join(', ')).toBe(offered);
 });
 
+test('a debt that a cheque is to pay is not offered without a word', () => {
+  const [offer] = quickAmounts(
+    { chargeCents: 900, creditApplied: 0, owedCents: 5000, awaitingCents: 3900 },
+    0,
+    'GHS',
+  ).filter(({ kind }) => kind === 'clear_debt');
+  expect(offer?.description).toBe('₵50.00 owed · ₵39.00 of it waits on a cheque');
+});
+
 test.each([
   [1000, 1500, 0],
   [1000, -200, 1000],

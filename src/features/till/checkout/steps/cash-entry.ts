@@ -21,11 +21,11 @@ export const forNextCustomer = ({ typed, picked }: CashDraft): CashDraft => ({
 });
 
 /** Until the cashier says otherwise, the customer has handed over exactly what is due. */
-export function cashEntryOf({ payment, credit, cash, setCash }: Checkout) {
+export function cashEntryOf({ payment, credit, cash, setCash, awaitingCents }: Checkout) {
   const { typed, picked, options } = cash;
 
   const owedCents = planFor(payment, 'cash').owedCents;
-  const sale = { chargeCents: chargeOf(payment), creditApplied: credit.cashCents, owedCents };
+  const sale = { chargeCents: chargeOf(payment), creditApplied: credit.cashCents, owedCents, awaitingCents };
   const due = sale.chargeCents - sale.creditApplied;
   const amountReceived = typed ? (readMoney(typed).value ?? 0) : (picked?.amount ?? due);
   const quick = quickAmounts(sale, credit.maxCents, payment.currency);

@@ -1,7 +1,12 @@
 import { type CSSProperties, type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 import { formatAmount, formatCurrency, getCurrencySymbol } from '#lib/money.ts';
 import { dotted } from '#lib/values.ts';
-import { looksLikeBarcode, type QuickAmount, quickAmountKey } from '#services/till/checkout/cash-tender.ts';
+import {
+  looksLikeBarcode,
+  type QuickAmount,
+  quickAmountKey,
+  waitsOnCheque,
+} from '#services/till/checkout/cash-tender.ts';
 import { payCash } from '#services/till/checkout/tender-actions.ts';
 import {
   amountOr,
@@ -45,6 +50,7 @@ function AccountOptions({ checkout, cash, onChanged }: StepProps & { cash: CashE
         <Switch
           key={option}
           label={label}
+          hint={option === 'clearDebt' ? waitsOnCheque(sale, checkout.payment.currency) : null}
           checked={options[option]}
           onChange={(on) => {
             cash.setOption({ [option]: on, ...(option === 'clearDebt' && { changeToCredit: false }) });
@@ -143,6 +149,7 @@ export function CashTenderPanel({ checkout }: StepProps) {
           ref={field}
           label="Amount received"
           labelAt="hidden"
+          data-money
           size="big"
           className={styles.received}
           style={{ '--characters': (shown || formatAmount(cash.due)).length } as CSSProperties}
