@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
-import { addToCart, chooseCustomer, chooseTender, finishSale, openPayment, press, sees } from '#tests/steps.ts';
+import { addToCart, chooseCustomer, chooseTender, finishSale, goTo, openPayment, press, sees } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
 
-const shop = useShop({ akosua: 'adum' });
+const shop = useShop({ abena: 'adum', kwabena: 'adum' });
 const RICE = 'Perfumed rice 1 kg';
 
 test('a sale stands as its customer was asked to pay it, until that payment is paid or given up', async () => {
   await shop.cloud.configure({ wallet_outcomes: true });
-  const page = await shop.openRegister('akosua');
+  const page = await shop.openRegister('kwabena');
   await addToCart(page, RICE);
   await addToCart(page, RICE);
   await chooseCustomer(page, 'Kofi Asante');
@@ -36,4 +36,44 @@ test('a sale stands as its customer was asked to pay it, until that payment is p
   expect(await sheet.getByText('store credit has changed').count()).toBe(0);
   await press(page, 'Continue');
   await finishSale(page);
+});
+
+test('two people take one customer’s money: what each was asked for is recorded, and nothing twice unasked', async () => {
+  const [page, colleague] = [await shop.openAs('kwabena', '/serve'), await shop.openAs('abena')];
+  const balanceOf = async (name: string) => (await shop.cloud.rows('customers', { name }))[0].credit_balance_cents;
+  async function recordOnAccount(name: string, amount: string, by = colleague): Promise<void> {
+    await goTo(by, '/payment-follow-up-report');
+    await by.getByRole('listitem').filter({ hasText: name }).click();
+    await press(by, 'Record payment');
+    await by.getByLabel('Payment amount').fill(amount);
+    await press(by, 'Save');
+    await sees(by, 'Apply to orders');
+  }
+  const confirmOn = (by: typeof page) => by.getByRole('dialog').getByRole('button', { name: 'Record payment' }).click();
+
+  await page
+    .getByRole('button', { name: /Bantama Mini Mart/ })
+    .first()
+    .click();
+  await press(page, 'Record ₵316.00');
+  await sees(page, '₵316.00 in cash from Bantama Mini Mart.');
+  await recordOnAccount('Bantama Mini Mart', '100');
+  await confirmOn(colleague);
+  await page.getByText('Record ₵216.00').waitFor({ state: 'attached' });
+  await press(page, 'Cash received');
+  await sees(page, /owes ₵216\.00\. You have asked for ₵316\.00\./);
+  await press(page, '₵316.00 received');
+  await sees(page, /^Recorded ₵316/);
+  await expect.poll(() => balanceOf('Bantama Mini Mart')).toBe(-10000);
+
+  await recordOnAccount('Mama Adwoa', '260', page);
+  await sees(page, /will owe ₵0/);
+  await recordOnAccount('Mama Adwoa', '260');
+  await confirmOn(colleague);
+  await expect.poll(() => balanceOf('Mama Adwoa Provisions')).toBe(0);
+  await page.getByText(/will owe ₵0/).waitFor({ state: 'detached' });
+  await confirmOn(page);
+  await sees(page, 'The account has changed');
+  await press(page, 'Cancel');
+  expect(await balanceOf('Mama Adwoa Provisions')).toBe(0);
 });

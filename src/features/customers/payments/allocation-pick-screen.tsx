@@ -1,10 +1,11 @@
 import { useState } from 'react';
+import { flushSync } from 'react-dom';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { UNREADABLE } from '#lib/typed-number.ts';
 import { errorMessage } from '#lib/values.ts';
 import { showErrorToast, showWarningToast } from '#platform/toast.ts';
-import { listUnpaidCustomerOrders } from '#services/sales/allocations/debt-lines.ts';
+import { DEBT_TABLES, listUnpaidCustomerOrders } from '#services/sales/allocations/debt-lines.ts';
 import {
   type AllocationLine,
   allocationStateFromLines,
@@ -40,8 +41,10 @@ interface PickScreenProps {
 export function PaymentAllocationPickScreen(props: PickScreenProps) {
   const { storeId, customerId, currencyCode, paymentCents, creditBudgetCents = 0 } = props;
   const includeCoveredForCredit = creditBudgetCents > 0;
+  // A second attempt to save must find the orders as the first did.
+  const [isTried, setTried] = useState(false);
   const debt = useLocalQuery(
-    [],
+    isTried ? [] : DEBT_TABLES,
     () => listUnpaidCustomerOrders(storeId, customerId, { includeWaiting: true, includeCoveredForCredit }),
     [storeId, customerId, includeCoveredForCredit],
   );
@@ -75,8 +78,11 @@ export function PaymentAllocationPickScreen(props: PickScreenProps) {
       return showWarningToast('Enter how much each order is paid.');
     const check = validateAllocationLines({ paymentCents: available, lines, remainingBySaleId });
     if (!check.ok) return showWarningToast(check.message);
+    flushSync(() => setTried(true));
     try {
       await props.onConfirm(lines);
+      setTried(false);
+      debt.reload();
     } catch (error) {
       showErrorToast(errorMessage(error, 'Payment could not be saved. Try again.'));
     }

@@ -1,10 +1,12 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { readBalance } from '#lib/trade/money/account-balance.ts';
 import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
 import { errorMessage, firstText } from '#lib/values.ts';
+import { confirm } from '#platform/alerts.ts';
 import { showErrorToast } from '#platform/toast.ts';
 import {
   buildCollectWrite,
@@ -18,7 +20,7 @@ import { getCustomerById } from '#services/customers/customer-list.ts';
 import type { CreditTransaction } from '#services/customers/types.ts';
 import { openDrawerForCash } from '#services/printing/triggers.ts';
 import { recordCustomerSettlement } from '#services/sales/allocations/customer-payments.ts';
-import { listCustomerDebtLines } from '#services/sales/allocations/debt-lines.ts';
+import { DEBT_TABLES, listCustomerDebtLines } from '#services/sales/allocations/debt-lines.ts';
 import {
   type AllocationLine,
   isEarlierBalanceLineId,
@@ -77,6 +79,13 @@ async function loadAccount(storeId: string, customerId: string, firstSaleId?: st
   };
 }
 
+function standing(cents: number, currency: string, words: { owes: string; has: string }): string {
+  const { dueCents, storeCreditCents } = readBalance(cents);
+  return storeCreditCents > 0
+    ? `${words.has} ${formatCurrency(storeCreditCents, currency)} store credit`
+    : `${words.owes} ${formatCurrency(dueCents, currency)}`;
+}
+
 /** One payment on a customer's account, as a sheet. It is open while it is mounted. */
 export const RecordCustomerPaymentForm = (props: RecordCustomerPaymentFormProps) => (
   <OpenForm key={props.customerId} {...props} />
@@ -87,12 +96,19 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
   const [idempotencyKey] = useState(newSyncUuid);
   const [creditChoice, setCreditChoice] = useState<boolean>();
   const [pending, setPending] = useState<Pending | null>(null);
-  // Read once: a second attempt to save must split the payment as the first did.
+  // A second attempt to save must split the payment as the first did.
+  const [isTried, setTried] = useState(false);
   const {
     data: account,
     loading,
     error,
-  } = useLocalQuery([], () => loadAccount(storeId, customerId, firstSaleId), [storeId, customerId]);
+  } = useLocalQuery(isTried ? [] : DEBT_TABLES, () => loadAccount(storeId, customerId, firstSaleId), [
+    storeId,
+    customerId,
+  ]);
+  /** What the customer was told. A colleague may be taking the same money from them. */
+  const toldCents = useRef<number>(null);
+  if (account) toldCents.current ??= account.balanceCents;
   useEffect(() => {
     if (error) showErrorToast(errorMessage(error, 'Customer account is unavailable.'));
   }, [error]);
@@ -130,7 +146,21 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
     return `${settled} ${say({ ...money, creditCents: 0, salesCount: 0 })}`;
   }
 
+  async function stillMeansIt(): Promise<boolean> {
+    const told = toldCents.current ?? 0;
+    const nowCents = (await getCustomerById(customerId))?.credit_balance_cents ?? 0;
+    if (isTried || nowCents === told) return true;
+    const before = standing(told, currencyCode, { owes: 'owed', has: 'had' });
+    const now = standing(nowCents, currencyCode, { owes: 'owes', has: 'has' });
+    const question = `${customerName} ${before} when you began, and ${now} now. Did a colleague record this payment already?`;
+    if (!(await confirm('The account has changed', question, { confirmText: 'Record this one too' }))) return false;
+    toldCents.current = nowCents;
+    return true;
+  }
+
   async function record(payment: Pending, lines: AllocationLine[]): Promise<void> {
+    if (!(await stillMeansIt())) return;
+    flushSync(() => setTried(true));
     const { amountCents, write, print } = payment;
     const { creditLines, moneyLines } = split(payment, lines);
     const { moneyTx } = await recordCustomerSettlement({

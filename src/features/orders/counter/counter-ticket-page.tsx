@@ -23,6 +23,7 @@ import {
   Total,
   WorkPage,
 } from '#ui/index.ts';
+import { inFull } from '../asked-sum.ts';
 import { TicketMomoPrompt } from '../serve/ticket-payment.tsx';
 import { ticketsHref } from '../serve/ticket-route.ts';
 import { actionOf } from '../serve/ticket-words.ts';
@@ -129,6 +130,12 @@ export function CounterTicketPage({
   const { mode } = useFulfilmentMode();
   const [sheet, setSheet] = useState<'tender' | 'momo' | 'short' | 'more' | null>(null);
   const onClose = () => setSheet(null);
+  /** The sheet goes on saying what the customer was told, whatever a colleague changes meanwhile. */
+  const [askedCents, setAskedCents] = useState(0);
+  function askForMoney() {
+    setAskedCents(owedCents);
+    setSheet('tender');
+  }
   const mayDo = (type: 'confirm_goods' | 'settle') => order !== null && actionOf(order, type)?.blocked === null;
 
   function nextAction(): NextAction | null {
@@ -146,16 +153,16 @@ export function CounterTicketPage({
       hint: blocked?.message ?? HINTS[command.type],
       tone: command.type === 'complete' ? 'success' : undefined,
       disabled: blocked !== null,
-      onPress: () => (command.type === 'settle' ? setSheet('tender') : steps.run(command)),
+      onPress: () => (command.type === 'settle' ? askForMoney() : steps.run(command)),
     };
   }
 
   function takeTender(tender: CounterTender) {
     const isAtTill = order?.authority.kind === 'local';
     setSheet(tender === 'momo' && isAtTill ? 'momo' : null);
-    if (tender === 'cash') return steps.run({ type: 'settle', method: 'cash' });
+    if (tender === 'cash') return steps.run({ type: 'settle', method: 'cash', sums: inFull(askedCents) });
     if (!isAtTill) return steps.refuse('A marketplace order is paid in cash at the door.');
-    if (tender === 'card') return steps.takeCard();
+    if (tender === 'card') return steps.takeCard(askedCents);
     if (tender === 'account') return steps.run({ type: 'settle', method: 'on_account' });
   }
 
@@ -173,7 +180,8 @@ export function CounterTicketPage({
     .filter((id) => offered[id])
     .map((id): CounterException<ExceptionId> => ({ id, ...EXCEPTIONS[id] }));
   function pick(id: ExceptionId): void {
-    setSheet(id === 'short' || id === 'tender' ? id : null);
+    setSheet(id === 'short' ? id : null);
+    if (id === 'tender') askForMoney();
     if (id === 'hold' || id === 'resume') onHold(id === 'hold');
     if (id === 'serve') router.push(ticketsHref(ticket.id));
   }
@@ -228,7 +236,7 @@ export function CounterTicketPage({
       </WorkPage>
       <TenderSheet
         visible={sheet === 'tender'}
-        ticket={{ ...ticket, totalCents: owedCents }}
+        ticket={{ ...ticket, totalCents: askedCents }}
         currency={currency}
         onClose={onClose}
         onTender={takeTender}

@@ -5,6 +5,7 @@ import { confirm } from '#platform/alerts.ts';
 import { applyTicketCommand } from '#services/sales/fulfillment/tickets/commands.ts';
 import { loadFulfilmentTicket } from '#services/sales/fulfillment/tickets/load-tickets.ts';
 import type { TicketCommand } from '#services/sales/fulfillment/tickets/types.ts';
+import { inFull } from '../asked-sum.ts';
 import { DESK_TABLES } from '../desk/use-order-list.ts';
 import { useServeViewer, useTicketCommands } from '../serve/use-ticket-commands.ts';
 
@@ -32,10 +33,10 @@ export function useCounterSteps(storeId: string, saleId: string, currency: strin
     await commands.run({ type: 'confirm_goods', lines });
   }
 
-  async function takeCard(): Promise<void> {
-    const question = `Record ${formatCurrency(owedCents, currency)} only once the card terminal has approved it.`;
+  async function takeCard(cents: number): Promise<void> {
+    const question = `Record ${formatCurrency(cents, currency)} only once the card terminal has approved it.`;
     if (await confirm('Paid by card?', question, { confirmText: 'Approved' }))
-      await commands.run({ type: 'settle', method: 'card', onTerminal: true });
+      await commands.run({ type: 'settle', method: 'card', onTerminal: true, sums: inFull(cents) });
   }
 
   return { ...commands, order, owedCents, loadError: query.error, refresh: query.reload, markShort, takeCard };

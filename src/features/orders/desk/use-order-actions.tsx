@@ -8,6 +8,7 @@ import { handleApiError } from '#services/auth/handle-api-error.ts';
 import { OfflineReadOnlyError } from '#services/auth/session/offline-read-only.ts';
 import { isDeviceOffline } from '#services/cloud/api-failures.ts';
 import { openDrawerForCash } from '#services/printing/triggers.ts';
+import { getOutstandingSalePaymentCents } from '#services/sales/allocations/open-orders.ts';
 import {
   bulkDeliveredSummary,
   markOrderDelivered,
@@ -15,12 +16,13 @@ import {
   NO_FULFIL_PERMISSION_MESSAGE,
 } from '#services/sales/fulfillment/delivery/delivery.ts';
 import type { DeskOrder } from '#services/sales/fulfillment/orders/order-desk.ts';
-import { confirmMarketplaceCodPayment, settleOutstandingSalePayment } from '#services/sales/fulfillment/settlement.ts';
+import { confirmMarketplaceCodPayment, settleAskedPayment } from '#services/sales/fulfillment/settlement.ts';
 import { markBatchPicked } from '#services/sales/fulfillment/stages/batches.ts';
 import { uniqueBatchIds } from '#services/sales/fulfillment/stages/bulk-actions.ts';
 import { mayTakePayment } from '#services/sales/payments/online/under-way.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
 import { useAction } from '#ui/index.ts';
+import { recordAsked } from '../asked-sum.ts';
 import { CodOverrideReasonModal } from '../cod-override.tsx';
 import type { OrderViewer } from '../use-order-viewer.ts';
 import { AssignSheet } from './assign-sheet.tsx';
@@ -162,7 +164,7 @@ export function useOrderActions({ viewer, currency, timeZone, clearSelection }: 
       run(
         async () => {
           if (!(await mayTakePayment({ storeId, saleId: order.id }))) return;
-          const amountCents = order.collectableCents;
+          const amountCents = await getOutstandingSalePaymentCents(order.id);
           const amount = formatCurrency(amountCents, currency);
           if (
             !(await confirm('Take payment', `${amount} in cash from ${customerTitle(order)}.`, {
@@ -170,9 +172,14 @@ export function useOrderActions({ viewer, currency, timeZone, clearSelection }: 
             }))
           )
             return;
-          if (order.saleChannel !== 'pos') await confirmMarketplaceCodPayment(order.id, storeId);
-          else await settleOutstandingSalePayment({ saleId: order.id, storeId, amountCents, recordedBy: actorId });
-          showSuccessToast(`${amount} received`);
+          const receivedCents = await recordAsked(amountCents, currency, async (sums) => {
+            if (order.saleChannel === 'pos')
+              await settleAskedPayment({ saleId: order.id, storeId, recordedBy: actorId, ...sums });
+            else await confirmMarketplaceCodPayment(order.id, storeId, sums.askedCents);
+            return sums.receivedCents;
+          });
+          if (receivedCents === null) return;
+          showSuccessToast(`${formatCurrency(receivedCents, currency)} received`);
           void openDrawerForCash();
         },
         (error) => showInfo('Payment not recorded', errorMessage(error)),

@@ -9,6 +9,7 @@ import { isWaitingOnCheque } from '#services/sales/fulfillment/tickets/steps.ts'
 import type { FulfilmentTicket } from '#services/sales/fulfillment/tickets/types.ts';
 import type { MomoPhase } from '#services/sales/payments/online/momo-flow.ts';
 import { Banner, Button, Card, FilterChip, Money, Row, Section, Stack, Text } from '#ui/index.ts';
+import { inFull } from '../asked-sum.ts';
 import { actionOf, moneyLabel } from './ticket-words.ts';
 import type { TicketCommands } from './use-ticket-commands.ts';
 
@@ -57,9 +58,10 @@ function Tender(props: PaymentProps & { tender: TenderId; onTender(tender: Tende
       variant={ticket.next?.command.type === 'settle' ? 'primary' : 'secondary'}
       disabled={Boolean(blocked) || commands.busy}
       onPress={async () => {
-        const question = `${formatCurrency(money.kind === 'owing' ? money.outstandingCents : 0, currency)} in cash from ${ticket.customerName}.`;
+        const cents = money.kind === 'owing' ? money.outstandingCents : 0;
+        const question = `${formatCurrency(cents, currency)} in cash from ${ticket.customerName}.`;
         if (await confirm('Take payment', question, { confirmText: 'Cash received' }))
-          await commands.run({ type: 'settle', method: 'cash' });
+          await commands.run({ type: 'settle', method: 'cash', sums: inFull(cents) });
       }}
     />
   );

@@ -14,6 +14,7 @@ import type {
 } from '#services/sales/fulfillment/tickets/types.ts';
 import { mayTakePayment } from '#services/sales/payments/online/under-way.ts';
 import { useAction } from '#ui/index.ts';
+import { recordAsked } from '../asked-sum.ts';
 import { tellShortRefunds } from '../short-refunds.ts';
 import { useOrderViewer } from '../use-order-viewer.ts';
 import { effectMessage } from './ticket-words.ts';
@@ -48,8 +49,13 @@ export function useTicketCommands(
     if (!ticket) return;
     try {
       if (command.type === 'settle' && !(await mayTakePayment({ storeId: ticket.storeId, saleId: ticket.id }))) return;
-      const outcome = await apply(command);
-      if (outcome.status === 'rejected') return refuse(outcome.reason.message);
+      const asked = command.type === 'settle' && command.sums;
+      const outcome = asked
+        ? await recordAsked(asked.askedCents, currency, (sums) => apply({ ...command, sums }))
+        : await apply(command);
+      if (!outcome) return;
+      if (outcome.status === 'rejected')
+        return refuse([outcome.reason.message, outcome.reason.because].filter(Boolean).join(' '));
       setFailure(null);
       if (outcome.status === 'noop') return showInfoToast('Already done');
       // There is one toast at a time.

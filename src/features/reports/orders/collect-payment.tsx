@@ -5,6 +5,7 @@ import {
   RecordSalePaymentModal,
   type SalePaymentInput,
 } from '#features/customers/payments/record-sale-payment-modal.tsx';
+import { recordAsked } from '#features/orders/asked-sum.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { attempt } from '#lib/attempt.ts';
 import { formatCurrency } from '#lib/money.ts';
@@ -50,8 +51,21 @@ export function CollectPayment(props: { ticket: OrderTicket; currency: string; o
   const atOnce = isMarketplaceChannel(ticket.saleChannel) ? [] : methods.filter((id) => !CLEARS_LATER.includes(id));
   const money = (cents: number) => formatCurrency(cents, currency);
 
+  // The customer counts what they were told when the form opened, and a colleague may change the order meanwhile.
+  const owedCents = collectableCents(ticket);
+  const [openedCents] = useState(owedCents);
+
   async function record(input: SalePaymentInput, allocationLines?: AllocationLine[]): Promise<void> {
-    const done = await collectTicketPayment(ticket, { ...input, allocationLines, recordedBy }, currency);
+    const payment = { ...input, allocationLines, recordedBy };
+    const isPart = input.amountCents < Math.min(openedCents, owedCents);
+    const askedCents = Math.min(input.amountCents, Math.max(openedCents, owedCents));
+    const done =
+      isOnAccount || isPart
+        ? await collectTicketPayment(ticket, payment, currency)
+        : await recordAsked(askedCents, currency, (sums) =>
+            collectTicketPayment(ticket, { ...payment, sums }, currency),
+          );
+    if (!done) return;
     onClose();
     showSuccessToast(done.message);
     if (input.tender === 'cash') void openDrawerForCash();

@@ -9,11 +9,14 @@ import { getCustomerById } from '#services/customers/customer-list.ts';
 import type { CreditTransaction } from '#services/customers/types.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import type { AllocationLine } from '#services/sales/allocations/lines.ts';
-import { readOpenOrder } from '#services/sales/allocations/open-orders.ts';
+import { getOutstandingSalePaymentCents, readOpenOrder } from '#services/sales/allocations/open-orders.ts';
 import { isMarketplaceChannel } from '#services/sales/fulfillment/delivery/handover.ts';
 import {
+  type AskedSum,
   applyServerCashSettlementLocally,
+  OwesAnotherSum,
   saleNeedsCashMethodSwitch,
+  settleAskedPayment,
   settleOutstandingSalePayment,
 } from '#services/sales/fulfillment/settlement.ts';
 import { settleSaleWithCash } from '#services/sales/payments/online/direct-receive.ts';
@@ -30,6 +33,8 @@ interface TicketPayment {
   cheque?: ChequeInput;
   allocationLines?: AllocationLine[];
   recordedBy: string | null;
+  /** Where the customer was asked for all that the order owes. */
+  sums?: AskedSum;
 }
 
 interface Collected {
@@ -61,8 +66,10 @@ const isSettledByCloud = ({ saleChannel, paymentMethod }: OrderTicket): boolean 
   saleNeedsCashMethodSwitch(paymentMethod) || (isMarketplaceChannel(saleChannel) && paymentMethod === 'cod');
 
 async function switchToCash(ticket: OrderTicket, payment: TicketPayment): Promise<Collected> {
-  const { amountCents, notes, paymentRef, cartSessionId } = payment;
-  if (amountCents < collectableCents(ticket))
+  const { amountCents, notes, paymentRef, cartSessionId, sums } = payment;
+  const owedCents = await getOutstandingSalePaymentCents(ticket.id);
+  if (sums && sums.askedCents !== owedCents) throw new OwesAnotherSum(owedCents, false);
+  if (!sums && amountCents < owedCents)
     throw new UserError('Enter the full outstanding amount to confirm this payment.');
   const { success, message } = await settleSaleWithCash(ticket.id, ticket.storeId, notes, paymentRef, cartSessionId);
   if (!success) throw new UserError(message || 'Could not record cash on this sale.');
@@ -80,21 +87,23 @@ export async function collectTicketPayment(
   payment: TicketPayment,
   currency: string,
 ): Promise<Collected> {
-  const { tender, amountCents, notes, cheque, allocationLines, recordedBy } = payment;
+  const { tender, amountCents, notes, cheque, allocationLines, recordedBy, sums } = payment;
   // A sale that the till closed keeps its tender: what it still owes stands on the customer's account.
   if (tender === 'cash' && !ticket.buyerPaid && isSettledByCloud(ticket)) return switchToCash(ticket, payment);
 
   const { type, chequeDetails } = buildCollectWrite({ ...cheque, tender, amountCents, chequeEnabled: true });
-  const result = await settleOutstandingSalePayment({
+  const settlement = {
     saleId: ticket.id,
     storeId: ticket.storeId,
-    amountCents,
     notes,
     allocationLines,
     recordedBy,
     collectType: type,
     chequeDetails: chequeDetails ?? undefined,
-  });
+  };
+  const result = await (sums
+    ? settleAskedPayment({ ...settlement, ...sums })
+    : settleOutstandingSalePayment({ ...settlement, amountCents }));
   requestSync();
   const told = (message: string) => ({ message, creditTransaction: result.creditTransaction });
   if (CLEARS_LATER.includes(type)) return told(`${methodLabel(type)} recorded — Due unchanged until it clears`);

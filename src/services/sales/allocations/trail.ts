@@ -39,7 +39,7 @@ const paymentColumns = (recorder: string) => `payment.id AS creditTransactionId,
     ${recorder}) AS recordedByLabel`;
 
 /** Shares of every status, the oldest payment first. */
-export const listSalePaymentApplications = (saleId: string): Promise<SalePaymentApplication[]> =>
+export const listSalePaymentApplications = (saleId: string, db?: LocalDb): Promise<SalePaymentApplication[]> =>
   all(
     `SELECT share.id AS allocationId, share.amount_cents AS amountCents, lower(trim(share.status)) AS status,
        ${paymentColumns('share.recorded_by')}
@@ -47,7 +47,15 @@ export const listSalePaymentApplications = (saleId: string): Promise<SalePayment
      WHERE share.sale_id = ? AND share.deleted_at IS NULL AND payment.deleted_at IS NULL
      ORDER BY payment.created_at, share.created_at`,
     [saleId],
+    db,
   );
+
+/** For whoever is about to take the money once more. A walk-in's payment names nobody. */
+export async function paidInWords(saleId: string, db?: LocalDb): Promise<string> {
+  const payments = await listSalePaymentApplications(saleId, db);
+  const by = payments.findLast(({ status }) => status === 'applied')?.recordedByLabel;
+  return by ? `The order is paid: ${by} took the money.` : 'The order is paid.';
+}
 
 /** Money that was booked on the sale without a share. What was given beyond its total paid something else. */
 export async function listLegacySaleLinkedLedgerPayments(saleId: string): Promise<LegacySalePayment[]> {

@@ -21,7 +21,7 @@ import { bulkDeliveredSummary, dispatchOrder, markOrderDelivered, markOrdersDeli
 import { loadDeskOrder } from './orders/order-desk.ts';
 import { closeFinishedBatches, packOrders } from './packing/pack-orders.ts';
 import { buildPackingPages, loadPackingOrders, type PackingOrder } from './packing/pages.ts';
-import { settleOutstandingSalePayment } from './settlement.ts';
+import { settleAskedPayment, settleOutstandingSalePayment } from './settlement.ts';
 import { createFulfillmentBatch, listFulfillmentBatches, markBatchPacked, markBatchPicked } from './stages/batches.ts';
 import { writeSaleTransition } from './stages/transition.ts';
 import { captureDeliverySaleStock } from './stock/stock-capture.ts';
@@ -327,6 +327,24 @@ describe('a ticket', () => {
       expect(await run(saleId, command, as)).toMatchObject({ reason: { reason } });
     await expectBothToHold(saleId, { stage: 'placed', taken: 0, owed: 10000 });
   });
+});
+
+test('what was asked for is recorded as it was asked, whatever the order owes by now', async () => {
+  const saleId = await book('cod');
+  const take = (askedCents: number, receivedCents = askedCents) =>
+    settleAskedPayment({ saleId, storeId, recordedBy: actorId, askedCents, receivedCents });
+  const owedNow = (cents: number) => ({ owedCents: cents, hasAccount: true });
+  await expect(take(7000)).rejects.toMatchObject(owedNow(10000));
+  expect(await take(10000, 7000)).toMatchObject({ amountCents: 7000, fullySettled: false });
+  expect((await getRow('sales', saleId))?.buyer_payment_status).not.toBe('paid');
+  await expect(take(10000)).rejects.toMatchObject(owedNow(3000));
+  expect(await take(3000, 7000)).toMatchObject({ amountCents: 7000, fullySettled: true });
+  await expect(take(3000)).rejects.toThrow(/^The order is paid: Abena .* took the money\.$/);
+  expect(await run(saleId, { type: 'settle', method: 'cash' })).toMatchObject({
+    reason: { message: 'This step is not available on this ticket yet.', because: expect.stringContaining('Abena') },
+  });
+  await expectBothToHold(saleId, { stage: 'placed', taken: 0, owed: -4000 });
+  expect(await cloud.row('sales', saleId)).toMatchObject({ buyer_payment_status: 'paid' });
 });
 
 test('an outstanding sale is settled once, and only an account takes part of it', async () => {

@@ -2,6 +2,7 @@
 import { getRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
+import { newSyncUuid } from '#lib/ids.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
 import { codCollectCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
@@ -27,13 +28,14 @@ import { assertCanMutateOffline } from '#services/auth/session/offline-read-only
 import { accountHolderId } from '#services/customers/account-holder.ts';
 import type { ChequeDetails } from '#services/customers/cheques/details.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
-import { recordCustomerPaymentWithAllocations } from '../allocations/customer-payments.ts';
+import { recordCustomerPaymentWithAllocations, recordCustomerSettlement } from '../allocations/customer-payments.ts';
 import { resolveDefaultAllocationLines } from '../allocations/debt-lines.ts';
 import type { AllocationLine } from '../allocations/lines.ts';
 import { readOpenOrder } from '../allocations/open-orders.ts';
 import { isSaleSettled, loadSettlementSale, type SettlementSale } from '../allocations/settlement-sale.ts';
 import { insertPaymentAllocationRowsInTxn } from '../allocations/shares.ts';
 import { reconcileCodShortSupplyCredit } from '../allocations/short-supply-credit.ts';
+import { paidInWords } from '../allocations/trail.ts';
 import { settleSaleWithCash } from '../payments/online/direct-receive.ts';
 import { methodLabel } from '../payments/policy/methods.ts';
 import { getTransaction } from '../transactions/stored-sale.ts';
@@ -105,8 +107,10 @@ export function markSalePaymentReceivedLocally(
 export const applyServerCashSettlementLocally = (saleId: string, notes?: string | null): Promise<void> =>
   withDbTransaction((db) => writePaid(db, saleId, { notes, payment_method: 'cash' }), SETTLED);
 
-export async function confirmMarketplaceCodPayment(saleId: string, storeId: string): Promise<void> {
+export async function confirmMarketplaceCodPayment(saleId: string, storeId: string, askedCents?: number) {
   await assertCanMutateOffline();
+  const owedCents = (await readOpenOrder(saleId)).pickableCents;
+  if (askedCents !== undefined && owedCents !== askedCents) throw new OwesAnotherSum(owedCents, false);
   const result = await settleSaleWithCash(saleId, storeId);
   if (!result.success) throw new UserError(result.message ?? 'Could not confirm the payment.');
   await applyServerCashSettlementLocally(saleId);
@@ -232,8 +236,7 @@ async function payOntoAccount(
   };
 }
 
-async function settle(db: LocalDb, input: Settlement) {
-  const { saleId } = input;
+async function readOwed(db: LocalDb, saleId: string) {
   const sale = await loadPayableSale(db, saleId);
   if (sale.payment_method === 'cod') await reconcileCodShortSupplyCredit(saleId, db);
   const order = await readOpenOrder(saleId, db);
@@ -241,6 +244,12 @@ async function settle(db: LocalDb, input: Settlement) {
   const isClosed = isBookedAtTill(order, sale.payment_method);
   // The rest of a part payment, or the rise of an edited booking, went on the account.
   const onAccount = sale.payment_method === 'on_account' || (isClosed && outstanding > 0);
+  return { sale, order, outstanding, isClosed, onAccount };
+}
+
+async function settle(db: LocalDb, input: Settlement) {
+  const { saleId } = input;
+  const { sale, order, outstanding, isClosed, onAccount } = await readOwed(db, saleId);
   if (isClosed && !onAccount && order.awaitingCents > 0)
     throw new UserError("This order was paid by a cheque that hasn't cleared yet.");
   if (input.settlementMethod === 'on_account' && !onAccount) throw new UserError(COD_ON_ACCOUNT_NOT_AVAILABLE_MESSAGE);
@@ -270,3 +279,69 @@ async function settle(db: LocalDb, input: Settlement) {
 /** On account, a payment that is shared out over the customer's orders, this one first; else the whole outstanding amount. */
 export const settleOutstandingSalePayment = (input: Settlement) =>
   withDbTransaction((db) => settle(db, input), { ...SETTLED, label: `settleOutstanding:${input.saleId}` });
+
+/** The order has come to owe another sum while its payer was being asked for the one before. Nothing is recorded. */
+export class OwesAnotherSum extends UserError {
+  readonly owedCents: number;
+  /** What is beyond the order, or short of it, can go onto the customer's account. */
+  readonly hasAccount: boolean;
+
+  constructor(
+    owedCents: number,
+    hasAccount: boolean,
+    why = 'The order owes another sum by now. Check it and try again.',
+  ) {
+    super(why);
+    this.owedCents = owedCents;
+    this.hasAccount = hasAccount;
+  }
+}
+
+/** What the payer was asked for, and what they gave. */
+export interface AskedSum {
+  askedCents: number;
+  receivedCents: number;
+}
+
+/** A part of what is to be paid at the door: the order goes on owing the rest. */
+async function collectPart(db: LocalDb, sale: SettlementSale, input: Settlement, cents: number) {
+  const creditTransaction = await collectOnDelivery(db, sale, input, cents, 'CoD collected from Outstanding');
+  if (!creditTransaction) throw new UserError('Enter the full outstanding amount to confirm this payment.');
+  if (input.collectType === 'card') await noteCardPart(db, sale.id, cents);
+  const facts = { paymentMethod: statusWord(sale.payment_method, 'unknown'), customerId: sale.customer_id };
+  return { ...facts, creditPaymentRecorded: true, amountCents: cents, fullySettled: false, creditTransaction };
+}
+
+async function settleAsked(db: LocalDb, { askedCents, receivedCents, ...input }: Settlement & AskedSum) {
+  const { sale, order, outstanding, onAccount } = await readOwed(db, input.saleId);
+  const holderId = await accountHolderId(sale.customer_id, db);
+  if (outstanding !== askedCents) {
+    const why = outstanding === 0 ? await paidInWords(sale.id, db) : undefined;
+    throw new OwesAnotherSum(outstanding, holderId !== null, why);
+  }
+  if (onAccount) return settle(db, { ...input, amountCents: receivedCents });
+  const beyondCents = receivedCents - outstanding;
+  if (beyondCents < 0) return collectPart(db, sale, input, order.isOnAccount ? receivedCents : 0);
+  const settled = await settle(db, { ...input, amountCents: undefined });
+  if (beyondCents === 0 || !holderId) return settled;
+  const { storeId, recordedBy, collectType } = input;
+  await recordCustomerSettlement(
+    {
+      idempotencyKey: newSyncUuid(),
+      customerId: holderId,
+      storeId,
+      recordedBy,
+      money: {
+        amountCents: beyondCents,
+        type: paymentEntryOf(collectType),
+        lines: await resolveDefaultAllocationLines(storeId, holderId, beyondCents, {}, db),
+      },
+    },
+    db,
+  );
+  return { ...settled, amountCents: receivedCents };
+}
+
+/** As `settleOutstandingSalePayment`, for a sum that somebody was asked for. */
+export const settleAskedPayment = (input: Settlement & AskedSum) =>
+  withDbTransaction((db) => settleAsked(db, input), { ...SETTLED, label: `settleOutstanding:${input.saleId}` });

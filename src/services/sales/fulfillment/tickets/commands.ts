@@ -1,8 +1,9 @@
 // Carries out one step of a ticket.
 import { nowIso } from '#lib/time.ts';
+import { paidInWords } from '../../allocations/trail.ts';
 import { dispatchOrder, markOrderDelivered } from '../delivery/delivery.ts';
 import { sendOrderStatus } from '../orders/order-api.ts';
-import { confirmMarketplaceCodPayment, settleOutstandingSalePayment } from '../settlement.ts';
+import { confirmMarketplaceCodPayment, settleAskedPayment, settleOutstandingSalePayment } from '../settlement.ts';
 import { type TransitionOutcome, writeSaleTransition } from '../stages/transition.ts';
 import { commitShortPick, isDecidedAlready, type ShortPickLine } from '../stock/short-pick.ts';
 import type { StockSource } from '../stock/stock-capture.ts';
@@ -77,19 +78,15 @@ async function confirmGoods(ticket: FulfilmentTicket, request: CommandRequest, l
 
 async function settle(
   { id, storeId, money }: FulfilmentTicket,
-  method: string,
+  { method, sums }: Extract<TicketCommand, { type: 'settle' }>,
   viewer: TicketViewer,
 ): Promise<TicketEffect[]> {
   if (money.kind === 'owing' && money.origin === 'marketplace') {
-    await confirmMarketplaceCodPayment(id, storeId);
+    await confirmMarketplaceCodPayment(id, storeId, sums?.askedCents);
     return [{ kind: 'payment_recorded', cents: money.outstandingCents }];
   }
-  const settled = await settleOutstandingSalePayment({
-    saleId: id,
-    storeId,
-    collectType: method,
-    recordedBy: viewer.userId,
-  });
+  const payment = { saleId: id, storeId, collectType: method, recordedBy: viewer.userId };
+  const settled = await (sums ? settleAskedPayment({ ...payment, ...sums }) : settleOutstandingSalePayment(payment));
   return [{ kind: 'payment_recorded', cents: settled.amountCents }];
 }
 
@@ -100,7 +97,7 @@ async function carryOut(ticket: FulfilmentTicket, request: CommandRequest): Prom
     case 'confirm_goods':
       return confirmGoods(ticket, request, command.lines);
     case 'settle':
-      return settle(ticket, command.method, viewer);
+      return settle(ticket, command, viewer);
     case 'dispatch': {
       const expectedAt = ticket.handover.kind === 'delivery' ? ticket.handover.expectedAt : null;
       return effectsOf(ticket, await dispatchOrder({ ...step, expectedDeliveryAt: expectedAt ?? nowIso() }));
@@ -123,12 +120,20 @@ async function carryOut(ticket: FulfilmentTicket, request: CommandRequest): Prom
   }
 }
 
+async function withWhoPaid(block: TicketBlock, { id, money }: FulfilmentTicket): Promise<TicketBlock> {
+  if (block !== STEP_NOT_AVAILABLE || money.kind !== 'settled') return block;
+  return { ...block, because: await paidInWords(id) };
+}
+
 export async function applyTicketCommand(request: CommandRequest): Promise<TicketOutcome> {
   const { ticketId: saleId, storeId, command, viewer } = request;
   const ticket = await loadFulfilmentTicket({ storeId, saleId, viewer });
   if (!ticket) return { status: 'rejected', reason: STEP_NOT_AVAILABLE, ticket, effects: [] };
   const done = checkTicketCommand(ticket, command, viewer) ?? (await carryOut(ticket, request));
-  if (!Array.isArray(done)) return { status: 'rejected', reason: done, ticket, effects: [] };
+  if (!Array.isArray(done)) {
+    const reason = command.type === 'settle' ? await withWhoPaid(done, ticket) : done;
+    return { status: 'rejected', reason, ticket, effects: [] };
+  }
   const status = done.every(({ kind }) => kind === 'stage_unchanged') ? 'noop' : 'applied';
   return { status, effects: done, ticket: await loadFulfilmentTicket({ storeId, saleId, viewer }) };
 }

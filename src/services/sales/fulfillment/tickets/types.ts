@@ -1,5 +1,6 @@
 import type { FulfillmentStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import type { SalesRecord } from '../../records/types.ts';
+import type { AskedSum } from '../settlement.ts';
 import type { ShortPickLine, ShortPickQuote } from '../stock/short-pick.ts';
 
 export interface TicketViewer {
@@ -50,14 +51,19 @@ export interface TicketLine {
 
 export type TicketCommand =
   | { type: 'confirm_goods'; lines?: readonly ShortPickLine[] }
-  /** `onTerminal`: a card was approved on the shop's own terminal, which the ticket does not offer by itself. */
-  | { type: 'settle'; method: string; onTerminal?: boolean }
+  /**
+   * `onTerminal`: a card was approved on the shop's own terminal, which the ticket does not offer by itself. `sums`: what
+   * the customer was asked for; without it all that is outstanding is recorded.
+   */
+  | { type: 'settle'; method: string; onTerminal?: boolean; sums?: AskedSum }
   | { type: 'dispatch' }
   | { type: 'complete'; codOverrideReason?: string };
 
 export interface TicketBlock {
   reason: 'read_only_device' | 'needs_permission' | 'needs_connection' | 'out_of_order' | 'cod_unpaid';
   message: string;
+  /** What a colleague has done meanwhile, to be read beside the message. */
+  because?: string;
 }
 
 export interface TicketAction {
