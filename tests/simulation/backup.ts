@@ -8,6 +8,7 @@ const SENT_AGAIN = /\/(sync|auth|logs)\/|\/bootstrap/;
 export class Backup {
   #putBack: (() => void) | null = null;
   #isSentAgain = false;
+  wasPutBack = false;
   readonly #running: RunningCloud;
 
   constructor(running: RunningCloud) {
@@ -44,6 +45,7 @@ export class Backup {
   putBack(): boolean {
     const putBack = this.#putBack;
     putBack?.();
+    this.wasPutBack ||= putBack !== null;
     this.drop();
     return putBack !== null;
   }

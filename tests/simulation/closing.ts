@@ -78,8 +78,11 @@ async function emptyOutboxes(shop: Shop): Promise<void> {
     const isBehindItsProduct = ({ entity_type, payload }: OutboxRow) =>
       ['product_uom_stacks', 'product_price_tiers'].includes(entity_type) &&
       rows.some((row) => row.entity_id === asRecord(payload).product_id && isInReview(row));
+    // The cloud was set back, and the sale that this till has taken back is in Review at the one that sold it.
+    const isBehindOtherTill = ({ retry_policy_reason }: OutboxRow) =>
+      shop.backup.wasPutBack && retry_policy_reason === 'waiting_for_parent' && outboxes.flat().some(awaitsPerson);
     for (const row of rows) {
-      if (isInReview(row) || isBehindItsCreate(row) || isBehindItsProduct(row)) continue;
+      if (isInReview(row) || isBehindItsCreate(row) || isBehindItsProduct(row) || isBehindOtherTill(row)) continue;
       if (isBehindOne(row) && rows.some(hasCause)) continue;
       problems.push(`${till.name} still holds ${row.entity_type} ${row.entity_id}: ${row.last_error}`);
     }
