@@ -47,7 +47,11 @@ export class Database {
   /** Each reads to its end what is still being read a piece at a time. */
   readonly #unfinished = new Set<() => void>();
 
+  readonly #file: string;
+  #afterCommit: (() => void)[] = [];
+
   constructor(file: string) {
+    this.#file = file;
     if (file !== IN_MEMORY) mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
     this.#sqlite = new DatabaseSync(file, { allowUnknownNamedParameters: true });
     this.#sqlite.exec('PRAGMA journal_mode = wal; PRAGMA cache_size = -65536; PRAGMA temp_store = memory');
@@ -97,8 +101,41 @@ export class Database {
     return this.#sqlite.prepare(sql).iterate(...(params as SQLInputValue[])) as Iterable<T>;
   }
 
-  /** For long answers that are read while they are sent. All of it is from now: a write waits until the rest is read. */
-  asOfNow<T>(reading: Generator<T>): Generator<T> {
+  /**
+   * For long answers that are read while they are sent: all of it is as the running transaction leaves it. A connection
+   * of its own sees no later write. Call `return` when the answer is broken off.
+   */
+  asOfNow<T>(read: (db: Pick<Database, 'iterate'>) => Generator<T>): Pick<Generator<T>, 'next' | 'return'> {
+    if (this.#file === IN_MEMORY) return this.#aheadOfWrites(read(this));
+    const reader = new DatabaseSync(this.#file, { readOnly: true, allowUnknownNamedParameters: true, open: false });
+    const begin = () => {
+      reader.open();
+      reader.exec('BEGIN; SELECT 1 FROM sqlite_schema');
+    };
+    if (this.#depth > 0) this.#afterCommit.push(begin);
+    else begin();
+    const iterate = <R>(sql: string, ...params: Params) =>
+      reader.prepare(sql).iterate(...(params as SQLInputValue[])) as Iterable<R>;
+    const pieces = (function* () {
+      try {
+        yield* read({ iterate });
+      } finally {
+        reader.close();
+      }
+    })();
+    return {
+      next: () => pieces.next(),
+      return(value) {
+        const end = pieces.return(value);
+        // A generator that was never asked has nothing to end.
+        if (reader.isOpen) reader.close();
+        return end;
+      },
+    };
+  }
+
+  /** Memory has this connection alone: a write waits until the rest is read. */
+  #aheadOfWrites<T>(reading: Generator<T>): Generator<T> {
     const unfinished = this.#unfinished;
     const rest: T[] = [];
     const finish = () => {
@@ -206,11 +243,13 @@ export class Database {
     } catch (error) {
       this.#prepared('ROLLBACK TO work').run();
       this.#known.clear();
+      if (this.#depth === 1) this.#afterCommit = [];
       throw error;
     } finally {
       this.#depth -= 1;
       if (this.#depth === 0) this.#known.clear();
       this.#prepared('RELEASE work').run();
+      if (this.#depth === 0) for (const next of this.#afterCommit.splice(0)) next();
     }
   }
 

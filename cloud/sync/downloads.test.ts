@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
 import { newSyncUuid, sha256Hex } from '#lib/ids.ts';
 import { DAY_MS, nowIso } from '#lib/time.ts';
@@ -63,33 +66,39 @@ test('an outlet gets its own stock and prices, and nothing of the customers and 
   });
 });
 
-test('a sale that arrives while two tills download is in neither snapshot, and follows in the feed', async () => {
-  // The switches for tests would read the first megabytes themselves.
-  const busy = await startTestCloud({ test: false });
-  try {
-    busy.grow({ products: 2000, sales: 100, customers: 10 });
-    const tills = [await busy.signIn(), await busy.signIn('kwabena')];
-    const downloads = [];
-    for (const { headers, storeId } of tills) {
-      const answer = await busy.fetch(new Request(`${busy.apiUrl}/stores/${storeId}/bootstrap`, { headers }));
-      const reader = answer.body!.getReader();
-      downloads.push({ reader, pieces: [(await reader.read()).value!] });
-    }
-    await tills[0]!.push(sale('late'));
+test.each(['memory', 'a file'])(
+  'a sale that arrives while two tills download from %s is in neither snapshot, and follows in the feed',
+  async (place) => {
+    const folder = mkdtempSync(join(tmpdir(), 'cloud-'));
+    const dataFile = place === 'memory' ? undefined : join(folder, 'cloud.db');
+    // The switches for tests would read the answers themselves, and so would the check against the contract.
+    const busy = await startTestCloud({ test: false, dataFile, around: undefined });
+    try {
+      busy.grow({ products: 2000, sales: 100, customers: 10 });
+      const tills = [await busy.signIn(), await busy.signIn('kwabena')];
+      const downloads = [];
+      for (const { headers, storeId } of tills) {
+        const answer = await busy.fetch(new Request(`${busy.apiUrl}/stores/${storeId}/bootstrap`, { headers }));
+        const reader = answer.body!.getReader();
+        downloads.push({ reader, pieces: [(await reader.read()).value!] });
+      }
+      await tills[0]!.push(sale('late'));
 
-    for (const { reader, pieces } of downloads) {
-      for (let next = await reader.read(); !next.done; next = await reader.read()) pieces.push(next.value);
-      const snapshot = JSON.parse(Buffer.concat(pieces).toString());
-      expect(snapshot.counts.transactions).toBeGreaterThanOrEqual(100);
-      expect(snapshot.transactions).toHaveLength(snapshot.counts.transactions);
-      expect(byId(snapshot.sales)).not.toHaveProperty('late');
-      const { changes } = await tills[0]!.pull(snapshot.oplog_watermark);
-      expect(byId(changes.map(({ data }) => data))).toHaveProperty('late');
+      for (const { reader, pieces } of downloads) {
+        for (let next = await reader.read(); !next.done; next = await reader.read()) pieces.push(next.value);
+        const snapshot = JSON.parse(Buffer.concat(pieces).toString());
+        expect(snapshot.counts.transactions).toBeGreaterThanOrEqual(100);
+        expect(snapshot.transactions).toHaveLength(snapshot.counts.transactions);
+        expect(byId(snapshot.sales)).not.toHaveProperty('late');
+        const { changes } = await tills[0]!.pull(snapshot.oplog_watermark);
+        expect(byId(changes.map(({ data }) => data))).toHaveProperty('late');
+      }
+    } finally {
+      await busy.close();
+      rmSync(folder, { recursive: true });
     }
-  } finally {
-    await busy.close();
-  }
-});
+  },
+);
 
 test('what a snapshot does not carry follows it, for that device alone', async () => {
   const [till, other] = [await cloud.signIn(), await cloud.signIn()];

@@ -4,6 +4,7 @@ import type { JsonRecord } from '#lib/values.ts';
 import { type AddressedTable, FEED_ONLY_TABLES, OF_OUTLET, outletParams, reachesOutletSql } from '../core/audiences.ts';
 import type { LogEntry } from '../core/change-log.ts';
 import type { Cloud } from '../core/cloud.ts';
+import type { Database } from '../core/database.ts';
 import { sentMsOf } from '../core/device-clock.ts';
 import { Refusal } from '../core/refusal.ts';
 import { digest } from '../core/signing.ts';
@@ -62,6 +63,7 @@ const liveRowsSql = (table: AddressedTable): string =>
 
 /** The snapshot's JSON: the members of `head`, the lists, and how long some of them were. */
 function* readLists(
+  db: Pick<Database, 'iterate'>,
   cloud: Cloud,
   store: Store,
   head: string,
@@ -75,7 +77,7 @@ function* readLists(
     const sql = `SELECT ${wireSql(table)} AS json ${liveRowsSql(table)} AND ${mayRead(table) ? condition : 'FALSE'}`;
     let count = 0;
     text += `"${key}":[`;
-    for (const { json } of cloud.db.iterate<{ json: string }>(sql, params)) {
+    for (const { json } of db.iterate<{ json: string }>(sql, params)) {
       text += count === 0 ? json : `,${json}`;
       count += 1;
       if (text.length < PIECE_LENGTH) continue;
@@ -88,7 +90,7 @@ function* readLists(
   yield `${text}"counts":${JSON.stringify(counts)}}`;
 }
 
-function jsonResponse(pieces: Generator<string>): Response {
+function jsonResponse(pieces: ReturnType<typeof Database.prototype.asOfNow<string>>): Response {
   // A browser would otherwise keep a copy on its disk, and gather in memory what the till has not read yet.
   const headers = { 'Content-Type': 'application/json', 'Cache-Control': 'no-store' };
   const body = new ReadableStream({
@@ -196,5 +198,6 @@ export function snapshot(call: WorkCall): Response {
   });
   if (mayRead) sendFeedOnlyRows(cloud, { store, deviceId });
 
-  return jsonResponse(cloud.db.asOfNow(readLists(cloud, store, head, (table) => mayRead && !hidden.includes(table))));
+  const mayReadTable = (table: AddressedTable) => mayRead && !hidden.includes(table);
+  return jsonResponse(cloud.db.asOfNow((db) => readLists(db, cloud, store, head, mayReadTable)));
 }
