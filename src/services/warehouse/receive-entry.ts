@@ -6,6 +6,7 @@ import { nowMs } from '#lib/time.ts';
 import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { unitName } from '#lib/trade/goods/unit-name.ts';
 import { listSellableColumns } from '../catalog/product-list.ts';
+import { isDoubtfulCost, type NewCost } from '../catalog/units/unit-economics.ts';
 import { StockRefusal } from '../inventory/stock-entry.ts';
 import { cancelConsignment, createConsignment, receiveConsignment } from './consignments.ts';
 import { createFromPaper } from './create-paper.ts';
@@ -54,9 +55,8 @@ export const inBuyUnit = (unit: LineUnit, units: readonly LineUnit[], product: F
   cost: buyUnitCostCents(unit, units, product),
 });
 
-/** Prices are dear to read for a whole catalog, and only a product without a cost needs its own. */
+/** Prices are dear to read for a whole catalog, so each line asks for its own. */
 async function withPrice(storeId: string, product: FormProduct): Promise<FormProduct> {
-  if ((product.cost_cents ?? 0) > 0) return product;
   const [listed] = await listSellableColumns(storeId, ['price_cents'], [product.id]);
   return { ...product, ...listed };
 }
@@ -82,6 +82,17 @@ export async function receiveLineOf(storeId: string, chosen: FormProduct) {
 
 export const lineCostError = (cost: number | null): string | undefined =>
   cost === null || Number.isNaN(cost) ? 'Enter a cost' : undefined;
+
+/** What the line makes of the product's cost, where that is hardly meant. */
+export function doubtfulCostOf(line: ReceiveLine): NewCost | null {
+  const [{ product, uomList, cost }, unit] = [line, unitOfLine(line)];
+  if (!product || !cost) return null;
+  const isKnown = (product.cost_cents ?? 0) > 0 || uomList.some((each) => (each.buy_cost_cents ?? 0) > 0);
+  const ofOne = (cents: number) => Math.round(cents / factorOf(unit));
+  const last = isKnown ? ofOne(buyUnitCostCents(unit, uomList, product)) : null;
+  const made = { cost: ofOne(cost), last, price: product.price_cents ?? null };
+  return isDoubtfulCost(made) ? made : null;
+}
 
 export const lineTotalCents = ({ qty, cost }: ReceiveLine): number => wholeCents((qty ?? 0) * (cost ?? 0));
 
@@ -115,7 +126,15 @@ function catalogCost(line: ReceiveLine): number | null {
   return unit?.buy_cost_cents || (factorOf(unit) === 1 && line.product?.cost_cents) || null;
 }
 
-function checkedEntry({ storeId, supplierId, destinationId, expectedDate, lines, seesCost = true }: ReceiveForm) {
+/** What the form is sent as. Throws what is missing in it. */
+export function checkedEntry({
+  storeId,
+  supplierId,
+  destinationId,
+  expectedDate,
+  lines,
+  seesCost = true,
+}: ReceiveForm) {
   const refusal = (message: string) => new StockRefusal('Error', message);
   if (!supplierId) throw refusal('Please select a supplier');
   if (!destinationId) throw refusal('Please select a destination warehouse');

@@ -4,7 +4,13 @@ import { readBalance } from '#tests/stocked-outlet.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { getConsignments } from './consignments.ts';
 import { saveNewTransfer, transferLineOf } from './new-transfer.ts';
-import { buyUnitCostCents, type ReceiveProgress, receiveLineOf, saveReceiveEntry } from './receive-entry.ts';
+import {
+  buyUnitCostCents,
+  doubtfulCostOf,
+  type ReceiveProgress,
+  receiveLineOf,
+  saveReceiveEntry,
+} from './receive-entry.ts';
 import { getTransfers } from './transfers.ts';
 import { toggleUnitFlag, unitSettingsProblem } from './unit-settings.ts';
 import { weeklyFlow } from './weekly-flow.ts';
@@ -90,6 +96,18 @@ test("a unit's cost comes from itself, a sibling, the product's cost or its pric
     rice.id,
   ]);
   expect(await receiveLineOf(storeId, unpriced)).toMatchObject({ cost: 0.7 * 500 * 20 });
+});
+
+test.each([
+  ['ten times the last one', 20_000, 30_000, true],
+  ['a tenth of it', 200, 3000, true],
+  ['above the price', 3100, 3000, true],
+  ['dearer than last time', 2500, 3000, false],
+  ['as it was, though above the price', 2000, 1500, false],
+])('a cost that is %s is asked about, or not', (_case, costOfOne, price_cents, isAsked) => {
+  const bale = { uom_id: 'bale', conversion_factor: 20 };
+  const line = { id: '1', product: { ...rice, cost_cents: 2000, price_cents }, uomId: 'bale' };
+  expect(doubtfulCostOf({ ...line, uomList: [bale], qty: 3, cost: costOfOne * 20 }) !== null).toBe(isAsked);
 });
 
 test('loose goods are received by weight, also where only sacks of them are bought, and sent in a pack that is there', async () => {

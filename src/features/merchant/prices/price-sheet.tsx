@@ -8,6 +8,7 @@ import {
   type PriceUpdateRow,
   summarizePriceUpdate,
 } from '#services/catalog/price-update.ts';
+import { isBigChange } from '#services/catalog/units/unit-economics.ts';
 import { isBelowCost } from '#services/till/price-arithmetic.ts';
 import {
   type Column,
@@ -131,15 +132,10 @@ const changesOf = (row: PriceUpdateRow, currency: string, currencyAt: CurrencyAt
     kept: side === 'sell' ? dotted(keptPrices(row, currencyAt), offerNote(row, currency)) || null : null,
   }));
 
-/** One digit too many makes a price ten times larger. */
-const SUSPECT_FACTOR = 5;
-
 type Change = ReturnType<typeof changesOf>[number];
 
-const isSuspect = ({ before, after }: Change) =>
-  Boolean(before && after !== undefined && (after >= before * SUSPECT_FACTOR || after * SUSPECT_FACTOR <= before));
-
-const doubtOf = (change: Change) => dotted(isSuspect(change) && 'Big change', change.belowCost && 'Below cost');
+const doubtOf = (change: Change) =>
+  dotted(isBigChange(change.before, change.after) && 'Big change', change.belowCost && 'Below cost');
 
 const priceNow = ({ before, currency }: Change) => formatPrice(before, currency);
 

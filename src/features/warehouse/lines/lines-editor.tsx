@@ -31,7 +31,7 @@ interface LinesEditorProps<Line> {
   placeholder: string;
   notFound(code: string): string;
   cells(line: Line, change: (fields: Partial<Line>) => void, row: number): ReactNode;
-  hintOf(line: Line): string | null;
+  hintOf(line: Line): ReactNode;
   disabled: boolean;
 }
 

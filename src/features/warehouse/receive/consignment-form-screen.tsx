@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { usePermission, useSeesCost } from '#features/auth/use-permission.ts';
+import { agreesToCosts, costDoubtText } from '#features/catalog/cost-doubt.ts';
 import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { notedFields } from '#features/shared/use-kept.ts';
@@ -14,6 +15,8 @@ import { factorOf, type LineUnit, lineQtyError, unitOfLine } from '#services/war
 import { outletSuppliersQuery } from '#services/warehouse/queries.ts';
 import {
   buyUnitCostCents,
+  checkedEntry,
+  doubtfulCostOf,
   inBuyUnit,
   lineCostError,
   lineTotalCents,
@@ -39,6 +42,7 @@ import {
   Sheet,
   StatusBadge,
   showInfo,
+  Text,
   TextField,
   Total,
   useAction,
@@ -95,14 +99,23 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
     onDone();
   }
 
+  function doubtOn(line: ReceiveLine): string | null {
+    const doubt = seesCost && doubtfulCostOf(line);
+    return doubt ? costDoubtText(doubt, currency) : null;
+  }
+
+  const isSaved = Boolean(paper.progress?.entryId);
   const save = useAction(async () => {
     if (!guard('warehouse', 'update')) return;
     setTried(true);
+    const entry = { storeId, supplierId, destinationId, reference, expectedDate, lines, seesCost };
+    const doubts = lines.flatMap((line) => {
+      const doubt = doubtOn(line);
+      return doubt ? `${line.product?.name}: ${doubt}` : [];
+    });
     try {
-      await saveReceiveEntry(
-        { storeId, supplierId, destinationId, reference, expectedDate, lines, seesCost },
-        noteProgress(),
-      );
+      if (!isSaved && checkedEntry(entry) && !(await agreesToCosts(doubts))) return;
+      await saveReceiveEntry(entry, noteProgress());
     } catch (error) {
       return showSaveFailure(error, 'Failed to save receive stock entry');
     }
@@ -116,7 +129,7 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
       showInfo('The entry could not be changed', errorMessage(error));
     }
   });
-  const isSaved = Boolean(paper.progress?.entryId) && !save.busy;
+  const isWaiting = isSaved && !save.busy;
   const locked = save.busy || isSaved;
 
   function cells(line: ReceiveLine, change: (fields: Partial<ReceiveLine>) => void, row: number) {
@@ -160,7 +173,7 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
       offlineText="Connect to receive stock."
       locked={locked}
       notice={
-        isSaved && (
+        isWaiting && (
           <Banner
             tone="warning"
             title="Saved, but the posting was not confirmed."
@@ -184,7 +197,7 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
               currency={currency}
             />
           )}
-          {lines.length > 0 && !isSaved && (
+          {lines.length > 0 && !isWaiting && (
             <Button
               size="lg"
               variant="secondary"
@@ -195,7 +208,7 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
           )}
           <Button
             size="lg"
-            title={isSaved ? 'Post Entry' : 'Save and post'}
+            title={isWaiting ? 'Post Entry' : 'Save and post'}
             needsNetwork
             loading={save.busy}
             onPress={save.run}
@@ -243,7 +256,14 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
         widths={seesCost ? '92px 92px 124px 104px' : '92px 92px'}
         placeholder="Search item..."
         notFound={(code) => `Product with barcode ${code} not found.`}
-        hintOf={receiveHint}
+        hintOf={(line) => (
+          <>
+            {receiveHint(line)}{' '}
+            <Text variant="xs" tone="warning">
+              {doubtOn(line)}
+            </Text>
+          </>
+        )}
         disabled={locked}
       />
       {unitsOf && (

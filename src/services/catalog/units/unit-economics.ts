@@ -38,3 +38,21 @@ export function computeUnitMargin(sell: number | null, cost: number | null) {
 
 export const autoPackAmount = (baseAmount: number | null, units: number | null): number | null =>
   isPositive(baseAmount) && isPositive(units) ? baseAmount * units : null;
+
+/** One digit too many makes an amount ten times larger. */
+const SUSPECT_FACTOR = 5;
+
+export const isBigChange = (before: number | null | undefined, after: number | null | undefined): boolean =>
+  isPositive(before) && isPositive(after) && (after >= before * SUSPECT_FACTOR || after * SUSPECT_FACTOR <= before);
+
+/** In cents, of one base unit. */
+export interface NewCost {
+  cost: number;
+  /** Null where none was known. */
+  last: number | null;
+  price: number | null;
+}
+
+/** Above what the goods sell for, or far from what they cost until now. */
+export const isDoubtfulCost = ({ cost, last, price }: NewCost): boolean =>
+  isBigChange(last, cost) || (isPositive(price) && cost > Math.max(price, last ?? 0));

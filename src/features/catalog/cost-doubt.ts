@@ -1,0 +1,18 @@
+import { formatCurrency } from '#lib/money.ts';
+import type { NewCost } from '#services/catalog/units/unit-economics.ts';
+import { confirm } from '#ui/index.ts';
+
+/** What a cost would do that is hardly meant. */
+export function costDoubtText({ cost, last, price }: NewCost, currency: string): string {
+  const before = last ? ` (was ${formatCurrency(last, currency)})` : '';
+  const sold = price ? `, and sells at ${formatCurrency(price, currency)}` : '';
+  return `One would cost ${formatCurrency(cost, currency)}${before}${sold}.`;
+}
+
+/** True at once where there is nothing to ask. */
+export const agreesToCosts = async (doubts: readonly string[]): Promise<boolean> =>
+  doubts.length === 0 ||
+  confirm('Is the cost right?', `${doubts.join('\n')}\n\nAll that is in stock would be valued at it.`, {
+    confirmText: 'It is right',
+    cancelText: 'Change it',
+  });
