@@ -11,14 +11,17 @@ import {
   type ProductUnit,
   priceHere,
 } from '#services/catalog/products/product-details.ts';
+import { typedCents } from '#services/catalog/units/typed-amounts.ts';
 import { loadGlobalUnitCatalog } from '#services/catalog/units/unit-catalog.ts';
 import { computeUnitMargin } from '#services/catalog/units/unit-economics.ts';
+import type { PackDraft } from '#services/catalog/units/units-draft.ts';
+import { idleTiers } from '#services/catalog/units/volume-tiers.ts';
 import { DateRangeField, Grid, Money, MoneyField, NumberField, Stack, StatusBadge, Switch, Text } from '#ui/index.ts';
 import { TaxBreakdownDisplay } from '../form/tax-breakdown-display.tsx';
 import { useStoreTaxPreview } from '../form/use-store-tax-preview.ts';
 import { ProductWorkspaceCard, SettingsRow, WorkspaceFooterButton } from '../form/workspace-card.tsx';
 import { PackSection, unitCard } from '../units/pack-section.tsx';
-import { UnitSettings } from '../units/unit-settings.tsx';
+import { IdleTiers, UnitSettings } from '../units/unit-settings.tsx';
 import styles from './product-detail.module.css';
 import { type ProductEditor, refusePricing } from './use-product-editor.ts';
 
@@ -55,9 +58,8 @@ const NotAtTill = ({ unit }: { unit?: ProductUnit }) =>
     </Text>
   );
 
-/** Under a pack, whose fields hold what the catalog says. */
-export function PackHere({ uomId, details, currency }: CardProps & { uomId: string }) {
-  const unit = details.units.find(({ uom_id }) => uom_id === uomId);
+/** What this outlet's till makes of a pack's price. */
+function PackCharge({ unit, details, currency }: CardProps & { unit?: ProductUnit }) {
   if (!unit?.allow_selling || !unit.at_till) return <NotAtTill unit={unit} />;
   const { unitPriceCents, listPriceCents } = chargeHere(details, unit);
   if (unitPriceCents === listPriceCents && !isPricedHere(details, unit)) return null;
@@ -65,6 +67,23 @@ export function PackHere({ uomId, details, currency }: CardProps & { uomId: stri
     <Text as="p" variant="sm" tone="warning">
       This outlet sells it at {formatCurrency(unitPriceCents, currency)}
     </Text>
+  );
+}
+
+/** Under a pack, whose fields hold what the catalog says, also where the piece's price above is the outlet's. */
+export function PackHere({ pack, ...props }: CardProps & { pack: PackDraft }) {
+  const unit = props.details.units.find(({ uom_id }) => uom_id === pack.id);
+  const typed = typedCents(pack.sellPrice);
+  const isNewPrice = typed !== null && typed !== unit?.sell_price_cents;
+  return (
+    <>
+      {(isNewPrice || props.details.outletPriceCents !== null) && (
+        <Text as="p" variant="sm" tone={isNewPrice ? 'warning' : 'muted'}>
+          The price of a {pack.name || 'pack'} holds at every outlet that has none of its own.
+        </Text>
+      )}
+      <PackCharge {...props} unit={unit} />
+    </>
   );
 }
 
@@ -95,19 +114,26 @@ const lockOf = ({ may, save }: ProductEditor) =>
 /** Whose price is typed here, before it is saved. */
 function PriceHolds({ details, currency, editor }: EditorProps) {
   const { product, outletPriceCents } = details;
-  if (outletPriceCents !== null) {
-    return (
-      <Text as="p" variant="sm" tone="warning">
-        This outlet's own price. The catalog price is {formatCurrency(product.price_cents, currency)}.
-      </Text>
-    );
-  }
+  const isOwn = outletPriceCents !== null;
+  const isNewCost = (editor.price.values.costCents ?? product.cost_cents) !== product.cost_cents;
   return (
-    editor.priceCents !== product.price_cents && (
-      <Text as="p" variant="sm" tone="warning" role="status">
-        The new price holds at every outlet that has none of its own.
-      </Text>
-    )
+    <>
+      {isOwn && (
+        <Text as="p" variant="sm" tone="warning">
+          This outlet's own price. The catalog price is {formatCurrency(product.price_cents, currency)}.
+        </Text>
+      )}
+      {!isOwn && editor.priceCents !== product.price_cents && (
+        <Text as="p" variant="sm" tone="warning" role="status">
+          The new price holds at every outlet that has none of its own.
+        </Text>
+      )}
+      {isNewCost && (
+        <Text as="p" variant="sm" tone="warning" role="status">
+          The new cost holds at every outlet.
+        </Text>
+      )}
+    </>
   );
 }
 
@@ -188,11 +214,27 @@ export function PriceAndUnitsCard({ details, currency, editor }: CardProps & { e
           <PackSection
             {...units}
             loadCatalog={loadGlobalUnitCatalog}
-            noteOn={({ id }) => <PackHere uomId={id} details={details} currency={currency} />}
+            noteOn={(pack) => <PackHere pack={pack} details={details} currency={currency} />}
           />
         </div>
       )}
     </>
+  );
+}
+
+/** A product's offer is on one piece. */
+function PacksOffOffer({ details, currency }: CardProps) {
+  const base = baseUnitOf(details);
+  const packs = details.units.filter((unit) => unit !== base && unit.allow_selling && unit.at_till);
+  const prices = packs.map(
+    (unit) => `${unitName(unit)} ${formatCurrency(chargeHere(details, unit).unitPriceCents, currency)}`,
+  );
+  return (
+    packs.length > 0 && (
+      <Text as="p" variant="sm" tone="warning">
+        The discount is on a single {unitName(base).toLowerCase()}. Packs keep their price: {prices.join(', ')}.
+      </Text>
+    )
   );
 }
 
@@ -203,6 +245,7 @@ export function DiscountCard({ details, currency, editor }: EditorProps) {
   const offer = { discount_price_cents: values.discountPriceCents, discount_percentage: percent };
   const charged = percent < 100 ? offerAt(editor.priceCents, offer, discountCap) : editor.priceCents;
   const offered = charged < editor.priceCents ? charged : null;
+  const base = editor.units?.draft.base;
   // Typing one figure empties the other, which would otherwise still decide the price.
   return (
     <ProductWorkspaceCard
@@ -242,6 +285,12 @@ export function DiscountCard({ details, currency, editor }: EditorProps) {
           Empty the price and the percentage to end the discount. It holds at every outlet, as far as that outlet's
           limit allows.{discountCap !== null && ` This store allows up to ${discountCap}%.`}
         </Text>
+        {offered !== null && (
+          <>
+            <PacksOffOffer details={details} currency={currency} />
+            <IdleTiers tiers={idleTiers(base?.volumeEnabled ? base.tiers : [], offered)} />
+          </>
+        )}
         {offered !== null && offered > (values.discountPriceCents ?? offered) && (
           <Text as="p" variant="sm" tone="warning">
             This outlet charges {formatCurrency(offered, currency)}.

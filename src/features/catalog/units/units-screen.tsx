@@ -21,6 +21,7 @@ import {
   FORM_SCREEN_WIDE_MAX_WIDTH,
   FormScreenLayout,
   showInfo,
+  Text,
   WORDS_TO_COME,
 } from '#ui/index.ts';
 import { PackHere } from '../detail/price-cards.tsx';
@@ -96,12 +97,15 @@ export function UnitsScreen() {
             frame(
               <>
                 {details && <ChargeNote details={details} />}
+                <Text as="p" tone="muted">
+                  What you change here holds at every outlet. One with a price of its own keeps it.
+                </Text>
                 {form}
               </>,
               footer,
             )
           }
-          noteOn={(pack) => details && <PackHere uomId={pack.id} details={details} currency={details.currency} />}
+          noteOn={(pack) => details && <PackHere pack={pack} details={details} currency={details.currency} />}
           onCancel={goBack}
           onSave={save}
           onSaved={reportSaved}

@@ -86,6 +86,10 @@ export function closeTierRanges(tiers: readonly PriceTierDraft[], isFractional: 
   });
 }
 
+/** Those that save nothing, as the price of a single one fell to theirs or below. */
+export const idleTiers = (tiers: readonly PriceTierDraft[], priceCents: number): PriceTierDraft[] =>
+  priceCents > 0 ? tiers.filter((tier) => tier.unitPriceCents >= priceCents) : [];
+
 function tierProblem({ uomId, minQuantity, maxQuantity, unitPriceCents, channel }: PriceTierDraft): string | null {
   if (!uomId || uomId === BASE_UNIT_ID) return 'Each volume price needs a sell unit.';
   if (!(Number.isFinite(minQuantity) && minQuantity > 0)) return 'Volume range “From” must be greater than 0.';
