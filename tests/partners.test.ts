@@ -67,4 +67,20 @@ test('a new partner gets a book, a member and a coupon, and the till charges by 
   expect(sale.total_cents + sale.discount_cents).toBe(5000);
   await goTo(page, '/partners/sales');
   await sees(page, /^1 \w+ × ₵50\.00$/);
+
+  // Without a price book the partner still has its coupons.
+  const [book] = await shop.cloud.rows('price_books', { name: 'Staff' });
+  await shop.cloud.change('price_books', 'update', { id: book.id, is_active: false });
+  await goTo(page, '/store');
+  await (await syncByKey(page)).response();
+  await addToCart(page, rice);
+  await chooseCustomer(page, 'Boadi Guest House');
+  await openPayment(page);
+  await press(page, 'Add coupon');
+  await box('Coupon code').fill('TERM90');
+  await press(page, 'Apply coupon');
+  await page.getByRole('button', { name: /^Remove coupon TERM90/ }).waitFor();
+  await press(page, 'Complete sale');
+  await finishSale(page);
+  await expect.poll(() => shop.cloud.rows('sales', { total_cents: 320, partner_id: null })).toHaveLength(1);
 });

@@ -1,3 +1,4 @@
+import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { businessDateInTimezone } from '#lib/calendar/index.ts';
@@ -24,7 +25,8 @@ async function loadPricing(db: LocalDb, who: CustomerAtOutlet, now: Date): Promi
     membership.parent_book_id,
   ]);
   const booksById = new Map(books.map((book) => [book.id, { ...book, is_active: book.is_active !== 0 }]));
-  const selection = selectEffectivePriceBook({ membership, booksById, today: businessDateInTimezone(now) });
+  const timezone = (await getRow('store_settings', who.storeId ?? '', db))?.timezone;
+  const selection = selectEffectivePriceBook({ membership, booksById, today: businessDateInTimezone(now, timezone) });
   if (!selection.price_book_id) return null;
 
   const terms = resolveEffectivePartnerCommercialTerms({

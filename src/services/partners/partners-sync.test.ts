@@ -1,4 +1,5 @@
 import { expect, onTestFinished, test } from 'vitest';
+import { DAY_MS, nowMs, setClock, toIso } from '#lib/time.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoCustomerId, demoId, demoProductId } from '#tests/cloud.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
@@ -91,6 +92,22 @@ test('a sync also reaches the sale of a member that is already open, but not dur
   useCartStore.setState({ paymentProcessing: true });
   await setPartnerActiveAtOutlet(storeId, groupId, false);
   await device.sync();
+  expect(await bookInUse()).toBe(bookId);
+  useCartStore.setState({ paymentProcessing: false });
+  expect(await bookInUse()).toBeUndefined();
+});
+
+test('a book that ends at midnight leaves the sale that is open, once its payment has ended', async () => {
+  await device.sync();
+  await device.db.run('UPDATE price_books SET valid_to = ? WHERE id = ?', [toIso(nowMs()).slice(0, 10), bookId]);
+  useCartStore.setState({ storeId });
+  setCheckout({ customerId: boadi });
+  onTestFinished(startPartnerPricingSync());
+  const bookInUse = () => partnerPricingSettled().then(() => useCartStore.getState().partnerPricing?.priceBookId);
+  expect(await bookInUse()).toBe(bookId);
+  onTestFinished(() => setClock());
+  setClock(() => Date.now() + DAY_MS);
+  useCartStore.setState({ paymentProcessing: true });
   expect(await bookInUse()).toBe(bookId);
   useCartStore.setState({ paymentProcessing: false });
   expect(await bookInUse()).toBeUndefined();

@@ -1,6 +1,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { localDataEvents } from '#db/events.ts';
 import { attempt } from '#lib/attempt.ts';
+import { HOUR_MS, MINUTE_MS, nowMs } from '#lib/time.ts';
 import { effectiveCartCustomerId, useCartStore } from '#stores/cart-store.ts';
 import type { PartnerPricing } from '#stores/cart-types.ts';
 import { setPartnerPricing } from './prices.ts';
@@ -16,6 +17,8 @@ export async function loadCustomerBook(storeId: string, customerId: string): Pro
 
 const BOOK_TABLES = ['partners', 'partner_members', 'partner_outlets', 'price_books', 'price_book_sell_options'];
 
+const hourNow = () => Math.floor(nowMs() / HOUR_MS);
+
 let loading: Promise<void> = Promise.resolve();
 
 /** Resolves once the cart has its customer's prices. Whoever charges or re-prices waits for it. */
@@ -26,13 +29,17 @@ export function startPartnerPricingSync(): () => void {
   let lastKey: string | undefined;
   let latest = 0;
   let isOutdated = false;
+  // Books begin and end at the outlet's midnight, which is on the hour everywhere that tills stand.
+  let readInHour = hourNow();
   function follow(): void {
+    isOutdated ||= hourNow() !== readInHour;
     const { storeId, paymentProcessing } = useCartStore.getState();
     const customerId = effectiveCartCustomerId();
     const key = `${storeId ?? ''}|${customerId ?? ''}`;
-    // A book that a sync has changed waits for a payment to end.
+    // A book that a sync or the day has changed waits for a payment to end.
     if (key === lastKey && (!isOutdated || paymentProcessing)) return;
     isOutdated = false;
+    readInHour = hourNow();
     lastKey = key;
     const request = ++latest;
     if (!storeId || !customerId) {
@@ -49,7 +56,9 @@ export function startPartnerPricingSync(): () => void {
     follow();
   });
   follow();
+  const timer = setInterval(follow, MINUTE_MS);
   return () => {
+    clearInterval(timer);
     stopListening();
     unsubscribe();
     latest++;
