@@ -28,6 +28,15 @@ test('with two businesses the home is about the chosen one, and waits for no slo
   expect(home).toMatchObject({ merchant: { name: 'Shop B' }, outlets: [{ id: 'b', offlineAvailable: false }] });
 });
 
+test("without a network the outlet of somebody else's business is found, though the till knows only one's own", async () => {
+  resetDevice().setOnline(false);
+  await persistMerchantIdentityLocally({ id: 'B', name: 'Shop B', owner_user_id: 'u' });
+  const outlets = [outlet('b', 'B'), { ...outlet('a', 'A', 'cashier'), name: 'Corner Shop' }];
+  const { merchants } = await hydrateHubOutlets(outlets, { merchantId: 'B' });
+  expect(merchants).toMatchObject([{ name: 'Shop B' }, { id: 'A', name: 'Corner Shop' }]);
+  expect((await hydrateHubOutlets(outlets, { merchantId: 'A' })).outlets).toMatchObject([{ id: 'a' }]);
+});
+
 test('a placeholder never replaces a name', async () => {
   await persistMerchantIdentityLocally({ id: 'A', name: 'Nyamekye', owner_user_id: 'u' });
   await persistMerchantIdentityLocally({ id: 'A', name: ' My Business ', legal_name: 'Nyamekye Ltd' });

@@ -59,9 +59,14 @@ export async function resolveMerchantsForStores(outlets: Outlets): Promise<HomeM
     });
     if (row) local.push(row);
   }
-  if (local.length === ids.length || !(await isOnline())) return local;
-  const mine = await attempt('[MerchantService] listMyMerchants failed; using local cache', () => listMyMerchants());
-  return mine?.filter(({ id }) => ids.includes(id)) ?? local;
+  if (local.length === ids.length) return local;
+  const mine =
+    (await isOnline()) &&
+    (await attempt('[MerchantService] listMyMerchants failed; using local cache', () => listMyMerchants()));
+  if (mine) return mine.filter(({ id }) => ids.includes(id));
+  // A till holds its own business only. Another one's outlet would be listed nowhere, so its name stands for both.
+  const nameOf = (id: string) => outlets.find(({ merchantId }) => merchantId === id)?.name ?? '';
+  return ids.map((id) => local.find((merchant) => merchant.id === id) ?? { id, name: nameOf(id) });
 }
 
 export async function buildMerchantHomeData(
