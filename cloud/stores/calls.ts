@@ -214,7 +214,8 @@ export const newOutletCalls = {
     refuses,
   },
   'POST /stores/add-for-current-user': {
-    about: "The cloud makes the store code. Somebody's first outlet brings a business of its own.",
+    about:
+      "The cloud makes the store code. Somebody's first outlet brings a business of its own, unless `merchant_id` names one that they run for its owner. That owner then has the outlet, and whoever opened it the job there that they have elsewhere.",
     isRepeatable: true,
     body: {
       ...NEW,

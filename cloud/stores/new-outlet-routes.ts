@@ -11,6 +11,7 @@ import { create, save } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
 import { admitToBusiness } from '../devices/admission.ts';
 import { actorsOf, businessActorOf, isOwner } from '../members/access.ts';
+import { addMember } from '../members/members.ts';
 import { createWarehouse } from '../stock/locations.ts';
 import { newOutletCalls } from './calls.ts';
 import { COUNTRIES } from './countries.ts';
@@ -77,7 +78,8 @@ function connectWarehouses({ cloud }: Call, form: JsonRecord, store: Store): voi
 }
 
 function openOutlet(call: Call, form: JsonRecord) {
-  const { cloud } = call;
+  const { cloud, caller } = call;
+  const { userId } = caller;
   const name = requireText(form, 'name', 2, 255);
   const country_code = (firstText(form.country_code) ?? 'GH').toUpperCase();
   const phone = firstText(form.phone) && requirePhone(form, 'phone', country_code);
@@ -85,6 +87,8 @@ function openOutlet(call: Call, form: JsonRecord) {
   if (storeByCode(cloud, store_code)) throw conflict('Store code already exists');
 
   const merchant = businessFor(call, form, name);
+  const isOthers = merchant.owner_user_id !== userId;
+  const runsForOwner = merchant.owner_user_id && isOthers ? businessActorOf(call, merchant.id, ALL_RIGHTS) : null;
   const siblings = cloud.db.where('stores', { merchant_id: merchant.id, deleted_at: null });
   const sibling = (id: unknown) => siblings.find((store) => store.id === id);
   const source = sibling(form.copy_listings_from_store_id);
@@ -110,9 +114,11 @@ function openOutlet(call: Call, form: JsonRecord) {
       sibling(form.inherit_channel_from_store_id)?.platform_channel_id,
     ),
     merchant_id: merchant.id,
-    owner_id: call.caller.userId,
+    owner_id: runsForOwner ? merchant.owner_user_id : userId,
     catalog_id: catalogFor(call, form, merchant.id, source),
   });
+  // Who opens it for somebody else's business works there as everywhere in it.
+  if (runsForOwner) addMember(cloud, { store_id: store.id, user_id: userId, role: runsForOwner.member.role });
   connectWarehouses(call, form, store);
   for (const { supplier_id } of source ? cloud.db.where('outlet_suppliers', { store_id: source.id }) : [])
     save(cloud, 'outlet_suppliers', { store_id: store.id, supplier_id });

@@ -6,16 +6,17 @@ import { readPendingStoreLogin, rememberPendingStoreLogin } from '#services/auth
 import { invalidateUserStoresCache } from '#services/auth/user-stores.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { addToCart } from '#services/till/cart/quantities.ts';
-import { activeStoreId } from '#stores/auth-store.ts';
+import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { useOnboardingStore } from '#stores/onboarding-store.ts';
-import { DEMO_OUTLETS, DEMO_PEOPLE, useTestCloud } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice, type TestDevice } from '#tests/device.ts';
 import { milk, resetTill, TIN } from '#tests/sample-cart.ts';
 import { resetSession, sessionToken, signInAs } from '#tests/session.ts';
 import { enterOutlet } from '../entry/enter-outlet.ts';
+import { storeCreation } from '../signup/new-store.ts';
 import { selectStore } from './select-store.ts';
-import { startStoreCreation } from './start-store-creation.ts';
+import { createAsMember, startStoreCreation } from './start-store-creation.ts';
 import { loadStoreChoices, type SelectionVariant } from './store-choices.ts';
 
 useTestDatabase();
@@ -172,4 +173,31 @@ test.each([
   await startStoreCreation('login');
   expect(useAddress.getState().pathname).toBe(path);
   expect(useOnboardingStore.getState().data).toMatchObject(data);
+});
+
+test('a Business Admin adds an outlet to the business, and its owner is the business’s', async () => {
+  for (const outlet of ['adum', 'tafo'] as const) {
+    const member = { id: demoMemberId('kwabena', outlet), role: 'merchant_admin' };
+    await cloud.change('store_members', 'update', member, DEMO_OUTLETS[outlet].id);
+  }
+  await signInAs('kwabena');
+  await createAsMember(useAuthStore.getState().user!, { profileKnown: true, merchantId: DEMO_BUSINESS.id });
+  const details = { name: 'Suame', phone: '+233205550199', code: '', address: '1 Road', town: 'Suame' };
+  const { id } = await storeCreation()({ ...details, latitude: 6.7, longitude: -1.6 }, true);
+  expect(cloud.cloud.db.get('stores', id)).toMatchObject({
+    merchant_id: DEMO_BUSINESS.id,
+    catalog_id: DEMO_BUSINESS.catalogId,
+  });
+  expect(cloud.cloud.db.get('merchants', DEMO_BUSINESS.id)?.name).not.toBe('Suame');
+  const roles = cloud.cloud.db.where('store_members', { store_id: id }).map(({ user_id, role }) => [user_id, role]);
+  expect(Object.fromEntries(roles)).toEqual({
+    [DEMO_PEOPLE.abena.id]: 'owner',
+    [DEMO_PEOPLE.kwabena.id]: 'merchant_admin',
+  });
+});
+
+test('a cashier who begins an outlet opens a business of their own', async () => {
+  await signInAs('akosua');
+  await createAsMember(useAuthStore.getState().user!, { profileKnown: true, merchantId: DEMO_BUSINESS.id });
+  expect(useOnboardingStore.getState().data.merchantId).toBeUndefined();
 });

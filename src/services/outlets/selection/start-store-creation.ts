@@ -1,6 +1,7 @@
 // Hands the member over to the sign-up step that fits what is already known of them.
 
 import { parseE164 } from '#lib/phone.ts';
+import { countsAs } from '#lib/trade/people/rights.ts';
 import { showAlert } from '#platform/alerts.ts';
 import { router } from '#platform/navigation.ts';
 import { isOnline } from '#platform/network.ts';
@@ -15,8 +16,8 @@ import { mayDropOpenSale, mayLeaveCurrentStore } from './switch-check.ts';
 function beginFirstStore(step: 'store-setup' | 'profile-completion', answers: OnboardingData): void {
   const phone = parseE164(answers.phoneNumber);
   useOnboardingStore.getState().updateData({
-    ...answers,
     merchantId: undefined,
+    ...answers,
     isCreatingFirstStore: true,
     skipPhoneVerification: true,
     skipPasscodeCreation: true,
@@ -41,16 +42,20 @@ export async function createAsMember(
 ): Promise<void> {
   // The new store becomes the open one as soon as it exists.
   if (!(await mayDropOpenSale())) return;
-  if ((await getUserStores()).some(({ role }) => role === 'owner')) {
+  const stores = await getUserStores();
+  if (stores.some(({ role }) => role === 'owner')) {
     const ofOpenOutlet = useAuthStore.getState().selectedStore?.merchant_id;
     useOnboardingStore.getState().updateData({ merchantId: merchantId ?? ofOpenOutlet ?? undefined });
     return (canReturn ? router.push : router.replace)('/(auth)/store-confirmation');
   }
+  // A Business Admin opens it for the business, anybody else for themselves.
+  const runs = stores.some((store) => store.merchantId === merchantId && countsAs(store.role) === 'owner');
   const { firstName, passcode, countryCode } = useOnboardingStore.getState().data;
   const cameFromSignUp = firstName && passcode && countryCode;
   beginFirstStore(profileKnown || cameFromSignUp ? 'store-setup' : 'profile-completion', {
     storeIntent: 'create-now',
     existingUserId: user.id,
+    merchantId: (runs && merchantId) || undefined,
     phoneNumber: accountPhone(user),
     firstName: user.first_name ?? firstName,
     countryCode: user.country_code ?? undefined,

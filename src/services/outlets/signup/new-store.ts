@@ -204,10 +204,12 @@ let underWay: Promise<Creation> | undefined;
 /** Somebody came back to the form, who has a store by now and did not ask for another. */
 export class OwnsStoreError extends UserError {}
 
-/** An owner chose to add one, or is still making it. */
+/** Somebody chose to add one to a business, or is still making it. */
 export function isStoreWanted({ data, isDemoMode }: { data: OnboardingData; isDemoMode: boolean }): boolean {
-  const { isAddingStoreForSelf, tempAuthStoreId, createdStoreId } = data;
-  return Boolean(isDemoMode || isAddingStoreForSelf || tempAuthStoreId || createdStoreId || storesBeforeTry());
+  const { isAddingStoreForSelf, merchantId, tempAuthStoreId, createdStoreId } = data;
+  return Boolean(
+    isDemoMode || isAddingStoreForSelf || merchantId || tempAuthStoreId || createdStoreId || storesBeforeTry(),
+  );
 }
 
 const ownStores = (stores: UserStoreEntry[]) => stores.filter(({ role }) => role === 'owner');
@@ -216,7 +218,8 @@ export const ownsStore = async (): Promise<boolean> => ownStores(await getUserSt
 
 /** The business that came with a first store is called after it. */
 async function renameBusiness({ merchantId, name: before }: UserStoreEntry, name: string): Promise<void> {
-  if (!merchantId || name === before || storesBeforeTry()?.length !== 0) return;
+  const isAdded = wizard().data.merchantId !== undefined;
+  if (!merchantId || isAdded || name === before || storesBeforeTry()?.length !== 0) return;
   await attempt('[StoreSetup] Could not rename the business', () => updateBusinessProfile(merchantId, { name }));
 }
 
@@ -226,7 +229,9 @@ export function storeCreation() {
 
   /** The store of an earlier try whose answer was lost. */
   function madeEarlier(stores: UserStoreEntry[]): UserStoreEntry | undefined {
-    const owned = ownStores(stores);
+    const { merchantId } = wizard().data;
+    // Whoever runs somebody else's business owns none of its outlets.
+    const owned = merchantId ? stores.filter((store) => store.merchantId === merchantId) : ownStores(stores);
     const before = storesBeforeTry();
     if (before) return owned.find(({ id }) => !before.includes(id));
     if (owned.length > 0 && !isStoreWanted(wizard())) throw new OwnsStoreError();
