@@ -1,3 +1,4 @@
+import { wordsOf } from '#db/schema/index.ts';
 import { row } from '../contract/rows.ts';
 import {
   type CallShapes,
@@ -163,7 +164,7 @@ export const profileCalls = {
       firstName: text,
       passcode: note(maybe(text), 'six digits; "" keeps the one that the account has'),
       countryCode: maybe(text),
-      accountKind: oneOf('personal', 'business'),
+      accountKind: oneOf(...wordsOf('users', 'account_kind')),
     },
     reply: { user },
     refuses: {
@@ -183,7 +184,7 @@ export const profileCalls = {
   },
   'GET /auth/identity-summary': {
     reply: {
-      account_kind: orNull(oneOf('personal', 'business')),
+      account_kind: orNull(oneOf(...wordsOf('users', 'account_kind'))),
       documents: [document],
       has_photo_id: flag,
       can_add_unlimited_products: flag,

@@ -1,3 +1,4 @@
+import { wordsOf } from '#db/schema/index.ts';
 import { firstText } from '#lib/values.ts';
 import { type Call, described, withAccount } from '../core/call.ts';
 import { pick, pickTyped, requireOneOf, requireText } from '../core/input.ts';
@@ -38,7 +39,7 @@ export const profileRoutes = described(profileCalls, {
       id: caller.userId,
       first_name: requireText(body, 'firstName'),
       country_code: firstText(body.countryCode) ?? undefined,
-      account_kind: requireOneOf(body, 'accountKind', ['personal', 'business']),
+      account_kind: requireOneOf(body, 'accountKind', wordsOf('users', 'account_kind')),
       must_complete_profile: false,
     });
     return { user: userOf(call) };

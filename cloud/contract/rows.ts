@@ -66,6 +66,16 @@ export const CHEQUE = {
   bounced_at: maybe(time),
 };
 
+/** The words of a column are no closed list: a newer till or cloud may know more. */
+function columnNotes(table: TableName): Record<string, string | undefined> {
+  const said = notesOf(table).columns;
+  const notes = Object.entries(tableOf(table).columns).map(([name, { spec }]) => {
+    const parts = [spec.words?.join(', '), said[name]].filter((part) => part !== undefined);
+    return [name, parts.length > 0 ? parts.join('; ') : undefined];
+  });
+  return { ...said, ...Object.fromEntries(notes) };
+}
+
 function columnShape(table: TableName, column: string): Shape {
   const { kind, nullable } = tableOf(table).columns[column]?.spec ?? { kind: 'text' };
   return nullable ? orNull(OF_KIND[kind]) : OF_KIND[kind];
@@ -73,7 +83,7 @@ function columnShape(table: TableName, column: string): Shape {
 
 /** The members of a row, without some of its columns: for a record that says more, or less. */
 export function columnsOf<T extends TableName>(table: T, ...without: (keyof Row<T>)[]): Members {
-  const notes = notesOf(table).columns;
+  const notes = columnNotes(table);
   const more = MORE[table]?.() ?? {};
   const names = new Set([...sentColumns(table), ...Object.keys(more)]).difference(new Set(without));
   return Object.fromEntries(
@@ -83,7 +93,7 @@ export function columnsOf<T extends TableName>(table: T, ...without: (keyof Row<
 
 /** What people fill in of a row, as calls take it: what is left out stays, and null clears it. */
 export function typedColumnsOf(table: TableName): Members {
-  const notes = notesOf(table).columns;
+  const notes = columnNotes(table);
   return Object.fromEntries(
     enteredColumns(table).map((name) => [name, note(maybe(columnShape(table, name)), notes[name])]),
   );

@@ -1,3 +1,4 @@
+import { wordsOf } from '#db/schema/index.ts';
 import { columnsOf, row, typedColumnsOf } from '../contract/rows.ts';
 import {
   asOpened,
@@ -29,7 +30,7 @@ const NOT_IN_BOOK = refusal('CUSTOMER_COVER_REQUIRED: a Sales Rep neither owns n
   refresh: note(maybe(flag), "the till's book is old"),
 });
 
-const KIND = oneOf('person', 'business');
+const KIND = oneOf(...wordsOf('customer_profiles', 'kind'));
 
 const atMost = (most: number) => ({ limit: note(maybe(integer), `at most ${most}, else 50`) });
 

@@ -1,3 +1,4 @@
+import { wordsOf } from '#db/schema/index.ts';
 import {
   anything,
   type CallShapes,
@@ -38,7 +39,7 @@ const device = record('Device', {
   hardwareLabel: note(orNull(text), 'its name, then its system, as "FRONT1 · Browser on Linux"'),
   platform: orNull(text),
   deviceType: orNull(text),
-  status: oneOf('active', 'pending', 'blocked'),
+  status: oneOf(...wordsOf('store_devices', 'status')),
   isOnline: flag,
   registeredAt: orNull(time),
   lastSeenAt: orNull(time),
@@ -72,7 +73,7 @@ export const deviceCalls = {
   'GET /stores/:storeId/devices/:deviceId/status': {
     about: 'Of the device that asks, be it known or not.',
     reply: {
-      status: oneOf('active', 'pending', 'blocked'),
+      status: oneOf(...wordsOf('store_devices', 'status')),
       reason: orNull(oneOf('device_blocked')),
       isExempt: note(flag, "the policy does not hold up the caller's job"),
       policyActive: note(flag, 'the mode is strict'),

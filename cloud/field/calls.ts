@@ -1,3 +1,4 @@
+import { wordsOf } from '#db/schema/index.ts';
 import { columnsOf, row, typedColumnsOf } from '../contract/rows.ts';
 import {
   asOpened,
@@ -164,7 +165,7 @@ const route = {
   ),
 };
 
-const METRIC = oneOf('units', 'revenue');
+const METRIC = oneOf(...wordsOf('outlet_product_sales_targets', 'metric_type'));
 
 const targetValue = note(orNull(integer), 'base units, or cents for revenue');
 

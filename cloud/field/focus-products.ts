@@ -1,4 +1,5 @@
 // A plan of focus products is kept for each month. A device's rows have no month, so it gets the current plan only.
+import { wordsOf } from '#db/schema/index.ts';
 import { storeLocalDayBounds } from '#lib/calendar/index.ts';
 import { rebase } from '#lib/rebase.ts';
 import { shiftMonthKey } from '#lib/trade/field/calendar.ts';
@@ -49,7 +50,7 @@ function targetOf(cloud: Cloud, store: Row<'stores'>, form: JsonRecord, index: n
   const unit = cloud.db.find('product_uom_stacks', { product_id, uom_id, deleted_at: null });
   return {
     product_id,
-    metric_type: requireOneOf(form, 'metric_type', ['units', 'revenue']),
+    metric_type: requireOneOf(form, 'metric_type', wordsOf('outlet_product_sales_targets', 'metric_type')),
     target_value: value && Math.round(value),
     target_uom_id: uom_id,
     target_uom_name: firstText(unit?.display_name, cloud.db.get('global_units', uom_id)?.name),

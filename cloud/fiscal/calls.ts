@@ -1,3 +1,4 @@
+import { FISCAL_MODES } from '#lib/trade/money/fiscal-mode.ts';
 import { columnsOf } from '../contract/rows.ts';
 import {
   asOpened,
@@ -16,7 +17,7 @@ import {
   time,
 } from '../contract/words.ts';
 
-const MODE = oneOf('simulator', 'sandbox', 'live');
+const MODE = oneOf(...FISCAL_MODES);
 
 const DOCUMENT = columnsOf('fiscal_events', 'version', 'deleted_at');
 

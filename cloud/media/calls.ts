@@ -1,3 +1,4 @@
+import { wordsOf } from '#db/schema/index.ts';
 import { columnsOf, row } from '../contract/rows.ts';
 import {
   anything,
@@ -71,7 +72,7 @@ const asset = record('Picture', columnsOf('business_media_assets', 'version', 'u
 const TAKEN_TWICE =
   'MEDIA_REUSE_CONFIRM_REQUIRED: `linked_products` have it too. It is asked again with `confirm_reuse`.';
 
-const STATUS = oneOf('active', 'archived');
+const STATUS = oneOf(...wordsOf('business_media_assets', 'status'));
 
 export const mediaCalls = {
   'POST /products/:productId/images': {

@@ -1,3 +1,4 @@
+import { wordsOf } from '#db/schema/index.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { clamp, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { ofProduct, productOf } from '../catalog/catalog-routes.ts';
@@ -90,7 +91,9 @@ export const mediaRoutes = described(mediaCalls, {
 
   'PATCH /merchants/:merchantId/media/:mediaId': inBusiness('product_media:update', (call) => {
     const { id } = assetOf(call);
-    const status = call.body.status ? requireOneOf(call.body, 'status', ['active', 'archived']) : undefined;
+    const status = call.body.status
+      ? requireOneOf(call.body, 'status', wordsOf('business_media_assets', 'status'))
+      : undefined;
     return assetRecord(
       save(call.cloud, 'business_media_assets', { ...pickTyped(call.body, ['name', 'slug']), id, status }),
     );

@@ -1,3 +1,4 @@
+import { wordsOf } from '#db/schema/index.ts';
 import { passcodeState } from '../auth/calls.ts';
 import { columnsOf, row } from '../contract/rows.ts';
 import {
@@ -80,7 +81,7 @@ export const staffCalls = {
     },
   },
   'GET /stores/:storeId/staff/me/status': {
-    reply: { status: oneOf('active', 'suspended', 'revoked'), storeName: text },
+    reply: { status: oneOf(...wordsOf('store_members', 'status')), storeName: text },
     refuses: { 403: 'not_member: never was one.' },
   },
   'DELETE /stores/:storeId/staff/me': {

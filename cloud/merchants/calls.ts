@@ -1,3 +1,4 @@
+import { wordsOf } from '#db/schema/index.ts';
 import { columnsOf, row, typedColumnsOf } from '../contract/rows.ts';
 import {
   asOpened,
@@ -54,7 +55,7 @@ const paper = record('BusinessPaper', {
 });
 
 const verification = record('BusinessVerification', {
-  kyc_status: oneOf('not_started', 'pending', 'approved', 'rejected'),
+  kyc_status: oneOf(...wordsOf('merchants', 'kyc_status')),
   blocks_payouts: flag,
   documents: [paper],
 });
@@ -66,7 +67,7 @@ export const verificationCalls = {
   'PATCH /merchants/:merchantId': {
     body: {
       name: maybe(text),
-      entity_type: maybe(oneOf('individual', 'business')),
+      entity_type: maybe(oneOf(...wordsOf('merchants', 'entity_type'))),
       legal_name: maybe(text),
       tin: maybe(text),
       loaded: asOpened(),
@@ -125,7 +126,7 @@ export const rolePackCalls = {
           id: text,
           role_key: text,
           display_name: text,
-          role_kind: oneOf('job', 'micro'),
+          role_kind: oneOf(...wordsOf('role_definitions', 'role_kind')),
           sort_order: integer,
           grantable,
         },

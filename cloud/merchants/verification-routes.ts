@@ -1,4 +1,5 @@
 // A business's legal identity and the papers that prove it. Nobody reviews them here: they stay pending.
+import { wordsOf } from '#db/schema/index.ts';
 import { MINUTE_MS } from '#lib/time.ts';
 import type { Right } from '#lib/trade/people/rights.ts';
 import { firstText } from '#lib/values.ts';
@@ -74,7 +75,7 @@ export const verificationRoutes = described(verificationCalls, {
     const { cloud, body, merchant } = call;
     const identity = pickTyped(body, ['legal_name', 'tin']);
     if (body.entity_type !== undefined)
-      identity.entity_type = requireOneOf(body, 'entity_type', ['individual', 'business']);
+      identity.entity_type = requireOneOf(body, 'entity_type', wordsOf('merchants', 'entity_type'));
     if (Object.keys(identity).length > 0) assertOpen(merchant);
     const name = body.name === undefined ? undefined : requireText(body, 'name', 1, 255);
     return wire(cloud.db, 'merchants', save(cloud, 'merchants', { ...identity, name, id: merchant.id }));

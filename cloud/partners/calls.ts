@@ -1,3 +1,4 @@
+import { wordsOf } from '#db/schema/index.ts';
 import { columnsOf, row, typedColumnsOf } from '../contract/rows.ts';
 import {
   asOpened,
@@ -18,7 +19,7 @@ import {
   time,
 } from '../contract/words.ts';
 
-const KIND = oneOf('university', 'hotel', 'school', 'company', 'shop', 'other');
+const KIND = oneOf(...wordsOf('partners', 'kind'));
 
 const partner = record('Partner', {
   ...columnsOf('partners'),

@@ -1,3 +1,4 @@
+import { wordsOf } from '#db/schema/index.ts';
 import { firstText, isFlagOn } from '#lib/values.ts';
 import { type Call, described, oncePerForm } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -17,7 +18,7 @@ import {
   type Store,
 } from './partners.ts';
 
-const KINDS = ['university', 'hotel', 'school', 'company', 'shop', 'other'];
+const KINDS = wordsOf('partners', 'kind');
 
 /** The fields that the body carries, checked. */
 function readPartner({ cloud, body }: Call, store: Store) {

@@ -1,3 +1,4 @@
+import { wordsOf } from '#db/schema/index.ts';
 import {
   byWord,
   type CallShapes,
@@ -69,7 +70,7 @@ const question = {
   preset: note(maybe(text), 'today, thisWeek, thisMonth, lastMonth and the like; thisMonth, unless it says so'),
   from: note(maybe(date), 'goes before the preset'),
   to: note(maybe(date), 'goes before the preset'),
-  channel: maybe(oneOf('in_store', 'online_b2c', 'online_b2b')),
+  channel: maybe(oneOf(...wordsOf('sales', 'channel'))),
   audience: maybe(oneOf('b2c', 'b2b')),
   store_id: maybe(text),
   store_ids: commaList,

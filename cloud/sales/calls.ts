@@ -1,3 +1,4 @@
+import { wordsOf } from '#db/schema/index.ts';
 import { STAGE_ORDER } from '#lib/trade/orders/fulfillment-stage.ts';
 import { columnsOf } from '../contract/rows.ts';
 import {
@@ -168,7 +169,7 @@ export const bookingCalls = {
 
 const batch = record('FulfillmentBatch', {
   ...columnsOf('fulfillment_batches'),
-  status: oneOf('processing', 'packing', 'packed', 'closed', 'cancelled'),
+  status: oneOf(...wordsOf('fulfillment_batches', 'status')),
   order_count: integer,
 });
 

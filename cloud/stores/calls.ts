@@ -1,3 +1,4 @@
+import { FISCAL_MODES } from '#lib/trade/money/fiscal-mode.ts';
 import { methodsWhere } from '#lib/trade/money/payment-methods.ts';
 import { columnsOf, typedColumnsOf } from '../contract/rows.ts';
 import {
@@ -33,7 +34,7 @@ const taxConfiguration = record('TaxConfiguration', {
   tax_included: flag,
   jurisdiction: maybe(text),
   default_tax_rate: note(maybe(number), 'a fraction'),
-  fiscal_mode: maybe(oneOf('simulator', 'sandbox', 'live')),
+  fiscal_mode: maybe(oneOf(...FISCAL_MODES)),
   components: maybe([
     {
       code: text,

@@ -1,3 +1,4 @@
+import { wordsOf } from '#db/schema/index.ts';
 import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
 import { asRecord, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { described, withAccount } from '../core/call.ts';
@@ -32,8 +33,7 @@ function readProfile(body: JsonRecord, store: Row<'stores'>): JsonRecord {
   if (body.name !== undefined) profile.name = requireText(body, 'name', 3, 255);
   if (body.phone !== undefined)
     profile.phone = firstText(body.phone) && requirePhone(body, 'phone', store.country_code);
-  if (profile.store_type_scope)
-    requireOneOf(profile, 'store_type_scope', ['open_market', 'standalone', 'mall', 'other']);
+  if (profile.store_type_scope) requireOneOf(profile, 'store_type_scope', wordsOf('stores', 'store_type_scope'));
   if (body.target !== undefined) {
     const target = textList(body.target);
     if (target.some((each) => each !== 'b2b' && each !== 'b2c'))

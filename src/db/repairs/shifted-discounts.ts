@@ -1,4 +1,5 @@
 // Products whose six discount and unit values were stored shifted by two places.
+import { wordsOf } from '#db/schema/index.ts';
 import { nowIso } from '#lib/time.ts';
 import type { Row } from '../schema/index.ts';
 import type { LocalDb } from '../types.ts';
@@ -13,7 +14,7 @@ const PAYLOAD_COLUMNS = `id, store_id, merchant_id, catalog_id, name, descriptio
   discount_price_cents, discount_percentage, discount_start_date, discount_end_date, created_at, updated_at, version`;
 
 const isUnitId = (value: unknown): boolean => typeof value === 'string' && UNIT_ID.test(value);
-const isTrackingType = (value: unknown): boolean => value === 'none' || value === 'batch' || value === 'serial';
+const isTrackingType = (value: unknown): boolean => wordsOf('products', 'tracking_type').some((word) => word === value);
 const dateOrNull = (value: string | null): string | null => (/^\d{4}-\d\d-\d\d/.test(value ?? '') ? value : null);
 
 function toInteger(value: unknown): number | null {

@@ -1,4 +1,19 @@
-import { cents, flag, index, integer, json, key, NOW, real, table, text, time, unique, versioned } from './declare.ts';
+import {
+  cents,
+  flag,
+  index,
+  integer,
+  json,
+  key,
+  NOW,
+  oneOf,
+  real,
+  table,
+  text,
+  time,
+  unique,
+  versioned,
+} from './declare.ts';
 
 /**
  * A product of the business, one row however many outlets sell it; written by the product service. Outbox:
@@ -38,14 +53,14 @@ export const products = table({
   imagekit_file_id: text.orNull,
   image_updated_at: time.orNull,
   base_uom_id: text.orNull.entered, // `global_units.id`
-  tracking_type: text.default('none'), // none, batch, serial
+  tracking_type: oneOf('none', 'batch', 'serial').default('none'),
   metadata: json.orNull, // the product search looks into its text
   discount_price_cents: cents.orNull.entered, // of one base unit
   discount_percentage: integer.orNull.entered,
   discount_start_date: text.orNull.entered,
   discount_end_date: text.orNull.entered,
   expires_on: text.orNull.entered, // YYYY-MM-DD
-  expiry_kind: text.orNull.entered, // sell_by, best_before, expiry, use_by
+  expiry_kind: oneOf('sell_by', 'best_before', 'expiry', 'use_by').orNull.entered,
   is_demo: flag.default(0), // sample goods
   ...versioned,
 }).with(
@@ -168,7 +183,7 @@ export const product_price_tiers = table({
   min_quantity: real.default(0).entered,
   max_quantity: real.orNull.entered, // null = no upper bound
   unit_price_cents: cents.default(0).entered,
-  channel: text.default('b2b').entered, // b2b, b2c, both
+  channel: oneOf('b2b', 'b2c', 'both').default('b2b').entered,
   display_order: integer.default(0).entered,
   store_id: text.orNull, // null = every outlet
   price_book_id: text.orNull, // null = everybody

@@ -1,4 +1,4 @@
-import { cents, flag, index, integer, json, key, NOW, real, table, text, time, versioned } from './declare.ts';
+import { cents, flag, index, integer, json, key, NOW, oneOf, real, table, text, time, versioned } from './declare.ts';
 
 /**
  * A customer of one outlet, the walk-in customer among them; written by the customer screens, imports, the credit
@@ -21,7 +21,7 @@ export const customers = table({
   is_default: flag.default(0), // 1 = the walk-in customer
   is_active: flag.default(1).entered,
   is_demo: flag.default(0), // sample data
-  party_type: text.default('person').entered, // person, business, institution
+  party_type: oneOf('person', 'business', 'institution').default('person').entered,
   institution_id: text.orNull.entered, // the institution it stands for; only for institutions
   employer_institution_id: text.orNull.entered, // only for persons
   department_id: text.orNull.entered, // only for persons
@@ -50,7 +50,7 @@ export const customer_profiles = table({
   id: key,
   merchant_id: text.orNull,
   phone_key: text.orNull, // "GH:" and 9 digits, else "+" and all digits
-  kind: text.default('person'), // person, business
+  kind: oneOf('person', 'business').default('person'),
   display_name: text.orNull,
   business_type: text.orNull.entered,
   credit_limit_cents: cents.orNull.entered, // null = none

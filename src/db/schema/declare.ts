@@ -13,6 +13,8 @@ export interface ColumnSpec {
   /** Never sent to the cloud and never overwritten by it. */
   deviceOnly?: boolean;
   entered?: boolean;
+  /** Those that this build knows. */
+  words?: readonly string[];
 }
 
 export class Column<Value = unknown, Optional extends boolean = boolean, Entered extends boolean = boolean> {
@@ -44,6 +46,12 @@ export class Column<Value = unknown, Optional extends boolean = boolean, Entered
 /** The primary key, or one part of it. */
 export const key = new Column<string, false, false>({ kind: 'text', primaryKey: true });
 export const text = new Column<string, false, false>({ kind: 'text' });
+/** What only another build or cloud knows: it is stored as it came, so no reader may fail on it. */
+type OtherWord = string & {};
+
+/** One of these words. Lists of them elsewhere are made of this one, see `WordOf` and `wordsOf`. */
+export const oneOf = <const Words extends readonly string[]>(...words: Words) =>
+  new Column<Words[number] | OtherWord, false, false>({ kind: 'text', words });
 /** A payment method, in its one spelling. */
 export const method = new Column<string, false, false>({ kind: 'method' });
 /** ISO-8601 in UTC. */

@@ -29,7 +29,7 @@ export const notification_history = table({
   title: text,
   body: text.orNull,
   data: json.orNull,
-  action: text.default('received'), // received, synced
+  action: text.default('received'), // received, synced, dismissed, tapped
   action_at: time,
   received_at: time,
   store_id: text.orNull,

@@ -1,4 +1,18 @@
-import { cents, flag, index, integer, json, key, real, table, text, time, unique, versioned } from './declare.ts';
+import {
+  cents,
+  flag,
+  index,
+  integer,
+  json,
+  key,
+  oneOf,
+  real,
+  table,
+  text,
+  time,
+  unique,
+  versioned,
+} from './declare.ts';
 
 /**
  * A Sales Rep's working day at an outlet; written by the duty service. Outbox: `agent_duty_sessions`; also sent
@@ -9,14 +23,14 @@ export const agent_duty_sessions = table({
   store_id: text,
   merchant_id: text.orNull,
   agent_user_id: text,
-  status: text.default('open'), // open, checked_out; the service keeps to one open day
+  status: oneOf('open', 'checked_out').default('open'), // the service keeps to one open day
   checkin_at: time,
   checkout_at: time.orNull,
   checkin_latitude: real.orNull,
   checkin_longitude: real.orNull,
   checkout_latitude: real.orNull,
   checkout_longitude: real.orNull,
-  checkout_kind: text.orNull, // self, manager_force, inferred
+  checkout_kind: oneOf('self', 'manager_force', 'inferred').orNull,
   undo_used: flag.default(0),
   synced: flag.default(0), // 1 once the cloud has the row as it stands, so also on rows that come down
   ...versioned,
@@ -29,7 +43,7 @@ export const agent_visits = table({
   merchant_id: text.orNull,
   agent_user_id: text,
   customer_id: text,
-  status: text.default('active'), // active, ended, cancelled
+  status: oneOf('active', 'ended', 'cancelled').default('active'),
   started_at: time,
   ended_at: time.orNull,
   start_latitude: real.orNull,
@@ -61,7 +75,7 @@ export const agent_visit_activities = table({
   store_id: text,
   visit_id: text,
   agent_user_id: text,
-  activity_type: text, // shelf_audit, merchandising, feedback, stock_count
+  activity_type: oneOf('shelf_audit', 'merchandising', 'feedback', 'stock_count'),
   // merchandising {product_ids, photo_urls}; stock_count {lines: [{product_id, name, qty, uom_id, uom_name}]}; feedback
   // {outcome (customer_closed, unavailable, no_order, come_back_later, other), latitude, longitude, notes, photo_urls,
   // competitor_price_cents}; shelf_audit anything
@@ -125,7 +139,7 @@ export const outlet_product_sales_targets = table({
   id: key,
   store_id: text,
   product_id: text,
-  metric_type: text.default('units'), // units, revenue
+  metric_type: oneOf('units', 'revenue').default('units'),
   target_value: integer.orNull, // base units, or cents for revenue
   target_uom_id: text.orNull, // the unit it was set in
   target_uom_name: text.orNull,

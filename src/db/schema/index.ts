@@ -51,6 +51,15 @@ export type EnteredColumn<T extends TableName> = {
   [C in keyof ColumnsOf<T>]: ColumnsOf<T>[C] extends Column<unknown, boolean, true> ? C & string : never;
 }[keyof ColumnsOf<T>];
 
+type Known<Word> = Word extends string ? (string extends Word ? never : Word) : never;
+
+/** The words that a column is declared with. */
+export type WordOf<T extends TableName, C extends ColumnName<T>> =
+  ColumnsOf<T>[C] extends Column<infer Value, boolean> ? Known<Value> : never;
+
+export const wordsOf = <T extends TableName, C extends ColumnName<T>>(table: T, column: C) =>
+  (tableOf(table).columns[column]?.spec.words ?? []) as readonly WordOf<T, C>[];
+
 export const TABLE_NAMES = Object.keys(TABLES) as TableName[];
 
 export const isTableName = (name: string): name is TableName => Object.hasOwn(TABLES, name);

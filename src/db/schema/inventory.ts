@@ -1,4 +1,4 @@
-import { flag, index, integer, json, key, NOW, real, table, text, time, versioned } from './declare.ts';
+import { flag, index, integer, json, key, NOW, oneOf, real, table, text, time, versioned } from './declare.ts';
 
 /**
  * The floor stock of a product at an outlet: the truth at outlets on "legacy", a copy of the floor balance at
@@ -25,7 +25,18 @@ export const inventory_adjustments = table({
   product_id: text,
   store_id: text.orNull,
   location_id: text.orNull, // null = a movement of `inventory`
-  adjustment_type: text, // sale, restock, received, damage, loss, correction, manual, return, transfer, consignment
+  adjustment_type: oneOf(
+    'sale',
+    'restock',
+    'received',
+    'damage',
+    'loss',
+    'correction',
+    'manual',
+    'return',
+    'transfer',
+    'consignment',
+  ),
   quantity_before: real.default(0), // base units
   quantity_after: real.default(0),
   quantity_change: real.default(0), // signed; not always after minus before
@@ -82,7 +93,7 @@ export const inventory_locations = table({
   // "floor" marks the outlet's floor, whatever `location_type` says; two such rows would double every product list
   code: text.orNull,
   name: text.default(''),
-  location_type: text.default('floor'), // floor, warehouse, isolation, agent_bag
+  location_type: oneOf('floor', 'warehouse', 'isolation', 'agent_bag').default('floor'),
   is_sellable: flag.default(1),
   is_default: flag.default(0), // main warehouse
   is_default_floor: flag.default(0),

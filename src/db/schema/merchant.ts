@@ -1,4 +1,4 @@
-import { cents, flag, index, integer, key, table, text, time, versioned } from './declare.ts';
+import { cents, flag, index, integer, key, oneOf, table, text, time, versioned } from './declare.ts';
 
 /**
  * A business that the user works for. Written by downloads and from answers that carry a business. Not in the
@@ -9,10 +9,10 @@ export const merchants = table({
   name: text.default('Merchant'), // "Merchant" and "My business" are placeholders and never overwrite a name
   slug: text.orNull,
   owner_user_id: text,
-  entity_type: text.default('individual'), // individual, business
+  entity_type: oneOf('individual', 'business').default('individual'),
   legal_name: text.orNull,
   tin: text.orNull,
-  kyc_status: text.default('not_started'), // not_started, pending, approved, rejected
+  kyc_status: oneOf('not_started', 'pending', 'approved', 'rejected').default('not_started'),
   kyc_submitted_at: time.orNull,
   status: text.default('active'),
   ...versioned,
@@ -34,7 +34,7 @@ export const role_definitions = table({
   merchant_id: text,
   role_key: text,
   display_name: text.orNull,
-  role_kind: text.default('job'), // job, micro
+  role_kind: oneOf('job', 'micro').default('job'),
   sort_order: integer.default(0),
   is_active: flag.default(1), // as in `merchant_members`
   ...versioned,
@@ -48,7 +48,7 @@ export const partners = table({
   id: key,
   merchant_id: text,
   name: text.entered,
-  kind: text.default('other').entered, // university, hotel, school, company, shop, other
+  kind: oneOf('university', 'hotel', 'school', 'company', 'shop', 'other').default('other').entered,
   parent_partner_id: text.orNull,
   price_book_id: text.orNull.entered, // null = the parent's book
   minimum_order_cents: cents.default(0).entered, // 0 = the parent's
@@ -110,6 +110,6 @@ export const business_media_assets = table({
   imagekit_file_id: text.orNull,
   image_url: text.orNull,
   thumbnail_url: text.orNull,
-  status: text.default('active'), // active, archived
+  status: oneOf('active', 'archived').default('active'),
   ...versioned,
 });

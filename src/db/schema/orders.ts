@@ -1,4 +1,4 @@
-import { cents, flag, index, integer, json, key, method, NOW, table, text, time, versioned } from './declare.ts';
+import { cents, flag, index, integer, json, key, method, NOW, oneOf, table, text, time, versioned } from './declare.ts';
 import { goods, lineVersion, supply } from './lines.ts';
 
 /**
@@ -10,7 +10,7 @@ export const orders = table({
   store_id: text,
   customer_id: text.orNull,
   user_id: text.orNull, // the buyer's account
-  status: text.orNull.default('pending'), // pending, processing, shipped, completed, cancelled
+  status: oneOf('pending', 'processing', 'shipped', 'completed', 'cancelled').orNull.default('pending'),
   source: json.orNull, // platform, type, variant, channel
   subtotal_cents: cents.default(0),
   tax_cents: cents.default(0),
@@ -23,11 +23,30 @@ export const orders = table({
   fulfillment_status: text.orNull, // stages as in `sales`
   expected_delivery_at: time.orNull,
   delivered_at: time.orNull,
-  // not_applicable, awaiting_payment, held_in_escrow, held_manual, funds_captured, awaiting_buyer_confirmation,
-  // release_queued, released, release_failed, disputed, refunded
-  escrow_status: text.orNull.default('not_applicable'),
-  // not_ready, held, queued, submitting, processing, unknown, paid, failed, on_hold
-  payout_status: text.orNull.default('not_ready'),
+  escrow_status: oneOf(
+    'not_applicable',
+    'awaiting_payment',
+    'held_in_escrow',
+    'held_manual',
+    'funds_captured',
+    'awaiting_buyer_confirmation',
+    'release_queued',
+    'released',
+    'release_failed',
+    'disputed',
+    'refunded',
+  ).orNull.default('not_applicable'),
+  payout_status: oneOf(
+    'not_ready',
+    'held',
+    'queued',
+    'submitting',
+    'processing',
+    'unknown',
+    'paid',
+    'failed',
+    'on_hold',
+  ).orNull.default('not_ready'),
   escrow_hold_reason: text.orNull,
   escrow_dispute_reason: text.orNull,
   buyer_confirmation_required: flag.orNull.default(0),
@@ -84,7 +103,7 @@ export const fulfillment_batches = table({
   // Read aloud and written on bags, not unique: YYMMDDhhmm-RR-SS, of the UTC time, two random hex digits and two letters of
   // the outlet's name
   code: text,
-  status: text.default('processing'), // processing, packing, packed, closed, cancelled
+  status: oneOf('processing', 'packing', 'packed', 'closed', 'cancelled').default('processing'),
   assigned_to: text.orNull,
   assigned_to_name: text.orNull,
   assigned_to_username: text.orNull,

@@ -1,5 +1,5 @@
 import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
-import { flag, integer, json, key, real, table, text, time, versioned } from './declare.ts';
+import { flag, integer, json, key, oneOf, real, table, text, time, versioned } from './declare.ts';
 
 /**
  * An outlet that the user belongs to: a whole row once it is downloaded, before that a stub of name and currency.
@@ -31,7 +31,7 @@ export const stores = table({
   target: json.orNull.entered, // JSON list: ["b2c"] or ["b2b"]; null = not chosen or not known
   store_type: text.default('retail'),
   store_category: text.orNull,
-  store_type_scope: text.orNull.entered, // open_market, standalone, mall, other
+  store_type_scope: oneOf('open_market', 'standalone', 'mall', 'other').orNull.entered,
   open_market_id: text.orNull.entered,
   platform_channel_id: text.orNull.entered, // some answers call it `platform_category_id`
   fulfill_from_warehouse: flag.default(0).entered,
@@ -69,7 +69,7 @@ export const store_settings = table({
   max_product_discount_percent: integer.orNull.entered, // null = no cap
   block_partner_minimum_order: flag.default(0).entered,
   block_business_credit_limit: flag.default(0).entered, // refuse, not only warn
-  stock_authority: text.orNull, // balances_v1, legacy; null counts as legacy
+  stock_authority: oneOf('balances_v1', 'legacy').orNull, // null counts as legacy
   stock_migrated_at: time.orNull,
   stock_migration_checksum: text.orNull,
   store_protocol_version: integer.default(0),

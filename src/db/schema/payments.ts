@@ -1,4 +1,18 @@
-import { cents, index, integer, json, key, method, NOW, sharedIndex, table, text, time, versioned } from './declare.ts';
+import {
+  cents,
+  index,
+  integer,
+  json,
+  key,
+  method,
+  NOW,
+  oneOf,
+  sharedIndex,
+  table,
+  text,
+  time,
+  versioned,
+} from './declare.ts';
 
 /**
  * A line of a customer's account: charge, payment, cheque or correction; written by sales, collections, returns
@@ -10,7 +24,7 @@ export const credit_transactions = table({
   store_id: text,
   transaction_id: text.orNull, // the sale; null = on no sale
   amount_cents: cents, // signed: above 0 raises the debt
-  type: text.default('payment'), // debit, payment, mobile_money, cheque, credit, adjustment
+  type: oneOf('debit', 'payment', 'mobile_money', 'cheque', 'credit', 'adjustment').default('payment'),
   tender: method.orNull, // how money came in: cash, card, mobile_money, cheque; a `payment` without one is cash
   // Where money hangs on why the row stands here: credit_spent (a debit: store credit spent with a sale), debts_cleared and
   // change_kept (payments: given beyond a sale's total), added_to_credit, credit_used, goods_returned, return_refused,
@@ -44,7 +58,7 @@ export const payment_allocations = table({
   credit_transaction_id: text, // the payment
   sale_id: text, // never the earlier-balance line
   amount_cents: cents, // above 0
-  status: text.default('applied'), // applied, pending (cheque not cleared), reversed
+  status: oneOf('applied', 'pending', 'reversed').default('applied'), // pending = its cheque has not cleared
   recorded_by: text.orNull,
   ...versioned,
 }).with(

@@ -1,4 +1,4 @@
-import { flag, index, integer, json, key, NOW, table, text, time, versioned } from './declare.ts';
+import { flag, index, integer, json, key, NOW, oneOf, table, text, time, versioned } from './declare.ts';
 
 /**
  * A person known on this device. Written by sign-in, profile changes, the staff service and downloads. Not in the
@@ -13,7 +13,7 @@ export const users = table({
   first_name: text.orNull,
   last_name: text.orNull,
   country_code: text.orNull,
-  account_kind: text.orNull, // personal, business
+  account_kind: oneOf('personal', 'business').orNull,
   must_complete_profile: flag.default(0),
   is_active: flag.default(1), // 0 = deleted in the cloud
   ...versioned,
@@ -46,7 +46,7 @@ export const store_members = table({
   user_id: text,
   // owner, merchant_admin, admin, manager, cashier, storekeeper, agent, team_member; any other text gives no rights
   role: text,
-  status: text.default('active'), // active, suspended, revoked
+  status: oneOf('active', 'suspended', 'revoked').default('active'),
   is_active: flag.default(1), // stays 1 while suspended, so test `status` too
   permissions: json.orNull.default('{}'),
   invited_by: text.orNull, // user id
@@ -75,7 +75,7 @@ export const store_devices = table({
   platform_id: text.orNull,
   device_name: text.orNull,
   platform: text.orNull,
-  status: text.default('pending'), // active, pending, blocked
+  status: oneOf('active', 'pending', 'blocked').default('pending'),
   registered_at: time.orNull,
   last_seen_at: time.orNull,
   registered_by: text.orNull, // user id

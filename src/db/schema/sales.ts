@@ -1,4 +1,6 @@
+import { FISCAL_MODES } from '#lib/trade/money/fiscal-mode.ts';
 import { deliveredAtSql } from '#lib/trade/orders/delivery-time.ts';
+import { STAGE_ORDER } from '#lib/trade/orders/fulfillment-stage.ts';
 import {
   cents,
   flag,
@@ -8,6 +10,7 @@ import {
   key,
   method,
   NOW,
+  oneOf,
   sharedIndex,
   table,
   text,
@@ -40,9 +43,10 @@ export const transactions = table({
   total_cents: cents.default(0), // negative on a return
   total_amount_cents: cents.orNull, // amount charged; readers take it before `total_cents`, so never fill it with 0
   payment_method: method.orNull, // cash, card, mobile_money, cheque, on_account, cod; returns also store_credit
-  payment_status: text.orNull, // completed, pending, cancelled (voided or refused), refunded, partially_refunded
+  // cancelled = voided or refused
+  payment_status: oneOf('completed', 'pending', 'cancelled', 'refunded', 'partially_refunded').orNull,
   // voided = its money was handed back, refused = a return that the cloud did not take; no later state takes it away
-  outcome: text.orNull,
+  outcome: oneOf('voided', 'refused').orNull,
   payment_ref: text.orNull, // tender reference; on a return the returned sale's id
   notes: text.orNull,
   // source {type, platform, channel, visit_id, fulfillment_mode, fulfillment_source_type, fulfillment_source_location_id},
@@ -73,7 +77,7 @@ export const transaction_items = table({
   unit_price_cents: cents.default(0), // per chosen unit
   subtotal_cents: cents.default(0),
   tax_cents: cents.default(0),
-  price_source: text.orNull, // public, price_book, agreed
+  price_source: oneOf('public', 'price_book', 'agreed').orNull,
   public_unit_price_cents: cents.orNull, // when another price applied
   prior_unit_price_cents: cents.orNull, // before the agreed price
   unit_cost_cents: cents.orNull,
@@ -96,7 +100,7 @@ export const sales = table({
   id: key, // the transaction's id
   store_id: text,
   merchant_id: text.orNull,
-  channel: text.default('in_store'), // in_store, online_b2c, online_b2b
+  channel: oneOf('in_store', 'online_b2c', 'online_b2b').default('in_store'),
   origin_platform: text.default('pos'), // pos, marketplace, …
   cashier_id: text.orNull, // whose sale it is; null = unassigned
   customer_id: text.orNull, // null = walk-in
@@ -110,18 +114,34 @@ export const sales = table({
   total_cents: cents.default(0), // goods and tax less discount
   currency: text.default('GHS'),
   payment_method: method.default('cash'),
-  // unpaid, pending, partially_paid, paid, failed, refunded, partially_refunded
-  buyer_payment_status: text.default('unpaid'),
+  buyer_payment_status: oneOf(
+    'unpaid',
+    'pending',
+    'partially_paid',
+    'paid',
+    'failed',
+    'refunded',
+    'partially_refunded',
+  ).default('unpaid'),
   amount_paid_cents: cents.default(0),
-  // not_received, received, in_escrow, awaiting_buyer_confirmation, payout_queued, held, failed_payout, reversed
-  store_funds_status: text.default('not_received'),
-  // not_required, placed, processing, packing, packed, shipped, delivered, cancelled
-  fulfillment_status: text.orNull.default('not_required'),
+  store_funds_status: oneOf(
+    'not_received',
+    'received',
+    'in_escrow',
+    'awaiting_buyer_confirmation',
+    'payout_queued',
+    'held',
+    'failed_payout',
+    'reversed',
+  ).default('not_received'),
+  fulfillment_status: oneOf('not_required', ...STAGE_ORDER, 'cancelled').orNull.default('not_required'),
   fulfillment_batch_id: text.orNull,
-  delivery_settlement: text.default('unset'), // who pays the fee: unset, courier_direct, store_absorb, store_collect
-  delivery_payment_status: text.default('not_applicable'), // of the fee: not_applicable, unpaid, collected, absorbed
+  // who pays the fee
+  delivery_settlement: oneOf('unset', 'courier_direct', 'store_absorb', 'store_collect').default('unset'),
+  // of the fee
+  delivery_payment_status: oneOf('not_applicable', 'unpaid', 'collected', 'absorbed').default('not_applicable'),
   tax_breakdown: json.orNull.default('{}'), // pricing_mode, components
-  lifecycle_status: text.default('open'), // open, completed, cancelled, voided, returned
+  lifecycle_status: oneOf('open', 'completed', 'cancelled', 'voided', 'returned').default('open'),
   placed_at: time, // the sale's time in lists and reports
   buyer_paid_at: time.orNull,
   store_funds_received_at: time.orNull,
@@ -202,14 +222,14 @@ export const receipts = table({
 export const fiscal_events = table({
   id: key,
   store_id: text,
-  doc_type: text.default('sale'), // sale, refund, credit_note
+  doc_type: oneOf('sale', 'refund', 'credit_note').default('sale'),
   sale_id: text.orNull,
   return_id: text.orNull,
   credit_note_id: text.orNull,
   invoice_number: text.orNull,
   original_invoice_number: text.orNull, // the invoice that it corrects
-  status: text.default('queued'), // queued, sent, stamped, failed, callback_needed
-  mode: text.default('simulator'), // simulator, sandbox, live
+  status: oneOf('queued', 'sent', 'stamped', 'failed', 'callback_needed').default('queued'),
+  mode: oneOf(...FISCAL_MODES).default('simulator'),
   sdc_id: text.orNull,
   receipt_number: text.orNull,
   internal_data: text.orNull,

@@ -1,4 +1,4 @@
-import { index, integer, json, key, NOW, table, text, time } from './declare.ts';
+import { index, integer, json, key, NOW, oneOf, table, text, time } from './declare.ts';
 
 /**
  * The outbox: one change that the cloud must learn of, written in the same transaction as the change. Holds all
@@ -9,11 +9,11 @@ export const sync_queue = table({
   entity_type: text,
   // the record's id; for `transactions`, `inventory` and listings with `<store_id>:` in front. Sales occur in both forms: test both
   entity_id: text,
-  operation: text, // create, update, upsert, delete
+  operation: oneOf('create', 'update', 'upsert', 'delete'),
   payload: json.default('{}'),
   client_timestamp: time.default(NOW), // when the change was made
   server_timestamp: time.orNull, // when the cloud saved it
-  sync_status: text.default('pending'), // pending, processing, failed, synced
+  sync_status: oneOf('pending', 'processing', 'failed', 'synced').default('pending'),
   conflict_resolution: text.orNull,
   retry_count: integer.default(0), // sent with the row
   push_attempts: integer.default(0), // refused pushes; at 6 the row rests
@@ -60,7 +60,7 @@ export const sent_changes = table({
 export const sync_dead_letters = table({
   id: key, // a UUID, or `quarantine:<table>:<entity id>` for an unknown table
   table_name: text.default('unknown'),
-  operation: text.default('unknown'), // create, update, delete
+  operation: oneOf('create', 'update', 'delete').default('unknown'),
   payload: json.default('{}'), // entity_id, data
   error_message: text.orNull, // why it was put off, later the last replay's error
   replay_count: integer.default(0),
@@ -87,7 +87,7 @@ export const audit_logs = table({
   id: key,
   entity_type: text.default('sync'),
   entity_id: text.orNull, // unused
-  action: text, // success, partial, failed, skipped
+  action: oneOf('success', 'partial', 'failed', 'skipped'),
   user_id: text.orNull, // unused
   store_id: text.orNull, // unused
   old_values: text.orNull, // unused

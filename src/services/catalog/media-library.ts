@@ -1,5 +1,7 @@
 // The pictures of a business, which its products share. They live in the cloud only.
+
 import * as v from 'valibot';
+import type { WordOf } from '#db/schema/index.ts';
 import { asRecord, asRecords } from '#lib/values.ts';
 import { optimiseImageAsset } from '#platform/images/prepare-image.ts';
 import { apiClient } from '../cloud/api-client.ts';
@@ -29,7 +31,7 @@ type NewMediaAsset = Record<'name' | 'slug' | 'image_path' | 'imagekit_file_id' 
 export const MEDIA_PAGE_SIZE = 60;
 
 /** "all" sends no filter. */
-type MediaStatus = 'all' | 'active' | 'archived';
+type MediaStatus = 'all' | WordOf<'business_media_assets', 'status'>;
 
 export interface MediaFilter {
   q?: string;

@@ -1,10 +1,10 @@
-import type { EnteredColumn, Row } from '#db/schema/index.ts';
+import type { EnteredColumn, Row, WordOf } from '#db/schema/index.ts';
 import type { PaymentEntry } from '#lib/trade/money/payment-methods.ts';
 
-export type PartyType = 'person' | 'business' | 'institution';
+export type PartyType = WordOf<'customers', 'party_type'>;
 
 /** A person and a business may share one phone; an institution counts as a person. */
-export type CustomerKind = 'person' | 'business';
+export type CustomerKind = WordOf<'customer_profiles', 'kind'>;
 
 export interface Customer extends Row<'customers'> {
   institution_name: string | null;

@@ -1,4 +1,5 @@
 import { getRow, insertRows } from '#db/rows.ts';
+import type { WordOf } from '#db/schema/index.ts';
 import { inOneGo, withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
@@ -22,8 +23,7 @@ import {
   writeOutletStock,
 } from './stock-rows.ts';
 
-type AdjustmentType =
-  'sale' | 'restock' | 'received' | 'damage' | 'loss' | 'correction' | 'manual' | 'return' | 'transfer' | 'consignment';
+type AdjustmentType = WordOf<'inventory_adjustments', 'adjustment_type'>;
 
 /** Why stock moves, and where. */
 interface MovementCause {

@@ -1,4 +1,5 @@
 // Turns a choice of places into the SQL for one product's quantity there. Products are `p`.
+import { wordsOf } from '#db/schema/index.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from './floor-stock.ts';
 import type { InventoryScope } from './location-options.ts';
 
@@ -23,7 +24,7 @@ interface PlanInput {
   fieldStockLocationIds?: readonly string[];
 }
 
-const LOCATION_TYPE_WORDS = ['agent_bag', 'isolation', 'floor', 'warehouse'];
+const LOCATION_TYPE_WORDS: readonly string[] = wordsOf('inventory_locations', 'location_type');
 
 export const FLOOR_QTY_PLAN: InventoryQtyPlan = {
   kind: 'floor',

@@ -1,5 +1,6 @@
-export type OutboxOperation = 'create' | 'update' | 'upsert' | 'delete';
-export type OutboxStatus = 'pending' | 'processing' | 'failed' | 'synced';
+import type { WordOf } from '#db/schema/index.ts';
+export type OutboxOperation = WordOf<'sync_queue', 'operation'>;
+export type OutboxStatus = WordOf<'sync_queue', 'sync_status'>;
 
 /** Why a row is held, or how it is being sent again. */
 export type RetryReason =

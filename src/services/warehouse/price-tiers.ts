@@ -1,8 +1,9 @@
 // The volume prices that hold at every outlet and for everybody. An outlet's own and a price book's are left alone.
+
 import * as v from 'valibot';
 import { withLocalDb } from '#db/connection.ts';
 import { upsertRow } from '#db/rows.ts';
-import type { EnteredColumn, Row } from '#db/schema/index.ts';
+import type { EnteredColumn, Row, WordOf } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
@@ -24,7 +25,7 @@ export interface ProductPriceTier {
   /** Null: no upper bound. */
   maxQuantity: number | null;
   unitPriceCents: number;
-  channel: 'b2b' | 'b2c' | 'both';
+  channel: WordOf<'product_price_tiers', 'channel'>;
   displayOrder?: number;
 }
 

@@ -1,6 +1,8 @@
 // Whatever changes a passcode at the server also changes what this device accepts offline.
+
 import { withLocalDb } from '#db/connection.ts';
 import { deleteRow } from '#db/rows.ts';
+import type { WordOf } from '#db/schema/index.ts';
 import { attempt } from '#lib/attempt.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -56,7 +58,7 @@ interface OnboardingAnswers {
   /** An empty string keeps the account's passcode. */
   passcode: string;
   countryCode?: string;
-  accountKind?: 'personal' | 'business';
+  accountKind?: WordOf<'users', 'account_kind'>;
 }
 
 export async function completeOnboarding(answers: OnboardingAnswers): Promise<{ user: AuthUser }> {

@@ -1,5 +1,5 @@
 import { updateRow } from '#db/rows.ts';
-import type { Row } from '#db/schema/index.ts';
+import type { Row, WordOf } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
@@ -182,9 +182,7 @@ export const staffService = {
     await mirrorMember(storeId, memberId, { ...ACTIVE, ...job });
   },
 
-  async checkMemberStatus(
-    storeId: string,
-  ): Promise<{ status: 'active' | 'suspended' | 'revoked'; storeName?: string }> {
+  async checkMemberStatus(storeId: string): Promise<{ status: WordOf<'store_members', 'status'>; storeName?: string }> {
     await requireSignIn('check member status');
     return apiClient.get(`${staff(storeId)}/me/status`);
   },

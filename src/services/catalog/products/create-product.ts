@@ -1,6 +1,6 @@
 import { getRow, upsertRow } from '#db/rows.ts';
 import { enteredRow } from '#db/schema/coerce.ts';
-import type { Row } from '#db/schema/index.ts';
+import type { Row, WordOf } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
@@ -45,7 +45,7 @@ export interface NewProduct extends ProductFields {
   stockQuantity?: number;
   /** Rows like those of `product_uom_stacks`. A flag that is left out is on. */
   uomStacks?: readonly JsonRecord[] | null;
-  trackingType?: 'none' | 'batch' | 'serial';
+  trackingType?: WordOf<'products', 'tracking_type'>;
   metadata?: JsonRecord | string | null;
   listAtStore?: boolean;
   alsoListAtStoreIds?: string[];

@@ -1,7 +1,8 @@
+import { wordsOf } from '#db/schema/index.ts';
 import { calendarYmd, dateFromCalendarYmd, formatBusinessDate } from '#lib/calendar/index.ts';
 import { nowMs } from '#lib/time.ts';
 
-export const EXPIRY_KINDS = ['sell_by', 'best_before', 'expiry', 'use_by'] as const;
+export const EXPIRY_KINDS = wordsOf('products', 'expiry_kind');
 
 export type ExpiryKind = (typeof EXPIRY_KINDS)[number];
 

@@ -1,8 +1,9 @@
 // Volume prices: from which quantity a unit costs what.
+import { wordsOf } from '#db/schema/index.ts';
 import { dollarsToCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 
-const TIER_CHANNELS = ['b2b', 'b2c', 'both'] as const;
+const TIER_CHANNELS = wordsOf('product_price_tiers', 'channel');
 
 /** Stands for the base unit until a save gives it its id. */
 export const BASE_UNIT_ID = '__base__';

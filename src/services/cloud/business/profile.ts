@@ -1,9 +1,10 @@
+import type { WordOf } from '#db/schema/index.ts';
 import { editSince } from '#lib/values.ts';
 import { apiClient } from '../api-client.ts';
 import { type ApiRequestOptions, apiPath } from '../api-request.ts';
 
-export type KycStatus = 'not_started' | 'pending' | 'approved' | 'rejected';
-export type BusinessEntityType = 'business' | 'individual';
+export type KycStatus = WordOf<'merchants', 'kyc_status'>;
+export type BusinessEntityType = WordOf<'merchants', 'entity_type'>;
 
 export interface Merchant {
   id: string;

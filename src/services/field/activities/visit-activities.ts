@@ -1,7 +1,9 @@
 // What a rep does at a visit besides selling.
+
 import { withLocalDb } from '#db/connection.ts';
 import { insertRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
+import { wordsOf } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
@@ -15,7 +17,7 @@ import { FieldError } from '../field-error.ts';
 import { requireVisit } from '../visits/end-visit.ts';
 import { wasEndedForRep } from '../visits/visit.ts';
 
-export const VISIT_ACTIVITY_TYPES = ['shelf_audit', 'merchandising', 'feedback', 'stock_count'] as const;
+export const VISIT_ACTIVITY_TYPES = wordsOf('agent_visit_activities', 'activity_type');
 
 export type VisitActivityType = (typeof VISIT_ACTIVITY_TYPES)[number];
 

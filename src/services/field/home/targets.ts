@@ -1,5 +1,6 @@
 // The month's goals beside what has been reached, and how far that is.
 
+import type { WordOf } from '#db/schema/index.ts';
 import { derivePercentGoal, deriveWeeklyGoal, type TargetGoals } from '#lib/trade/field/goals.ts';
 import { clamp, sumBy } from '#lib/values.ts';
 import type { FieldHomeWindows } from './windows.ts';
@@ -32,7 +33,7 @@ export interface TargetItem {
 export interface ProductTarget {
   productId: string;
   name: string;
-  metricType: 'revenue' | 'units';
+  metricType: WordOf<'outlet_product_sales_targets', 'metric_type'>;
   /** Cents, or base units. */
   targetValue: number;
   sortOrder: number;

@@ -1,5 +1,7 @@
 // The field plan is read from and written to the cloud only. The reps' devices get it by sync.
+
 import * as v from 'valibot';
+import type { WordOf } from '#db/schema/index.ts';
 import { enteredColumns } from '#db/schema/index.ts';
 import { UserError } from '#lib/user-error.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -48,7 +50,7 @@ export type FieldPlanProductTarget = v.InferOutput<typeof ProductTarget>;
 
 export interface ProductTargetSaveRow {
   product_id: string;
-  metric_type: 'units' | 'revenue';
+  metric_type: WordOf<'outlet_product_sales_targets', 'metric_type'>;
   /** Base units, or cents. */
   target_value: number | null;
   target_uom_id: string | null;

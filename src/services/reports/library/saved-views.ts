@@ -1,5 +1,7 @@
 // The one view of each report that a user has saved on this device.
+
 import * as v from 'valibot';
+import { wordsOf } from '#db/schema/index.ts';
 import { attemptSync } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
 import { parseJson } from '#lib/values.ts';
@@ -17,7 +19,7 @@ const SavedQuery = v.object({
   store_id: orNull(v.string()),
   store_ids: text,
   audience: orNull(v.picklist(['b2c', 'b2b'])),
-  channel: orNull(v.picklist(['in_store', 'online_b2c', 'online_b2b'])),
+  channel: orNull(v.picklist(wordsOf('sales', 'channel'))),
   compare: yes,
   row_dims: text,
   col_dims: text,

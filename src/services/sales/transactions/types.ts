@@ -1,8 +1,9 @@
+import type { WordOf } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import type { JsonRecord } from '#lib/values.ts';
 
-export type PriceSource = 'price_book' | 'public' | 'agreed';
+export type PriceSource = WordOf<'transaction_items', 'price_source'>;
 
 export interface LocalSaleLine {
   id?: string;

@@ -166,8 +166,8 @@ async function publish({ id, store_id, code, status, assigned_to }: FulfillmentB
   const sale_ids = await saleIdsOfBatch(id);
   if ((await getSaleSyncState(store_id, sale_ids)) !== 'all_synced') return;
   let { batch } = await checked(Created, apiClient.post(batchesPath(store_id), { id, code, sale_ids, assigned_to }));
-  if (status === 'packing' || status === 'packed')
-    ({ batch } = await checked(Detail, apiClient.post(`${batchPath(store_id, batch.id)}/${STEP_PATHS[status]}`, {})));
+  const step = Object.entries(STEP_PATHS).find(([stage]) => stage === status)?.[1];
+  if (step) ({ batch } = await checked(Detail, apiClient.post(`${batchPath(store_id, batch.id)}/${step}`, {})));
   await withDbTransaction(async (db) => {
     // A step that was taken here meanwhile goes up with the next try.
     const latest = await getRow('fulfillment_batches', id, db);

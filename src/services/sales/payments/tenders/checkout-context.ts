@@ -1,12 +1,13 @@
 // Reads a sale out of a request's metadata. Stored and foreign requests may lack keys, or spell them in camel case.
 
+import { wordsOf } from '#db/schema/index.ts';
 import { wholeCents } from '#lib/money.ts';
 import { asRecord, asRecords, firstNumber, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
 import type { LocalSaleLine, PriceSource } from '../../transactions/types.ts';
 import type { ChequeInput, PaymentRequest } from '../types.ts';
 import type { GivenTenderKeys } from './tender-keys.ts';
 
-const PRICE_SOURCES: readonly PriceSource[] = ['price_book', 'public', 'agreed'];
+const PRICE_SOURCES: readonly PriceSource[] = wordsOf('transaction_items', 'price_source');
 
 const camelCase = (key: string): string => key.replace(/_(.)/g, (_, letter: string) => letter.toUpperCase());
 
