@@ -94,9 +94,14 @@ export const role_packs = table({
 export const member_grants = table({ id: key, pack_ids: json.default('[]'), role_ids: json.default('[]') });
 
 /** What somebody held at an outlet until their rights changed; none while suspended. */
-export const past_rights = table({ id: key, member_id: text, role: text, rights: json, held_until: time }).with(
-  index('idx_past_rights_member', 'member_id, held_until'),
-);
+export const past_rights = table({
+  id: key,
+  member_id: text,
+  role: text,
+  rights: json,
+  held_until: time,
+  last_sale_id: text.orNull, // the one that was under way then, and came later
+}).with(index('idx_past_rights_member', 'member_id, held_until'));
 
 /** Members added by the phone of an existing account, until they sign in at that outlet. The id is the member's. */
 export const unconfirmed_members = table({ id: key, created_at });

@@ -12,6 +12,10 @@ export function wireTill(): void {
   authHooks.hang({
     releaseTill: async (end) => releaseTill(end),
     bindTillToStore: async (storeId) => bindTillToStore(storeId),
+    async untilServed() {
+      const { untilNobodyIsServed } = await import('#features/till/until-nobody-is-served.ts');
+      await untilNobodyIsServed(() => true).catch(() => console.warn('[Till] Somebody was served all the time'));
+    },
   });
   outboxHooks.hang({ repointLiveCartAndParked });
   platformHooks.hang({ goodsWithCode });

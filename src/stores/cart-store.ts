@@ -150,4 +150,13 @@ export const clearActiveVisit = (): void => void useCartStore.setState({ activeV
 export const setTillPaymentProcessing = (paymentProcessing: boolean): void =>
   void useCartStore.setState({ paymentProcessing });
 
+let paymentBegunAt: string | null = null;
+
+/** When the open payment sheet was opened. No screen shows it. */
+export const whenPaymentBegan = (): string | null => paymentBegunAt;
+
+export const notePaymentBegan = (at: string | null): void => {
+  paymentBegunAt = at;
+};
+
 export const isTillPaymentProcessing = (): boolean => useCartStore.getState().paymentProcessing;

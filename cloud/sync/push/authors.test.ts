@@ -91,6 +91,32 @@ test('what somebody did in an earlier job is taken from their own till, and noth
   expect(await cashier.push(backdated)).toMatchObject([{ code: 'PERMISSION_DENIED' }]);
 });
 
+test.each(['storekeeper', 'team_member'])(
+  'who is made a %s while a customer pays finishes that one sale, with its goods',
+  async (role) => {
+    const [cashier, owner] = [await signIn('akosua'), await signIn('abena', 'O4_WEB')];
+    const outbox_author_token = await tokenOf(cashier);
+    const begun_at = toIso(Date.now());
+    await cloud.advanceClock(MINUTE_MS);
+    const job = `/stores/${DEMO_OUTLETS.adum.id}/staff/${demoMemberId('akosua')}/role`;
+    await owner.succeed('PATCH', job, { role });
+    await cashier.pull();
+    const client_timestamp = toIso(Date.now() + MINUTE_MS);
+    const begun = (id: string) => {
+      const { payload, ...row } = sale(id);
+      return { ...row, payload: { ...payload, begun_at } };
+    };
+    const made = [
+      begun('paying'),
+      movement(-1, { reference_type: 'sale', reference_id: 'paying' }),
+      begun('next'),
+      sale('later'),
+    ].map((row) => ({ ...row, outbox_author_token, client_timestamp }));
+    const results = await cashier.push(...made);
+    expect(results.map(({ success }) => success)).toEqual([true, true, false, false]);
+  },
+);
+
 describe('what a manager dates before he was made a cashier', () => {
   const job = `/stores/${DEMO_OUTLETS.adum.id}/staff/${demoMemberId('kwabena')}/role`;
   const yesterday = () => toIso(Date.now() - DAY_MS);

@@ -5,9 +5,9 @@ import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.t
 import type { Cloud } from '../../core/cloud.ts';
 import { readToken, signToken } from '../../core/signing.ts';
 import { deviceKeyOf, isBlockedAt } from '../../devices/admission.ts';
-import { type Actor, holdsAnyRight, membershipOf } from '../../members/access.ts';
+import { type Actor, can, holdsAnyRight, membershipOf } from '../../members/access.ts';
 import { heldBy } from '../../members/past-rights.ts';
-import { isOfOwnSale } from './late-sales.ts';
+import { begunMsOf, isOfOwnSale } from './late-sales.ts';
 import { judgedMsOf } from './made-at.ts';
 import { type Operation, type Work, waitFor } from './operation.ts';
 
@@ -108,8 +108,15 @@ export function actorFor(
       .filter(isNear)
       .map((id) => actorAt(userId, jobOf(cloud, caller, id, userId), atMs))
       .find((actor) => actor !== undefined);
+  const writerOf = ({ userId, storeId: homeId, atMs }: Author) => {
+    const then = findActor(userId, [storeId, homeId], atMs);
+    if (then && can(then, 'sales:create')) return then;
+    const member = jobOf(cloud, caller, storeId, userId)?.member;
+    const begunMs = member && begunMsOf(cloud, member, operation, atMs);
+    return begunMs ? findActor(userId, [storeId], begunMs) : then;
+  };
   const sender = findActor(caller.userId, [storeId, caller.store.id], cloud.now());
-  const writer = author && findActor(author.userId, [storeId, author.storeId], author.atMs);
+  const writer = author && writerOf(author);
   if (sender) return { actor: writer ?? sender };
 
   const isFromHere =

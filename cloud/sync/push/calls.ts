@@ -188,6 +188,7 @@ const UPLOADS: Record<string, Upload> = {
     payload: {
       type: maybe(oneOf('transaction')),
       idempotency_key: maybe(text),
+      begun_at: note(maybe(time), "when its payment was begun, by the device's clock"),
       transaction: note(
         maybe(
           orMore({

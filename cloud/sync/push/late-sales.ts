@@ -3,11 +3,13 @@
 
 import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { save } from '../../core/rows.ts';
+import type { Row } from '../../core/tables.ts';
 import { type Actor, can, membershipOf } from '../../members/access.ts';
 import { displayName } from '../../members/members.ts';
 import { sendMessage } from '../../messages/send.ts';
@@ -41,6 +43,30 @@ export function isOfOwnSale(cloud: Cloud, seller: Actor, operation: Operation): 
   const isTheirs = sale.store_id === seller.store.id && [seller.userId, null].includes(sale.cashier_id);
   const undoes = entityType === 'transactions' && isVoided(sent) && !isVoided(sale);
   return isTheirs && (!undoes || can(seller, 'sales:void'));
+}
+
+/** Longer than it takes to be paid, and to hear of another job. */
+const LONGEST_PAYMENT_MS = HOUR_MS;
+
+const PAST_SQL =
+  'SELECT * FROM past_rights WHERE member_id = ? AND held_until <= ? ORDER BY held_until DESC, rowid DESC';
+
+/**
+ * Somebody may be given a job without sales while a customer pays. They finish that one sale, which is judged by what
+ * they held as it was begun. Answers when that was, or null.
+ */
+export function begunMsOf(cloud: Cloud, member: Row<'store_members'>, operation: Operation, madeMs: number) {
+  const { entityType, payload, clockAheadMs } = operation;
+  const [past] = cloud.db.all<Row<'past_rights'>>(PAST_SQL, member.id, toIso(madeMs));
+  const heldUntilMs = parseTimeMs(past?.held_until) ?? -Infinity;
+  const saleId = saleIdOf(operation);
+  if (!past || !saleId || madeMs - heldUntilMs > LONGEST_PAYMENT_MS) return null;
+  if (!past.last_sale_id) {
+    const begunMs = (parseTimeMs(payload.begun_at) ?? Infinity) - clockAheadMs;
+    if (entityType !== 'transactions' || begunMs > heldUntilMs || cloud.db.get('transactions', saleId)) return null;
+    save(cloud, 'past_rights', { id: past.id, last_sale_id: saleId });
+  } else if (past.last_sale_id !== saleId) return null;
+  return heldUntilMs - 1;
 }
 
 function lineOf({ entityType, payload, actor: { store }, ...operation }: Work): string | null {

@@ -6,7 +6,8 @@ import { localDataEvents } from '#db/events.ts';
 import { insertRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { sleep } from '#lib/async.ts';
-import { sessionEnded } from '#services/auth/hooks.ts';
+import { authHooks, sessionEnded } from '#services/auth/hooks.ts';
+import { currentUserLacks } from '#services/auth/permissions/access.ts';
 import { saveCachedPermissions } from '#services/auth/permissions/grants.ts';
 import { setSelectedStore } from '#stores/auth-store.ts';
 import { usePermissionDeniedStore } from '#stores/permission-denied-store.ts';
@@ -85,6 +86,17 @@ test.each([
   expect(now().can('settings', 'update')).toBe(true);
   await changeMembership(`UPDATE store_members SET ${change}`);
   expect(now().can('settings', 'update')).toBe(false);
+});
+
+test('a job without sales waits until the customer has been served', async () => {
+  const served = Promise.withResolvers<void>();
+  authHooks.hang({ untilServed: () => served.promise });
+  onTestFinished(() => authHooks.hang({ untilServed: async () => {} }));
+  const { now } = await mount('cashier');
+  await changeMembership(`UPDATE store_members SET role = 'storekeeper', updated_at = '2100-01-01T00:00:00.000Z'`);
+  expect([now().can('sales', 'create'), await currentUserLacks('sales:create')]).toEqual([true, false]);
+  await settle(() => served.resolve());
+  expect([now().can('sales', 'create'), await currentUserLacks('sales:create')]).toEqual([false, true]);
 });
 
 test('a database that fails is no denial', async () => {

@@ -25,6 +25,8 @@ export const authHooks = createHooks({
   releaseTill: async (_end: SessionEnd): Promise<void> => {},
   /** Empties the live sale and gives the cart to this outlet. Parked tills stay. */
   bindTillToStore: async (_storeId: string): Promise<void> => {},
+  /** Ends once no customer is being served, or after some minutes. */
+  untilServed: async (): Promise<void> => {},
   /** Syncs until nothing is left to send or fetch, for a few seconds at most. */
   converge: async (_storeId: string, _context: ConvergenceContext): Promise<Convergence | null> => null,
 });

@@ -5,7 +5,7 @@ import { MINUTE_MS, nowMs, parseTimeMs, SECOND_MS } from '#lib/time.ts';
 import { pairOf, type Right } from '#lib/trade/people/rights.ts';
 import { type AuthStoreState, activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { getOdStaffSession, odStaffAllowsAction } from '../console-session.ts';
-import { sessionEnded } from '../hooks.ts';
+import { authHooks, sessionEnded } from '../hooks.ts';
 import {
   type EffectivePermissions,
   effectiveCan,
@@ -111,6 +111,14 @@ function saysTheSame(answer: Access, before?: Access): boolean {
   return meaningOf(answer) === meaningOf(before);
 }
 
+/** Another job may come in the middle of a payment. The register would close over the money that lies on the counter. */
+const takesTheTill = (answer: Access, before: Access | undefined): boolean =>
+  before !== undefined &&
+  !answer.unresolved &&
+  (['sales:create', 'payments:process'] as const)
+    .map(pairOf)
+    .some(([resource, action]) => accessAllows(before, resource, action) && !accessAllows(answer, resource, action));
+
 interface Watch {
   listeners: Set<() => void>;
   /** Asks the server, unless it has just answered. */
@@ -131,8 +139,12 @@ function startWatch(subject: AccessSubject, online: boolean): Watch {
     const run = ++latestRun;
     const access = await resolveAccess(subject, { previousRole, fresh });
     if (stopped || run !== latestRun) return;
-    previousRole = access.role;
     const answer = { ...access, loading: asksServer && !access.grantCache };
+    if (takesTheTill(answer, answers.get(answerKey(subject)))) {
+      await authHooks.untilServed();
+      if (stopped || run !== latestRun) return;
+    }
+    previousRole = access.role;
     if (!saysTheSame(answer, answers.get(answerKey(subject)))) answers.set(answerKey(subject), answer);
     for (const listener of listeners) listener();
     if (access.unresolved) setTimeout(resolve, BUSY_RETRY_MS);

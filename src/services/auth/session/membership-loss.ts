@@ -7,6 +7,7 @@ import { freezeRows } from '#services/outbox/frozen-work.ts';
 import { selectOutboxRows } from '#services/outbox/queries.ts';
 import { sqlSendable } from '#services/outbox/rules.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
+import { liveTillHasSale } from '#stores/cart-store.ts';
 import { SIGN_IN_ROUTE } from '../hooks.ts';
 import { withdrawAccess } from '../permissions/grants.ts';
 import { describeSessionEnd } from './session-cleanup.ts';
@@ -33,6 +34,8 @@ const NOTICES: Record<MembershipLossReason, { title: string; text: string }> = {
   revoked: { title: 'Removed from Store', text: NO_LONGER_A_MEMBER },
   removed: { title: 'Removed from Store', text: NO_LONGER_A_MEMBER },
 };
+
+const OPEN_SALE = 'The sale that is open is not finished: a colleague has to ring it up again.';
 
 export interface MembershipLoss {
   reason: MembershipLossReason;
@@ -65,7 +68,8 @@ export const drainSyncThenLogout = singleFlight(async (loss: MembershipLoss): Pr
   if (userId && storeId)
     await attempt(`${TAG} failed to freeze leftover queue`, () => freezeUnsentWork(userId, storeId));
   const { title, text } = NOTICES[reason];
-  if (loss.showAlert ?? true) await acknowledge(title, loss.message || text);
+  const said = [loss.message || text, ...(liveTillHasSale() ? [OPEN_SALE] : [])].join(' ');
+  if (loss.showAlert ?? true) await acknowledge(title, said);
   await attempt(`${TAG} logout failed`, () => forceLogout('membership-lost', title));
   attemptSync(`${TAG} navigate to login failed`, () => router.replace(SIGN_IN_ROUTE));
   loss.onSignedOut?.();

@@ -8,6 +8,7 @@ import { assertCanMutateOffline } from '#services/auth/session/offline-read-only
 import { enqueueAll } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
+import { whenPaymentBegan } from '#stores/cart-store.ts';
 import { resolveOrderAssigneeOnCreate } from '../order-queue-scope.ts';
 import { buildTransactionMetadata } from './metadata.ts';
 import { lineRow, salesRow, transactionRow } from './sale-rows.ts';
@@ -83,7 +84,9 @@ async function writeSale(db: LocalDb, sale: LocalSaleInput, stock: StockPlan): P
   const stored = { ...transactionRow(sale, metadata), items: sale.items.map((line) => lineRow(sale, line)) };
   const takeStock = sale.skipInventoryDeduction ? null : await stock;
   // Before the movements and ledger rows, so that the cloud knows the sale that they name.
-  const upload = [transactionEntry(stored, { operation: 'create', idempotencyKey: stored.id })];
+  const upload = [
+    transactionEntry(stored, { operation: 'create', idempotencyKey: stored.id, begunAt: whenPaymentBegan() }),
+  ];
   await inOneGo(
     insertRow('transactions', stored, db),
     upsertRows('transaction_items', stored.items, db),

@@ -68,6 +68,8 @@ export interface TransactionOutboxPayload {
   type: 'transaction';
   /** Only on the upload of a new sale: the cloud answers a key that it knows with its first answer. */
   idempotency_key?: string;
+  /** When its payment was begun, by the clock of this device. */
+  begun_at?: string;
   transaction: JsonRecord;
   items: JsonRecord[];
   /** Always empty: stock travels in entries of its own. */

@@ -28,14 +28,18 @@ export function toTransactionItemPayloads(lines: readonly Row<'transaction_items
   });
 }
 
-type Upload = Pick<OutboxEntry, 'operation'> & { idempotencyKey?: string };
+type Upload = Pick<OutboxEntry, 'operation'> & { idempotencyKey?: string; begunAt?: string | null };
 
 /** The caller has made sure that the device may write. */
-export function transactionEntry(sale: TransactionWithItems, { operation, idempotencyKey }: Upload): OutboxEntry {
+export function transactionEntry(
+  sale: TransactionWithItems,
+  { operation, idempotencyKey, begunAt }: Upload,
+): OutboxEntry {
   const { items, synced, upload_intent, ...transaction } = sale;
   const payload: TransactionOutboxPayload = {
     type: 'transaction',
     idempotency_key: idempotencyKey,
+    begun_at: begunAt ?? undefined,
     transaction: { ...transaction, metadata: asRecord(transaction.metadata) },
     items: toTransactionItemPayloads(items),
     adjustments: [],

@@ -3,7 +3,7 @@ import { counted, roundQuantity } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
 import { firstText, sumBy } from '#lib/values.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { clearCart, liveSaleOf, liveTillHasSale, useCartStore } from '#stores/cart-store.ts';
+import { clearCart, liveSaleOf, liveTillHasSale, notePaymentBegan, useCartStore } from '#stores/cart-store.ts';
 import {
   addSession,
   PARKED_TILL_CAP,
@@ -22,6 +22,7 @@ let closePaymentSheet: (() => void) | null = null;
 /** The open payment sheet registers its close function here; pausing the sale calls it. */
 export function setTillPaymentCloser(close: (() => void) | null): void {
   closePaymentSheet = close;
+  notePaymentBegan(close && nowIso());
 }
 
 export const isTillPaymentOpen = (): boolean => closePaymentSheet !== null;
