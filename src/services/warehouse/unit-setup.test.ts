@@ -9,7 +9,7 @@ import { productService } from '../catalog/product-service.ts';
 import { loadProductDetails } from '../catalog/products/product-details.ts';
 import { type GuidedSetup, resolveGuidedSetup } from '../catalog/units/guided-setup.ts';
 import { loadGlobalUnitCatalog, unitNamed } from '../catalog/units/unit-catalog.ts';
-import { packDraftOf, type UnitsDraft, unitsDraftProblem } from '../catalog/units/units-draft.ts';
+import { packDraftOf, type UnitsDraft, unitsDraftProblem, withFractions } from '../catalog/units/units-draft.ts';
 import { buildVolumeTierDraft } from '../catalog/units/volume-tiers.ts';
 import * as priceTiers from './price-tiers.ts';
 import {
@@ -165,6 +165,19 @@ test('the guided set-up keeps a pack that is sold under a name of its own', asyn
     base: { sellPrice: '5.00' },
     packs: [{ id: named.id, name: 'Big box', qty: '40', tiers: named.tiers }],
   });
+});
+
+test('the guided set-up sells what is weighed in parts, until somebody switches that off', async () => {
+  const { id } = await productService.create({ storeId, name: 'Gari', priceCents: 200 });
+  async function saveGuided(baseUnit: string) {
+    const { catalog, setup } = await loadGuidedSetup(id);
+    await persistUomConfiguratorPayload(id, await resolveGuidedSetup({ ...setup, baseUnit }, catalog));
+    return (await load(id)).base.isFractional;
+  }
+  expect(await saveGuided('Kilogram')).toBe(true);
+  const draft = await load(id);
+  await save(id, { ...draft, base: withFractions(draft.base, false) });
+  expect(await saveGuided('Kilogram')).toBe(false);
 });
 
 test('a cost typed in any editor of units or on the product is the cost everywhere', async () => {

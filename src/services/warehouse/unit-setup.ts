@@ -1,4 +1,5 @@
 // Between a product's stored units and volume prices, and what the editors of units hold.
+import { getRow } from '#db/rows.ts';
 import type { EnteredColumn } from '#db/schema/index.ts';
 import { attempt } from '#lib/attempt.ts';
 import { UserError } from '#lib/user-error.ts';
@@ -6,7 +7,12 @@ import { getGlobalUnits } from '../catalog/global-units.ts';
 import { productService } from '../catalog/product-service.ts';
 import { validateUomStackBeforeSave } from '../catalog/unit-stack.ts';
 import { setupFromPayload } from '../catalog/units/guided-setup.ts';
-import { type CatalogUnit, catalogUnitOf, guessBaseUnitFromProductName } from '../catalog/units/unit-catalog.ts';
+import {
+  type CatalogUnit,
+  catalogUnitOf,
+  guessBaseUnitFromProductName,
+  isMeasure,
+} from '../catalog/units/unit-catalog.ts';
 import type { SellingUnit, UnitSettings, UomConfiguratorPayload } from '../catalog/units/unit-payload.ts';
 import { draftFromPayload, resolveUnitsDraft, type UnitsDraft } from '../catalog/units/units-draft.ts';
 import { type PriceTierDraft, validateProductPriceTiers } from '../catalog/units/volume-tiers.ts';
@@ -124,8 +130,18 @@ export function buildStackFromPayload(payload: UomConfiguratorPayload, stored: r
   return { stack, baseUomId };
 }
 
-export async function persistUomConfiguratorPayload(productId: string, payload: UomConfiguratorPayload): Promise<void> {
+/** The guided set-up doesn't ask whether a unit that it has chosen sells in parts. */
+async function sellingMeasuresInParts(payload: UomConfiguratorPayload, stored: readonly UomStackRow[] = []) {
+  const { baseUomId, baseAdvanced } = payload;
+  const isStored = stored.some((row) => row.uom_id === baseUomId && row.conversion_factor === 1);
+  if (isStored || baseAdvanced?.isFractional !== undefined) return payload;
+  const isFractional = isMeasure((await getRow('global_units', baseUomId))?.name ?? '');
+  return { ...payload, baseAdvanced: { ...baseAdvanced, isFractional } };
+}
+
+export async function persistUomConfiguratorPayload(productId: string, given: UomConfiguratorPayload): Promise<void> {
   const stored = (await getProductUomStacksLocal([productId])).get(productId);
+  const payload = await sellingMeasuresInParts(given, stored);
   const { stack, baseUomId } = buildStackFromPayload(payload, stored);
   const priceBefore = stored?.find(({ uom_id }) => uom_id === baseUomId)?.sell_price_cents ?? 0;
   const isAutomatic = ({ uom_id, sell_price_cents }: UomStackEntry) => {

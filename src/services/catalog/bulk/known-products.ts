@@ -38,6 +38,8 @@ export interface KnownProduct {
   unitKeys: string[];
   /** Of outlets that have a price of their own, if the file's is not the catalog's. */
   outletPrices: OutletPrice[];
+  /** The outlets that charge another price than the catalog's, as far as the whole list tells. */
+  pricedAt: string[];
 }
 
 interface OutletPrice {
@@ -58,7 +60,14 @@ export interface KnownRow {
 type Held = Pick<
   CatalogProduct,
   'id' | 'name' | 'sku' | 'barcode' | 'base_price_cents' | 'offer_price_cents' | 'base_uom_id'
->;
+> &
+  Partial<Pick<CatalogProduct, 'listings'>>;
+
+/** What is charged has the offer in it, which shows nowhere at the catalog's price. */
+function pricedAt({ base_price_cents: shared, listings = [] }: Held): string[] {
+  const own = listings.filter(({ effective_price_cents: charged }) => charged !== shared);
+  return own.length < listings.length ? own.map(({ store_id }) => store_id) : [];
+}
 
 async function readHeldHere(catalogId: string): Promise<Held[]> {
   const sql = `SELECT id, name, sku, barcode, price_cents AS base_price_cents, base_uom_id,
@@ -120,21 +129,18 @@ async function readCatalog({ merchantId, catalogId }: Catalog): Promise<KnownPro
     loadGlobalUnitCatalog(),
   ]);
   const products: readonly Held[] = held?.products ?? (await readHeldHere(catalogId));
-  return products.map(
-    ({
-      id,
-      name,
-      sku,
-      barcode,
-      base_price_cents: priceCents,
-      offer_price_cents: offerCents,
-      base_uom_id: baseUnitId,
-    }) => {
-      const unit = units.find((unit) => unit.id === baseUnitId);
-      const unitKeys = unit ? [unit.name, unit.abbr].map(normalizeUnitKey) : [];
-      return { id, name, sku, barcode, priceCents, offerCents, baseUnitId, unitKeys, outletPrices: [] };
-    },
-  );
+  return products.map((product) => {
+    const { id, name, sku, barcode, base_uom_id: baseUnitId } = product;
+    const unit = units.find((unit) => unit.id === baseUnitId);
+    return {
+      ...{ id, name, sku, barcode, baseUnitId },
+      priceCents: product.base_price_cents,
+      offerCents: product.offer_price_cents,
+      unitKeys: unit ? [unit.name, unit.abbr].map(normalizeUnitKey) : [],
+      outletPrices: [],
+      pricedAt: pricedAt(product),
+    };
+  });
 }
 
 /** As a file would have it. */
@@ -156,6 +162,23 @@ function finder(products: readonly KnownProduct[], field: keyof typeof FILE_KEYS
   };
 }
 
+/**
+ * An outlet's own price in its own list is no change. Such a list has most of that outlet's prices: where it has the
+ * catalog's in their place, somebody gives the outlet's price to all.
+ */
+function leaveOwnPrices(known: ReadonlyMap<string, KnownRow>): void {
+  const rows = [...known.values()];
+  const ownIn = ({ product, priceCents }: KnownRow) =>
+    product?.outletPrices.filter(({ cents }) => cents === priceCents) ?? [];
+  const count = (stores: (string | null)[]) => Map.groupBy(stores, (id) => id);
+  const has = count(rows.flatMap(ownIn).map(({ storeId }) => storeId));
+  const lacks = count(rows.flatMap(({ product, priceCents }) => (priceCents ? [] : (product?.pricedAt ?? []))));
+  for (const row of rows) {
+    const from = ownIn(row).find(({ storeId }) => (has.get(storeId)?.length ?? 0) > (lacks.get(storeId)?.length ?? 0));
+    if (from) Object.assign(row, { priceCents: null, chargedAt: from.storeName });
+  }
+}
+
 /** By row id. One that was imported before at the price of today is not among them: it makes no second product. */
 export function findKnownRows(
   rows: readonly BulkRow[],
@@ -175,9 +198,9 @@ export function findKnownRows(
     const unit = normalizeUnitKey(row.uom);
     const isSameUnit = unit === DEFAULT_BULK_UOM || product?.unitKeys.includes(unit);
     const isRepriced = product?.baseUnitId && isSameUnit && cents && cents !== product.priceCents;
-    const chargedAt = isRepriced ? product.outletPrices.find((own) => own.cents === cents)?.storeName : undefined;
-    known.set(row.id, { product, priceCents: isRepriced && !chargedAt ? cents : null, chargedAt });
+    known.set(row.id, { product, priceCents: isRepriced ? cents : null });
   }
+  leaveOwnPrices(known);
   // Two lines for one product do not say which price is meant.
   for (const group of Map.groupBy(known.values(), ({ product }) => product?.id).values()) {
     if (group.length > 1) for (const row of group) row.priceCents = null;

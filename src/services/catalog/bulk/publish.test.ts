@@ -162,6 +162,23 @@ test('a price that was changed in the list of one outlet is changed there alone,
   expect(await take(9, 'reprice')).toEqual([tafo.originStoreId, 900, 900, 200]);
 });
 
+test('a price that one outlet has already is a change for the others, unless the list is from there', async () => {
+  const base = { ...BUSINESS, storeId, baseUomId: demoUnitId('Piece') };
+  const made = [];
+  for (const name of ['Comb', 'Brush']) made.push(await productService.create({ ...base, name, priceCents: 500 }));
+  await sync();
+  const own = [{ uom_id: base.baseUomId, sell_price_cents: 600 }];
+  for (const { id } of made) await updateProductStoreSellOptions(BUSINESS.merchantId, id, DEMO_OUTLETS.tafo.id, own);
+  async function changesIn(list: string) {
+    const { rows } = parseBulkProductsCsv(`name,price\n${list}`);
+    const known = findKnownRows(rows, await readKnownProducts(BUSINESS, rows), BUSINESS.catalogId);
+    return planImport(rows, known, 'reprice').toReprice.map(({ name }) => name);
+  }
+  expect(await changesIn('Comb,6\nBrush,6')).toEqual([]);
+  expect(await changesIn('Comb,6\nBrush,7')).toEqual(['Brush']);
+  expect(await changesIn('Comb,6\nBrush,5')).toEqual(['Comb']);
+});
+
 test('a price from a file that an offer would hide is told, and ends the offer where that is chosen', async () => {
   const catalog = { merchantId: DEMO_BUSINESS.id, catalogId: DEMO_BUSINESS.catalogId };
   const base = { storeId, ...catalog, baseUomId: demoUnitId('Piece') };

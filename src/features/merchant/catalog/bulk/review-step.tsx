@@ -139,6 +139,10 @@ export function ReviewStep(props: ReviewStepProps) {
   const repriced = taken.length;
   const onOffer = [...known].filter(([id, row]) => isOnOfferBelow(row) && taken.some((each) => each.id === id)).length;
   const isShared = outletCount > 1;
+  const ownPrices = Map.groupBy(
+    [...known.values()].flatMap(({ chargedAt }) => chargedAt ?? []),
+    (name) => name,
+  );
   const everywhere = isShared ? ` at ${outletCount === 2 ? 'both' : `all ${outletCount}`} outlets` : '';
   const kept = keptOutletPrices(taken, known, here?.id).map(([name, count]) => ` ${name} keeps ${count} of its own.`);
   const options = [
@@ -239,6 +243,12 @@ export function ReviewStep(props: ReviewStepProps) {
       {known.size > 0 && (
         <Section title={`${counted(known.size, 'product')} that you already have`}>
           <Choices label="Products that you already have" options={options} value={choice} onChange={onChoice} />
+          {[...ownPrices].map(([name, { length }]) => (
+            <Text key={name} as="p" variant="sm" tone="muted">
+              {counted(length, 'price')} in the list {length === 1 ? 'is' : 'are'} {name}'s own, so nothing changes
+              there.
+            </Text>
+          ))}
         </Section>
       )}
       {review.parseErrors.length > 0 && (
