@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { toIso } from '#lib/time.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, demoCustomerId, demoId, startTestCloud, type TestCloud } from '#tests/cloud.ts';
+import { WITHOUT_TRIGGERS } from '#tests/earlier-file.ts';
 import { ROUTES } from './routes.ts';
 import { allocation, ledgerRow, operation, RICE, sale, saleOnAccount } from './testing/operations.ts';
 
@@ -129,6 +130,7 @@ test('the data of an earlier version gets in columns what stood in notes alone, 
   const facts = async (cloud: TestCloud, table: string, column: string, ...ids: string[]) =>
     Promise.all(ids.map(async (id) => (await cloud.row(table, id))[column]));
   expect(await facts(earlier, 'transactions', 'outcome', 'void', 'typed')).toEqual(['voided', null]);
+  for (const drop of WITHOUT_TRIGGERS.split(';')) if (drop) earlier.cloud.db.run(drop);
   for (const column of ['credit_transactions DROP COLUMN cause', 'transactions DROP COLUMN outcome'])
     earlier.cloud.db.run(`ALTER TABLE ${column}`);
   await earlier.close();

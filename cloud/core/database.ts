@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
 import { columnSql } from '#db/schema/sql.ts';
+import { bookMoney, MONEY_TRIGGERS_SQL, watchMoneySql } from '#lib/trade/money/money-book.ts';
 import { fillNewColumns } from './renewal.ts';
 import { oncePerTable, type Row, SCHEMA_SQL, TABLE_NAMES, type TableName, tableOf } from './tables.ts';
 
@@ -61,6 +62,8 @@ export class Database {
       if (this.number("SELECT count(*) FROM pragma_table_info('change_log') WHERE name = 'mark'") === 0)
         this.#sqlite.exec('ALTER TABLE change_log ADD COLUMN mark TEXT');
       fillNewColumns(this, added);
+      const triggers = this.column<string>(MONEY_TRIGGERS_SQL);
+      this.#sqlite.exec(watchMoneySql(triggers) ?? '');
     });
   }
 
@@ -239,7 +242,9 @@ export class Database {
     this.#prepared('SAVEPOINT work').run();
     this.#depth += 1;
     try {
-      return work();
+      const result = work();
+      if (this.#depth === 1) bookMoney(this);
+      return result;
     } catch (error) {
       this.#prepared('ROLLBACK TO work').run();
       this.#known.clear();

@@ -2,6 +2,7 @@
 // them before, so what comes over a slow line can be written as it comes and still appears all at once.
 import { randomHex } from '#lib/ids.ts';
 import { holdLock } from '#platform/tabs/hold-lock.ts';
+import { watchMoney } from './money-watch.ts';
 import { type TableName, tableOf } from './schema/index.ts';
 import { createIndexSql, createTableSql } from './schema/sql.ts';
 import type { LocalDb } from './types.ts';
@@ -60,6 +61,7 @@ export function sideTables(name: string, tables: readonly TableName[]): SideTabl
           ALTER TABLE ${name}${table} RENAME TO ${table};
           ${indexesSql(table)}`);
       }
+      await watchMoney(db);
     },
     drop: (db) =>
       db.exec(tables.map((table) => `DROP TABLE IF EXISTS ${name}${table}; ${indexesSql(table)}`).join('\n')),

@@ -1,4 +1,5 @@
 import { attemptSync } from '#lib/attempt.ts';
+import { bookMoney, hasUnbookedMoney } from '#lib/trade/money/money-book.ts';
 import type { SqlParams } from '../types.ts';
 import { type BoundValue, toBound } from './bound-value.ts';
 import { type Authorizer, inspect } from './inspect.ts';
@@ -19,6 +20,29 @@ export interface Engine<Rows = readonly SqlParams[]> {
   /** Compiles and runs one statement under `authorize`, and keeps neither. */
   readGuarded(sql: string, authorize: Authorizer, limits: InspectionLimits): object[];
   inTransaction(): boolean;
+}
+
+/** A file that is only being made has no money to book. */
+const withMoney = new WeakSet<object>();
+
+const HAS_MONEY = "SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = 'money_to_book'";
+
+function bookOf<Rows>(engine: Engine<Rows>) {
+  if (!withMoney.has(engine)) {
+    if (!engine.prepare(HAS_MONEY).first([])) return null;
+    withMoney.add(engine);
+  }
+  return {
+    all: <T>(sql: string, ...params: BoundValue[]) => engine.prepare(sql).all(params) as T[],
+    run: (sql: string, ...params: BoundValue[]) => void engine.prepare(sql).run(params),
+  };
+}
+
+/** What the transaction has written of sales and payments moved money, which is written down with it. */
+function commit<Rows>(engine: Engine<Rows>): void {
+  const book = bookOf(engine);
+  if (book) bookMoney(book);
+  engine.exec('COMMIT');
 }
 
 function rollBack<Rows>(engine: Engine<Rows>): void {
@@ -56,7 +80,7 @@ function transact<Rows>(engine: Engine<Rows>, steps: readonly TransactionStep[])
   engine.exec('BEGIN IMMEDIATE TRANSACTION');
   try {
     const isAsExpected = attemptSync('[DB] A step failed', () => steps.every((step) => take(engine, step))) === true;
-    if (isAsExpected) engine.exec('COMMIT');
+    if (isAsExpected) commit(engine);
     return isAsExpected;
   } finally {
     rollBack(engine);
@@ -68,7 +92,7 @@ function perform<Rows>(engine: Engine<Rows>, request: Request<Rows>): unknown {
     case 'begin':
       return engine.exec('BEGIN IMMEDIATE TRANSACTION');
     case 'commit':
-      return engine.exec('COMMIT');
+      return commit(engine);
     case 'rollback':
       return rollBack(engine);
     case 'exec':
@@ -88,6 +112,18 @@ function perform<Rows>(engine: Engine<Rows>, request: Request<Rows>): unknown {
   }
 }
 
+/** For a write that was a transaction by itself. */
+function bookAlone<Rows>(engine: Engine<Rows>): void {
+  const book = bookOf(engine);
+  if (!book || !hasUnbookedMoney(book)) return;
+  engine.exec('BEGIN IMMEDIATE TRANSACTION');
+  try {
+    commit(engine);
+  } finally {
+    rollBack(engine);
+  }
+}
+
 export function execute<Rows>(engine: Engine<Rows>, request: Request<Rows>): unknown {
   if (request.inTransaction) {
     // On a full disk SQLite rolls back by itself. What follows must not be saved as half a sale.
@@ -100,5 +136,6 @@ export function execute<Rows>(engine: Engine<Rows>, request: Request<Rows>): unk
     rollBack(engine);
     throw new Error('Transactions are opened with withDbTransaction');
   }
+  if (request.op === 'run' || request.op === 'runMany') bookAlone(engine);
   return result;
 }

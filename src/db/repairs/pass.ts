@@ -3,6 +3,7 @@ import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
 import { dbHooks } from '../hooks.ts';
 import { hasColumn, introspectLocalSchema } from '../introspection.ts';
+import { watchMoney } from '../money-watch.ts';
 import { TABLE_NAMES, tableOf } from '../schema/index.ts';
 import { CURRENT_LOCAL_SCHEMA_VERSION } from '../schema/shape.ts';
 import { createIndexSql, createTableSql } from '../schema/sql.ts';
@@ -111,6 +112,7 @@ export async function applyMigrations(db: LocalDb): Promise<void> {
   const added = await addWhatIsMissing(db);
   await createIndexes(db);
   const applied = [...added, ...(await repairData(db))];
+  await watchMoney(db);
   await db.runMany(
     'INSERT OR REPLACE INTO schema_repairs (id, description, applied_at) VALUES (?, ?, ?)',
     applied.map(({ id, description }) => [id, description, nowIso()]),

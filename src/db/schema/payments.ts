@@ -123,3 +123,27 @@ export const sale_allocation_paid_marks = table({
   marked_at: time,
   marked_payment_method: method.orNull,
 });
+
+/**
+ * The money that came in and went out, each sum dated by itself: what `movementsOf` makes of the rows that caused it. Every
+ * transaction that writes such rows makes these anew, on each side for itself.
+ */
+export const money_movements = table({
+  sale_id: key.deviceOnly, // of a payment on no sale, that payment
+  part: key.deviceOnly, // which of its movements
+  store_id: text.deviceOnly,
+  kind: text.deviceOnly, // sale, payment, payment_back, refund, void
+  place: text.deviceOnly, // drawer, rep, provider, bank, account
+  tender: text.deviceOnly, // a payment method, or how else it went back
+  cents: cents.deviceOnly, // below 0, it went out
+  at: time.deviceOnly,
+  visit_id: text.orNull.deviceOnly,
+  party_id: text.orNull.deviceOnly, // the customer
+  made_by: text.orNull.deviceOnly,
+}).with(index('idx_money_movements_store', 'store_id, at'));
+
+/** Sales, returns and ledger rows whose movements are yet to be worked out. */
+export const money_to_book = table({
+  turn: key.deviceOnly, // now = before the transaction ends, later = in parts
+  cause_id: key.deviceOnly,
+});

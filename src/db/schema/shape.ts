@@ -11,9 +11,9 @@ export const SHAPE_FINGERPRINT_SCHEME = 'required-columns-v1';
 
 /** The shape that is compared with the cloud. */
 export const LOCAL_REQUIRED_COLUMNS: Record<string, readonly string[]> = Object.fromEntries(
-  TABLE_NAMES.map((table) => {
+  TABLE_NAMES.flatMap((table) => {
     const columns = Object.entries(tableOf(table).columns).filter(([, { spec }]) => !spec.deviceOnly);
-    return [table, columns.map(([name]) => name)];
+    return columns.length > 0 ? [[table, columns.map(([name]) => name)]] : [];
   }),
 );
 

@@ -96,6 +96,9 @@ export const collections: Room = {
     'balance share': sharesIn('payment_balance_allocations'),
     'credit share': `SELECT id AS key, sale_id, amount_cents, status FROM use_credit_allocations
       WHERE store_id = ?1 AND deleted_at IS NULL AND status <> 'reversed'`,
+    // Each side has worked it out by itself.
+    money: `SELECT sale_id || ' ' || part AS key, sale_id, kind, place, tender, cents, at, visit_id, party_id, made_by
+      FROM money_movements WHERE store_id = ?1`,
   },
   audit,
 };

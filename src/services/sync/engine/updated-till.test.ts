@@ -17,6 +17,7 @@ import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
 import { importRescuePack } from '#services/sync/rescue/import-pack.ts';
 import { buildRescuePack } from '#services/sync/rescue/pack.ts';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
+import { WITHOUT_TRIGGERS } from '#tests/earlier-file.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { wireAllocations } from '../../../start/allocations.ts';
@@ -128,7 +129,7 @@ const WITHOUT_THEM = "json_remove(payload, '$.tender', '$.cause', '$.request_key
 /** As the build before the columns had left it. */
 const UPDATES = {
   async 'its own file'() {
-    await db.exec(`DELETE FROM schema_repairs WHERE id = 'repair.ledger.facts_from_notes';
+    await db.exec(`${WITHOUT_TRIGGERS} DELETE FROM schema_repairs WHERE id = 'repair.ledger.facts_from_notes';
       DROP INDEX idx_transactions_paid_back; ALTER TABLE transactions DROP COLUMN outcome;
       ALTER TABLE credit_transactions DROP COLUMN tender;
       ALTER TABLE credit_transactions DROP COLUMN cause; ALTER TABLE credit_transactions DROP COLUMN request_key;

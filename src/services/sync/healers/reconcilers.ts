@@ -1,4 +1,5 @@
 // Everything that can drift on a device, and what sets it right, in the order of a pass.
+import { bookRemainingMoney } from '#db/money-book.ts';
 import type { TableName } from '#db/schema/index.ts';
 import type { Reach } from '#db/slices.ts';
 import type { LocalDb } from '#db/types.ts';
@@ -147,5 +148,11 @@ export const RECONCILERS: readonly Reconciler[] = [
     tables: ['sales', 'transactions'],
     shouldRun: shouldRunSalesHealers,
     run: ({ db }) => reconcileSalesSyncedFlag(db),
+  },
+  {
+    id: 'money_movements',
+    label: 'Money movements of rows from before they were written down',
+    tables: ['money_movements'],
+    run: bookRemainingMoney,
   },
 ];

@@ -1,0 +1,165 @@
+// Keeps the table of money movements in step with the rows that cause them, on a device and in the cloud. Triggers notice
+// every write of such a row, whoever makes it, and the transaction that wrote it works its movements out before it ends.
+import { type EntryFacts, type Movement, movementsOf, type TradeFacts } from './movements.ts';
+
+type Value = string | number | null;
+
+/** An open file. */
+interface Book {
+  all<T>(sql: string, ...params: Value[]): T[];
+  run(sql: string, ...params: Value[]): void;
+}
+
+/** With another number every file works out its movements anew: raise it with whatever changes them. */
+const RULES = 1;
+
+const CAUSES = {
+  transactions: {
+    cause: (row: string) => `${row}.id`,
+    columns: `id store_id customer_id visit_id cashier_id total_cents payment_method payment_status outcome payment_ref
+      metadata created_at deleted_at`.split(/\s+/),
+  },
+  credit_transactions: {
+    cause: (row: string) => `COALESCE(${row}.transaction_id, ${row}.id)`,
+    columns: `id store_id customer_id visit_id recorded_by transaction_id amount_cents type tender cause cheque_details
+      created_at deleted_at`.split(/\s+/),
+  },
+};
+
+type CauseTable = keyof typeof CAUSES;
+
+/** The statement that wrote the row may bring a conflict rule of its own, so this one leaves nothing to conflict. */
+const noteSql = (cause: string): string => `INSERT INTO money_to_book (turn, cause_id) SELECT 'now', ${cause}
+  WHERE NOT EXISTS (SELECT 1 FROM money_to_book WHERE turn = 'now' AND cause_id = ${cause});`;
+
+function triggersOf(table: CauseTable): Record<string, string> {
+  const { cause, columns } = CAUSES[table];
+  const values = (row: string) => `(${columns.map((column) => `${row}.${column}`).join(', ')})`;
+  const name = `money_${RULES}_${table}`;
+  return {
+    [`${name}_new`]: `AFTER INSERT ON ${table} BEGIN ${noteSql(cause('NEW'))} END`,
+    [`${name}_changed`]: `AFTER UPDATE OF ${columns.join(', ')} ON ${table} WHEN ${values('OLD')} IS NOT ${values('NEW')}
+      BEGIN ${noteSql(cause('OLD'))} ${noteSql(cause('NEW'))} END`,
+    [`${name}_gone`]: `AFTER DELETE ON ${table} BEGIN ${noteSql(cause('OLD'))} END`,
+  };
+}
+
+const TRIGGERS = { ...triggersOf('transactions'), ...triggersOf('credit_transactions') };
+
+/** The triggers of this or an earlier build that a file has. */
+export const MONEY_TRIGGERS_SQL = `SELECT name FROM sqlite_master WHERE type = 'trigger' AND name GLOB 'money_*'`;
+
+/**
+ * What a file needs that has the triggers `found`. One that lacks some has rows that nobody has noticed: it is new to this,
+ * or a whole table was put in another's place. They are worked out in parts, with the transactions to come.
+ */
+export function watchMoneySql(found: readonly string[]): string | null {
+  const missing = Object.entries(TRIGGERS).filter(([name]) => !found.includes(name));
+  if (missing.length === 0) return null;
+  return [
+    ...found.filter((name) => !Object.hasOwn(TRIGGERS, name)).map((name) => `DROP TRIGGER ${name};`),
+    ...missing.map(([name, sql]) => `CREATE TRIGGER ${name} ${sql};`),
+    `INSERT OR IGNORE INTO money_to_book (turn, cause_id) SELECT 'later', id FROM transactions;`,
+    `INSERT OR IGNORE INTO money_to_book (turn, cause_id)
+      SELECT 'later', COALESCE(transaction_id, id) FROM credit_transactions;`,
+  ].join('\n');
+}
+
+/** What one transaction works out. A download writes more at once, and leaves it to those that follow. */
+const MOST_NOW = 500;
+
+/** So few of what is left that nobody waits for them. */
+const MOST_LATER = 100;
+
+interface Due {
+  cause_id: string;
+  /** The sale that a return belongs to. */
+  root_id: string;
+}
+
+const DUE = `SELECT cause_id, COALESCE((SELECT iif(total_cents < 0, payment_ref, NULL) FROM transactions
+    WHERE id = cause_id), cause_id) AS root_id
+  FROM money_to_book WHERE turn = ? LIMIT ?`;
+
+const listed = (column: string) => `${column} IN (SELECT value FROM json_each(?))`;
+
+const selectSql = (table: CauseTable, where: string) =>
+  `SELECT ${CAUSES[table].columns.join(', ')} FROM ${table} WHERE ${where}`;
+
+const TRADES = `${selectSql('transactions', listed('id'))} UNION ${selectSql('transactions', listed('payment_ref'))}`;
+
+const ENTRIES = `${selectSql('credit_transactions', listed('transaction_id'))}
+  UNION ALL ${selectSql('credit_transactions', `${listed('id')} AND transaction_id IS NULL`)}`;
+
+type Trade = TradeFacts & { store_id: string; payment_ref: string | null };
+type Entry = EntryFacts & { store_id: string; transaction_id: string | null };
+
+const COLUMNS = [
+  'sale_id',
+  'store_id',
+  'part',
+  'kind',
+  'place',
+  'tender',
+  'cents',
+  'at',
+  'visit_id',
+  'party_id',
+  'made_by',
+] as const;
+
+const INSERT = `INSERT INTO money_movements (${COLUMNS.join(', ')})
+  SELECT ${COLUMNS.map((_, at) => `value ->> ${at}`).join(', ')} FROM json_each(?)`;
+
+type BookedMovement = Movement & { sale_id: string; store_id: string };
+
+function readMovements(book: Book, rootIds: readonly string[]): BookedMovement[] {
+  const roots = JSON.stringify(rootIds);
+  const trades = book.all<Trade>(TRADES, roots, roots);
+  const rootOf = new Map(rootIds.map((id) => [id, id]));
+  const returns = trades.filter(
+    ({ id, payment_ref, total_cents }) => !rootOf.has(id) && total_cents < 0 && payment_ref,
+  );
+  for (const { id, payment_ref } of returns) rootOf.set(id, String(payment_ref));
+  const entries = book.all<Entry>(ENTRIES, JSON.stringify([...rootOf.keys()]), roots);
+  const returnsOf = Map.groupBy(returns, ({ id }) => rootOf.get(id));
+  const entriesOf = Map.groupBy(entries, (row) => rootOf.get(row.transaction_id ?? row.id));
+  const sales = new Map(trades.map((row) => [row.id, row]));
+  return rootIds.flatMap((sale_id) => {
+    const facts = {
+      sale: sales.get(sale_id) ?? null,
+      returns: returnsOf.get(sale_id) ?? [],
+      entries: entriesOf.get(sale_id) ?? [],
+    };
+    const store_id = [facts.sale, ...facts.returns, ...facts.entries].find((row) => row !== null)?.store_id;
+    return store_id ? movementsOf(facts).map((row) => ({ ...row, sale_id, store_id })) : [];
+  });
+}
+
+export const hasUnbookedMoney = (book: Pick<Book, 'all'>): boolean =>
+  book.all("SELECT 1 FROM money_to_book WHERE turn = 'now' LIMIT 1").length > 0;
+
+/** Works out the movements of what was written. The last thing in a transaction; false when nothing waits any more. */
+export function bookMoney(book: Book): boolean {
+  const fresh = book.all<Due>(DUE, 'now', MOST_NOW + 1);
+  if (fresh.length > MOST_NOW) {
+    book.run(
+      `INSERT OR IGNORE INTO money_to_book (turn, cause_id) SELECT 'later', cause_id FROM money_to_book WHERE turn = 'now'`,
+    );
+    book.run(`DELETE FROM money_to_book WHERE turn = 'now'`);
+    return true;
+  }
+  const turn = fresh.length > 0 ? 'now' : 'later';
+  const due = fresh.length > 0 ? fresh : book.all<Due>(DUE, turn, MOST_LATER);
+  if (due.length === 0) return false;
+  const [causes, roots] = [due.map(({ cause_id }) => cause_id), [...new Set(due.map(({ root_id }) => root_id))]];
+  book.run(
+    `DELETE FROM money_movements WHERE ${listed('sale_id')}`,
+    JSON.stringify([...new Set([...causes, ...roots])]),
+  );
+  const movements = readMovements(book, roots);
+  if (movements.length > 0)
+    book.run(INSERT, JSON.stringify(movements.map((row) => COLUMNS.map((column) => row[column]))));
+  book.run(`DELETE FROM money_to_book WHERE turn = ? AND ${listed('cause_id')}`, turn, JSON.stringify(causes));
+  return true;
+}

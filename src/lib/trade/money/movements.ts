@@ -1,0 +1,276 @@
+// The money that a sale has moved, with its returns, its void and its rows on the customer's account. Each sum that came
+// in or went out is a row, dated by itself, and every report of money adds them up.
+import { nonNegativeCents, wholeCents } from '../../money.ts';
+import { asRecord, firstNumber, firstText, isFlagOn, isRecord, type JsonRecord, sumBy } from '../../values.ts';
+import { CALLED_OFF } from '../orders/called-off.ts';
+import { wordGroup } from '../word-group.ts';
+import { isCausedBy } from './ledger-cause.ts';
+import { clearingOf } from './ledger-rows.ts';
+import { paidTwiceOf } from './paid-twice.ts';
+import { CLEARS_LATER, IN_CASH, isPaymentMethod, PAID_LATER, PAYMENT_METHODS } from './payment-methods.ts';
+import { refundsOf, UNDECIDED } from './refunds.ts';
+
+export type MovementKind =
+  /** Handed over with the sale, part payments too. */
+  | 'sale'
+  /** Paid on a debt or a delivery, or left on the account. */
+  | 'payment'
+  /** Gone again: a cheque bounced, or change that was kept went back with its sale. */
+  | 'payment_back'
+  | 'refund'
+  | 'void';
+
+/** Where the money came to or went from. What is taken on a field visit stays with the Sales Rep. */
+export type MoneyPlace = 'drawer' | 'rep' | 'provider' | 'bank' | 'account';
+
+export interface Movement {
+  /** Names it among those of its sale, on every device alike. */
+  part: string;
+  kind: MovementKind;
+  place: MoneyPlace;
+  tender: string;
+  /** Below zero, it went out. */
+  cents: number;
+  at: string;
+  visit_id: string | null;
+  /** The customer. */
+  party_id: string | null;
+  made_by: string | null;
+}
+
+interface Caused {
+  id: string;
+  created_at: string;
+  deleted_at: string | null;
+  visit_id: string | null;
+  customer_id: string | null;
+}
+
+/** A sale or a return. */
+export interface TradeFacts extends Caused {
+  cashier_id: string | null;
+  total_cents: number;
+  payment_method: string | null;
+  payment_status: string | null;
+  outcome: string | null;
+  metadata: unknown;
+}
+
+export interface EntryFacts extends Caused {
+  type: string;
+  amount_cents: number;
+  tender: string | null;
+  cause: string | null;
+  cheque_details: unknown;
+  recorded_by: string | null;
+}
+
+export interface MoneyFacts {
+  /** Null while it has not arrived, and of a payment that belongs to none. */
+  sale: TradeFacts | null;
+  returns: readonly TradeFacts[];
+  entries: readonly EntryFacts[];
+}
+
+/** Ways back that are no payment methods. */
+const OTHER_WAYS: Record<string, MoneyPlace> = { store_credit: 'account' };
+
+/** Other goods went out for it, or a person has yet to decide. */
+const MOVES_NOTHING = wordGroup('replacement', UNDECIDED);
+
+/** Rows name providers in many ways. */
+function placeOf(tender: string, visitId: string | null): MoneyPlace {
+  const place = isPaymentMethod(tender) ? PAYMENT_METHODS[tender].through : (OTHER_WAYS[tender] ?? 'provider');
+  return place === 'drawer' && visitId ? 'rep' : place;
+}
+
+type Moved = Pick<Movement, 'part' | 'kind' | 'cents'> & { tender: string; at?: string | null; by?: string | null };
+
+const rowOf = (cause: Caused, { tender, at, by = null, ...moved }: Moved): Movement => ({
+  ...moved,
+  tender,
+  place: placeOf(tender, cause.visit_id),
+  at: at || cause.created_at,
+  visit_id: cause.visit_id,
+  party_id: cause.customer_id,
+  made_by: by,
+});
+
+const UNPAID = ['pending', 'processing', 'failed'];
+
+const voidOf = ({ metadata }: TradeFacts): JsonRecord => asRecord(asRecord(metadata).void);
+
+const isVoided = (sale: TradeFacts | null): sale is TradeFacts => sale?.outcome === 'voided';
+
+/** When the money went back: with the void, or because nothing of the order was found. */
+const undoneAt = (sale: TradeFacts): string | null =>
+  firstText(voidOf(sale).at, asRecord(asRecord(sale.metadata).shortPick).decidedAt);
+
+/** From before voids noted when they were made and what they handed back. */
+const isOldVoid = (sale: TradeFacts | null): boolean => isVoided(sale) && !undoneAt(sale);
+
+/** Cancelled, or nothing of it was found: what its customer left on the account besides is still there. */
+const isCalledOffOrder = ({ metadata }: TradeFacts): boolean => {
+  const { shortPick, cancelReason } = asRecord(metadata);
+  return Boolean(shortPick ?? cancelReason);
+};
+
+const isCorrection = ({ type }: EntryFacts): boolean => type === 'debit' || type === 'adjustment';
+
+/** Below zero. What was paid for it went to the account, and the money stayed. 100 paid and then cut to 60 is 60 and 40. */
+const takenOffSince = (entries: readonly EntryFacts[]): number =>
+  sumBy(entries, (row) => (row.type === 'adjustment' && isCausedBy(row, 'order_changed') ? row.amount_cents : 0));
+
+/** What was given beyond the sale is a payment on the account, and a row of its own: 200 kept for a sale of 100 is 100. */
+function broughtCents(sale: TradeFacts, entries: readonly EntryFacts[]): number {
+  const { creditApplied, isPartial, amountReceivedCents, changeDueCents } = asRecord(sale.metadata);
+  const due = sale.total_cents - wholeCents(creditApplied) - takenOffSince(entries);
+  const given = firstNumber(amountReceivedCents);
+  const kept = given === null ? 0 : wholeCents(given) - wholeCents(changeDueCents);
+  const isPart = CLEARS_LATER.includes(sale.payment_method) || isFlagOn(isPartial);
+  return Math.max(0, Math.min(isPart || kept !== 0 ? kept : due, due));
+}
+
+/** An order that nobody had paid yet has the same row, once it is voided, as one that was paid. */
+function wasNeverPaid(sale: TradeFacts, entries: readonly EntryFacts[]): boolean {
+  if (!isVoided(sale) || isOldVoid(sale) || takenOffSince(entries) !== 0) return false;
+  const { at, refundedBy, refundedCents } = voidOf(sale);
+  if (!at) return firstNumber(asRecord(sale.metadata).amountReceivedCents) === null;
+  const { store_credit: _, ...money } = asRecord(refundedBy);
+  return wholeCents(refundedCents) === 0 && sumBy(Object.values(money), nonNegativeCents) === 0;
+}
+
+/** Such a sale hands back what it cost in the end. What a cut had credited before stays on the account, and its money here. */
+const keptCents = (entries: readonly EntryFacts[]): number =>
+  Math.max(0, -sumBy(entries.filter(isCorrection), (row) => row.amount_cents));
+
+function ofSale(sale: TradeFacts, entries: readonly EntryFacts[]): Movement[] {
+  const method = sale.payment_method;
+  if (!method || sale.total_cents <= 0 || PAID_LATER.includes(method)) return [];
+  if (UNPAID.includes(sale.payment_status ?? '') || wasNeverPaid(sale, entries)) return [];
+  const cents = isOldVoid(sale) ? keptCents(entries) : broughtCents(sale, entries);
+  // With a cheque comes what it leaves.
+  const tender = CLEARS_LATER.includes(method) ? 'cash' : method;
+  return [rowOf(sale, { part: 'sale', kind: 'sale', tender, cents, by: sale.cashier_id })];
+}
+
+interface Decision {
+  at: string | null;
+  way: string;
+  cents: number;
+}
+
+/** What no provider could send back was paid when somebody decided so, which may be days later. */
+function decisionOf({ metadata }: TradeFacts): Decision | null {
+  const { at, way, cents } = asRecord(asRecord(metadata).decidedRefund);
+  return way ? { at: firstText(at), way: String(way), cents: nonNegativeCents(cents) } : null;
+}
+
+/** One row for each way that money went back, with what a decision has paid since left to that. */
+function waysBack(row: TradeFacts, refund: Parameters<typeof refundsOf>[0], moved: Omit<Moved, 'cents' | 'tender'>) {
+  const decided = decisionOf(row);
+  return Object.entries(refundsOf(refund))
+    .filter(([way]) => !MOVES_NOTHING.includes(way))
+    .map(([way, cents]) => {
+      const since = decided?.way === way ? decided.cents : 0;
+      return rowOf(row, {
+        ...moved,
+        part: `${moved.part} ${way}`,
+        tender: way,
+        cents: since - nonNegativeCents(cents),
+      });
+    });
+}
+
+function ofDecision(row: TradeFacts): Movement[] {
+  const decided = decisionOf(row);
+  if (!decided?.at) return [];
+  const { at, way, cents } = decided;
+  return [rowOf(row, { part: `${row.id} decided`, kind: 'refund', tender: way, cents: 0 - cents, at })];
+}
+
+/** Cash that was handed over again by a till that had not heard of the refund. */
+const ofPaidTwice = (row: TradeFacts): Movement[] =>
+  paidTwiceOf(row).flatMap(({ at, cents, apart, closed }) => {
+    const part = `${row.id} again ${at}`;
+    const again = { kind: 'refund', tender: 'cash' } as const;
+    return [
+      ...(apart ? [rowOf(row, { ...again, part, cents: 0 - cents, at })] : []),
+      ...(closed?.how === 'came_back' ? [rowOf(row, { ...again, part: `${part} back`, cents, at: closed.at })] : []),
+    ];
+  });
+
+/**
+ * What the cloud refused afterwards had left the drawer all the same, besides whatever a void handed back. A sale for 100
+ * is voided at another till while 30 of it is refunded here: 130 has gone out. All but cash was taken back.
+ */
+function ofReturn(row: TradeFacts, sale: TradeFacts | null): Movement[] {
+  const isRefused = row.outcome === 'refused';
+  if (!isRefused && (CALLED_OFF.includes(row.payment_status) || isOldVoid(sale))) return [];
+  const back = waysBack(row, row, { part: row.id, kind: 'refund', by: row.cashier_id });
+  return isRefused ? back.filter(({ tender }) => IN_CASH.includes(tender)) : back;
+}
+
+function ofVoid(sale: TradeFacts): Movement[] {
+  const { at, refundedBy, paidAgain } = voidOf(sale);
+  if (!isVoided(sale) || !at) return [];
+  const back = { part: 'void', kind: 'void', at: String(at) } as const;
+  return [
+    ...waysBack(sale, { metadata: { refundedBy: isRecord(refundedBy) ? refundedBy : {} } }, back),
+    // By tills that voided it as well, before they heard of the first void.
+    ...Object.entries(asRecord(paidAgain)).map(([time, cents]) =>
+      rowOf(sale, { ...back, part: `void ${time}`, tender: 'cash', cents: 0 - nonNegativeCents(cents), at: time }),
+    ),
+  ];
+}
+
+/** Nothing of the order was found: what it had brought, and no return has paid back, went back as it came. */
+function ofNothingFound(sale: TradeFacts, entries: readonly EntryFacts[], returned: readonly Movement[]): Movement[] {
+  if (!isVoided(sale) || isOldVoid(sale) || voidOf(sale).at) return [];
+  return ofSale(sale, entries).map((brought) => {
+    const before = sumBy(returned, ({ place, cents }) => (place === brought.place ? cents : 0));
+    const cents = keptCents(entries) - before - brought.cents;
+    return { ...brought, part: 'void', kind: 'void', cents, at: undoneAt(sale) ?? brought.at, made_by: null };
+  });
+}
+
+const noted = (row: EntryFacts, key: string): string | null => firstText(asRecord(row.cheque_details)[key]);
+
+/** Two tills may settle a cheque differently, and then it came in before it bounced. */
+function ofClearing(row: EntryFacts, paid: Moved): Movement[] {
+  const [clearing, clearedAt] = [clearingOf(row), noted(row, 'cleared_at')];
+  if (clearing !== 'cleared' && !(clearing === 'bounced' && clearedAt)) return [];
+  const came = rowOf(row, { ...paid, at: clearedAt });
+  if (clearing === 'cleared') return [came];
+  const back = { kind: 'payment_back', part: `${row.id} back`, cents: 0 - paid.cents } as const;
+  return [came, rowOf(row, { ...paid, ...back, at: noted(row, 'bounced_at') ?? clearedAt })];
+}
+
+function ofEntry(row: EntryFacts, sale: TradeFacts | null): Movement[] {
+  const moved = { part: row.id, cents: 0 - row.amount_cents, by: row.recorded_by };
+  if (isCausedBy(row, 'refunded_twice')) return [rowOf(row, { ...moved, kind: 'refund', tender: 'cash' })];
+  const paid = {
+    ...moved,
+    kind: 'payment',
+    tender: row.type === 'payment' ? (row.tender ?? 'cash') : row.type,
+  } as const;
+  if (CLEARS_LATER.includes(row.type)) return ofClearing(row, paid);
+  if (row.type !== 'payment' && row.type !== 'mobile_money') return [];
+  // An old void took back the change that was left with the sale, and nobody noted when.
+  const isGone = sale?.payment_method === 'cash' && isOldVoid(sale) && !isCalledOffOrder(sale);
+  return isGone && row.type === 'payment' ? [] : [rowOf(row, paid)];
+}
+
+/** All that this sale, or this payment without one, has moved until now. */
+export function movementsOf({ sale, returns, entries }: MoneyFacts): Movement[] {
+  const standing = entries.filter((row) => !row.deleted_at);
+  const sold = sale && !sale.deleted_at ? [sale] : [];
+  const returned = returns.filter((row) => !row.deleted_at);
+  const refunds = returned.flatMap((row) => ofReturn(row, sale));
+  return [
+    ...sold.flatMap((row) => [...ofSale(row, standing), ...ofVoid(row), ...ofNothingFound(row, standing, refunds)]),
+    ...refunds,
+    ...[...sold, ...returned].flatMap((row) => [...ofDecision(row), ...ofPaidTwice(row)]),
+    ...standing.flatMap((row) => ofEntry(row, sale)),
+  ].filter(({ cents }) => cents !== 0);
+}
