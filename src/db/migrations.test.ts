@@ -166,7 +166,7 @@ test('a file from before the columns gets its facts from the usual notes, and no
   for (const [id, notes, metadata, payment_status = 'cancelled'] of sales)
     await insertRow('transactions', { id, store_id: 's', notes, payment_status, metadata: JSON.stringify(metadata) });
 
-  await db.exec(`${WITHOUT_TRIGGERS} DELETE FROM schema_repairs; DROP INDEX idx_transactions_paid_back; ALTER TABLE transactions DROP COLUMN outcome;
+  await db.exec(`${WITHOUT_TRIGGERS} DELETE FROM schema_repairs; ALTER TABLE transactions DROP COLUMN outcome;
     ${['tender', 'cause', 'request_key'].map((name) => `ALTER TABLE credit_transactions DROP COLUMN ${name};`).join('')}`);
   await resetDatabaseConnection();
 

@@ -27,9 +27,6 @@ export const SALE_IS_ORDER = isOrderSql({
   details: jsonOrEmpty('source'),
 });
 
-/** Of transactions: a return, or a sale that was called off. Both are few, and are looked for over all time. */
-export const MAY_BE_PAID_BACK = `(total_cents < 0 OR outcome IS 'voided' OR ${CALLED_OFF.sql('payment_status')})`;
-
 /** Cash for it was handed back by two tills. */
 export const PAID_BACK_TWICE = `instr(metadata, '"paidTwice"') > 0`;
 

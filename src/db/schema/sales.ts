@@ -18,7 +18,6 @@ import {
   versioned,
 } from './declare.ts';
 import {
-  MAY_BE_PAID_BACK,
   ONLINE_SALE_WITHOUT_STAGE,
   PAID_BACK_TWICE,
   SALE_IS_DELIVERED,
@@ -65,7 +64,6 @@ export const transactions = table({
   index('idx_transactions_customer', 'customer_id, created_at'),
   index('idx_transactions_payment_ref', 'payment_ref'),
   index('idx_transactions_unsynced', 'store_id, created_at', 'synced = 0'),
-  index('idx_transactions_paid_back', 'store_id, created_at', MAY_BE_PAID_BACK),
   index('idx_transactions_paid_twice', 'store_id', PAID_BACK_TWICE),
 );
 

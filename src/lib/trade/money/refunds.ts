@@ -46,9 +46,3 @@ type Ways = Pick<ReturnType<typeof wordGroup>, 'includes' | 'list'>;
 
 export const refundedCents = (refund: Refund, ways: Pick<Ways, 'includes'>): number =>
   sumBy(Object.entries(refundsOf(refund)), ([way, cents]) => (ways.includes(way) ? nonNegativeCents(cents) : 0));
-
-/** SQL over a row of `transactions`, a return: the same. */
-export const refundedSql = (refund: string, ways: Ways): string => `iif(
-  iif(json_valid(${refund}.metadata), json_type(${refund}.metadata, '$.refundedBy'), NULL) = 'object',
-  (SELECT COALESCE(sum(value), 0) FROM json_each(${refund}.metadata, '$.refundedBy') WHERE key IN ${ways.list}),
-  iif(${refund}.payment_method IN ${ways.list}, abs(${refund}.total_cents), 0))`;

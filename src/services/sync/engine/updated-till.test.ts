@@ -130,7 +130,7 @@ const WITHOUT_THEM = "json_remove(payload, '$.tender', '$.cause', '$.request_key
 const UPDATES = {
   async 'its own file'() {
     await db.exec(`${WITHOUT_TRIGGERS} DELETE FROM schema_repairs WHERE id = 'repair.ledger.facts_from_notes';
-      DROP INDEX idx_transactions_paid_back; ALTER TABLE transactions DROP COLUMN outcome;
+      ALTER TABLE transactions DROP COLUMN outcome;
       ALTER TABLE credit_transactions DROP COLUMN tender;
       ALTER TABLE credit_transactions DROP COLUMN cause; ALTER TABLE credit_transactions DROP COLUMN request_key;
       UPDATE sync_queue SET payload = ${WITHOUT_THEM}`);
