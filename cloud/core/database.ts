@@ -243,7 +243,8 @@ export class Database {
     this.#depth += 1;
     try {
       const result = work();
-      if (this.#depth === 1) bookMoney(this);
+      // Nobody waits for a screen here.
+      if (this.#depth === 1) while (bookMoney(this));
       return result;
     } catch (error) {
       this.#prepared('ROLLBACK TO work').run();

@@ -1,15 +1,22 @@
 // A transaction that writes sales or payments works out how they moved money. This is for what was there before.
+import type { Turn } from '#lib/trade/money/money-book.ts';
 import { sharedDb } from './connection.ts';
 import { withDbTransaction } from './transaction.ts';
 
-const IS_ANY_LEFT = "SELECT 1 FROM money_to_book WHERE turn = 'later' LIMIT 1";
+const IS_ANY_LEFT = 'SELECT 1 FROM money_to_book WHERE turn = ? LIMIT 1';
 
-/**
- * Resolves when all movements of money stand in their table, with the number of steps that took. Each transaction takes a
- * few sales, so that the next customer's gets its turn in between.
- */
-export async function bookRemainingMoney(): Promise<number> {
+async function bookAll(turn: Turn): Promise<number> {
   let steps = 0;
-  for (; await sharedDb.first(IS_ANY_LEFT); steps++) await withDbTransaction(async () => {}, { label: 'book money' });
+  for (; await sharedDb.first(IS_ANY_LEFT, [turn]); steps++)
+    await withDbTransaction(async () => {}, { label: 'book money' });
   return steps;
 }
+
+/** Call it before you read what Sales Reps have collected. There are few of these, so a phone's first page can wait. */
+export const bookCollections = (): Promise<number> => bookAll('soon');
+
+/**
+ * Call it before you add up any other movements: it resolves when all stand in their table, with the number of steps that
+ * took. Each transaction takes a few sales, so that the next customer's gets its turn in between.
+ */
+export const bookRemainingMoney = async (): Promise<number> => (await bookAll('soon')) + (await bookAll('later'));

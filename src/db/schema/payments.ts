@@ -140,10 +140,14 @@ export const money_movements = table({
   visit_id: text.orNull.deviceOnly,
   party_id: text.orNull.deviceOnly, // the customer
   made_by: text.orNull.deviceOnly,
-}).with(index('idx_money_movements_store', 'store_id, at'));
+  entry_id: text.orNull.deviceOnly, // the ledger row of a payment
+}).with(
+  index('idx_money_movements_store', 'store_id, at'),
+  sharedIndex('idx_money_movements_road', 'store_id, at', 'visit_id IS NOT NULL'),
+);
 
 /** Sales, returns and ledger rows whose movements are yet to be worked out. */
 export const money_to_book = table({
-  turn: key.deviceOnly, // now = before the transaction ends, later = in parts
+  turn: key.deviceOnly, // now = before the transaction ends; soon and then later = in parts
   cause_id: key.deviceOnly,
 });

@@ -1,6 +1,7 @@
 // The money of the road, each sum on the day on which it came or went. People are paid by it, so nothing that happens
 // later may change a day that is over: it counts on its own day, above or below zero.
 
+import { BEYOND_SALE } from '../money/ledger-cause.ts';
 import { clearingSql, movesBalanceSql } from '../money/ledger-rows.ts';
 import { CLEARS_LATER, PAYMENT_ENTRIES } from '../money/payment-methods.ts';
 import { bookingChangesSql, bookingWasChangedSql } from '../orders/booking-changes.ts';
@@ -59,7 +60,7 @@ const hasStood = (since: string): string =>
 const AT_ONCE = wordGroup(...PAYMENT_ENTRIES.words.filter((type) => !CLEARS_LATER.includes(type)));
 
 const HANDED_BACK_AT = `(SELECT COALESCE(${CALLED_OFF_AT}, '') FROM sales s
-  WHERE s.id = ct.transaction_id AND ct.type = 'payment' AND s.payment_method = 'cash' AND ${VOIDED.sql('s.lifecycle_status')})`;
+  WHERE s.id = ct.transaction_id AND ct.type = 'payment' AND ${BEYOND_SALE.sql('ct.cause')} AND s.payment_method = 'cash' AND ${VOIDED.sql('s.lifecycle_status')})`;
 
 /** Null for what has brought nothing. Two tills may settle a cheque differently, and then it came in before it bounced. */
 const clearedAt = (row: string): string => `CASE ${clearingSql(row)}
@@ -72,10 +73,6 @@ const cameInAt = (row: string): string =>
   `iif(${row}.type IN ${CLEARS_LATER.list}, ${clearedAt(row)}, ${row}.created_at)`;
 
 const GONE_AT = `iif(ct.type IN ${CLEARS_LATER.list}, ${BOUNCED_AT}, ${HANDED_BACK_AT})`;
-
-/** Change that was left on the account with a cash sale, which a void hands back. The index knows what was called off. */
-const KEPT_CHANGE = `sales s CROSS JOIN credit_transactions ct ON ct.transaction_id = s.id AND ct.type = 'payment'
-  AND ct.deleted_at IS NULL AND s.payment_method = 'cash' AND ${IS_CALLED_OFF} AND ${VOIDED.sql('s.lifecycle_status')}`;
 
 /** Goods that came back: the return `t`, `r` in short, of a sale `s`. An exchange brings nothing back. */
 const RETURNS = `sale_returns r
@@ -105,7 +102,7 @@ interface Movement {
   /** It goes, and comes off. */
   goes?: true;
   /** The first row belongs to the outlet. */
-  from: 'sales s' | 'credit_transactions ct' | typeof RETURNS | typeof KEPT_CHANGE | typeof BOOKING_CHANGES;
+  from: 'sales s' | 'money_movements ct' | typeof RETURNS | typeof BOOKING_CHANGES;
   where: string;
 }
 
@@ -165,33 +162,10 @@ const MOVEMENTS: Movement[] = [
   },
   {
     kind: 'collected',
-    at: 'ct.created_at',
-    cents: 'ABS(ct.amount_cents)',
-    from: 'credit_transactions ct',
-    where: `+ct.type IN ${AT_ONCE.list} AND ct.deleted_at IS NULL AND COALESCE(${HANDED_BACK_AT} > ct.created_at, TRUE)`,
-  },
-  {
-    kind: 'collected',
-    at: CALLED_OFF_AT,
-    cents: 'ABS(ct.amount_cents)',
-    goes: true,
-    from: KEPT_CHANGE,
-    where: `${CALLED_OFF_AT} > ct.created_at`,
-  },
-  {
-    kind: 'collected',
-    at: clearedAt('ct'),
-    cents: 'ABS(ct.amount_cents)',
-    from: 'credit_transactions ct',
-    where: `${OF_CHEQUE} AND COALESCE(${BOUNCED_AT} > ${clearedAt('ct')}, TRUE)`,
-  },
-  {
-    kind: 'collected',
-    at: BOUNCED_AT,
-    cents: 'ABS(ct.amount_cents)',
-    goes: true,
-    from: 'credit_transactions ct',
-    where: `${OF_CHEQUE} AND ${BOUNCED_AT} > ${clearedAt('ct')}`,
+    at: 'ct.at',
+    cents: 'ct.cents',
+    from: 'money_movements ct',
+    where: `ct.kind IN ('payment', 'payment_back')`,
   },
   { kind: 'returned', at: CAME_BACK_AT, cents: 'r.total_refund_cents', from: RETURNS, where: hasStood(CAME_BACK_AT) },
   {
@@ -208,7 +182,7 @@ const outletOf = (from: string): string => `${from.split(' ', 2)[1]}.store_id`;
 
 /**
  * A row for each time that such money came or went: its `kind`, `at`, `cents`, `visitId`, `saleId` and, of a collection,
- * `entryId`. What goes is below zero, and so is its `sign`. Of a van sale that was booked before, `bookedAt` says when, and
+ * `entryId`. What goes is below zero, and of a sale so is its `sign`. Of a van sale that was booked before, `bookedAt` says when, and
  * `stopId` at which visit it was handed over: the money is the one's who sold it.
  */
 export const datedMoneySql = ({ store, sale, entry, isThen }: Asked, ...kinds: MoneyKind[]): string =>
@@ -217,8 +191,8 @@ export const datedMoneySql = ({ store, sale, entry, isThen }: Asked, ...kinds: M
       const isEntry = kind === 'collected';
       const sign = goes ? -1 : 1;
       return `SELECT '${kind}' AS kind, ${at} AS at, ${sign} * ${cents} AS cents, ${sign} AS sign,
-        ${isEntry ? 'ct' : 's'}.visit_id AS visitId, ${isEntry ? 'ct.transaction_id' : 's.id'} AS saleId,
-        ${isEntry ? 'ct.id' : 'NULL'} AS entryId,
+        ${isEntry ? 'ct.visit_id' : 's.visit_id'} AS visitId, ${isEntry ? 'ct.sale_id' : 's.id'} AS saleId,
+        ${isEntry ? 'ct.entry_id' : 'NULL'} AS entryId,
         ${kind === 'van' ? 'COALESCE(s.fulfillment_visit_id, s.visit_id)' : isEntry ? 'ct.visit_id' : 's.visit_id'} AS stopId,
         ${kind === 'van' ? `iif(${IS_BOOKED}, s.placed_at, NULL)` : 'NULL'} AS bookedAt
         FROM ${from} WHERE ${outletOf(from)} = ${store} AND ${isEntry ? entry : sale} AND ${isThen(at)} AND ${where}`;

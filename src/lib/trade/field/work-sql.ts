@@ -1,5 +1,6 @@
 // Which sales and payments count as field work, as they stand now. What reps are paid by goes by days: `datedMoneySql`.
 
+import { BEYOND_SALE } from '../money/ledger-cause.ts';
 import { movesBalanceSql } from '../money/ledger-rows.ts';
 import { CLEARS_LATER, PAYMENT_ENTRIES } from '../money/payment-methods.ts';
 import { CALLED_OFF, VOIDED } from '../orders/called-off.ts';
@@ -18,7 +19,7 @@ const IS_SETTLED_SALE = `s.fulfillment_status IN ${HANDED_OVER.list}`;
 export const SOLD_CENTS = soldTotalSql('s');
 
 /** A void hands back the change, too, that was left on the account with a sale. */
-const HANDED_BACK = `(ct.type = 'payment' AND EXISTS (SELECT 1 FROM sales
+const HANDED_BACK = `(ct.type = 'payment' AND ${BEYOND_SALE.sql('ct.cause')} AND EXISTS (SELECT 1 FROM sales
   WHERE id = ct.transaction_id AND payment_method = 'cash' AND ${VOIDED.sql('lifecycle_status')}))`;
 
 /** Over a ledger row `ct`: money that has come in. It counts as `ABS(ct.amount_cents)`. */

@@ -1,5 +1,6 @@
 // Why a row stands on a customer's account, where money hangs on it and the row's type does not say.
 import { statusWord } from '../../values.ts';
+import { wordGroup } from '../word-group.ts';
 import { isPaymentMethod } from './payment-methods.ts';
 
 export type LedgerCause =
@@ -33,7 +34,9 @@ export const isStoreCreditAppliedDebit = (row: Caused & { type?: unknown }): boo
   statusWord(row.type) === 'debit' && isCausedBy(row, 'credit_spent');
 
 /** What a customer gave beyond the sale's total pays older debts, or stays theirs. It never pays the sale itself. */
-export const isBeyondSale = (row: Caused): boolean => isCausedBy(row, 'debts_cleared', 'change_kept');
+export const BEYOND_SALE = wordGroup('debts_cleared', 'change_kept');
+
+export const isBeyondSale = ({ cause }: Caused): boolean => BEYOND_SALE.includes(cause);
 
 /** How money came onto an account. A `payment` is cash, unless its writer knows that a card paid it. */
 export function tenderOfEntry(type: string): string | null {

@@ -61,7 +61,7 @@ export function watchMoneySql(found: readonly string[]): string | null {
     ...missing.map(([name, sql]) => `CREATE TRIGGER ${name} ${sql};`),
     `INSERT OR IGNORE INTO money_to_book (turn, cause_id) SELECT 'later', id FROM transactions;`,
     `INSERT OR IGNORE INTO money_to_book (turn, cause_id)
-      SELECT 'later', COALESCE(transaction_id, id) FROM credit_transactions;`,
+      SELECT iif(visit_id IS NULL, 'later', 'soon'), COALESCE(transaction_id, id) FROM credit_transactions;`,
   ].join('\n');
 }
 
@@ -70,6 +70,11 @@ const MOST_NOW = 500;
 
 /** So few of what is left that nobody waits for them. */
 const MOST_LATER = 100;
+
+/** What a Sales Rep has collected is soon asked for: on a phone, the first page shows it. */
+const TURNS = ['now', 'soon', 'later'] as const;
+
+export type Turn = (typeof TURNS)[number];
 
 interface Due {
   cause_id: string;
@@ -106,6 +111,7 @@ const COLUMNS = [
   'visit_id',
   'party_id',
   'made_by',
+  'entry_id',
 ] as const;
 
 const INSERT = `INSERT INTO money_movements (${COLUMNS.join(', ')})
@@ -139,27 +145,37 @@ function readMovements(book: Book, rootIds: readonly string[]): BookedMovement[]
 export const hasUnbookedMoney = (book: Pick<Book, 'all'>): boolean =>
   book.all("SELECT 1 FROM money_to_book WHERE turn = 'now' LIMIT 1").length > 0;
 
-/** Works out the movements of what was written. The last thing in a transaction; false when nothing waits any more. */
-export function bookMoney(book: Book): boolean {
-  const fresh = book.all<Due>(DUE, 'now', MOST_NOW + 1);
-  if (fresh.length > MOST_NOW) {
-    book.run(
-      `INSERT OR IGNORE INTO money_to_book (turn, cause_id) SELECT 'later', cause_id FROM money_to_book WHERE turn = 'now'`,
-    );
-    book.run(`DELETE FROM money_to_book WHERE turn = 'now'`);
-    return true;
-  }
-  const turn = fresh.length > 0 ? 'now' : 'later';
-  const due = fresh.length > 0 ? fresh : book.all<Due>(DUE, turn, MOST_LATER);
-  if (due.length === 0) return false;
-  const [causes, roots] = [due.map(({ cause_id }) => cause_id), [...new Set(due.map(({ root_id }) => root_id))]];
-  book.run(
-    `DELETE FROM money_movements WHERE ${listed('sale_id')}`,
-    JSON.stringify([...new Set([...causes, ...roots])]),
-  );
-  const movements = readMovements(book, roots);
+const PUT_OFF = `INSERT OR IGNORE INTO money_to_book (turn, cause_id) SELECT iif(EXISTS (
+    SELECT 1 FROM credit_transactions WHERE transaction_id = cause_id AND visit_id IS NOT NULL
+    UNION ALL SELECT 1 FROM credit_transactions WHERE id = cause_id AND visit_id IS NOT NULL), 'soon', 'later'), cause_id
+  FROM money_to_book WHERE turn = 'now'`;
+
+function book(file: Book, turn: Turn, due: readonly Due[]): void {
+  const causes = due.map(({ cause_id }) => cause_id);
+  const roots = [...new Set(due.map(({ root_id }) => root_id))];
+  const all = JSON.stringify([...new Set([...causes, ...roots])]);
+  file.run(`DELETE FROM money_movements WHERE ${listed('sale_id')}`, all);
+  const movements = readMovements(file, roots);
   if (movements.length > 0)
-    book.run(INSERT, JSON.stringify(movements.map((row) => COLUMNS.map((column) => row[column]))));
-  book.run(`DELETE FROM money_to_book WHERE turn = ? AND ${listed('cause_id')}`, turn, JSON.stringify(causes));
+    file.run(INSERT, JSON.stringify(movements.map((row) => COLUMNS.map((column) => row[column]))));
+  file.run(`DELETE FROM money_to_book WHERE turn = ? AND ${listed('cause_id')}`, turn, JSON.stringify(causes));
+}
+
+/**
+ * Works out the movements of what was written. The last thing in a transaction. Where that has written none, it takes some
+ * of what was put off; false when nothing is left.
+ */
+export function bookMoney(file: Book): boolean {
+  const dueIn = (turn: Turn, most: number) => file.all<Due>(DUE, turn, most);
+  const fresh = dueIn('now', MOST_NOW + 1);
+  if (fresh.length > MOST_NOW) {
+    file.run(PUT_OFF);
+    file.run("DELETE FROM money_to_book WHERE turn = 'now'");
+  } else if (fresh.length > 0) book(file, 'now', fresh);
+  else {
+    const turn = TURNS.find((turn) => dueIn(turn, 1).length > 0);
+    if (!turn) return false;
+    book(file, turn, dueIn(turn, MOST_LATER));
+  }
   return true;
 }

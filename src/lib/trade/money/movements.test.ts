@@ -122,6 +122,13 @@ test.each<[string, TradeFacts | null, TradeFacts[], EntryFacts[], string[]]>([
     [],
     ['sale drawer 1000 Mon', 'void drawer -700 Fri', 'refund drawer -300 Tue'],
   ],
+  [
+    'voided with the change that was left on the account',
+    voided({ cash: 1500 }),
+    [],
+    [entry('payment', -500, { cause: 'change_kept', created_at: MONDAY })],
+    ['sale drawer 1000 Mon', 'payment drawer 500 Mon', 'void drawer -1000 Fri', 'payment_back drawer -500 Fri'],
+  ],
   ['voided before anybody had paid', voided({ cash: 0 }), [], [], []],
   [
     'voided by two tills',

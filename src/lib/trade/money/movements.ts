@@ -1,13 +1,20 @@
 // The money that a sale has moved, with its returns, its void and its rows on the customer's account. Each sum that came
 // in or went out is a row, dated by itself, and every report of money adds them up.
 import { nonNegativeCents, wholeCents } from '../../money.ts';
-import { asRecord, firstNumber, firstText, isFlagOn, isRecord, type JsonRecord, sumBy } from '../../values.ts';
+import { asRecord, firstNumber, firstText, isFlagOn, type JsonRecord, sumBy } from '../../values.ts';
 import { CALLED_OFF } from '../orders/called-off.ts';
 import { wordGroup } from '../word-group.ts';
-import { isCausedBy } from './ledger-cause.ts';
+import { isBeyondSale, isCausedBy } from './ledger-cause.ts';
 import { clearingOf } from './ledger-rows.ts';
 import { paidTwiceOf } from './paid-twice.ts';
-import { CLEARS_LATER, IN_CASH, isPaymentMethod, PAID_LATER, PAYMENT_METHODS } from './payment-methods.ts';
+import {
+  CLEARS_LATER,
+  IN_CASH,
+  isPaymentMethod,
+  PAID_LATER,
+  PAYMENT_ENTRIES,
+  PAYMENT_METHODS,
+} from './payment-methods.ts';
 import { refundsOf, UNDECIDED } from './refunds.ts';
 
 export type MovementKind =
@@ -36,6 +43,8 @@ export interface Movement {
   /** The customer. */
   party_id: string | null;
   made_by: string | null;
+  /** The row of the account by which a payment came. */
+  entry_id: string | null;
 }
 
 interface Caused {
@@ -84,9 +93,14 @@ function placeOf(tender: string, visitId: string | null): MoneyPlace {
   return place === 'drawer' && visitId ? 'rep' : place;
 }
 
-type Moved = Pick<Movement, 'part' | 'kind' | 'cents'> & { tender: string; at?: string | null; by?: string | null };
+interface Moved extends Pick<Movement, 'part' | 'kind' | 'tender' | 'cents'> {
+  /** Where it is not the time of its cause. */
+  at?: string | null;
+  by?: string | null;
+  entry?: string | null;
+}
 
-const rowOf = (cause: Caused, { tender, at, by = null, ...moved }: Moved): Movement => ({
+const rowOf = (cause: Caused, { tender, at, by = null, entry = null, ...moved }: Moved): Movement => ({
   ...moved,
   tender,
   place: placeOf(tender, cause.visit_id),
@@ -94,6 +108,7 @@ const rowOf = (cause: Caused, { tender, at, by = null, ...moved }: Moved): Movem
   visit_id: cause.visit_id,
   party_id: cause.customer_id,
   made_by: by,
+  entry_id: entry,
 });
 
 const UNPAID = ['pending', 'processing', 'failed'];
@@ -211,12 +226,17 @@ function ofReturn(row: TradeFacts, sale: TradeFacts | null): Movement[] {
   return isRefused ? back.filter(({ tender }) => IN_CASH.includes(tender)) : back;
 }
 
-function ofVoid(sale: TradeFacts): Movement[] {
+/** With the sale's money goes what was given beyond it. That had come as a payment, and goes back as one. */
+function ofVoid(sale: TradeFacts, entries: readonly EntryFacts[]): Movement[] {
   const { at, refundedBy, paidAgain } = voidOf(sale);
   if (!isVoided(sale) || !at) return [];
   const back = { part: 'void', kind: 'void', at: String(at) } as const;
+  const ways = { cash: 0, ...asRecord(refundedBy) };
+  const beyond = entries.filter((row) => row.type === 'payment' && isBeyondSale(row));
+  const left = wholeCents(ways.cash) + sumBy(beyond, (row) => row.amount_cents);
   return [
-    ...waysBack(sale, { metadata: { refundedBy: isRecord(refundedBy) ? refundedBy : {} } }, back),
+    ...waysBack(sale, { metadata: { refundedBy: left < 0 ? ways : { ...ways, cash: left } } }, back),
+    ...(left < 0 ? [] : beyond).map((row) => rowOf(row, { ...paymentOf(row), ...goneAgain(row), at: back.at })),
     // By tills that voided it as well, before they heard of the first void.
     ...Object.entries(asRecord(paidAgain)).map(([time, cents]) =>
       rowOf(sale, { ...back, part: `void ${time}`, tender: 'cash', cents: 0 - nonNegativeCents(cents), at: time }),
@@ -236,29 +256,38 @@ function ofNothingFound(sale: TradeFacts, entries: readonly EntryFacts[], return
 
 const noted = (row: EntryFacts, key: string): string | null => firstText(asRecord(row.cheque_details)[key]);
 
+const paymentOf = (row: EntryFacts) =>
+  ({
+    part: row.id,
+    kind: 'payment',
+    tender: row.type === 'payment' ? (row.tender ?? 'cash') : row.type,
+    cents: 0 - row.amount_cents,
+    by: row.recorded_by,
+    entry: row.id,
+  }) satisfies Moved;
+
+const goneAgain = (row: EntryFacts) =>
+  ({ part: `${row.id} back`, kind: 'payment_back', cents: row.amount_cents }) as const;
+
 /** Two tills may settle a cheque differently, and then it came in before it bounced. */
-function ofClearing(row: EntryFacts, paid: Moved): Movement[] {
-  const [clearing, clearedAt] = [clearingOf(row), noted(row, 'cleared_at')];
-  if (clearing !== 'cleared' && !(clearing === 'bounced' && clearedAt)) return [];
-  const came = rowOf(row, { ...paid, at: clearedAt });
+function ofClearing(row: EntryFacts): Movement[] {
+  const [clearing, clearedAt, bouncedAt] = [clearingOf(row), noted(row, 'cleared_at'), noted(row, 'bounced_at')];
+  const came = rowOf(row, { ...paymentOf(row), at: clearedAt });
   if (clearing === 'cleared') return [came];
-  const back = { kind: 'payment_back', part: `${row.id} back`, cents: 0 - paid.cents } as const;
-  return [came, rowOf(row, { ...paid, ...back, at: noted(row, 'bounced_at') ?? clearedAt })];
+  if (clearing !== 'bounced' || !clearedAt || !bouncedAt || bouncedAt <= clearedAt) return [];
+  return [came, rowOf(row, { ...paymentOf(row), ...goneAgain(row), at: bouncedAt })];
 }
 
 function ofEntry(row: EntryFacts, sale: TradeFacts | null): Movement[] {
-  const moved = { part: row.id, cents: 0 - row.amount_cents, by: row.recorded_by };
-  if (isCausedBy(row, 'refunded_twice')) return [rowOf(row, { ...moved, kind: 'refund', tender: 'cash' })];
-  const paid = {
-    ...moved,
-    kind: 'payment',
-    tender: row.type === 'payment' ? (row.tender ?? 'cash') : row.type,
-  } as const;
-  if (CLEARS_LATER.includes(row.type)) return ofClearing(row, paid);
-  if (row.type !== 'payment' && row.type !== 'mobile_money') return [];
+  if (isCausedBy(row, 'refunded_twice'))
+    return [
+      rowOf(row, { part: row.id, kind: 'refund', tender: 'cash', cents: 0 - row.amount_cents, by: row.recorded_by }),
+    ];
+  if (!PAYMENT_ENTRIES.includes(row.type)) return [];
+  if (CLEARS_LATER.includes(row.type)) return ofClearing(row);
   // An old void took back the change that was left with the sale, and nobody noted when.
   const isGone = sale?.payment_method === 'cash' && isOldVoid(sale) && !isCalledOffOrder(sale);
-  return isGone && row.type === 'payment' ? [] : [rowOf(row, paid)];
+  return isGone && row.type === 'payment' ? [] : [rowOf(row, paymentOf(row))];
 }
 
 /** All that this sale, or this payment without one, has moved until now. */
@@ -268,7 +297,11 @@ export function movementsOf({ sale, returns, entries }: MoneyFacts): Movement[] 
   const returned = returns.filter((row) => !row.deleted_at);
   const refunds = returned.flatMap((row) => ofReturn(row, sale));
   return [
-    ...sold.flatMap((row) => [...ofSale(row, standing), ...ofVoid(row), ...ofNothingFound(row, standing, refunds)]),
+    ...sold.flatMap((row) => [
+      ...ofSale(row, standing),
+      ...ofVoid(row, standing),
+      ...ofNothingFound(row, standing, refunds),
+    ]),
     ...refunds,
     ...[...sold, ...returned].flatMap((row) => [...ofDecision(row), ...ofPaidTwice(row)]),
     ...standing.flatMap((row) => ofEntry(row, sale)),

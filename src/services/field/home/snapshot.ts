@@ -1,5 +1,7 @@
 // All that the field home shows, from the device alone.
+
 import { withLocalDb } from '#db/connection.ts';
+import { bookCollections } from '#db/money-book.ts';
 import type { TableName } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
@@ -139,6 +141,7 @@ export async function buildFieldHome(input: {
   const readAll = input.readAll === true;
   const scope: Scope = [storeId, readAll ? null : agentUserId];
   const windows = fieldHomeWindows(input.now);
+  await bookCollections();
 
   async function readTopAccountsByPreset(db: LocalDb) {
     const timezone = resolveStoreTimezone(

@@ -1,6 +1,8 @@
 // One business day of an outlet's work on the road, line by line: what its figures on the scoreboard are made of. Only
 // what is stamped with a visit counts.
+
 import { withLocalDb } from '#db/connection.ts';
+import { bookCollections } from '#db/money-book.ts';
 import { businessDateInTimezone, storeLocalDayBounds } from '#lib/calendar/business-dates.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { datedMoneySql, WORK_UNDONE_AT, wasWorkOn } from '#lib/trade/field/dated-money-sql.ts';
@@ -125,6 +127,7 @@ function moneyRow([first, ...others]: [Moved, ...Moved[]]): FieldLedgerRow[] {
 /** Newest first. */
 export async function loadFieldLedger(storeId: string, dateYmd: string): Promise<FieldLedgerRow[]> {
   const timezone = await loadStoreTimezone(storeId);
+  await bookCollections();
   const { startIso, endExclusiveIso } = storeLocalDayBounds(dateYmd, timezone);
   const dayOf = (time: string) => businessDateInTimezone(parseTimeMs(time) ?? 0, timezone);
   const [money, cheques, visits] = await withLocalDb((db) => {

@@ -1,6 +1,8 @@
 // A rep's own fieldwork over some days, from the device alone.
+
 import { withLocalDb } from '#db/connection.ts';
 import { rowsKeptHere } from '#db/kept-here.ts';
+import { bookCollections } from '#db/money-book.ts';
 import type { TableName } from '#db/schema/index.ts';
 import { eachDateKey } from '#lib/trade/field/calendar.ts';
 import { countedTwiceSql, datedMoneySql, ofVisits } from '#lib/trade/field/dated-money-sql.ts';
@@ -109,6 +111,7 @@ export async function loadFieldOwnReport(range: OwnReportRange): Promise<FieldOw
   const agentUserId = requireOwnReportAgent(range.userId);
   const { storeId, fromDate, toDate } = range;
   const monthKey = fromDate.slice(0, 7);
+  await bookCollections();
   return withLocalDb(async (db) => {
     const [from, until] = await rangeBounds(range, db);
     const params = [storeId, agentUserId, from, until];
