@@ -171,7 +171,10 @@ test('the guided set-up sells what is weighed in parts, until somebody switches 
   const { id } = await productService.create({ storeId, name: 'Gari', priceCents: 200 });
   async function saveGuided(baseUnit: string) {
     const { catalog, setup } = await loadGuidedSetup(id);
-    await persistUomConfiguratorPayload(id, await resolveGuidedSetup({ ...setup, baseUnit }, catalog));
+    await persistUomConfiguratorPayload(
+      id,
+      await resolveGuidedSetup({ ...setup, baseUnit, purchaseUnit: baseUnit }, catalog),
+    );
     return (await load(id)).base.isFractional;
   }
   expect(await saveGuided('Kilogram')).toBe(true);
