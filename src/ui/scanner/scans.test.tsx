@@ -126,6 +126,8 @@ test("the shop's own short codes are told from amounts and from each other witho
   await show();
   expect(await type('60300177', 45, 'amount', ['Tab'])).toBe(false);
   expect(textIn('amount')).toBe('12');
+  // What was taken for a scan is not asked about by the Enter after it.
+  expect(await type('', 45, 'amount')).toBe(true);
   await type('12345', 45, 'find', []);
   await type('54321', 45, 'find', []);
   expect(textIn('find')).toBe('54321');

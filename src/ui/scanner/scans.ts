@@ -84,6 +84,7 @@ function pressEnterIn(search: TextBox): void {
 }
 
 function deliver(code: string, box: TextBox | null, receiver: ScanReceiver | undefined): void {
+  burst = NO_BURST;
   if (box?.matches(WANTS_CODES) && !receiver?.isMisplaced?.(code)) {
     if (box.value !== code) retype(box, code);
     // Once React has drawn the code. A form would be sent half filled.
@@ -98,11 +99,13 @@ function deliver(code: string, box: TextBox | null, receiver: ScanReceiver | und
 
 const isKnown = (code: string): boolean => platformHooks.goodsWithCode(code) !== null;
 
+const NO_BURST = { box: null as TextBox | null, text: '', after: '' };
+
 /** The last characters that came as fast as a scanner's. `after` is the code before them, of a scanner without end keys. */
-let burst = { box: null as TextBox | null, text: '', after: '' };
+let burst = NO_BURST;
 
 function followBurst(key: string, box: TextBox | null): void {
-  if (key === 'Backspace' || key === 'Delete') burst = { box: null, text: '', after: '' };
+  if (key === 'Backspace' || key === 'Delete') burst = NO_BURST;
   if (key.length !== 1) return;
   if (reader.length === 1) {
     const last = burst.text;
@@ -120,7 +123,7 @@ function asksWhichItIs(key: string, box: TextBox | null): boolean {
   if ((key !== 'Enter' && key !== 'Tab') || !box?.matches('[data-money]') || burst.box !== box) return false;
   const goods = text.length >= SHORTEST_SCAN ? platformHooks.goodsWithCode(text) : null;
   if (!goods) return false;
-  burst = { box: null, text: '', after: '' };
+  burst = NO_BURST;
   const before = new Map(touched);
   const question = `${text} came as fast as from a scanner, and is also the code of ${goods}.`;
   const options = { confirmText: 'An amount', cancelText: 'A barcode' };
