@@ -12,10 +12,11 @@ import { loadCustomerBook } from '#services/till/cart/partner-sync.ts';
 import { setPartnerPricing } from '#services/till/cart/prices.ts';
 import { filterPosSellableOptions } from '#services/till/cart/pricing.ts';
 import { addToCart } from '#services/till/cart/quantities.ts';
+import { CART_SUBJECT } from '#services/till/cart/standing.ts';
 import { cartTotalCents } from '#services/till/cart/totals.ts';
 import { type CashEntry, settleCash } from '#services/till/checkout/cash-tender.ts';
 import { chargeCard, finishMobileMoneySale, verifyCard } from '#services/till/checkout/gateway-actions.ts';
-import { CART_SUBJECT, closeOpenSale, saleIdOfCart } from '#services/till/checkout/open-sale.ts';
+import { closeOpenSale, saleIdOfCart } from '#services/till/checkout/open-sale.ts';
 import {
   type CashThenCheque,
   chargeOf,

@@ -18,7 +18,7 @@ import {
 import { fieldActionBeginHref, resolveFieldCustomerRowHref } from '#services/field/field-links.ts';
 import { REGISTER_HREF } from '#services/navigation/paths.ts';
 import { customerChangeBlockReason, setCheckout } from '#services/till/cart/prices.ts';
-import { isPaymentUnderWay } from '#services/till/checkout/open-sale.ts';
+import { isPaymentUnderWay } from '#services/till/cart/standing.ts';
 import { effectiveCartCustomerId, useCartStore } from '#stores/cart-store.ts';
 import { isFieldWorkspace } from '#stores/workspace-mode-store.ts';
 import {

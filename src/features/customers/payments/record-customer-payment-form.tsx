@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { newSyncUuid } from '#lib/ids.ts';
@@ -6,7 +6,6 @@ import { formatCurrency } from '#lib/money.ts';
 import { readBalance } from '#lib/trade/money/account-balance.ts';
 import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
 import { errorMessage, firstText } from '#lib/values.ts';
-import { confirm } from '#platform/alerts.ts';
 import { showErrorToast } from '#platform/toast.ts';
 import {
   buildCollectWrite,
@@ -33,6 +32,7 @@ import { resolveStoreLedgerEnabled } from '#services/sales/payments/policy/polic
 import { Switch } from '#ui/index.ts';
 import { PaymentAllocationPickScreen } from './allocation-pick-screen.tsx';
 import { CollectSheet } from './collect-sheet.tsx';
+import { useAccountAsTold } from './use-account-as-told.ts';
 
 export interface RecordedPayment {
   type: CollectType;
@@ -79,13 +79,6 @@ async function loadAccount(storeId: string, customerId: string, firstSaleId?: st
   };
 }
 
-function standing(cents: number, currency: string, words: { owes: string; has: string }): string {
-  const { dueCents, storeCreditCents } = readBalance(cents);
-  return storeCreditCents > 0
-    ? `${words.has} ${formatCurrency(storeCreditCents, currency)} store credit`
-    : `${words.owes} ${formatCurrency(dueCents, currency)}`;
-}
-
 /** One payment on a customer's account, as a sheet. It is open while it is mounted. */
 export const RecordCustomerPaymentForm = (props: RecordCustomerPaymentFormProps) => (
   <OpenForm key={props.customerId} {...props} />
@@ -106,9 +99,7 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
     storeId,
     customerId,
   ]);
-  /** What the customer was told. A colleague may be taking the same money from them. */
-  const toldCents = useRef<number>(null);
-  if (account) toldCents.current ??= account.balanceCents;
+  const isAsTold = useAccountAsTold(customerId, currencyCode);
   useEffect(() => {
     if (error) showErrorToast(errorMessage(error, 'Customer account is unavailable.'));
   }, [error]);
@@ -146,20 +137,8 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
     return `${settled} ${say({ ...money, creditCents: 0, salesCount: 0 })}`;
   }
 
-  async function stillMeansIt(): Promise<boolean> {
-    const told = toldCents.current ?? 0;
-    const nowCents = (await getCustomerById(customerId))?.credit_balance_cents ?? 0;
-    if (isTried || nowCents === told) return true;
-    const before = standing(told, currencyCode, { owes: 'owed', has: 'had' });
-    const now = standing(nowCents, currencyCode, { owes: 'owes', has: 'has' });
-    const question = `${customerName} ${before} when you began, and ${now} now. Did a colleague record this payment already?`;
-    if (!(await confirm('The account has changed', question, { confirmText: 'Record this one too' }))) return false;
-    toldCents.current = nowCents;
-    return true;
-  }
-
   async function record(payment: Pending, lines: AllocationLine[]): Promise<void> {
-    if (!(await stillMeansIt())) return;
+    if (!isTried && !(await isAsTold(customerName))) return;
     flushSync(() => setTried(true));
     const { amountCents, write, print } = payment;
     const { creditLines, moneyLines } = split(payment, lines);

@@ -5,6 +5,7 @@ import {
   RecordSalePaymentModal,
   type SalePaymentInput,
 } from '#features/customers/payments/record-sale-payment-modal.tsx';
+import { useAccountAsTold } from '#features/customers/payments/use-account-as-told.ts';
 import { recordAsked } from '#features/orders/asked-sum.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { attempt } from '#lib/attempt.ts';
@@ -19,7 +20,7 @@ import { openDrawerForCash } from '#services/printing/triggers.ts';
 import { accountDueCents, collectableCents, collectTicketPayment } from '#services/reports/orders/collect-payment.ts';
 import { referenceOf } from '#services/reports/orders/ticket-words.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
-import { resolveDefaultAllocationLines } from '#services/sales/allocations/debt-lines.ts';
+import { DEBT_TABLES, resolveDefaultAllocationLines } from '#services/sales/allocations/debt-lines.ts';
 import { type AllocationLine, sumLines } from '#services/sales/allocations/lines.ts';
 import { isMarketplaceChannel } from '#services/sales/fulfillment/delivery/handover.ts';
 import { resolveStoreLedgerEnabled } from '#services/sales/payments/policy/policy.ts';
@@ -44,9 +45,10 @@ export function CollectPayment(props: { ticket: OrderTicket; currency: string; o
   const recordedBy = useAuthStore((auth) => auth.user?.id ?? null);
   const countryCode = useAuthStore((auth) => auth.selectedStore?.country_code);
   const methods = useLocalQuery([], () => resolveStoreLedgerEnabled(storeId), [storeId]).data ?? [];
-  const account = useLocalQuery([], () => accountDueCents(ticket), [ticket.id]);
+  const account = useLocalQuery(DEBT_TABLES, () => accountDueCents(ticket), [ticket.id]);
   const [pending, setPending] = useState<SalePaymentInput | null>(null);
   const isOnAccount = ticket.paymentMethod === 'on_account';
+  const isAsTold = useAccountAsTold(isOnAccount ? customerId : null, currency);
   // Any other sale is closed by its payment, so the money must be there.
   const atOnce = isMarketplaceChannel(ticket.saleChannel) ? [] : methods.filter((id) => !CLEARS_LATER.includes(id));
   const money = (cents: number) => formatCurrency(cents, currency);
@@ -56,6 +58,7 @@ export function CollectPayment(props: { ticket: OrderTicket; currency: string; o
   const [openedCents] = useState(owedCents);
 
   async function record(input: SalePaymentInput, allocationLines?: AllocationLine[]): Promise<void> {
+    if (!(await isAsTold(ticket.customerName ?? 'The customer'))) return;
     const payment = { ...input, allocationLines, recordedBy };
     const isPart = input.amountCents < Math.min(openedCents, owedCents);
     const askedCents = Math.min(input.amountCents, Math.max(openedCents, owedCents));

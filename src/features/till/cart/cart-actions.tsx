@@ -7,7 +7,7 @@ import { dynamicPriceWalkInReason } from '#services/till/agreed-prices.ts';
 import { getCartLineMaxQuantity } from '#services/till/cart/line.ts';
 import { getCartLineUnitLabel } from '#services/till/cart/line-view.ts';
 import { removeFromCart, updateQuantity } from '#services/till/cart/quantities.ts';
-import { isPaymentUnderWay, SALE_STANDS_MESSAGE } from '#services/till/checkout/open-sale.ts';
+import { isPaymentUnderWay, SALE_STANDS_MESSAGE } from '#services/till/cart/standing.ts';
 import type { TenderPolicy } from '#services/till/checkout/tender-list.ts';
 import { clearCart, ignoresStock, useCartStore } from '#stores/cart-store.ts';
 import type { CartItem } from '#stores/cart-types.ts';

@@ -1,11 +1,11 @@
 import { showErrorToast } from '#platform/toast.ts';
 import { setCheckout } from '#services/till/cart/prices.ts';
+import { isPaymentUnderWay, SALE_STANDS_MESSAGE } from '#services/till/cart/standing.ts';
 import {
   DELIVER_LATER_NEEDS_CUSTOMER_MESSAGE,
   deliverLaterLockedByHub,
   isNamedCustomer,
 } from '#services/till/checkout/customer-rules.ts';
-import { isPaymentUnderWay, SALE_STANDS_MESSAGE } from '#services/till/checkout/open-sale.ts';
 import { paymentTenderLabel, tendersForSale } from '#services/till/checkout/tender-list.ts';
 import { useCart } from '#stores/cart-store.ts';
 import { isFieldWorkspace } from '#stores/workspace-mode-store.ts';

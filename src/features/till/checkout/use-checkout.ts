@@ -14,13 +14,14 @@ import { chargesChanged } from '#services/sales/payments/online/open-charges.ts'
 import { foreseeUnderWay } from '#services/sales/payments/online/under-way.ts';
 import type { PaymentMetadata, SaleLinePayload } from '#services/sales/payments/tenders/checkout-metadata.ts';
 import { CUSTOMER_CHANGE_BLOCKED_MESSAGE, setCheckout } from '#services/till/cart/prices.ts';
+import { chargeOfCart, isPaymentUnderWay } from '#services/till/cart/standing.ts';
 import {
   DELIVER_LATER_NEEDS_CUSTOMER_MESSAGE,
   deliverLaterLockedByHub,
   isNamedCustomer,
 } from '#services/till/checkout/customer-rules.ts';
 import { FINISH_CARD_PAYMENT, verifyCard } from '#services/till/checkout/gateway-actions.ts';
-import { chargeOfCart, isPaymentUnderWay, leaveToOtherWindow } from '#services/till/checkout/open-sale.ts';
+import { leaveToOtherWindow } from '#services/till/checkout/open-sale.ts';
 import {
   type CashThenCheque,
   foresee,

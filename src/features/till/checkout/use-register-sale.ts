@@ -13,16 +13,11 @@ import { FIELD_SELL_HUB_HREF } from '#services/navigation/paths.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { partnerPricingSettled } from '#services/till/cart/partner-sync.ts';
 import { setCheckout } from '#services/till/cart/prices.ts';
+import { chargeOfCart } from '#services/till/cart/standing.ts';
 import { deliverLaterLockedByHub, isNamedCustomer } from '#services/till/checkout/customer-rules.ts';
 import { shouldRequireNamedFieldCustomer } from '#services/till/checkout/field-sell-gate.ts';
 import { settleLeftCharges } from '#services/till/checkout/left-charges.ts';
-import {
-  chargeOfCart,
-  closeOpenSale,
-  dropCartIfSold,
-  dropSoldParkedTills,
-  saleIdOfCart,
-} from '#services/till/checkout/open-sale.ts';
+import { closeOpenSale, dropCartIfSold, dropSoldParkedTills, saleIdOfCart } from '#services/till/checkout/open-sale.ts';
 import { toSaleLine } from '#services/till/checkout/sale-lines.ts';
 import { buildPaymentMetadata } from '#services/till/checkout/sale-metadata.ts';
 import { startRefusal } from '#services/till/checkout/start-checks.ts';

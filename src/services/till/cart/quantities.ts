@@ -7,6 +7,7 @@ import { getQuantityStep, stepSellQuantity } from '../sell-quantity.ts';
 import { buildCartLine, type CartProduct, clampLineQuantity, getCartLineMaxQuantity } from './line.ts';
 import { storeRepriced } from './prices.ts';
 import { mapPrices, priceForQuantity } from './pricing.ts';
+import { refusesChange } from './standing.ts';
 import { withQuantity } from './unit.ts';
 
 export const resized = (line: CartItem, quantity: number): CartItem =>
@@ -14,12 +15,14 @@ export const resized = (line: CartItem, quantity: number): CartItem =>
 
 /** Takes the quantity as it is: the caller has kept it within the line's limits. */
 export function updateQuantity(lineId: string, quantity: number): void {
+  if (refusesChange()) return;
   const { items } = useCartStore.getState();
   if (quantity > 0) storeRepriced(mapPrices(items, (line) => (line.id === lineId ? resized(line, quantity) : line)));
   else removeFromCart(lineId);
 }
 
 export function removeFromCart(...lineIds: string[]): void {
+  if (refusesChange()) return;
   const items = useCartStore.getState().items.filter((line) => !lineIds.includes(line.id));
   storeRepriced({ items, changedNames: [] });
 }
@@ -33,6 +36,7 @@ interface Addition {
 /** Adds as much as the unit's rules and the stock allow. False when that is nothing. */
 export function addToCart({ product, sellOption, quantityToAdd }: Addition): boolean {
   recordMeaningfulActivity();
+  if (refusesChange()) return false;
   const { items, partnerPricing } = useCartStore.getState();
   const candidate = buildCartLine(product, sellOption, partnerPricing);
   const existing = items.find(({ id }) => id === candidate.id);

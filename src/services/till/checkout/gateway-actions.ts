@@ -14,7 +14,8 @@ import {
   type WalletCharge,
 } from '#services/sales/payments/online/open-charges.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
-import { CART_SUBJECT, chargeOfCart, isRecorded, saleIdOfCart } from './open-sale.ts';
+import { CART_SUBJECT, chargeOfCart } from '../cart/standing.ts';
+import { isRecorded, saleIdOfCart } from './open-sale.ts';
 import { chargeOf, checkoutMetadataOf, paymentOf, planFor, recordOf, refused, type TenderOutcome } from './payment.ts';
 import { SALE_CHANGED_MESSAGE } from './pre-checks.ts';
 import { hasNobodyToDeliverTo, preChecked } from './tender-actions.ts';

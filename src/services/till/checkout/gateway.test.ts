@@ -5,6 +5,7 @@ import { nowMs } from '#lib/time.ts';
 import { resolveStoreTaxConfig } from '#lib/trade/money/tax-config.ts';
 import { answerActionSheet, registerActionSheet } from '#platform/alerts.ts';
 import { durableStorage } from '#platform/durable-storage.ts';
+import { useToastStore } from '#platform/toast.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
 import { createMomoFlow, type MomoTerms } from '#services/sales/payments/online/momo-flow.ts';
 import {
@@ -23,13 +24,15 @@ import { resetDevice, type TestDevice } from '#tests/device.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
 import { wireSyncEngine } from '../../../start/sync.ts';
 import { buildCartLine } from '../cart/line.ts';
+import { updateQuantity } from '../cart/quantities.ts';
+import { SALE_STANDS_MESSAGE } from '../cart/standing.ts';
 import { withQuantity } from '../cart/unit.ts';
 import { chargeCard, verifyCard } from './gateway-actions.ts';
 import { settleLeftCharges } from './left-charges.ts';
 import type { Payment } from './payment.ts';
 import { toSaleLine } from './sale-lines.ts';
 import { buildCheckoutFields, buildPaymentMetadata } from './sale-metadata.ts';
-import { payCash } from './tender-actions.ts';
+import { leaveCharge, payCash } from './tender-actions.ts';
 
 useTestDatabase();
 const cloud = useTestCloud();
@@ -328,6 +331,20 @@ describe('card', () => {
     const [{ id }, ...others] = await charges();
     expect([await verifyCard(), others]).toMatchObject([{ record: { id, payment_reference: id } }, []]);
     expect(await soldOnce(id)).toMatchObject({ total_cents: 10000, buyer_payment_status: 'paid' });
+  });
+
+  test('the goods stand as the card was charged for them, until that is given up or has failed', async () => {
+    await charge(await sale());
+    const quantityAfter = (quantity: number) => {
+      updateQuantity(rice.id, quantity);
+      return useCartStore.getState().items[0]?.quantity;
+    };
+    expect([quantityAfter(3), useToastStore.getState().message]).toEqual([2, SALE_STANDS_MESSAGE]);
+    await customerDoes('decline');
+    await vi.waitFor(() => expect(quantityAfter(3)).toBe(3));
+    await charge(await sale());
+    answer = 'Take another payment';
+    expect([quantityAfter(3), await leaveCharge(), quantityAfter(3)]).toEqual([2, null, 3]);
   });
 
   test("the receipt is the sale's, whatever the gateway calls its payment", async () => {

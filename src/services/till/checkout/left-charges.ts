@@ -17,8 +17,8 @@ import {
 } from '#services/sales/payments/online/open-charges.ts';
 import { isTillPaymentProcessing, useCartStore } from '#stores/cart-store.ts';
 import { useParkedTillStore } from '#stores/parked-till-store.ts';
+import { CART_SUBJECT } from '../cart/standing.ts';
 import { finishCardSale } from './gateway-actions.ts';
-import { CART_SUBJECT } from './open-sale.ts';
 
 function isOnTill(subject: string): boolean {
   const carts = [useCartStore.getState(), ...useParkedTillStore.getState().sessions.map(({ cart }) => cart)];

@@ -5,9 +5,10 @@ import { getRow } from '#db/rows.ts';
 import { attempt } from '#lib/attempt.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { getDesktopHostApi } from '#platform/runtime.ts';
-import { forgetCharge, type OpenCharge, openChargeOf } from '#services/sales/payments/online/open-charges.ts';
+import { forgetCharge } from '#services/sales/payments/online/open-charges.ts';
 import { isTillPaymentProcessing, useCartStore } from '#stores/cart-store.ts';
 import { clearParkedTill, sessionsFor } from '#stores/parked-till-store.ts';
+import { CART_SUBJECT } from '../cart/standing.ts';
 import { tillContext } from '../session/pause.ts';
 import { type SoldLine, saySoldElsewhere, takeOffTill } from '../session/sold-cart.ts';
 
@@ -19,17 +20,6 @@ export function saleIdOfCart(): string {
   useCartStore.setState({ saleId: fresh });
   return fresh;
 }
-
-export const CART_SUBJECT = 'cart:';
-
-/** The card or wallet charge that was started for the cart, and whose sale is not finished. */
-export const chargeOfCart = (): OpenCharge | null => openChargeOf(CART_SUBJECT + useCartStore.getState().saleId);
-
-/** What a payment was asked for stands until it is paid, refused or given up. */
-export const isPaymentUnderWay = (): boolean => isTillPaymentProcessing() || chargeOfCart() !== null;
-
-export const SALE_STANDS_MESSAGE =
-  'A payment is under way, so this sale stays as it is. To serve the next customer, pause the till.';
 
 /** The sale is recorded with these lines: the till is free for the next customer, who may well buy the same. */
 export function closeOpenSale(lines: readonly SoldLine[], saleId = useCartStore.getState().saleId): void {

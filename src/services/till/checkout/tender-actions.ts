@@ -8,9 +8,9 @@ import { mayBookSale, mayTakePayment } from '#services/sales/payments/online/und
 import { pendingCheque } from '#services/sales/payments/tenders/ledger-entries.ts';
 import type { ChequeInput } from '#services/sales/payments/types.ts';
 import { useCartStore } from '#stores/cart-store.ts';
+import { CART_SUBJECT, chargeOfCart } from '../cart/standing.ts';
 import type { CashResult } from './cash-tender.ts';
 import { isNamedCustomer } from './customer-rules.ts';
-import { CART_SUBJECT, chargeOfCart } from './open-sale.ts';
 import { type CashThenCheque, chargeOf, type Payment, planFor, refused, send, type TenderOutcome } from './payment.ts';
 import { preCheckProblem, SALE_CHANGED_MESSAGE } from './pre-checks.ts';
 

@@ -16,7 +16,7 @@ import { useCartStore } from '#stores/cart-store.ts';
 import { partnerPricingSettled } from '../cart/partner-sync.ts';
 import { applyCatalogPrices } from '../cart/prices.ts';
 import { applyLiveStock } from '../cart/quantities.ts';
-import { isPaymentUnderWay } from '../checkout/open-sale.ts';
+import { isPaymentUnderWay } from '../cart/standing.ts';
 import { isTillPaymentOpen } from '../session/pause.ts';
 import { answerCodesFrom } from './goods-codes.ts';
 import { productIdsByName, productIdsWithCode, type RegisterProduct, readRegisterProducts } from './product.ts';

@@ -7,6 +7,7 @@ import { ignoresStock, useCartStore } from '#stores/cart-store.ts';
 import type { CartItem } from '#stores/cart-types.ts';
 import { getAvailableBaseQuantity } from '../cart/line.ts';
 import { addToCart, removeFromCart, updateQuantity } from '../cart/quantities.ts';
+import { isPaymentUnderWay, SALE_STANDS_MESSAGE } from '../cart/standing.ts';
 import {
   formatSellQuantityValue,
   getMaxSellQuantity,
@@ -50,7 +51,8 @@ export function addDefaultUnit(product: StockedProduct): string | null {
   const sellOption = product.default_sell_option ?? null;
   const { line, next } = unitInCart(product, sellOption, cartLines(), ignoresStock());
   const added = addToCart({ product, sellOption, quantityToAdd: line ? QUICK_QUANTITY_STEP : next });
-  return added ? null : whyNoMore(product, sellOption);
+  if (added) return null;
+  return isPaymentUnderWay() ? SALE_STANDS_MESSAGE : whyNoMore(product, sellOption);
 }
 
 function stepLineDown(line: CartItem | undefined): void {

@@ -5,6 +5,7 @@ import { openSecureAddress } from '#platform/open-address.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { MOMO_OFFLINE_MESSAGE } from '#services/sales/payments/online/direct-receive.ts';
 import type { CardCharge } from '#services/sales/payments/online/open-charges.ts';
+import { CART_SUBJECT, chargeOfCart } from '#services/till/cart/standing.ts';
 import {
   CARD_OFFLINE_MESSAGE,
   chargeCard,
@@ -12,7 +13,6 @@ import {
   finishMobileMoneySale,
   verifyCard,
 } from '#services/till/checkout/gateway-actions.ts';
-import { CART_SUBJECT, chargeOfCart } from '#services/till/checkout/open-sale.ts';
 import { chargeOf, planFor } from '#services/till/checkout/payment.ts';
 import { preCheckProblem } from '#services/till/checkout/pre-checks.ts';
 import { completeWithCredit } from '#services/till/checkout/tender-actions.ts';

@@ -72,6 +72,7 @@ export const chargesChanged = createSignal('[payments]');
 
 function store(charges: Record<string, OpenCharge>): void {
   durableStorage.setJson(STORAGE_KEY, charges);
+  stored();
   chargesChanged.emit();
 }
 
@@ -80,6 +81,9 @@ export const openCharges = (): OpenCharge[] => Object.values(stored());
 export const openChargeOf = (subject: string): OpenCharge | null => stored()[subject] ?? null;
 
 export const noteCharge = (charge: OpenCharge): void => store({ ...stored(), [charge.subject]: charge });
+
+/** As this window last read it, for a touch that must not wait for the storage. */
+export const knownChargeOf = (subject: string): OpenCharge | null => lastRead.charges[subject] ?? null;
 
 export function forgetCharge(subject: string): void {
   const { [subject]: charge, ...others } = stored();
