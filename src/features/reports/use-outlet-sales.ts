@@ -3,15 +3,8 @@ import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { bucketSalesTrend, readOutletBook } from '#services/reports/dashboard.ts';
 import { averageCents } from '#services/reports/till/breakdown-csv.ts';
 import type { QuickDateId } from './frame/date-presets.ts';
-import { SALES_REPORT_TABLES } from './use-till-report.ts';
+import { OUTLET_BOOK_TABLES } from './use-till-report.ts';
 import { useTillDatePreset } from './use-till-report-gate.ts';
-
-const TABLES = [
-  ...SALES_REPORT_TABLES,
-  'payment_allocations',
-  'use_credit_allocations',
-  'credit_transactions',
-] as const;
 
 interface Options {
   totalsOnly?: boolean;
@@ -26,7 +19,7 @@ export function useOutletSales(
 ) {
   const timezone = useStoreTimezone(storeId);
   const range = useTillDatePreset(timezone, preset);
-  const query = useLocalQuery(TABLES, async () => {
+  const query = useLocalQuery(OUTLET_BOOK_TABLES, async () => {
     if (!storeId) return undefined;
     const book = await readOutletBook({ storeId, cashierId, range, timezone }, { totalsOnly });
     const basketCents = averageCents(book.totalSales, book.visitCount);

@@ -8,6 +8,7 @@ import type { TillBusinessRange } from '#lib/calendar/index.ts';
 import { nowIso } from '#lib/time.ts';
 import { TILL_REPORTS } from '#lib/trade/till-reports.ts';
 import type { PermissionKey } from '#services/auth/permissions/role-table.ts';
+import { readOutletBook } from '#services/reports/dashboard.ts';
 import { countPendingSync } from '#services/reports/pending-sync.ts';
 import { reportExportService } from '#services/reports/report-export.ts';
 import { type PageHeaderExportMenu, showSuccessToast, showWarningToast, useAction, useThemeStore } from '#ui/index.ts';
@@ -21,6 +22,14 @@ export const SALES_REPORT_TABLES: readonly TableName[] = [
   'sale_returns',
   'transactions',
   'transaction_items',
+];
+
+/** Whether something is paid on a sale is told by its customer's account too. */
+export const OUTLET_BOOK_TABLES: readonly TableName[] = [
+  ...SALES_REPORT_TABLES,
+  'payment_allocations',
+  'use_credit_allocations',
+  'credit_transactions',
 ];
 
 export interface TillReportScope {
@@ -48,6 +57,8 @@ export interface TillReportSettings<Data> {
   /** The period that it opens with. A report of how things stand now has none. */
   preset?: QuickDateId;
   load(scope: TillReportScope): Promise<Data>;
+  /** Its big figure is a sum of the period's sales, which other pages give otherwise: the line that joins them shows. */
+  joinsSums?: boolean;
   /** It is read again when one of these changes: those of sales by default. */
   tables?: readonly TableName[];
   /** What else `load` depends on. */
@@ -71,7 +82,12 @@ export interface TillReportExport {
 }
 
 export function useTillReport<Data>(settings: TillReportSettings<Data>) {
-  const { tables = SALES_REPORT_TABLES, deps = [], ready = true, loadFailed } = settings;
+  const {
+    tables = settings.joinsSums ? OUTLET_BOOK_TABLES : SALES_REPORT_TABLES,
+    deps = [],
+    ready = true,
+    loadFailed,
+  } = settings;
   const { name, permission } = identityOf(useRoute().pathname, settings.permission);
   const gate = useTillReportGate(permission, settings.alsoAllowedBy);
   const { storeId, userId, canView } = gate;
@@ -90,7 +106,8 @@ export function useTillReport<Data>(settings: TillReportSettings<Data>) {
     if (!storeId || !canView || !ready) return null;
     const scope = { storeId, userId, preset, range, timezone };
     const [data, pendingSyncCount] = await Promise.all([settings.load(scope), countPendingSync(storeId)]);
-    return { ...scope, data, pendingSyncCount, asOf: nowIso() };
+    const sums = settings.joinsSums ? (await readOutletBook(scope, { totalsOnly: true })).sums : undefined;
+    return { ...scope, data, sums, pendingSyncCount, asOf: nowIso() };
   }, [storeId, userId, canView, ready, preset, range.start, range.end, timezone, ...deps]);
   const { error } = query;
   useEffect(() => {
@@ -156,6 +173,7 @@ export function useTillReport<Data>(settings: TillReportSettings<Data>) {
       hasData: answer !== undefined || (!loading && !error),
       error,
       money: gate.money,
+      sums: answer?.sums,
       onRetry: query.reload,
       timezone,
       asOf: answer?.asOf,

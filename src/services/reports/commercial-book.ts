@@ -2,6 +2,7 @@
 import type { LocalDb } from '#db/types.ts';
 import { reportOf } from '#lib/attempt.ts';
 import { roundQuantity } from '#lib/quantity.ts';
+import { toIso } from '#lib/time.ts';
 import { UNIT_SQL, unitsText } from '#lib/trade/goods/unit-counts.ts';
 import { hasComeInSql } from '#lib/trade/money/ledger-rows.ts';
 import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
@@ -9,7 +10,8 @@ import { BUYER_PAID_SOMETHING, WAS_PAID } from '#lib/trade/money/payment-status.
 import { NEVER_COUNTED } from '#lib/trade/orders/called-off.ts';
 import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/orders/short-supply.ts';
 import { firstNumber, sumBy } from '#lib/values.ts';
-import { CLEARED_DEBT_CENTS, SOLD_BY } from '#services/sales/transactions/returns-sql.ts';
+import { CLEARED_DEBT_CENTS, IS_RETURN, RETURN_IS_UNDONE, SOLD_BY } from '#services/sales/transactions/returns-sql.ts';
+import { inParts } from './read-in-parts.ts';
 
 export interface BookScope {
   storeId?: string | null;
@@ -21,7 +23,16 @@ export interface BookScope {
   matchNone?: boolean;
 }
 
+/** How the figures of one day hang together: sold, less returned, less what nothing is paid on yet, is `paidCents`. */
+export interface DaySums {
+  soldCents: number;
+  returnedCents: number;
+  unpaidCents: number;
+  paidCents: number;
+}
+
 export interface CommercialBook {
+  /** Of the sales with a payment, less returns. */
   totalSales: number;
   visitCount: number;
   trend: { created_at: string; total_cents: number }[];
@@ -29,6 +40,8 @@ export interface CommercialBook {
   topProducts: { id: string; name: string; total_qty: number; total_rev: number; sold: string }[];
   totalItemsSold: number;
 }
+
+export type OutletBook = CommercialBook & { sums: DaySums };
 
 /** Only the cloud marks a sale as paid in part, or by its own cheque, so until the next sync the account must tell. */
 const HAS_BEEN_COLLECTED_ON = [
@@ -48,9 +61,8 @@ const SALES = {
   lines: 'sale_items line ON line.sale_id = t.id AND line.deleted_at IS NULL',
   lineQuantity: soldQuantitySql('t'),
   lineCents: soldCentsSql('t'),
-  counts: `t.deleted_at IS NULL AND NOT ${NEVER_COUNTED.sql('t.lifecycle_status')}
-    AND (${BUYER_PAID_SOMETHING.sql('t.buyer_payment_status')}
-      OR ${HAS_BEEN_COLLECTED_ON})`,
+  stands: `t.deleted_at IS NULL AND NOT ${NEVER_COUNTED.sql('t.lifecycle_status')}`,
+  hasPayment: `(${BUYER_PAID_SOMETHING.sql('t.buyer_payment_status')} OR ${HAS_BEEN_COLLECTED_ON})`,
 };
 
 const TRANSACTIONS = {
@@ -61,23 +73,26 @@ const TRANSACTIONS = {
   lines: 'transaction_items line ON line.transaction_id = t.id AND line.deleted_at IS NULL',
   lineQuantity: 'line.quantity',
   lineCents: 'line.subtotal_cents',
-  counts: `t.deleted_at IS NULL AND t.payment_status IN ${WAS_PAID.list}`,
+  stands: `t.deleted_at IS NULL AND NOT iif(${IS_RETURN}, ${RETURN_IS_UNDONE}, ${NEVER_COUNTED.sql('t.payment_status')})`,
+  hasPayment: `t.payment_status IN ${WAS_PAID.list}`,
 };
+
+const countsOf = ({ stands, hasPayment }: Pick<typeof SALES, 'stands' | 'hasPayment'>) => `${stands} AND ${hasPayment}`;
 
 /**
  * A return is not taken off where its sale was never added: one voided since, or still unpaid. Goods for 20 that come
  * back of an unpaid 100 make 0, not -20.
  */
 const ITS_SALE_IS_LEFT_OUT = `COALESCE(
-  (SELECT NOT (${SALES.counts.replaceAll('t.', 'sold.')}) FROM sales sold WHERE sold.id = t.payment_ref),
-  (SELECT NOT (${TRANSACTIONS.counts.replaceAll('t.', 'sold.')}) FROM transactions sold WHERE sold.id = t.payment_ref), 0)`;
+  (SELECT NOT (${countsOf(SALES).replaceAll('t.', 'sold.')}) FROM sales sold WHERE sold.id = t.payment_ref),
+  (SELECT NOT (sold.deleted_at IS NULL AND ${TRANSACTIONS.hasPayment.replaceAll('t.', 'sold.')}) FROM transactions sold WHERE sold.id = t.payment_ref), 0)`;
 
 /** Any `sales` row counts here, so a cancelled sale does not come back through its copy. Replaced goods stay sold. */
 const WITHOUT_SALE = {
   ...TRANSACTIONS,
-  counts: `${TRANSACTIONS.counts} AND NOT EXISTS (SELECT 1 FROM sales WHERE id = t.id)
-    AND t.payment_method IS NOT 'replacement'
-    AND NOT (t.total_cents <= 0 AND ${ITS_SALE_IS_LEFT_OUT})`,
+  stands: `${TRANSACTIONS.stands} AND NOT EXISTS (SELECT 1 FROM sales WHERE id = t.id)
+    AND t.payment_method IS NOT 'replacement'`,
+  hasPayment: `${TRANSACTIONS.hasPayment} AND NOT (t.total_cents <= 0 AND ${ITS_SALE_IS_LEFT_OUT})`,
 };
 
 type Side = typeof SALES;
@@ -115,14 +130,32 @@ const topProductsOf = (sold: readonly SoldOfUnit[]): CommercialBook['topProducts
     .filter(({ total_qty }) => total_qty > 0)
     .sort((a, b) => b.total_qty - a.total_qty);
 
-async function readSides(db: Reader, sides: Side[], scope: BookScope, totalsOnly: boolean): Promise<CommercialBook> {
-  const values = sides.flatMap((side) => filterOf(scope, side).flatMap(([, ...own]) => own));
-  const union = (select: (side: Side) => string) =>
+/** A month comes in parts, or a sale at the till would wait for all of it. */
+async function readPeriod<Row>(db: Reader, sides: Side[], scope: BookScope, sql: string): Promise<Row[]> {
+  const read = (part: BookScope) =>
+    db.all<Row>(
+      sql,
+      sides.flatMap((side) => filterOf(part, side).flatMap(([, ...own]) => own)),
+    );
+  const { startIso, endIso } = scope;
+  if (!startIso || !endIso || scope.matchNone) return read(scope);
+  return inParts(Date.parse(startIso), Date.parse(endIso) + 1, (since, until) =>
+    read({ ...scope, startIso: toIso(since), endIso: toIso(until - 1) }),
+  );
+}
+
+async function readSides(db: Reader, sides: Side[], scope: BookScope, totalsOnly: boolean): Promise<OutletBook> {
+  const union = (select: (side: Side) => string, whichOf: (side: Side) => string = countsOf) =>
     sides
       .map(
-        (side) => `${select(side)} WHERE ${[side.counts, ...filterOf(scope, side).map(([sql]) => sql)].join(' AND ')}`,
+        (side) =>
+          `${select(side)} WHERE ${[whichOf(side), ...filterOf(scope, side).map(([sql]) => sql)].join(' AND ')}`,
       )
       .join(' UNION ALL ');
+  const standing = union(
+    ({ table, cents, hasPayment }) => `SELECT ${cents} AS cents, ${hasPayment} AS has_payment FROM ${table} t`,
+    ({ stands }) => stands,
+  );
   const tickets = union(
     ({ time, table, cents }) => `SELECT ${time} AS created_at, ${cents} AS total_cents FROM ${table} t`,
   );
@@ -131,23 +164,30 @@ async function readSides(db: Reader, sides: Side[], scope: BookScope, totalsOnly
       `SELECT line.product_id, line.product_name, ${UNIT_SQL} AS unit, ${lineQuantity} AS quantity, ${lineCents} AS subtotal_cents
        FROM ${table} t CROSS JOIN ${lines}`,
   );
-  const detail = <Row>(sql: string) => (totalsOnly ? [] : db.all<Row>(sql, values));
+  const read = <Row>(sql: string) => readPeriod<Row>(db, sides, scope, sql);
 
-  const [[totals], trend, sold] = await Promise.all([
-    db.all<{ cents: unknown; visits: unknown }>(
-      `SELECT sum(total_cents) AS cents, sum(total_cents > 0) AS visits FROM (${tickets})`,
-      values,
-    ),
-    detail<CommercialBook['trend'][number]>(`SELECT created_at, total_cents FROM (${tickets}) ORDER BY created_at`),
-    detail<SoldOfUnit>(
-      `SELECT sold.product_id AS id, max(COALESCE(p.name, sold.product_name, 'Unknown Product')) AS name, sold.unit,
-         total(sold.quantity) AS quantity, total(sold.subtotal_cents) AS cents
-       FROM (${lines}) sold LEFT JOIN products p ON p.id = sold.product_id GROUP BY sold.product_id, sold.unit`,
-    ),
-  ]);
+  const totals = await read<{ paid: unknown; visits: unknown; sold: unknown; returned: unknown }>(
+    `SELECT sum(iif(has_payment, cents, 0)) AS paid, sum(has_payment AND cents > 0) AS visits,
+       sum(max(cents, 0)) AS sold, -sum(min(cents, 0)) AS returned FROM (${standing})`,
+  );
+  const trend = totalsOnly
+    ? []
+    : await read<CommercialBook['trend'][number]>(
+        `SELECT created_at, total_cents FROM (${tickets}) ORDER BY created_at`,
+      );
+  const sold = totalsOnly
+    ? []
+    : await read<SoldOfUnit>(
+        `SELECT sold.product_id AS id, max(COALESCE(p.name, sold.product_name, 'Unknown Product')) AS name, sold.unit,
+           total(sold.quantity) AS quantity, total(sold.subtotal_cents) AS cents
+         FROM (${lines}) sold LEFT JOIN products p ON p.id = sold.product_id GROUP BY sold.product_id, sold.unit`,
+      );
+  const sumOf = (key: keyof (typeof totals)[number]) => sumBy(totals, (part) => firstNumber(part[key]) ?? 0);
+  const [paidCents, soldCents, returnedCents] = [sumOf('paid'), sumOf('sold'), sumOf('returned')];
   return {
-    totalSales: firstNumber(totals?.cents) ?? 0,
-    visitCount: firstNumber(totals?.visits) ?? 0,
+    totalSales: paidCents,
+    sums: { soldCents, returnedCents, unpaidCents: soldCents - returnedCents - paidCents, paidCents },
+    visitCount: sumOf('visits'),
     trend,
     topProducts: topProductsOf(sold),
     totalItemsSold: roundQuantity(sumBy(sold, ({ quantity }) => quantity)),
@@ -157,8 +197,13 @@ async function readSides(db: Reader, sides: Side[], scope: BookScope, totalsOnly
 export async function readDashboardCommercialBook(
   db: Reader,
   scope: BookScope,
-  { totalsOnly = false } = {},
+  options?: { totalsOnly?: boolean },
 ): Promise<CommercialBook> {
+  const { sums, ...book } = await readBook(db, scope, options);
+  return book;
+}
+
+export async function readBook(db: Reader, scope: BookScope, { totalsOnly = false } = {}): Promise<OutletBook> {
   try {
     return await readSides(db, [SALES, WITHOUT_SALE], scope, totalsOnly);
   } catch (error) {

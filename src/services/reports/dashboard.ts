@@ -9,7 +9,7 @@ import {
 } from '#lib/calendar/index.ts';
 import { toIso } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
-import { type CommercialBook, readDashboardCommercialBook } from './commercial-book.ts';
+import { type CommercialBook, readBook } from './commercial-book.ts';
 import { bucketSalesByHour } from './till/sales-breakdowns.ts';
 
 interface Period {
@@ -22,7 +22,7 @@ interface Period {
 export function readOutletBook({ storeId, cashierId, range, timezone }: Period, options?: { totalsOnly: boolean }) {
   const { startIso, endExclusiveIso } = businessDaysBounds(range.start, range.end, timezone);
   const endIso = toIso(Date.parse(endExclusiveIso) - 1);
-  return withLocalDb((db) => readDashboardCommercialBook(db, { storeId, cashierId, startIso, endIso }, options));
+  return withLocalDb((db) => readBook(db, { storeId, cashierId, startIso, endIso }, options));
 }
 
 const [USUAL_OPENING, USUAL_LAST_HOUR] = [8, 17];

@@ -89,6 +89,8 @@ const tomorrow = addCalendarDay(today, 1);
 
 /** The reports that come as sums, which hold the demo outlet's own sales too. */
 async function readSums(): Promise<Record<string, number>> {
+  const range = { start: today, end: tomorrow, dates: [] };
+  const home = await readOutletBook({ storeId, timezone: 'Africa/Accra', range });
   const net = (rows: { netCents: number }[]) => sumBy(rows, (row) => row.netCents);
   const tax = await loadTaxReport(storeId, { from: `${today}T00:00:00.000Z`, to: `${tomorrow}T23:59:59.999Z` });
   const period = { startDate: `${today}T00:00:00.000Z`, endDate: `${tomorrow}T23:59:59.999Z` };
@@ -97,9 +99,8 @@ async function readSums(): Promise<Record<string, number>> {
     ...(await loadCashDrawer(storeId, today, tomorrow, 'Africa/Accra')),
     ...Object.fromEntries(tax.map((row) => [row.code, row.netCents])),
     taxCsv: sumOfColumn(buildTaxCsv(tax), 3),
-    home: (
-      await readOutletBook({ storeId, timezone: 'Africa/Accra', range: { start: today, end: tomorrow, dates: [] } })
-    ).totalSales,
+    home: home.totalSales,
+    ...home.sums,
     byHour: net(await listHourlySalePoints(storeId, today, tomorrow)),
     byCustomer: net(await listTopCustomers(storeId, today, tomorrow)),
     byCategory: net(await listCategorySales(storeId, today, tomorrow)),
@@ -130,6 +131,10 @@ async function expectTheDaysFigures(): Promise<void> {
     topProducts: 74_000,
     // The day close's net, without the order that nothing was paid for.
     home: 67_000 - 2000,
+    soldCents: 73_000,
+    returnedCents: 6000,
+    unpaidCents: 2000,
+    paidCents: 67_000 - 2000,
     debts: 5000 + 2000 + 2000,
   });
 

@@ -7,10 +7,32 @@ import { clamp } from '#lib/values.ts';
 const HOLD_MS = 40;
 
 /**
- * Runs `sql` for one part of the period between two instants after the other, the newest first, so that a sale at the
- * till never waits behind a whole month. It binds the outlet, the first time, and the time after the last. Parts grow
- * from a day to what this device reads quickly. With `enough` rows it reads no older ones. `values` are bound last.
+ * Reads one part of the period between two instants after the other, the newest first, so that a sale at the till never
+ * waits behind a whole month. Parts grow from a day to what this device reads quickly. With `enough` rows it reads no
+ * older ones.
  */
+export async function inParts<T>(
+  fromMs: number,
+  untilMs: number,
+  read: (sinceMs: number, untilMs: number) => Promise<T[]>,
+  enough = Number.POSITIVE_INFINITY,
+): Promise<T[]> {
+  const parts: T[][] = [];
+  let count = 0;
+  let span = DAY_MS;
+  for (let until = untilMs; until > fromMs && count < enough; ) {
+    const since = Math.max(fromMs, until - span);
+    const asked = performance.now();
+    const rows = await read(since, until);
+    span = Math.max(DAY_MS, span * clamp(HOLD_MS / (performance.now() - asked), 0, 2));
+    parts.unshift(rows);
+    count += rows.length;
+    until = since;
+  }
+  return parts.flat();
+}
+
+/** `sql` binds the outlet, the first time, the time after the last, and then `values`. */
 export function readInParts<T>(
   sql: string,
   storeId: string,
@@ -18,19 +40,12 @@ export function readInParts<T>(
   untilMs: number,
   { enough = Number.POSITIVE_INFINITY, values = [] }: { enough?: number; values?: SqlParams } = {},
 ): Promise<T[]> {
-  return withLocalDb(async (db) => {
-    const parts: T[][] = [];
-    let count = 0;
-    let span = DAY_MS;
-    for (let until = untilMs; until > fromMs && count < enough; ) {
-      const since = Math.max(fromMs, until - span);
-      const asked = performance.now();
-      const rows = await db.all<T>(sql, [storeId, toIso(since), toIso(until), ...values]);
-      span = Math.max(DAY_MS, span * clamp(HOLD_MS / (performance.now() - asked), 0, 2));
-      parts.unshift(rows);
-      count += rows.length;
-      until = since;
-    }
-    return parts.flat();
-  });
+  return withLocalDb((db) =>
+    inParts(
+      fromMs,
+      untilMs,
+      (since, until) => db.all<T>(sql, [storeId, toIso(since), toIso(until), ...values]),
+      enough,
+    ),
+  );
 }

@@ -1,4 +1,5 @@
 import { createContext, type ReactElement, type ReactNode, type Ref, useRef, useState } from 'react';
+import type { DaySums } from '#services/reports/commercial-book.ts';
 import { formatFreshnessStamp } from '#services/reports/metrics.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import {
@@ -17,6 +18,7 @@ import {
 } from '#ui/index.ts';
 import { useReportFrameColumnPrefs } from './column-prefs.ts';
 import { dateFilterBadgeCount, isReportFrameQuickDateId, type QuickDateId } from './date-presets.ts';
+import { DaySumsLine } from './day-sums-line.tsx';
 import { type KpiItem, KpiRow } from './kpi-row.tsx';
 import { isReportFrameWide, reportTableLayout } from './layout-rules.ts';
 import type { OutletScope } from './outlet-scope.ts';
@@ -55,6 +57,7 @@ export interface ReportFrameProps<Item> extends ReportHeaderProps, FilterProps, 
   notice?: string | false | null;
   lead?: ReactNode;
   kpis: readonly KpiItem[];
+  sums?: DaySums;
   /** Writes a chart's amounts with their currency. */
   money?(cents: number): string;
   chartTitle?: string;
@@ -132,7 +135,12 @@ function ReportBody<Item>(props: ReportFrameProps<Item> & { width: number }) {
 
   return (
     <div className={styles.body} aria-busy={props.loading}>
-      {kpis.length > 0 && <KpiRow items={kpis} isWide={!isMobile} />}
+      {kpis.length > 0 && (
+        <Stack gap="xs">
+          <KpiRow items={kpis} isWide={!isMobile} />
+          {props.sums && props.money && <DaySumsLine sums={props.sums} money={props.money} />}
+        </Stack>
+      )}
       <div
         className={cx(styles.blocks, isSplit && styles.split)}
         style={isSplit ? { gridTemplateColumns: `minmax(0, 1fr) minmax(${tableWidth}px, 1fr)` } : undefined}

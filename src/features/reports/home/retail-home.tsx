@@ -20,9 +20,9 @@ import {
   Row,
   Section,
   Stack,
-  Text,
 } from '#ui/index.ts';
 import type { QuickDateId } from '../frame/date-presets.ts';
+import { DaySumsLine } from '../frame/day-sums-line.tsx';
 import { DatePresets } from '../frame/report-controls.tsx';
 import { type OutletSales, useOutletSales } from '../use-outlet-sales.ts';
 import { type TillReportGate, useTillReportGate } from '../use-till-report-gate.ts';
@@ -87,7 +87,7 @@ export function RetailHome() {
             <Stack gap="xs">
               <PageStats
                 items={[
-                  { label: 'Total sales', ...moneyFigure(book.totalSales, gate.currency) },
+                  { label: 'Sales with a payment', ...moneyFigure(book.totalSales, gate.currency) },
                   { label: 'Visits', value: numberText(book.visitCount) },
                   { label: 'Items sold', value: numberText(book.totalItemsSold) },
                   {
@@ -96,10 +96,7 @@ export function RetailHome() {
                   },
                 ]}
               />
-              <Text as="p" variant="sm" tone="muted">
-                {seesAll ? 'Less returns.' : 'Your own sales, less returns.'} A sale counts once something is paid on
-                it, and a carton as one item.
-              </Text>
+              <DaySumsLine sums={book.sums} money={gate.money} whose={seesAll ? undefined : 'Your own sales'} />
             </Stack>
             <Grid min={420} gap={32} align="start">
               <SalesTrend

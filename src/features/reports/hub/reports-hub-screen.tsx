@@ -85,7 +85,7 @@ function Today() {
       {({ totalSales, visitCount, basketCents }) => (
         <section aria-label="Today" className={styles.hero}>
           <Text as="h2" variant="xs" weight="bold" uppercase>
-            Paid sales today, less returns
+            Sales with a payment today
           </Text>
           <p className={styles.figure}>
             <FittingMoney {...moneyFigure(totalSales, currency)} smallSign minScale={0.6} />

@@ -12,19 +12,21 @@ import { countColumn, formatCount, kpi, moneyColumn, shareColumn } from './repor
 export function CategorySalesScreen() {
   const report = useTillReport({
     preset: 'thisMonth',
+    joinsSums: true,
     loadFailed: 'Could not load category sales from this device.',
     load: ({ storeId, range }) => listCategorySales(storeId, range.start, range.end),
   });
   const [selected, setSelected] = useState<string>();
   const { data: rows = [], money, mode } = report;
   const total = netOfRows(rows);
+  const couponCents = total - (report.frame.sums?.soldCents ?? total);
   const slices = rows.map(({ category, netCents }) => ({ id: category, label: category, value: netCents }));
   return (
     <ReportFrame<CategorySales>
       {...report.frame}
       subtitle="This outlet · shelf categories by qty and value"
       kpis={[
-        kpi('Net sales', money(total)),
+        kpi('Net sales', money(total), couponCents > 0 ? { meta: `Before coupons of ${money(couponCents)}` } : {}),
         kpi('Items sold', formatCount(sumBy(rows, (row) => row.qty))),
         kpi('Categories', formatCount(rows.length)),
         kpi('Top category', money(rows[0]?.netCents ?? 0), { meta: rows[0]?.category }),

@@ -49,8 +49,8 @@ async function loadDayClose(period: Period) {
 export function DayCloseScreen() {
   const report = useTillReport({
     preset: 'today',
+    joinsSums: true,
     loadFailed: 'Could not load the day close from this device.',
-    tables: ['sales', 'transactions', 'credit_transactions'],
     load: loadDayClose,
   });
   const { money, gate } = report;

@@ -8,6 +8,7 @@ import { tenderChart, tenderTable } from './tender-view.tsx';
 export function PaymentMixScreen() {
   const report = useTillReport({
     preset: 'today',
+    joinsSums: true,
     loadFailed: 'Could not load payment mix from this device.',
     load: loadDayTotals,
   });

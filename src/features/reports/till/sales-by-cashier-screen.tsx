@@ -39,6 +39,7 @@ const trendOf = (row: CashierPerformance) => (
 export function SalesByCashierScreen() {
   const report = useTillReport({
     preset: 'today',
+    joinsSums: true,
     loadFailed: 'Could not load cashier sales from this device.',
     load: loadCashiers,
   });

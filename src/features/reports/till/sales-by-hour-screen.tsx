@@ -10,6 +10,7 @@ import { answerBars, countColumn, formatCount, kpi, moneyColumn, shareColumn } f
 export function SalesByHourScreen() {
   const report = useTillReport({
     preset: 'today',
+    joinsSums: true,
     loadFailed: 'Could not load hourly sales from this device.',
     load: async ({ storeId, range, timezone }) =>
       bucketSalesByHour(await listHourlySalePoints(storeId, range.start, range.end), timezone),
