@@ -38,6 +38,11 @@ export function createUser(cloud: Cloud, person: NewUser): User {
   return user;
 }
 
+export function setPhone(cloud: Cloud, userId: string, phone: string | null): void {
+  save(cloud, 'users', { id: userId, phone });
+  save(cloud, 'accounts', { id: userId, phone_key: customerPhoneKey(phone) });
+}
+
 const hashPassword = (password: string, salt: string): string =>
   `${salt}:${scryptSync(password, salt, 32).toString('hex')}`;
 

@@ -146,6 +146,28 @@ test('a reset takes the code of that phone, works once and ends the sessions', a
   expect([await profileStatus(token), (await login({ phone, passcode: '112233' })).status]).toEqual([401, 200]);
 });
 
+test('whoever gets no answer to a code or a new passcode tries again on the same device, and nobody else does', async () => {
+  const { phone } = akosua;
+  const from = (deviceId: string) => (path: string, body: object) =>
+    cloud.call('POST', path, { phone, ...body }, { 'X-Device-Id': deviceId });
+  const [own, other] = [from('OWN_WEB'), from('OTHER_WEB')];
+  await own('/auth/request-passcode-reset', {});
+  const code = await cloud.lastCode(phone);
+  const verify = async (call: typeof own) => (await call('/auth/verify-passcode-reset', { code })).status;
+  expect([await verify(own), await verify(own), await verify(other)]).toEqual([200, 200, 400]);
+
+  const { verification_token } = (await own('/auth/verify-passcode-reset', { code })).body;
+  const reset = async (call: typeof own, new_passcode: string) =>
+    (await call('/auth/reset-passcode', { verification_token, new_passcode })).status;
+  expect([
+    await reset(own, '112233'),
+    await reset(own, '112233'),
+    await reset(own, '445566'),
+    await reset(other, '112233'),
+  ]).toEqual([200, 200, 400, 400]);
+  expect((await login({ phone, passcode: '112233' })).status).toBe(200);
+});
+
 test('a newcomer signs up, opens an outlet and downloads it, and sees nothing of another business', async () => {
   const phone = '+233201234567';
   const account = { phone, username: 'abena', password: 'a long secret' };

@@ -18,7 +18,8 @@ export const phoneKey = (phone: string): string => customerPhoneKey(phone) ?? ph
 
 const codesOf = (cloud: Cloud, phone: string): SentCode[] => cloud.memory.codes.get(phoneKey(phone)) ?? [];
 
-export const lastCode = (cloud: Cloud, phone: string): SentCode | undefined => codesOf(cloud, phone).at(-1);
+export const lastCode = (cloud: Cloud, phone: string): SentCode | undefined =>
+  codesOf(cloud, phone).findLast(({ usedBy }) => !usedBy);
 
 /** No text message leaves a local cloud: its log stands in for the phone. */
 export function sendCode(call: OpenCall, phone: string, isDemo = false): void {
@@ -38,10 +39,13 @@ export function redeemCode(call: OpenCall, phone: string, code: unknown): void {
   const { cloud } = call;
   const sent = codesOf(cloud, phone);
   const live = sent.filter(({ sentMs }) => cloud.now() - sentMs <= CODE_LIFE_MS);
-  const isRight = live.some((each) => sameSecret(each.code, String(code)));
+  const deviceId = deviceIdOf(call);
+  const typed = live.find(
+    (each) => sameSecret(each.code, String(code)) && (!each.usedBy || isSameDevice(each.usedBy, deviceId)),
+  );
   const hasExpired = sent.length > 0 && live.length === 0;
   const wrong = invalid('code', hasExpired ? 'That code has expired.' : 'That code is not right.');
   const hasAsked = (deviceId: string) => live.some(({ askedBy }) => isSameDevice(askedBy, deviceId));
-  judgeTry(call, `code:${phoneKey(phone)}`, isRight, wrong, hasAsked);
-  cloud.memory.codes.delete(phoneKey(phone));
+  judgeTry(call, `code:${phoneKey(phone)}`, typed !== undefined, wrong, hasAsked);
+  cloud.memory.codes.set(phoneKey(phone), typed && deviceId ? [{ ...typed, usedBy: deviceId }] : []);
 }

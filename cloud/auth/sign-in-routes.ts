@@ -5,9 +5,9 @@ import type { Cloud } from '../core/cloud.ts';
 import { pick, requirePhone, requireText } from '../core/input.ts';
 import { conflict, invalid, Refusal } from '../core/refusal.ts';
 import { remove, save } from '../core/rows.ts';
-import { readToken, signToken } from '../core/signing.ts';
+import { digest, readToken, signToken } from '../core/signing.ts';
 import { wire } from '../core/wire.ts';
-import { deviceIdOf, seeDevice } from '../devices/admission.ts';
+import { deviceIdOf, deviceKeyOf, seeDevice } from '../devices/admission.ts';
 import { activeActor, activeMemberships, actorAt } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
 import { deviceProofOf } from '../members/sign-ins.ts';
@@ -178,12 +178,23 @@ export const signInRoutes = described(signInCalls, {
     return { verification_token: signToken(cloud, 'passcode-reset', claims, cloud.now() + VERIFICATION_LIFE_MS) };
   }),
 
-  'POST /auth/reset-passcode': open(({ cloud, body, header }) => {
+  'POST /auth/reset-passcode': open((call) => {
+    const { cloud, body, header } = call;
     const user = userByPhone(cloud, requirePhone(body));
     const claims = readToken(cloud, 'passcode-reset', body.verification_token);
-    if (!user || claims?.sub !== user.id || claims.version !== passcodeStatus(cloud, user.id).version) {
+    const deviceId = deviceIdOf(call);
+    const own = {
+      id: `reset:${digest(String(body.verification_token))}`,
+      request_hash: deviceId && deviceKeyOf(deviceId),
+    };
+    const { version } = passcodeStatus(cloud, user?.id ?? '');
+    if (!user || claims?.sub !== user.id || claims.version !== version) {
+      // The device may not have had the answer to its first try.
+      const isRepeat = user && claims?.sub === user.id && claims.version === version - 1 && own.request_hash;
+      if (isRepeat && cloud.db.find('saved_answers', own) && isPasscode(cloud, user.id, body.new_passcode)) return;
       throw invalid('verification_token', 'This reset has expired. Ask for a new code.');
     }
+    if (own.request_hash) save(cloud, 'saved_answers', { ...own, answer: {} });
     const sessionId = sessionIdOf(cloud, 'access', bearerOf(header('Authorization')));
     setPasscode(cloud, user.id, requirePasscode(body, 'new_passcode'), { userId: user.id, sessionId });
     forgiveTries(cloud, user.id);

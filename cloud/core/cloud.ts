@@ -53,6 +53,8 @@ export interface SentCode {
   code: string;
   sentMs: number;
   askedBy: string | null;
+  /** The device that has used it, which may not have had the answer. */
+  usedBy?: string;
 }
 
 /** What may be lost at a restart. */

@@ -98,7 +98,13 @@ export const staffCalls = {
   },
   'POST /stores/:storeId/staff/create-member': {
     about: 'Somebody without an account needs a passcode.',
-    body: { ...newEmployee, firstName: text, lastName: maybe(text), phone: text },
+    body: {
+      id: note(maybe(text), 'from the client; the same again is the same member'),
+      ...newEmployee,
+      firstName: text,
+      lastName: maybe(text),
+      phone: text,
+    },
     reply: hired,
     refuses: { 409: ALREADY_HERE },
     isRepeatable: true,
@@ -193,7 +199,12 @@ export const invitationCalls = {
   'GET /users/me/invitations': listed,
   'GET /stores/:storeId/invitations': listed,
   'POST /stores/:storeId/invitations': {
-    body: { userId: text, role: JOB, field_stock: fieldStock },
+    body: {
+      id: note(maybe(text), 'from the client; the same again is the same invitation'),
+      userId: text,
+      role: JOB,
+      field_stock: fieldStock,
+    },
     reply: { invitation },
     refuses: { 409: ALREADY_HERE },
     isRepeatable: true,

@@ -1,12 +1,13 @@
+import { newSyncUuid } from '#lib/ids.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
 import { asRecord, isFlagOn } from '#lib/values.ts';
 import { requireGuessedStore } from '../auth/guesses.ts';
 import { checkCurrentPasscode, requirePasscode, setPasscode, settleFirstPasscode } from '../auth/passcodes.ts';
-import { type Call, described, oncePerKey, withAccount } from '../core/call.ts';
+import { type Call, described, oncePerForm, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requireText } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
-import { create, save } from '../core/rows.ts';
+import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { storeByCode } from '../stores/outlets.ts';
 import { activeActor, can, membershipOf } from './access.ts';
@@ -63,14 +64,17 @@ export const invitationRoutes = described(invitationCalls, {
     const { cloud, body } = call;
     const { actor } = call;
     const invitee = found(cloud.db.get('users', requireText(body, 'userId')), 'User');
-    return oncePerKey(call, () => {
+    return oncePerForm(call, 'invitations', { store_id: actor.store.id }, (id, first) => {
+      if (first && statusOf(cloud, first) !== 'pending') return { invitation: invitationRecord(cloud, first) };
       assertNotMember(cloud, actor.store.id, invitee.id);
       const parties = { store_id: actor.store.id, invitee_user_id: invitee.id };
-      if (cloud.db.where('invitations', parties).some((earlier) => statusOf(cloud, earlier) === 'pending')) {
+      const isPending = (earlier: Invitation) => earlier.id !== id && statusOf(cloud, earlier) === 'pending';
+      if (cloud.db.where('invitations', parties).some(isPending)) {
         throw conflict('This person has already been invited.');
       }
-      const invitation = create(cloud, 'invitations', {
+      const invitation = save(cloud, 'invitations', {
         ...parties,
+        id: id ?? newSyncUuid(),
         role: requireJob(actor, body),
         inviter_user_id: actor.userId,
         field_stock: body.field_stock,

@@ -109,6 +109,16 @@ export function addMember(cloud: Cloud, patch: Patch<'store_members'> & { store_
   return member;
 }
 
+/** Somebody else was added by a wrong phone number. */
+export function giveMembershipTo(cloud: Cloud, member: Member, userId: string): Member {
+  if (member.user_id === userId) return member;
+  save(cloud, 'users', { id: userId }, { touch: true });
+  const moved = save(cloud, 'store_members', { id: member.id, user_id: userId });
+  followInBusiness(cloud, member);
+  followInBusiness(cloud, moved);
+  return moved;
+}
+
 export function revokeMember(cloud: Cloud, member: Member, byUserId: string): void {
   const now = cloud.nowIso();
   changeMember(cloud, member, { status: 'revoked', is_active: false, revoked_at: now, revoked_by: byUserId });

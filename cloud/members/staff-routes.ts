@@ -1,11 +1,17 @@
 import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
 import { asRecords, firstText, isFlagOn } from '#lib/values.ts';
-import { createUser, userByPhone } from '../auth/accounts.ts';
-import { checkCurrentPasscode, requirePasscode, setPasscode, settleFirstPasscode } from '../auth/passcodes.ts';
-import { type Call, described, oncePerKey, withAccount } from '../core/call.ts';
+import { createUser, setPhone, userByPhone } from '../auth/accounts.ts';
+import {
+  checkCurrentPasscode,
+  isPasscode,
+  requirePasscode,
+  setPasscode,
+  settleFirstPasscode,
+} from '../auth/passcodes.ts';
+import { type Call, described, oncePerForm, withAccount } from '../core/call.ts';
 import { chosenIn, requirePhone, requireText, textList } from '../core/input.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
-import { save } from '../core/rows.ts';
+import { remove, save } from '../core/rows.ts';
 import { digest } from '../core/signing.ts';
 import type { Row } from '../core/tables.ts';
 import {
@@ -27,6 +33,7 @@ import {
   addMember,
   assertNotMember,
   changeMember,
+  giveMembershipTo,
   memberRecord,
   passcodeRecord,
   requireJob,
@@ -63,7 +70,12 @@ function employeeOf(call: WorkCall): { actor: Actor; member: Member } {
   return colleague;
 }
 
-function hire(call: WorkCall, names: { first_name: string; last_name: string | null }, phone: string | null) {
+interface Names {
+  first_name: string;
+  last_name: string | null;
+}
+
+function hire(call: WorkCall, names: Names, phone: string | null, id: string | null = null) {
   const { cloud, body } = call;
   const { actor } = call;
   const role = requireJob(actor, body);
@@ -72,10 +84,37 @@ function hire(call: WorkCall, names: { first_name: string; last_name: string | n
   const user = known ?? createUser(cloud, { ...names, phone, role, username: firstText(body.username) });
   if (!known) setPasscode(cloud, user.id, requirePasscode(body, 'passcode'), call.caller);
   const invited = { invited_by: actor.userId, invited_at: cloud.nowIso() };
-  const member = addMember(cloud, { store_id: actor.store.id, user_id: user.id, role, ...invited });
+  const member = addMember(cloud, { ...(id && { id }), store_id: actor.store.id, user_id: user.id, role, ...invited });
   if (known) save(cloud, 'unconfirmed_members', { id: member.id });
   settleFieldStock(cloud, actor.store, member, body.field_stock);
   return { ...withPasscode(call, actor, member), reusedExistingUser: known !== undefined };
+}
+
+/**
+ * What was corrected after a lost answer. An account that the first try made takes the right number, or gives way to the
+ * one that has it. Somebody else's, found by the wrong number, is left as it was.
+ */
+function correctHire(call: WorkCall, member: Member, names: Names, phone: string) {
+  const { cloud, body, actor } = call;
+  const hasSignedIn = cloud.db.find('sessions', { user_id: member.user_id }) !== undefined;
+  const isMadeHere = !hasSignedIn && !cloud.db.get('unconfirmed_members', member.id);
+  const known = userByPhone(cloud, phone);
+  const isOthers = known !== undefined && !(isMadeHere && known.id === member.user_id);
+  if (known && known.id !== member.user_id) assertNotMember(cloud, actor.store.id, known.id);
+  const user =
+    known ?? (isMadeHere ? { id: member.user_id } : createUser(cloud, { ...names, phone, role: member.role }));
+  if (isMadeHere && user.id !== member.user_id) setPhone(cloud, member.user_id, null);
+  if (!isOthers) {
+    setPhone(cloud, user.id, phone);
+    save(cloud, 'users', { id: user.id, ...names });
+    if (!isPasscode(cloud, user.id, body.passcode))
+      setPasscode(cloud, user.id, requirePasscode(body, 'passcode'), call.caller);
+  }
+  const moved = giveMembershipTo(cloud, member, user.id);
+  if (isOthers) save(cloud, 'unconfirmed_members', { id: member.id });
+  else remove(cloud, 'unconfirmed_members', { id: member.id });
+  const hired = changeMember(cloud, moved, { role: requireJob(actor, body) });
+  return { ...withPasscode(call, actor, hired), reusedExistingUser: isOthers };
 }
 
 function saveGrants({ cloud, body }: Call, actor: Actor, member: Member): void {
@@ -172,7 +211,10 @@ export const staffRoutes = described(staffCalls, {
 
   'POST /stores/:storeId/staff/create-member': atOutlet('staff:create', (call) => {
     const names = { first_name: requireText(call.body, 'firstName'), last_name: firstText(call.body.lastName) };
-    return oncePerKey(call, () => hire(call, names, requirePhone(call.body)));
+    const phone = requirePhone(call.body);
+    return oncePerForm(call, 'store_members', { store_id: call.actor.store.id }, (id, first) =>
+      first ? correctHire(call, first, names, phone) : hire(call, names, phone, id),
+    );
   }),
 
   'PATCH /stores/:storeId/staff/:memberId/role': atOutlet('staff:update', (call) => {

@@ -42,6 +42,7 @@ export const messageCalls = {
   'POST /messages': {
     isRepeatable: true,
     body: {
+      id: note(maybe(text), 'from the client; the same again is the same message'),
       storeId: text,
       type: oneOf('announcement'),
       subject: note(text, 'at most 200 characters'),

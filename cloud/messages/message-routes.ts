@@ -1,6 +1,6 @@
 import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
-import { firstNumber, isFlagOn } from '#lib/values.ts';
-import { type Call, described, oncePerKey, withAccount } from '../core/call.ts';
+import { firstNumber, isEqual, isFlagOn } from '#lib/values.ts';
+import { type Call, described, oncePerForm, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requireOneOf, requireText, textList } from '../core/input.ts';
 import { found, invalid, Refusal } from '../core/refusal.ts';
@@ -87,8 +87,14 @@ export const messageRoutes = described(messageCalls, {
     const chosen = textList(body.recipientMemberIds);
     const recipients = chosen.length === 0 ? staff : staff.filter(({ id }) => chosen.includes(id));
     if (recipients.length === 0) throw invalid('recipientMemberIds', 'Nobody at this outlet would get this message.');
+    const idsOf = (members: Row<'store_members'>[]) => members.map(({ id }) => id).sort();
+    const readersOf = ({ id }: Message) =>
+      cloud.db
+        .where('message_recipients', { message_id: id })
+        .map(({ member_id }) => member_id)
+        .sort();
 
-    return oncePerKey(call, () => {
+    return oncePerForm(call, 'messages', { store_id: actor.store.id }, (id, first) => {
       const content = {
         store_id: actor.store.id,
         sender_member_id: actor.member.id,
@@ -97,7 +103,9 @@ export const messageRoutes = described(messageCalls, {
         body: requireText(body, 'body', 1, 100_000),
         priority: requireOneOf(body, 'priority', ['normal', 'high', 'urgent']),
       };
-      return { message: messageRecord(cloud, sendMessage(cloud, content, recipients)) };
+      const isSame =
+        first && isEqual(pick(first, Object.keys(content)), content) && isEqual(readersOf(first), idsOf(recipients));
+      return { message: messageRecord(cloud, isSame ? first : sendMessage(cloud, content, recipients, id)) };
     });
   }),
 

@@ -6,13 +6,15 @@ import { pushToMember } from './web-push.ts';
 
 type Message = Row<'messages'>;
 
-/** Into the recipients' inboxes, and to their devices. */
+/** Into the recipients' inboxes, and to their devices. One that is corrected takes the place of the first, and is new again. */
 export function sendMessage(
   cloud: Cloud,
   content: Omit<Message, 'id' | 'created_at'>,
   recipients: readonly Row<'store_members'>[],
+  id: string | null = null,
 ): Message {
-  const message = save(cloud, 'messages', { ...content, id: newSyncUuid(), created_at: cloud.nowIso() });
+  const message = save(cloud, 'messages', { ...content, id: id ?? newSyncUuid(), created_at: cloud.nowIso() });
+  cloud.db.run('DELETE FROM message_recipients WHERE message_id = ?', message.id);
   for (const member of recipients) {
     save(cloud, 'message_recipients', { message_id: message.id, member_id: member.id });
     pushToMember(cloud, member, { title: message.subject, body: message.body.slice(0, 200), tag: message.id });

@@ -37,8 +37,7 @@ const PRIORITIES = [
   ['urgent', 'Urgent'],
 ] as const;
 
-const MAYBE_SENT =
-  'Your message may have been sent. Send it again as it is, and nobody gets it twice. Before you change it, look under Activity.';
+const MAYBE_SENT = 'Your message may have been sent. Send it again, also with changes: nobody gets it twice.';
 
 /** Mounted for one message: closing it forgets what was typed. */
 export function ComposeModal({ storeId, onClose, onSent }: { storeId: string; onClose(): void; onSent(): void }) {

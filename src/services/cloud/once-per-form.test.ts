@@ -6,6 +6,7 @@ import { createMerchantShelfLabel } from '#services/cloud/business/listings.ts';
 import { createFieldStock } from '#services/field/van/field-stock-api.ts';
 import { institutionService } from '#services/merchant/institutions.ts';
 import { createRolePack, rolePackService } from '#services/merchant/role-packs.ts';
+import { messageService } from '#services/messaging/message-service.ts';
 import { createPartnerInvite } from '#services/partners/invitations.ts';
 import { createWarehouse } from '#services/warehouse/warehouses.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, demoId, useTestCloud } from '#tests/cloud.ts';
@@ -33,6 +34,13 @@ const picture = {
   imagekit_file_id: 'a',
   image_url: 'https://a.example/a.jpg',
   thumbnail_url: null,
+};
+const announcement = {
+  storeId,
+  type: 'announcement' as const,
+  body: 'We close early.',
+  priority: 'normal' as const,
+  recipientMemberIds: [],
 };
 const link = { partner_id: demoId('partners', 'hospitality'), expires_in_days: 1, max_uses: null };
 
@@ -67,6 +75,7 @@ test.each<[Parameters<typeof cloud.row>[0], string, (name: string) => Promise<un
     '*/partner-invites',
     (label) => createPartnerInvite(storeId, { ...link, label, requires_approval: true }, FORM),
   ],
+  ['messages', '/messages', (subject) => messageService.createMessage({ ...announcement, subject }, FORM)],
   ['global_units', '/global-units', (name) => createGlobalUnit({ id: FORM, name })],
   [
     'business_media_assets',
@@ -80,6 +89,6 @@ test.each<[Parameters<typeof cloud.row>[0], string, (name: string) => Promise<un
   for (const name of ['Temma', 'Tema']) {
     await press(name);
     const added = (await cloud.rows(table)).slice(before.length);
-    expect(added.map((row) => row.name ?? row.label)).toEqual([name]);
+    expect(added.map((row) => row.name ?? row.label ?? row.subject)).toEqual([name]);
   }
 });

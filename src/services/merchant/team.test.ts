@@ -60,6 +60,28 @@ test('a member whose answer was lost on the way is there once, and the next pres
   ]);
 });
 
+test.each([
+  ['another number', '244000112', '+233244000112'],
+  ['that of somebody who has an account', DEMO_PEOPLE.yaw.phone.slice(4), DEMO_PEOPLE.yaw.phone],
+])('a phone number that is corrected after a lost answer makes no second account: %s', async (_, number, phone) => {
+  const tafo = DEMO_OUTLETS.tafo.id;
+  const press = (nationalNumber: string) => {
+    const form = { ...efua, phone: { ...efua.phone, nationalNumber }, passcode: '123456', confirmation: '123456' };
+    return createTeamMember(tafo, form, 'form');
+  };
+  const before = (await cloud.rows('store_members', { store_id: tafo })).length;
+  await cloud.addRule({ when: { path: '*/create-member' }, times: 1, do: { drop: 'after' } });
+  expect([await press('244000111'), await press(number), await press(number)]).toEqual([false, true, true]);
+  const members = await cloud.rows('store_members', { store_id: tafo });
+  expect(members).toHaveLength(before + 1);
+  const hired = await cloud.row('users', members.at(-1).user_id);
+  expect(hired).toMatchObject({ phone });
+  const signIn = (phone: string, passcode: string) =>
+    cloud.call('POST', '/auth/login-passcode', { phone, passcode, storeId: tafo });
+  const own = phone === DEMO_PEOPLE.yaw.phone ? DEMO_PEOPLE.yaw.passcode : '123456';
+  expect([(await signIn(phone, own)).status, (await signIn('+233244000111', '123456')).status]).toEqual([200, 401]);
+});
+
 test('somebody with an account joins without a name or passcode being made up for them', async () => {
   const { id, phone, passcode } = DEMO_PEOPLE.akosua;
   expect(

@@ -4,7 +4,7 @@ import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import type { MaybeRole } from '#services/auth/permissions/role-table.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
-import { oncePerForm } from '#services/cloud/once-per-form.ts';
+import { createOfForm } from '#services/cloud/once-per-form.ts';
 import { checked, listOf, numeric, textOrNull } from '#services/cloud/reply.ts';
 
 const Message = v.looseObject({
@@ -79,7 +79,7 @@ export const messageService = {
   },
 
   async createMessage(input: NewMessage, formId: string): Promise<StaffMessage> {
-    const reply = apiClient.post('/messages', input, oncePerForm(formId, input));
+    const reply = createOfForm('/messages', formId, input);
     return (await checked(v.object({ message: Message }), reply)).message;
   },
 

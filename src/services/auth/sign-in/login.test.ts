@@ -169,11 +169,21 @@ test('a demanded passcode change survives a reload; then the new passcode works 
   expect(auth().isAuthenticated).toBe(true);
 });
 
-test('a passcode that was reset stops working offline', async () => {
+test('a passcode that was reset stops working offline, also if its answers are lost at first', async () => {
   await signInAs('akosua');
   await requestPasscodeReset(akosua.phone);
-  const { verification_token } = await verifyPasscodeReset(akosua.phone, await cloud.lastCode(akosua.phone));
-  await resetPasscode({ phone: akosua.phone, verificationToken: verification_token!, newPasscode: '135790' });
+  const code = await cloud.lastCode(akosua.phone);
+  const pressAgain = async <Answer>(path: string, press: () => Promise<Answer>) => {
+    await cloud.addRule({ when: { path }, do: { drop: 'after' } });
+    await expect(press()).rejects.toThrow();
+    return press();
+  };
+  const { verification_token: verificationToken = '' } = await pressAgain('/auth/verify-passcode-reset', () =>
+    verifyPasscodeReset(akosua.phone, code),
+  );
+  await pressAgain('/auth/reset-passcode', () =>
+    resetPasscode({ phone: akosua.phone, verificationToken, newPasscode: '135790' }),
+  );
   expect(await offlineOutcome(akosua, akosua.passcode)).toBe('not-found');
 });
 

@@ -3,7 +3,7 @@ import type { JsonRecord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath, withQuery } from '#services/cloud/api-request.ts';
-import { oncePerForm } from '#services/cloud/once-per-form.ts';
+import { createOfForm } from '#services/cloud/once-per-form.ts';
 import { mirrorNewPasscode } from '../account/passcode-change.ts';
 import type { RoleKey } from '../permissions/role-table.ts';
 import { requireToken } from '../session/require-token.ts';
@@ -49,7 +49,9 @@ export const invitations = {
     formId: string,
   ): Promise<{ invitation: Invitation }> {
     await requireSignIn('send invitations');
-    return apiClient.post(apiPath`/stores/${storeId}/invitations`, invitation, oncePerForm(formId, invitation));
+    return createOfForm(apiPath`/stores/${storeId}/invitations`, formId, invitation) as Promise<{
+      invitation: Invitation;
+    }>;
   },
 
   listStoreInvitations: (storeId: string, status?: string): Promise<Invitation[]> =>

@@ -8,7 +8,7 @@ import { asRecord } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
-import { oncePerForm } from '#services/cloud/once-per-form.ts';
+import { createOfForm } from '#services/cloud/once-per-form.ts';
 import { clearPasscodeLocksFor } from '../passcodes/lockout.ts';
 import { storePasscode } from '../passcodes/stored-passcode.ts';
 import type { RoleKey } from '../permissions/role-table.ts';
@@ -108,7 +108,8 @@ export const staffService = {
     formId: string,
   ): Promise<StaffEntry & { reusedExistingUser?: boolean }> {
     await requireSignIn('create members');
-    return apiClient.post(`${staff(storeId)}/create-member`, member, oncePerForm(formId, member));
+    const made = createOfForm(`${staff(storeId)}/create-member`, formId, member);
+    return made as Promise<StaffEntry & { reusedExistingUser?: boolean }>;
   },
 
   async searchUserByPhone(
