@@ -30,11 +30,11 @@ export function decodeCsvBytes(bytes: Uint8Array): string {
 
 const ZERO_SAMPLE_BYTES = 4096;
 
-/** Without a mark, western letters show it: each has a zero beside it. */
+/** Without a mark, western letters show it: each has a zero beside it, the first one too. A workbook begins otherwise. */
 function utf16OrderOf(bytes: Uint8Array): 'utf-16le' | 'utf-16be' | null {
   if (bytes[0] === 0xff && bytes[1] === 0xfe) return 'utf-16le';
   if (bytes[0] === 0xfe && bytes[1] === 0xff) return 'utf-16be';
-  if (bytes.length < 4) return null;
+  if (bytes.length < 4 || (bytes[0] !== 0 && bytes[1] !== 0)) return null;
   const sample = bytes.subarray(0, ZERO_SAMPLE_BYTES);
   const zeros = (parity: number) =>
     sample.filter((byte, at) => byte === 0 && at % 2 === parity).length / (sample.length / 2);

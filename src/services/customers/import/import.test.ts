@@ -58,6 +58,9 @@ test('the header is found under titles, by the declared delimiter, in any encodi
     samples: [['Amé, K'], ['1'], ['2'], []],
   });
   expect(decodeCsvBytes(Buffer.from('Amé', 'latin1'))).toBe('Amé');
+  expect(sniffCustomerCsv(decodeCsvBytes(Buffer.from('PK\x03\x04\0')))).toEqual({
+    error: expect.stringContaining('not a CSV file'),
+  });
 });
 
 test.each([
