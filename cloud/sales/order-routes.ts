@@ -113,7 +113,8 @@ export const orderRoutes = described(orderCalls, {
 
   'POST /orders/:saleId/short-pick': atOutlet(FULFIL, (call) => {
     const sale = openSaleOf(call);
-    if (hasShortPickDecision(call.cloud, sale.id)) throw conflict('This order already has a short-pick decision.');
+    if (hasShortPickDecision(call.cloud, sale.id))
+      throw conflict('This order already has a short-pick decision.', 'SHORT_PICK_DECIDED');
     updateFulfillment(call.cloud, sale, {
       metadata: {
         shortPick: { lines: call.body.lines, decidedBy: call.caller.userId, decidedAt: call.cloud.nowIso() },

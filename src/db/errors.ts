@@ -4,6 +4,8 @@ import { isRecord } from '#lib/values.ts';
 export const STORAGE_BLOCKED_MESSAGE =
   'Offline storage is blocked in this browser session. Please exit Incognito/Private mode, allow site data for this site, then reload and try again.';
 
+export const STORAGE_BLOCKED = 'storage_blocked';
+
 const textOf = (error: unknown): string => String((isRecord(error) ? error.message : error) ?? '').toLowerCase();
 
 export const isOfflineStorageBlockedError = (error: unknown): boolean =>
@@ -35,3 +37,16 @@ const BUSY_MESSAGE = 'This device is still busy with another save. Wait a moment
 
 export const createDbBusyError = (message = 'database is locked'): UserError =>
   Object.assign(new UserError(message), { code: 'SQLITE_BUSY', told: BUSY_MESSAGE });
+
+/** The primary ones of SQLite. */
+const RESULT_CODES = { constraint: 19 };
+
+/** What a driver reports, with SQLite's result code. */
+export const sqliteError = (message: string, resultCode?: number): Error =>
+  Object.assign(new Error(message), resultCode !== undefined && { resultCode });
+
+export const resultCodeOf = (error: unknown): number | undefined =>
+  isRecord(error) && typeof error.resultCode === 'number' ? error.resultCode & 0xff : undefined;
+
+/** A row breaks a rule of its table. Any other error, such as a full disk, is no fault of a row. */
+export const breaksConstraint = (error: unknown): boolean => resultCodeOf(error) === RESULT_CODES.constraint;

@@ -1,9 +1,9 @@
 import { sleep } from '#lib/async.ts';
-import { reportOf } from '#lib/attempt.ts';
+import { hasErrorCode } from '#lib/error-codes.ts';
 import { nowMs } from '#lib/time.ts';
 import { recoverWebSqliteConnection } from './connection.ts';
 import type { Connection } from './driver/protocol.ts';
-import { isWebLockOrVfsError, STORAGE_BLOCKED_MESSAGE } from './errors.ts';
+import { isWebLockOrVfsError, STORAGE_BLOCKED } from './errors.ts';
 import { createHandle, type Send } from './handle.ts';
 import { connect } from './opening.ts';
 import { acquireLease, type Lease } from './queue.ts';
@@ -34,7 +34,7 @@ async function connectPatiently(): Promise<Connection> {
       return await connect();
     } catch (error) {
       console.warn(`[DB] Web database access attempt ${attempt}/${CONNECT_ATTEMPTS} failed:`, error);
-      if (attempt === CONNECT_ATTEMPTS || reportOf(error) === STORAGE_BLOCKED_MESSAGE) throw error;
+      if (attempt === CONNECT_ATTEMPTS || hasErrorCode(error, STORAGE_BLOCKED)) throw error;
       if (!isWebLockOrVfsError(error)) continue;
       console.warn('[DB] Web lock/VFS during exclusive access; recovering connection (no wipe)...');
       await recoverWebSqliteConnection();

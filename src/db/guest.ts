@@ -1,6 +1,7 @@
 // The other end of a transaction that a page has lent to this worker.
 import { callWorker, packToSend } from './driver/worker-calls.ts';
 import type { WorkerCommand } from './driver/worker-messages.ts';
+import { sqliteError } from './errors.ts';
 import { commitCallbacks, createHandle } from './handle.ts';
 import type { LocalDb, SqlParams } from './types.ts';
 
@@ -8,7 +9,7 @@ const senders = new WeakMap<LocalDb, (command: WorkerCommand) => Promise<unknown
 
 /** Whatever is to happen after the commit is up to the page. */
 export function joinTransaction(port: MessagePort): LocalDb {
-  const { send, sendRequest } = callWorker(port, (report) => new Error(report));
+  const { send, sendRequest } = callWorker(port, sqliteError);
   const db = createHandle((statement) => sendRequest({ ...statement, inTransaction: true }));
   commitCallbacks.set(db, []);
   senders.set(db, send);

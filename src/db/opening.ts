@@ -1,13 +1,18 @@
 // The life of the page's one connection: opened at first use, checked, brought up to date, recovered, closed.
 import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
+import { codedError } from '#lib/error-codes.ts';
 import { nowMs, SECOND_MS } from '#lib/time.ts';
-import { UserError } from '#lib/user-error.ts';
 import { canAutoHealBaselineBreach, evaluateLocalSchemaBaseline } from './baseline.ts';
 import { compactDatabase } from './compact.ts';
 import { databaseDriver } from './driver/index.ts';
 import { CLOSE_CAP_MS, type Connection } from './driver/protocol.ts';
-import { isOfflineStorageBlockedError, isWebLockOrVfsError, STORAGE_BLOCKED_MESSAGE } from './errors.ts';
+import {
+  isOfflineStorageBlockedError,
+  isWebLockOrVfsError,
+  STORAGE_BLOCKED,
+  STORAGE_BLOCKED_MESSAGE,
+} from './errors.ts';
 import { createHandle, transact } from './handle.ts';
 import { dbHooks } from './hooks.ts';
 import { applyMigrations } from './repairs/pass.ts';
@@ -119,7 +124,8 @@ export async function connect(): Promise<Connection> {
     const connection = await current.ready;
     if (session === current) return connection;
   } catch (error) {
-    if (isOfflineStorageBlockedError(error)) throw new UserError(STORAGE_BLOCKED_MESSAGE, { cause: error });
+    if (isOfflineStorageBlockedError(error))
+      throw codedError(STORAGE_BLOCKED, STORAGE_BLOCKED_MESSAGE, { cause: error });
     if (!isWebLockOrVfsError(error)) throw error;
     if (session === current) {
       if (recoveryTried) throw error;

@@ -1,7 +1,7 @@
 // What can be wrong with the device's own storage, told to whoever stands at the till.
 import { createSignal } from '#lib/signal.ts';
 import { UserError } from '#lib/user-error.ts';
-import { createDbBusyError, isDbBusyError } from './errors.ts';
+import { createDbBusyError, isDbBusyError, sqliteError } from './errors.ts';
 
 export type StorageTrouble = 'damaged' | 'full';
 
@@ -38,8 +38,8 @@ export function storageErrorOf(report: string): StorageError | null {
 }
 
 /** The one place that reads what a driver reports. */
-export const databaseErrorOf = (report: string): Error =>
-  storageErrorOf(report) ?? (isDbBusyError(report) ? createDbBusyError(report) : new Error(report));
+export const databaseErrorOf = (report: string, resultCode?: number): Error =>
+  storageErrorOf(report) ?? (isDbBusyError(report) ? createDbBusyError(report) : sqliteError(report, resultCode));
 
 export const isStorageTrouble = (error: unknown, trouble: StorageTrouble): boolean =>
   error instanceof StorageError && error.trouble === trouble;

@@ -3,7 +3,7 @@ import { DatabaseSync, type StatementSync } from 'node:sqlite';
 import { type BoundValue, toBound } from '#db/driver/bound-value.ts';
 import { type Engine, execute } from '#db/driver/execute.ts';
 import type { DatabaseDriver } from '#db/driver/protocol.ts';
-import { storageErrorOf } from '#db/storage-trouble.ts';
+import { databaseErrorOf } from '#db/storage-trouble.ts';
 import { reportOf } from '#lib/attempt.ts';
 import { sumBy } from '#lib/values.ts';
 
@@ -68,7 +68,7 @@ export function nodeDriver(path?: string): NodeDriver {
           try {
             return execute(engine, request);
           } catch (error) {
-            throw storageErrorOf(reportOf(error)) ?? error;
+            throw databaseErrorOf(reportOf(error), (error as { errcode?: number }).errcode);
           }
         },
         async close() {

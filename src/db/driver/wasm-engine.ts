@@ -1,5 +1,6 @@
 // Statements over SQLite's C interface. The library's own wrappers cost several times as much for each value.
 import type { Database, Sqlite3Static } from '@sqlite.org/sqlite-wasm';
+import { sqliteError } from '../errors.ts';
 import type { BoundValue } from './bound-value.ts';
 import type { Engine, PreparedStatement } from './execute.ts';
 import { unpackRecords } from './packed-records.ts';
@@ -28,7 +29,7 @@ export function createWasmEngine({ capi, wasm }: Sqlite3Static, file: Database):
   const texts = createTextReader(() => wasm.heap8u(), wasm.alloc);
 
   function check(code: number): void {
-    if (code !== capi.SQLITE_OK) throw new Error(capi.sqlite3_errmsg(file));
+    if (code !== capi.SQLITE_OK) throw sqliteError(capi.sqlite3_errmsg(file), code);
   }
 
   function bindText(statement: number, position: number, text: string): number {

@@ -13,7 +13,7 @@ const rooms: ArrayBuffer[] = [];
 
 export const packToSend = (rows: readonly SqlParams[]): PackedRows => packRows(rows, rooms.pop());
 
-export function callWorker(worker: Worker | MessagePort, errorOf: (report: string) => Error) {
+export function callWorker(worker: Worker | MessagePort, errorOf: (report: string, resultCode?: number) => Error) {
   const pending = new Map<number, { resolve(result: unknown): void; reject(error: Error): void }>();
   let lastId = 0;
 
@@ -33,10 +33,10 @@ export function callWorker(worker: Worker | MessagePort, errorOf: (report: strin
     return request.op === 'all' ? unpackRecords(result as PackedRecords) : result;
   }
 
-  worker.onmessage = ({ data: { id, result, error, room } }: MessageEvent<WorkerAnswer>) => {
+  worker.onmessage = ({ data: { id, result, error, resultCode, room } }: MessageEvent<WorkerAnswer>) => {
     if (room && room.byteLength <= KEPT_ROOM_BYTES) rooms.push(room);
     if (error === undefined) pending.get(id)?.resolve(result);
-    else pending.get(id)?.reject(errorOf(error));
+    else pending.get(id)?.reject(errorOf(error, resultCode));
     pending.delete(id);
   };
 

@@ -27,6 +27,8 @@ export interface WorkerAnswer {
   id: number;
   result?: unknown;
   error?: string;
+  /** SQLite's, of an error. */
+  resultCode?: number;
   /** What the rows of the call lay in, for the next ones. */
   room?: ArrayBuffer;
 }

@@ -2,6 +2,7 @@
 import '../../../public/stand-ins.js';
 import type { SAHPoolUtil } from '@sqlite.org/sqlite-wasm';
 import { attemptSync, reportOf } from '#lib/attempt.ts';
+import { resultCodeOf } from '../errors.ts';
 import { cacheSizeSql } from './cache-size.ts';
 import { type Engine, execute } from './execute.ts';
 import { lockFile, onFileWanted, sayStillWorking } from './file-lock.ts';
@@ -168,11 +169,11 @@ function handOverIfWanted(): void {
   } else if (performance.now() - owned.since >= MIN_HOLD_MS) handOver();
 }
 
-async function attempt(command: WorkerCommand): Promise<Pick<WorkerAnswer, 'result' | 'error'>> {
+async function attempt(command: WorkerCommand): Promise<Pick<WorkerAnswer, 'result' | 'error' | 'resultCode'>> {
   try {
     return { result: await perform(command) };
   } catch (error) {
-    return { error: reportOf(error) };
+    return { error: reportOf(error), resultCode: resultCodeOf(error) };
   }
 }
 

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
-import { attempt, reportOf } from '#lib/attempt.ts';
+import { attempt } from '#lib/attempt.ts';
+import { hasErrorCode } from '#lib/error-codes.ts';
 import { errorMessage } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { leavePageFor } from '#platform/navigation.ts';
@@ -14,7 +15,7 @@ export async function applyUpdate(): Promise<void> {
   try {
     await getUpdateAdapter().applyUpdate();
   } catch (error) {
-    if (reportOf(error) !== ACTIVE_SALE_BLOCKS_UPDATE) throw error;
+    if (!hasErrorCode(error, ACTIVE_SALE_BLOCKS_UPDATE)) throw error;
     showInfo(FINISH_THE_SALE.title, FINISH_THE_SALE.message);
   }
 }

@@ -1,5 +1,4 @@
 // The pictures of a business, which its products share. They live in the cloud only.
-
 import * as v from 'valibot';
 import type { WordOf } from '#db/schema/index.ts';
 import { asRecord, asRecords } from '#lib/values.ts';

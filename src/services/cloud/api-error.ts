@@ -14,6 +14,7 @@ export const SERVERS_UNAVAILABLE_MESSAGE = 'Our servers are temporarily unavaila
 export const NOT_OFFERED_MESSAGE = 'This is not available here yet.';
 /** A Wi-Fi that wants a log-in answers every request with its own page. */
 export const NETWORK_WANTS_LOG_IN_MESSAGE = 'This network may need you to log in first.';
+export const NETWORK_WANTS_LOG_IN_CODE = 'network_wants_log_in';
 export const TOO_MANY_ATTEMPTS_MESSAGE =
   'Too many failed attempts. Please try again in 15 minutes, or use Forgot passcode.';
 
@@ -52,6 +53,15 @@ export class ApiError extends UserError {
     return firstText(asRecord(this.payload).code);
   }
 }
+
+export const networkWantsLogIn = (status?: number): ApiError =>
+  new ApiError(
+    NETWORK_WANTS_LOG_IN_MESSAGE,
+    status,
+    undefined,
+    { code: NETWORK_WANTS_LOG_IN_CODE },
+    API_ERROR_REASON.SERVER_UNREACHABLE,
+  );
 
 /** Whether `error` is a refusal of the cloud with one of these statuses. */
 export const hasApiStatus = (error: unknown, ...statuses: number[]): boolean =>

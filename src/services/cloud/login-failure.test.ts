@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { ApiError, NETWORK_WANTS_LOG_IN_MESSAGE } from './api-error.ts';
+import { ApiError, networkWantsLogIn } from './api-error.ts';
 import { apiHooks } from './hooks.ts';
 import { getLoginFailureDetails } from './login-failure.ts';
 
@@ -15,11 +15,7 @@ test.each([
   [new ApiError('Oops', 500), 'SERVICE_DOWN', true],
   [new TypeError('Failed to fetch'), 'SERVICE_DOWN', true],
   [new Error('Sign-in timed out'), 'SLOW_CONNECTION', true],
-  [
-    new ApiError(NETWORK_WANTS_LOG_IN_MESSAGE, undefined, undefined, undefined, 'server_unreachable'),
-    'CANT_REACH_VUNO',
-    false,
-  ],
+  [networkWantsLogIn(), 'CANT_REACH_VUNO', false],
   [new ApiError(NON_JSON, 404), 'SIGN_IN_UNAVAILABLE', true],
   [new ApiError(NON_JSON, 404, undefined, {}), 'SIGN_IN_UNAVAILABLE', false],
 ])('%s is %s, unless the connection is probed (%s)', async (error, supportCode, probed) => {

@@ -1,8 +1,10 @@
+import { hasErrorCode } from '#lib/error-codes.ts';
 import { errorMessage } from '#lib/values.ts';
 import {
   API_ERROR_REASON,
   ApiError,
   hasApiStatus,
+  NETWORK_WANTS_LOG_IN_CODE,
   NETWORK_WANTS_LOG_IN_MESSAGE,
   TOO_MANY_ATTEMPTS_MESSAGE,
 } from './api-error.ts';
@@ -76,7 +78,7 @@ async function diagnose(error: unknown): Promise<LoginDiagnosis> {
   if (hasApiStatus(error, 403)) return NO_ACCESS;
   if (hasApiStatus(error, 429)) return tooManyTries(error);
   // It answers a probe, too.
-  if (errorMessage(error) === NETWORK_WANTS_LOG_IN_MESSAGE) return NETWORK_WANTS_LOG_IN;
+  if (hasErrorCode(error, NETWORK_WANTS_LOG_IN_CODE)) return NETWORK_WANTS_LOG_IN;
   const probed = isConnectivityFailure(error) ? await probeConnectivity() : null;
   if (probed) return probed;
   if (error instanceof ApiError && error.reason === API_ERROR_REASON.NETWORK_TIMEOUT) return TOO_SLOW;

@@ -8,8 +8,8 @@ import {
   API_ERROR_REASON,
   ApiError,
   isGatewayStatus,
-  NETWORK_WANTS_LOG_IN_MESSAGE,
   NOT_OFFERED_MESSAGE,
+  networkWantsLogIn,
   SERVERS_UNAVAILABLE_MESSAGE,
   TIMED_OUT_MESSAGE,
   TOO_MANY_ATTEMPTS_MESSAGE,
@@ -86,8 +86,7 @@ function logRefusal({ path, options }: ApiRequest, { status, headers }: Response
 }
 
 function notJson(status: number, text: string): ApiError {
-  if (status < 300 && text.trimStart().startsWith('<'))
-    return failure(NETWORK_WANTS_LOG_IN_MESSAGE, SERVER_UNREACHABLE, status);
+  if (status < 300 && text.trimStart().startsWith('<')) return networkWantsLogIn(status);
   if (status === 429) return new ApiError(TOO_MANY_ATTEMPTS_MESSAGE, status);
   if (isGatewayStatus(status)) return failure(SERVERS_UNAVAILABLE_MESSAGE, SERVER_UNREACHABLE, status);
   // The error page of a server that broke down. Users read this.

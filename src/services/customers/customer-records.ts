@@ -22,6 +22,7 @@ import { getCustomerById, requireCustomer } from './customer-list.ts';
 import {
   type CustomerCandidate,
   checkDuplicateCustomer,
+  duplicateError,
   refusePhoneTakenInCloud,
   storeCountryCode,
 } from './duplicates.ts';
@@ -91,7 +92,7 @@ export function customerColumns(fields: object): Partial<Row<'customers'>> {
 
 async function assertNoDuplicate(storeId: string, candidate: CustomerCandidate, id: string, db: LocalDb) {
   const refusal = await checkDuplicateCustomer(storeId, candidate, id, db);
-  if (refusal) throw new UserError(refusal);
+  if (refusal) throw duplicateError(refusal);
 }
 
 const writeCustomer = <T>(label: string, work: (db: LocalDb) => Promise<T>): Promise<T> =>

@@ -3,6 +3,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
 import { reportOf } from '#lib/attempt.ts';
+import { codedError, hasErrorCode } from '#lib/error-codes.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import {
   customerKindOf,
@@ -36,7 +37,23 @@ export interface CustomerCandidate {
   party_type?: Text;
 }
 
-const isAlreadyExistsError = (error: unknown): boolean => /already exists/i.test(reportOf(error));
+const FIELDS = new Map<string, 'phone' | 'email'>([
+  [SAME_OUTLET_PHONE_MESSAGE, 'phone'],
+  [SAME_EMAIL_MESSAGE, 'email'],
+  [SAME_NAME_MESSAGE, 'phone'],
+]);
+
+const codeOf = (field: 'phone' | 'email') => `customer_${field}_exists`;
+
+/** Of one of the reasons that `checkDuplicateCustomer` gives. */
+export const duplicateError = (reason: string, options?: ErrorOptions): UserError =>
+  codedError(codeOf(FIELDS.get(reason) ?? 'phone'), reason, options);
+
+/** The field that another customer has already; null where that is not what went wrong. Some clouds send only the words. */
+export function takenFieldOf(error: unknown): 'phone' | 'email' | null {
+  const field = [...FIELDS.values()].find((each) => hasErrorCode(error, codeOf(each)));
+  return field ?? (/already exists/i.test(reportOf(error)) ? 'phone' : null);
+}
 
 /** The country that a number without a calling code belongs to. */
 export const storeCountryCode = async (storeId: string, db?: LocalDb): Promise<string> =>
@@ -94,8 +111,8 @@ export async function assertPhoneUniqueOnline(
   try {
     await apiClient.post('/sync/customers/check-phone', body, undefined, { timeoutMs: PHONE_CHECK_TIMEOUT_MS });
   } catch (cause) {
-    if (hasApiStatus(cause, 409)) throw new UserError(SAME_OUTLET_PHONE_MESSAGE, { cause });
-    if (isAlreadyExistsError(cause)) throw cause;
+    if (hasApiStatus(cause, 409)) throw duplicateError(SAME_OUTLET_PHONE_MESSAGE, { cause });
+    if (takenFieldOf(cause)) throw cause;
     throw new UserError('Unable to verify phone uniqueness online. Please try again.', { cause });
   }
 }
@@ -113,7 +130,7 @@ export async function refusePhoneTakenInCloud(
   try {
     await assertPhoneUniqueOnline(storeId, phone, stored?.id, customerKindOf(candidate.party_type));
   } catch (error) {
-    if (isAlreadyExistsError(error)) throw error;
+    if (takenFieldOf(error)) throw error;
     console.warn('[customerService] Phone not verified online; the local check decides:', error);
   }
 }

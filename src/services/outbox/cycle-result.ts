@@ -48,6 +48,8 @@ export interface SyncCycleResult {
   /** The cloud has more changes than one cycle fetches. */
   pullHasMore?: boolean;
   fault?: CycleFault;
+  /** The cloud is well, and waits for a passcode. */
+  needsPasscode?: boolean;
   serverTimestamp?: string;
   clockSkewMs?: number;
 }

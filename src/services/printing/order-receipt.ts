@@ -1,5 +1,4 @@
 import { reportOf } from '#lib/attempt.ts';
-import { UserError } from '#lib/user-error.ts';
 import { asRecord } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { showInfoToast, showSuccessToast } from '#platform/toast.ts';
@@ -11,6 +10,7 @@ import { printerAdvice } from './advice.ts';
 import { asSupplied } from './as-supplied.ts';
 import { prefersDigitalReceiptDelivery } from './capabilities.ts';
 import { showPrintResultFeedback } from './feedback.ts';
+import { assertPrinter } from './missing-printer.ts';
 import { printSaleReceiptByDialog, sendSaleReceipt } from './sale-receipt.ts';
 import { runPrintOrOfferSetup } from './setup-prompt.ts';
 import { hasPrinter } from './triggers.ts';
@@ -97,7 +97,7 @@ export async function reprintOrderReceipt(order: SalesDetail): Promise<void> {
   if (prefersDigitalReceiptDelivery()) return void (await byDialog());
   const print = async (): Promise<void> => {
     // The printer service would quietly fall back on the print dialog.
-    if (!hasPrinter()) throw new UserError('No printer configured');
+    assertPrinter(hasPrinter());
     tellResult(await sendSaleReceipt(receipt, { openCashDrawer: false, cutPaper: true, again: true }));
   };
   await runPrintOrOfferSetup(print, tellFailure, byDialog);

@@ -1,4 +1,5 @@
 // The single entry point for all printing.
+
 import { getRow } from '#db/rows.ts';
 import { sleep } from '#lib/async.ts';
 import { attempt, reportOf } from '#lib/attempt.ts';
@@ -16,6 +17,7 @@ import { formatTestReceipt, generateTestPayload } from './escpos/sample-pages.ts
 import { printerEvents } from './events.ts';
 import { printToPDF } from './html/dialog.ts';
 import { printReceiptViaWindow } from './html/print-window.ts';
+import { assertPrinter } from './missing-printer.ts';
 import {
   claimPrinter,
   holderChanged,
@@ -49,7 +51,6 @@ import { needsChooser, transportOf } from './transports/open-link.ts';
 import type { Printer, PrinterStatus, PrintOptions, PrintResult } from './types.ts';
 
 const TAG = '[PrinterService]';
-const NO_PRINTER = 'No printer configured';
 const COPY_PAUSE_MS = 500;
 const QUEUE_RETRY_MS = 30 * SECOND_MS;
 
@@ -72,7 +73,7 @@ function initialize(force = false): void {
   serveOtherWindows({
     async print({ printerId, payload, options }, onCopy) {
       const printer = findPrinter(printerId);
-      ensure(printer, NO_PRINTER);
+      assertPrinter(printer);
       await reach(printer, false);
       return sendCopies(printer, payload, options, onCopy);
     },
@@ -316,7 +317,7 @@ async function print(draft: Draft, options: PrintOptions = {}): Promise<PrintRes
 async function printReceipt(receipt: ReceiptData, options: PrintOptions = {}): Promise<PrintResult> {
   const printer = findPrinter(options.printerId);
   if (!printer) {
-    ensure(options.queueIfOffline !== false, NO_PRINTER);
+    assertPrinter(options.queueIfOffline !== false);
     return printToPDF(receipt, options);
   }
   const name = slipName(receipt, options);
@@ -337,7 +338,7 @@ async function printReceipt(receipt: ReceiptData, options: PrintOptions = {}): P
 
 async function printTestPage(printerId?: string): Promise<PrintResult> {
   const printer = findPrinter(printerId);
-  ensure(printer, NO_PRINTER);
+  assertPrinter(printer);
   const { id, name, profileId } = printer;
   const paperSize = paperOf(printer);
   const page = profileId ? generateTestPayload(profileId, paperSize) : formatTestReceipt(paperSize, name);
@@ -350,7 +351,7 @@ const hasCashDrawer = (printer: Printer): boolean =>
 
 async function openCashDrawer(printerId?: string, options: Pick<PrintOptions, 'mayAsk'> = {}): Promise<PrintResult> {
   const printer = findPrinter(printerId);
-  ensure(printer, NO_PRINTER);
+  assertPrinter(printer);
   const kick = buildCashDrawerKickPayload(getProfileById(printer.profileId).commands);
   ensure(kick, 'This printer profile does not support a cash drawer');
   return print(kick, { ...options, printerId: printer.id, queueIfOffline: false });

@@ -1,13 +1,11 @@
 // A print that finds no printer offers to set one up, and runs again afterwards. Light: any screen may import it.
-import { reportOf } from '#lib/attempt.ts';
 import { usePrinterSetupPrompt } from '#stores/printer-setup-store.ts';
+import { isMissingPrinterError } from './missing-printer.ts';
 import { loadPrinterService } from './triggers.ts';
 import type { Printer } from './types.ts';
 
 export const requestPrinterSetup = (retry?: () => unknown, byDialog?: () => unknown): void =>
   usePrinterSetupPrompt.getState().open(retry, byDialog);
-
-export const isMissingPrinterError = (error: unknown): boolean => /no printer configured/i.test(reportOf(error));
 
 export async function loadStorePrinter(): Promise<Printer | null> {
   const service = await loadPrinterService();

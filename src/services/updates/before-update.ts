@@ -1,5 +1,5 @@
 // What protects a sale from an update.
-import { UserError } from '#lib/user-error.ts';
+import { codedError } from '#lib/error-codes.ts';
 import { isPendingSaleGuardActive } from '#services/till/session/pending-sale.ts';
 
 declare global {
@@ -18,7 +18,7 @@ export const FINISH_THE_SALE = {
 export function assertNoSaleBlocksUpdate(isCompulsory: boolean | undefined): void {
   if (isCompulsory || !isPendingSaleGuardActive()) return;
   const told = `${FINISH_THE_SALE.title}. ${FINISH_THE_SALE.message}`;
-  throw Object.assign(new UserError(ACTIVE_SALE_BLOCKS_UPDATE), { told });
+  throw Object.assign(codedError(ACTIVE_SALE_BLOCKS_UPDATE, ACTIVE_SALE_BLOCKS_UPDATE), { told });
 }
 
 /** An update leaves the database alone, so it goes on without the backup too; a failure is logged as `warning`. */

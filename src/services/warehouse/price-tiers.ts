@@ -1,5 +1,4 @@
 // The volume prices that hold at every outlet and for everybody. An outlet's own and a price book's are left alone.
-
 import * as v from 'valibot';
 import { withLocalDb } from '#db/connection.ts';
 import { upsertRow } from '#db/rows.ts';

@@ -6,7 +6,7 @@ import { getStoreMembershipRole } from '#services/auth/permissions/membership-ro
 import { OfflineReadOnlyError } from '#services/auth/session/offline-read-only.ts';
 import { assignCreateOwnership } from '#services/customers/books/scope.ts';
 import { createCustomer } from '#services/customers/customer-records.ts';
-import { SAME_OUTLET_PHONE_MESSAGE } from '#services/customers/duplicates.ts';
+import { duplicateError, SAME_OUTLET_PHONE_MESSAGE, takenFieldOf } from '#services/customers/duplicates.ts';
 import {
   buildCreateCustomerInput,
   DEFAULT_CUSTOMER_PARTY_TYPE,
@@ -121,7 +121,7 @@ export function useAddCustomer(storeId: string, searchText: string, onSaved: (cu
 
     const decision = (await lookUp(draft))?.decision;
     if (!decision) return undefined;
-    if (decision.action === 'duplicate') throw new UserError(SAME_OUTLET_PHONE_MESSAGE);
+    if (decision.action === 'duplicate') throw duplicateError(SAME_OUTLET_PHONE_MESSAGE);
     const prompt = decision.action === 'prompt' ? decision : undefined;
     if (prompt && answers.current.accepted !== prompt.profileId) {
       // A name that the answer has replaced is seen before it is saved.
@@ -143,8 +143,8 @@ export function useAddCustomer(storeId: string, searchText: string, onSaved: (cu
     }
     const customer = await create(draft).catch((error) => {
       if (error instanceof FormError) throw error;
-      const message = errorMessage(error);
-      if (message.includes('already exists')) throw refusal(message.includes('email') ? 'email' : 'phone', message);
+      const taken = takenFieldOf(error);
+      if (taken) throw refusal(taken, errorMessage(error));
       console.error('[AddCustomerModal] Error creating customer:', error);
       // Trying again does not help a device that must sync first.
       throw error instanceof OfflineReadOnlyError

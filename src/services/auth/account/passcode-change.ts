@@ -1,5 +1,4 @@
 // Whatever changes a passcode at the server also changes what this device accepts offline.
-
 import { withLocalDb } from '#db/connection.ts';
 import { deleteRow } from '#db/rows.ts';
 import type { WordOf } from '#db/schema/index.ts';

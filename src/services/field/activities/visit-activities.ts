@@ -1,5 +1,4 @@
 // What a rep does at a visit besides selling.
-
 import { withLocalDb } from '#db/connection.ts';
 import { insertRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';

@@ -1,5 +1,4 @@
 // The field plan is read from and written to the cloud only. The reps' devices get it by sync.
-
 import * as v from 'valibot';
 import type { WordOf } from '#db/schema/index.ts';
 import { enteredColumns } from '#db/schema/index.ts';

@@ -1,4 +1,5 @@
 // The older printer list, under keys of its own. Only the add-printer screen uses it; sales never print through it.
+
 import { sleep } from '#lib/async.ts';
 import { attempt, attemptSync } from '#lib/attempt.ts';
 import { nowMs, SECOND_MS } from '#lib/time.ts';
@@ -7,6 +8,7 @@ import { keyValueStorage } from '#platform/storage.ts';
 import { getProfileById, PRINTER_PROFILES } from '../escpos/profiles.ts';
 import { generateTestPayload } from '../escpos/sample-pages.ts';
 import { escposToHtml } from '../html/roll-page.ts';
+import { assertPrinter } from '../missing-printer.ts';
 import { isPrinter, type PrinterFields } from '../printer-list.ts';
 import { enhancedPrinterService } from '../printer-service.ts';
 import { formatReceipt } from '../receipt/formatter.ts';
@@ -115,7 +117,7 @@ async function printReceipt(
   { openCashDrawer, beep, copies = 1 }: Pick<PrintOptions, 'openCashDrawer' | 'beep' | 'copies'> = {},
 ): Promise<boolean> {
   const printer = given ?? getDefaultPrinter();
-  ensure(printer, 'No printer configured');
+  assertPrinter(printer);
   const { paperSize, profileId, type, metadata } = printer;
   const drawer = (openCashDrawer && getProfileById(profileId).commands.openDrawer) || '';
   const text = drawer + generateReceiptESCPOS(receipt, paperSize, profileId) + (beep ? BELL : '');

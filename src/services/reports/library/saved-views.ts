@@ -1,5 +1,4 @@
 // The one view of each report that a user has saved on this device.
-
 import * as v from 'valibot';
 import { wordsOf } from '#db/schema/index.ts';
 import { attemptSync } from '#lib/attempt.ts';

@@ -37,6 +37,8 @@ type Outcome = Partial<SyncCycleResult> & Pick<SyncCycleResult, 'status'>;
 
 export const OFFLINE_MESSAGE = 'Device is offline';
 
+const NEEDS_PASSCODE = { errorMessage: SESSION_EXPIRED_MESSAGE, needsPasscode: true } as const;
+
 const countOpenRows = () => countOutboxRows(SQL_OPEN);
 
 const HOUSEKEEPING = [
@@ -70,7 +72,7 @@ async function reasonOfSession(): Promise<Outcome | null> {
   if (session === 'missing') {
     const { isAuthenticated, authMode } = useAuthStore.getState();
     return isAuthenticated && authMode !== 'offline'
-      ? { status: 'failed', errorMessage: SESSION_EXPIRED_MESSAGE }
+      ? { status: 'failed', ...NEEDS_PASSCODE }
       : { status: 'skipped', errorMessage: 'Not signed in online' };
   }
   return null;
@@ -112,7 +114,7 @@ async function exchange({ userRequested, signal }: CycleRequest): Promise<Outcom
   if (isTerminalDeviceSyncDenial(interruptedBy)) throw interruptedBy;
   if (hasApiStatus(interruptedBy, 401)) {
     await noteSessionRejected(sessionId);
-    return { ...pushed, errorMessage: SESSION_EXPIRED_MESSAGE };
+    return { ...pushed, ...NEEDS_PASSCODE };
   }
   // After a lost answer the cloud's figures may hold changes that still wait here; a pull would count them twice.
   if (interruptedBy && !isDefiniteRefusal(interruptedBy))
@@ -123,7 +125,7 @@ async function exchange({ userRequested, signal }: CycleRequest): Promise<Outcom
   const { pullSuccess, pullRan, pullError, pullHasMore, pullCause, terminalDeviceDenial } = pull;
   if (!pullSuccess && (await isTokenRejected())) {
     await noteSessionRejected(sessionId);
-    return { ...pushed, status: 'failed', errorMessage: SESSION_EXPIRED_MESSAGE };
+    return { ...pushed, status: 'failed', ...NEEDS_PASSCODE };
   }
   const cause = interruptedBy ? causeOf(interruptedBy) : pullCause;
   const fault = cause ? { uploads: Boolean(interruptedBy), downloads: pullCause !== null, cause } : undefined;

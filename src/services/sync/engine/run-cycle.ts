@@ -4,6 +4,7 @@ import { withTimeoutOr } from '#lib/async.ts';
 import { reportOf } from '#lib/attempt.ts';
 import { MINUTE_MS } from '#lib/time.ts';
 import { deviceDenialReason } from '#services/auth/devices/device-denial.ts';
+import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { getApiRateLimitWaitMs } from '#services/cloud/rate-limit.ts';
 import { devicePausedOutcome, type SyncCycleResult, skippedResult } from '#services/outbox/cycle-result.ts';
 import {
@@ -16,7 +17,6 @@ import { syncEvents } from '#services/outbox/sync-events.ts';
 import { isEnginePaused } from '#services/outbox/sync-pause.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { scheduleCustomerProfileHydrate } from '../pull/profile-hydrate.ts';
-import { SESSION_EXPIRED_MESSAGE } from '../push/send.ts';
 import { addDebugEvent } from '../signals.ts';
 import { computeSyncCadence } from './cadence.ts';
 import {
@@ -49,17 +49,16 @@ function reasonToWait(trigger: string): string | null {
   return isEnginePaused() ? 'Sync paused for critical database operation' : null;
 }
 
-function noteFailure(message: string): void {
+function noteFailure(message: string, needsPasscode = false): void {
   const cooldownMs = getApiRateLimitWaitMs();
   if (cooldownMs > 0 || /rate limit|\b429\b/i.test(message)) openBreakerForRateLimit(cooldownMs);
-  // The cloud is well, and waits for a passcode.
-  else if (message !== SESSION_EXPIRED_MESSAGE) recordBreakerFailure();
+  else if (!needsPasscode) recordBreakerFailure();
   syncEvents.recordSyncFailure(message);
   console.warn(`${TAG} Sync failed:`, message);
 }
 
-function noteOutcome({ status, errorMessage, serverTimestamp }: SyncCycleResult): void {
-  if (status === 'failed') noteFailure(errorMessage ?? 'Sync failed');
+function noteOutcome({ status, errorMessage, needsPasscode, serverTimestamp }: SyncCycleResult): void {
+  if (status === 'failed') noteFailure(errorMessage ?? 'Sync failed', needsPasscode);
   if (status === 'partial') syncEvents.recordSyncFailure(errorMessage ?? 'Partial sync');
   if (status === 'success') {
     clearDeviceSyncPause();
@@ -97,7 +96,7 @@ async function runAdmitted(trigger: string, userRequested: boolean): Promise<Syn
       handleDeviceSyncDenial(denial);
       return skippedResult(trigger, undefined, devicePausedOutcome(denial));
     }
-    noteFailure(reportOf(error) || 'Unknown sync error');
+    noteFailure(reportOf(error) || 'Unknown sync error', hasApiStatus(error, 401));
     throw error;
   } finally {
     inFlight = null;

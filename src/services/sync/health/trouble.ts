@@ -3,7 +3,7 @@ import { deleteAppState, getAppState, setAppState } from '#db/app-state.ts';
 import { formatRecentTime } from '#lib/calendar/index.ts';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
 import { asRecord, firstNumber } from '#lib/values.ts';
-import { API_ERROR_REASON, ApiError, NETWORK_WANTS_LOG_IN_MESSAGE } from '#services/cloud/api-error.ts';
+import { API_ERROR_REASON, ApiError, NETWORK_WANTS_LOG_IN_CODE } from '#services/cloud/api-error.ts';
 import type { CycleFault } from '#services/outbox/cycle-result.ts';
 import { type SyncTrouble, useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 
@@ -19,7 +19,7 @@ export function causeOf(error: unknown): string {
   if (error.reason === NETWORK_TIMEOUT) return 'its answers take too long';
   if (error.statusCode === 429) return 'it is busy and asks this till to wait';
   if (error.statusCode && error.statusCode >= 400) return 'it has a problem of its own';
-  if (error.message === NETWORK_WANTS_LOG_IN_MESSAGE) return 'this network may need you to log in first';
+  if (error.code === NETWORK_WANTS_LOG_IN_CODE) return 'this network may need you to log in first';
   return error.reason === SERVER_UNREACHABLE ? DOES_NOT_ANSWER : 'it sends answers that this till cannot read';
 }
 

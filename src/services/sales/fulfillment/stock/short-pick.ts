@@ -3,6 +3,7 @@ import { getRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { reportOf } from '#lib/attempt.ts';
+import { codedError, hasErrorCode } from '#lib/error-codes.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
@@ -71,8 +72,11 @@ export interface ShortPickQuote {
 
 type Plan = ReturnType<typeof planShortSupply>;
 
-/** Of a failed short pick: by a colleague, or by this till, whose answer was lost. */
-export const isDecidedAlready = (error: unknown): boolean => /already has a short-pick decision/i.test(reportOf(error));
+const DECIDED_ALREADY = 'SHORT_PICK_DECIDED';
+
+/** Of a failed short pick: by a colleague, or by this till, whose answer was lost. Some clouds send only the words. */
+export const isDecidedAlready = (error: unknown): boolean =>
+  hasErrorCode(error, DECIDED_ALREADY) || /already has a short-pick decision/i.test(reportOf(error));
 
 export const buildFullSupplyLines = (
   items: readonly { id: string; quantity: number; selectedQuantity?: number | null }[],
@@ -83,7 +87,7 @@ async function readUndecided({ storeId, saleId }: ShortPick, db?: LocalDb): Prom
   const sale = await salesService.getSaleDetail(storeId, saleId, db);
   if (!sale) throw new UserError('Sale not found');
   if (sale.items.some((item) => item.fulfilledSelectedQuantity !== null))
-    throw new UserError('This order already has a short-pick decision.');
+    throw codedError(DECIDED_ALREADY, 'This order already has a short-pick decision.');
   return sale;
 }
 

@@ -1,5 +1,6 @@
 // What the steps of an import share: clearing an outlet's rows and writing the cloud's, both around what is unsent.
 
+import { breaksConstraint } from '#db/errors.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { TableName } from '#db/schema/index.ts';
 import { withSavepoint } from '#db/transaction.ts';
@@ -103,9 +104,6 @@ export async function inBatches(
     await Promise.allSettled(writing);
   }
 }
-
-/** Any other error, such as a full disk, is no fault of a row and must fail the download. */
-const breaksConstraint = (error: unknown) => /constraint failed/i.test(reportOf(error));
 
 async function writeOrPark(run: ImportRun, table: TableName, rows: Rows, write: (rows: Rows) => Promise<void>) {
   const writeAllOrNone = (part: Rows) => withSavepoint(run.db, () => write(part));
