@@ -27,6 +27,9 @@ import { InventoryGridTable } from './grid-table.tsx';
 import { useInventoryGrid } from './use-inventory-grid.ts';
 
 const NEIGHBOURS = [
+  { key: '/bayloft/receive', label: 'Receive', icon: 'archive-outline' },
+  { key: '/bayloft/count', label: 'Physical Count', icon: 'clipboard-outline' },
+  { key: '/bayloft/transfer', label: 'Transfer', icon: 'swap-horizontal-outline' },
   { key: '/inventory-low-stock', label: 'Low stock', icon: 'trending-down-outline' },
   { key: '/inventory-reports', label: 'Movements', icon: 'swap-vertical-outline' },
   { key: INVENTORY_RETURNS_ROUTE, label: 'Returns', icon: 'return-down-back-outline' },
