@@ -5,9 +5,9 @@
   const BUILD_RETRY_MS = 75000;
   const TAKEOVER_RETRY_MS = 5000;
   const SALE_CHECK_MS = 1000;
-  // Time to read the change and hand over the receipt.
   const ANSWER_MS = 2000;
-  const QUIET_AFTER_SALE_MS = 30000;
+  // Time to read the change and hand over the receipt.
+  const HANDS_OFF_MS = 30000;
   const TYPING_PAUSE_MS = 300000;
 
   // The service worker's name for this page's build.
@@ -33,32 +33,40 @@
   }
 
   let typedAt = Number.NEGATIVE_INFINITY;
-  function forgetTyping() {
+  let touchedAt = Number.NEGATIVE_INFINITY;
+  // The site has gone on to another build, and this page lacks a part of its own: what is typed can't be finished here.
+  let isStranded = false;
+  function forgetInput() {
     typedAt = Number.NEGATIVE_INFINITY;
+    touchedAt = Number.NEGATIVE_INFINITY;
   }
   addEventListener('input', () => {
     typedAt = performance.now();
   });
+  // A reload asks for the passcode, so it must not come while somebody types that, or has just done so.
+  for (const type of ['keydown', 'pointerdown']) {
+    addEventListener(type, () => (touchedAt = performance.now()), { capture: true, passive: true });
+  }
 
   function isBusy() {
+    const now = performance.now();
     // What was typed in a sale ends with it.
-    if (window.__POS_PENDING_SALE__) forgetTyping();
+    if (window.__POS_PENDING_SALE__) {
+      typedAt = Number.NEGATIVE_INFINITY;
+      touchedAt = now;
+    }
     // An update that the app is applying ends in its own reload, after the backup and the sign-out.
     if (window.__POS_PENDING_SALE__ || window.__POS_UPDATING__) return true;
     // A half-filled form would be lost with the page. Some object by themselves.
-    const isMissed = !dispatchEvent(new Event('may-reload', { cancelable: true }));
-    return isMissed || performance.now() - typedAt < TYPING_PAUSE_MS;
+    if (!dispatchEvent(new Event('may-reload', { cancelable: true }))) return true;
+    return !isStranded && (now - touchedAt < HANDS_OFF_MS || now - typedAt < TYPING_PAUSE_MS);
   }
 
+  let reloadTimer;
   function reloadBetweenSales() {
-    if (!isBusy()) return location.reload();
-    let quietMs = 0;
-    const timer = setInterval(() => {
-      quietMs = isBusy() ? 0 : quietMs + SALE_CHECK_MS;
-      if (quietMs < QUIET_AFTER_SALE_MS) return;
-      clearInterval(timer);
-      location.reload();
-    }, SALE_CHECK_MS);
+    clearTimeout(reloadTimer);
+    if (isBusy()) reloadTimer = setTimeout(reloadBetweenSales, SALE_CHECK_MS);
+    else location.reload();
   }
 
   function showUpdateBanner(onUpdate) {
@@ -86,6 +94,13 @@
     });
   }
 
+  /** Undefined from an earlier worker, which does not say. */
+  const findWorkerBuild = () =>
+    Promise.race([
+      askWorker(navigator.serviceWorker.controller, 'WHICH_BUILD'),
+      new Promise((resolve) => setTimeout(resolve, ANSWER_MS)),
+    ]);
+
   /** Has the worker fetch every screen once the first is up, and again until it has them all. */
   function keepBuild(registration) {
     const timer = setInterval(ask, BUILD_RETRY_MS);
@@ -97,6 +112,23 @@
     }
     void workspaceIsUp.then(() => navigator.serviceWorker.ready).then(ask);
     addEventListener('online', ask);
+  }
+
+  /** Of the page that a reload would bring, where that is not this one or the worker's own. */
+  async function isNewerPageHere() {
+    const page = await (await fetch('/')).text();
+    const build = `vuno-pos-${page.match(/data-build="(\w+)"/)?.[1]}`;
+    return build !== BUILD && build !== (await findWorkerBuild());
+  }
+
+  let isLooking = false;
+  /** A release may have taken from the site what this device did not have yet. */
+  async function replaceIncompletePage() {
+    if (isStranded || isLooking) return;
+    isLooking = true;
+    isStranded = window.__POS_NEW_VERSION_HELD__ || (await isNewerPageHere().catch(() => false));
+    isLooking = false;
+    if (isStranded) reloadBetweenSales();
   }
 
   async function followWorker() {
@@ -116,10 +148,9 @@
     let controlled = Boolean(workers.controller);
     let replaced = false;
     workers.addEventListener('controllerchange', async () => {
-      // An earlier worker does not say which build it brings.
-      const silence = new Promise((resolve) => setTimeout(resolve, ANSWER_MS, controlled ? '' : BUILD));
+      const isFirst = !controlled;
       controlled = true;
-      const build = await Promise.race([askWorker(workers.controller, 'WHICH_BUILD'), silence]);
+      const build = (await findWorkerBuild()) ?? (isFirst ? BUILD : '');
       // Mostly at a first visit it is the one that runs already: a reload would only interrupt the sign-in.
       if (build === BUILD || replaced) return;
       replaced = true;
@@ -130,6 +161,9 @@
       reloadBetweenSales();
     });
 
+    addEventListener('vite:preloadError', replaceIncompletePage);
+    addEventListener('part-missing', replaceIncompletePage);
+
     const registration = await workers.register('/service-worker.js');
     console.log('[PWA] ServiceWorker registration successful');
 
@@ -138,7 +172,7 @@
       const reloaded = performance.getEntriesByType('navigation')[0]?.type === 'reload';
       if (userActive && !reloaded && Date.now() - loadedAt >= JUST_OPENED_MS) {
         showUpdateBanner(() => {
-          forgetTyping();
+          forgetInput();
           if (replaced) location.reload();
           else activateWaiting();
         });

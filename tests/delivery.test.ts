@@ -7,6 +7,7 @@ import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { launchBrowser } from '#tests/browser.ts';
 import { buildNext, copyPages } from '#tests/build-pages.ts';
+import { PATIENCE_MS } from '#tests/patience.ts';
 import { signIn } from '#tests/steps.ts';
 import { cacheBuild, openPushLine, startShop } from '#tests/till.ts';
 import { builtPages } from '../scripts/pages/built-pages.ts';
@@ -30,6 +31,7 @@ async function openSite(host = 'pos.localhost') {
   });
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
   const page = await browser.newPage();
+  page.setDefaultTimeout(PATIENCE_MS);
   onTestFinished(async () => {
     await page.close();
     server.closeAllConnections();
@@ -143,6 +145,23 @@ test('a new version waits for the open sale and for whoever is typing, then relo
   const reloaded = page.waitForEvent('load');
   await Promise.all([page.clock.fastForward(300_000).then(() => page.clock.runFor(30_000).catch(() => {})), reloaded]);
   expect(await page.evaluate('window.sameDocument')).toBeUndefined();
+});
+
+test('a new version does not take away a passcode that is being typed', async () => {
+  const { page, url, release } = await openSite();
+  await page.clock.install();
+  await install(page, url);
+  await page.waitForURL('**/auth/welcome');
+  await page.evaluate('window.sameDocument = true');
+  await release();
+  const typeOn = async () => {
+    await page.keyboard.press('4');
+    return page.evaluate(() => window.__POS_NEW_VERSION_HELD__);
+  };
+  await expect.poll(typeOn).toBe(true);
+  await page.clock.runFor(20_000);
+  expect(await page.evaluate('window.sameDocument')).toBe(true);
+  await Promise.all([page.waitForEvent('load'), page.clock.runFor(15_000).catch(() => {})]);
 });
 
 test('a version that can not be fetched whole does not replace the working one', async () => {

@@ -168,7 +168,7 @@ test('a screen that cannot be loaded says so and leaves a way on', async () => {
   await search(page).waitFor();
   await page.route('**/assets/*.js', (route) => route.abort());
   await tab(page, 'Orders').click();
-  await page.getByText('This screen needs a connection the first time').waitFor();
+  await page.getByText('This screen could not be loaded').waitFor();
   await page.unrouteAll();
   await page.goBack();
   await search(page).fill('milk');

@@ -4,7 +4,7 @@ import type { Page } from 'playwright-core';
 import { afterAll, beforeEach, expect, test } from 'vitest';
 import { buildNext, copyPages } from '#tests/build-pages.ts';
 import { DESKTOP_ORIGIN, startDesktop } from '#tests/desktop.ts';
-import { addToCart, openPayment, payCash, press, sees, signIn, unlock } from '#tests/steps.ts';
+import { addToCart, goTo, openPayment, payCash, press, sees, signIn, unlock } from '#tests/steps.ts';
 import { fillDisk, roomIsKept } from '#tests/storage.ts';
 import { cacheBuild, goOffline, goOnline, useShop } from '#tests/till.ts';
 import { APP_CONFIG } from '../src/platform/app-config.ts';
@@ -104,6 +104,17 @@ test('a release waits for the open sale and until it is whole, then comes up wit
   await page.reload();
   await unlock(page);
   expect(await isOnNewBuild(page)).toBe(true);
+});
+
+test('a new till whose files a release takes from the site goes on with the new ones, whatever was typed', async () => {
+  const page = await shop.openTill('/auth/login');
+  await page.waitForFunction(() => navigator.serviceWorker.controller?.state === 'activated');
+  await page.getByRole('textbox', { name: 'Mobile number' }).fill('024');
+  deploy();
+  await goTo(page, '/auth/signup');
+  await expect.poll(() => isOnNewBuild(page).catch(() => false)).toBe(true);
+  await signIn(page);
+  await addToCart(page, RICE);
 });
 
 test('on a disk without room a release leaves the sales alone, and is not fetched again and again', async () => {

@@ -12,5 +12,9 @@ export class MissingWorkerError extends UserError {
 }
 
 /** For a worker's `onerror`, which says nothing about a file that did not arrive. */
-export const workerFailure = (name: string, { message }: ErrorEvent): Error =>
-  message ? new Error(`The ${name} worker stopped: ${message}`) : new MissingWorkerError();
+export function workerFailure(name: string, { message }: ErrorEvent): Error {
+  if (message) return new Error(`The ${name} worker stopped: ${message}`);
+  // `splash.js` loads the newer version if there is one.
+  globalThis.dispatchEvent?.(new Event('part-missing'));
+  return new MissingWorkerError();
+}

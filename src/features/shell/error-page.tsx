@@ -1,5 +1,6 @@
 import { Component, type ReactNode } from 'react';
 import { reportOf } from '#lib/attempt.ts';
+import { getCachedNetworkStatus } from '#platform/network.ts';
 import { captureObservabilityException } from '#services/support/observability.ts';
 import { Button, EmptyState, Row } from '#ui/index.ts';
 import { CentredPage } from './waiting-page.tsx';
@@ -10,18 +11,26 @@ interface ErrorPageProps {
   isMissing?: boolean;
 }
 
+const FAILED = { icon: 'alert-circle-outline', title: 'This screen could not be shown', advice: '' } as const;
+const NEVER_FETCHED = {
+  icon: 'cloud-offline-outline',
+  title: 'This screen needs a connection the first time',
+  advice: 'It is not on this device yet. Connect to the internet, then try again. ',
+} as const;
+const REPLACED = {
+  icon: 'cloud-download-outline',
+  title: 'This screen could not be loaded',
+  advice: 'Tavo POS may just have been updated. Try again to get the new version. ',
+} as const;
+
 export function ErrorPage({ onRetry = () => location.reload(), isMissing }: ErrorPageProps) {
+  const missing = getCachedNetworkStatus().isOnline ? REPLACED : NEVER_FETCHED;
+  const { icon, title, advice } = isMissing ? missing : FAILED;
   return (
     <CentredPage>
       <div role="alert">
-        <EmptyState
-          icon={isMissing ? 'cloud-offline-outline' : 'alert-circle-outline'}
-          title={isMissing ? 'This screen needs a connection the first time' : 'This screen could not be shown'}
-        >
-          <p className="muted">
-            {isMissing && 'It is not on this device yet. Connect to the internet, then try again. '}
-            Your sales are safe on this device.
-          </p>
+        <EmptyState icon={icon} title={title}>
+          <p className="muted">{advice}Your sales are safe on this device.</p>
           <Row gap="sm" justify="center" wrap>
             <Button title="Try again" onPress={onRetry} />
             <Button variant="outline" title="Back to start" onPress={() => location.assign('/')} />
