@@ -5,6 +5,7 @@ import { HOUR_MS, MINUTE_MS, nowMs } from '#lib/time.ts';
 import { effectiveCartCustomerId, useCartStore } from '#stores/cart-store.ts';
 import type { PartnerPricing } from '#stores/cart-types.ts';
 import { setPartnerPricing } from './prices.ts';
+import { isPaymentUnderWay } from './standing.ts';
 
 /** A book that can't be read counts as none. */
 export async function loadCustomerBook(storeId: string, customerId: string): Promise<PartnerPricing | null> {
@@ -33,11 +34,11 @@ export function startPartnerPricingSync(): () => void {
   let readInHour = hourNow();
   function follow(): void {
     isOutdated ||= hourNow() !== readInHour;
-    const { storeId, paymentProcessing } = useCartStore.getState();
+    const { storeId } = useCartStore.getState();
     const customerId = effectiveCartCustomerId();
     const key = `${storeId ?? ''}|${customerId ?? ''}`;
     // A book that a sync or the day has changed waits for a payment to end.
-    if (key === lastKey && (!isOutdated || paymentProcessing)) return;
+    if (key === lastKey && (!isOutdated || isPaymentUnderWay())) return;
     isOutdated = false;
     readInHour = hourNow();
     lastKey = key;

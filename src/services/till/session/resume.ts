@@ -15,6 +15,7 @@ import { loadCustomerBook } from '../cart/partner-sync.ts';
 import { storeRepriced } from '../cart/prices.ts';
 import { dropAgreedPrice, repriceCartItems } from '../cart/pricing.ts';
 import { applyLiveStock, clampQuantitiesToStock } from '../cart/quantities.ts';
+import { chargeOfCart } from '../cart/standing.ts';
 import { readRegisterProducts } from '../register/product.ts';
 import { snapshotLiveTill, tillContext } from './pause.ts';
 
@@ -93,6 +94,8 @@ export async function resumeParkedTill(
   replaceLiveTill(sale);
   clearParkedTill(id);
 
+  // Its customer was asked for these goods at these prices, and the cloud may have taken the stock for this very sale.
+  if (chargeOfCart()) return { ok: true, session, swapped, clampedNames: [] };
   if (products) storeRepriced(repriceCartItems(sale.items, products, partnerPricing), { partnerPricing });
   if (stock) applyLiveStock(stock);
   return { ok: true, session, swapped, clampedNames: clampQuantitiesToStock() };

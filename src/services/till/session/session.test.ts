@@ -1,6 +1,7 @@
 import { afterAll, beforeEach, describe, expect, test } from 'vitest';
 import { insertRow, updateRow } from '#db/rows.ts';
 import { keyValueStorage } from '#platform/storage.ts';
+import { forgetCharge, noteCharge } from '#services/sales/payments/online/open-charges.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { CART_STORAGE_KEY, setTillPaymentProcessing, startActiveVisit, useCartStore } from '#stores/cart-store.ts';
 import { parseParkedTillSessions, sessionsFor, useParkedTillStore } from '#stores/parked-till-store.ts';
@@ -8,6 +9,7 @@ import { cartInWords, milk, resetTill } from '#tests/sample-cart.ts';
 import { useStockedOutlet } from '#tests/stocked-outlet.ts';
 import { setCheckout } from '../cart/prices.ts';
 import { addToCart } from '../cart/quantities.ts';
+import { CART_SUBJECT } from '../cart/standing.ts';
 import { repointLiveCartAndParked } from './customer-merge.ts';
 import { followTillOwner, releaseTill } from './ownership.ts';
 import { pauseLiveTill, tillContext } from './pause.ts';
@@ -58,6 +60,17 @@ describe('pausing', () => {
       { reason: 'not_found' },
     ]);
     expect([cartInWords(), labels()]).toEqual([['100 milk:base at 600'], ['Esi · 1 item']]);
+  });
+
+  test('a sale whose payment is out comes back as its customer was asked for it', async () => {
+    const id = park(120);
+    const subject = CART_SUBJECT + sessionsFor(tillContext())[0]?.cart.saleId;
+    const charge = { subject, storeId: 'adum', amountCents: 60000, currency: 'GHS', email: '', authorizationUrl: null };
+    noteCharge({ ...charge, method: 'card', reference: 'r' });
+    await updateRow('products', 'milk', { price_cents: 600 });
+    expect(await resumeParkedTill(id)).toMatchObject({ ok: true, clampedNames: [] });
+    expect(cartInWords()).toEqual(['120 milk:base at 500']);
+    forgetCharge(subject);
   });
 
   test.each([
