@@ -9,7 +9,6 @@ import {
   summarizePriceUpdate,
 } from '#services/catalog/price-update.ts';
 import { isBigChange } from '#services/catalog/units/unit-economics.ts';
-import { isBelowCost } from '#services/till/price-arithmetic.ts';
 import {
   type Column,
   DataTable,
@@ -21,6 +20,7 @@ import {
   Text,
 } from '#ui/index.ts';
 import { useBusinessCurrency, useOutletCurrency } from '../use-outlet-picker.ts';
+import { losesMoney } from './loses-money.ts';
 import styles from './prices.module.css';
 
 const SIDES = [
@@ -113,12 +113,6 @@ export function PriceSheet({ rows, onChange }: { rows: PriceUpdateRow[]; onChang
 
 const offerNote = (row: PriceUpdateRow, currency: string) =>
   isHeldByOffer(row) && `On offer at ${formatCurrency(row.offer_price_cents, currency)}`;
-
-/** With what is typed so far. */
-function losesMoney(row: PriceUpdateRow): boolean {
-  const price = draftCents(row.sellDraft) ?? row.sell_price_cents;
-  return price !== null && isBelowCost(price, draftCents(row.costDraft) ?? row.buy_cost_cents);
-}
 
 const changesOf = (row: PriceUpdateRow, currency: string, currencyAt: CurrencyAt) =>
   SIDES.filter(({ side }) => cellStatesOf(row)[side] !== 'unchanged').map(({ side, label, draft, saved }) => ({

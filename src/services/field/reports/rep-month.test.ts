@@ -62,6 +62,14 @@ async function makeRep(person: DemoPersonKey): Promise<void> {
   await cloud.change('inventory_balances', 'create', goods);
 }
 
+/** To a manager, who pays cash back. */
+async function bringBack(saleId: string, quantity?: number) {
+  const [line] = (await salesService.getSaleDetail(storeId, saleId))?.items ?? [];
+  const items = [{ itemId: line?.id ?? '', returnQuantity: quantity ?? line?.quantity ?? 0 }];
+  const how = { cashierId: DEMO_PEOPLE.abena.id, refundMethod: 'original', reason: 'Other' } as const;
+  await returnItems({ storeId, saleId, items, ...how });
+}
+
 /** What each rep does in the month; `size` tells their amounts apart. */
 function repOf(person: (typeof REPS)[number], size: number) {
   const userId = DEMO_PEOPLE[person].id;
@@ -191,12 +199,6 @@ test('the phones, the manager and a plain sum agree on a month of three reps, al
   async function settle(cheque: string, end: 'cleared' | 'bounced') {
     for (const step of ['deposited', end] as const) await updateChequeStatus(cheque, step);
   }
-  async function bringBack(saleId: string) {
-    const [line] = (await salesService.getSaleDetail(storeId, saleId))?.items ?? [];
-    const items = [{ itemId: line?.id ?? '', returnQuantity: line?.quantity ?? 0 }];
-    const how = { cashierId: DEMO_PEOPLE.abena.id, refundMethod: 'original', reason: 'Other' } as const;
-    await returnItems({ storeId, saleId, items, ...how });
-  }
   goTo(day(23));
   await onPhoneOf('abena', async () => {
     for (const { cheque, bad } of Object.values(kept)) {
@@ -279,4 +281,30 @@ test('the phones, the manager and a plain sum agree on a month of three reps, al
   await agreeOnMonth();
   // 7 were delivered, and 3 voided. The cheque for 2 pays a sale of the month before.
   await agreeOn(payday, payday, { van: 4, booked: 0, collected: 2, returned: 4, takings: 6 });
+});
+
+test('goods that came back are taken off "Returned" again when their sale is voided', async () => {
+  const { userId, cents, at, sell } = repOf('yaw', 1);
+  let saleId = '';
+  goTo(day(2));
+  await newDevice('yaw');
+  await at('adwoa', async () => {
+    saleId = await sell(4, 'cash');
+  });
+  await newDevice('abena');
+  wireReturns();
+  goTo(day(3));
+  await sync();
+  await bringBack(saleId, 1);
+  goTo(day(4));
+  await sync();
+  await voidSaleWithAccount(saleId);
+  await sync();
+  const returnedOn = async (from: string, to = from) =>
+    (await loadFieldOwnReport({ storeId, userId, fromDate: from, toDate: to })).returnedCents;
+  expect([await returnedOn(day(3)), await returnedOn(day(4)), await returnedOn(day(1), LAST)]).toEqual([
+    cents(1),
+    -cents(1),
+    0,
+  ]);
 });
