@@ -11,6 +11,8 @@ import { type Members, maybe, REFUSAL, recordSchemas, type Shape, schemaOf, text
 const ABOUT = `What a business's cloud answers to its tills, back offices and field devices.
 Its promises, and the rules that hold for every call, stand in cloud-contract.md.
 
+A client also sends \`X-Device-Id\`, at sign-in too, and once an outlet is open its id as \`X-Store-Id\`.
+
 A member that is not required may be left out or null. Whoever reads an answer ignores members that they don't know.
 Amounts are whole pesewas (cents). Where a column's note says 1 or 0, a row has true or false.`;
 
@@ -51,6 +53,7 @@ function operationOf(path: string, route: DescribedRoute): JsonRecord {
   const all = [
     ...parameters('path', Object.fromEntries(names)),
     ...parameters('query', shape.query),
+    ...parameters('header', shape.headers),
     ...parameters('header', shape.isRepeatable ? { 'Idempotency-Key': maybe(text) } : {}),
   ];
   const refusals = Object.entries(shape.refuses ?? {}).map(([status, refused]) => {

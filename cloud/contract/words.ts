@@ -30,6 +30,8 @@ interface Refused {
 /** What a call takes and answers. What its name, right and shapes tell already is not said again. */
 export interface CallShape {
   about?: string;
+  /** Beside those that every call has. */
+  headers?: Members;
   query?: Members;
   body?: Shape;
   /** Left out where the answer is `{}`. */

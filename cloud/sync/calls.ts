@@ -150,8 +150,15 @@ const SNAPSHOT = record('Snapshot', {
   syncQueue: note([anything], 'none'),
 });
 
+/** A client that does not name them is told that it is too old. */
+const CAPABILITIES = {
+  'X-Stock-Authority-Capability': oneOf('balances_v1'),
+  'X-Max-Store-Protocol-Version': note(integer, 'the highest that the client understands: 1'),
+};
+
 export const syncCalls = {
   'POST /sync/schema-handshake': {
+    headers: CAPABILITIES,
     about: 'Whether the device can work with the outlet.',
     body: {
       local_fingerprint: note(maybe(text), 'of its tables: "sha256:" and 64 hex digits'),
@@ -281,6 +288,7 @@ export const syncCalls = {
   'GET /stores/:storeId/bootstrap': {
     about:
       'All that a device needs of the outlet. With an `If-None-Match` that still holds, the answer is an empty 304. What the feed alone brings follows with the next pulls.',
+    headers: CAPABILITIES,
     query: { device_id: maybe(text), has_unsent: note(maybe(oneOf('1')), 'as for a pull'), sent_at: maybe(time) },
     reply: SNAPSHOT,
     refuses: {
