@@ -18,6 +18,7 @@ import { mergeId, remove, save, survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
 import { wire } from '../../core/wire.ts';
 import { followMainPhoto, savePhoto } from '../../media/photos.ts';
+import { mayLackRecords } from '../feed.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import { editOf, isRepeatedCreate } from './merging.ts';
 import {
@@ -67,7 +68,12 @@ export const products: EntityHandler = {
     const { cloud, actor, payload } = work;
     const id = rowIdOf(work);
     const product = ownProduct(work, id);
-    if (wasRemovedUnseen(work, id)) return;
+    if (wasRemovedUnseen(work, id)) {
+      // Since the cloud was set back, the create may be another till's, which must hear that the product is gone.
+      if (!product && work.kind === 'create' && mayLackRecords(cloud))
+        retireProduct(cloud, createProduct(cloud, actor.store, id, payload));
+      return;
+    }
 
     if (isRemoval(work)) {
       if (!product) noteUnseenRemoval(work, id);

@@ -5,8 +5,7 @@ import { asRecord, firstNumber } from '#lib/values.ts';
 import { LONGEST_DELAY_MS } from '../../core/device-clock.ts';
 import { omit } from '../../core/input.ts';
 import { save } from '../../core/rows.ts';
-import { mayLackRecords } from '../feed.ts';
-import { isChosen, isEdit, isRemoval, rowIdOf, sentVersionOf, type Work, waitFor } from './operation.ts';
+import { isChosen, isEdit, isRemoval, rowIdOf, sentVersionOf, type Work } from './operation.ts';
 
 /** Of these older tills send the whole row with each edit. */
 const SENT_WHOLE = ['products', 'customers'];
@@ -54,11 +53,8 @@ export function noteNewestEdit(work: Work): void {
 const removalId = ({ entityType }: Work, rowId: string): string => `${entityType}:${rowId}`;
 
 /** With a record, its device also gives up the uploads of it that went unanswered. One may still be under way. */
-export function noteUnseenRemoval(work: Work, rowId: string): void {
-  // Another till believes that it is here, and would not hear of its end.
-  if (mayLackRecords(work.cloud)) throw waitFor('record_missing', 'The record of this change has not arrived yet.');
+export const noteUnseenRemoval = (work: Work, rowId: string) =>
   save(work.cloud, 'unseen_removals', { id: removalId(work, rowId) });
-}
 
 export const wasRemovedUnseen = (work: Work, rowId: string): boolean =>
   !!work.cloud.db.get('unseen_removals', removalId(work, rowId));
