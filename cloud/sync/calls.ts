@@ -73,6 +73,8 @@ const change = record('Change', {
   server_timestamp: time,
 });
 
+const salePlace = { created_at: time, id: text };
+
 const profilePlace = { updated_at: time, id: text };
 
 const device = {
@@ -104,6 +106,7 @@ const SNAPSHOT = record('Snapshot', {
   oplog_watermark: note(position, 'digits: the pulls go on from there'),
   oplog_mark: mark,
   is_withheld: note(flag, 'true for a member without any right, who gets nothing but their own membership'),
+  sales_since: note(maybe(time), 'of a short download: older sales that are finished follow by pulls'),
   outbox_author_token: authorToken,
   store: anyOf(store, storeSign),
   merchant: orNull(row('merchants')),
@@ -252,6 +255,8 @@ export const syncCalls = {
       has_unsent: note(maybe(flag), 'an upload before it did not get through'),
       sent_at: note(maybe(time), "by the device's clock"),
       hydrate_customer_profiles: note(maybe(flag), 'asks for profiles'),
+      older_sales: note(maybe(flag), 'asks for the sales that a short download has left out, newest first'),
+      older_sales_before: note(maybe(salePlace), '`next` of the page before'),
       profile_snapshot_after: note(maybe(profilePlace), '`next` of the page before'),
     },
     reply: anyOf(
@@ -279,6 +284,16 @@ export const syncCalls = {
         },
         'profiles',
       ),
+      note(
+        {
+          older_sales: {
+            changes: note([change], 'receipts, sales, the shares of payments in them, and their movements'),
+            next: orNull(salePlace),
+          },
+          server_time: serverTime,
+        },
+        'older sales',
+      ),
     ),
     refuses: {
       409: refusal('CURSOR_PAST_RETENTION, CURSOR_UNKNOWN: the device downloads the outlet again.', start),
@@ -289,7 +304,12 @@ export const syncCalls = {
     about:
       'All that a device needs of the outlet. With an `If-None-Match` that still holds, the answer is an empty 304. What the feed alone brings follows with the next pulls.',
     headers: CAPABILITIES,
-    query: { device_id: maybe(text), has_unsent: note(maybe(oneOf('1')), 'as for a pull'), sent_at: maybe(time) },
+    query: {
+      device_id: maybe(text),
+      has_unsent: note(maybe(oneOf('1')), 'as for a pull'),
+      sent_at: maybe(time),
+      recent: note(maybe(oneOf('1')), 'asks for a short download'),
+    },
     reply: SNAPSHOT,
     refuses: {
       403: 'stock_authority_update_required, store_protocol_update_required: the client is too old, as `message` says.',

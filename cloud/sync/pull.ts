@@ -26,6 +26,7 @@ import {
   timeRefusal,
   toChange,
 } from './feed.ts';
+import { salesBefore } from './sales-history.ts';
 
 /** A device may have taken its `last_sync` from its own clock. */
 const CLOCK_ALLOWANCE_MS = 2 * MINUTE_MS;
@@ -119,6 +120,7 @@ function pullProfiles(cloud: Cloud, { store }: Reader, after: JsonRecord): JsonR
 /** Somebody without a job hears of their own membership alone, and stays where they are until there is one. */
 function pullNothing({ cloud, body }: Call, { id, version, updated_at }: Row<'store_members'>): JsonRecord {
   if (body.hydrate_customer_profiles === true) return { customer_profile_snapshot: { unavailable: true, rows: [] } };
+  if (body.older_sales === true) return { older_sales: { changes: [], next: null } };
   const data = wire(cloud.db, 'store_members', { id });
   const own = {
     table: 'store_members',
@@ -143,6 +145,8 @@ export function pull(call: WorkCall): JsonRecord {
   if (!holdsAnyRight(actor)) return pullNothing(call, actor.member);
   if (body.hydrate_customer_profiles === true)
     return pullProfiles(cloud, reader, asRecord(body.profile_snapshot_after));
+  if (body.older_sales === true)
+    return { ...salesBefore(cloud, reader, asRecord(body.older_sales_before)), server_time: cloud.nowIso() };
   assertKnowsPlace(cloud, readPlace(asRecord(body.feed)));
   noteNews(cloud, actor.store.id, sentMsOf(cloud, body.sent_at, call.arrivedMs), body.has_unsent === true);
   const page =

@@ -19,16 +19,21 @@ import { storeRecord, storeSign } from '../stores/outlets.ts';
 import { hiddenFrom, privateAudience, type Reader } from './feed.ts';
 import { capabilityDrift } from './handshake.ts';
 import { authorToken } from './push/authors.ts';
+import { MOVEMENT_DAYS, RECENT_DAYS, SALE_DAYS } from './sales-history.ts';
 
 type Store = Row<'stores'>;
 
-const MOVEMENT_DAYS = 90;
-const SALE_DAYS = 180;
 const PIECE_LENGTH = 64 * 1024;
 
 /** A device that lacks a sale whose money is held could not pay it out. */
 const IS_UNFINISHED = `(lifecycle_status = 'open' OR NOT ${FUNDS_SETTLED.sql('store_funds_status')})`;
 const UNFINISHED_SALES = `SELECT id FROM sales WHERE store_id = @store AND placed_at < @salesSince AND ${IS_UNFINISHED}`;
+
+/** In a short download a sale's rows come with it, now or later. */
+const OF_SENT_SALE = `(NOT @isShort OR t.sale_id IN (
+  SELECT id FROM sales WHERE store_id = @store AND (placed_at >= @salesSince OR ${IS_UNFINISHED})))`;
+const MOVED_LATELY = `t.created_at >= @movementsSince
+  AND (t.created_at >= @salesSince OR coalesce(t.reference_type, '') NOT IN ('sale', 'void', 'return'))`;
 
 /** The lists of a snapshot: their key, their table, and what limits them beyond being live and the outlet's. */
 const LISTS: [key: string, table: AddressedTable, condition?: string][] = [
@@ -43,14 +48,14 @@ const LISTS: [key: string, table: AddressedTable, condition?: string][] = [
   ['inventory', 'inventory'],
   ['inventory_locations', 'inventory_locations'],
   ['inventory_balances', 'inventory_balances'],
-  ['inventory_adjustments', 'inventory_adjustments', 't.created_at >= @movementsSince'],
+  ['inventory_adjustments', 'inventory_adjustments', MOVED_LATELY],
   ['location_assignments', 'location_assignments'],
   ['customers', 'customers'],
   ['customer_profiles', 'customer_profiles'],
   ['credit_transactions', 'credit_transactions'],
-  ['payment_allocations', 'payment_allocations'],
+  ['payment_allocations', 'payment_allocations', OF_SENT_SALE],
   ['payment_balance_allocations', 'payment_balance_allocations'],
-  ['use_credit_allocations', 'use_credit_allocations'],
+  ['use_credit_allocations', 'use_credit_allocations', OF_SENT_SALE],
   ['transactions', 'transactions', `(t.created_at >= @salesSince OR t.id IN (${UNFINISHED_SALES}))`],
   ['sales', 'sales', `(t.placed_at >= @salesSince OR ${IS_UNFINISHED})`],
   ['devices', 'store_devices'],
@@ -67,10 +72,16 @@ function* readLists(
   cloud: Cloud,
   store: Store,
   head: string,
+  isShort: boolean,
   mayRead: (table: AddressedTable) => boolean,
 ): Generator<string> {
   const daysAgo = (days: number) => toIso(cloud.now() - days * DAY_MS);
-  const params = { ...outletParams(store), movementsSince: daysAgo(MOVEMENT_DAYS), salesSince: daysAgo(SALE_DAYS) };
+  const params = {
+    ...outletParams(store),
+    movementsSince: daysAgo(MOVEMENT_DAYS),
+    salesSince: daysAgo(isShort ? RECENT_DAYS : SALE_DAYS),
+    isShort: Number(isShort),
+  };
   const counts: Record<string, number> = {};
   let text = `${head.slice(0, -1)},`;
   for (const [key, table, condition = 'TRUE'] of LISTS) {
@@ -179,6 +190,7 @@ export function snapshot(call: WorkCall): Response {
   if (call.header('If-None-Match')?.replaceAll('"', '') === version) return new Response(null, { status: 304 });
 
   const mayRead = holdsAnyRight(actor);
+  const isShort = mayRead && call.query.recent === '1';
   const head = JSON.stringify({
     version,
     etag: version,
@@ -187,6 +199,7 @@ export function snapshot(call: WorkCall): Response {
     oplog_watermark: String(mayRead ? cloud.log.head : 0),
     oplog_mark: mayRead ? cloud.log.markAt(cloud.log.head) : null,
     is_withheld: !mayRead,
+    sales_since: isShort ? toIso(cloud.now() - RECENT_DAYS * DAY_MS) : null,
     outbox_author_token: authorToken(cloud, actor, deviceId),
     store: mayRead ? storeRecord(cloud, store.id) : storeSign(cloud, store.id),
     merchant: mayRead ? wire(cloud.db, 'merchants', { id: store.merchant_id ?? '' }) : null,
@@ -199,5 +212,5 @@ export function snapshot(call: WorkCall): Response {
   if (mayRead) sendFeedOnlyRows(cloud, { store, deviceId });
 
   const mayReadTable = (table: AddressedTable) => mayRead && !hidden.includes(table);
-  return jsonResponse(cloud.db.asOfNow((db) => readLists(db, cloud, store, head, mayReadTable)));
+  return jsonResponse(cloud.db.asOfNow((db) => readLists(db, cloud, store, head, isShort, mayReadTable)));
 }

@@ -35,8 +35,15 @@ async function openSlowLine(port: number) {
   return line;
 }
 
-async function timeFirstSale(site: string, seed: Seed, shop: string, target: number): Promise<Figure> {
+interface Shop {
+  seed: Seed;
+  /** Over half a year. */
+  sales?: number;
+}
+
+async function timeFirstSale(site: string, { seed, sales }: Shop, shop: string, target: number): Promise<Figure> {
   const { cloud } = await startShop(site, { seed, ...UNWATCHED });
+  if (sales) cloud.grow({ sales });
   const line = await openSlowLine(cloud.port);
   const browser = await launchBrowser();
   try {
@@ -59,6 +66,7 @@ async function timeFirstSale(site: string, seed: Seed, shop: string, target: num
 }
 
 export const slowFirstSale = async ({ site }: Rig): Promise<Figure[]> => [
-  await timeFirstSale(site, 'demo', 'the demo shop', 30),
-  await timeFirstSale(site, 'trading', 'with two months of trade', 42),
+  await timeFirstSale(site, { seed: 'demo' }, 'the demo shop', 30),
+  await timeFirstSale(site, { seed: 'demo', sales: 5000 }, 'with 5,000 sales more', 40),
+  await timeFirstSale(site, { seed: 'trading' }, 'with two months of trade', 42),
 ];

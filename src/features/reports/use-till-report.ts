@@ -178,6 +178,7 @@ export function useTillReport<Data>(settings: TillReportSettings<Data>) {
       timezone,
       asOf: answer?.asOf,
       pendingSyncCount: answer?.pendingSyncCount,
+      salesFrom: settings.preset && tables.includes('sales') ? range.start : undefined,
       ...(settings.preset && {
         dateRangeId: picked ? 'custom' : preset,
         defaultDateRangeId: settings.preset,

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { Chips } from '#features/shared/chips.tsx';
+import { OlderSalesNotice } from '#features/shared/older-sales-notice.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useSyncEnd } from '#features/shared/use-sync-end.ts';
 import { type Path, router, useSafeBackHandler } from '#features/shell/navigation.tsx';
@@ -114,6 +115,7 @@ export function InventoryReturnsScreen() {
           />
           <Segmented<ReturnsView> label="View" options={INVENTORY_RETURNS_VIEW_CHIPS} value={view} onChange={setView} />
         </Row>
+        <OlderSalesNotice from={null} />
         {view === 'log' && product ? (
           <Banner
             title={product.productName}

@@ -1,4 +1,5 @@
 import { useCallback, useState } from 'react';
+import { OlderSalesNotice } from '#features/shared/older-sales-notice.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { useRouteParams } from '#features/shell/navigation.tsx';
@@ -181,6 +182,7 @@ export function OrdersScreen() {
         onPanelClose={() => setOpenId(null)}
       >
         <h1 className="sr">{title}</h1>
+        {filters.preset === 'all' && <OlderSalesNotice from={null} />}
         <LoadState of={desk} empty={nothing} isEmpty={() => rows.length === 0}>
           {({ hasOlder }) => (
             <Stack gap={0}>

@@ -1,4 +1,5 @@
 import { createContext, type ReactElement, type ReactNode, type Ref, useRef, useState } from 'react';
+import { OlderSalesNotice } from '#features/shared/older-sales-notice.tsx';
 import type { DaySums } from '#services/reports/commercial-book.ts';
 import { formatFreshnessStamp } from '#services/reports/metrics.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -53,6 +54,8 @@ export interface ReportFrameProps<Item> extends ReportHeaderProps, FilterProps, 
   timezone?: string;
   asOf?: string;
   pendingSyncCount?: number;
+  /** The first day of a report that reads this device's sales. */
+  salesFrom?: string;
   /** Why the figures cannot be taken as they stand. */
   notice?: string | false | null;
   lead?: ReactNode;
@@ -93,6 +96,7 @@ export function ReportFrame<Item>(props: ReportFrameProps<Item>) {
     >
       {props.notice && <Banner tone="warning">{props.notice}</Banner>}
       <PendingSyncBanner count={props.pendingSyncCount} />
+      {props.salesFrom && <OlderSalesNotice from={props.salesFrom} />}
       {props.outletScope && <OutletScopeChip {...props.outletScope} />}
       {props.lead}
       <Stack ref={bodyRef} gap="group">

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { OlderSalesNotice } from '#features/shared/older-sales-notice.tsx';
 import { formatStoreDate } from '#lib/calendar/index.ts';
 import { counted } from '#lib/quantity.ts';
 import { inventoryReportPeriod } from '#services/reports/inventory-analytics.ts';
@@ -99,6 +100,7 @@ export function InsightsScreen() {
       loading={frame.loading && !data}
       loadingLabel="Loading insights..."
     >
+      {frame.salesFrom && <OlderSalesNotice from={frame.salesFrom} />}
       <LoadState
         of={{ data, loading: frame.loading, error: report.error, reload: frame.onRetry }}
         isEmpty={({ rows }) => rows.length === 0}

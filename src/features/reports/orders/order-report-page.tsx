@@ -2,6 +2,7 @@
 import { type ReactNode, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useQueueSplit } from '#features/orders/queue-frame.tsx';
+import { OlderSalesNotice } from '#features/shared/older-sales-notice.tsx';
 import { businessDateInTimezone, formatBusinessDate } from '#lib/calendar/index.ts';
 import { nowMs } from '#lib/time.ts';
 import { errorMessage } from '#lib/values.ts';
@@ -166,6 +167,7 @@ export function OrderReportPage(props: OrderReportPageProps) {
         )}
         {props.controls}
       </Row>
+      {report.preset && <OlderSalesNotice from={createPresetRange(report.preset).startDate?.toISOString() ?? null} />}
       {isCapped && (
         <Banner
           tone="warning"

@@ -1,7 +1,7 @@
 // The engine's door: which requests get a cycle, one at a time, and what each outcome means for the next request.
 
 import { withTimeoutOr } from '#lib/async.ts';
-import { reportOf } from '#lib/attempt.ts';
+import { attempt, reportOf } from '#lib/attempt.ts';
 import { MINUTE_MS } from '#lib/time.ts';
 import { deviceDenialReason } from '#services/auth/devices/device-denial.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
@@ -16,6 +16,7 @@ import {
 import { syncEvents } from '#services/outbox/sync-events.ts';
 import { isEnginePaused } from '#services/outbox/sync-pause.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { fetchOlderSales } from '../pull/older-sales.ts';
 import { scheduleCustomerProfileHydrate } from '../pull/profile-hydrate.ts';
 import { addDebugEvent } from '../signals.ts';
 import { computeSyncCadence } from './cadence.ts';
@@ -103,7 +104,10 @@ async function runAdmitted(trigger: string, userRequested: boolean): Promise<Syn
     announce(false);
     // The status was last derived while the cycle ran.
     syncEvents.updateHealth({});
-    if (result?.didSync) scheduleCustomerProfileHydrate();
+    if (result?.didSync) {
+      scheduleCustomerProfileHydrate();
+      void attempt(`${TAG} Older sales come with the next cycle`, fetchOlderSales);
+    }
   }
 }
 

@@ -44,9 +44,14 @@ async function identify(): Promise<{ headers: Record<string, string>; deviceId: 
   return { headers: deviceId ? { ...headers, 'X-Device-Id': deviceId } : headers, deviceId };
 }
 
-async function snapshotPath(storeId: string, deviceId: string | null): Promise<string> {
+async function snapshotPath(storeId: string, deviceId: string | null, isShort = false): Promise<string> {
   const hasUnsent = await attempt('[StoreService] Could not look into the outbox', hasUnheardRows);
-  const about = { device_id: deviceId, has_unsent: hasUnsent ? 1 : null, sent_at: nowIso() };
+  const about = {
+    device_id: deviceId,
+    has_unsent: hasUnsent ? 1 : null,
+    sent_at: nowIso(),
+    recent: isShort ? 1 : null,
+  };
   return withQuery(apiPath`/stores/${storeId}/bootstrap`, about);
 }
 
@@ -75,13 +80,13 @@ const isAccessDenial = (error: unknown) =>
 
 export async function fetchBootstrapEnvelope(
   storeId: string,
-  options: PatientOptions & { onRetry?(): void } = {},
+  options: PatientOptions & { isShort?: boolean; onRetry?(): void } = {},
 ): Promise<BootstrapEnvelope> {
   const { signal } = options;
   for (let attempt = 0; ; attempt++) {
     throwIfAborted(signal);
     const { headers, deviceId } = await identify();
-    const path = await snapshotPath(storeId, deviceId);
+    const path = await snapshotPath(storeId, deviceId, options.isShort);
     const askedAt = nowMs();
     try {
       return await parseBootstrapResponse(await fetchPatiently(path, headers, options), storeId, askedAt);

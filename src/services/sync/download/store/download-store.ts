@@ -27,6 +27,7 @@ import { withEnginePaused, withSyncPaused } from '#services/outbox/sync-pause.ts
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { keepFeedMark } from '../../pull/feed-marks.ts';
+import { noteOlderSales } from '../../pull/older-sales.ts';
 import { isOplogCursorString, setOplogCursor } from '../../pull/oplog-cursor.ts';
 import { advancePullCursor, endPullRewind, writeLastSuccessfulSyncAt } from '../../pull/pull-cursor.ts';
 import { clearSyncRecoveryState } from '../../recovery/recovery-state.ts';
@@ -87,12 +88,13 @@ async function readSavedCopy(storeId: string): Promise<StoreDownloadResult | nul
 /** Runs in the import's transaction, so that a crash can't leave the rows saved without this, or the reverse. */
 async function stampDownload(
   db: LocalDb,
-  { store, oplog_watermark, oplog_mark, generatedAt }: StoreBootstrapData,
+  { store, oplog_watermark, oplog_mark, sales_since, generatedAt }: StoreBootstrapData,
 ): Promise<void> {
   await setAppState(lastBootstrapKey(store.id), nowIso(), db);
   await writeLastSuccessfulSyncAt(store.id, nowIso(), db);
   await advancePullCursor(generatedAt ?? nowIso(), store.id, db);
   await endPullRewind(store.id, db);
+  await noteOlderSales(store.id, sales_since, db);
   if (!isOplogCursorString(oplog_watermark)) return;
   await setOplogCursor(oplog_watermark, store.id, db);
   await keepFeedMark(store.id, { cursor: oplog_watermark, mark: oplog_mark }, generatedAt, db);
@@ -125,6 +127,8 @@ async function download(
   report.stage('fetching');
   const envelope = await fetchBootstrapEnvelope(storeId, {
     signal,
+    // Where there are older sales already, they would be taken away first.
+    isShort: (await readSavedCopy(storeId)) === null,
     onBytes: report.bytes,
     onRetry: report.retry,
     receive: importer.receive,

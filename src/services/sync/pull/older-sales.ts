@@ -1,0 +1,79 @@
+// A new till is given the sales of the last month. The older ones follow page by page, newest first, while people sell.
+import { deleteAppState, getAppState, setAppState } from '#db/app-state.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
+import { singleFlight } from '#lib/async.ts';
+import { asRecord, asRecords, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
+import { getOrCreateDeviceId } from '#platform/device-identity.ts';
+import { secureStorage } from '#platform/secure-storage.ts';
+import { isEnginePaused } from '#services/outbox/sync-pause.ts';
+import { legacyLocalToSales } from '#services/sales/projection/legacy-local-to-sales.ts';
+import { applyChanges, openApplyContext } from '../apply/apply-change.ts';
+import { normalizeOplogChange } from '../apply/change.ts';
+import { requestPull } from './pull-run.ts';
+
+const TABLES = [
+  'transactions',
+  'transaction_items',
+  'sales',
+  'sale_items',
+  'sale_returns',
+  'payment_allocations',
+  'use_credit_allocations',
+  'inventory_adjustments',
+] as const;
+
+const keyOf = (storeId: string) => `sync:older_sales:${storeId}`;
+
+/** The state of an outlet whose older sales have yet to come. `next` is where the last page ended. */
+interface OlderSales {
+  since: string;
+  next: JsonRecord | null;
+}
+
+async function readState(storeId: string, db?: LocalDb): Promise<OlderSales | null> {
+  const { since, next } = asRecord(await getAppState(keyOf(storeId), db));
+  return typeof since === 'string' ? { since, next: isRecord(next) ? next : null } : null;
+}
+
+/** Call with each download. Without a time it was a whole one. */
+export const noteOlderSales = (storeId: string, since: string | null, db: LocalDb): Promise<void> =>
+  since ? setAppState(keyOf(storeId), JSON.stringify({ since, next: null }), db) : deleteAppState(keyOf(storeId), db);
+
+/** From when on all sales are here. Null when none are missing. */
+export async function salesAreHereSince(storeId: string | null, db?: LocalDb): Promise<string | null> {
+  const state = storeId ? await readState(storeId, db) : null;
+  return state && (firstText(state.next?.created_at) ?? state.since);
+}
+
+async function copyNextPage(storeId: string, state: OlderSales): Promise<OlderSales | null> {
+  const target = { storeId, deviceId: await getOrCreateDeviceId() };
+  const answer = await requestPull(target, { older_sales: true, older_sales_before: state.next });
+  const page = answer.older_sales;
+  if (!isRecord(page) || !Array.isArray(page.changes)) throw new Error('The cloud sent no older sales');
+  const next = isRecord(page.next) ? page.next : null;
+  return withDbTransaction(
+    async (db) => {
+      // A download that has begun meanwhile brings them too.
+      if ((await readState(storeId, db))?.next?.id !== state.next?.id) return null;
+      // As changes, because the feed may have brought a newer state while the page was on its way.
+      await applyChanges(asRecords(page.changes).map(normalizeOplogChange), await openApplyContext(db, storeId));
+      if (next) {
+        await setAppState(keyOf(storeId), JSON.stringify({ ...state, next }), db);
+        return { ...state, next };
+      }
+      await legacyLocalToSales(db, storeId);
+      await noteOlderSales(storeId, null, db);
+      return null;
+    },
+    { changed: TABLES, source: 'background-sync', reason: 'older-sales', label: 'older-sales' },
+  );
+}
+
+/** What has arrived is kept: after a broken line the next cycle goes on from there. */
+export const fetchOlderSales = singleFlight(async (): Promise<void> => {
+  const storeId = await secureStorage.getCurrentStoreId();
+  let state = storeId ? await readState(storeId) : null;
+  while (storeId && state && !isEnginePaused() && (await secureStorage.getCurrentStoreId()) === storeId)
+    state = await copyNextPage(storeId, state);
+});
