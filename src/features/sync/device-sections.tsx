@@ -2,8 +2,14 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { ClearOfflineDataButton } from '#features/support/clear-offline-data-button.tsx';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
+import { isDesktopHost } from '#platform/runtime.ts';
 import { isWholeAppSaved } from '#platform/saved-app.ts';
-import { describeStoragePersistence, getStoragePersistenceSnapshot } from '#platform/storage-persistence.ts';
+import {
+  describeStoragePersistence,
+  ensureStoragePersistence,
+  getStoragePersistenceSnapshot,
+  type StoragePersistenceSnapshot,
+} from '#platform/storage-persistence.ts';
 import {
   formatBytes,
   formatCacheUsageLines,
@@ -13,11 +19,13 @@ import {
 import { clearSyncedQueueNow, freeUpDeviceSpace } from '#services/support/free-space.ts';
 import { countChanges } from '#services/sync/health/queue-kind.ts';
 import { exportAndShareRescuePack, pickAndImportRescuePack } from '#services/sync/rescue/rescue-file.ts';
+import { getDownloadPageUrl } from '#services/updates/channel.ts';
 import {
   Banner,
   Button,
   Card,
   CollapsibleSection,
+  confirm,
   KeyValueList,
   LoadState,
   Row,
@@ -75,9 +83,40 @@ export function RescueSection({ canRestore }: { canRestore: boolean }) {
   );
 }
 
+const isUnprotected = (state: StoragePersistenceSnapshot['state']): boolean =>
+  !isDesktopHost() && ['denied', 'unsupported'].includes(state);
+
+/** A browser that has refused may agree once the app is installed. Some ask whoever presses. */
+async function askForProtection(): Promise<void> {
+  const { state } = await ensureStoragePersistence();
+  if (state === 'persisted') return showSuccessToast(describeStoragePersistence(state));
+  const question = 'Install the app on this device, and the browser keeps its data. Show how?';
+  if (await confirm('The browser did not agree', question, { confirmText: 'Show me' }))
+    window.open(getDownloadPageUrl(), '_blank', 'noopener');
+}
+
+/** Before a sale is lost, and where somebody looks whose sales have not gone up. */
+export function StorageProtection() {
+  const storage = useLocalQuery([], getStoragePersistenceSnapshot, []);
+  const ask = useAction(async () => {
+    await askForProtection();
+    storage.reload();
+  });
+  const state = storage.data?.state;
+  if (!state || !isUnprotected(state)) return null;
+  return (
+    <Banner
+      tone="warning"
+      action={<Button size="sm" variant="secondary" title="Protect it" loading={ask.busy} onPress={ask.run} />}
+    >
+      {describeStoragePersistence(state)}
+    </Banner>
+  );
+}
+
 const readStorage = async () => ({
   snapshot: await getDeviceStorageSnapshot(),
-  protection: describeStoragePersistence((await getStoragePersistenceSnapshot()).state),
+  protection: (await getStoragePersistenceSnapshot()).state,
   deviceId: await getOrCreateDeviceId(),
   isAppSaved: await isWholeAppSaved(),
 });
@@ -127,9 +166,11 @@ export function DeviceStorageSection({ canManage }: { canManage: boolean }) {
                   { label: 'Sales', value: snapshot.saleCount },
                 ]}
               />
-              <Text variant="sm" tone="muted">
-                {protection}
-              </Text>
+              {!isUnprotected(protection) && (
+                <Text variant="sm" tone="muted">
+                  {describeStoragePersistence(protection)}
+                </Text>
+              )}
               {getDeviceStorageWarnings(snapshot).map((warning) => (
                 <Banner key={warning} tone="warning">
                   {warning}

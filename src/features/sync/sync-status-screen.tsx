@@ -39,7 +39,7 @@ import {
   useAction,
 } from '#ui/index.ts';
 import { actionsFor } from './decide.ts';
-import { DeviceStorageSection, RescueSection } from './device-sections.tsx';
+import { DeviceStorageSection, RescueSection, StorageProtection } from './device-sections.tsx';
 import { RecentCycles } from './recent-cycles.tsx';
 import { OutboundUploadRow, WaitsForOthers } from './status-rows.tsx';
 import { SyncNowButton } from './sync-now-button.tsx';
@@ -86,6 +86,7 @@ function Notices({ changes, cards }: Pick<Status, 'changes' | 'cards'>) {
         </Banner>
       )}
       <WaitsForOthers changes={changes} />
+      <StorageProtection />
       {isAnomalyActive && !anomalyDetails?.pendingErrorsCount && (
         <Banner icon="sync-outline" title={getAnomalyBannerMessage(anomalyDetails)}>
           {describeParityRepairState(resolutionState)}
