@@ -5,11 +5,20 @@ export type Node = ESTree.Node;
 
 const TYPES = new Set(['typeAnnotation', 'typeArguments', 'typeParameters', 'returnType']);
 
-/** What stands in a node, without types. */
-export const childrenOf = (node: Node): Node[] =>
-  Object.entries(node).flatMap(([key, value]) =>
-    TYPES.has(key) ? [] : [value].flat().filter((child) => typeof child?.type === 'string'),
-  );
+const isNode = (value: unknown): value is Node => typeof (value as Node | null)?.type === 'string';
+
+/** What stands in a node, without types. Loops, as it is asked of millions. */
+export function childrenOf(node: Node): Node[] {
+  const children: Node[] = [];
+  for (const key in node) {
+    if (TYPES.has(key)) continue;
+    const value: unknown = node[key as keyof Node];
+    if (Array.isArray(value)) {
+      for (const each of value) if (isNode(each)) children.push(each);
+    } else if (isNode(value)) children.push(value);
+  }
+  return children;
+}
 
 /** The names that a parameter or declaration gives. */
 export function namesIn(pattern: Node): string[] {

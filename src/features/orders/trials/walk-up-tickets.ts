@@ -1,7 +1,7 @@
 // The tickets of the walk-up trial. They are values held by the screen; nothing here is saved.
 import { phoneText } from '#lib/phone.ts';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
-import { type FulfillmentStage, parseStage } from '#lib/trade/orders/fulfillment-stage.ts';
+import { type FulfillmentStage, isAtOrPast, parseStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { firstText, sumBy } from '#lib/values.ts';
 import { readOpenOrders } from '#services/sales/allocations/open-orders.ts';
 import { readPaidBy } from '#services/sales/money-back/paid-by.ts';
@@ -111,7 +111,7 @@ function mapTenderMethod({ paymentMethod }: SalesDetail, isMarketplace: boolean)
 
 export function saleToWalkUpTicket(sale: SalesDetail): WalkUpTicket {
   const stage = mapFulfillmentStatus(sale.fulfillmentStatus);
-  const ready = ['packed', 'shipped', 'delivered'].includes(stage);
+  const ready = isAtOrPast(stage, 'packed');
   const isPaid = sale.buyerPaid || sale.paymentStatus === 'completed';
   const isMarketplace = sale.saleChannel.startsWith('marketplace_');
   const lines = sale.items.map(({ id, productName, quantity, unitPriceCents, selectedUomName, metadata: m }) => {
