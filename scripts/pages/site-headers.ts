@@ -12,7 +12,7 @@ const POLICY = [
   "base-uri 'self'",
 ];
 
-const LOCAL_SOURCES = 'http://*.localhost:* ws://*.localhost:*';
+const LOCAL_SOURCES = 'http://localhost:* http://*.localhost:* ws://*.localhost:*';
 
 /**
  * What a server should send with each file of the app; the README has the same for nginx. `consoleOrigins` may show the
