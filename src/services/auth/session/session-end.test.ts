@@ -5,6 +5,7 @@ import { setNetworkOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
+import { noteCloudTime } from '#services/cloud/clock.ts';
 import { checkOpenOutletMembership } from '#services/navigation/member-status.ts';
 import { skippedResult } from '#services/outbox/cycle-result.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
@@ -172,6 +173,15 @@ test('work puts the idle sign-out off', async () => {
     '36 hours',
     '2 days',
   ]);
+});
+
+test('a clock that is put right signs nobody out in mid-work', async () => {
+  setClock(() => Date.now() - 2 * DAY_MS);
+  noteCloudTime(new Date().toISOString(), Date.now() - 2 * DAY_MS);
+  recordMeaningfulActivity();
+  setClock();
+  expect(await enforceIdleLogoutIfDue()).toBe(false);
+  expect(await enforceIdleLogoutIfDue(Date.now() + 6 * HOUR_MS)).toBe(true);
 });
 
 test("a lost membership freezes all of that person's work at that outlet, and nobody else's", async () => {
