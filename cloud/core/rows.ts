@@ -5,6 +5,7 @@ import { coerceValue } from '#db/schema/coerce.ts';
 import { type ColumnSpec, NOW } from '#db/schema/declare.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { type JsonRecord, parseJson } from '#lib/values.ts';
+import { MOST_CENTS, MOST_QUANTITY } from '../contract/words.ts';
 import { isSentDown } from './audiences.ts';
 import type { Cloud } from './cloud.ts';
 import { type Filter, matchSql, type Stored } from './database.ts';
@@ -26,7 +27,11 @@ interface SaveOptions {
 }
 
 /** Whole numbers above 2^53 can't be read again, nor can sums. So a barcode in a field for money must not get in. */
-const MOST: Partial<Record<ColumnSpec['kind'], number>> = { cents: 1e13, integer: Number.MAX_SAFE_INTEGER };
+const MOST: Partial<Record<ColumnSpec['kind'], number>> = {
+  cents: MOST_CENTS,
+  integer: Number.MAX_SAFE_INTEGER,
+  real: MOST_QUANTITY,
+};
 
 function assertReadable(name: string, value: Stored, most = Infinity): void {
   if (typeof value === 'number' && Math.abs(value) > most)
@@ -130,6 +135,18 @@ export function save<T extends TableName>(cloud: Cloud, table: T, patch: Patch<T
 /** A new row, with a new id unless the patch brings one. */
 export const create = <T extends TableName>(cloud: Cloud, table: T, patch: Patch<T>): Row<T> =>
   save(cloud, table, { ...patch, id: (patch as { id?: unknown }).id ?? newSyncUuid() });
+
+/**
+ * Ids that every device makes alike can be worked out by anybody, and used for something else before. What stands there
+ * then goes on under a new id, which this returns. The record whose id it is gets its place, with a version above.
+ */
+export function moveAside<T extends TableName>(cloud: Cloud, table: T, row: Row<T> & { id: string }): string {
+  const id = newSyncUuid();
+  create(cloud, table, { ...row, id } as Patch<T>);
+  cloud.logChanges();
+  cloud.db.run(`DELETE FROM ${table} WHERE id = ?`, row.id);
+  return id;
+}
 
 /** For bulk loads: no device hears of it, so the caller must expire the cursors. */
 export function insertUnlogged<T extends TableName>(cloud: Cloud, table: T, row: Filter<T>, at: string): void {

@@ -1,8 +1,9 @@
 import { IS_UNKNOWN_CARD_PAYMENT } from '#lib/trade/money/facts-from-notes.ts';
 import { tenderOfEntry } from '#lib/trade/money/ledger-cause.ts';
 import { movesBalanceSql } from '#lib/trade/money/ledger-rows.ts';
+import { firstText } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { save } from '../core/rows.ts';
+import { moveAside, save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
 
 export type LedgerRow = Row<'credit_transactions'>;
@@ -13,10 +14,17 @@ export const balanceOf = (cloud: Cloud, customerId: string): number =>
     customerId,
   );
 
+/** The row under this id tells of something else than the entry that is to stand there. */
+export const isOtherEntry = (known: LedgerRow, { type, transaction_id }: Patch<'credit_transactions'>): boolean =>
+  type !== undefined &&
+  (known.type !== type || (type !== 'adjustment' && known.transaction_id !== (transaction_id ?? null)));
+
 /** The customer's row follows each ledger row, also when the balance stays the same. */
 export function saveLedgerRow(cloud: Cloud, patch: Patch<'credit_transactions'>): LedgerRow {
   const tender = patch.type ? tenderOfEntry(String(patch.type)) : undefined;
-  const row = save(cloud, 'credit_transactions', { tender, ...patch });
+  const known = patch.type ? cloud.db.get('credit_transactions', firstText(patch.id)) : undefined;
+  if (known && isOtherEntry(known, patch)) moveAside(cloud, 'credit_transactions', known);
+  const row = save(cloud, 'credit_transactions', { tender, ...patch }, { above: known?.version });
   if (cloud.db.get('customers', row.customer_id)) {
     save(
       cloud,

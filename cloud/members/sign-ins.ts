@@ -7,7 +7,7 @@ import type { Filter } from '../core/database.ts';
 import { remove, save } from '../core/rows.ts';
 import { digest } from '../core/signing.ts';
 import type { Row } from '../core/tables.ts';
-import { isSameDevice } from '../devices/admission.ts';
+import { deviceKeyOf, isSameDevice } from '../devices/admission.ts';
 
 type Place = Pick<Row<'sessions'>, 'user_id' | 'store_id' | 'device_id' | 'device_proof'>;
 
@@ -34,6 +34,10 @@ export function forgetSignIns(cloud: Cloud, deviceId: string, of: Filter<'sign_i
   for (const place of cloud.db.where('sign_ins', of))
     if (isSameDevice(place.device_id, deviceId)) remove(cloud, 'sign_ins', place);
 }
+
+/** Whether they have ever entered their passcode on this device. */
+export const hasSignedInOn = (cloud: Cloud, deviceKey: string | null, user_id: string, store_id: string): boolean =>
+  cloud.db.where('sign_ins', { user_id, store_id }).some(({ device_id }) => deviceKeyOf(device_id) === deviceKey);
 
 /** Whether this member has entered their passcode on the device that calls. */
 export function hasSignedInHere(

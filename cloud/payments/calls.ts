@@ -43,7 +43,7 @@ export const paymentCalls = {
     about: 'Switches the sale to cash, received in full. A repeat changes nothing.',
     body: { ...outlet, notes: maybe(text), payment_ref: maybe(text), cart_session_id: maybe(text) },
     reply: { success: flag },
-    refuses: { 409: 'SALE_CANCELLED, or SALE_ALREADY_PAID in another way.' },
+    refuses: { 409: 'SALE_CANCELLED, SALE_ALREADY_PAID in another way, or SALE_ON_ACCOUNT.' },
   },
 } satisfies CallShapes;
 

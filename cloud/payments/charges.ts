@@ -174,14 +174,16 @@ function payOrder(cloud: Cloud, charge: Charge, sale: Sale): void {
   refreshSale(cloud, id);
 }
 
+/** It pays what its customer owes, and so no sale that names it. */
+export const paysAccount = ({ sale_id, customer_id, method }: Charge): boolean =>
+  !sale_id && customer_id !== null && method === 'mobile_money';
+
 function book(cloud: Cloud, charge: Charge): void {
-  const { sale_id: id, store_id } = charge;
-  if (!id)
-    return void (
-      charge.customer_id &&
-      charge.method === 'mobile_money' &&
-      payAccount(cloud, charge, charge.customer_id)
-    );
+  const { sale_id: id, store_id, customer_id } = charge;
+  if (!id) {
+    if (customer_id && paysAccount(charge)) payAccount(cloud, charge, customer_id);
+    return;
+  }
   const order = cloud.db.get('sales', id);
   if (order) payOrder(cloud, charge, order);
   else makeSale(cloud, charge, id);

@@ -65,6 +65,8 @@ function collectedCents(cloud: Cloud, store_id: string, type: unknown, id: strin
   if (type === 'collect')
     return walletPayments(cloud, store_id, null).find((each) => each.id === id)?.amount_cents ?? 0;
   const sale = cloud.db.find('sales', { id, store_id });
+  // The marketplace pays its orders out itself, once they are delivered.
+  if (sale?.origin_platform === 'marketplace') return 0;
   if (!sale || !['in_escrow', 'failed_payout'].includes(sale.store_funds_status)) return 0;
   const taken = sumBy(walletPayments(cloud, store_id, id), (each) => each.amount_cents) || sale.total_cents;
   return taken - sentBackCents(cloud, store_id, id);

@@ -4,6 +4,7 @@ import { described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { conflict, found } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
+import { openOrder } from '../customers/open-orders.ts';
 import { ANY_MEMBER, atOutlet } from '../members/entries.ts';
 import { isCalledOff, refreshSale } from '../sales/sale-state.ts';
 import { paymentCalls } from './calls.ts';
@@ -59,6 +60,8 @@ export const paymentRoutes = described(paymentCalls, {
     if (isCalledOff(sale)) throw conflict('This sale was cancelled.', 'SALE_CANCELLED');
     if (sale.buyer_payment_status === 'paid' && sale.payment_method !== 'cash')
       throw conflict('This sale is paid already.', 'SALE_ALREADY_PAID');
+    if (sale.payment_method === 'on_account' || openOrder(cloud, sale).isOnAccount)
+      throw conflict("This sale stands on its customer's account. Record the payment there.", 'SALE_ON_ACCOUNT');
     save(cloud, 'transactions', { id, payment_method: 'cash', payment_ref: firstText(body.payment_ref) ?? undefined });
     save(cloud, 'sales', { id, payment_method: 'cash' });
     const tillStatus = cloud.db.get('sale_tenders', id)?.till_status ?? 'pending';

@@ -12,6 +12,7 @@ import type { Row } from '../core/tables.ts';
 import { lastSyncOf } from '../devices/syncs.ts';
 import { membershipOf } from '../members/access.ts';
 import { heldBy } from '../members/past-rights.ts';
+import { hasSignedInOn } from '../members/sign-ins.ts';
 import { couponPercentOf, wasMemberOf } from '../partners/partners.ts';
 import { TOLERANCE } from './returns.ts';
 
@@ -22,6 +23,8 @@ type Unit = Row<'product_uom_stacks'>;
 function isApproved(cloud: Cloud, storeId: string, line: Line): boolean {
   const approver = membershipOf(cloud, storeId, line.agreed_approver_user_id ?? '');
   if (line.price_source !== 'agreed' || !approver) return false;
+  // They approve with their passcode, on the till that sells.
+  if (!hasSignedInOn(cloud, cloud.deviceKey, approver.user_id, storeId)) return false;
   const approvedMs = Math.max(parseTimeMs(line.agreed_approved_at) ?? Infinity, lastSyncOf(cloud, storeId).heardMs);
   const { rights } = heldBy(cloud, approver)(Math.min(approvedMs, cloud.now()));
   return rights.includes(ALL_RIGHTS) || rights.includes('agreed_prices:approve');

@@ -27,6 +27,7 @@ import { FULFIL, updateFulfillment } from './fulfillment.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 import { hasShortPickDecision } from './short-pick.ts';
 import { laterStage } from './stages.ts';
+import { isTakenHome } from './transactions.ts';
 
 const CONFIRMATION_LIFE_MS = 7 * DAY_MS;
 
@@ -113,6 +114,8 @@ export const orderRoutes = described(orderCalls, {
 
   'POST /orders/:saleId/short-pick': atOutlet(FULFIL, (call) => {
     const sale = openSaleOf(call);
+    if (isTakenHome(call.cloud, sale.id))
+      throw conflict('These goods were handed over. Record a return instead.', 'DELIVERED_USE_RETURNS');
     if (hasShortPickDecision(call.cloud, sale.id))
       throw conflict('This order already has a short-pick decision.', 'SHORT_PICK_DECIDED');
     updateFulfillment(call.cloud, sale, {

@@ -3,7 +3,7 @@
 // was voided here and returned there has taken nothing either.
 
 import { withoutDust } from '#lib/quantity.ts';
-import { voidRestockId } from '#lib/trade/goods/restock-id.ts';
+import { voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { floorId } from '../stock/locations.ts';

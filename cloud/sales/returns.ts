@@ -20,10 +20,13 @@ export const isVoided = ({ payment_status }: JsonRecord): boolean => CALLED_OFF.
 export const returnedSaleId = (transaction: JsonRecord): string | null =>
   firstText(asRecord(transaction.metadata).originalTransactionId, transaction.payment_ref);
 
-/** A return names the sold line. Where that is kept without a product, the till has made one up for the return. */
-function goodsOf({ db }: Cloud, line: JsonRecord): unknown {
-  const { product_id, product_name } =
-    db.get('transaction_items', firstText(asRecord(line.metadata).originalItemId)) ?? line;
+/**
+ * A return names a line of its sale. Where that is kept without a product, the till has made one up for the return.
+ * Whatever else names a line is what it says itself.
+ */
+function goodsOf({ db }: Cloud, line: JsonRecord, returnedId?: string | null): unknown {
+  const sold = returnedId && db.get('transaction_items', firstText(asRecord(line.metadata).originalItemId));
+  const { product_id, product_name } = sold && sold.transaction_id === returnedId ? sold : line;
   return product_id ?? product_name;
 }
 
@@ -33,10 +36,10 @@ const baseOf = (line: JsonRecord): number =>
   );
 
 /** Base units by product: goods may come back in another unit than they were sold in. */
-function quantitiesOf(cloud: Cloud, lines: JsonRecord[]): Map<unknown, number> {
+function quantitiesOf(cloud: Cloud, lines: JsonRecord[], returnedId?: string | null): Map<unknown, number> {
   const quantities = new Map<unknown, number>();
   for (const line of lines) {
-    const goods = goodsOf(cloud, line);
+    const goods = goodsOf(cloud, line, returnedId);
     quantities.set(goods, (quantities.get(goods) ?? 0) + baseOf(line));
   }
   return quantities;
@@ -54,7 +57,7 @@ export function costliestOf(cloud: Cloud, saleId: string, lines: JsonRecord[]): 
     const goods = goodsOf(cloud, line);
     prices.set(goods, Math.max(prices.get(goods) ?? 0, line.subtotal_cents / (baseOf(line) || 1)));
   }
-  const worth = [...quantitiesOf(cloud, lines)].map(([goods, quantity]) => quantity * (prices.get(goods) ?? 0));
+  const worth = [...quantitiesOf(cloud, lines, saleId)].map(([goods, quantity]) => quantity * (prices.get(goods) ?? 0));
   return Math.ceil(sumBy(worth, (cents) => cents));
 }
 
@@ -66,6 +69,7 @@ const returnedOf = (cloud: Cloud, saleId: string) =>
       .where('sale_returns', { sale_id: saleId, status: 'completed' })
       .filter(({ id }) => id !== shortRefundIdForSale(saleId))
       .flatMap(({ id }) => linesOf(cloud, id)),
+    saleId,
   );
 
 const neverSuppliedOf = (cloud: Cloud, saleId: string) =>
@@ -135,7 +139,7 @@ export function assertReturnable(cloud: Cloud, storeId: string, transaction: Jso
 
   const [sold, returned] = [soldOf(cloud, original.id), returnedOf(cloud, original.id)];
   const missing = isShortRefund(transaction) ? null : neverSuppliedOf(cloud, original.id);
-  for (const [goods, quantity] of isOutdatedRefund(cloud, transaction) ? [] : quantitiesOf(cloud, lines)) {
+  for (const [goods, quantity] of isOutdatedRefund(cloud, transaction) ? [] : quantitiesOf(cloud, lines, original.id)) {
     const soldQuantity = sold.get(goods);
     if (soldQuantity === undefined) throw conflict('This item was not part of the sale.', 'MISSING_ORIGINAL_LINE');
     if (quantity + (returned.get(goods) ?? 0) > soldQuantity - (missing?.get(goods) ?? 0) + TOLERANCE) {

@@ -7,6 +7,7 @@ import { tenderAtTill } from '#lib/trade/money/money-back.ts';
 import { BY_PROVIDER, CLEARS_LATER, HELD_IN_ESCROW, IN_CASH, PAID_LATER } from '#lib/trade/money/payment-methods.ts';
 import { clearedDebtCents, refundedCents } from '#lib/trade/money/refunds.ts';
 import { HANDED_OVER } from '#lib/trade/orders/fulfillment-stage.ts';
+import { isOnAccount } from '#lib/trade/orders/open-orders.ts';
 import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -50,10 +51,11 @@ const SHARED_WITH_SALE = [
 
 export const AMOUNTS = ['subtotal_cents', 'tax_cents', 'total_cents', 'total_amount_cents'];
 
-const TENDER = ['payment_method', 'created_at'];
+/** How and on whose visit it was sold. */
+const SOLD = ['payment_method', 'created_at', 'visit_id'];
 
 /** An order is handed on from one person to the next, and was sold by the last. */
-const SELLER = ['cashier_id', 'user_id', 'visit_id'];
+const SELLER = ['cashier_id', 'user_id'];
 
 const SOURCE_KEYS = [
   'creditApplied',
@@ -93,10 +95,14 @@ export function mergeMetadata(stored: unknown, sent: unknown): JsonRecord {
  * Whether a till may say of an order that it has been paid since. What stands on an account, has yet to clear or went
  * through a provider is paid by rows that the cloud has seen.
  */
-function isPaidOnWord(cloud: Cloud, { payment_method: method, customer_id }: Transaction): boolean {
+function isPaidOnWord(cloud: Cloud, { id, payment_method: method, customer_id }: Transaction): boolean {
   if (CLEARS_LATER.includes(method) || BY_PROVIDER.includes(method)) return false;
   if (!PAID_LATER.includes(method)) return true;
-  return isPaidAtDoor(method) && !mayHaveAccount(cloud, customer_id);
+  if (!isPaidAtDoor(method)) return false;
+  // A new order comes ahead of its debt, and so does the order of a customer who is still on the way.
+  const known = cloud.db.get('sales', id) && cloud.db.get('customers', survivorId(cloud, customer_id));
+  const rows = cloud.db.where('credit_transactions', { transaction_id: id, deleted_at: null });
+  return known ? !isOnAccount({ rows }) : !mayHaveAccount(cloud, customer_id);
 }
 
 function recordTender(cloud: Cloud, transaction: Transaction): void {
@@ -151,6 +157,9 @@ function projectSale(
   save(cloud, 'sales', sale, { above: 1, touch: linesChanged });
 }
 
+export const isTakenHome = (cloud: Cloud, saleId: string | null): boolean =>
+  cloud.db.get('sale_tenders', saleId)?.take_now === 1;
+
 /** Its goods and its money changed hands at the till, so only a void or a return corrects it. */
 export function isClosedAtTill(cloud: Cloud, saleId: string): boolean {
   const tender = cloud.db.get('sale_tenders', saleId);
@@ -163,14 +172,13 @@ function leftAtTill(sale: Transaction): number {
   return sale.total_cents - creditCents - moneyCents;
 }
 
-/** Without a card payment of goods that were paid for and taken home. */
+/** What was taken home at the till is never packed, and what was paid for there is not paid by card again. */
 export function openDetails(cloud: Cloud, before: Transaction | undefined, sent: unknown): JsonRecord {
   const details = asRecord(sent);
+  if (!before || !isTakenHome(cloud, before.id)) return details;
   const isPaidTwice =
-    before !== undefined &&
-    isClosedAtTill(cloud, before.id) &&
-    (firstNumber(details.card_paid_cents) ?? 0) > leftAtTill(before);
-  return isPaidTwice ? omit(details, ['card_paid_cents']) : details;
+    isClosedAtTill(cloud, before.id) && (firstNumber(details.card_paid_cents) ?? 0) > leftAtTill(before);
+  return omit(details, isPaidTwice ? ['shortPick', 'card_paid_cents'] : ['shortPick']);
 }
 
 /** Adds to the figures rather than counting anew: the walk-in customer has nearly every sale of the outlet. */
@@ -288,7 +296,7 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
   const fixed = [
     ...(isFixed || isHandedOver ? AMOUNTS : []),
     ...(isFixed ? ['payment_ref'] : []),
-    ...(isSale && before ? TENDER : []),
+    ...(isSale && before ? SOLD : []),
     ...(isSale && isClosedAtTill(cloud, sent.id) ? SELLER : []),
   ];
   let after = save(

@@ -3,11 +3,12 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { withoutDust } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
+import { missingLineId, packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import { firstText } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
-import { save } from '../core/rows.ts';
+import { moveAside, save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { balanceStoreId, floorId, type Location, type Place } from './locations.ts';
 
@@ -110,6 +111,25 @@ function moveEarlier(cloud: Cloud, location: Location, known: Movement, created_
     holdToCount(cloud, location, count);
 }
 
+/** Another movement has taken the id that the goods of this sale have on every device. */
+function isInPlaceOf(
+  cloud: Cloud,
+  known: Movement,
+  { id, product_id, reference_type, ...cause }: NewMovement,
+): boolean {
+  const reference_id = firstText(cause.reference_id);
+  const isSame =
+    known.product_id === product_id &&
+    known.reference_id === reference_id &&
+    (known.reference_type === 'void') === (reference_type === 'void');
+  if (isSame || !reference_id || !id) return false;
+  const lines = () => cloud.db.where('sale_items', { sale_id: reference_id, product_id });
+  return (
+    id === voidRestockId(reference_id, product_id) ||
+    lines().some((line) => [packedLineId(reference_id, line.id), missingLineId(line.id)].includes(id))
+  );
+}
+
 /**
  * Applies the change once: a movement whose id is known moves nothing more and is returned as it was stored.
  *
@@ -117,7 +137,14 @@ function moveEarlier(cloud: Cloud, location: Location, known: Movement, created_
  * however late it arrives.
  */
 export function moveStock(cloud: Cloud, location: Location, { counted, ...movement }: NewMovement): Movement {
-  const known = cloud.db.get('inventory_adjustments', movement.id);
+  const found = cloud.db.get('inventory_adjustments', movement.id);
+  const isStrangers = found !== undefined && isInPlaceOf(cloud, found, movement);
+  if (isStrangers) {
+    const id = moveAside(cloud, 'inventory_adjustments', found);
+    for (const count of cloud.db.where('stock_counts', { movement_id: found.id }))
+      save(cloud, 'stock_counts', { ...count, movement_id: id });
+  }
+  const known = isStrangers ? undefined : found;
   if (known) {
     moveEarlier(cloud, location, known, firstText(movement.created_at) ?? known.created_at);
     return known;

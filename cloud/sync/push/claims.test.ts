@@ -169,6 +169,7 @@ test('a cashier folds a second walk-in customer into the first, and no other cus
 
 test('the report of agreed prices names each line that was sold below what the outlet charged, with no approval', async () => {
   const [till, manager] = [await cloud.signIn(), await cloud.signIn('kwabena', 'adum', 'O4_WEB')];
+  await cloud.signIn('kwabena', 'adum', till.deviceId);
   const priced = (id: string, cents: number, line = {}, more = {}) => {
     const made = sale(id, 2, { total_cents: 2 * cents, customer_id: demoCustomerId('akua'), ...more });
     const [item] = made.payload.items;
@@ -177,7 +178,7 @@ test('the report of agreed prices names each line that was sold below what the o
       payload: { ...made.payload, items: [{ ...item, unit_price_cents: cents, subtotal_cents: 2 * cents, ...line }] },
     };
   };
-  const agreedBy = (person: 'kwabena' | 'akosua') => ({
+  const agreedBy = (person: 'kwabena' | 'abena' | 'akosua') => ({
     price_source: 'agreed',
     agreed_approver_user_id: DEMO_PEOPLE[person].id,
     agreed_approved_at: toIso(Date.now()),
@@ -204,6 +205,7 @@ test('the report of agreed prices names each line that was sold below what the o
     withLineBelowNothing,
     priced('at an agreed price', 3000, agreedBy('kwabena')),
     priced('at a price that she agreed with herself', 3000, agreedBy('akosua')),
+    priced('at a price under the name of somebody who was never here', 3000, agreedBy('abena')),
   );
   expect(await named()).toEqual({
     'at next to nothing': [3200, null],
@@ -212,6 +214,7 @@ test('the report of agreed prices names each line that was sold below what the o
     'at the price of one bag for ten': [32_000, null],
     'at an agreed price': [3200, DEMO_PEOPLE.kwabena.name],
     'at a price that she agreed with herself': [3200, null],
+    'at a price under the name of somebody who was never here': [3200, null],
   });
   await till.pull();
   await till.push(priced('at the price of yesterday', 3200));

@@ -13,17 +13,19 @@ import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { isShortRefund, shortSupplyCents } from '#lib/trade/orders/short-supply.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
+import type { Cloud } from '../../core/cloud.ts';
 import { isDaysOff, timeHere } from '../../core/device-clock.ts';
 import { pick, requireNumber, requirePositive, requireText } from '../../core/input.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import { wire } from '../../core/wire.ts';
-import { confirmCardPayments, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
+import { confirmCardPayments, isOtherEntry, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
 import { openOrdersOfCustomer } from '../../customers/open-orders.ts';
 import { displayName } from '../../members/members.ts';
 import { tellOverruled } from '../../messages/overruled.ts';
 import { evenOutDebts, hasLeftOnAccount } from '../../sales/account-debts.ts';
 import { giveLateDebtBack } from '../../sales/cancellation.ts';
+import { isVoided, returnedSaleId } from '../../sales/returns.ts';
 import { allocationsOf, isCalledOff, moneyOf, PAYMENT_SHARE_TABLES, refreshSale } from '../../sales/sale-state.ts';
 import { isCalledOffUnpacked, isShortPickOfChanged } from '../../sales/short-refund.ts';
 import { madeMsOf } from './later-changes.ts';
@@ -118,17 +120,25 @@ function moveClearing(work: Work, known: LedgerRow, clearing: string): void {
   refreshSale(work.cloud, known.transaction_id);
 }
 
-/** Ids that every device makes alike name one fact, at whatever time each device writes it down. */
-const isSharedFact = (row: LedgerRow): boolean => {
-  const { id, transaction_id: saleId } = row;
-  return (
-    isCausedBy(row, 'sale_voided') ||
-    (saleId !== null &&
-      [returnCreditTakenBackId, decidedRefundCreditId, codBookingDebitIdForSale, codShortSupplyCreditIdForSale].some(
-        (idFor) => id === idFor(saleId),
-      ))
+/** Every device derives such an id from the sale or the return. */
+const isSharedId = (id: string, saleId: string | null): boolean =>
+  saleId !== null &&
+  [returnCreditTakenBackId, decidedRefundCreditId, codBookingDebitIdForSale, codShortSupplyCreditIdForSale].some(
+    (idFor) => id === idFor(saleId),
   );
-};
+
+/** Ids that every device makes alike name one fact, at whatever time each device writes it down. */
+const isSharedFact = (row: LedgerRow): boolean =>
+  isCausedBy(row, 'sale_voided') || isSharedId(row.id, row.transaction_id);
+
+/** The row that comes again, unless somebody has taken the id of this fact for another. */
+function knownRow(work: Work, id: string): LedgerRow | undefined {
+  const known = ownRow(work, 'credit_transactions', id);
+  const transaction_id = firstText(work.payload.transaction_id);
+  const isTaken =
+    known && isSharedId(id, transaction_id) && isOtherEntry(known, { type: typeOf(work), transaction_id });
+  return isTaken ? undefined : known;
+}
 
 function isSameEntry({ cloud, payload, kind, clockAheadMs }: Work, known: LedgerRow): boolean {
   const amount = firstNumber(payload.amount_cents) ?? known.amount_cents;
@@ -181,13 +191,22 @@ const CHARGE: Ask = ['charge accounts', ...SALE_RIGHTS];
 
 const CHARGE_BY_HAND: Ask = ['charge an account what no sale of that customer left on it', ...GIVE_BACK];
 
+/** The store credit of a return that was refused, or whose sale was voided. */
+function creditOfUndone(work: Work, returnId: string): LedgerRow | undefined {
+  const { cloud } = work;
+  const [credit, refund] = [ownRow(work, 'credit_transactions', returnId), cloud.db.get('transactions', returnId)];
+  const sale = refund && cloud.db.get('sales', returnedSaleId(refund));
+  const stands = refund && !isVoided(refund) && !(sale && isCalledOff(sale));
+  return credit?.type === 'credit' && !stands ? credit : undefined;
+}
+
 /** A debt is what a sale left on its customer's account, or takes back what a return gave. Either may still be coming. */
 function rightToCharge(work: Work, id: string): Ask {
   const { cloud, payload } = work;
   const [saleId, cents] = [firstText(payload.transaction_id), firstNumber(payload.amount_cents) ?? 0];
   if (!saleId) return CHARGE_BY_HAND;
   const isTakenBack = id === returnCreditTakenBackId(saleId);
-  const given = isTakenBack ? ownRow(work, 'credit_transactions', saleId) : undefined;
+  const given = isTakenBack ? creditOfUndone(work, saleId) : undefined;
   const sale = isTakenBack ? undefined : ownRow(work, 'sales', saleId);
   const reason = given ?? sale;
   if (!reason && !mayDo(work, CHARGE_BY_HAND) && mayDo(work, CHARGE))
@@ -220,7 +239,7 @@ export const credit_transactions: EntityHandler = {
   right(work) {
     const { payload } = work;
     const id = rowIdOf(work);
-    const known = ownRow(work, 'credit_transactions', id);
+    const known = knownRow(work, id);
     const type = known?.type ?? typeOf(work);
     const clearing = clearingOf({ ...payload, type });
     if (clearing !== null)
@@ -241,7 +260,7 @@ export const credit_transactions: EntityHandler = {
   apply(work) {
     const { cloud, actor, payload, kind } = work;
     const id = rowIdOf(work);
-    const known = ownRow(work, 'credit_transactions', id);
+    const known = knownRow(work, id);
     const saleId = firstText(payload.transaction_id);
     const isShortSupply = saleId !== null && id === codShortSupplyCreditIdForSale(saleId);
     // The till may not have known of the change. What is missing was credited when its decision arrived. An order that
@@ -271,8 +290,11 @@ export const credit_transactions: EntityHandler = {
     }
     const amount_cents = isSettled ? 0 : requireNumber(payload, 'amount_cents');
     const facts = withFactsFromNotes('credit_transactions', payload);
+    // Such a void has taken the cash of its sale out of the drawer, but none that comes after it.
+    const isAfterOldVoid = PAYMENT_ENTRIES.includes(type) && isOldVoid(cloud, saleId);
     const row = saveLedgerRow(cloud, {
       ...facts,
+      ...(isAfterOldVoid && { transaction_id: null }),
       id,
       type,
       tender: tenderOf(work, type, facts.tender),
@@ -290,6 +312,13 @@ export const credit_transactions: EntityHandler = {
     return isSettled ? { server_row: wire(cloud.db, 'credit_transactions', row) } : undefined;
   },
 };
+
+/** By a till that did not note yet what it handed back. */
+function isOldVoid(cloud: Cloud, saleId: string | null): boolean {
+  const sale = cloud.db.get('transactions', saleId);
+  const { void: noted, shortPick, cancelReason } = asRecord(sale?.metadata);
+  return sale?.outcome === 'voided' && !noted && !shortPick && !cancelReason;
+}
 
 const rejected = (code: string, sentence: string): Refusal =>
   new Refusal(409, sentence, { reason: 'allocation_rejected', code });

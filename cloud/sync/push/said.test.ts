@@ -1,23 +1,28 @@
 // What somebody says with a client of their own, beside what an honest till says.
 
 import { beforeEach, expect, test } from 'vitest';
+import { voidRestockId } from '#lib/trade/goods/movement-ids.ts';
+import {
+  codBookingDebitIdForSale,
+  missingDebtIdForSale,
+  returnCreditTakenBackId,
+} from '#lib/trade/money/ledger-ids.ts';
+import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { DEMO_PEOPLE, type TestTill, useTestCloud } from '#tests/cloud.ts';
-import { operation, sale, saleOnAccount } from '../../testing/operations.ts';
+import { DEMO_PEOPLE, demoCustomerId, demoId, demoProductId, type TestTill, useTestCloud } from '#tests/cloud.ts';
+import { ledgerRow, movement, operation, RICE, returnOf, sale, saleOnAccount } from '../../testing/operations.ts';
 
 const cloud = useTestCloud({ holdsRequests: false });
 const AT = '2026-01-05T09:00:00.000Z';
 const change = (type: string, payload: object) => operation(type, { ...payload }, 'update');
 const metadataOf = async (id: string) => (await cloud.row('transactions', id)).metadata;
 
-let [cashier, manager]: TestTill[] = [];
+let cashier: TestTill;
+let manager: TestTill;
 
 beforeEach(async () => {
   [cashier, manager] = [await cloud.signIn('akosua'), await cloud.signIn('kwabena')];
 });
-
-const push = async (till: TestTill | undefined, ...rows: Parameters<TestTill['push']>) =>
-  (await till?.push(...rows)) ?? [];
 
 test.each([{}, { fulfillmentStatus: 'delivered' }])(
   'only a void or a return corrects how, by whom and for how much a finished sale was paid: %o',
@@ -33,9 +38,9 @@ test.each([{}, { fulfillmentStatus: 'delivered' }])(
       created_at: '2020-01-01T00:00:00Z',
       metadata: { isPartial: true, amountReceivedCents: 1, card_paid_cents: 16_000 },
     };
-    await push(cashier, made);
+    await cashier.push(made);
     const [before] = await cloud.rows('transactions', { id: 'finished' });
-    await push(
+    await cashier.push(
       cashier,
       sale('finished', 1, forged),
       change('sales', {
@@ -71,7 +76,7 @@ test.each<[string, JsonRecord, kept: JsonRecord]>([
     { source: { type: 'pos' } },
   ],
 ])('a cash sale that says %s counts in full, without it', async (_, metadata, kept) => {
-  const [result] = await push(cashier, sale('sold', 5, { metadata, created_at: 'zzz' }));
+  const [result] = await cashier.push(sale('sold', 5, { metadata, created_at: 'zzz' }));
   expect(result).toMatchObject({ success: true });
   const { metadata: stored, ...row } = await cloud.row('transactions', 'sold');
   const { changeDueCents: _change, fulfillmentStatus: _a, fulfillment_status: _b, ...details } = stored;
@@ -81,7 +86,7 @@ test.each<[string, JsonRecord, kept: JsonRecord]>([
 });
 
 test('later rows of a sale say what becomes of it, and nothing of who paid or was paid', async () => {
-  await push(cashier, saleOnAccount('order', 5, { metadata: { fulfillmentMode: 'deliver_later' } }));
+  await cashier.push(saleOnAccount('order', 5, { metadata: { fulfillmentMode: 'deliver_later' } }));
   const forged = {
     paidTwice: { [AT]: { cents: 500, apart: true } },
     bookingChanges: [{ at: AT, cents: 1_000_000 }],
@@ -93,7 +98,7 @@ test('later rows of a sale say what becomes of it, and nothing of who paid or wa
     assignedTo: 'rep',
   };
   const [before, sold] = [await metadataOf('order'), await cloud.row('sales', 'order')];
-  await push(
+  await cashier.push(
     cashier,
     change('sales', { id: 'order', metadata: forged, source: forged }),
     change('orders', { id: 'order', metadata: forged, source: forged }),
@@ -102,7 +107,7 @@ test('later rows of a sale say what becomes of it, and nothing of who paid or wa
   const { assignedTo, ...after } = await metadataOf('order');
   expect([assignedTo, after]).toEqual(['rep', before]);
   expect((await cloud.row('sales', 'order')).source).toEqual({ ...sold.source, assignedTo: 'rep' });
-  expect((await push(manager, sale('order', 5, { payment_status: 'cancelled' })))[0]).toMatchObject({ success: true });
+  expect((await manager.push(sale('order', 5, { payment_status: 'cancelled' })))[0]).toMatchObject({ success: true });
 });
 
 test('only who may void says what a void gave back, and no more than the sale brought', async () => {
@@ -112,17 +117,130 @@ test('only who may void says what a void gave back, and no more than the sale br
       outcome: 'voided',
       metadata: { void: { at, refundedBy: { cash } } },
     });
-  await push(cashier, sale('sold', 5));
-  expect((await push(cashier, voided(AT, 16_000)))[0]).toMatchObject({ success: false });
-  await push(manager, voided(AT, 99_000));
-  await push(cashier, voided('2026-01-05T09:30:00.000Z', 99_000));
+  await cashier.push(sale('sold', 5));
+  expect((await cashier.push(voided(AT, 16_000)))[0]).toMatchObject({ success: false });
+  await manager.push(voided(AT, 99_000));
+  await cashier.push(voided('2026-01-05T09:30:00.000Z', 99_000));
   expect(await metadataOf('sold')).toMatchObject({ void: { at: AT, refundedBy: { cash: 16_000 } } });
   expect(await metadataOf('sold')).not.toHaveProperty('paidTwice');
 
   const again = '2026-01-05T10:00:00.000Z';
-  await push(manager, voided(again, 99_000));
+  await manager.push(voided(again, 99_000));
   expect(await metadataOf('sold')).toMatchObject({
     void: { at: AT, paidAgain: { [again]: 16_000 } },
     paidTwice: { [again]: { cents: 16_000 } },
   });
+});
+
+const isTaken = async (till: TestTill, row: Parameters<TestTill['push']>[0]) => (await till.push(row))[0].success;
+const stock = async (product_id = RICE) =>
+  (await cloud.rows('inventory', { store_id: cashier.storeId, product_id }))[0].quantity;
+
+test('a wallet payment that went onto the account pays no sale besides', async () => {
+  await cloud.configure({ wallet_outcomes: true });
+  const wallet = { phone: '0244000001', channel: 'mtn', amount_cents: 16_000, customer_id: demoCustomerId('akua') };
+  const { registration_proof } = await cashier.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+  const { payment_ref } = await cashier.succeed('POST', '/payments/direct-receive', { ...wallet, registration_proof });
+  await cashier.push(sale('named', 5, { payment_method: 'mobile_money', payment_ref }));
+  expect(await cloud.row('sales', 'named')).toMatchObject({ payment_method: 'cash', buyer_payment_status: 'paid' });
+});
+
+test('what stands on an account is not settled in cash, and an order without a debt is paid at the door', async () => {
+  const terms = { payment_method: 'cod', metadata: { fulfillmentMode: 'deliver_later' } };
+  const debt = { id: codBookingDebitIdForSale('charged'), transaction_id: 'charged' };
+  await cashier.push(saleOnAccount('owed', 5), saleOnAccount('free', 5, terms), saleOnAccount('charged', 5, terms));
+  await cashier.push(ledgerRow('debit', 16_000, debt));
+  for (const id of ['owed', 'charged'])
+    expect(await cashier.call('POST', `/payments/sales/${id}/settle-cash`, {})).toMatchObject({
+      status: 409,
+      body: { code: 'SALE_ON_ACCOUNT' },
+    });
+  const paid = { payment_status: 'completed', payment_method: 'cod' };
+  await cashier.push(sale('free', 5, paid), sale('charged', 5, paid));
+  expect(await cloud.row('sales', 'free')).toMatchObject({ payment_method: 'cash', buyer_payment_status: 'paid' });
+  expect(await cloud.row('sales', 'charged')).toMatchObject({ payment_method: 'cod', buyer_payment_status: 'unpaid' });
+});
+
+test("a marketplace order's money is not the outlet's to pay out", async () => {
+  const owner = await cloud.signIn('abena', 'tafo');
+  const id = demoId('transactions', 'marketplace');
+  const { preview } = await owner.succeed('POST', '/payments/escrow/payout-batches/preview', {
+    items: [{ type: 'goods', id }],
+  });
+  expect(preview.items).toMatchObject([{ eligible: false, amount_cents: 0 }]);
+});
+
+test('goods that were taken home are neither packed short nor refunded as such', async () => {
+  const rep = await cloud.signIn('yaw');
+  await cashier.push(sale('sold', 5));
+  const lines = [{ itemId: 'sold-line', fulfilledSelectedQuantity: 0 }];
+  expect(await rep.call('POST', '/orders/sold/short-pick', { lines })).toMatchObject({ status: 409 });
+  await rep.push(change('sales', { id: 'sold', metadata: { shortPick: { lines, decidedAt: AT } } }));
+  const refund = returnOf('sold', 5);
+  const asShort = { ...refund.payload.transaction, id: shortRefundIdForSale('sold') };
+  expect(await isTaken(rep, { ...refund, payload: { ...refund.payload, transaction: asShort } })).toBe(false);
+  expect(await cloud.row('sales', 'sold')).toMatchObject({
+    lifecycle_status: 'completed',
+    short_supply_goods_cents: 0,
+  });
+});
+
+test('a sold line stands for its own goods, whatever line it names', async () => {
+  const cheap = demoProductId('NP-102');
+  await manager.push(sale('rice', 5));
+  const toffees = sale('toffees', 5, { total_cents: 500 });
+  const [line] = toffees.payload.items;
+  const named = { ...line, product_id: cheap, unit_price_cents: 100, metadata: { originalItemId: 'rice-line' } };
+  await cashier.push({ ...toffees, payload: { ...toffees.payload, items: [named] } });
+  const taken = { reference_type: 'sale', reference_id: 'toffees' };
+  expect(await isTaken(cashier, movement(-5, taken))).toBe(false);
+  expect(await isTaken(cashier, movement(-5, { ...taken, product_id: cheap }))).toBe(true);
+});
+
+test('an id that somebody has used before is free for the fact that it belongs to', async () => {
+  const before = await stock();
+  const taken = { adjustment_id: voidRestockId('sold', RICE), reference_type: 'sale', reference_id: 'sold' };
+  await cashier.push(sale('sold', 5), movement(-5, taken));
+  const voided = sale('sold', 5, {
+    payment_status: 'cancelled',
+    metadata: { void: { at: AT, refundedBy: { cash: 16_000 } } },
+  });
+  const restock = movement(5, { ...taken, reference_type: 'void', adjustment_type: 'correction' });
+  await manager.push(voided, restock, { ...restock, id: 'again' });
+  expect(await stock()).toBe(before);
+
+  const paid = ledgerRow('payment', -500, { id: missingDebtIdForSale('owed') });
+  const balance = async () => (await cloud.row('customers', demoCustomerId('akua'))).credit_balance_cents;
+  const owing = await balance();
+  await cashier.push(paid, saleOnAccount('owed', 5));
+  await cloud.advanceClock(3_600_000);
+  await cashier.push();
+  expect((await balance()) - owing).toBe(16_000 - 500);
+});
+
+test("nobody takes a customer's payment back as the credit of a return", async () => {
+  const payment = ledgerRow('payment', -500, { id: 'paid' });
+  const back = ledgerRow('debit', 500, { id: returnCreditTakenBackId('paid'), transaction_id: 'paid' });
+  await cashier.push(payment);
+  expect(await isTaken(cashier, back)).toBe(false);
+});
+
+test("an order stays with the visit that it was booked on, and a quantity is some shop's", async () => {
+  const rep = await cloud.signIn('yaw');
+  await cashier.push(saleOnAccount('order', 5, { metadata: { fulfillmentMode: 'deliver_later' } }));
+  await rep.push(
+    rep,
+    operation('agent_visits', {
+      id: 'mine',
+      agent_user_id: rep.userId,
+      customer_id: demoCustomerId('akua'),
+      started_at: AT,
+    }),
+  );
+  await rep.push(saleOnAccount('order', 5, { visit_id: 'mine', metadata: { visit_id: 'mine' } }));
+  expect([(await cloud.row('sales', 'order')).visit_id, (await cloud.row('transactions', 'order')).visit_id]).toEqual([
+    null,
+    null,
+  ]);
+  expect(await isTaken(manager, movement(1e300, { adjustment_type: 'manual' }))).toBe(false);
 });

@@ -12,6 +12,7 @@ import { save, survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
 import { wire } from '../../core/wire.ts';
 import { confirmCardPayments } from '../../customers/ledger.ts';
+import { paysAccount } from '../../payments/charges.ts';
 import { awaitDebts, mayHaveAccount } from '../../sales/account-debts.ts';
 import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellation.ts';
 import { SAID, TENDER_KEYS } from '../../sales/details.ts';
@@ -34,7 +35,14 @@ import { isCalledOff, type Sale } from '../../sales/sale-state.ts';
 import { hasShortPickDecision } from '../../sales/short-pick.ts';
 import { correctShortRefund, settleShortPick } from '../../sales/short-refund.ts';
 import { STAGE_KEYS } from '../../sales/stages.ts';
-import { AMOUNTS, isForLater, mergeMetadata, openDetails, saveTransaction } from '../../sales/transactions.ts';
+import {
+  AMOUNTS,
+  isForLater,
+  isTakenHome,
+  mergeMetadata,
+  openDetails,
+  saveTransaction,
+} from '../../sales/transactions.ts';
 import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import { madeMsOf } from './later-changes.ts';
@@ -125,7 +133,7 @@ function isPaidUnseen({ cloud, actor }: Work, id: string, sent: Row<'transaction
   const named = { id: payment_ref, store_id: actor.store.id, sale_id: null, status: 'success' };
   const charges = [
     ...cloud.db.where('charges', { sale_id: id, status: 'success' }),
-    ...(ofOther ? [] : cloud.db.where('charges', named)),
+    ...(ofOther ? [] : cloud.db.where('charges', named).filter((charge) => !paysAccount(charge))),
   ];
   return tenderAtTill(sent).moneyCents > sumBy(charges, ({ amount_cents }) => amount_cents);
 }
@@ -157,6 +165,9 @@ function asItFits({ cloud, clockAheadMs }: Work, sent: JsonRecord, lines: JsonRe
     : sent;
 }
 
+const isOfPacking = ({ cloud }: Work, refund: JsonRecord): boolean =>
+  isShortRefund(refund) && !isTakenHome(cloud, firstText(refund.payment_ref));
+
 export const transactions: EntityHandler = {
   changedHands: true,
 
@@ -170,7 +181,7 @@ export const transactions: EntityHandler = {
       return [
         'take goods back',
         'orders:refund',
-        ...(isShortRefund(known ?? sent) ? (['orders:fulfill'] as const) : []),
+        ...(isOfPacking(work, known ?? sent) ? (['orders:fulfill'] as const) : []),
       ];
     if (isVoid && !(known && isVoided(known))) return VOID;
     return known ? ['change sales', ...SALE_RIGHTS] : ['record sales', 'sales:create'];

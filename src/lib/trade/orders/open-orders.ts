@@ -102,13 +102,16 @@ export function accountNetCents(sale: OrderFacts, account: OrderAccount): number
   return booked - unbooked - paidCents(account);
 }
 
+/** Its customer has been charged for it. Otherwise what it costs is still to come, at the door or from a provider. */
+export const isOnAccount = ({ rows }: Pick<OrderAccount, 'rows'>): boolean => rows.some(isBookingDebit);
+
 /**
  * By the money that names the order, whatever its state says. Of 100 on account, with 40 paid and a cheque for 25, 35
  * may be asked for.
  */
 export function openByOwnMoney(sale: OrderFacts, account: OrderAccount): OpenAmounts & { isOnAccount: boolean } {
   const total = nonNegativeCents(sale.total_cents);
-  if (!account.rows.some(isBookingDebit)) {
+  if (!isOnAccount(account)) {
     const short = shortSupplyCents(sale);
     // What is on account has its debit there, or is owed to nobody.
     const owed = sale.payment_method === 'on_account' ? 0 : total - short;

@@ -2,7 +2,7 @@
 import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
 import { roundQuantity } from '#lib/quantity.ts';
-import { voidRestockId } from '#lib/trade/goods/restock-id.ts';
+import { voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import { UserError } from '#lib/user-error.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import {

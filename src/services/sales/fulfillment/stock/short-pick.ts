@@ -4,8 +4,8 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { reportOf } from '#lib/attempt.ts';
 import { codedError, hasErrorCode } from '#lib/error-codes.ts';
-import { seededUuid } from '#lib/seeded-ids.ts';
 import { nowIso } from '#lib/time.ts';
+import { missingLineId } from '#lib/trade/goods/movement-ids.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { type MoneyBack, moneyBack, offAccountCents, refundCents } from '#lib/trade/money/money-back.ts';
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
@@ -115,7 +115,7 @@ async function putBackMissingGoods(db: LocalDb, sale: SalesDetail, plan: Plan, a
   for (const [index, { id, productId, conversionFactor }] of sale.items.entries()) {
     const delta = (plan.lines[index]?.unavailable_selected_quantity ?? 0) * conversionFactor;
     // Two tills may both find the goods missing.
-    const adjustmentId = seededUuid(`tavo:short-supply-stock:${id}`);
+    const adjustmentId = missingLineId(id);
     if (!productId || delta === 0 || (await getRow('inventory_adjustments', adjustmentId, db))) continue;
     const movement = {
       adjustmentId,

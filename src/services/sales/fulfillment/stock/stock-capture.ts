@@ -3,8 +3,8 @@ import { getRow } from '#db/rows.ts';
 import { inOneGo, withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { roundQuantity } from '#lib/quantity.ts';
-import { seededUuid } from '#lib/seeded-ids.ts';
 import { nowIso } from '#lib/time.ts';
+import { packedLineId } from '#lib/trade/goods/movement-ids.ts';
 import { firstNumber } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { getFloorLocationId } from '#services/inventory/locations.ts';
@@ -67,7 +67,7 @@ async function capture(db: LocalDb, request: CaptureRequest): Promise<StockMovem
   async function takeLine(line: SaleItemRow, productId: string): Promise<StockMovementResult[]> {
     const quantity = packedQuantity(line);
     // Two devices may pack one order. Both derive the same movement id, so the goods leave once.
-    const adjustmentId = seededUuid(`tavo:capture-stock:${saleId}:${line.id}`);
+    const adjustmentId = packedLineId(saleId, line.id);
     if (quantity === 0 || (await getRow('inventory_adjustments', adjustmentId, db))) return [];
     const movement = await recordInventoryAdjustment(
       {
