@@ -25,6 +25,8 @@ export function signToken(cloud: Cloud, purpose: Purpose, claims: JsonRecord, ex
   return `${content}.${signature(cloud, purpose, content)}`;
 }
 
+export const hasExpired = ({ exp }: JsonRecord, atMs: number): boolean => typeof exp === 'number' && exp * 1000 <= atMs;
+
 /** The claims of a token that is genuine and has not expired, or had not at the time `atMs`. */
 export function readToken(
   cloud: Cloud,
@@ -35,5 +37,5 @@ export function readToken(
   const [header, body, given] = typeof token === 'string' ? token.split('.') : [];
   if (!body || !given || !sameSecret(given, signature(cloud, purpose, `${header}.${body}`))) return null;
   const claims = asRecord(Buffer.from(body, 'base64url').toString());
-  return typeof claims.exp === 'number' && claims.exp * 1000 <= atMs ? null : claims;
+  return hasExpired(claims, atMs) ? null : claims;
 }

@@ -40,10 +40,11 @@ export const paymentCalls = {
     },
   },
   'POST /payments/sales/:saleId/settle-cash': {
-    about: 'Switches the sale to cash, received in full. A repeat changes nothing.',
+    about:
+      "Switches the sale to cash, received in full. What stands on its customer's account is paid there instead, today, and the sale stays as it was made. A repeat changes nothing.",
     body: { ...outlet, notes: maybe(text), payment_ref: maybe(text), cart_session_id: maybe(text) },
     reply: { success: flag },
-    refuses: { 409: 'SALE_CANCELLED, SALE_ALREADY_PAID in another way, or SALE_ON_ACCOUNT.' },
+    refuses: { 409: 'SALE_CANCELLED, or SALE_ALREADY_PAID in another way.' },
   },
 } satisfies CallShapes;
 

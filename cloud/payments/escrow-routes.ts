@@ -65,8 +65,6 @@ function collectedCents(cloud: Cloud, store_id: string, type: unknown, id: strin
   if (type === 'collect')
     return walletPayments(cloud, store_id, null).find((each) => each.id === id)?.amount_cents ?? 0;
   const sale = cloud.db.find('sales', { id, store_id });
-  // The marketplace pays its orders out itself, once they are delivered.
-  if (sale?.origin_platform === 'marketplace') return 0;
   if (!sale || !['in_escrow', 'failed_payout'].includes(sale.store_funds_status)) return 0;
   const taken = sumBy(walletPayments(cloud, store_id, id), (each) => each.amount_cents) || sale.total_cents;
   return taken - sentBackCents(cloud, store_id, id);
@@ -78,9 +76,16 @@ function holdsOf(cloud: Cloud, { store }: Actor, chosen: unknown) {
   return [...distinct].map(([id, type]) => {
     const out = sentCents(livePayoutsOf(cloud, store.id, id), id);
     const amount_cents = Math.max(0, collectedCents(cloud, store.id, type, id) - out);
-    const reason = out > 0 ? 'This money, or part of it, is paid out or under way.' : 'No money is held for this.';
-    return { type, id, amount_cents, eligible: amount_cents > 0, ...(amount_cents === 0 && { reason }) };
+    const reason = reasonToHold(cloud, id, amount_cents, out);
+    return { type, id, amount_cents, eligible: reason === null, ...(reason && { reason }) };
   });
+}
+
+function reasonToHold(cloud: Cloud, id: string, heldCents: number, outCents: number): string | null {
+  if (cloud.db.get('sales', id)?.origin_platform === 'marketplace')
+    return 'The marketplace pays this order out itself, once it is delivered.';
+  if (heldCents > 0) return null;
+  return outCents > 0 ? 'This money, or part of it, is paid out or under way.' : 'No money is held for this.';
 }
 
 function profileOf(cloud: Cloud, storeId: string) {
@@ -201,7 +206,7 @@ export const escrowRoutes = described(escrowCalls, {
     const items = holdsOf(call.cloud, actor, call.body.items);
     const preview = {
       payout_profile: profileOf(call.cloud, actor.store.id),
-      amount_cents: sumBy(items, (item) => item.amount_cents),
+      amount_cents: sumBy(items, (item) => (item.eligible ? item.amount_cents : 0)),
       currency: actor.store.currency_code,
       item_count: items.filter(({ eligible }) => eligible).length,
       items,

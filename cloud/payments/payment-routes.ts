@@ -1,12 +1,14 @@
+import { newSyncUuid } from '#lib/ids.ts';
 import { METHOD_NAMES, methodsOffered, methodsWhere, type PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { conflict, found } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
-import { openOrder } from '../customers/open-orders.ts';
-import { ANY_MEMBER, atOutlet } from '../members/entries.ts';
-import { isCalledOff, refreshSale } from '../sales/sale-state.ts';
+import { saveLedgerRow } from '../customers/ledger.ts';
+import { openOrder, shareOut } from '../customers/open-orders.ts';
+import { ANY_MEMBER, atOutlet, type WorkCall } from '../members/entries.ts';
+import { isCalledOff, refreshSale, type Sale } from '../sales/sale-state.ts';
 import { paymentCalls } from './calls.ts';
 
 const POLICY: Record<'defaults' | 'global_enabled' | 'ledger_enabled', string[]> = {
@@ -41,6 +43,33 @@ export function tendersOf(cloud: Cloud, storeId: string) {
   };
 }
 
+/**
+ * What stands on the customer's account is paid there, today, and the sale stays as it was made. False where nothing
+ * does.
+ */
+function payOffAccount({ cloud, actor }: WorkCall, sale: Sale): boolean {
+  const { id, store_id, customer_id } = sale;
+  const { isOnAccount, pickableCents } = openOrder(cloud, sale);
+  const request_key = `settle-cash:${id}`;
+  if (!customer_id || !isOnAccount) return false;
+  if (cloud.db.find('credit_transactions', { request_key, transaction_id: id })) return true;
+  if (pickableCents === 0) return false;
+  const payment = saveLedgerRow(cloud, {
+    id: newSyncUuid(),
+    store_id,
+    customer_id,
+    transaction_id: id,
+    type: 'payment',
+    amount_cents: -pickableCents,
+    notes: 'Paid in cash',
+    recorded_by: actor.userId,
+    request_key,
+  });
+  shareOut(cloud, payment, [{ saleId: id, cents: pickableCents }]);
+  refreshSale(cloud, id);
+  return true;
+}
+
 export const paymentRoutes = described(paymentCalls, {
   'GET /payments/methods': atOutlet(ANY_MEMBER, (call) => {
     const { effective: allowed, ledger_enabled } = tendersOf(call.cloud, call.actor.store.id);
@@ -58,10 +87,9 @@ export const paymentRoutes = described(paymentCalls, {
     const sale = found(cloud.db.find('sales', { id: params.saleId, store_id: store.id }), 'Sale');
     const { id } = sale;
     if (isCalledOff(sale)) throw conflict('This sale was cancelled.', 'SALE_CANCELLED');
+    if (payOffAccount(call, sale)) return { success: true };
     if (sale.buyer_payment_status === 'paid' && sale.payment_method !== 'cash')
       throw conflict('This sale is paid already.', 'SALE_ALREADY_PAID');
-    if (sale.payment_method === 'on_account' || openOrder(cloud, sale).isOnAccount)
-      throw conflict("This sale stands on its customer's account. Record the payment there.", 'SALE_ON_ACCOUNT');
     save(cloud, 'transactions', { id, payment_method: 'cash', payment_ref: firstText(body.payment_ref) ?? undefined });
     save(cloud, 'sales', { id, payment_method: 'cash' });
     const tillStatus = cloud.db.get('sale_tenders', id)?.till_status ?? 'pending';

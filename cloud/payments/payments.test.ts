@@ -39,7 +39,12 @@ test('an order on account is paid in part from a wallet, never beyond what it ow
   expect(await cloud.row('customers', customer_id)).toMatchObject({ credit_balance_cents: 5000 });
 
   for (const _ of ['once', 'again']) await till.succeed('POST', `/payments/sales/${sale_id}/settle-cash`, {});
-  expect(await cloud.row('sales', sale_id)).toMatchObject({ payment_method: 'cash', buyer_payment_status: 'paid' });
+  // With the money of today, and not with that of the day of the sale.
+  expect(await cloud.row('sales', sale_id)).toMatchObject({
+    payment_method: 'on_account',
+    buyer_payment_status: 'paid',
+  });
+  expect(await cloud.row('customers', customer_id)).toMatchObject({ credit_balance_cents: 0 });
 });
 
 test("a member's sale by wallet counts as the partner's while its book applies", async () => {

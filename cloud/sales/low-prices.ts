@@ -4,7 +4,7 @@
 import { parseTimeMs } from '#lib/time.ts';
 import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
 import { asRecord, clamp, firstText, sumBy } from '#lib/values.ts';
-import { leastPriceAtOutlet } from '../catalog/outlet-prices.ts';
+import { leastPriceAtOutlet, priceAtOutlet } from '../catalog/outlet-prices.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pricedBetween } from '../core/past-prices.ts';
 import { save } from '../core/rows.ts';
@@ -30,7 +30,13 @@ function isApproved(cloud: Cloud, storeId: string, line: Line): boolean {
   return rights.includes(ALL_RIGHTS) || rights.includes('agreed_prices:approve');
 }
 
-/** The least that the unit cost, by any price that the till may have known. Without a unit: the product's own price. */
+type PriceOf = (cloud: Cloud, sale: Transaction, product: Row<'products'>, unit?: Unit) => number;
+
+/** What a walk-in pays. Without a unit: the product's own price. */
+const priceToday: PriceOf = (cloud, { store_id }, product, unit) =>
+  priceAtOutlet(cloud, store_id, product, unit ?? { uom_id: '', conversion_factor: 1, sell_price_cents: null });
+
+/** The least that the unit cost, by any price that the till may have known. */
 function leastPriceOf(cloud: Cloud, sale: Transaction, product: Row<'products'>, unit?: Unit): number {
   const { store_id, customer_id, partner_id, price_book_id } = sale;
   const times = [lastSyncOf(cloud, store_id).heardMs, cloud.now()] as const;
@@ -44,7 +50,7 @@ function leastPriceOf(cloud: Cloud, sale: Transaction, product: Row<'products'>,
   );
 }
 
-function leastChargeOf(cloud: Cloud, sale: Transaction, line: Line): number {
+function chargeOf(cloud: Cloud, sale: Transaction, line: Line, priceOf: PriceOf): number {
   const product = cloud.db.get('products', line.product_id);
   if (!product) return 0;
   const unitOf = (uom_id: string | null) =>
@@ -54,8 +60,8 @@ function leastChargeOf(cloud: Cloud, sale: Transaction, line: Line): number {
   // By the pack only if as much left the shelf as such packs hold.
   const isWhole = pack && Math.abs(line.quantity * pack.conversion_factor - baseQuantity) < TOLERANCE;
   return isWhole
-    ? line.quantity * leastPriceOf(cloud, sale, product, pack)
-    : baseQuantity * leastPriceOf(cloud, sale, product, unitOf(product.base_uom_id));
+    ? line.quantity * priceOf(cloud, sale, product, pack)
+    : baseQuantity * priceOf(cloud, sale, product, unitOf(product.base_uom_id));
 }
 
 /** Call once the lines of a sale are stored. */
@@ -69,9 +75,11 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
   const paidShare = listed > 0 ? clamp((sale.total_cents + lines.length) / listed, 0, 1) : 1;
   for (const line of lines) {
     const paid = line.unit_price_cents * line.quantity * paidShare;
-    const charge = leastChargeOf(cloud, sale, line);
-    const due = charge * (1 - percentOff / 100);
-    if (due <= 0 || paid + 1 >= due || isApproved(cloud, sale.store_id, line)) continue;
+    const isCharged = (charge: number) => paid + 1 >= charge * (1 - percentOff / 100);
+    // Nearly every line costs what it costs today, and only for the others is the past asked.
+    if (isCharged(chargeOf(cloud, sale, line, priceToday))) continue;
+    const charge = chargeOf(cloud, sale, line, leastPriceOf);
+    if (charge <= 0 || isCharged(charge) || isApproved(cloud, sale.store_id, line)) continue;
     const [charged_cents, paid_cents] = [charge, paid].map((cents) => Math.round(cents / (line.quantity || 1)));
     save(cloud, 'unapproved_prices', { id: line.id, charged_cents, paid_cents });
   }

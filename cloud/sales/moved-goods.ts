@@ -21,27 +21,24 @@ const MOVED_SQL = `SELECT total(abs(quantity_change)) FROM inventory_adjustments
   WHERE reference_id = ? AND product_id = ? AND quantity_change * ? > 0`;
 
 /** Null while it can't be told: the sale, its lines or what puts its goods back may still be on their way. */
-export function isExplained(cloud: Cloud, moved: MovedGoods): boolean | null {
-  const { referenceId, productId, change, mayVoid } = moved;
+export function isExplained(cloud: Cloud, goods: MovedGoods): boolean | null {
+  const { referenceId, productId, change, mayVoid } = goods;
   const transaction = cloud.db.get('transactions', referenceId);
   const returnedId =
-    moved.returnedSaleId ?? (transaction && isReturn(transaction) ? returnedSaleId(transaction) : null);
+    goods.returnedSaleId ?? (transaction && isReturn(transaction) ? returnedSaleId(transaction) : null);
   const sale = cloud.db.get('sales', returnedId ?? referenceId);
   const sold = sale && soldOf(cloud, sale.id);
   if (!sale || !sold?.size) return null;
 
   const most = (sold.get(productId) ?? 0) + TOLERANCE;
-  const [taken, back] = [-1, 1].map((way) => cloud.db.number(MOVED_SQL, referenceId, productId, way)) as [
-    number,
-    number,
-  ];
+  const moved = (way: -1 | 1) => cloud.db.number(MOVED_SQL, referenceId, productId, way);
   if (returnedId) {
     // What is exchanged goes out once its like has come back.
-    const left = back - taken + change;
+    const left = moved(1) - moved(-1) + change;
     return left < -TOLERANCE ? null : left <= most;
   }
   if (isEvenedOut(cloud, sale)) return true;
-  if (change < 0) return taken - change <= most;
-  if (back + change > most) return false;
+  if (change < 0) return moved(-1) - change <= most;
+  if (moved(1) + change > most) return false;
   return mayVoid || isCalledOff(sale) || hasShortPickDecision(cloud, sale.id) || null;
 }

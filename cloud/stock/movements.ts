@@ -37,7 +37,7 @@ export const stockAt = (cloud: Cloud, location: Place, productId: string): numbe
   balanceAt(cloud, location, productId)?.quantity_base ?? 0;
 
 export const isRetired = (cloud: Cloud, productId: string): boolean =>
-  cloud.db.number('SELECT deleted_at IS NOT NULL FROM products WHERE id = ?', productId) === 1;
+  Boolean(cloud.db.get('products', productId)?.deleted_at);
 
 export function assertEnoughStock(cloud: Cloud, location: Location, productId: string, quantity: number): void {
   if (stockAt(cloud, location, productId) >= quantity) return;

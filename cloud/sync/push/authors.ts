@@ -3,7 +3,7 @@
 import { DAY_MS, parseTimeMs } from '#lib/time.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
-import { readToken, signToken } from '../../core/signing.ts';
+import { hasExpired, readToken, signToken } from '../../core/signing.ts';
 import { deviceKeyOf, isBlockedAt } from '../../devices/admission.ts';
 import { type Actor, can, holdsAnyRight, membershipOf } from '../../members/access.ts';
 import { heldBy } from '../../members/past-rights.ts';
@@ -21,12 +21,23 @@ export function authorToken(cloud: Cloud, { userId, store }: Actor, deviceId: st
   return signToken(cloud, 'author', claims, cloud.now() + TOKEN_LIFE_MS);
 }
 
+/** By the sender of each request: a till sends the same few with every row. */
+const knownClaims = new WeakMap<Actor, Map<unknown, JsonRecord | null>>();
+
+function claimsOf(cloud: Cloud, caller: Actor, token: unknown, madeMs: number): JsonRecord | null {
+  const known = knownClaims.get(caller) ?? new Map<unknown, JsonRecord | null>();
+  knownClaims.set(caller, known);
+  if (!known.has(token)) known.set(token, readToken(cloud, 'author', token, 0));
+  const claims = known.get(token) ?? null;
+  return claims && hasExpired(claims, madeMs) ? null : claims;
+}
+
 /**
  * A token of an earlier version names no device and no end. What was written with one may still wait on a till, so it
  * counts as if it had been given when the cloud was updated.
  */
-function readAuthorToken(cloud: Cloud, token: unknown, madeMs: number): JsonRecord | null {
-  const claims = readToken(cloud, 'author', token, madeMs);
+function readAuthorToken(cloud: Cloud, caller: Actor, token: unknown, madeMs: number): JsonRecord | null {
+  const claims = claimsOf(cloud, caller, token, madeMs);
   if (!claims || 'device' in claims) return claims;
   const issued_ms = parseTimeMs(cloud.db.get('cloud_state', 'author_tokens_name_devices')?.value) ?? 0;
   return cloud.now() < issued_ms + TOKEN_LIFE_MS ? { ...claims, device: cloud.deviceKey, issued_ms } : null;
@@ -40,8 +51,8 @@ interface Author {
 }
 
 /** Whoever is shown to have written the row, by a token that held at the time. It may have ended since. */
-function authorOf(cloud: Cloud, { authorToken }: Operation, madeMs: number): Author | null {
-  const claims = readAuthorToken(cloud, authorToken, madeMs);
+function authorOf(cloud: Cloud, caller: Actor, { authorToken }: Operation, madeMs: number): Author | null {
+  const claims = readAuthorToken(cloud, caller, authorToken, madeMs);
   const [userId, storeId] = [firstText(claims?.sub), firstText(claims?.store_id)];
   if (!userId || !storeId || claims?.device !== cloud.deviceKey) return null;
   // Whoever still signs in offline with the old passcode need not be its owner.
@@ -98,7 +109,7 @@ export function actorFor(
   isShared = false,
 ): Pick<Work, 'actor' | 'isLateSale'> {
   const namedId = namedOutletId(operation);
-  const author = authorOf(cloud, operation, judgedMsOf(cloud, operation, namedId ?? caller.store.id));
+  const author = authorOf(cloud, caller, operation, judgedMsOf(cloud, operation, namedId ?? caller.store.id));
   const storeId = namedId ?? (isShared ? author?.storeId : null) ?? caller.store.id;
   const businessOf = (id: string) => cloud.db.get('stores', id)?.merchant_id;
   const isNear = (id: string) => id === storeId || (isShared && businessOf(id) === businessOf(storeId));

@@ -25,6 +25,8 @@ export interface Operation {
   clockAheadMs: number;
   /** The records that come in the same request. */
   sentIds: ReadonlySet<string>;
+  /** What has been found out of it, for its right is asked before it is applied. */
+  found: Map<string, unknown>;
 }
 
 /** An operation with the person by whose rights it is judged, at the outlet that it belongs to. */
@@ -59,7 +61,7 @@ export interface EntityHandler {
   apply(work: Work): JsonRecord | undefined;
 }
 
-function readOperation(sent: JsonRecord): Omit<Operation, 'sentIds' | 'clockAheadMs'> {
+function readOperation(sent: JsonRecord): Omit<Operation, 'sentIds' | 'found' | 'clockAheadMs'> {
   const id = firstText(sent.id);
   if (!id) throw invalid('operations', 'Every operation needs an id.');
   const entityType = firstText(sent.entity_type) ?? '';
@@ -84,7 +86,7 @@ export function readOperations(sent: JsonRecord[], clockAheadMs = 0): Operation[
     clockAheadMs: errorThen(firstNumber(each.clock_ahead_ms), clockAheadMs, firstNumber(each.clock_set_ms) ?? 0),
   }));
   const sentIds = new Set(operations.map(({ entityId }) => entityId.split(':').at(-1) ?? ''));
-  return operations.map((operation) => ({ ...operation, sentIds }));
+  return operations.map((operation) => ({ ...operation, sentIds, found: new Map() }));
 }
 
 export function rowIdOf({ payload, entityId }: Operation): string {

@@ -41,7 +41,6 @@ test.each([{}, { fulfillmentStatus: 'delivered' }])(
     await cashier.push(made);
     const [before] = await cloud.rows('transactions', { id: 'finished' });
     await cashier.push(
-      cashier,
       sale('finished', 1, forged),
       change('sales', {
         id: 'finished',
@@ -99,7 +98,6 @@ test('later rows of a sale say what becomes of it, and nothing of who paid or wa
   };
   const [before, sold] = [await metadataOf('order'), await cloud.row('sales', 'order')];
   await cashier.push(
-    cashier,
     change('sales', { id: 'order', metadata: forged, source: forged }),
     change('orders', { id: 'order', metadata: forged, source: forged }),
     sale('order', 5, { metadata: forged }),
@@ -145,16 +143,11 @@ test('a wallet payment that went onto the account pays no sale besides', async (
   expect(await cloud.row('sales', 'named')).toMatchObject({ payment_method: 'cash', buyer_payment_status: 'paid' });
 });
 
-test('what stands on an account is not settled in cash, and an order without a debt is paid at the door', async () => {
+test('an order that was charged to no account is paid at the door, whoever its customer is', async () => {
   const terms = { payment_method: 'cod', metadata: { fulfillmentMode: 'deliver_later' } };
   const debt = { id: codBookingDebitIdForSale('charged'), transaction_id: 'charged' };
-  await cashier.push(saleOnAccount('owed', 5), saleOnAccount('free', 5, terms), saleOnAccount('charged', 5, terms));
+  await cashier.push(saleOnAccount('free', 5, terms), saleOnAccount('charged', 5, terms));
   await cashier.push(ledgerRow('debit', 16_000, debt));
-  for (const id of ['owed', 'charged'])
-    expect(await cashier.call('POST', `/payments/sales/${id}/settle-cash`, {})).toMatchObject({
-      status: 409,
-      body: { code: 'SALE_ON_ACCOUNT' },
-    });
   const paid = { payment_status: 'completed', payment_method: 'cod' };
   await cashier.push(sale('free', 5, paid), sale('charged', 5, paid));
   expect(await cloud.row('sales', 'free')).toMatchObject({ payment_method: 'cash', buyer_payment_status: 'paid' });
@@ -167,7 +160,7 @@ test("a marketplace order's money is not the outlet's to pay out", async () => {
   const { preview } = await owner.succeed('POST', '/payments/escrow/payout-batches/preview', {
     items: [{ type: 'goods', id }],
   });
-  expect(preview.items).toMatchObject([{ eligible: false, amount_cents: 0 }]);
+  expect(preview).toMatchObject({ amount_cents: 0, items: [{ eligible: false }] });
 });
 
 test('goods that were taken home are neither packed short nor refunded as such', async () => {
@@ -229,7 +222,6 @@ test("an order stays with the visit that it was booked on, and a quantity is som
   const rep = await cloud.signIn('yaw');
   await cashier.push(saleOnAccount('order', 5, { metadata: { fulfillmentMode: 'deliver_later' } }));
   await rep.push(
-    rep,
     operation('agent_visits', {
       id: 'mine',
       agent_user_id: rep.userId,

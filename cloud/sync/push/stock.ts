@@ -46,6 +46,11 @@ const returnedSaleOf = ({ payload }: Work): string | null =>
 
 /** The goods of a sale or return move with it: those that it sold, and no more. Null while that can't be told. */
 function isOfSale(work: Work): boolean | null {
+  if (!work.found.has('isOfSale')) work.found.set('isOfSale', findSaleOf(work));
+  return work.found.get('isOfSale') as boolean | null;
+}
+
+function findSaleOf(work: Work): boolean | null {
   const { cloud, actor, payload } = work;
   const referenceId = firstText(payload.reference_id);
   const isNamed = OF_SALE.includes(String(payload.reference_type)) || cloud.db.get('transactions', referenceId);

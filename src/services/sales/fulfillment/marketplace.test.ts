@@ -151,7 +151,9 @@ test.each([
   const { total_cents } = await cloud.row('sales', saleId);
   const payout = { storeId, items: [{ type: 'goods' as const, id: saleId }] };
   const { preview } = await previewPayoutPosEscrowBatch(payout);
-  expect(preview?.amount_cents).toBe(packed.stage === 'packed' ? total_cents - refundCents : 0);
+  const heldCents = packed.stage === 'packed' ? total_cents - refundCents : 0;
+  // The marketplace pays it out, once it is delivered.
+  expect(preview).toMatchObject({ amount_cents: 0, items: [{ eligible: false, amount_cents: heldCents }] });
 });
 
 test('the refund is booked once, though the answer to the shortage was lost', async () => {
