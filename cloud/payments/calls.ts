@@ -1,5 +1,4 @@
 import { methodsOffered } from '#lib/trade/money/payment-methods.ts';
-import { uploadedColumnsOf } from '../contract/rows.ts';
 import {
   asOpened,
   type CallShapes,
@@ -12,12 +11,12 @@ import {
   number,
   ONLY_LOCAL,
   oneOf,
-  orMore,
   orNull,
   record,
   text,
   time,
 } from '../contract/words.ts';
+import { checkoutDetails, soldLine } from '../sales/details.ts';
 
 const outlet = { store_id: maybe(text) };
 
@@ -48,11 +47,6 @@ export const paymentCalls = {
   },
 } satisfies CallShapes;
 
-const soldLine = record(
-  'SoldLine',
-  note(orMore(uploadedColumnsOf('transaction_items')), 'A line of a sale that the cloud is to make.'),
-);
-
 const CUSTOMER_MISSING =
   "CUSTOMER_MISSING: The customer's row has not arrived yet. The device sends it, and asks again.";
 
@@ -77,22 +71,7 @@ export const gatewayCalls = {
       currency: maybe(text),
       email: note(maybe(text), 'needed for a card'),
       phone: note(maybe(text), 'needed for mobile money'),
-      metadata: note(
-        orMore({
-          store_id: maybe(text),
-          customer_id: maybe(text),
-          cartItems: [soldLine],
-          subtotal_cents: maybe(cents),
-          tax_cents: maybe(cents),
-          total_cents: maybe(cents),
-          visit_id: maybe(text),
-          partner_id: maybe(text),
-          price_book_id: maybe(text),
-          notes: maybe(text),
-          fulfillmentMode: maybe(oneOf('take_now', 'deliver_later')),
-        }),
-        "the checkout; all of it becomes the sale's `metadata`",
-      ),
+      metadata: note(checkoutDetails, "the checkout; all of it becomes the sale's `metadata`"),
     },
     reply: {
       payment: {

@@ -12,6 +12,7 @@ import { found, invalid } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import { actorAt, actorOf } from '../members/access.ts';
 import { entry, type WorkCall } from '../members/entries.ts';
+import { readCheckout } from '../sales/details.ts';
 import { assertOwnRecords } from '../stores/own-records.ts';
 import { gatewayCalls } from './calls.ts';
 import { CHARGE_MESSAGES, type Charge, chargeWallet, currentCharge, customerIdOf } from './charges.ts';
@@ -32,7 +33,7 @@ const ofCharge = entry((call, ...needs) =>
 );
 
 function initiate({ cloud, body, actor }: WorkCall) {
-  const checkout = asRecord(body.metadata);
+  const checkout = readCheckout(body.metadata);
   const method = requireOneOf(body, 'method', PROVIDER_METHODS);
   const amount_cents = Math.round(requirePositive(body, 'amount_cents'));
   const lines = asRecords(checkout.cartItems);

@@ -9,6 +9,7 @@ import { readToken, signToken } from '../core/signing.ts';
 import { partsPaidBy } from '../customers/open-orders.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { partnerTermsOf } from '../partners/partners.ts';
+import { readCheckout } from '../sales/details.ts';
 import { assertOwnRecords } from '../stores/own-records.ts';
 import { walletCalls } from './calls.ts';
 import {
@@ -65,7 +66,7 @@ function receive(call: WorkCall) {
 
   const orderId = firstText(body.sale_id);
   const order = orderId && found(cloud.db.find('sales', { id: orderId, store_id }), 'Sale');
-  const cartItems = order ? [] : asRecords(body.items);
+  const cartItems = order ? [] : asRecords(readCheckout({ cartItems: body.items }).cartItems);
   assertOwnRecords(cloud, actor.store, body, ...cartItems);
   const customer_id = order ? order.customer_id : customerIdOf(cloud, actor, body.customer_id);
   const total_cents = Math.max(amount_cents, Math.round(firstNumber(body.sale_total_cents) ?? 0));

@@ -3,8 +3,22 @@
 
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
 import { snakeCase } from '#lib/values.ts';
-import { CHEQUE } from '../contract/rows.ts';
-import { type Members, mapOf, maybe, note, oneOf, proof, record, said, writtenHere } from '../contract/words.ts';
+import { readerFor } from '../contract/reading.ts';
+import { CHEQUE, uploadedColumnsOf } from '../contract/rows.ts';
+import {
+  type Members,
+  mapOf,
+  maybe,
+  note,
+  oneOf,
+  orJson,
+  orMore,
+  text as plainText,
+  proof,
+  record,
+  said,
+  writtenHere,
+} from '../contract/words.ts';
 
 const { cents, flag, quantity, shareCents, text, time } = said;
 
@@ -108,6 +122,8 @@ const WRITTEN_HERE = {
 
 const CHECKOUT = {
   store_id: text,
+  payment_method: text,
+  requested_method: text,
   cashier_id: text,
   cashier_name: text,
   customer_id: text,
@@ -138,8 +154,6 @@ const CHECKOUT = {
 
 const TENDER = {
   payment_ref: text,
-  payment_method: text,
-  requested_method: text,
   amountReceived: cents,
   amountReceivedCents: cents,
   change: cents,
@@ -229,3 +243,23 @@ export const lineDetails = record('LineDetails', {
   condition: text,
   reasonCode: text,
 });
+
+export const soldLine = record(
+  'SoldLine',
+  orMore({
+    ...uploadedColumnsOf('transaction_items'),
+    sku: maybe(plainText),
+    barcode: maybe(plainText),
+    tax_exempt: flag,
+    metadata: maybe(orJson(lineDetails)),
+  }),
+);
+
+/** Of a sale that the cloud makes once it is paid. How it was paid, only the charge says. */
+export const checkoutDetails = record('CheckoutDetails', {
+  ...CHECKOUT,
+  ...handover,
+  cartItems: [soldLine],
+});
+
+export const readCheckout = readerFor(checkoutDetails);

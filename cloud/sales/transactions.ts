@@ -51,8 +51,8 @@ const SHARED_WITH_SALE = [
 
 export const AMOUNTS = ['subtotal_cents', 'tax_cents', 'total_cents', 'total_amount_cents'];
 
-/** How and on whose visit it was sold. */
-const SOLD = ['payment_method', 'created_at', 'visit_id'];
+/** How it was sold, to whom and on whose visit. */
+const SOLD = ['payment_method', 'created_at', 'customer_id', 'visit_id'];
 
 /** An order is handed on from one person to the next, and was sold by the last. */
 const SELLER = ['cashier_id', 'user_id'];
@@ -307,7 +307,7 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
       // A till that has not heard of it sends the sale as it was.
       outcome: (isVoid && withFactsFromNotes('transactions', sent).outcome) || before?.outcome,
       store_id: store.id,
-      customer_id: sent.customer_id === undefined ? undefined : survivorId(cloud, firstText(sent.customer_id)),
+      customer_id: survivorId(cloud, before ? before.customer_id : firstText(sent.customer_id)),
       payment_status: isVoid ? 'cancelled' : (before?.payment_status ?? firstText(sent.payment_status) ?? 'completed'),
       metadata: isSale ? { ...metadata, ...delivered, ...stageMetadata(stage) } : metadata,
     },

@@ -23,7 +23,7 @@ import {
   text,
   time,
 } from '../../contract/words.ts';
-import { lineDetails, orderDetails, saleDetails } from '../../sales/details.ts';
+import { orderDetails, saleDetails, soldLine } from '../../sales/details.ts';
 
 const change = record(
   'UploadedChange',
@@ -85,13 +85,6 @@ const movementDetails = record('MovementDetails', {
   condition: said.text,
   destination: said.text,
   action: said.text,
-});
-
-const soldLine = orMore({
-  ...uploadedColumnsOf('transaction_items'),
-  sku: maybe(text),
-  barcode: maybe(text),
-  metadata: maybe(orJson(lineDetails)),
 });
 
 /** Words come in any letter case. */

@@ -236,3 +236,61 @@ test("an order stays with the visit that it was booked on, and a quantity is som
   ]);
   expect(await isTaken(manager, movement(1e300, { adjustment_type: 'manual' }))).toBe(false);
 });
+
+test('a sale is booked on who made it and whom it was made for, from their own shelf', async () => {
+  const rep = await cloud.signIn('yaw');
+  await rep.push(sale('blamed', 2, { cashier_id: DEMO_PEOPLE.kwabena.id }));
+  expect((await cloud.row('sales', 'blamed')).cashier_id).toBe(rep.userId);
+  await cloud.signIn('akosua', 'adum', rep.deviceId);
+  await rep.push(sale('from a shared till', 2, { cashier_id: cashier.userId, customer_id: demoCustomerId('akua') }));
+  await rep.push(sale('from a shared till', 2, { customer_id: demoCustomerId('efua') }));
+  expect(await cloud.row('sales', 'from a shared till')).toMatchObject({
+    cashier_id: cashier.userId,
+    customer_id: demoCustomerId('akua'),
+  });
+
+  const [van] = await cloud.rows('inventory_locations', {
+    store_id: cashier.storeId,
+    location_type: 'agent_bag',
+    assigned_user_id: rep.userId,
+  });
+  const before = await stock();
+  await cashier.push(movement(-2, { reference_type: 'sale', reference_id: 'from a shared till', location_id: van.id }));
+  expect(await stock()).toBe(before - 2);
+  await rep.push(sale('own', 2), movement(-2, { reference_type: 'sale', reference_id: 'own', location_id: van.id }));
+  expect(await stock()).toBe(before - 2);
+});
+
+test('an order that is to be paid at the door is handed over unpaid only where a manager lets it', async () => {
+  const rep = await cloud.signIn('yaw');
+  const terms = { payment_method: 'cod', metadata: { fulfillmentMode: 'deliver_later' } };
+  const delivered = (id: string, metadata = {}) => change('sales', { id, fulfillment_status: 'delivered', metadata });
+  const cod_delivery_override = {
+    reason: 'Pays tomorrow',
+    decided_by: DEMO_PEOPLE.kwabena.id,
+    decided_role: 'manager',
+  };
+  for (const id of ['unpaid', 'paid']) await cashier.push(saleOnAccount(id, 5, terms));
+  expect(await isTaken(rep, delivered('unpaid'))).toBe(false);
+  expect(await isTaken(rep, delivered('unpaid', { cod_delivery_override }))).toBe(false);
+  // The payment comes behind its delivery.
+  const [waits] = await rep.push(delivered('paid'), sale('paid', 5, { payment_status: 'completed' }));
+  expect([waits.retriable, await isTaken(rep, delivered('paid'))]).toEqual([true, true]);
+  await cloud.signIn('kwabena', 'adum', rep.deviceId);
+  expect(await isTaken(rep, delivered('unpaid', { cod_delivery_override }))).toBe(true);
+});
+
+test('what a checkout says becomes the sale, and nothing of who paid or was paid', async () => {
+  const forged = { paidTwice: { [AT]: { cents: 500, apart: true } }, void: { at: AT }, bookingChangedAt: AT };
+  const cartItems = [
+    { product_id: RICE, product_name: 'Rice', quantity: 1, unit_price_cents: 3200, subtotal_cents: 3200 },
+  ];
+  const metadata = { store_id: cashier.storeId, total_cents: 3200, cashier_name: 'Akosua', cartItems, ...forged };
+  const card = { method: 'card', amount_cents: 3200, email: 'a@b.gh', metadata };
+  const { payment } = await cashier.succeed('POST', '/payments/initiate', card);
+  await cloud.call('POST', `/payments/checkout/${payment.reference}/pay`);
+  const { sale_id } = await cashier.succeed('GET', `/payments/verify/${payment.reference}`);
+  const made = await metadataOf(sale_id);
+  expect(made).toMatchObject({ cashier_name: 'Akosua', amountReceivedCents: 3200 });
+  for (const key of Object.keys(forged)) expect(made).not.toHaveProperty(key);
+});

@@ -2,7 +2,14 @@ import { parseTimeMs, toIso } from '#lib/time.ts';
 import { tenderAtTill } from '#lib/trade/money/money-back.ts';
 import { BY_PROVIDER, IN_CASH, isPaymentMethod, normalizePaymentMethod } from '#lib/trade/money/payment-methods.ts';
 import { refundedCents } from '#lib/trade/money/refunds.ts';
+import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
+import { openCents } from '#lib/trade/orders/open-orders.ts';
 import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
+import {
+  COD_DELIVERY_OVERRIDE_METADATA_KEY,
+  COD_UNPAID_DELIVERY_MESSAGE,
+  canOverrideCodDelivery,
+} from '#lib/trade/orders/unpaid-handover.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { isDaysOff, timeHere } from '../../core/device-clock.ts';
@@ -12,6 +19,9 @@ import { save, survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
 import { wire } from '../../core/wire.ts';
 import { confirmCardPayments } from '../../customers/ledger.ts';
+import { openOrder } from '../../customers/open-orders.ts';
+import { membershipOf } from '../../members/access.ts';
+import { hasSignedInOn } from '../../members/sign-ins.ts';
 import { paysAccount } from '../../payments/charges.ts';
 import { awaitDebts, mayHaveAccount } from '../../sales/account-debts.ts';
 import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellation.ts';
@@ -31,7 +41,7 @@ import {
 import { closePaidTwice, notePaidTwice } from '../../sales/paid-twice.ts';
 import { isDecidedTwice } from '../../sales/provider-refunds.ts';
 import { isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
-import { isCalledOff, type Sale } from '../../sales/sale-state.ts';
+import { isCalledOff, moneyOf, type Sale } from '../../sales/sale-state.ts';
 import { hasShortPickDecision } from '../../sales/short-pick.ts';
 import { correctShortRefund, settleShortPick } from '../../sales/short-refund.ts';
 import { STAGE_KEYS } from '../../sales/stages.ts';
@@ -158,6 +168,18 @@ function withWholeTender(sent: JsonRecord): JsonRecord {
   return { ...sent, metadata: omit(metadata, ['amountReceivedCents', 'amountReceived', 'changeDueCents', 'change']) };
 }
 
+/**
+ * A shared till sends what colleagues sold, also without a proof of theirs where they signed in offline. Nobody sells
+ * under the name of somebody who was never on that till.
+ */
+function withOwnSeller(work: Work, sent: JsonRecord): JsonRecord {
+  const { cloud, actor } = work;
+  const sellerId = firstText(sent.cashier_id);
+  const mayName = mayDo(work, ['name who sold', 'sales:read_all']);
+  if (!sellerId || sellerId === actor.userId || mayName) return sent;
+  return hasSignedInOn(cloud, cloud.deviceKey, sellerId, actor.store.id) ? sent : { ...sent, cashier_id: actor.userId };
+}
+
 function asItFits({ cloud, clockAheadMs }: Work, sent: JsonRecord, lines: JsonRecord[]): JsonRecord {
   if (isReturn(sent)) return withFittingRefund(cloud, sent, lines);
   return isDaysOff(cloud, sent.created_at, clockAheadMs)
@@ -206,7 +228,7 @@ export const transactions: EntityHandler = {
     const isSecondVoid = known && isVoided(sent) && isVoidPaidTwice(cloud, known, sent.metadata);
     saveTransaction(cloud, actor.store, {
       transaction: {
-        ...ownPartOf(work, withOwnCustomer(work, known ? given : withWholeTender(given)), known),
+        ...ownPartOf(work, withOwnCustomer(work, known ? given : withOwnSeller(work, withWholeTender(given))), known),
         ...(isInCash && { payment_method: 'cash' }),
         ...(isUnowed && { payment_status: 'completed', metadata: omit(asRecord(sent.metadata), TENDER_KEYS) }),
         id,
@@ -255,6 +277,28 @@ const rightToOrder =
     return ['change orders', ...SALE_RIGHTS];
   };
 
+/** Who runs the outlet has let an order out unpaid, on this till. */
+function isOverridden({ cloud, actor, payload }: Work): boolean {
+  const { reason, decided_by } = asRecord(asRecord(payload.metadata)[COD_DELIVERY_OVERRIDE_METADATA_KEY]);
+  const decider = membershipOf(cloud, actor.store.id, firstText(decided_by) ?? '');
+  const isHere = decider && hasSignedInOn(cloud, cloud.deviceKey, decider.user_id, actor.store.id);
+  return Boolean(isHere && firstText(reason) && canOverrideCodDelivery(decider.role));
+}
+
+/**
+ * An order that is to be paid at the door goes out once something has been paid. The payment may come behind it, and a
+ * colleague may have changed what it costs.
+ */
+function assertPaidAtDoor(work: Work, sale: Sale): void {
+  const { cloud, payload } = work;
+  const isHandover =
+    DELIVERED.includes(firstText(payload.fulfillment_status)) && !DELIVERED.includes(sale.fulfillment_status);
+  if (!isHandover || sale.payment_method !== 'cod' || isCalledOff(sale)) return;
+  const { received, isSettled } = moneyOf(cloud, sale.id);
+  const isOwed = !isSettled && received === 0 && openCents(openOrder(cloud, sale)) > 0;
+  if (isOwed && !isOverridden(work)) throw waitFor('payment_missing', COD_UNPAID_DELIVERY_MESSAGE);
+}
+
 const changedAt = (work: Work): string => toIso(madeMsOf(work, 'fulfillment_status'));
 
 /** The upload with the time by which a delivery date is newer than another, by the cloud's clock. */
@@ -282,6 +326,7 @@ export const sales: EntityHandler = {
   apply(work) {
     const { cloud, payload } = work;
     const sale = saleOf(work);
+    assertPaidAtDoor(work, sale);
     const wasDecided = hasShortPickDecision(cloud, sale.id);
     const isNothing = foundNothing(cloud, sale, payload.metadata);
     const isPaidTwice = isNothing && isMissingPaidTwice(cloud, sale);
@@ -308,7 +353,9 @@ export const orders: EntityHandler = {
   changedHands: true,
   right: rightToOrder('orders'),
   apply(work) {
-    if (updateFulfillment(work.cloud, saleOf(work), withDateHere(work), changedAt(work))) return undefined;
+    const sale = saleOf(work);
+    assertPaidAtDoor(work, sale);
+    if (updateFulfillment(work.cloud, sale, withDateHere(work), changedAt(work))) return undefined;
     throw conflict('fulfillment_already_applied: this order is already at that stage.', 'fulfillment_already_applied');
   },
 };

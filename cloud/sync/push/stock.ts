@@ -5,7 +5,8 @@ import { timeHere } from '../../core/device-clock.ts';
 import { pick, requireNumber, requireText } from '../../core/input.ts';
 import { isExplained } from '../../sales/moved-goods.ts';
 import { evenOutCalledOffStock, evenOutChangedStock } from '../../sales/order-stock.ts';
-import { floorId, requireLocation } from '../../stock/locations.ts';
+import { isTakenHome } from '../../sales/transactions.ts';
+import { floorId, type Location, requireLocation } from '../../stock/locations.ts';
 import { balanceAt, isLegacyOutlet, isRetired, moveStock } from '../../stock/movements.ts';
 import {
   type Ask,
@@ -84,6 +85,23 @@ function causeOf(work: Work) {
   };
 }
 
+/**
+ * What is sold leaves the floor or the seller's own van, and for an order the warehouse that delivers it. A van may have
+ * changed hands since.
+ */
+function mayLeaveFrom(work: Work, { id, location_type, assigned_user_id }: Location): boolean {
+  const { cloud, actor, payload } = work;
+  if (changeOf(work) >= 0 || mayDo(work, BY_HAND)) return true;
+  const saleId = firstText(payload.reference_id);
+  if (location_type === 'warehouse') return !isTakenHome(cloud, saleId);
+  const sellers = [actor.userId, cloud.db.get('sales', saleId)?.cashier_id];
+  return (
+    location_type !== 'agent_bag' ||
+    sellers.includes(assigned_user_id) ||
+    cloud.db.find('inventory_adjustments', { location_id: id, adjusted_by: actor.userId }) !== undefined
+  );
+}
+
 export const inventory: EntityHandler = {
   changedHands: true,
 
@@ -113,7 +131,8 @@ export const inventory: EntityHandler = {
       throw notAllowed("move another outlet's stock");
     }
     // A van that was given up since still takes its late movements.
-    const location = named ?? requireLocation(cloud, store, floorId(store.id));
+    const isOpen = named && mayLeaveFrom(work, named);
+    const location = isOpen ? named : requireLocation(cloud, store, floorId(store.id));
     const isLegacyFloor = location.location_type === 'floor' && isLegacyOutlet(cloud, store.id);
 
     const count = readStockCount(payload.metadata);
