@@ -421,7 +421,17 @@ export const shipment_lines = table({
 /** The id is the file's path. */
 export const media_files = table({ id: key, mime_type: text, base64: text });
 
-/** The id is that of the flagged charge. */
+/** Of a sale on the account of somebody whom the outlet doesn't know: how it was to be paid. It counts as cash. */
+export const unknown_debtors = table({
+  id: key,
+  store_id: text,
+  payment_method: text,
+  till_status: text,
+  tender: json.default('{}'),
+  created_at,
+});
+
+/** The id is that of the flagged charge, or of a sale on nobody's account. */
 export const issue_resolutions = table({ id: key, user_id: text, reason: text, idempotency_key: text, created_at });
 
 export const coupons = table({

@@ -172,7 +172,8 @@ export const walletCalls = {
 
 export const issueCalls = {
   'GET /stores/:storeId/commerce/reconciliation-issues': {
-    about: 'Paid without a sale, paid twice, or paid when the debt was gone.',
+    about:
+      'Paid without a sale, paid twice, or paid when the debt was gone; and sold on the account of a customer who never arrived.',
     query: { state: maybe(oneOf('open', 'resolved')), limit: maybe(integer) },
     reply: {
       issues: [
@@ -180,7 +181,7 @@ export const issueCalls = {
           id: text,
           kind: text,
           sale_id: orNull(text),
-          payment_ref: text,
+          payment_ref: orNull(text),
           amount_cents: cents,
           summary: note(text, 'a sentence'),
           state: oneOf('open', 'resolved'),

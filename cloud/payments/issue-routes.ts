@@ -1,11 +1,13 @@
-// Payments that somebody must look at: for now, those that came in twice.
+// Payments that somebody must look at: those that came in twice, and goods on the account of nobody whom the outlet knows.
 import { moreThanOwed } from '#lib/trade/money/account-balance.ts';
 import { clamp, type JsonRecord } from '#lib/values.ts';
 import { described } from '../core/call.ts';
+import type { Cloud } from '../core/cloud.ts';
 import { requireText } from '../core/input.ts';
 import { found } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { atOutlet } from '../members/entries.ts';
+import { displayName } from '../members/members.ts';
 import { sentBackCents } from '../sales/provider-refunds.ts';
 import { issueCalls } from './calls.ts';
 
@@ -16,9 +18,25 @@ interface Issue extends JsonRecord {
   credited_cents: number;
 }
 
+const UNKNOWN_DEBTORS = `SELECT debt.id, 'unknown_customer' AS kind, debt.id AS sale_id, NULL AS payment_ref,
+    sale.total_cents AS amount_cents, iif(closed.id IS NULL, 'open', 'resolved') AS state, debt.created_at,
+    NULL AS customer_name, sale.cashier_id
+  FROM unknown_debtors debt JOIN sales sale ON sale.id = debt.id LEFT JOIN issue_resolutions closed ON closed.id = debt.id
+  WHERE debt.store_id = ? AND state = ? ORDER BY debt.created_at DESC LIMIT 100`;
+
+/** Their customer may never have been there. */
+const unknownDebtors = (cloud: Cloud, storeId: string, state: string): JsonRecord[] =>
+  cloud.db
+    .all<JsonRecord & { cashier_id: string | null }>(UNKNOWN_DEBTORS, storeId, state)
+    .map(({ cashier_id, ...issue }) => ({
+      ...issue,
+      summary: `${displayName(cloud, cashier_id)} sold this on the account of a customer who never arrived. It counts as cash.`,
+    }));
+
 export const issueRoutes = described(issueCalls, {
   'GET /stores/:storeId/commerce/reconciliation-issues': atOutlet(RIGHT, (call) => {
     const { id: storeId, currency_code } = call.actor.store;
+    const state = call.query.state ?? 'open';
     const issues = call.cloud.db.all<Issue>(
       `SELECT charge.id, 'double_payment' AS kind, charge.sale_id, charge.id AS payment_ref, charge.amount_cents,
          charge.credited_cents, iif(closed.id IS NULL, 'open', 'resolved') AS state, charge.created_at,
@@ -28,26 +46,29 @@ export const issueRoutes = described(issueCalls, {
        LEFT JOIN customers customer ON customer.id = COALESCE(charge.customer_id, sale.customer_id)
        WHERE charge.store_id = ? AND charge.flagged AND state = ? ORDER BY charge.created_at DESC LIMIT 100`,
       storeId,
-      call.query.state ?? 'open',
+      state,
     );
-    return {
-      issues: issues.map(({ credited_cents: cents, ...issue }) => {
-        const backCents = clamp(sentBackCents(call.cloud, issue.sale_id), 0, cents);
-        const summary =
-          cents > 0 ? moreThanOwed(cents, currency_code, backCents) : 'The customer paid more than was due.';
-        return { ...issue, summary };
-      }),
-    };
+    const paid = issues.map(({ credited_cents: cents, ...issue }) => {
+      const backCents = clamp(sentBackCents(call.cloud, issue.sale_id), 0, cents);
+      const summary =
+        cents > 0 ? moreThanOwed(cents, currency_code, backCents) : 'The customer paid more than was due.';
+      return { ...issue, summary };
+    });
+    return { issues: [...unknownDebtors(call.cloud, storeId, state), ...paid] };
   }),
 
   'POST /stores/:storeId/commerce/reconciliation-issues/:issueId/resolve': atOutlet(RIGHT, (call) => {
     const { cloud, body, params } = call;
     const { store, userId } = call.actor;
-    const { id } = found(cloud.db.find('charges', { id: params.issueId, store_id: store.id, flagged: 1 }), 'Issue');
+    const place = { id: params.issueId, store_id: store.id };
+    const charge = cloud.db.find('charges', { ...place, flagged: 1 });
+    const { id } = found(charge ?? cloud.db.find('unknown_debtors', place), 'Issue');
     const idempotency_key = requireText(body, 'idempotencyKey');
     const known = cloud.db.get('issue_resolutions', id);
     if (known?.idempotency_key === idempotency_key) return { ok: true, idempotent: true };
     if (known) return { ok: false, reason: 'Somebody has resolved this issue already.' };
+    // Its customer is no longer waited for.
+    if (!charge) save(cloud, 'sale_tenders', { id, debts_due_at: null, account_cents: 0 });
     save(cloud, 'issue_resolutions', { id, idempotency_key, user_id: userId, reason: requireText(body, 'reason', 5) });
     return { ok: true, idempotent: false };
   }),

@@ -13,6 +13,7 @@ import type { Row } from '../core/tables.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
 import { isReturn, isVoided } from './returns.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
+import { countAsCash, countAsOwed, isOverdue } from './unknown-debtors.ts';
 
 /** They travel with their sale or right behind it, unless the line breaks just there. */
 const DEBTS_COME_WITHIN_MS = 10 * MINUTE_MS;
@@ -85,7 +86,11 @@ export function evenOutDebts(cloud: Cloud, saleId: string | null, isDue = false)
   const missing = Math.max(0, tender.account_cents - sumBy(debts, ({ amount_cents }) => amount_cents));
   if (missing > 0 && !standIn && !isDue) return;
   // Their customer may still be in Review at a till.
-  if (missing > 0 && sale.customer_id && !cloud.db.get('customers', survivorId(cloud, sale.customer_id))) return;
+  if (sale.customer_id && !accountHolderOf(cloud, sale) && !isCalledOff(sale)) {
+    if (tender.debts_due_at && isOverdue(cloud, tender.debts_due_at)) countAsCash(cloud, sale.id);
+    return;
+  }
+  countAsOwed(cloud, sale.id);
 
   save(cloud, 'sale_tenders', { id: sale.id, debts_due_at: null });
   if (!standIn && (missing === 0 || isCalledOff(sale))) return;

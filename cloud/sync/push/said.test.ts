@@ -1,6 +1,7 @@
 // What somebody says with a client of their own, beside what an honest till says.
 
 import { beforeEach, expect, test } from 'vitest';
+import { HOUR_MS } from '#lib/time.ts';
 import { voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import {
   codBookingDebitIdForSale,
@@ -206,7 +207,7 @@ test('an id that somebody has used before is free for the fact that it belongs t
   const balance = async () => (await cloud.row('customers', demoCustomerId('akua'))).credit_balance_cents;
   const owing = await balance();
   await cashier.push(paid, saleOnAccount('owed', 5));
-  await cloud.advanceClock(3_600_000);
+  await cloud.advanceClock(HOUR_MS);
   await cashier.push();
   expect((await balance()) - owing).toBe(16_000 - 500);
 });
@@ -293,4 +294,33 @@ test('what a checkout says becomes the sale, and nothing of who paid or was paid
   const made = await metadataOf(sale_id);
   expect(made).toMatchObject({ cashier_name: 'Akosua', amountReceivedCents: 3200 });
   for (const key of Object.keys(forged)) expect(made).not.toHaveProperty(key);
+});
+
+test('goods on the account of nobody count as cash after a while, until the customer comes', async () => {
+  /** Sessions end within a day. */
+  const wait = async (hours: number) => {
+    await cloud.advanceClock(hours * HOUR_MS);
+    [cashier, manager] = [await cloud.signIn('akosua'), await cloud.signIn('kwabena')];
+    await cashier.push();
+  };
+  const issues = async () =>
+    (await manager.succeed('GET', `/stores/${cashier.storeId}/commerce/reconciliation-issues`)).issues;
+  const late = { customer_id: 'late' };
+  await cashier.push(
+    saleOnAccount('owed', 5, { ...late, cashier_id: cashier.userId }),
+    ledgerRow('debit', 16_000, { ...late, id: 'debt', transaction_id: 'owed' }),
+  );
+  await wait(71);
+  expect([(await cloud.row('sales', 'owed')).payment_method, await issues()]).toEqual(['on_account', []]);
+  await wait(2);
+  expect(await cloud.row('sales', 'owed')).toMatchObject({ payment_method: 'cash', buyer_payment_status: 'paid' });
+  expect(await issues()).toMatchObject([
+    { sale_id: 'owed', amount_cents: 16_000, summary: expect.stringContaining(DEMO_PEOPLE.akosua.name) },
+  ]);
+  await cashier.push(operation('customers', { id: 'late', name: 'Late', phone: '0209998811' }));
+  expect(await cloud.row('sales', 'owed')).toMatchObject({
+    payment_method: 'on_account',
+    buyer_payment_status: 'pending',
+  });
+  expect([(await cloud.row('customers', 'late')).credit_balance_cents, await issues()]).toEqual([16_000, []]);
 });

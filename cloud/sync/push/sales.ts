@@ -220,7 +220,7 @@ export const transactions: EntityHandler = {
     // Stored without one, it would be a sale of nothing.
     if (!known) requireNumber(sent, 'total_cents');
     // The goods are gone, so the sale counts, and the drawer is expected to hold what it brought.
-    const isUnowed = !known && isOwedByNobody(work, sent as Row<'transactions'>);
+    const isUnowed = !known && isOwedByNobody(work, withOwnCustomer(work, sent) as Row<'transactions'>);
     const isInCash = isUnowed || (!known && isPaidUnseen(work, id, sent as Row<'transactions'>));
     const lines = asRecords(payload.items ?? sent.items);
     const given = known ? sent : asItFits(work, sent, lines);
