@@ -421,6 +421,11 @@ export const shipment_lines = table({
 /** The id is the file's path. */
 export const media_files = table({ id: key, mime_type: text, base64: text });
 
+/** Of a sale or a payment: the visit that it names, and who made it. */
+export const awaited_visits = table({ id: key, visit_id: text, user_id: text }).with(
+  index('idx_awaited_visits', 'visit_id'),
+);
+
 /** Of a sale on the account of somebody whom the outlet doesn't know: how it was to be paid. It counts as cash. */
 export const unknown_debtors = table({
   id: key,

@@ -1,6 +1,7 @@
 import { VISIT_HAS_WORK_SQL } from '#lib/trade/field/work-sql.ts';
 import { firstNumber, firstText, isFlagOn } from '#lib/values.ts';
 import { remove, save, survivorId } from '../../core/rows.ts';
+import { linkToVisit } from '../../field/awaited-visits.ts';
 import { endVisitWithItsDay, FORCE_END_RIGHTS, keepOneActiveVisit, lackedBy } from '../../field/visits.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import { type Ask, type EntityHandler, isRemoval, ownRow, rowIdOf, type Work } from './operation.ts';
@@ -52,7 +53,7 @@ export const agent_visits: EntityHandler = {
     if (known?.deleted_at || wasRemovedUnseen(work, id)) return undefined;
     const customer_id = survivorId(cloud, firstText(payload.customer_id));
     const fields = known && known.status !== 'active' ? lackedBy(known, payload) : { ...payload, customer_id };
-    save(cloud, 'agent_visits', { ...fields, ...owner, id }, answerTo(work));
+    linkToVisit(cloud, save(cloud, 'agent_visits', { ...fields, ...owner, id }, answerTo(work)));
     keepOneActiveVisit(cloud, owner.store_id, owner.agent_user_id);
     endVisitWithItsDay(cloud, owner.store_id, owner.agent_user_id);
   },

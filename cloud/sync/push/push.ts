@@ -10,6 +10,7 @@ import { digest } from '../../core/signing.ts';
 import { isTableName } from '../../core/tables.ts';
 import { restoreAccountHolders } from '../../customers/customers.ts';
 import { seeDevice } from '../../devices/admission.ts';
+import { awaitVisit } from '../../field/awaited-visits.ts';
 import { type Actor, can, noAccess } from '../../members/access.ts';
 import type { WorkCall } from '../../members/entries.ts';
 import { bookMissingDebts } from '../../sales/account-debts.ts';
@@ -74,20 +75,18 @@ function firstAnswer(cloud: Cloud, operation: Operation): JsonRecord | undefined
 const JUDGED = ['customer_id', 'product_id'];
 
 /** What is paid on a visit is with its Sales Rep, and not in the shop's drawer. */
-function isOnVisit({ cloud, actor }: Work, visitId: string | null): boolean {
+function isOnVisit({ cloud, actor }: Work, row: JsonRecord): boolean {
+  const [id, visitId] = [firstText(row.id), firstText(row.visit_id)];
+  if (!visitId) return true;
   const visit = cloud.db.get('agent_visits', visitId);
-  return can(actor, 'agents:manage') || (visit ? visit.agent_user_id === actor.userId : can(actor, 'visits:create'));
+  if (!visit && id && can(actor, 'visits:create')) awaitVisit(cloud, id, visitId, actor.userId);
+  return visit !== undefined && (visit.agent_user_id === actor.userId || can(actor, 'agents:manage'));
 }
 
 function withOwnLinks(work: Work): Work {
   const { cloud, actor } = work;
   const own = (row: JsonRecord, judged?: string[]) =>
-    withoutForeignLinks(
-      cloud,
-      actor.store,
-      isOnVisit(work, firstText(row.visit_id)) ? row : omit(row, ['visit_id']),
-      judged,
-    );
+    withoutForeignLinks(cloud, actor.store, isOnVisit(work, row) ? row : omit(row, ['visit_id']), judged);
   const { transaction, items, ...payload } = work.payload;
   const lines = items ?? asRecord(transaction).items;
   return {

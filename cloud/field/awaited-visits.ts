@@ -1,0 +1,20 @@
+// What was sold or paid on a visit that is not here yet. Visits go ahead of the rows that name them, so this one may never
+// come: until it does, the money is with the shop and not with a Sales Rep.
+
+import type { Cloud } from '../core/cloud.ts';
+import { remove, save } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
+
+export function awaitVisit(cloud: Cloud, id: string, visit_id: string, user_id: string): void {
+  save(cloud, 'awaited_visits', { id, visit_id, user_id });
+}
+
+/** Call when a visit is saved. */
+export function linkToVisit(cloud: Cloud, { id: visit_id, agent_user_id }: Row<'agent_visits'>): void {
+  for (const { id, user_id } of cloud.db.where('awaited_visits', { visit_id })) {
+    if (user_id === agent_user_id)
+      for (const table of ['transactions', 'sales', 'credit_transactions'] as const)
+        if (cloud.db.get(table, id)) save(cloud, table, { id, visit_id });
+    remove(cloud, 'awaited_visits', { id });
+  }
+}
