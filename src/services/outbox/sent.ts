@@ -40,7 +40,7 @@ export const readSent = (db: LocalDb): Promise<Row<'sent_changes'>[]> =>
   );
 
 /** With this note the row counts as one of which the cloud may know. */
-const SENT_AGAIN = 'Sent again, since the cloud was set back';
+export const SENT_AGAIN = 'Sent again, since the cloud was set back';
 
 /**
  * Queues again what the cloud has taken since then, by its own clock, or all that is kept. It goes ahead of what waits,

@@ -12,7 +12,7 @@ import { returnItems } from '#services/sales/returns/return-items.ts';
 import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
 import { getTransaction } from '#services/sales/transactions/stored-sale.ts';
 import { voidTransaction } from '#services/sales/transactions/void-sale.ts';
-import { demoProductId } from '#tests/cloud.ts';
+import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { backUp } from '../../../../cloud/testing/backup.ts';
 import { movement, sale } from '../../../../cloud/testing/operations.ts';
@@ -113,4 +113,24 @@ test("a return of another till's sale waits until that till has sent the sale ag
   await colleague.push(theirs);
   await sync();
   expect(await cloud.row('sales', id)).toMatchObject({ lifecycle_status: 'returned' });
+});
+
+test('a sale by mobile money, which the cloud had made itself, is in the books again with its goods', async () => {
+  const setBack = backUp(cloud.cloud);
+  const colleague = await cloud.signIn('abena');
+  const paid = sale(newSyncUuid(), 1, {
+    payment_method: 'mobile_money',
+    payment_ref: await cloud.approveCharge('mobile_money', 3200),
+    cashier_id: DEMO_PEOPLE.abena.id,
+  });
+  const { id } = paid.payload.transaction;
+  await colleague.push(paid, movement(-1, { reference_type: 'sale', reference_id: id }));
+  await sync();
+  const [before] = await cloud.rows('inventory', { product_id: rice, store_id: storeId });
+
+  setBack();
+  await sync();
+  expect(await cloud.row('sales', id)).toMatchObject({ total_cents: 3200, lifecycle_status: 'completed' });
+  const [after] = await cloud.rows('inventory', { product_id: rice, store_id: storeId });
+  expect(after.quantity).toBe(before.quantity);
 });

@@ -1,7 +1,9 @@
 // A cloud that has come back from its backup lacks what the tills have sent it since. They send that again, and only then
 // download their outlet: the download would take it from them too.
 import { withDbTransaction } from '#db/transaction.ts';
-import { sendAgain } from '#services/outbox/sent.ts';
+import { patchOutboxRows } from '#services/outbox/marks.ts';
+import { SENT_AGAIN, sendAgain } from '#services/outbox/sent.ts';
+import { queueSalesMadeInCloud } from '#services/sales/transactions/cloud-made.ts';
 import { fetchBootstrapStatus } from '../download/receiving/snapshot-request.ts';
 import { forgetFeedMarks, readFeedMarks, saysItWasSetBack } from '../pull/feed-marks.ts';
 import { createSetBackState, getSyncRecoveryState, setSyncRecoveryState } from './recovery-state.ts';
@@ -20,7 +22,10 @@ export async function sendAgainWhatIsLost(storeId: string): Promise<void> {
   const count = await withDbTransaction(async (db) => {
     await setSyncRecoveryState(storeId, createSetBackState(await getSyncRecoveryState(storeId, db)), db);
     await forgetFeedMarks(storeId, db);
-    return sendAgain(since, db);
+    const sent = await sendAgain(since, db);
+    const made = await queueSalesMadeInCloud(since, db);
+    await patchOutboxRows(made, { last_error: SENT_AGAIN }, db);
+    return sent + made.length;
   });
   console.warn('[backgroundSync] The cloud was set back; sending again what it had taken since', { since, count });
 }
