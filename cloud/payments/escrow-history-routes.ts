@@ -7,7 +7,7 @@ import type { Row } from '../core/tables.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
 import { escrowHistoryCalls } from './calls.ts';
-import { itemsOf, refundsOf } from './escrow-routes.ts';
+import { itemsOf, listSentBack } from './escrow-routes.ts';
 
 type Store = Row<'stores'>;
 
@@ -67,9 +67,9 @@ function buyerEvents(cloud: Cloud, { id: store_id }: Store) {
         !charged.has(id) && !['not_applicable', 'awaiting_payment'].includes(escrow_status ?? 'not_applicable'),
     );
   const held = new Set([...charged.keys(), ...orders.map(({ id }) => id)]);
-  const refunds = refundsOf(cloud, { store_id }).filter(({ sale_id }) => sale_id && held.has(sale_id));
+  const refunds = listSentBack(cloud, store_id).filter(({ sale_id }) => held.has(sale_id));
   return [
-    ...refunds.map(({ id, sale_id, amount_cents, created_at, cashier_id }) => ({
+    ...refunds.map(({ id, sale_id, amount_cents, created_at, made_by }) => ({
       id,
       sale_id,
       amount_cents,
@@ -77,7 +77,7 @@ function buyerEvents(cloud: Cloud, { id: store_id }: Store) {
       payment_ref: charged.get(sale_id),
       kind: 'goods',
       event_type: 'refund_made',
-      ...actorFields(cloud, cashier_id),
+      ...actorFields(cloud, made_by),
     })),
     ...charges.map(({ id, sale_id, amount_cents, created_at, user_id }) => ({
       id,

@@ -3,8 +3,6 @@
 
 import { newSyncUuid } from '#lib/ids.ts';
 import { parseTimeMs } from '#lib/time.ts';
-import { BY_PROVIDER } from '#lib/trade/money/payment-methods.ts';
-import { refundedCents } from '#lib/trade/money/refunds.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
 import { described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -14,7 +12,6 @@ import { create, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import type { Actor } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
-import { returnedSaleId } from '../sales/returns.ts';
 import { refreshSale } from '../sales/sale-state.ts';
 import { escrowCalls } from './calls.ts';
 
@@ -40,26 +37,22 @@ const payoutsOf = (cloud: Cloud, store_id: string, id: string): Payout[] =>
 const walletPayments = (cloud: Cloud, store_id: string, sale_id: string | null) =>
   cloud.db.where('charges', { store_id, sale_id, method: 'mobile_money', status: 'success' });
 
-const VOIDED_SALES = `SELECT * FROM transactions WHERE store_id = @store_id AND (@sale_id IS NULL OR id = @sale_id)
-  AND payment_status = 'cancelled' AND metadata ->> '$.void.refundedBy' IS NOT NULL`;
-
 /** What went back the way it came, with a return or a void. */
-export function refundsOf(cloud: Cloud, of: { store_id: string; sale_id?: string }) {
-  const returns = cloud.db
-    .where('sale_returns', { ...of, status: 'completed' })
-    .flatMap(({ id }) => cloud.db.get('transactions', id) ?? [])
-    .map((row) => ({ ...row, sale_id: returnedSaleId(row), amount_cents: refundedCents(row, BY_PROVIDER) }));
-  const voids = cloud.db.all<Row<'transactions'>>(VOIDED_SALES, { sale_id: null, ...of }).map((row) => ({
-    ...row,
-    created_at: firstText(asRecord(asRecord(row.metadata).void).at) ?? row.updated_at,
-    sale_id: row.id,
-    amount_cents: refundedCents({ metadata: asRecord(row.metadata).void }, BY_PROVIDER),
-  }));
-  return [...returns, ...voids].filter((refund) => refund.amount_cents > 0);
+const SENT_BACK = `SELECT sale_id || ' ' || part AS id, sale_id, at AS created_at, 0 - cents AS amount_cents, made_by
+  FROM money_movements WHERE store_id = ? AND place = 'provider' AND kind IN ('refund', 'void')`;
+
+interface SentBack {
+  id: string;
+  sale_id: string;
+  created_at: string;
+  amount_cents: number;
+  made_by: string | null;
 }
 
-const sentBackCents = (cloud: Cloud, store_id: string, sale_id: string): number =>
-  sumBy(refundsOf(cloud, { store_id, sale_id }), (refund) => refund.amount_cents);
+export const listSentBack = (cloud: Cloud, storeId: string): SentBack[] => cloud.db.all(SENT_BACK, storeId);
+
+const sentBackCents = (cloud: Cloud, storeId: string, saleId: string): number =>
+  sumBy(cloud.db.all<SentBack>(`${SENT_BACK} AND sale_id = ?`, storeId, saleId), (refund) => refund.amount_cents);
 
 function collectedCents(cloud: Cloud, store_id: string, type: unknown, id: string): number {
   if (type === 'collect')

@@ -1,9 +1,10 @@
 // The outlet's sales as holds. The order report calls every paid mobile-money sale "held", for its whole total.
+import { withLocalDb } from '#db/connection.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
+import { bookRemainingMoney } from '#db/money-book.ts';
 import { attempt } from '#lib/attempt.ts';
 import { storeInstantMillis } from '#lib/calendar/index.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
-import { BY_PROVIDER } from '#lib/trade/money/payment-methods.ts';
-import { refundedCents } from '#lib/trade/money/refunds.ts';
 import { sumBy } from '#lib/values.ts';
 import { isReturnTicket, type OrderTicket, readTickets } from '#services/reports/orders/tickets.ts';
 import type { StoreFundsState } from '#services/sales/records/money-status.ts';
@@ -60,15 +61,16 @@ function amountsOf(sale: OrderTicket, refundedCents: number, takenCents = takenC
   return { marketplaceNetPayoutCents, totalCents, ...(isAllBack && { escrowStatus: 'refunded' }) };
 }
 
-const sentBackCents = ({ paymentMethod, totalCents, metadata }: OrderTicket): number =>
-  refundedCents({ payment_method: paymentMethod, total_cents: totalCents, metadata }, BY_PROVIDER);
+const SENT_BACK = `SELECT sale_id AS id, 0 - sum(cents) AS cents FROM money_movements
+  WHERE sale_id IN ${SQL_LIST} AND place = 'provider' AND kind = 'refund' GROUP BY 1`;
 
-/** Money that a return sent back the way it came, by sale. Cash from the drawer leaves the hold as it is. */
-function refundsBySale(orders: readonly OrderTicket[]) {
-  // Not `isCancelledTicket`: the return of a sale that was voided since has sent its money back all the same.
-  const refunds = orders.filter((row) => isReturnTicket(row) && row.paymentStatus !== 'cancelled');
-  const bySale = Map.groupBy(refunds, ({ metadata }) => metadata?.originalTransactionId);
-  return (id: string): number => sumBy(bySale.get(id) ?? [], sentBackCents);
+/** Money that returns sent back the way it came, by sale. Cash from the drawer leaves the hold as it is. */
+async function readSentBack(sales: readonly OrderTicket[]) {
+  await bookRemainingMoney();
+  const ids = listOf(sales.map(({ id }) => id));
+  const rows = await withLocalDb((db) => db.all<{ id: string; cents: number }>(SENT_BACK, [ids]));
+  const bySale = new Map(rows.map(({ id, cents }) => [id, cents]));
+  return (id: string): number => bySale.get(id) ?? 0;
 }
 
 /** What the events moved, by sale. */
@@ -111,21 +113,20 @@ export async function loadSaleHolds(storeId: string, range: PayoutRange, log?: E
   const underWayOf = centsBySale(events.filter(isAwaitedPayout));
   const escrow = { start: range.start ?? null, end: range.end ?? null };
   const { orders } = await readTickets({ storeId, escrow, includeSaleIds: payments.map(({ saleId }) => saleId) });
-  const refundedOf = refundsBySale(orders);
-  return orders
-    .filter((sale) => !isReturnTicket(sale))
-    .flatMap((sale) => {
-      const [taken, refunded] = [takenOf(sale.id), refundedOf(sale.id)];
-      const isKnown = taken > 0 && isInPayoutRange(sale.orderDate, { start: log?.since });
-      const hold = {
-        ...sale,
-        ...standingOf(sale, taken > 0),
-        ...amountsOf(sale, refunded, isKnown ? taken : undefined),
-      };
-      const [paid, underWay] = [Math.max(0, paidOf(sale.id) - reversedOf(sale.id)), underWayOf(sale.id)];
-      const isOrdinary = !isMarketplaceHold(hold) && ORDINARY.includes(hold.escrowStatus);
-      return isKnown && isOrdinary && paid + underWay > 0 ? partsOf(hold, { taken, refunded, paid, underWay }) : hold;
-    });
+  const sales = orders.filter((sale) => !isReturnTicket(sale));
+  const refundedOf = await readSentBack(sales);
+  return sales.flatMap((sale) => {
+    const [taken, refunded] = [takenOf(sale.id), refundedOf(sale.id)];
+    const isKnown = taken > 0 && isInPayoutRange(sale.orderDate, { start: log?.since });
+    const hold = {
+      ...sale,
+      ...standingOf(sale, taken > 0),
+      ...amountsOf(sale, refunded, isKnown ? taken : undefined),
+    };
+    const [paid, underWay] = [Math.max(0, paidOf(sale.id) - reversedOf(sale.id)), underWayOf(sale.id)];
+    const isOrdinary = !isMarketplaceHold(hold) && ORDINARY.includes(hold.escrowStatus);
+    return isKnown && isOrdinary && paid + underWay > 0 ? partsOf(hold, { taken, refunded, paid, underWay }) : hold;
+  });
 }
 
 /**
