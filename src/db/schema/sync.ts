@@ -51,6 +51,7 @@ export const sent_changes = table({
   created_at: time,
   made_after: time.orNull,
   clock_ahead_ms: integer.orNull,
+  clock_set_ms: integer.orNull,
 }).with(index('idx_sent_changes_server_timestamp', 'server_timestamp'));
 
 /**
