@@ -52,7 +52,8 @@ export const duplicateError = (reason: string, options?: ErrorOptions): UserErro
 /** The field that another customer has already; null where that is not what went wrong. Some clouds send only the words. */
 export function takenFieldOf(error: unknown): 'phone' | 'email' | null {
   const field = [...FIELDS.values()].find((each) => hasErrorCode(error, codeOf(each)));
-  return field ?? (/already exists/i.test(reportOf(error)) ? 'phone' : null);
+  if (field || !/already exists/i.test(reportOf(error))) return field ?? null;
+  return /email/i.test(reportOf(error)) ? 'email' : 'phone';
 }
 
 /** The country that a number without a calling code belongs to. */
