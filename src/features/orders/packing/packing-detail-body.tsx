@@ -33,7 +33,7 @@ import styles from '../queue.module.css';
 import { DetailHeading, StepFooter } from '../queue-frame.tsx';
 import { PackingOrderCard, shortPickLinesOf } from './packing-order-card.tsx';
 import { setTicks } from './packing-store.ts';
-import { checklistKeysOf, type PackingQueue } from './use-packing-queue.ts';
+import type { PackingQueue } from './use-packing-queue.ts';
 
 interface PackingDetailBodyProps {
   page: PackingPage;
@@ -91,7 +91,7 @@ export function PackingDetailBody({ page, queue, onDismiss, onNavigatePage, onCo
         title={eligible.length > 0 ? `Checklist · ${packed}/${total}` : 'Goods'}
         action={
           eligible.length > 0 && (
-            <LinkButton onPress={() => setTicks(checklistKeysOf(page), packed < total)}>
+            <LinkButton onPress={() => setTicks(page, page.aggregatedItems, packed < total)}>
               {packed < total ? 'Tick all' : 'Clear'}
             </LinkButton>
           )
@@ -109,7 +109,7 @@ export function PackingDetailBody({ page, queue, onDismiss, onNavigatePage, onCo
                     hint={item.orderCount > 1 && counted(item.orderCount, 'order')}
                     checked={checklist[key] === true}
                     disabled={eligible.length === 0}
-                    onChange={(ticked) => setTicks([key], ticked)}
+                    onChange={(ticked) => setTicks(page, [item], ticked)}
                   />
                 </div>
                 <Text numeric variant="lg" weight="bold">

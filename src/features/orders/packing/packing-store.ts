@@ -4,7 +4,14 @@ import { create } from 'zustand';
 import { persist } from 'zustand/middleware';
 import { toggled } from '#lib/values.ts';
 import { persistStorage } from '#platform/storage.ts';
-import type { PackingChecklist, PackingStatusKey } from '#services/sales/fulfillment/packing/pages.ts';
+import {
+  getPackingChecklistKey,
+  type PackingChecklist,
+  type PackingPage,
+  type PackingStatusKey,
+  type TickedQuantities,
+  tickKeysOf,
+} from '#services/sales/fulfillment/packing/pages.ts';
 
 const PACKING_CHECKLIST_STORAGE_PREFIX = 'order-report-packing-checklist';
 const PACKING_DEFAULT_STATUSES: readonly PackingStatusKey[] = ['packing'];
@@ -23,6 +30,7 @@ interface PackingState {
   progress: (typeof PACKING_LIST_PROGRESS_CHIPS)[number]['id'];
   search: string;
   checklist: PackingChecklist;
+  tickedQuantities: TickedQuantities;
 }
 
 export const usePackingStore = create<PackingState>()(
@@ -33,11 +41,12 @@ export const usePackingStore = create<PackingState>()(
       progress: 'all',
       search: '',
       checklist: {},
+      tickedQuantities: {},
     }),
     {
       name: PACKING_CHECKLIST_STORAGE_PREFIX,
       storage: persistStorage(),
-      partialize: ({ checklist }) => ({ checklist }),
+      partialize: ({ checklist, tickedQuantities }) => ({ checklist, tickedQuantities }),
     },
   ),
 );
@@ -45,11 +54,19 @@ export const usePackingStore = create<PackingState>()(
 export const togglePackingStatusFilter = (keys: readonly PackingStatusKey[], key: PackingStatusKey) =>
   toggled(keys, key);
 
-export function setTicks(keys: readonly string[], ticked: boolean): void {
-  const checklist = { ...usePackingStore.getState().checklist };
-  for (const key of keys) {
-    if (ticked) checklist[key] = true;
-    else delete checklist[key];
+export function setTicks(page: PackingPage, items: PackingPage['aggregatedItems'], ticked: boolean): void {
+  const stored = usePackingStore.getState();
+  const checklist: Record<string, boolean> = { ...stored.checklist };
+  const tickedQuantities: Record<string, number> = { ...stored.tickedQuantities };
+  for (const { key, quantity } of items) {
+    for (const tick of tickKeysOf(page, key)) {
+      delete checklist[tick];
+      delete tickedQuantities[tick];
+    }
+    if (!ticked) continue;
+    const tick = getPackingChecklistKey(page.id, key);
+    checklist[tick] = true;
+    tickedQuantities[tick] = quantity;
   }
-  usePackingStore.setState({ checklist });
+  usePackingStore.setState({ checklist, tickedQuantities });
 }

@@ -20,12 +20,12 @@ import {
   buildPackingPages,
   findNextIncompletePageId,
   getEligiblePackingOrders,
-  getPackingChecklistKey,
   getPackingPageProgress,
   loadPackingOrders,
   matchesPackingQuery,
   type PackingOrder,
   type PackingPage,
+  standingTicks,
 } from '#services/sales/fulfillment/packing/pages.ts';
 import type { ShortPickLine } from '#services/sales/fulfillment/stock/short-pick.ts';
 import { useAction } from '#ui/index.ts';
@@ -36,16 +36,13 @@ import { ORDER_DATA } from '../use-new-order-count.ts';
 import { useOrderViewer } from '../use-order-viewer.ts';
 import { setTicks, usePackingStore } from './packing-store.ts';
 
-export const checklistKeysOf = (page: PackingPage): string[] =>
-  page.aggregatedItems.map(({ key }) => getPackingChecklistKey(page.id, key));
-
 export function usePackingQueue() {
   const viewer = useOrderViewer();
   const { storeId, canFulfil } = viewer;
   const packer = { storeId, canFulfil, actorId: viewer.userId, online: useNetworkStatus().isOnline };
   const place = { currency: useTillCurrency(), timeZone: useStoreTimezone(storeId) };
   const { timeZone } = place;
-  const { statuses, preset, progress, search, checklist } = usePackingStore();
+  const { statuses, preset, progress, search, checklist: ticks, tickedQuantities } = usePackingStore();
   const drafts = useSupplyDrafts();
   const [shortPickingOrderId, setShortPickingOrderId] = useState<string | null>(null);
 
@@ -56,6 +53,10 @@ export function usePackingQueue() {
     return loadPackingOrders({ storeId, ...scope, ...toStoreFilterInstants(startDate, endDate, timeZone) }, statuses);
   }, [storeId, JSON.stringify(scope), preset, statuses, timeZone]);
   const allPages = useMemo(() => buildPackingPages(orders.data ?? [], timeZone), [orders.data, timeZone]);
+  const checklist = useMemo(
+    () => standingTicks(allPages, ticks, tickedQuantities),
+    [allPages, ticks, tickedQuantities],
+  );
   const pages = allPages.filter((page) => {
     const { ready, inProgress } = getPackingPageProgress(page, checklist);
     const isWanted = { all: true, in_progress: inProgress, ready }[progress];
@@ -85,7 +86,7 @@ export function usePackingQueue() {
       const request = { ...packer, pageId: page.id, orders: eligible, expectedDeliveryAt, linesByOrderId };
       const { packed, cancelled, refunds } = await packOrders(request);
       void closeFinishedBatches(storeId, eligible);
-      setTicks(checklistKeysOf(page), false);
+      setTicks(page, page.aggregatedItems, false);
       showSuccessToast(
         packed > 0
           ? `Packed ${packed} order(s) with a proposed delivery date — lock on Delivery Schedule`
@@ -109,7 +110,8 @@ export function usePackingQueue() {
     drafts,
     canFulfil,
     shortPickingOrderId,
-    getPageById: (id: string | null) => allPages.find((page) => page.id === id),
+    /** By any of its orders, as the one that it is named after changes when another joins. */
+    getPageById: (id: string | null) => allPages.find((page) => page.orders.some((order) => order.id === id)),
     getEligibleOrders: getEligiblePackingOrders,
     handleShortPickOrder: shortPick.run,
     completePage,

@@ -60,8 +60,8 @@ export function TicketItems({
             <Checkbox
               aria-label={`Picked ${name}`}
               disabled={isBlocked(ticket)}
-              checked={queue.lineTicks(ticket.id).includes(line.id)}
-              onChange={() => queue.toggleLine(ticket.id, line.id)}
+              checked={queue.lineTicks(ticket).includes(line.id)}
+              onChange={() => queue.toggleLine(ticket, line)}
             />
           );
           const mark = isShort ? (

@@ -98,7 +98,7 @@ export function TicketView({ onBack, onOpen, ...props }: TicketViewProps) {
           {ticket.customerName} · {formatCurrency(ticket.charges.totalCents, currency)}
         </Banner>
       )}
-      <TicketProgress ticket={ticket} ticks={queue.lineTicks(ticket.id)} currency={currency} />
+      <TicketProgress ticket={ticket} ticks={queue.lineTicks(ticket)} currency={currency} />
       {step === 'settle' ? sections.toReversed() : sections}
       {mayOverride && (
         <CodOverrideCard

@@ -1,10 +1,9 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
-import { toggled } from '#lib/values.ts';
 import { applyTicketCommand } from '#services/sales/fulfillment/tickets/commands.ts';
 import { loadFulfilmentQueue, loadFulfilmentTicket } from '#services/sales/fulfillment/tickets/load-tickets.ts';
-import type { FulfilmentTicket, TicketCommand } from '#services/sales/fulfillment/tickets/types.ts';
+import type { FulfilmentTicket, TicketCommand, TicketLine } from '#services/sales/fulfillment/tickets/types.ts';
 import { fulfilmentQueueIncludeUnassigned } from '#services/sales/order-queue-scope.ts';
 import { DESK_TABLES } from '../desk/use-order-list.ts';
 import { canOpenAsTicket, pickSelectedTicketId } from './ticket-route.ts';
@@ -15,7 +14,8 @@ export function useServeQueue(storeId: string, { focusSaleId }: { focusSaleId: s
   const onlyMine = !usePermission().can('orders', 'read_all');
   const [selectedId, setSelectedId] = useState<string | null>(null);
   const [focusMissed, setFocusMissed] = useState(false);
-  const [ticks, setTicks] = useState<Record<string, readonly string[]>>({});
+  /** By ticket and line: how much was in hand. */
+  const [ticks, setTicks] = useState<Record<string, Readonly<Record<string, number>>>>({});
   const [answered, setAnswered] = useState<{ over: unknown; ticket: FulfilmentTicket } | null>(null);
   const honouredId = useRef<string>(null);
   // The ticket in hand stays listed when it is finished, or a second tap would take a step on the next customer's.
@@ -53,7 +53,9 @@ export function useServeQueue(storeId: string, { focusSaleId }: { focusSaleId: s
   const latest = answered?.over === data ? answered?.ticket : undefined;
   const tickets = (data ?? []).map((ticket) => (ticket.id === latest?.id ? latest : ticket));
   const selected = tickets.find(({ id }) => id === selectedId) ?? null;
-  const lineTicks = (ticketId: string) => ticks[ticketId] ?? [];
+  /** A tick goes when there is more to get than was ticked. */
+  const lineTicks = ({ id, lines }: FulfilmentTicket): string[] =>
+    lines.filter((line) => (ticks[id]?.[line.id] ?? 0) >= line.baseQuantity).map((line) => line.id);
 
   return {
     query,
@@ -73,12 +75,9 @@ export function useServeQueue(storeId: string, { focusSaleId }: { focusSaleId: s
       setSelectedId(ticketId);
     },
 
-    toggleLine(ticketId: string, lineId: string): void {
-      const ticked = lineTicks(ticketId);
-      setTicks({
-        ...ticks,
-        [ticketId]: toggled(ticked, lineId),
-      });
+    toggleLine(ticket: FulfilmentTicket, { id, baseQuantity }: TicketLine): void {
+      const inHand = lineTicks(ticket).includes(id) ? 0 : baseQuantity;
+      setTicks({ ...ticks, [ticket.id]: { ...ticks[ticket.id], [id]: inHand } });
     },
 
     async run(command: TicketCommand) {
@@ -87,7 +86,7 @@ export function useServeQueue(storeId: string, { focusSaleId }: { focusSaleId: s
       const outcome = await applyTicketCommand({ ticketId, storeId, command, viewer });
       if (outcome.ticket) setAnswered({ over: data, ticket: outcome.ticket });
       if (command.type === 'confirm_goods' && outcome.status !== 'rejected')
-        setTicks((all) => ({ ...all, [ticketId]: [] }));
+        setTicks((all) => ({ ...all, [ticketId]: {} }));
       return outcome;
     },
   };

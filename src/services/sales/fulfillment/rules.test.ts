@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { getSuggestedDeliveryChargeCents, parseDeliveryPricingPolicy } from './delivery/delivery-fee.ts';
 import { isFulfilmentPathHidden } from './delivery/mode.ts';
+import { buildPackingPages, getPackingPageProgress, type PackingOrder, standingTicks } from './packing/pages.ts';
 import { deriveBulkActions } from './stages/bulk-actions.ts';
 import { fulfillmentStatusLabel } from './stages/status-words.ts';
 
@@ -57,4 +58,28 @@ test.each([
   ['constructor', 'Constructor'],
 ])('the status %s reads %s', (status, label) => {
   expect(fulfillmentStatusLabel(status)).toBe(label);
+});
+
+const tinsFor = (id: string, baseQuantity: number) => {
+  const item = {
+    id: `tin-${id}`,
+    transactionId: id,
+    productId: 'tin',
+    baseQuantity,
+    selectedQuantity: baseQuantity,
+    fulfilledSelectedQuantity: null,
+  };
+  return { id, customerId: 'ama', fulfillmentStatus: 'packing', items: [item] } as unknown as PackingOrder;
+};
+
+test.each([
+  ['the same order', [tinsFor('b', 3)], true],
+  ['less of it', [tinsFor('b', 2)], true],
+  ['a raised order', [tinsFor('b', 6)], false],
+  ['one more order, which gives the page another name', [tinsFor('b', 3), tinsFor('a', 1)], false],
+  ['an order split in two', [tinsFor('b', 2), tinsFor('a', 1)], true],
+])('three tins were ticked, and now it is %s', (_, orders, ready) => {
+  const pages = buildPackingPages(orders, 'Africa/Accra');
+  const ticks = standingTicks(pages, { 'b:tin': true }, { 'b:tin': 3 });
+  expect(getPackingPageProgress(pages[0]!, ticks).ready).toBe(ready);
 });

@@ -29,6 +29,7 @@ test('the log holds what came back in returns that stand', async () => {
   await bringBack('kept');
   await bringBack('cancelled', { payment_status: 'cancelled' });
   await bringBack('refused', { notes: 'Return: x [rejected: too late]', outcome: 'refused' });
+  await bringBack('never packed', { metadata: '{"type":"return","returnedItems":[]}' });
   await insertRow('sync_queue', { id: 'op', entity_type: 'transactions', entity_id: 'adum:kept', operation: 'create' });
 
   const lines = await queryReturnLines('adum');

@@ -8,7 +8,7 @@ import { holdsSearch } from '#lib/search.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { firstText, sumBy } from '#lib/values.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
-import { CLEARED_DEBT_CENTS, IS_STANDING_RETURN } from '../transactions/returns-sql.ts';
+import { BRINGS_GOODS_BACK, CLEARED_DEBT_CENTS, IS_STANDING_RETURN } from '../transactions/returns-sql.ts';
 
 const MOST_LINES = 2000;
 
@@ -49,7 +49,7 @@ const RETURN_LINES_SQL = `
       AS hasPendingSync
   FROM transactions t CROSS JOIN transaction_items line ON line.transaction_id = t.id
   LEFT JOIN products p ON p.id = line.product_id LEFT JOIN customers c ON c.id = t.customer_id
-  WHERE t.store_id = ? AND ${IS_STANDING_RETURN} AND line.deleted_at IS NULL AND line.quantity < 0
+  WHERE t.store_id = ? AND ${IS_STANDING_RETURN} AND ${BRINGS_GOODS_BACK} AND line.deleted_at IS NULL AND line.quantity < 0
   ORDER BY ${sqliteOrderableTimestamp('t.created_at')} DESC, t.id DESC LIMIT ?`;
 
 /** Newest first. `null` reads all of them, as totals need. */

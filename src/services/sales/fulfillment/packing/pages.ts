@@ -17,6 +17,8 @@ export const PACKING_LIST_STATUS_KEYS = listedAs(stagesBefore('delivered'));
 export type PackingStatusKey = ListedStage;
 export type PackingOrder = SalesDetail;
 export type PackingChecklist = Readonly<Record<string, boolean>>;
+/** By the checklist's keys: how much there was to pack when it was ticked. */
+export type TickedQuantities = Readonly<Record<string, number>>;
 
 export interface PackingPage {
   id: string;
@@ -117,6 +119,26 @@ export const orderHasFulfillmentDecision = ({ items }: PackingOrder): boolean =>
   items.length > 0 && items.every((item) => item.fulfilledSelectedQuantity !== null);
 
 export const getPackingChecklistKey = (pageId: string, itemKey: string): string => `${pageId}:${itemKey}`;
+
+/** Under the id of each order, as the page takes another one's when that order joins or leaves. */
+export const tickKeysOf = (page: PackingPage, itemKey: string): string[] =>
+  page.orders.map((order) => getPackingChecklistKey(order.id, itemKey));
+
+/** The ticks that still hold. One goes when there is more to pack than was ticked. */
+export function standingTicks(
+  pages: readonly PackingPage[],
+  checklist: PackingChecklist,
+  quantities: TickedQuantities,
+): PackingChecklist {
+  const standing = pages.flatMap((page) =>
+    page.aggregatedItems
+      .filter(({ key, quantity }) =>
+        tickKeysOf(page, key).some((tick) => checklist[tick] && (quantities[tick] ?? 0) >= quantity),
+      )
+      .map(({ key }) => [getPackingChecklistKey(page.id, key), true]),
+  );
+  return Object.fromEntries(standing);
+}
 
 export const getPackedItemCount = (page: PackingPage, checklist: PackingChecklist): number =>
   page.aggregatedItems.filter(({ key }) => checklist[getPackingChecklistKey(page.id, key)]).length;

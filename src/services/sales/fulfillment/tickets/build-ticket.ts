@@ -117,6 +117,7 @@ export function buildTicket(
       productId: item.productId,
       name: item.productName,
       quantity: item.quantity,
+      baseQuantity: item.baseQuantity,
       selectedQuantity: item.selectedQuantity,
       unitName: item.selectedUomName ?? item.selectedUomAbbreviation,
       unitPriceCents: item.unitPriceCents,

@@ -41,6 +41,7 @@ export interface TicketLine {
   name: string | null;
   quantity: number;
   selectedQuantity: number;
+  baseQuantity: number;
   /** What `selectedQuantity` counts. */
   unitName: string | null;
   unitPriceCents: number;
