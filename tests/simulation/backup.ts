@@ -1,4 +1,5 @@
 // The cloud's backup. It can be put back for as long as nothing was done since that no till could send again.
+import { nowMs } from '#lib/time.ts';
 import type { RunningCloud } from '../../cloud/server.ts';
 import { backUp } from '../../cloud/testing/backup.ts';
 
@@ -8,7 +9,7 @@ const SENT_AGAIN = /\/(sync|auth|logs)\/|\/bootstrap/;
 export class Backup {
   #putBack: (() => void) | null = null;
   #isSentAgain = false;
-  wasPutBack = false;
+  putBackAt = -Infinity;
   readonly #running: RunningCloud;
 
   constructor(running: RunningCloud) {
@@ -45,7 +46,7 @@ export class Backup {
   putBack(): boolean {
     const putBack = this.#putBack;
     putBack?.();
-    this.wasPutBack ||= putBack !== null;
+    if (putBack) this.putBackAt = nowMs();
     this.drop();
     return putBack !== null;
   }

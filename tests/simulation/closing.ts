@@ -80,7 +80,7 @@ async function emptyOutboxes(shop: Shop): Promise<void> {
       rows.some((row) => row.entity_id === asRecord(payload).product_id && isInReview(row));
     // The cloud was set back, and the sale that this till has taken back is in Review at the one that sold it.
     const isBehindOtherTill = ({ retry_policy_reason }: OutboxRow) =>
-      shop.backup.wasPutBack && retry_policy_reason === 'waiting_for_parent' && outboxes.flat().some(awaitsPerson);
+      shop.backup.putBackAt > 0 && retry_policy_reason === 'waiting_for_parent' && outboxes.flat().some(awaitsPerson);
     for (const row of rows) {
       if (isInReview(row) || isBehindItsCreate(row) || isBehindItsProduct(row) || isBehindOtherTill(row)) continue;
       if (isBehindOne(row) && rows.some(hasCause)) continue;

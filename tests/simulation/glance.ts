@@ -90,7 +90,11 @@ export class Glances {
   async look(till: Till): Promise<void> {
     if (await till.isWriting()) return;
     const open = await till.peek<OutboxRow>(OPEN);
-    const problems = await findLost(till, open);
+    // Of what goes up once more, the cloud may have given the till a later state before it was set back.
+    const problems = await findLost(
+      till,
+      open.filter(({ created_at }) => Date.parse(created_at) - till.skewMs > this.#shop.backup.putBackAt),
+    );
     const unseen = await this.#readUnseen(till);
     const state = [this.#cloud.log.head, unseen?.cursor, ...open.map(({ id }) => id)].join();
     if (unseen && !till.isDamaged && this.#seen.get(till) !== state) {

@@ -2,6 +2,7 @@
 // download their outlet: the download would take it from them too.
 import { withDbTransaction } from '#db/transaction.ts';
 import { patchOutboxRows } from '#services/outbox/marks.ts';
+import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { SENT_AGAIN, sendAgain } from '#services/outbox/sent.ts';
 import { queueSalesMadeInCloud } from '#services/sales/transactions/cloud-made.ts';
 import { fetchBootstrapStatus } from '../download/receiving/snapshot-request.ts';
@@ -16,6 +17,15 @@ async function findLastShared(storeId: string): Promise<string | null> {
   return null;
 }
 
+/**
+ * The cloud makes some movements itself, and makes them anew. A download keeps those that are here, so the old ones would
+ * stand beside them. Some are dated back, to a count.
+ */
+const FORGET_MOVEMENTS = `DELETE FROM inventory_adjustments
+  WHERE store_id = ? AND julianday(created_at) > COALESCE(julianday(?) - 1, 0)
+    AND id NOT IN (SELECT COALESCE(payload ->> '$.adjustment_id', '') FROM sync_queue
+      WHERE entity_type = 'inventory' AND ${SQL_OPEN})`;
+
 /** Call when the cloud has said so. From here on only a download leads on. */
 export async function sendAgainWhatIsLost(storeId: string): Promise<void> {
   const since = await findLastShared(storeId);
@@ -25,6 +35,7 @@ export async function sendAgainWhatIsLost(storeId: string): Promise<void> {
     const sent = await sendAgain(since, db);
     const made = await queueSalesMadeInCloud(since, db);
     await patchOutboxRows(made, { last_error: SENT_AGAIN }, db);
+    await db.run(FORGET_MOVEMENTS, [storeId, since]);
     return sent + made.length;
   });
   console.warn('[backgroundSync] The cloud was set back; sending again what it had taken since', { since, count });
