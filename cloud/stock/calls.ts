@@ -111,7 +111,7 @@ export const stockCalls = {
         updated_at: time,
       },
     },
-    refuses: { 409: `INSUFFICIENT_STOCK: ${NOT_ENOUGH}` },
+    refuses: { 409: `INSUFFICIENT_STOCK: ${NOT_ENOUGH} ALREADY_STOCKED: Somebody has opened the product there.` },
   },
   'GET /stores/:storeId/isolation': {
     about: 'Damaged and expired goods, which must not be sold.',

@@ -6,7 +6,7 @@ import { type Call, described, oncePerForm, oncePerKey } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { clockAheadOf, timeHere } from '../core/device-clock.ts';
 import { pick, pickTyped, requireNumber, requireOneOf, requirePositive, requireText } from '../core/input.ts';
-import { found, invalid } from '../core/refusal.ts';
+import { conflict, found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { wire } from '../core/wire.ts';
 import { type Actor, actorOf, businessActorOf, can, outletMadeFor, requireRight } from '../members/access.ts';
@@ -53,6 +53,19 @@ function takeFromIsolation(
     quantity_change: -quantity,
     adjusted_by: actor.userId,
   });
+}
+
+/**
+ * Off the floor an opening is added to what lies there, so only the first may count. Tills name it by the key that they
+ * repeat it with.
+ */
+function assertFirstStock(call: Call, location: Location, product_id: string): void {
+  const isOpening = call.header('Idempotency-Key')?.startsWith('opening:') && location.location_type !== 'floor';
+  if (!isOpening || !call.cloud.db.find('inventory_adjustments', { product_id, location_id: location.id })) return;
+  throw conflict(
+    `${location.name} already has stock or a stock record for this product. Use Physical Count.`,
+    'ALREADY_STOCKED',
+  );
 }
 
 /** At the business that the form names, else at the caller's outlet. */
@@ -137,6 +150,7 @@ export const stockRoutes = described(stockCalls, {
       const count = readStockCount(body.metadata);
       const reference_id = firstText(asRecord(body.metadata).count_id);
       const [product_id, quantity_change] = [productIdOf(call, actor), requireNumber(body, 'quantity_change')];
+      assertFirstStock(call, location, product_id);
       // A floor may owe goods that were sold before they were received. Elsewhere only a count corrects below what is held.
       if (!count && !reference_id && quantity_change < 0 && location.location_type !== 'floor')
         assertEnoughStock(cloud, location, product_id, -quantity_change);

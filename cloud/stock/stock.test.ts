@@ -122,6 +122,21 @@ test('a correction takes no more from a warehouse or a van than they hold, and a
   expect([await adjust(warehouseId, -3), await adjust(floorId(adum.id), -100_000)]).toEqual([200, 200]);
 });
 
+test('of two people who open the same product in a warehouse, the second is sent to count', async () => {
+  const { id: location_id } = await (await cloud.signIn('abena')).succeed('POST', '/warehouses', { name: 'Annex' });
+  const open = async (who: 'kwabena' | 'abena', quantity_change: number) => {
+    const form = { product_id: RICE, location_id, adjustment_type: 'correction', quantity_change };
+    const key = { 'Idempotency-Key': `opening:${location_id}:${RICE}:2030-01-05` };
+    return (await (await cloud.signIn(who)).call('POST', '/inventory/adjust', form, key)).body;
+  };
+  const first = await open('kwabena', 40);
+  expect((await open('abena', 40)).error).toBe(
+    'Annex already has stock or a stock record for this product. Use Physical Count.',
+  );
+  expect(await open('kwabena', 40)).toEqual(first);
+  expect((await balances(location_id)).map(([, quantity]) => quantity)).toEqual([40]);
+});
+
 test('goods leave isolation for the floor or for good, and no more than it holds', async () => {
   const office = await cloud.signIn('kwabena');
   const product_id = demoProductId('NP-148');
