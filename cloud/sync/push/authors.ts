@@ -3,23 +3,27 @@
 import { DAY_MS, parseTimeMs } from '#lib/time.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
-import { hasExpired, readToken, signToken } from '../../core/signing.ts';
+import { digest, hasExpired, readToken, signToken } from '../../core/signing.ts';
 import { deviceKeyOf, isBlockedAt } from '../../devices/admission.ts';
 import { type Actor, can, holdsAnyRight, membershipOf } from '../../members/access.ts';
 import { heldBy } from '../../members/past-rights.ts';
 import { begunMsOf, isOfOwnSale } from './late-sales.ts';
 import { judgedMsOf } from './made-at.ts';
-import { type Operation, type Work, waitFor } from './operation.ts';
+import { type Operation, requestHash, type Work, waitFor } from './operation.ts';
 
 /** Each handshake brings a new one, so only a till that stays offline for longer outlives it. */
 const TOKEN_LIFE_MS = 60 * DAY_MS;
 
+const claimsFor = (cloud: Cloud, { userId, store }: Actor, device: string | null): JsonRecord => ({
+  sub: userId,
+  store_id: store.id,
+  device,
+  issued_ms: cloud.now(),
+});
+
 /** Proves to this device's uploads who wrote a row. It opens nothing. */
-export function authorToken(cloud: Cloud, { userId, store }: Actor, deviceId: string | null): string | null {
-  if (!deviceId) return null;
-  const claims = { sub: userId, store_id: store.id, device: deviceKeyOf(deviceId), issued_ms: cloud.now() };
-  return signToken(cloud, 'author', claims, cloud.now() + TOKEN_LIFE_MS);
-}
+export const authorToken = (cloud: Cloud, actor: Actor, deviceId: string | null): string | null =>
+  deviceId && signToken(cloud, 'author', claimsFor(cloud, actor, deviceKeyOf(deviceId)), cloud.now() + TOKEN_LIFE_MS);
 
 /** By the sender of each request: a till sends the same few with every row. */
 const knownClaims = new WeakMap<Actor, Map<unknown, JsonRecord | null>>();
@@ -43,6 +47,20 @@ function readAuthorToken(cloud: Cloud, caller: Actor, token: unknown, madeMs: nu
   return cloud.now() < issued_ms + TOKEN_LIFE_MS ? { ...claims, device: cloud.deviceKey, issued_ms } : null;
 }
 
+const digestOf = (operation: Operation): string => digest(`${operation.id}:${requestHash(operation)}`);
+
+/**
+ * Proves whose this row is, and nothing of any other. Its device keeps that when it has forgotten the author's token: a
+ * cloud that was set back to a backup gets the row again.
+ */
+export function authorProof(cloud: Cloud, caller: Actor, operation: Operation): string | null {
+  if (!cloud.deviceKey) return null;
+  const { exp, ...claims } =
+    claimsOf(cloud, caller, operation.authorToken, 0) ?? claimsFor(cloud, caller, cloud.deviceKey);
+  const expiresMs = typeof exp === 'number' ? exp * 1000 : cloud.now() + TOKEN_LIFE_MS;
+  return signToken(cloud, 'author', { ...claims, row: digestOf(operation) }, expiresMs);
+}
+
 interface Author {
   userId: string;
   storeId: string;
@@ -51,8 +69,9 @@ interface Author {
 }
 
 /** Whoever is shown to have written the row, by a token that held at the time. It may have ended since. */
-function authorOf(cloud: Cloud, caller: Actor, { authorToken }: Operation, madeMs: number): Author | null {
-  const claims = readAuthorToken(cloud, caller, authorToken, madeMs);
+function authorOf(cloud: Cloud, caller: Actor, operation: Operation, madeMs: number): Author | null {
+  const claims = readAuthorToken(cloud, caller, operation.authorToken, madeMs);
+  if (claims?.row && claims.row !== digestOf(operation)) return null;
   const [userId, storeId] = [firstText(claims?.sub), firstText(claims?.store_id)];
   if (!userId || !storeId || claims?.device !== cloud.deviceKey) return null;
   // Whoever still signs in offline with the old passcode need not be its owner.

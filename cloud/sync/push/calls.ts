@@ -333,6 +333,10 @@ export const result = record('PushResult', {
   success: note(flag, 'it was handled'),
   applied: note(maybe(flag), 'false: handled but not saved, as `error` says'),
   server_timestamp: note(maybe(time), 'when it was saved'),
+  author_proof: note(
+    maybe(text),
+    'proves whose change it is, and nothing of others: the `outbox_author_token` of this operation, should it come again',
+  ),
   error: note(maybe(text), 'a sentence that the user reads'),
   code: note(maybe(text), 'why it was refused: cloud-contract.md has the codes and reasons that devices know'),
   reason: note(maybe(text), 'likewise'),

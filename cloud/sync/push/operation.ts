@@ -2,6 +2,7 @@ import { errorThen, parseTimeMs } from '#lib/time.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { invalid, Refusal } from '../../core/refusal.ts';
+import { digest } from '../../core/signing.ts';
 import type { Row, TableName } from '../../core/tables.ts';
 import { type Actor, can } from '../../members/access.ts';
 import type { Need } from '../../members/rights.ts';
@@ -88,6 +89,9 @@ export function readOperations(sent: JsonRecord[], clockAheadMs = 0): Operation[
   const sentIds = new Set(operations.map(({ entityId }) => entityId.split(':').at(-1) ?? ''));
   return operations.map((operation) => ({ ...operation, sentIds, found: new Map() }));
 }
+
+export const requestHash = ({ entityType, entityId, kind, payload }: Operation): string =>
+  digest(JSON.stringify([entityType, entityId, kind, payload]));
 
 export function rowIdOf({ payload, entityId }: Operation): string {
   const id = firstText(payload.id, entityId.split(':').at(-1));

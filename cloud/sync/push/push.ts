@@ -6,7 +6,6 @@ import { clockAheadOf } from '../../core/device-clock.ts';
 import { omit } from '../../core/input.ts';
 import { invalid, Refusal } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
-import { digest } from '../../core/signing.ts';
 import { isTableName } from '../../core/tables.ts';
 import { restoreAccountHolders } from '../../customers/customers.ts';
 import { seeDevice } from '../../devices/admission.ts';
@@ -17,7 +16,7 @@ import { bookMissingDebts } from '../../sales/account-debts.ts';
 import { assertOwnRecords, withoutForeignLinks } from '../../stores/own-records.ts';
 import { assertKnowsPlace, mayLackRecords, noteSetBack, placeAt } from '../feed.ts';
 import { readPlace } from '../pull.ts';
-import { actorFor } from './authors.ts';
+import { actorFor, authorProof } from './authors.ts';
 import * as catalog from './catalog.ts';
 import * as customers from './customers.ts';
 import * as field from './field.ts';
@@ -35,7 +34,15 @@ import {
 import * as ledger from './ledger.ts';
 import { noteClockError, noteSent, withClockPutRight } from './made-at.ts';
 import { requireRecord, withLatestWording } from './merging.ts';
-import { type EntityHandler, type Operation, readOperations, requireRight, rowIdOf, type Work } from './operation.ts';
+import {
+  type EntityHandler,
+  type Operation,
+  readOperations,
+  requestHash,
+  requireRight,
+  rowIdOf,
+  type Work,
+} from './operation.ts';
 import * as sales from './sales.ts';
 import * as settings from './settings.ts';
 import * as stock from './stock.ts';
@@ -50,9 +57,6 @@ export const PUSHED_TYPES = [...HANDLERS.keys()];
 const isLocalId = (id: unknown): boolean => typeof id === 'string' && /(^|:)local-\d+-[0-9a-f]+$/i.test(id);
 
 const answerId = ({ id }: Operation): string => `operation:${id}`;
-
-const requestHash = ({ entityType, entityId, kind, payload }: Operation): string =>
-  digest(JSON.stringify([entityType, entityId, kind, payload]));
 
 const wordedMsOf = ({ payload, clockAheadMs }: Operation): number | null => {
   const wordedMs = parseTimeMs(payload.updated_at);
@@ -205,7 +209,8 @@ export function applyOperation(cloud: Cloud, caller: Actor, operation: Operation
         const { work } = prepared;
         requireRecord(work);
         noteClockError(cloud, operation);
-        const answer = { id, success: true, server_timestamp: cloud.nowIso(), ...applyAsMade(prepared) };
+        const author_proof = authorProof(cloud, caller, operation);
+        const answer = { id, success: true, server_timestamp: cloud.nowIso(), author_proof, ...applyAsMade(prepared) };
         noteNewestEdit(work);
         if (work.isLateSale) tellOfLateSale(work);
         save(cloud, 'saved_answers', {

@@ -24,6 +24,7 @@ export const sync_queue = table({
   processing_started_at: time.orNull,
   created_by_user_id: text.orNull,
   outbox_author_token: text.orNull, // secret: masked wherever rows are shown
+  author_proof: text.orNull, // from the cloud, when it has saved the row: proves this change alone to be its author's
   created_at: time.default(NOW), // order of sending
   made_after: time.orNull, // by the cloud's clock, which this device had last heard of when it made the change
   clock_ahead_ms: integer.orNull, // this device's clock then, where that was measured
@@ -48,6 +49,7 @@ export const sent_changes = table({
   server_timestamp: time, // when the cloud saved it
   conflict_resolution: text.orNull,
   created_by_user_id: text.orNull,
+  author_proof: text.orNull,
   created_at: time,
   made_after: time.orNull,
   clock_ahead_ms: integer.orNull,

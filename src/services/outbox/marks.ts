@@ -61,15 +61,16 @@ export async function markSynced(ids: Ids, serverTimestamp?: string | null, db?:
 
 /** `markSynced` for rows that the cloud saved at different times. */
 export async function markAccepted(
-  accepted: readonly { id: string; at: string | null }[],
+  accepted: readonly { id: string; at: string | null; proof?: string | null }[],
   db?: LocalDb,
 ): Promise<void> {
   if (accepted.length === 0) return;
   await runOnOutbox(
     `UPDATE sync_queue SET sync_status = 'synced', server_timestamp = accepted.value ->> 'at', synced_at = ?,
+       author_proof = accepted.value ->> 'proof',
        last_error = NULL, retry_count = 0, retry_policy_reason = NULL, processing_started_at = NULL
      FROM json_each(?) AS accepted WHERE sync_queue.id = accepted.value ->> 'id'`,
-    [nowIso(), JSON.stringify(accepted.map(({ id, at }) => ({ id, at })))],
+    [nowIso(), JSON.stringify(accepted.map(({ id, at, proof }) => ({ id, at, proof })))],
     db,
   );
 }

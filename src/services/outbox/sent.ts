@@ -14,7 +14,7 @@ const COLUMNS = Object.keys(TABLES.sent_changes.columns).join(', ');
 const SQL_WAS_TAKEN = `sync_status = 'synced' AND server_timestamp IS NOT NULL AND NOT ${SQL_KEPT_HERE}
   AND COALESCE(conflict_resolution, '') NOT IN ('server_wins', 'superseded')`;
 
-/** Takes finished rows out of the outbox. Their author's token does not stay. Returns how many there were. */
+/** Takes finished rows out of the outbox. Of their author's token only what proves this row stays. Returns how many there were. */
 export async function putAway(where: string, params: (string | number)[], db: LocalDb): Promise<number> {
   await db.run(
     `INSERT OR REPLACE INTO sent_changes (${COLUMNS})
@@ -51,14 +51,15 @@ export function sendAgain(since: string | null, db?: LocalDb): Promise<number> {
     const isLater = 'julianday(server_timestamp) > COALESCE(julianday(?1), 0)';
     const open: Partial<OutboxRow> = { sync_status: 'pending', last_error: SENT_AGAIN };
     const here = await db.run(
-      `UPDATE sync_queue SET sync_status = ?2, last_error = ?3, synced_at = NULL, server_timestamp = NULL, push_attempts = 0
+      `UPDATE sync_queue SET sync_status = ?2, last_error = ?3, synced_at = NULL, server_timestamp = NULL, push_attempts = 0,
+         outbox_author_token = COALESCE(outbox_author_token, author_proof)
        WHERE ${isLater} AND ${SQL_WAS_TAKEN}`,
       [since, ...Object.values(open)],
     );
     const first = (await db.first<{ place: number }>('SELECT MIN(rowid) AS place FROM sync_queue'))?.place ?? 1;
     const putAway = await db.run(
-      `INSERT OR IGNORE INTO sync_queue (rowid, ${COLUMNS}, ${Object.keys(open)})
-       SELECT ?4 - row_number() OVER (ORDER BY rowid DESC), ${COLUMNS}, ?2, ?3 FROM sent_changes WHERE ${isLater}`,
+      `INSERT OR IGNORE INTO sync_queue (rowid, ${COLUMNS}, ${Object.keys(open)}, outbox_author_token)
+       SELECT ?4 - row_number() OVER (ORDER BY rowid DESC), ${COLUMNS}, ?2, ?3, author_proof FROM sent_changes WHERE ${isLater}`,
       [since, ...Object.values(open), first],
     );
     await db.run(`DELETE FROM sent_changes WHERE ${isLater}`, [since]);

@@ -4,6 +4,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { pick } from '#lib/values.ts';
 import { updateProduct } from '#services/catalog/products/update-product.ts';
+import { apiClient } from '#services/cloud/api-client.ts';
 import { createCustomer } from '#services/customers/customer-records.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
@@ -13,12 +14,13 @@ import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
 import { getTransaction } from '#services/sales/transactions/stored-sale.ts';
 import { voidTransaction } from '#services/sales/transactions/void-sale.ts';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
+import { signInAs } from '#tests/session.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { backUp } from '../../../../cloud/testing/backup.ts';
-import { movement, sale } from '../../../../cloud/testing/operations.ts';
+import { movement, operation, sale } from '../../../../cloud/testing/operations.ts';
 import { downloadAndBootstrapStore } from '../download/store/download-store.ts';
 
-const { cloud, storeId, sync } = useSyncedDevice();
+const { db, cloud, storeId, sync } = useSyncedDevice();
 const rice = demoProductId('NP-101');
 
 async function sell(): Promise<string> {
@@ -95,6 +97,34 @@ test('a return of a sale that the cloud has lost is not refused', async () => {
   await returnItems({ storeId, saleId: sold, items, cashierId: null, reason: 'Damaged' });
   await sync();
   expect(await cloud.row('sales', sold)).toMatchObject({ lifecycle_status: 'returned' });
+});
+
+test('what a manager did comes again in their name, though only a cashier is signed in there by now', async () => {
+  const bag = await sell();
+  await sync();
+  await signInAs('akosua');
+  const setBack = backUp(cloud.cloud);
+  await signInAs('kwabena');
+  await voidTransaction(bag);
+  await updateProduct({ id: rice, priceCents: 3300 });
+  await sync();
+  const before = await readBooks();
+  await signInAs('akosua');
+  await sync();
+  const proofs = await db.all<{ id: string; proof: string }>(
+    "SELECT id, author_proof AS proof FROM sync_queue WHERE entity_type = 'products' AND outbox_author_token IS NULL",
+  );
+
+  setBack();
+  await signInAs('akosua');
+  await sync();
+  expect(await readBooks()).toEqual(before);
+
+  // The proof of one change lets nobody make another in the manager's name.
+  const forged = operation('products', { id: rice, price_cents: 1, base_version: 1 }, 'update');
+  const operations = proofs.map(({ id, proof }) => ({ ...forged, id, entity_id: rice, outbox_author_token: proof }));
+  const answer = await apiClient.post('/sync/push', { operations });
+  expect(answer).toMatchObject({ results: [{ success: false, code: 'PERMISSION_DENIED' }] });
 });
 
 test("a return of another till's sale waits until that till has sent the sale again", async () => {

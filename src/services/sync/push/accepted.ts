@@ -57,7 +57,7 @@ async function markLocalRecordsSynced(accepted: Answered[], db: LocalDb): Promis
 export async function recordAccepted(accepted: Answered[], db: LocalDb): Promise<void> {
   if (accepted.length === 0) return;
   await markAccepted(
-    accepted.map((answer) => ({ id: answer.row.id, at: savedAt(answer) })),
+    accepted.map((answer) => ({ id: answer.row.id, at: savedAt(answer), proof: answer.result.author_proof })),
     db,
   );
   await trimOvertakenEdits(

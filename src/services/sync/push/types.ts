@@ -15,6 +15,7 @@ export interface PushResult {
   /** Of a request that was refused whole while it held only this row. */
   request_status?: number;
   server_timestamp?: string | null;
+  author_proof?: string | null;
   server_location_balance?: JsonRecord | null;
   server_inventory?: JsonRecord | null;
   /** The record as the cloud holds it, where that differs from what was sent. */
