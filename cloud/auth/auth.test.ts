@@ -3,6 +3,7 @@ import { sha256Hex } from '#lib/ids.ts';
 import { DAY_MS, MINUTE_MS } from '#lib/time.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, demoUnitId, useTestCloud } from '#tests/cloud.ts';
 import { cloudCalls } from '#tests/cloud-calls.ts';
+import { backUp } from '../testing/backup.ts';
 
 const cloud = useTestCloud();
 const { abena, akosua, esi } = DEMO_PEOPLE;
@@ -210,4 +211,13 @@ test('a newcomer signs up, opens an outlet and downloads it, and sees nothing of
   const renamed = { store_id: store.id, name: 'Handful' };
   expect((await call('PATCH', `/global-units/${demoUnitId('Bag')}`, renamed)).status).toBe(409);
   expect((await login({ phone, passcode: '121212' })).body.store.id).toBe(store.id);
+});
+
+test('a session goes on after the cloud was set back to a backup that knows an earlier token', async () => {
+  const { refresh_token } = (await login(akosua)).body;
+  const setBack = backUp(cloud.cloud);
+  const renewed = (await post('/auth/refresh', { refresh_token })).body;
+  setBack();
+  const again = await post('/auth/refresh', { refresh_token: renewed.refresh_token });
+  expect(await profileStatus(again.body.token)).toBe(200);
 });

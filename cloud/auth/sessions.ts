@@ -1,5 +1,5 @@
 import { DAY_MS, MINUTE_MS } from '#lib/time.ts';
-import { firstText } from '#lib/values.ts';
+import { firstNumber, firstText } from '#lib/values.ts';
 import type { Caller } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { Refusal } from '../core/refusal.ts';
@@ -66,11 +66,12 @@ export function refreshSession(cloud: Cloud, refreshToken: unknown) {
   const claims = readToken(cloud, 'refresh', refreshToken);
   const session = requireSession(cloud, claims?.sid);
   const { id, generation, refreshed_at } = session;
-  if (claims?.generation === generation) {
-    return tokenPair(cloud, save(cloud, 'sessions', { id, generation: generation + 1, refreshed_at: cloud.nowIso() }));
+  const sent = firstNumber(claims?.generation) ?? -1;
+  // One that this cloud signed and does not know yet is from before it was set back to a backup.
+  if (sent >= generation) {
+    return tokenPair(cloud, save(cloud, 'sessions', { id, generation: sent + 1, refreshed_at: cloud.nowIso() }));
   }
-  const justReplaced =
-    claims?.generation === generation - 1 && cloud.now() - Date.parse(refreshed_at) <= REFRESH_GRACE_MS;
+  const justReplaced = sent === generation - 1 && cloud.now() - Date.parse(refreshed_at) <= REFRESH_GRACE_MS;
   if (!justReplaced) throw sessionOver();
   return tokenPair(cloud, session);
 }
