@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { type AddressInfo, createServer } from 'node:net';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { sleep } from '#lib/async.ts';
 import { closeTcp, connectTcp, rememberAnswering, writeTcp } from './tcp.ts';
 
 test('connections made at once stay apart, and are given up after 8 idle seconds', async () => {
@@ -21,7 +22,7 @@ test('connections made at once stay apart, and are given up after 8 idle seconds
 
 /** Answers what it is asked, unless it is stuck, and keeps what it gets as long as it has paper. */
 async function networkPrinter() {
-  const state = { paper: '', hasPaper: true, isLidOpen: false, isStuck: false };
+  const state = { paper: '', hasPaper: true, isLidOpen: false, isStuck: false, msForSlip: 0 };
   const online = () => (state.hasPaper && !state.isLidOpen ? 0x12 : 0x1a);
   const answers: Record<string, () => number> = {
     '\x01': online,
@@ -30,9 +31,10 @@ async function networkPrinter() {
   };
   const server = createServer((socket) => {
     socket.on('error', () => {});
-    socket.on('data', (bytes) => {
+    socket.on('data', async (bytes) => {
       if (state.isStuck) return;
       const [slip, ...questions] = bytes.toString('latin1').split('\x10\x04');
+      if (slip) await sleep(state.msForSlip);
       for (const question of questions) socket.write(Buffer.from([answers[question]?.() ?? 0]));
       state.paper += slip;
     });
@@ -85,4 +87,12 @@ test('a printer that stopped over night is not believed in the morning, unless a
   const other = await restarted.connectTcp('127.0.0.1', printer.port, true);
   expect(await restarted.writeTcp(other, slip)).toBe(true);
   restarted.closeAllTcp();
+});
+
+test('a slow printer gets the time that a long slip takes, rather than the slip anew', async () => {
+  const printer = await networkPrinter();
+  printer.msForSlip = 17_000;
+  const slip = 'Perfumed rice 1 kg\n'.repeat(60);
+  expect(await printer.print(slip)).toBe(true);
+  expect(printer.paper).toBe(slip);
 });

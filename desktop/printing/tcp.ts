@@ -2,14 +2,17 @@ import { once } from 'node:events';
 import { connect, type Socket } from 'node:net';
 import { setTimeout as pause } from 'node:timers/promises';
 import { type HostPrinterTrouble, printerTrouble } from '#platform/bridge/printer-trouble.ts';
+import { slowestPrintMs } from '#platform/bridge/slowest-print.ts';
 
 /** Also for an open connection: many printers serve one till at a time. */
 const IDLE_TIMEOUT_MS = 8000;
-/** A long slip takes a slow printer a while, and it answers only when it has read all of it. */
+/** It answers only when it has read all of the slip. A long one takes longer, by its lines. */
 const CONFIRM_MS = 15_000;
 const GREETING_MS = 200;
 const ANSWER_MS = 500;
-/** For a printer that is known to answer. */
+/** For a printer that is known to answer: it may be printing for another till, and then answers once that is done. */
+const BUSY_MS = 6000;
+/** For one that did not answer the last time either. */
 const READY_MS = 3000;
 /** One that was stuck when it was asked may answer by now. */
 const ASK_AGAIN_MS = 600_000;
@@ -29,6 +32,8 @@ const sockets = new Map<string, Socket>();
 const answering = new Set<string>();
 /** Keeps them for the next start: the paper may have ended at closing time. */
 let keepAnswering = (_addresses: string[]): void => {};
+/** Those of them that gave no answer when they were last asked. */
+const silent = new Set<string>();
 /** When each address was asked whether it answers. */
 const askedAt = new Map<string, number>();
 let lastIdTime = 0;
@@ -43,12 +48,17 @@ export function rememberAnswering(known: readonly string[], keep: typeof keepAns
 /** A byte of its state; null where none comes, as from a line that breaks. */
 async function ask(socket: Socket, question: Buffer, waitMs: number): Promise<number | null> {
   if (!socket.writable) return null;
-  const answer = once(socket, 'data', { signal: AbortSignal.timeout(waitMs) });
+  const hungUp = new AbortController();
+  const hangUp = () => hungUp.abort();
+  socket.once('close', hangUp);
+  const answer = once(socket, 'data', { signal: AbortSignal.any([hungUp.signal, AbortSignal.timeout(waitMs)]) });
   socket.write(question);
-  return answer.then(
-    ([bytes]: Buffer[]) => stateIn(bytes),
-    () => null,
-  );
+  return answer
+    .then(
+      ([bytes]: Buffer[]) => stateIn(bytes),
+      () => null,
+    )
+    .finally(() => socket.off('close', hangUp));
 }
 
 /** Other bytes than a state say only that somebody is there. */
@@ -62,7 +72,8 @@ async function learnWhetherItAnswers(socket: Socket, isNew: boolean): Promise<vo
     answering.delete(address);
   }
   if (answering.has(address) || Date.now() - (askedAt.get(address) ?? 0) < ASK_AGAIN_MS) return;
-  askedAt.set(address, Date.now());
+  // Whoever sets it up may have met it while it printed for another till.
+  if (!isNew) askedAt.set(address, Date.now());
   // Some greet whoever connects, and answer nothing.
   await pause(GREETING_MS);
   if ((await ask(socket, HOW_IT_IS, ANSWER_MS)) === null) return;
@@ -99,8 +110,15 @@ export function connectTcp(host: string, port: number, isNew = false): Promise<s
 
 /** Nothing is sent to a printer that has stopped: its memory would bring the slip out later, beside the one from another. */
 async function requireReady(socket: Socket): Promise<void> {
-  const state = await ask(socket, HOW_IT_IS, READY_MS);
-  const trouble = state === null ? 'stalled' : await troubleOf(socket, state);
+  const address = addressOf(socket);
+  const state = await ask(socket, HOW_IT_IS, silent.has(address) ? READY_MS : BUSY_MS);
+  if (state === null) {
+    if (!socket.writable) throw printerTrouble('hung_up');
+    silent.add(address);
+    throw printerTrouble('stalled');
+  }
+  silent.delete(address);
+  const trouble = await troubleOf(socket, state);
   if (trouble) throw printerTrouble(trouble);
 }
 
@@ -118,7 +136,7 @@ export async function writeTcp(id: string, bytes: Buffer): Promise<true> {
   const ended = Promise.withResolvers<never>();
   const end = () => ended.reject(socket.errored ?? problem);
   socket.prependListener('timeout', giveUp).once('close', end);
-  if (mustConfirm) socket.setTimeout(CONFIRM_MS);
+  if (mustConfirm) socket.setTimeout(CONFIRM_MS + slowestPrintMs(bytes.toString('latin1')));
   try {
     const taken = new Promise<Buffer | undefined>((resolve, reject) => {
       socket.write(mustConfirm ? Buffer.concat([bytes, HOW_IT_IS]) : bytes, (error) => {
@@ -137,12 +155,14 @@ export async function writeTcp(id: string, bytes: Buffer): Promise<true> {
   }
 }
 
+/** The printer hangs up once it has read all. Until then its words are heard, or they would cut the receipt short. */
 export function closeTcp(id: string): true {
-  sockets.get(id)?.destroy();
+  sockets.get(id)?.end();
   sockets.delete(id);
   return true;
 }
 
 export function closeAllTcp(): void {
-  for (const id of sockets.keys()) closeTcp(id);
+  for (const socket of sockets.values()) socket.destroy();
+  sockets.clear();
 }

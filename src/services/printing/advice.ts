@@ -5,7 +5,7 @@ import { errorMessage, isRecord } from '#lib/values.ts';
 import { HOST_PRINTER_TROUBLES, type HostPrinterTrouble } from '#platform/bridge/printer-trouble.ts';
 
 const UNREACHABLE =
-  'The printer does not answer. Check that it is on and on the same network, and that its address has not changed.';
+  'The printer does not answer. Check that it is on and on the same network. If it has a new address, enter that under Printers, Setup.';
 
 const ADVICE = {
   no_paper: 'The printer has no paper. Put in a new roll, then try again.',
@@ -13,6 +13,7 @@ const ADVICE = {
   offline: 'The printer is offline. Check that it is ready to print, then try again.',
   stalled: 'The printer has stopped. Check that it has paper and that its cover is closed, then try again.',
   hung_up: UNREACHABLE,
+  refused: UNREACHABLE,
   unreachable: UNREACHABLE,
   not_connected: 'The printer is not connected. Check that it is on, then try again.',
   browser_refused:
@@ -36,6 +37,7 @@ const SIGNS: [sign: RegExp, trouble: PrinterTrouble][] = [
     code as HostPrinterTrouble,
   ]),
   [/Printer not connected/, 'not_connected'],
+  [/connect ECONNRESET|ECONNREFUSED/, 'refused'],
   [/NotAllowedError|SecurityError/, 'browser_refused'],
   [/EACCES|EBUSY|(access|permission)( is)? denied|cannot lock|resource busy/i, 'system_refused'],
   [

@@ -113,7 +113,8 @@ async function disconnect(printer: Printer): Promise<void> {
   });
 }
 
-const send = (printer: Printer, job: string): Promise<void> =>
+/** After the last of its copies, a job leaves the printer to other tills. */
+const send = (printer: Printer, job: string, copiesLeft = 0): Promise<void> =>
   inTurn(printer, async () => {
     const connection = connections.get(printer.id);
     // The job before this one may have learned why.
@@ -129,6 +130,7 @@ const send = (printer: Printer, job: string): Promise<void> =>
       unfinishedImages.delete(printer.id);
       connection.consecutiveFailures = 0;
       connection.lastHealthCheck = nowMs();
+      if (copiesLeft === 0) await connection.link.rest?.();
     } catch (failure) {
       const error = asPrinterError(failure);
       unfinishedImages.set(printer.id, Math.max(unfinished, largestImageBytes(written)));

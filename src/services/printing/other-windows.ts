@@ -5,6 +5,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { createSignal } from '#lib/signal.ts';
 import { nowMs, SECOND_MS } from '#lib/time.ts';
 import { printerTrouble } from '#platform/bridge/printer-trouble.ts';
+import { slowestPrintMs } from '#platform/bridge/slowest-print.ts';
 import { asPrinterError } from './advice.ts';
 import type { PrintOptions, PrintResult } from './types.ts';
 
@@ -29,7 +30,7 @@ interface Claim {
   letGo(): void;
 }
 
-/** A long slip on a slow printer, with its copies. */
+/** The printer may be stuck, or serve another till. A long slip on a slow one takes longer, by its lines and copies. */
 const PATIENCE_MS = 40 * SECOND_MS;
 /** For what a window says that has let its printer go. */
 const LAST_WORD_MS = SECOND_MS;
@@ -164,7 +165,8 @@ export async function printInHolder(order: Order, onCopy: (copiesLeft: number) =
   const orderId = newSyncUuid();
   const answered = Promise.withResolvers<PrintResult>();
   const giveUp = () => answered.reject(asPrinterError(printerTrouble('stalled')));
-  const timers = [setTimeout(giveUp, PATIENCE_MS)];
+  const patienceMs = PATIENCE_MS + slowestPrintMs(order.payload) * (order.options.copies ?? 1);
+  const timers = [setTimeout(giveUp, patienceMs)];
   const isOver = new AbortController();
   channel.onmessage = ({ data }: MessageEvent<Message>) => {
     if (!('answerTo' in data) || data.answerTo !== orderId) return;
@@ -173,7 +175,7 @@ export async function printInHolder(order: Order, onCopy: (copiesLeft: number) =
     if ('result' in data) answered.resolve(data.result);
     else answered.reject(asPrinterError(reportedError({ ...data, message: data.error })));
   };
-  channel.postMessage({ orderId, until: nowMs() + PATIENCE_MS, ...order } satisfies Message);
+  channel.postMessage({ orderId, until: nowMs() + patienceMs, ...order } satisfies Message);
   whenFree(order.printerId, isOver.signal)?.then(
     () => timers.push(setTimeout(giveUp, LAST_WORD_MS)),
     () => {},

@@ -136,17 +136,23 @@ describe('printing', () => {
     expect(paper.till?.match(/=+/)?.[0]).toHaveLength(32);
   });
 
-  test('never mixes waiting jobs with the new ones, and connects once', async () => {
+  test('never mixes waiting jobs with the new ones, and leaves no line open', async () => {
     add('till');
     switchedOff.add('till');
     await service.print('aaaa');
     await service.print('bbbb');
     switchedOff.clear();
-    host.tcpConnect.mockClear();
+    const lines = { open: 0, most: 0 };
+    host.tcpConnect.mockImplementation(async (target) => {
+      lines.open += 1;
+      lines.most = Math.max(lines.most, lines.open);
+      return target.host;
+    });
+    host.tcpClose.mockImplementation(() => (lines.open -= 1));
     await within(1, Promise.all([service.print('cccc'), service.print('dddd')]));
     expect(paper.till?.match(/..../g)?.sort()).toEqual(['aaaa', 'bbbb', 'cccc', 'dddd']);
     expect([paper.till?.replace(/[cd]/g, ''), paper.till?.replace(/[ab]/g, '')]).toEqual(['aaaabbbb', 'ccccdddd']);
-    expect(host.tcpConnect).toHaveBeenCalledOnce();
+    expect(lines).toEqual({ open: 0, most: 1 });
   });
 
   test('hands the copies that are left to another connected printer', async () => {
@@ -185,7 +191,8 @@ describe('printing', () => {
     const holder = service;
     await holder.connect(id);
     await loadPage();
-    switchedOff.add('till');
+    const tcpConnect = () => Promise.reject(new Error('timeout'));
+    vi.stubGlobal('desktopHostAPI', { ...host, tcpConnect });
     vi.useRealTimers();
     expect(await service.print('slip', { openCashDrawer: true })).toMatchObject({ success: true, printerId: id });
     expect(paper.till).toBe(`${DRAWER_KICK}slip`);
@@ -442,8 +449,8 @@ describe('transports', () => {
     const { forceReconnectPrinter } = await import('./triggers.ts');
     expect(await forceReconnectPrinter()).toBe(true);
     expect(host.tcpConnect).toHaveBeenCalledTimes(2);
-    host.tcpConnect.mockRejectedValueOnce(new Error('ECONNREFUSED'));
-    expect(await forceReconnectPrinter()).toBe(false);
+    host.tcpConnect.mockRejectedValue(new Error('ECONNREFUSED'));
+    expect(await within(10_000, forceReconnectPrinter())).toBe(false);
   });
 
   test("keeps the receipt of an unplugged printer from another maker's port", async () => {

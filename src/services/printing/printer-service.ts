@@ -133,7 +133,7 @@ async function sendCopies(
   try {
     for (let copy = 1; copy <= copies; copy++) {
       if (copy > 1) await sleep(COPY_PAUSE_MS);
-      await connections.send(printer, copy === 1 ? first : payload);
+      await connections.send(printer, copy === 1 ? first : payload, copies - copy);
       onCopy(copies - copy);
     }
   } catch (error) {

@@ -1,5 +1,7 @@
 // Printers that the desktop host reaches for the page.
+import { sleep } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
+import { nowMs, SECOND_MS } from '#lib/time.ts';
 import { firstText } from '#lib/values.ts';
 import type { DesktopHostApi } from '#platform/bridge/api.ts';
 import { getDesktopHostApi } from '#platform/runtime.ts';
@@ -83,24 +85,58 @@ export async function isMissingSystemPrinter({ name, metadata }: Printer): Promi
   return listed?.every((printer) => printer.name !== name) ?? false;
 }
 
+/** Most slips with their copies are out by then. */
+const BUSY_MS = 6 * SECOND_MS;
+const TRY_AGAIN_MS = 200;
+/** Printers that turned this till away for all that time: until they answer, nobody waits for them again. */
+const keptShut = new Set<string>();
+
+/** Many network printers serve one till at a time and turn others away. For work that has then sent nothing yet. */
+async function onceFree<T>(printerId: string, work: () => Promise<T>): Promise<T> {
+  const started = nowMs();
+  for (let tries = 1; ; tries++) {
+    try {
+      const result = await work();
+      keptShut.delete(printerId);
+      return result;
+    } catch (error) {
+      const code = troubleOf(error);
+      if (code !== 'refused' && code !== 'hung_up') throw error;
+      if (nowMs() - started > BUSY_MS) keptShut.add(printerId);
+      if (tries > 1 && keptShut.has(printerId)) throw error;
+    }
+    // The first time, it may only have hung up on a quiet line.
+    if (tries > 1) await sleep(TRY_AGAIN_MS);
+  }
+}
+
 export async function openTcp(printer: Printer): Promise<Link> {
   const host = getDesktopHostApi();
   ensure(host?.tcpConnect, 'Wi‑Fi printing is not available in the browser. Use the desktop or Android app.');
   const dial = () => host.tcpConnect({ host: printer.address, port: printer.port ?? WIFI_PRINTER_CONFIG.DEFAULT_PORT });
-  let id = await dial();
+  let line: string | undefined;
+  const hangUp = async () => {
+    const id = line;
+    line = undefined;
+    if (id) await attempt('[Connection] Failed to close the line:', () => host.tcpClose(id));
+  };
+  line = await onceFree(printer.id, dial);
+  await hangUp();
   return {
     async send(job) {
       const data = toBytes(job);
-      const written = await host.tcpWrite({ id, data }).catch(async (error) => {
-        // Printers drop an idle connection. Nothing was written, so a retry can't print the job twice.
-        if (troubleOf(error) !== 'hung_up') throw error;
-        id = await dial();
-        return host.tcpWrite({ id, data });
+      const written = await onceFree(printer.id, async () => {
+        line ??= await dial();
+        return host.tcpWrite({ id: line, data }).catch(async (error) => {
+          if (troubleOf(error) === 'hung_up') await hangUp();
+          throw error;
+        });
       });
       ensure(written, 'Desktop TCP print write failed', 'unreachable');
     },
     isAlive: () => true,
-    close: () => host.tcpClose(id),
+    close: hangUp,
+    rest: hangUp,
   };
 }
 

@@ -9,6 +9,8 @@ export interface Link {
   /** It takes the job as a page, so QR codes need not become bitmaps. */
   drawsQrItself?: boolean;
   close?(): Promise<unknown>;
+  /** Lets others print. The next job needs no new link. */
+  rest?(): Promise<unknown>;
 }
 
 export function ensure(holds: unknown, problem: string, code?: PrinterTrouble): asserts holds {
