@@ -1,4 +1,5 @@
 import { ENDED_WITH_DAY } from '#lib/trade/field/reasons.ts';
+import { VISIT_HAS_WORK_SQL } from '#lib/trade/field/work-sql.ts';
 import type { Right } from '#lib/trade/people/rights.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Call } from '../core/call.ts';
@@ -37,6 +38,19 @@ export function lackedBy(visit: Row<'agent_visits'>, end: JsonRecord): JsonRecor
   if (wentWithDay && endedAt && visit.ended_at && endedAt < visit.ended_at) return pick(end, END_FIELDS);
   const blank = Object.keys(end).filter((field) => (visit as JsonRecord)[field] === null);
   return pick(end, blank);
+}
+
+/**
+ * Call with a row that names visits, once it is booked. A phone may have discarded the visit as blank while another one had
+ * yet to send what was done there: it comes back as an ended one.
+ */
+export function bringBackVisits(cloud: Cloud, row: JsonRecord): void {
+  for (const visitId of [row.visit_id, row.fulfillment_visit_id]) {
+    const visit = cloud.db.get('agent_visits', firstText(visitId));
+    if (!visit?.deleted_at || !cloud.db.first(VISIT_HAS_WORK_SQL, visit.id)) continue;
+    const ended_at = visit.ended_at ?? visit.deleted_at;
+    save(cloud, 'agent_visits', { id: visit.id, deleted_at: null, status: 'ended', ended_at });
+  }
 }
 
 /** A rep with two devices can begin two visits, but no device can hold both. The earlier ends where the later began. */

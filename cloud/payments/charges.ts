@@ -17,6 +17,7 @@ import { create, save, survivorId } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { balanceOf, saveLedgerRow } from '../customers/ledger.ts';
 import { openOrder, partsPaidBy, shareOut } from '../customers/open-orders.ts';
+import { bringBackVisits } from '../field/visits.ts';
 import type { Actor } from '../members/access.ts';
 import { refreshSale, type Sale } from '../sales/sale-state.ts';
 import { saveTransaction } from '../sales/transactions.ts';
@@ -202,7 +203,10 @@ export function currentCharge(cloud: Cloud, reference: string | undefined): Char
   const charge = found(cloud.db.get('charges', reference), 'Payment');
   if (charge.status !== 'pending' || cloud.now() < charge.due_ms) return charge;
   const ended = save(cloud, 'charges', { id: charge.id, status: charge.answer ?? 'abandoned' });
-  if (ended.status === 'success') book(cloud, ended);
+  if (ended.status === 'success') {
+    book(cloud, ended);
+    bringBackVisits(cloud, asRecord(ended.checkout));
+  }
   return found(cloud.db.get('charges', reference), 'Payment');
 }
 

@@ -9,8 +9,9 @@ import { nodeDriver } from './node-driver.ts';
 
 /** Puts another database behind the app: a second device, or a file with `nodeDriver(path)`. Opens at first use. */
 export async function switchDatabase(driver: DatabaseDriver = nodeDriver()): Promise<void> {
-  await closeConnection();
+  // First, as what still runs in the background opens the next database while this one closes.
   setDatabaseDriver(driver);
+  await closeConnection();
 }
 
 /** Gives every test of the file an empty database in memory. The handle is the shared one, good in all of them. */

@@ -1,8 +1,9 @@
 import { VISIT_HAS_WORK_SQL } from '#lib/trade/field/work-sql.ts';
 import { firstNumber, firstText, isFlagOn } from '#lib/values.ts';
+import { pick } from '../../core/input.ts';
 import { remove, save, survivorId } from '../../core/rows.ts';
 import { linkToVisit } from '../../field/awaited-visits.ts';
-import { endVisitWithItsDay, FORCE_END_RIGHTS, keepOneActiveVisit, lackedBy } from '../../field/visits.ts';
+import { END_FIELDS, endVisitWithItsDay, FORCE_END_RIGHTS, keepOneActiveVisit, lackedBy } from '../../field/visits.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import { type Ask, type EntityHandler, isRemoval, ownRow, rowIdOf, type Work } from './operation.ts';
 
@@ -50,7 +51,13 @@ export const agent_visits: EntityHandler = {
       } else remove(cloud, 'agent_visits', { id });
       return undefined;
     }
-    if (known?.deleted_at || wasRemovedUnseen(work, id)) return undefined;
+    if (known?.deleted_at) {
+      // Visits go ahead of what was done there, which may bring this one back.
+      if (payload.status === 'ended')
+        save(cloud, 'agent_visits', { ...pick(lackedBy(known, payload), END_FIELDS), id });
+      return undefined;
+    }
+    if (wasRemovedUnseen(work, id)) return undefined;
     const customer_id = survivorId(cloud, firstText(payload.customer_id));
     const fields = known && known.status !== 'active' ? lackedBy(known, payload) : { ...payload, customer_id };
     linkToVisit(cloud, save(cloud, 'agent_visits', { ...fields, ...owner, id }, answerTo(work)));

@@ -10,6 +10,7 @@ import { isTableName } from '../../core/tables.ts';
 import { restoreAccountHolders } from '../../customers/customers.ts';
 import { seeDevice } from '../../devices/admission.ts';
 import { awaitVisit } from '../../field/awaited-visits.ts';
+import { bringBackVisits } from '../../field/visits.ts';
 import { type Actor, can, noAccess } from '../../members/access.ts';
 import type { WorkCall } from '../../members/entries.ts';
 import { bookMissingDebts } from '../../sales/account-debts.ts';
@@ -211,6 +212,7 @@ export function applyOperation(cloud: Cloud, caller: Actor, operation: Operation
         noteClockError(cloud, operation);
         const author_proof = authorProof(cloud, caller, operation);
         const answer = { id, success: true, server_timestamp: cloud.nowIso(), author_proof, ...applyAsMade(prepared) };
+        for (const row of [work.payload, asRecord(work.payload.transaction)]) bringBackVisits(cloud, row);
         noteNewestEdit(work);
         if (work.isLateSale) tellOfLateSale(work);
         save(cloud, 'saved_answers', {

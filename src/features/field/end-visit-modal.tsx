@@ -26,6 +26,8 @@ interface EndVisitModalProps {
   forceClose?: { agentName?: string | null; customerName?: string | null } | null;
   /** The visit has no work, and will be discarded. */
   blank?: boolean;
+  /** On the rep's other phone, which may still hold work of it. */
+  begunElsewhere?: boolean;
   /** Offered to a rep who began the visit by mistake. */
   onDiscard?(): void;
   onCancel(): void;
@@ -48,6 +50,7 @@ function OpenEndVisitModal(props: Omit<EndVisitModalProps, 'visible'>) {
     ending = false,
     forceClose,
     blank = false,
+    begunElsewhere = false,
     onDiscard,
     onCancel,
     onConfirm,
@@ -82,6 +85,12 @@ function OpenEndVisitModal(props: Omit<EndVisitModalProps, 'visible'>) {
       }
     >
       <Stack>
+        {begunElsewhere && (
+          <Banner tone="warning">
+            This visit was begun on another phone, and this one knows of no work there. If you sold or did something on
+            that phone, choose “{UNPRODUCTIVE_REASON_LABELS.other}”. It counts once that phone has sent it.
+          </Banner>
+        )}
         {blank && (
           <Banner>
             This visit has no work. Ending it discards the visit — no duration, GPS visit, or productivity row.{' '}

@@ -13,4 +13,5 @@ export {
   VISIT_TABLES,
   type VisitMetrics,
   visitHasWork,
+  wasBegunHere,
 } from './visits/visit-lists.ts';

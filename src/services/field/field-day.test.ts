@@ -28,7 +28,7 @@ import { fetchMyAgentBag } from './van/agent-bag.ts';
 import * as vans from './van/field-stock-api.ts';
 import { followOpenVisit, sellAtVisit, visitOrUnfinished } from './visits/cart-visit.ts';
 
-const { db, cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice('yaw');
+const { db, cloud, storeId, sync, setOnline, newDevice, layAside } = useSyncedDevice('yaw');
 
 const [YAW, MANAGER, PASTE] = [DEMO_PEOPLE.yaw.id, DEMO_PEOPLE.kwabena.id, demoProductId('NP-117')];
 const HERE = { latitude: 6.7, longitude: -1.62 };
@@ -176,6 +176,30 @@ describe('a visit', () => {
     const { id } = await visits.beginVisit(at('adwoa'));
     await sellPaste(id, 1);
     await expect(visits.discardBlankVisit({ ...rep, visitId: id })).rejects.toMatchObject({ code: 'VISIT_NOT_BLANK' });
+  });
+
+  test('that a second phone took for blank comes back with the sale of the first', async () => {
+    const { visitId } = await onVisit();
+    await sync();
+    const backToFirst = layAside();
+    await newDevice();
+    await sync();
+    expect([await visits.visitHasWork(visitId), await visits.wasBegunHere(visitId)]).toEqual([false, false]);
+    await visits.discardBlankVisit({ ...rep, visitId });
+    await sync();
+    const backToSecond = layAside();
+
+    await backToFirst();
+    expect(await visits.wasBegunHere(visitId)).toBe(true);
+    setOnline(false);
+    await sellPaste(visitId, 1);
+    const { ended_at } = await visits.endVisit({ ...rep, visitId });
+    setOnline(true);
+    await sync();
+    await backToSecond();
+    await sync();
+    for (const visit of [await cloud.row('agent_visits', visitId), await getRow('agent_visits', visitId)])
+      expect(visit).toMatchObject({ status: 'ended', ended_at, deleted_at: null });
   });
 
   test('that is discarded takes back the pin that it set, and no other', async () => {

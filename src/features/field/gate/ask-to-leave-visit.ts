@@ -1,5 +1,5 @@
 import { choose } from '#platform/alerts.ts';
-import { visitHasWork } from '#services/field/agent-visit-service.ts';
+import { visitHasWork, wasBegunHere } from '#services/field/agent-visit-service.ts';
 import {
   UNPRODUCTIVE_REASON_LABELS,
   UNPRODUCTIVE_REASONS,
@@ -10,6 +10,8 @@ import { agreesToLoseCart } from './agrees-to-lose-cart.ts';
 type Leaving = { reason: UnproductiveReason | null };
 
 const MISTAKE = { text: 'Begun by mistake: discard that visit', answer: { reason: null } };
+
+const ELSEWHERE = { text: 'I worked there on my other phone', answer: { reason: 'other' } } as const;
 
 const REASONS = UNPRODUCTIVE_REASONS.map((reason) => ({
   text: UNPRODUCTIVE_REASON_LABELS[reason],
@@ -27,8 +29,13 @@ interface Question {
  * as one without a sale.
  */
 export async function askToLeaveVisit(visitId: string, { title, message, confirmText }: Question) {
-  const leaving = (await visitHasWork(visitId))
-    ? await choose<Leaving>(title, message, [{ text: confirmText, answer: { reason: null } }])
-    : await choose<Leaving>(title, `${message} Nothing was done at the open visit. Why?`, [MISTAKE, ...REASONS]);
+  async function ask(): Promise<Leaving | null> {
+    if (await visitHasWork(visitId)) return choose(title, message, [{ text: confirmText, answer: { reason: null } }]);
+    if (await wasBegunHere(visitId))
+      return choose<Leaving>(title, `${message} Nothing was done at the open visit. Why?`, [MISTAKE, ...REASONS]);
+    const unknown = 'The open visit was begun on another phone, and this one knows of no work there. Why?';
+    return choose<Leaving>(title, `${message} ${unknown}`, [ELSEWHERE, ...REASONS, MISTAKE]);
+  }
+  const leaving = await ask();
   return leaving && (await agreesToLoseCart()) ? leaving : null;
 }

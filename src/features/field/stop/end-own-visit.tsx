@@ -8,6 +8,7 @@ import {
   getVisitBreakdown,
   VISIT_TABLES,
   visitHasWork,
+  wasBegunHere,
 } from '#services/field/agent-visit-service.ts';
 import { dropVisit } from '#services/field/visits/cart-visit.ts';
 import {
@@ -29,10 +30,9 @@ interface EndOwnVisitProps {
 
 /** Ends the visit. One at which nothing was done ends with a reason, or is discarded as begun by mistake. */
 export function EndOwnVisit({ visit, currency, onCancel, onEnded }: EndOwnVisitProps) {
-  const work = useLocalQuery(VISIT_TABLES, () => Promise.all([getVisitBreakdown(visit.id), visitHasWork(visit.id)]), [
-    visit.id,
-  ]);
-  const [breakdown, hasWork] = work.data ?? [];
+  const load = () => Promise.all([getVisitBreakdown(visit.id), visitHasWork(visit.id), wasBegunHere(visit.id)]);
+  const work = useLocalQuery(VISIT_TABLES, load, [visit.id]);
+  const [breakdown, hasWork, isBegunHere] = work.data ?? [];
   const blank = isBlankVisitBreakdown(breakdown) && !hasWork;
   const [discarding, setDiscarding] = useState(false);
 
@@ -55,6 +55,7 @@ export function EndOwnVisit({ visit, currency, onCancel, onEnded }: EndOwnVisitP
       breakdown={breakdown}
       currencyCode={currency}
       blank={discarding}
+      begunElsewhere={blank && !isBegunHere}
       onDiscard={blank ? () => setDiscarding(true) : undefined}
       ending={end.busy}
       onCancel={onCancel}

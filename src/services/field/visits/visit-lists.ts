@@ -6,6 +6,7 @@ import { countedTwiceSql, datedMoneySql, ofVisits } from '#lib/trade/field/dated
 import { VISIT_FIGURE_SQL as FIGURE, PRODUCTIVE_VISIT_PRED, VISIT_HAS_WORK_SQL } from '#lib/trade/field/work-sql.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { clamp } from '#lib/values.ts';
+import { countOutboxRows } from '#services/outbox/queries.ts';
 import { strikeRatePercent, type VisitBreakdown } from './productivity.ts';
 import { type AgentVisit, toAgentVisit, type VisitRow } from './visit.ts';
 
@@ -109,6 +110,10 @@ export async function getVisitBreakdown(visitId: string, db?: LocalDb): Promise<
   const { chequeCount, ...sums } = (await withLocalDb((db) => db.first<Sums>(BREAKDOWN_SQL, [visitId]), db)) as Sums;
   return { ...sums, chequeRecorded: chequeCount > 0 };
 }
+
+/** Another phone may hold work of a visit that was begun there, and this one can't know of it. */
+export const wasBegunHere = async (visitId: string, db?: LocalDb): Promise<boolean> =>
+  (await countOutboxRows(`entity_type = 'agent_visits' AND operation = 'create' AND entity_id = ?`, [visitId], db)) > 0;
 
 /** Whatever it came to: a sale that was given away is work, though the breakdown shows none. */
 export const visitHasWork = async (visitId: string, db?: LocalDb): Promise<boolean> =>
