@@ -91,7 +91,13 @@ const ORDER = {
 
 const VOID = {
   void: note(
-    maybe({ at: time, refundedCents: cents, refundedBy: refunds, paidAgain: writtenHere }),
+    maybe({
+      at: time,
+      refundedCents: cents,
+      refundedBy: refunds,
+      keptCents: note(cents, 'of its cash, what stayed in the drawer as a payment for spent store credit'),
+      paidAgain: writtenHere,
+    }),
     'how its money went back',
   ),
 };

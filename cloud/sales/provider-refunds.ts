@@ -3,7 +3,7 @@ import { nonNegativeCents } from '#lib/money.ts';
 import { BY_PROVIDER, HELD_IN_ESCROW, IN_CASH } from '#lib/trade/money/payment-methods.ts';
 import { refundedCents, refundsOf, UNDECIDED } from '#lib/trade/money/refunds.ts';
 import { wordGroup } from '#lib/trade/word-group.ts';
-import { asRecord, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
+import { asRecord, clamp, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick } from '../core/input.ts';
 import type { Row } from '../core/tables.ts';
@@ -85,9 +85,15 @@ function mostCashOf({ total_cents, metadata }: JsonRecord): number {
   );
 }
 
-/** The cash of a second void, by a till that had not heard of the first. */
-export const cashPaidAgain = (known: JsonRecord, again: unknown): number =>
-  Math.min(mostCashOf(known), refundedCents({ metadata: again }, IN_CASH));
+/**
+ * The cash of a second void, by a till that had not heard of the first. What both have kept of it for spent store credit
+ * is one payment, the first one's.
+ */
+export function cashPaidAgain(known: JsonRecord, again: JsonRecord): number {
+  const hasKept = nonNegativeCents(asRecord(asRecord(known.metadata).void).keptCents) > 0;
+  const paid = refundedCents({ metadata: again }, IN_CASH) - (hasKept ? nonNegativeCents(again.keptCents) : 0);
+  return clamp(paid, 0, mostCashOf(known));
+}
 
 /** Of a void, the money is in its metadata. */
 export function withVoidRefund(cloud: Cloud, before: Row<'transactions'> | undefined, sent: JsonRecord): JsonRecord {

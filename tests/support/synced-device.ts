@@ -5,6 +5,7 @@ import { countOutboxRows } from '#services/outbox/queries.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { downloadAndBootstrapStore } from '#services/sync/download/store/download-store.ts';
+import { fetchOlderSales } from '#services/sync/pull/older-sales.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import type { Seed } from '../../cloud/demo/seed.ts';
 import { wireSyncEngine } from '../../src/start/sync.ts';
@@ -56,6 +57,8 @@ export function useSyncedDevice(person: DemoPersonKey = 'abena', outlet: DemoOut
     /** Runs a cycle, and fails when anything stays unsent. */
     async sync(): Promise<void> {
       const result = await triggerForegroundSync();
+      // They follow by themselves, and would arrive at whatever device is taken up next.
+      await fetchOlderSales();
       const unsent = await countOutboxRows(SQL_OPEN);
       if (unsent > 0 || !result.pullSuccess) throw new Error(`${unsent} unsent: ${JSON.stringify(result)}`);
     },

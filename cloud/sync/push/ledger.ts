@@ -169,6 +169,9 @@ const CONFIRM_CHEQUES: Ask = ['clear or bounce cheques', OWNER_OR_MANAGER];
 /** Money that left the drawer again, or was never paid: the day close expects that much less. */
 const GIVE_BACK = ['sales:void', 'orders:refund'] as const;
 
+/** Whoever voids a sale keeps back from its cash what its customer owes for spent store credit. */
+const KEEP_FROM_VOID: Ask = ['record payments', 'payments:process', ...GIVE_BACK];
+
 const isCustomerOf = ({ cloud, payload }: Work, { customer_id }: { customer_id: string | null }): boolean =>
   customer_id !== null && survivorId(cloud, customer_id) === survivorId(cloud, firstText(payload.customer_id));
 
@@ -252,6 +255,7 @@ export const credit_transactions: EntityHandler = {
         type === 'debit' && !isCausedBy(withFactsFromNotes('credit_transactions', payload), 'refunded_twice');
       return isCharge ? rightToCharge(work, id) : ['take payments back', ...GIVE_BACK];
     }
+    if (type === 'payment' && isCausedBy(payload, 'sale_voided')) return KEEP_FROM_VOID;
     if (PAYMENT_ENTRIES.includes(type)) return TAKE_PAYMENTS;
     if (known || isForMissingGoods(work, id)) return ['credit missing goods', ...SALE_RIGHTS];
     return ['credit accounts', ...GIVE_BACK];

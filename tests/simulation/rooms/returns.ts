@@ -1,5 +1,6 @@
 // Sales that come back in parts or are voided, and orders that are cancelled, at tills that don't know of each other.
 // Which of two returns counts is the cloud's to say, so their stock and money are booked at closing time.
+import { keptFromVoidIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { sumBy } from '#lib/values.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
@@ -153,7 +154,21 @@ const pack: Plan = async (till, dice, books) => {
   };
 };
 
-function audit({ storeId, books, closing, compare }: Reckoning): void {
+/**
+ * Of the cash of a void, what paid for store credit that had come of the sale and was spent. Of two tills that voided it
+ * with different accounts before them, the cloud says whose sum counts.
+ */
+export function bookKeptFromVoid(reckoning: Reckoning, saleId: string, phone: string | null, creditCents: number) {
+  const { storeId, books, closing, compare } = reckoning;
+  const payment = closing('ledger').get(keptFromVoidIdForSale(saleId));
+  if (!payment) return;
+  const keptCents = 0 - Number(payment.amount_cents);
+  compare(`more kept of the void of ${saleId} than its credit:`, keptCents < 0 || keptCents > creditCents, false);
+  if (phone) books.moveAccount(storeId, phone, -keptCents);
+}
+
+function audit(reckoning: Reckoning): void {
+  const { storeId, books, closing, compare } = reckoning;
   for (const [saleId, sold] of books.section(ReturnBook)) {
     if (sold.storeId !== storeId) continue;
     const credit = (quantity: number) =>
@@ -172,6 +187,14 @@ function audit({ storeId, books, closing, compare }: Reckoning): void {
         books.moveStock(storeId, sold.productId, Number(sold.lacksOne) - sold.quantity);
       continue;
     }
+    const credited = sold.returns.filter(({ method }) => method === 'store_credit');
+    if (sold.isUndone)
+      bookKeptFromVoid(
+        reckoning,
+        saleId,
+        sold.phone,
+        sumBy(credited, ({ quantity }) => quantity * sold.priceCents),
+      );
     const { accepted = [], refused = [] } = Object.groupBy(sold.returns, ({ id }) =>
       closing('sale').has(id) ? 'accepted' : 'refused',
     );

@@ -8,6 +8,7 @@ import { DEMO_PEOPLE, demoMemberId, demoUnitId } from '../../../cloud/demo/busin
 import type { Sale, SaleLine } from '../books.ts';
 import { GOODS, newId, orFirst, pickCustomer, pickSale, short } from '../picks.ts';
 import type { Plan, Reckoning, Room } from '../room.ts';
+import { bookKeptFromVoid } from './returns.ts';
 
 const CHEQUE = { cheque_number: '000123', bank_code: 'GCB', cheque_date: '2026-03-02', due_date: '2026-03-09' };
 
@@ -179,7 +180,8 @@ function paidState({ totalCents, paidCents, creditCents }: Sale, clearedCents: n
   return [covered > 0 ? 'partially_paid' : 'pending', paidCents + clearedCents];
 }
 
-function audit({ storeId, books, opening, closing, compare }: Reckoning): void {
+function audit(reckoning: Reckoning): void {
+  const { storeId, books, opening, closing, compare } = reckoning;
   const sales = [...books.sales].filter(([, sale]) => sale.storeId === storeId);
   const others = [...books.otherSales.values()].filter((outlet) => outlet === storeId);
   compare('a number of sales of', closing('sale').size, opening('sale').size + sales.length + others.length);
@@ -208,7 +210,10 @@ function audit({ storeId, books, opening, closing, compare }: Reckoning): void {
     compare(`the discount of ${id} as`, order?.discount_cents, sale.discountCents);
     compare(`the store credit of ${id} as`, found?.credit_cents ?? 0, sale.creditCents);
     compare(`the void of ${id} as`, found?.payment_status === 'cancelled', sale.isVoid);
-    if (sale.isVoid) continue;
+    if (sale.isVoid) {
+      bookKeptFromVoid(reckoning, id, sale.phone, sale.depositCents);
+      continue;
+    }
     const shares = ['share', 'credit share'].flatMap((view) => [...closing(view).values()]);
     const applied = shares.filter((share) => share.sale_id === id && share.status === 'applied');
     const sharedCents = sumBy(applied, (share) => Number(share.amount_cents));

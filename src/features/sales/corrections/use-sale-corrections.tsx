@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
-import { formatCurrency } from '#lib/money.ts';
 import { confirm, showInfo, showUntilRead } from '#platform/alerts.ts';
 import { openDrawerForCash } from '#services/printing/triggers.ts';
-import { previewVoid, voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
+import { previewVoid, type VoidMoney, voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
+import { OtherMoneyBack } from '#services/sales/money-back/other-money-back.ts';
 import { moneyBackInWords } from '#services/sales/money-back/words.ts';
 import { mayVoid } from '#services/sales/payments/online/under-way.ts';
 import { type MenuAction, useAction } from '#ui/index.ts';
@@ -21,6 +21,29 @@ export interface CorrectionHost {
   onCreditNote?(): void;
 }
 
+/** The sale or the customer's account may change while somebody reads. Null when the void is not agreed to. */
+async function voidAsShown(
+  saleId: string,
+  question: string,
+  shown: VoidMoney | null,
+  currency: string,
+): Promise<VoidMoney | null> {
+  const message = shown ? `${question} ${moneyBackInWords(shown, currency)}` : question;
+  if (!(await confirm('Void Transaction', message, { confirmText: 'Void Transaction', destructive: true })))
+    return null;
+  try {
+    return await voidSaleWithAccount(saleId, shown ?? undefined);
+  } catch (error) {
+    if (!(error instanceof OtherMoneyBack)) throw error;
+    return voidAsShown(
+      saleId,
+      'Another sum goes back now: something has changed since you began.',
+      error.quote,
+      currency,
+    );
+  }
+}
+
 /** The void and the credit note of a recorded sale, as far as the user may make them. Draw `dialog` somewhere. */
 export function useSaleCorrections({ currency, evatOn, onVoided, onCreditNote }: CorrectionHost) {
   const { can } = usePermission();
@@ -29,16 +52,11 @@ export function useSaleCorrections({ currency, evatOn, onVoided, onCreditNote }:
   const voiding = useAction(async ({ id, storeId }: CorrectedSale) => {
     try {
       if (!(await mayVoid({ storeId, saleId: id }))) return;
-      const money = await previewVoid(id);
       const question = 'Are you sure you want to void this transaction? This action cannot be undone.';
-      const message = [question, money && moneyBackInWords(money, currency)].filter(Boolean).join(' ');
-      if (!(await confirm('Void Transaction', message, { confirmText: 'Void Transaction', destructive: true }))) return;
-      const voided = await voidSaleWithAccount(id);
+      const voided = await voidAsShown(id, question, await previewVoid(id), currency);
+      if (!voided) return;
       onVoided?.();
-      const { refundedCents } = voided;
-      const earlier = refundedCents > 0 && `${formatCurrency(refundedCents, currency)} was refunded before.`;
-      const said = ['Transaction voided successfully.', earlier, moneyBackInWords(voided, currency)];
-      showUntilRead('Success', said.filter(Boolean).join(' '));
+      showUntilRead('Success', `Transaction voided successfully. ${moneyBackInWords(voided, currency)}`);
       if (voided.back.cash > 0) void openDrawerForCash();
     } catch (error) {
       console.error('Void error:', error);

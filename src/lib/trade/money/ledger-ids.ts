@@ -15,6 +15,9 @@ export const missingDebtIdForSale = (saleId: string): string => seededUuid(`miss
 export const voidReversalIdForSale = (saleId: string, movement: string): string =>
   seededUuid(`tavo:void-reversal:${saleId}:${movement}`);
 
+/** The payment for spent store credit that is kept back from the cash of a void. */
+export const keptFromVoidIdForSale = (saleId: string): string => seededUuid(`tavo:kept-from-void:${saleId}`);
+
 /** The row by which a return lowers what is owed on its sale. */
 export const returnClearedDebtId = (returnId: string): string => seededUuid(`tavo:return-cleared-debt:${returnId}`);
 

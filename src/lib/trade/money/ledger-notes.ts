@@ -5,6 +5,8 @@ import { dotted, firstText } from '../../values.ts';
 const STORE_CREDIT_APPLIED_NOTE_PREFIX = 'Store credit applied to sale';
 export const COD_SHORT_SUPPLY_NOTE = 'CoD short supply: not delivered';
 
+export const KEPT_FROM_VOID_NOTE = 'Kept back from the cash of a voided sale, for store credit that was spent';
+
 export const RETURNED_GOODS_NOTE = 'Returned goods, no longer owed';
 export const REFUSED_RETURN_NOTE_PREFIX = 'Compensate rejected return';
 

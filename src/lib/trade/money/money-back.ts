@@ -52,6 +52,12 @@ export interface SaleMoney {
   beyondCents: number;
   /** Cheques that nobody has taken to the bank yet. They are to pay a part of what is owed. */
   chequeCents: number;
+  /** Of `beyondCents`, what paid older debts. */
+  clearedDebtCents?: number;
+  /** Store credit that came of the sale: change that was kept, and refunds that are undone with it. */
+  creditedCents?: number;
+  /** What the customer's account stands at, above 0 where they owe. Left out for who has none. */
+  balanceCents?: number;
   /** What the customer owes besides. What is left on their account meets that first. */
   otherDebtCents?: number;
 }
@@ -101,6 +107,44 @@ export const providerCents = ({ card, mobile_money }: MoneyBack): number => card
 /** By how much the customer's account falls. */
 export const offAccountCents = ({ isOnAccount }: SaleMoney, { owed, store_credit }: MoneyBack): number =>
   (isOnAccount ? owed : 0) + store_credit;
+
+/** What the customer owes once that has gone back. */
+export const owedAfterwards = (money: SaleMoney, back: MoneyBack): number | undefined =>
+  money.balanceCents === undefined ? undefined : Math.max(0, money.balanceCents - offAccountCents(money, back));
+
+export interface VoidOnAccount {
+  /** With the cash that is handed over. */
+  back: MoneyBack;
+  /** Stays in the drawer, as a payment on the account. */
+  keptCents: number;
+  /** Store credit that is still there, and goes. */
+  creditTakenCents: number;
+  /** Store credit that is new, without what an earlier return has given. */
+  creditGivenCents: number;
+  /** Afterwards. Left out for who has no account. */
+  owesCents?: number;
+}
+
+/**
+ * A void takes the store credit back that came of its sale. What has been spent of it is kept back from the cash: of 200
+ * for goods of 95, with 105 kept as credit and spent, 95 goes back. A debt that the sale had cleared is owed again.
+ */
+export function voidOnAccount(money: SaleMoney, back: MoneyBack): VoidOnAccount {
+  const { balanceCents, creditedCents = 0, clearedDebtCents = 0 } = money;
+  if (balanceCents === undefined)
+    return { back, keptCents: 0, creditTakenCents: 0, creditGivenCents: back.store_credit };
+  const onAccount = back.owed + back.store_credit;
+  const takenCents = Math.max(0, creditedCents - onAccount);
+  const spentCents = clamp(balanceCents + takenCents, 0, takenCents);
+  const keptCents = Math.min(back.cash, spentCents);
+  return {
+    back: { ...back, cash: back.cash - keptCents },
+    keptCents,
+    creditTakenCents: takenCents - spentCents,
+    creditGivenCents: Math.max(0, back.store_credit - creditedCents),
+    owesCents: Math.max(0, balanceCents + clearedDebtCents + creditedCents - onAccount - keptCents),
+  };
+}
 
 const WAY_BACK: Record<PaymentMethodId, Way> = {
   cash: 'cash',
@@ -229,11 +273,16 @@ export function moneyOfSale(facts: MoneyFacts): SaleMoney {
     for (const [way, cents = 0] of Object.entries(refund))
       paid = without(paid, cents, ...(way === UNDECIDED ? BY_PROVIDER.words : [way]));
   }
+  const beyondCents = sumBy(account.rows.filter(isBeyondSale), (row) => Math.abs(Number(row.amount_cents)));
+  const keptChange = account.rows.filter((row) => isCausedBy(row, 'change_kept'));
+  const creditedCents = sumBy(keptChange, (row) => Math.abs(Number(row.amount_cents)));
   return {
     paid: paid.filter(({ cents }) => cents > 0),
     owedCents: openCents(order),
     isOnAccount: order.isOnAccount,
-    beyondCents: sumBy(account.rows.filter(isBeyondSale), (row) => Math.abs(Number(row.amount_cents))),
+    beyondCents,
+    clearedDebtCents: beyondCents - creditedCents,
+    creditedCents,
     chequeCents: sumBy(account.rows.filter(isInHand), (row) => Math.abs(Number(row.amount_cents))),
   };
 }

@@ -6,19 +6,28 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { isBeyondSale } from '#lib/trade/money/ledger-cause.ts';
-import { cancelCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import { cancelCreditIdForSale, keptFromVoidIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import { KEPT_FROM_VOID_NOTE } from '#lib/trade/money/ledger-notes.ts';
 import { isBookingDebit } from '#lib/trade/money/ledger-rows.ts';
-import { type MoneyBack, moneyBack, type SaleMoney } from '#lib/trade/money/money-back.ts';
+import {
+  type MoneyBack,
+  moneyBack,
+  type SaleMoney,
+  type VoidOnAccount,
+  voidOnAccount,
+} from '#lib/trade/money/money-back.ts';
 import { PAID_LATER } from '#lib/trade/money/payment-methods.ts';
 import { refundsOf } from '#lib/trade/money/refunds.ts';
 import { CANCELLED } from '#lib/trade/orders/called-off.ts';
 import { UserError } from '#lib/user-error.ts';
-import { asRecord, sumBy } from '#lib/values.ts';
+import { asRecord, isEqual, sumBy } from '#lib/values.ts';
 import { accountHolderId } from '#services/customers/account-holder.ts';
 import { setAllocationsStatusForCreditTransaction } from '#services/customers/ledger/allocation-status.ts';
+import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { type VoidLedgerReversal, voidCustomerTransaction } from '#services/customers/ledger/purchases.ts';
 import { readSaleAccount, type SaleAccount } from '../allocations/linked-ledger.ts';
 import { refreshSalePaidStateForAllocations } from '../allocations/paid-state.ts';
+import { OtherMoneyBack } from '../money-back/other-money-back.ts';
 import { readSaleMoney } from '../money-back/read-sale-money.ts';
 import { standingReturnsOf } from '../money-back/standing-returns.ts';
 import { creditAppliedCentsFromMetadata } from '../part-paid.ts';
@@ -31,8 +40,7 @@ import { voidTransaction } from '../transactions/void-sale.ts';
 
 type Sale = Row<'transactions'>;
 
-export interface VoidMoney {
-  back: MoneyBack;
+export interface VoidMoney extends VoidOnAccount {
   tender: RefundTender;
   /** What earlier returns have paid back already. */
   refundedCents: number;
@@ -93,13 +101,16 @@ async function planVoid(db: LocalDb, sale: Sale) {
   const { money, back, hasAccount } = await readVoid(db, sale, account);
   const returns = await standingReturnsOf(sale.id, db);
   const refundedCents = sumBy(returns, (row) => Math.abs(row.total_cents) - (refundsOf(row).store_credit ?? 0));
+  const tender = await tenderOf(db, sale, money, back);
   return {
     answer: {
-      back,
+      ...voidOnAccount(money, back),
       refundedCents,
       otherDebtCents: money.otherDebtCents,
-      tender: await tenderOf(db, sale, money, back),
+      tender,
     } satisfies VoidMoney,
+    // What is kept of the cash comes back in by a payment.
+    refundedBy: refundsBy(tender, back),
     reversal: hasAccount ? reversalOf(sale, back) : { saleId: sale.id },
     credited: returns.filter((row) => refundsOf(row).store_credit),
     account,
@@ -113,8 +124,15 @@ export const previewVoid = (saleId: string): Promise<VoidMoney | null> =>
     return sale && (await planVoid(db, sale)).answer;
   });
 
-/** Answers how the money goes back. */
-export function voidSaleWithAccount(saleId: string): Promise<VoidMoney> {
+async function keepSpentCredit(db: LocalDb, sale: Sale, cents: number): Promise<void> {
+  const id = keptFromVoidIdForSale(sale.id);
+  if (!sale.customer_id || cents === 0 || (await getRow('credit_transactions', id, db))) return;
+  const entry = { id, cause: 'sale_voided', notes: KEPT_FROM_VOID_NOTE, visitId: sale.visit_id } as const;
+  await recordCreditTransaction(sale.customer_id, sale.store_id, -cents, 'payment', entry, db);
+}
+
+/** Answers how the money goes back. `shown`: what whoever decides has read about it. */
+export function voidSaleWithAccount(saleId: string, shown?: VoidMoney): Promise<VoidMoney> {
   const work = async (db: LocalDb) => {
     // The cloud gives back the money and stock of a cancelled order; a void on top would do so again.
     const isCancelled =
@@ -123,14 +141,16 @@ export function voidSaleWithAccount(saleId: string): Promise<VoidMoney> {
     if (isCancelled) throw new UserError('This order was cancelled.');
     const sale = await getRow('transactions', saleId, db);
     if (!sale) throw new UserError('Transaction not found');
-    const { answer, reversal, credited, account } = await planVoid(db, sale);
-    const { back, tender, refundedCents } = answer;
-    await voidTransaction(saleId, undefined, db, { refundedCents, refundedBy: refundsBy(tender, back) });
+    const { answer, refundedBy, reversal, credited, account } = await planVoid(db, sale);
+    const { refundedCents, keptCents } = answer;
+    if (shown && !isEqual(shown, answer)) throw new OtherMoneyBack(answer);
+    await voidTransaction(saleId, undefined, db, { refundedCents, refundedBy, keptCents });
     if (!sale.customer_id) return answer;
     const why = { cause: 'sale_voided', notes: 'Void: Revert store credit of a return' } as const;
     for (const row of credited) await takeStoreCreditBack(db, row, why);
     await voidCustomerTransaction(sale.customer_id, sale.store_id, sale.total_cents, reversal, db);
     await reopenDebts(db, sale, account);
+    await keepSpentCredit(db, sale, keptCents);
     return answer;
   };
   return withDbTransaction(work, { label: `voidSaleWithAccount:${saleId}` });

@@ -10,6 +10,7 @@ import { refundsOf } from '#lib/trade/money/refunds.ts';
 import { NOTHING_SHORT } from '#lib/trade/orders/short-supply.ts';
 import { isWalkInCustomer } from '#lib/trade/people/walk-in.ts';
 import { UserError } from '#lib/user-error.ts';
+import { sumBy } from '#lib/values.ts';
 import { readSaleAccount } from '../allocations/linked-ledger.ts';
 import { readOpenOrder } from '../allocations/open-orders.ts';
 import { projectSale } from '../projection/projected-sale.ts';
@@ -47,7 +48,14 @@ export function readSaleMoney(
       refunds: refunds.map((refund) => (ignores ? { ...refund, [ignores]: 0 } : refund)),
     });
     const customer = sale.customer_id ? await getRow('customers', sale.customer_id, db) : null;
-    const { dueCents } = readBalance(customer?.credit_balance_cents, !isWalkInCustomer(customer));
-    return { ...money, otherDebtCents: Math.max(0, dueCents - (money.isOnAccount ? money.owedCents : 0)) };
+    const hasAccount = customer !== null && !isWalkInCustomer(customer);
+    const { dueCents } = readBalance(customer?.credit_balance_cents, hasAccount);
+    const undoneCents = ignores ? sumBy(refunds, (refund) => refund[ignores] ?? 0) : 0;
+    return {
+      ...money,
+      creditedCents: (money.creditedCents ?? 0) + undoneCents,
+      balanceCents: hasAccount ? customer.credit_balance_cents : undefined,
+      otherDebtCents: Math.max(0, dueCents - (money.isOnAccount ? money.owedCents : 0)),
+    };
   }, db);
 }

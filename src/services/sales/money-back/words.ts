@@ -1,13 +1,15 @@
 // The one sentence about the money, before something is undone and after it.
-import { formatCurrency } from '#lib/money.ts';
-import { type MoneyBack, providerCents, refundCents } from '#lib/trade/money/money-back.ts';
+import { formatCurrency, nonNegativeCents } from '#lib/money.ts';
+import { type MoneyBack, providerCents, refundCents, type VoidOnAccount } from '#lib/trade/money/money-back.ts';
 import { clearedDebtCents, refundsOf } from '#lib/trade/money/refunds.ts';
 import { asRecord } from '#lib/values.ts';
 import { methodLabel } from '../payments/policy/methods.ts';
 import type { RefundTender } from '../returns/refund-tender.ts';
 
-interface Refunded {
+interface Refunded extends Partial<VoidOnAccount> {
   back: MoneyBack;
+  /** What earlier returns have paid back. */
+  refundedCents?: number;
   /** What the customer owed besides, when it was reckoned. */
   otherDebtCents?: number;
   tender?: Pick<RefundTender, 'method' | 'status'> | null;
@@ -30,22 +32,30 @@ export function partOffDebt(cents: number, otherDebtCents = 0, money: (cents: nu
 }
 
 /** What whoever stands at the till must do about the money, or must not. */
-export function moneyBackInWords({ back, tender, otherDebtCents }: Refunded, currency: string): string {
+export function moneyBackInWords(refunded: Refunded, currency: string): string {
+  const { back, tender, otherDebtCents = 0, refundedCents = 0 } = refunded;
+  const { keptCents = 0, creditTakenCents = 0, creditGivenCents = back.store_credit, owesCents } = refunded;
   if (tender?.method === 'replacement') return 'Hand over the same goods again. No money goes back.';
   const money = (cents: number) => formatCurrency(cents, currency);
   const isWaiting = tender?.status === 'finance_review' || tender?.status === 'needs_override';
   const online = providerCents(back);
+  const goesBack = refundCents(back) + keptCents > 0;
   const sentences = [
+    refundedCents > 0 && `${money(refundedCents)} was refunded before.`,
     back.cash > 0 && `Hand back ${money(back.cash)} in cash.`,
+    keptCents > 0 && `${money(keptCents)} stays in the drawer, for store credit that was spent.`,
     back.cheque > 0 && `Give the cheque for ${money(back.cheque)} back.`,
     online > 0 &&
       (isWaiting
         ? `The payment provider can't send ${money(online)} back: decide under Payment issues how the customer gets it.`
         : `${money(online)} goes back through the payment provider.`),
-    leftOnAccount(back.store_credit, otherDebtCents ?? 0, currency),
+    leftOnAccount(creditGivenCents, otherDebtCents, currency),
+    creditTakenCents > 0 && `${money(creditTakenCents)} of store credit is taken back.`,
     back.owed > 0 && `${money(back.owed)} is no longer owed.`,
-    refundCents(back) === 0 && back.owed === 0 && 'No money goes back.',
-    refundCents(back) > 0 && back.cash === 0 && 'Hand back no cash.',
+    !goesBack && back.owed === 0 && 'No money goes back.',
+    goesBack && back.cash === 0 && 'Hand back no cash.',
+    owesCents === 0 && keptCents > 0 && 'The customer then owes nothing.',
+    owesCents && `The customer then owes ${money(owesCents)}.`,
   ];
   return sentences.filter(Boolean).join(' ');
 }
@@ -56,7 +66,11 @@ type Refund = Parameters<typeof refundsOf>[0];
 export function givenBackBy(sale: Refund): { way: string; cents: number }[] {
   const { type, void: voided } = asRecord(sale.metadata);
   const refunds = refundsOf(type === 'return' ? sale : { metadata: voided });
-  return Object.entries(refunds).flatMap(([way, cents = 0]) => (cents ? { way: methodLabel(way), cents } : []));
+  const keptCents = nonNegativeCents(asRecord(voided).keptCents);
+  return Object.entries(refunds).flatMap(([way, gross = 0]) => {
+    const cents = way === 'cash' ? gross - keptCents : gross;
+    return cents > 0 ? { way: methodLabel(way), cents } : [];
+  });
 }
 
 /** For whoever looks it up later. Null where nothing went back and nothing was owed. */

@@ -15,6 +15,7 @@ import { assertCanMutateOffline } from '#services/auth/session/offline-read-only
 import { accountHolderId } from '#services/customers/account-holder.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { getIsolationLocationId } from '#services/inventory/locations.ts';
+import { OtherMoneyBack } from '../money-back/other-money-back.ts';
 import { readSaleMoney } from '../money-back/read-sale-money.ts';
 import { lineRow } from '../transactions/sale-rows.ts';
 import { assertLinesAreHere, SALE_TABLES, type TransactionWithItems } from '../transactions/stored-sale.ts';
@@ -41,16 +42,6 @@ export interface NewReturn {
   reason: string;
   /** What whoever records it has read about the money. */
   shownBack?: MoneyBack;
-}
-
-/** The sale has changed since its refund was shown. Nothing is recorded. */
-export class OtherMoneyBack extends UserError {
-  readonly quote: ReturnQuote;
-
-  constructor(quote: ReturnQuote) {
-    super('The sale has changed, and another sum goes back by now. Check it and try again.');
-    this.quote = quote;
-  }
 }
 
 type Refund = Pick<ReturnQuote, 'tender' | 'lines' | 'merchandiseRefundCents' | 'taxCreditCents' | 'back'>;

@@ -26,6 +26,7 @@ import { voidSaleWithAccount } from '../cancellation/void-with-account.ts';
 import { settleOutstandingSalePayment } from '../fulfillment/settlement.ts';
 import { writeSaleTransition } from '../fulfillment/stages/transition.ts';
 import { commitShortPick } from '../fulfillment/stock/short-pick.ts';
+import { OtherMoneyBack } from '../money-back/other-money-back.ts';
 import { decideWaitingRefund, listWaitingRefunds } from '../money-back/waiting-refunds.ts';
 import { loadOutletTax } from '../outlet-tax.ts';
 import { listStoreCommerceReconciliationIssues } from '../payments/online/reconciliation-issues.ts';
@@ -33,7 +34,7 @@ import { paymentService } from '../payments/payment-service.ts';
 import { salesService } from '../records/sales-service.ts';
 import { compensateRejectedReturn } from './compensate.ts';
 import { quoteReturn, type ReturnCondition } from './quote.ts';
-import { OtherMoneyBack, returnItems } from './return-items.ts';
+import { returnItems } from './return-items.ts';
 import { listMissingReplacements } from './return-stock.ts';
 import { loadReturnableSale } from './returned-so-far.ts';
 

@@ -17,6 +17,8 @@ interface VoidedMoney {
   refundedCents?: number;
   /** How the rest goes back. */
   refundedBy?: Refunds;
+  /** Of its cash, what stays here as a payment for spent store credit. */
+  keptCents?: number;
 }
 
 /** Cancels a sale and puts its stock back. Its ledger rows are the caller's to reverse, on the same `db`. */
@@ -24,7 +26,7 @@ export function voidTransaction(
   id: string,
   reason = 'Customer cancelled',
   db?: LocalDb,
-  { refundedCents = 0, refundedBy }: VoidedMoney = {},
+  { refundedCents = 0, refundedBy, keptCents = 0 }: VoidedMoney = {},
 ): Promise<void> {
   return withDbTransaction(
     async (db) => {
@@ -36,7 +38,8 @@ export function voidTransaction(
 
       const notes = voidedNotes(sale.notes, reason);
       const at = nowIso();
-      const metadata = JSON.stringify({ ...asRecord(sale.metadata), void: { at, refundedCents, refundedBy } });
+      const kept = keptCents > 0 && { keptCents };
+      const metadata = JSON.stringify({ ...asRecord(sale.metadata), void: { at, refundedCents, refundedBy, ...kept } });
       const changes = { payment_status: 'cancelled', outcome: 'voided', notes, metadata, updated_at: at };
       await updateRow('transactions', id, changes, db);
       await updateRow(

@@ -1,0 +1,189 @@
+import { beforeEach, expect, test } from 'vitest';
+import { getRow } from '#db/rows.ts';
+import { nowIso } from '#lib/time.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import { createCustomer } from '#services/customers/customer-records.ts';
+import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
+import { loadCashDrawer } from '#services/reports/till/cash-drawer.ts';
+import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
+import { loosePayment } from '#tests/loose-payment.ts';
+import { useSyncedDevice } from '#tests/synced-device.ts';
+import { wireAllocations } from '../../../start/allocations.ts';
+import { wireReturns } from '../../../start/returns.ts';
+import { listPaidTwice } from '../money-back/paid-twice.ts';
+import { moneyBackInWords, refundInWords } from '../money-back/words.ts';
+import { paymentService } from '../payments/payment-service.ts';
+import { returnItems } from '../returns/return-items.ts';
+import { loadReturnableSale } from '../returns/returned-so-far.ts';
+import { previewVoid, voidSaleWithAccount } from './void-with-account.ts';
+
+const { cloud, storeId, sync, newDevice, layAside, setOnline } = useSyncedDevice();
+const cashierId = DEMO_PEOPLE.abena.id;
+let ama: string;
+
+beforeEach(async () => {
+  wireReturns();
+  wireAllocations();
+  ama = (await createCustomer({ store_id: storeId, name: 'Ama', created_by: cashierId })).id;
+});
+
+/** Packs for 95 each. `amount` is what is handed over. */
+async function sell(quantity: number, amount: number, more: JsonRecord = {}, method = 'cash'): Promise<string> {
+  const [saleId, total_cents] = [crypto.randomUUID(), quantity * 9500];
+  const line = { product_id: demoProductId('NP-101'), product_name: 'Rice', unit_price_cents: 9500 };
+  const cartItems = [{ ...line, quantity, subtotal_cents: total_cents }];
+  const sale = { store_id: storeId, cashier_id: cashierId, customer_id: ama, cartItems };
+  const metadata = { ...sale, subtotal_cents: total_cents, tax_cents: 0, total_cents, ...more };
+  const payment = loosePayment({ saleId, method, amount, currency: 'GHS', metadata });
+  expect(await paymentService.processPayment(payment)).toMatchObject({ success: true });
+  return saleId;
+}
+
+const keepChange = () => sell(1, 20_000, { changeToCredit: true, newCredit: 10_500 });
+
+const spend = (cents: number) => sell(2, 19_000 - cents, { applyStoreCredit: true, creditApplied: cents });
+
+async function returnOne(saleId: string, refundMethod: string): Promise<void> {
+  const items = [{ itemId: (await loadReturnableSale(storeId, saleId))?.items[0]?.id, returnQuantity: 1 }];
+  await returnItems({ storeId, saleId, cashierId, items, refundMethod, reason: 'Other' });
+}
+
+async function drawer(): Promise<number> {
+  const today = nowIso().slice(0, 10);
+  return (await loadCashDrawer(storeId, today, today, 'UTC')).totalCents;
+}
+
+const balance = async () => (await getRow('customers', ama))?.credit_balance_cents;
+
+/** What the cashier reads, what leaves the drawer, and what Ama owes afterwards. */
+test.each<[string, () => Promise<string>, string, number, number]>([
+  [
+    'the change kept as credit is still there',
+    keepChange,
+    'Hand back ₵200.00 in cash. ₵105.00 of store credit is taken back.',
+    20_000,
+    0,
+  ],
+  [
+    'it is spent',
+    async () => {
+      const saleId = await keepChange();
+      await spend(10_500);
+      return saleId;
+    },
+    'Hand back ₵95.00 in cash. ₵105.00 stays in the drawer, for store credit that was spent. The customer then owes nothing.',
+    9500,
+    0,
+  ],
+  [
+    'some of it is spent',
+    async () => {
+      const saleId = await keepChange();
+      await spend(5000);
+      return saleId;
+    },
+    'Hand back ₵150.00 in cash. ₵50.00 stays in the drawer, for store credit that was spent. ₵55.00 of store credit is taken back. The customer then owes nothing.',
+    15_000,
+    0,
+  ],
+  [
+    'it has paid for a part of what she owes since',
+    async () => {
+      const saleId = await keepChange();
+      await sell(2, 19_000, {}, 'on_account');
+      return saleId;
+    },
+    'Hand back ₵95.00 in cash. ₵105.00 stays in the drawer, for store credit that was spent. The customer then owes ₵85.00.',
+    9500,
+    8500,
+  ],
+  [
+    'one of two came back for store credit, which is spent',
+    async () => {
+      const saleId = await sell(2, 19_000);
+      await returnOne(saleId, 'store_credit');
+      await spend(9500);
+      return saleId;
+    },
+    'Hand back ₵95.00 in cash. ₵95.00 stays in the drawer, for store credit that was spent. The customer then owes nothing.',
+    9500,
+    0,
+  ],
+  [
+    'the sale had cleared an older debt',
+    async () => {
+      await recordCreditTransaction(ama, storeId, 10_500, 'debit');
+      return sell(1, 20_000, { debtCleared: 10_500 });
+    },
+    'Hand back ₵200.00 in cash. The customer then owes ₵105.00.',
+    20_000,
+    10_500,
+  ],
+  [
+    'store credit paid it, and one of two came back',
+    async () => {
+      await recordCreditTransaction(ama, storeId, -19_000, 'payment');
+      const saleId = await spend(19_000);
+      await returnOne(saleId, 'original');
+      return saleId;
+    },
+    "₵95.00 goes to the customer's store credit. Hand back no cash.",
+    0,
+    -19_000,
+  ],
+])('a void says and does what is left to give back: %s', async (_, arrange, words, cash, owed) => {
+  const saleId = await arrange();
+  await sync();
+  const [shown, before] = [await previewVoid(saleId), await drawer()];
+  expect(shown && moneyBackInWords(shown, 'GHS')).toBe(words);
+  expect(await voidSaleWithAccount(saleId, shown ?? undefined)).toEqual(shown);
+  expect([before - (await drawer()), await balance()]).toEqual([cash, owed]);
+  await sync();
+  expect([before - (await drawer()), await balance()]).toEqual([cash, owed]);
+  expect(await cloud.row('customers', ama)).toMatchObject({ credit_balance_cents: owed });
+  if (cash > 0)
+    expect(refundInWords((await getRow('transactions', saleId))!, 'GHS')).toBe(`Given back: ₵${cash / 100}.00 · Cash`);
+});
+
+test('credit that is spent while the question is open is asked about again', async () => {
+  const saleId = await keepChange();
+  const shown = await previewVoid(saleId);
+  await spend(10_500);
+  const refusal = await voidSaleWithAccount(saleId, shown!).catch((error) => error);
+  expect(refusal.quote).toMatchObject({ keptCents: 10_500, back: { cash: 9500 } });
+  expect(await voidSaleWithAccount(saleId, refusal.quote)).toMatchObject({ back: { cash: 9500 } });
+});
+
+/** Each till hands back what it knows of. The drawer lacks just that, and the spent credit is paid for once. */
+test.each([
+  ['both know that the credit is spent', true, true],
+  ['only the first to arrive does', true, false],
+  ['only the second does', false, true],
+])('two tills void one sale: %s', async (_, firstKnows, secondKnows) => {
+  const saleId = await keepChange();
+  await sync();
+  const opening = await drawer();
+  const voidHere = async (knows: boolean) => {
+    if (knows && (await balance()) !== 0) await spend(10_500);
+    return (await voidSaleWithAccount(saleId)).back.cash;
+  };
+  if (firstKnows && secondKnows) {
+    await spend(10_500);
+    await sync();
+  }
+  const spentCash = 8500;
+  setOnline(false);
+  const second = await voidHere(secondKnows);
+  const takeUp = layAside();
+  setOnline(true);
+  await newDevice('kwabena');
+  const first = await voidHere(firstKnows);
+  await sync();
+  await takeUp();
+  await sync();
+  const left = opening + spentCash - (await drawer());
+  expect([first, second, left]).toEqual([firstKnows ? 9500 : 20_000, secondKnows ? 9500 : 20_000, first + second]);
+  expect(await balance()).toBe(0);
+  expect((await cloud.row('customers', ama)).credit_balance_cents).toBe(0);
+  expect(await listPaidTwice(storeId)).toMatchObject([{ saleId, cents: left - 9500 }]);
+});
