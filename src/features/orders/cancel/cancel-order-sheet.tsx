@@ -7,7 +7,7 @@ import {
   ORDER_CANCEL_REASON_MAX,
   validateCancelReason,
 } from '#services/sales/cancellation/cancel-words.ts';
-import { partOffDebt } from '#services/sales/money-back/words.ts';
+import { partOffDebt, thenOwes } from '#services/sales/money-back/words.ts';
 import { Banner, Button, FormError, Sheet, Spinner, Stack, Text, TextField, useForm } from '#ui/index.ts';
 
 interface CancelOrderSheetProps {
@@ -26,6 +26,7 @@ export function CancelOrderSheet({ saleId, busy, onClose, ...props }: CancelOrde
   const plan = preview.data ?? null;
   const { headline, detail } = cancelMoneyLines(plan, props.formatMoney, props.customerName);
   const paysDebt = plan && partOffDebt(plan.storeCreditCents, plan.otherDebtCents, props.formatMoney);
+  const owes = thenOwes(plan?.owesCents, props.formatMoney);
   const form = useForm({
     initial: { reason: '' },
     onSubmit(values) {
@@ -55,6 +56,7 @@ export function CancelOrderSheet({ saleId, busy, onClose, ...props }: CancelOrde
             {paysDebt && <p>{paysDebt}.</p>}
             {detail && <p>{detail}</p>}
             {plan && plan.chequeCents > 0 && <p>{GIVE_CHEQUE_BACK}</p>}
+            {owes && <p>{owes}</p>}
             <p>No cash is handed back. Items go back into stock.</p>
           </Banner>
         )}

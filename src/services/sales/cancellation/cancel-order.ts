@@ -4,7 +4,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
-import { moneyBack } from '#lib/trade/money/money-back.ts';
+import { moneyBack, owedAfterwards } from '#lib/trade/money/money-back.ts';
 import { CANCELLED, VOIDED } from '#lib/trade/orders/called-off.ts';
 import { UserError } from '#lib/user-error.ts';
 import { asRecord, firstText } from '#lib/values.ts';
@@ -171,9 +171,11 @@ export async function undoRefusedCancellation(saleId: string, code: string): Pro
 /** Null when the cancellation gives nothing back. */
 export async function loadOrderCancelMoneyPreview(saleId: string): Promise<CancelMoney | null> {
   const money = await readSaleMoney(saleId);
-  const { owed, store_credit: storeCreditCents, cheque: chequeCents } = moneyBack(money, 'cancel');
+  const back = moneyBack(money, 'cancel');
+  const { owed, store_credit: storeCreditCents, cheque: chequeCents } = back;
   const owedClearedCents = money.isOnAccount ? owed : 0;
   const returnedCents = owedClearedCents + storeCreditCents;
-  const { otherDebtCents } = money;
-  return returnedCents > 0 ? { returnedCents, owedClearedCents, storeCreditCents, chequeCents, otherDebtCents } : null;
+  if (returnedCents === 0) return null;
+  const account = { otherDebtCents: money.otherDebtCents, owesCents: owedAfterwards(money, back) };
+  return { returnedCents, owedClearedCents, storeCreditCents, chequeCents, ...account };
 }

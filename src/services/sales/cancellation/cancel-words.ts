@@ -20,6 +20,8 @@ export interface CancelMoney {
   /** Not taken to the bank yet, so the customer gets it back. */
   chequeCents: number;
   otherDebtCents?: number;
+  /** Afterwards. */
+  owesCents?: number;
 }
 
 type FormatMoney = (cents: number) => string;

@@ -522,7 +522,7 @@ test('what a return leaves on an account that owes is said to come off that debt
   const request = { storeId, saleId, cashierId, items, refundMethod: 'original', reason: 'Other' };
   await writeSaleTransition({ saleId, storeId, actorId: cashierId, stage: 'delivered', push: { kind: 'outbox' } });
   expect(moneyBackInWords(await returnItems(request), 'GHS')).toBe(
-    '₵40.00 is taken off what the customer owes. Hand back no cash.',
+    '₵40.00 is taken off what the customer owes. Hand back no cash. The customer then owes ₵30.00.',
   );
   expect(await getRow('customers', customer.id)).toMatchObject({ credit_balance_cents: 3000 });
 });

@@ -31,6 +31,9 @@ export function partOffDebt(cents: number, otherDebtCents = 0, money: (cents: nu
   return paid > 0 ? `${money(paid)} of it comes off what they owe already` : null;
 }
 
+export const thenOwes = (owesCents: number | undefined, money: (cents: number) => string): string | null =>
+  owesCents ? `The customer then owes ${money(owesCents)}.` : null;
+
 /** What whoever stands at the till must do about the money, or must not. */
 export function moneyBackInWords(refunded: Refunded, currency: string): string {
   const { back, tender, otherDebtCents = 0, refundedCents = 0 } = refunded;
@@ -55,7 +58,7 @@ export function moneyBackInWords(refunded: Refunded, currency: string): string {
     !goesBack && back.owed === 0 && 'No money goes back.',
     goesBack && back.cash === 0 && 'Hand back no cash.',
     owesCents === 0 && keptCents > 0 && 'The customer then owes nothing.',
-    owesCents && `The customer then owes ${money(owesCents)}.`,
+    thenOwes(owesCents, money),
   ];
   return sentences.filter(Boolean).join(' ');
 }

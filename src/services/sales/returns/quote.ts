@@ -3,7 +3,7 @@
 import { allocateCents, nonNegativeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { countText } from '#lib/trade/goods/unit-counts.ts';
-import { moneyBack, refundCents, type SaleMoney, wayOfTender } from '#lib/trade/money/money-back.ts';
+import { moneyBack, owedAfterwards, refundCents, type SaleMoney, wayOfTender } from '#lib/trade/money/money-back.ts';
 import { firstNumber, sumBy } from '#lib/values.ts';
 import type { ReturnCode } from './codes.ts';
 import { type RefundRequest, resolveRefundTender } from './refund-tender.ts';
@@ -117,6 +117,7 @@ export function quoteReturn(request: QuoteRequest) {
       tender,
       back,
       otherDebtCents: money.otherDebtCents,
+      owesCents: owedAfterwards(money, back),
     };
   }
 

@@ -7,7 +7,13 @@ import { codedError, hasErrorCode } from '#lib/error-codes.ts';
 import { nowIso } from '#lib/time.ts';
 import { missingLineId } from '#lib/trade/goods/movement-ids.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
-import { type MoneyBack, moneyBack, offAccountCents, refundCents } from '#lib/trade/money/money-back.ts';
+import {
+  type MoneyBack,
+  moneyBack,
+  offAccountCents,
+  owedAfterwards,
+  refundCents,
+} from '#lib/trade/money/money-back.ts';
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { NOTHING_SUPPLIED, SHORT_SUPPLY_NOTE, voidedNotes } from '#lib/trade/orders/order-notes.ts';
 import { planShortSupply } from '#lib/trade/orders/short-supply.ts';
@@ -56,6 +62,8 @@ export interface ShortPickRefund {
   back: MoneyBack;
   tender: RefundTender | null;
   otherDebtCents?: number;
+  /** Afterwards. */
+  owesCents?: number;
 }
 
 export interface ShortPickQuote {
@@ -192,6 +200,7 @@ export async function commitShortPick(pick: ShortPick): Promise<{ quote: ShortPi
     const back = moneyBack(money, 'shortPick', plan.short.short_supply_goods_cents);
     await record(db, pick, sale, plan, offAccountCents(money, back));
     const cents = refundCents(handedBack(back));
+    const account = { otherDebtCents: money.otherDebtCents, owesCents: owedAfterwards(money, back) };
     // A cancelled order leaves the takings whole. A marketplace order is refunded once it is packed.
     const isToBook = cents > 0 && anythingShips && !isMarketplace;
     const tender = isToBook ? await bookShortRefund(db, { storeId, saleId, cashierId: pick.actorId, back }) : null;
@@ -202,7 +211,7 @@ export async function commitShortPick(pick: ShortPick): Promise<{ quote: ShortPi
       prepaid: sale.buyerPaid,
       refundCents: isToBook && !tender ? 0 : cents,
       remainingDueCents: money.owedCents - back.owed,
-      refund: isShort && !(isToBook && !tender) ? { saleId, back, tender, otherDebtCents: money.otherDebtCents } : null,
+      refund: isShort && !(isToBook && !tender) ? { saleId, back, tender, ...account } : null,
     };
   };
   const changed = [...ORDER_TABLES, ...SALE_TABLES, 'order_items'] as const;
