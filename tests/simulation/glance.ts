@@ -66,17 +66,33 @@ export class Glances {
     return figures;
   }
 
-  /** Null while the till must download its outlet first, or has yet to hear that the cloud was set back. */
+  /** Whether the till has yet to hear that the cloud was set back, or to send again what is lost. */
+  async #isAhead(till: Till): Promise<boolean> {
+    const [place] = await till.peek<{ cursor: string; mark: string; isRecovering: number }>(
+      `SELECT marks.value ->> '$[#-1].cursor' AS cursor, marks.value ->> '$[#-1].mark' AS mark,
+         EXISTS (SELECT 1 FROM app_state WHERE key = 'sync:recovery_state:' || ?1) AS isRecovering
+       FROM (SELECT 1) LEFT JOIN app_state marks ON marks.key = 'unsent:feed_marks:' || ?1`,
+      till.storeId,
+    );
+    return (
+      !!place && (!!place.isRecovering || (!!place.mark && this.#cloud.log.markAt(Number(place.cursor)) !== place.mark))
+    );
+  }
+
+  /**
+   * Null while the till must download its outlet first. Also while the cloud lacks what a till has yet to send again: by
+   * an event the others may have heard of it.
+   */
   async #readUnseen(till: Till): Promise<Unseen | null> {
-    const [place] = await till.peek<{ cursor: string; told: string | null; mark: string | null }>(
-      `SELECT feed.value AS cursor, marks.value ->> '$[#-1].cursor' AS told, marks.value ->> '$[#-1].mark' AS mark
+    const [place] = await till.peek<{ cursor: string }>(
+      `SELECT feed.value AS cursor
        FROM app_state feed JOIN app_state saved ON saved.key = 'store_bootstrap_metadata:' || ?1
-       LEFT JOIN app_state marks ON marks.key = 'unsent:feed_marks:' || ?1
        WHERE feed.key = 'sync:oplog_cursor:' || ?1
          AND NOT EXISTS (SELECT 1 FROM app_state WHERE key = 'sync:recovery_state:' || ?1)`,
       till.storeId,
     );
-    if (place?.mark && this.#cloud.log.markAt(Number(place.told)) !== place.mark) return null;
+    for (const each of this.#shop.backup.putBackAt > 0 ? this.#shop.tills : [])
+      if (await this.#isAhead(each)) return null;
     const { deviceId } = till.line;
     const [store, cursor] = [this.#cloud.db.get('stores', till.storeId), Number(place?.cursor)];
     if (!place || !store || !deviceId || cursor < this.#cloud.log.floor) return null;

@@ -99,13 +99,14 @@ export class Line {
     const passing = operations.filter(({ payload }) => !this.#isRefused(asRecord(payload)));
     const response = await ask({ ...body, operations: passing });
     if (!response.ok) return response;
-    const saved = asRecords(asRecord(await response.json()).results);
+    const answer = asRecord(await response.json());
+    const saved = asRecords(answer.results);
     const results = operations.map((operation) => {
       if (passing.includes(operation)) return saved.shift();
       this.refused.add(operation.entity_id);
       return { id: operation.id, ...refusal };
     });
-    return Response.json({ results });
+    return Response.json({ ...answer, results });
   }
 
   /** A request that has left goes on to the cloud, whatever becomes of its page. */

@@ -10,15 +10,19 @@ import type { OutboxRow } from './types.ts';
 
 const COLUMNS = Object.keys(TABLES.sent_changes.columns).join(', ');
 
+/** A movement whose answer was lost has none of the cloud's: it came back with the feed. */
+const SQL_TAKEN_AT = `COALESCE(server_timestamp, CASE entity_type WHEN 'inventory' THEN synced_at END)`;
+const OF_QUEUE = COLUMNS.replace('server_timestamp', `${SQL_TAKEN_AT} AS server_timestamp`);
+
 /** Not what was given up for the cloud's own version, or has become part of a later change. */
-const SQL_WAS_TAKEN = `sync_status = 'synced' AND server_timestamp IS NOT NULL AND NOT ${SQL_KEPT_HERE}
+const SQL_WAS_TAKEN = `sync_status = 'synced' AND ${SQL_TAKEN_AT} IS NOT NULL AND NOT ${SQL_KEPT_HERE}
   AND COALESCE(conflict_resolution, '') NOT IN ('server_wins', 'superseded')`;
 
 /** Takes finished rows out of the outbox. Of their author's token only what proves this row stays. Returns how many there were. */
 export async function putAway(where: string, params: (string | number)[], db: LocalDb): Promise<number> {
   await db.run(
     `INSERT OR REPLACE INTO sent_changes (${COLUMNS})
-     SELECT ${COLUMNS} FROM sync_queue WHERE ${where} AND ${SQL_WAS_TAKEN} ORDER BY rowid`,
+     SELECT ${OF_QUEUE} FROM sync_queue WHERE ${where} AND ${SQL_WAS_TAKEN} ORDER BY rowid`,
     params,
   );
   const { changes } = await db.run(`DELETE FROM sync_queue WHERE ${where}`, params);
@@ -34,7 +38,7 @@ export const readSent = (db: LocalDb): Promise<Row<'sent_changes'>[]> =>
   db.all(
     `SELECT ${COLUMNS} FROM (
        SELECT 0 AS part, rowid AS place, ${COLUMNS} FROM sent_changes
-       UNION ALL SELECT 1, rowid, ${COLUMNS} FROM sync_queue WHERE ${SQL_WAS_TAKEN}
+       UNION ALL SELECT 1, rowid, ${OF_QUEUE} FROM sync_queue WHERE ${SQL_WAS_TAKEN}
        ORDER BY part DESC, place DESC LIMIT ${MOST_HANDED_OVER})
      ORDER BY part, place`,
   );
@@ -48,21 +52,21 @@ export const SENT_AGAIN = 'Sent again, since the cloud was set back';
  */
 export function sendAgain(since: string | null, db?: LocalDb): Promise<number> {
   return withOutboxWrite(async (db) => {
-    const isLater = 'julianday(server_timestamp) > COALESCE(julianday(?1), 0)';
+    const isLater = (at: string) => `julianday(${at}) > COALESCE(julianday(?1), 0)`;
     const open: Partial<OutboxRow> = { sync_status: 'pending', last_error: SENT_AGAIN };
     const here = await db.run(
       `UPDATE sync_queue SET sync_status = ?2, last_error = ?3, synced_at = NULL, server_timestamp = NULL, push_attempts = 0,
          outbox_author_token = COALESCE(outbox_author_token, author_proof)
-       WHERE ${isLater} AND ${SQL_WAS_TAKEN}`,
+       WHERE ${isLater(SQL_TAKEN_AT)} AND ${SQL_WAS_TAKEN}`,
       [since, ...Object.values(open)],
     );
     const first = (await db.first<{ place: number }>('SELECT MIN(rowid) AS place FROM sync_queue'))?.place ?? 1;
     const putAway = await db.run(
       `INSERT OR IGNORE INTO sync_queue (rowid, ${COLUMNS}, ${Object.keys(open)}, outbox_author_token)
-       SELECT ?4 - row_number() OVER (ORDER BY rowid DESC), ${COLUMNS}, ?2, ?3, author_proof FROM sent_changes WHERE ${isLater}`,
+       SELECT ?4 - row_number() OVER (ORDER BY rowid DESC), ${COLUMNS}, ?2, ?3, author_proof FROM sent_changes WHERE ${isLater('server_timestamp')}`,
       [since, ...Object.values(open), first],
     );
-    await db.run(`DELETE FROM sent_changes WHERE ${isLater}`, [since]);
+    await db.run(`DELETE FROM sent_changes WHERE ${isLater('server_timestamp')}`, [since]);
     return here.changes + putAway.changes;
   }, db);
 }

@@ -127,6 +127,19 @@ test('what a manager did comes again in their name, though only a cashier is sig
   expect(answer).toMatchObject({ results: [{ success: false, code: 'PERMISSION_DENIED' }] });
 });
 
+test('goods that the cloud has taken without an answer leave the shelf again', async () => {
+  const setBack = backUp(cloud.cloud);
+  await sell();
+  await cloud.addRule({ when: { path: '/sync/push' }, times: 1, do: { drop: 'after' } });
+  await triggerForegroundSync();
+  await downloadAndBootstrapStore(storeId, { force: true, skipPreSync: true });
+  await sync();
+  const before = await readBooks();
+  setBack();
+  await sync();
+  expect(await readBooks()).toEqual(before);
+});
+
 test("a return of another till's sale waits until that till has sent the sale again", async () => {
   const colleague = await cloud.signIn('akosua');
   const setBack = backUp(cloud.cloud);
