@@ -1,6 +1,7 @@
 import { SupportActionRow } from '#features/support/support-action-row.tsx';
 import { router } from '#platform/navigation.ts';
 import { Card, Icon, IconDisc, Page, Row, Stack, Text, toneColor } from '#ui/index.ts';
+import { FirstDay } from './first-day.tsx';
 import styles from './settings.module.css';
 
 const KINDS_OF_HELP = [
@@ -41,6 +42,7 @@ export function HelpScreen() {
             ))}
           </Stack>
         </Card>
+        <FirstDay />
       </Stack>
     </Page>
   );
