@@ -72,9 +72,9 @@ const MOST_NOW = 500;
 const MOST_LATER = 100;
 
 /** What a Sales Rep has collected is soon asked for: on a phone, the first page shows it. */
-const TURNS = ['now', 'soon', 'later'] as const;
+const LATER_TURNS = ['soon', 'later'] as const;
 
-export type Turn = (typeof TURNS)[number];
+export type Turn = 'now' | (typeof LATER_TURNS)[number];
 
 interface Due {
   cause_id: string;
@@ -173,7 +173,7 @@ export function bookMoney(file: Book): boolean {
     file.run("DELETE FROM money_to_book WHERE turn = 'now'");
   } else if (fresh.length > 0) book(file, 'now', fresh);
   else {
-    const turn = TURNS.find((turn) => dueIn(turn, 1).length > 0);
+    const turn = LATER_TURNS.find((turn) => dueIn(turn, 1).length > 0);
     if (!turn) return false;
     book(file, turn, dueIn(turn, MOST_LATER));
   }
