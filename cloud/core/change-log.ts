@@ -49,6 +49,8 @@ const loggedSql = oncePerTable(
 export class ChangeLog {
   readonly #db: Database;
   #lastMs: number;
+  /** Of all entries until the cloud is started anew, as after it was set back. */
+  #mark = randomHex(8);
 
   constructor(db: Database) {
     this.#db = db;
@@ -84,7 +86,7 @@ export class ChangeLog {
       entry.operation,
       entry.entity_id,
       entry.data,
-      randomHex(8),
+      this.#mark,
     );
   }
 
@@ -116,6 +118,7 @@ export class ChangeLog {
 
   clear(restartPositions: boolean): void {
     this.#db.run('DELETE FROM change_log');
+    this.#mark = randomHex(8);
     if (!restartPositions) return;
     this.#db.run("DELETE FROM sqlite_sequence WHERE name = 'change_log'");
     this.#lastMs = 0;

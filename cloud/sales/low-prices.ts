@@ -32,9 +32,21 @@ function isApproved(cloud: Cloud, storeId: string, line: Line): boolean {
 
 type PriceOf = (cloud: Cloud, sale: Transaction, product: Row<'products'>, unit?: Unit) => number;
 
+/** By the product's row, which is the same object for as long as a request runs and nobody changes it. */
+const knownFacts = new WeakMap<Row<'products'>, Map<string, unknown>>();
+
+function once<Fact>(product: Row<'products'>, name: string, find: () => Fact): Fact {
+  const known = knownFacts.get(product) ?? new Map<string, unknown>();
+  knownFacts.set(product, known);
+  if (!known.has(name)) known.set(name, find());
+  return known.get(name) as Fact;
+}
+
 /** What a walk-in pays. Without a unit: the product's own price. */
-const priceToday: PriceOf = (cloud, { store_id }, product, unit) =>
-  priceAtOutlet(cloud, store_id, product, unit ?? { uom_id: '', conversion_factor: 1, sell_price_cents: null });
+const priceToday: PriceOf = (cloud, { store_id }, product, unit) => {
+  const sold = unit ?? { uom_id: '', conversion_factor: 1, sell_price_cents: null };
+  return once(product, `price ${store_id} ${sold.uom_id}`, () => priceAtOutlet(cloud, store_id, product, sold));
+};
 
 /** The least that the unit cost, by any price that the till may have known. */
 function leastPriceOf(cloud: Cloud, sale: Transaction, product: Row<'products'>, unit?: Unit): number {
@@ -53,8 +65,9 @@ function leastPriceOf(cloud: Cloud, sale: Transaction, product: Row<'products'>,
 function chargeOf(cloud: Cloud, sale: Transaction, line: Line, priceOf: PriceOf): number {
   const product = cloud.db.get('products', line.product_id);
   if (!product) return 0;
+  const findUnit = (uom_id: string) => cloud.db.find('product_uom_stacks', { product_id: product.id, uom_id });
   const unitOf = (uom_id: string | null) =>
-    uom_id ? cloud.db.find('product_uom_stacks', { product_id: product.id, uom_id }) : undefined;
+    uom_id ? once(product, `unit ${uom_id}`, () => findUnit(uom_id)) : undefined;
   const pack = unitOf(line.selected_uom_id);
   const baseQuantity = line.base_quantity ?? line.quantity;
   // By the pack only if as much left the shelf as such packs hold.

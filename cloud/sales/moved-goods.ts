@@ -3,7 +3,7 @@
 import type { Cloud } from '../core/cloud.ts';
 import { isEvenedOut } from './order-stock.ts';
 import { isReturn, returnedSaleId, soldOf, TOLERANCE } from './returns.ts';
-import { isCalledOff } from './sale-state.ts';
+import { isCalledOff, type Sale } from './sale-state.ts';
 import { hasShortPickDecision } from './short-pick.ts';
 
 export interface MovedGoods {
@@ -20,6 +20,16 @@ export interface MovedGoods {
 const MOVED_SQL = `SELECT total(abs(quantity_change)) FROM inventory_adjustments
   WHERE reference_id = ? AND product_id = ? AND quantity_change * ? > 0`;
 
+/** By the row of the sale, which is one object for as long as a request runs: each of its movements asks. */
+const knownSold = new WeakMap<Sale, ReturnType<typeof soldOf>>();
+
+function soldBy(cloud: Cloud, sale: Sale) {
+  const known = knownSold.get(sale);
+  const sold = known?.size ? known : soldOf(cloud, sale.id);
+  knownSold.set(sale, sold);
+  return sold;
+}
+
 /** Null while it can't be told: the sale, its lines or what puts its goods back may still be on their way. */
 export function isExplained(cloud: Cloud, goods: MovedGoods): boolean | null {
   const { referenceId, productId, change, mayVoid } = goods;
@@ -27,7 +37,7 @@ export function isExplained(cloud: Cloud, goods: MovedGoods): boolean | null {
   const returnedId =
     goods.returnedSaleId ?? (transaction && isReturn(transaction) ? returnedSaleId(transaction) : null);
   const sale = cloud.db.get('sales', returnedId ?? referenceId);
-  const sold = sale && soldOf(cloud, sale.id);
+  const sold = sale && soldBy(cloud, sale);
   if (!sale || !sold?.size) return null;
 
   const most = (sold.get(productId) ?? 0) + TOLERANCE;

@@ -13,7 +13,14 @@ export type Place = Pick<Location, 'id' | 'store_id' | 'merchant_id'>;
 
 export const WAREHOUSE_DETAILS = enteredColumns('warehouse_details');
 
-export const floorId = (storeId: string): string => seededUuid(`floor:${storeId}`);
+const floorIds = new Map<string, string>();
+
+/** Each movement asks for it. */
+export function floorId(storeId: string): string {
+  const id = floorIds.get(storeId) ?? seededUuid(`floor:${storeId}`);
+  floorIds.set(storeId, id);
+  return id;
+}
 
 export const floorOf = (store_id: string): Place => ({ id: floorId(store_id), store_id, merchant_id: null });
 
