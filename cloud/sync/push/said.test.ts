@@ -76,12 +76,17 @@ test.each<[string, JsonRecord, kept: JsonRecord]>([
     { source: { type: 'pos' } },
   ],
 ])('a cash sale that says %s counts in full, without it', async (_, metadata, kept) => {
-  const [result] = await cashier.push(sale('sold', 5, { metadata, created_at: 'zzz' }));
+  const [result] = await cashier.push(sale('sold', 5, { metadata, created_at: 'zzz', total_amount_cents: 1 }));
   expect(result).toMatchObject({ success: true });
   const { metadata: stored, ...row } = await cloud.row('transactions', 'sold');
   const { changeDueCents: _change, fulfillmentStatus: _a, fulfillment_status: _b, ...details } = stored;
   expect(details).toEqual(kept);
-  expect(row).toMatchObject({ total_cents: 16_000, payment_method: 'cash', payment_status: 'completed' });
+  expect(row).toMatchObject({
+    total_cents: 16_000,
+    total_amount_cents: 16_000,
+    payment_method: 'cash',
+    payment_status: 'completed',
+  });
   expect(Date.now() - Date.parse(row.created_at)).toBeLessThan(60_000);
 });
 

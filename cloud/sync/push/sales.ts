@@ -106,7 +106,13 @@ function readTransaction(work: Work) {
   // A till sends nothing else with it, unless it sends the whole row.
   const onlyCloses = known !== undefined && paidTwice !== undefined && Object.keys(details).length === 0;
   const returnedId = ofReturn && !known ? returnedSaleId(given) : undefined;
-  const sent: JsonRecord = { ...given, ...(returnedId && { payment_ref: returnedId }), metadata };
+  const sent: JsonRecord = {
+    ...given,
+    // Readers take the second before the first, and nobody charges two amounts.
+    ...(given.total_cents != null && { total_amount_cents: given.total_cents }),
+    ...(returnedId && { payment_ref: returnedId }),
+    metadata,
+  };
   return { id, sent, known, paidTwice, onlyCloses };
 }
 
