@@ -96,6 +96,7 @@ const VOID = {
       refundedCents: cents,
       refundedBy: refunds,
       keptCents: note(cents, 'of its cash, what stayed in the drawer as a payment for spent store credit'),
+      spentCents: note(cents, 'of such credit, what the customer still owed then'),
       paidAgain: writtenHere,
     }),
     'how its money went back',
@@ -103,7 +104,10 @@ const VOID = {
 };
 
 const DECISION = {
-  decidedRefund: note(maybe({ at: time, way: text, cents }), 'how the customer gets money that no provider sends back'),
+  decidedRefund: note(
+    maybe({ at: time, way: text, cents, keptCents: cents }),
+    'how the customer gets money that no provider sends back',
+  ),
   refundedBy: refunds,
   refundMethod: text,
   refundStatus: text,

@@ -33,9 +33,12 @@ const isPaidBack = (transaction: Row<'transactions'> | undefined): boolean => tr
 /** Two people decided how the customer gets the same money. Cash is gone; store credit is taken back. */
 export function settleSecondDecision(cloud: Cloud, known: Row<'transactions'>, sent: JsonRecord): void {
   const first = asRecord(asRecord(known.metadata).decidedRefund);
-  const { at, way, cents } = asRecord(asRecord(sent.metadata).decidedRefund);
+  const { at, way, cents, keptCents } = asRecord(asRecord(sent.metadata).decidedRefund);
   const amount_cents = Math.min(nonNegativeCents(cents), nonNegativeCents(first.cents));
-  if (IN_CASH.includes(way)) notePaidTwice(cloud, known.id, { at, cents: amount_cents, apart: true });
+  // What both have kept of it for spent store credit is one payment.
+  const kept = nonNegativeCents(first.keptCents) > 0 ? nonNegativeCents(keptCents) : 0;
+  if (IN_CASH.includes(way))
+    notePaidTwice(cloud, known.id, { at, cents: Math.max(0, amount_cents - kept), apart: true });
   if (way !== 'store_credit' || first.way === way || !known.customer_id) return;
   const id = decidedRefundTakenBackId(known.id);
   const { customer_id, store_id } = known;

@@ -57,9 +57,12 @@ export const isDecidedTwice = (known: JsonRecord, sent: JsonRecord): boolean => 
 /** The money that waited, as the decision says. It is about no other. */
 function asDecided(waiting: JsonRecord, sent: JsonRecord) {
   const { [UNDECIDED]: cents = 0, ...others } = refundsOf(waiting);
-  const { at, way: sentWay } = decisionOf(sent);
+  const { at, way: sentWay, keptCents } = decisionOf(sent);
   const way = sentWay === 'store_credit' ? sentWay : 'cash';
-  return { refundedBy: { ...others, [way]: (others[way] ?? 0) + cents }, decidedRefund: { at, way, cents } };
+  return {
+    refundedBy: { ...others, [way]: (others[way] ?? 0) + cents },
+    decidedRefund: { at, way, cents, ...(keptCents !== undefined && { keptCents }) },
+  };
 }
 
 /** What was sent, with its refund as it is to be recorded. */

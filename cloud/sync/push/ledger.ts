@@ -170,7 +170,7 @@ const CONFIRM_CHEQUES: Ask = ['clear or bounce cheques', OWNER_OR_MANAGER];
 const GIVE_BACK = ['sales:void', 'orders:refund'] as const;
 
 /** Whoever voids a sale keeps back from its cash what its customer owes for spent store credit. */
-const KEEP_FROM_VOID: Ask = ['record payments', 'payments:process', ...GIVE_BACK];
+const KEEP_FROM_VOID: Ask = ['record payments', 'payments:process', 'payments:refund', ...GIVE_BACK];
 
 const isCustomerOf = ({ cloud, payload }: Work, { customer_id }: { customer_id: string | null }): boolean =>
   customer_id !== null && survivorId(cloud, customer_id) === survivorId(cloud, firstText(payload.customer_id));

@@ -3,8 +3,9 @@ import { formatCurrency } from '#lib/money.ts';
 import { dotted } from '#lib/values.ts';
 import { confirm, showUntilRead } from '#platform/alerts.ts';
 import { openDrawerForCash } from '#services/printing/triggers.ts';
+import { OtherMoneyBack } from '#services/sales/money-back/other-money-back.ts';
 import { decideWaitingRefund, type WaitingRefund } from '#services/sales/money-back/waiting-refunds.ts';
-import { leftOnAccount } from '#services/sales/money-back/words.ts';
+import { keptInWords, leftOnAccount, thenOwes } from '#services/sales/money-back/words.ts';
 import { Banner, Button, Row, useAction } from '#ui/index.ts';
 
 interface WaitingRefundsProps {
@@ -17,18 +18,40 @@ export function WaitingRefunds({ refunds, storeId, currency }: WaitingRefundsPro
   const numberOf = useOrderNumbers(refunds.map(({ saleId }) => saleId));
   const money = (cents: number) => formatCurrency(cents, currency);
 
-  const payInCash = useAction(async ({ id, cents }: WaitingRefund) => {
-    const question = `${money(cents)} comes out of the drawer, and the provider is not asked again.`;
-    if (!(await confirm('Refund in cash?', question, { confirmText: 'Refund in cash' }))) return;
-    await decideWaitingRefund(storeId, id, 'cash');
-    showUntilRead('Refund recorded', `Hand back ${money(cents)} in cash.`);
-    void openDrawerForCash();
+  /** The customer's account may change while somebody reads the question. */
+  async function decideAsShown(refund: WaitingRefund, way: 'cash' | 'store_credit'): Promise<WaitingRefund | null> {
+    const { id, cents, keptCents, debtCents } = refund;
+    const inCash = [
+      `${money(cents - keptCents)} comes out of the drawer, and the provider is not asked again.`,
+      keptInWords(keptCents, money),
+      thenOwes(debtCents - keptCents, money),
+    ];
+    const [title, question, confirmText] =
+      way === 'cash'
+        ? ['Refund in cash?', inCash.filter(Boolean).join(' '), 'Refund in cash']
+        : [
+            'Refund as store credit?',
+            `${leftOnAccount(cents, debtCents, currency)} Hand back no cash.`,
+            'To store credit',
+          ];
+    if (!(await confirm(title, question, { confirmText }))) return null;
+    try {
+      await decideWaitingRefund(storeId, id, way, refund);
+      return refund;
+    } catch (error) {
+      if (!(error instanceof OtherMoneyBack)) throw error;
+      return decideAsShown(error.quote, way);
+    }
+  }
+
+  const payInCash = useAction(async (refund: WaitingRefund) => {
+    const decided = await decideAsShown(refund, 'cash');
+    if (!decided) return;
+    const cents = decided.cents - decided.keptCents;
+    showUntilRead('Refund recorded', cents > 0 ? `Hand back ${money(cents)} in cash.` : 'Hand back no cash.');
+    if (cents > 0) void openDrawerForCash();
   });
-  const giveCredit = useAction(async ({ id, cents, debtCents }: WaitingRefund) => {
-    const question = `${leftOnAccount(cents, debtCents, currency)} Hand back no cash.`;
-    if (!(await confirm('Refund as store credit?', question, { confirmText: 'To store credit' }))) return;
-    await decideWaitingRefund(storeId, id, 'store_credit');
-  });
+  const giveCredit = useAction((refund: WaitingRefund) => decideAsShown(refund, 'store_credit'));
   const busy = payInCash.busy || giveCredit.busy;
 
   return refunds.map((refund) => (

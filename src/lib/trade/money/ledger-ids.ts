@@ -18,6 +18,9 @@ export const voidReversalIdForSale = (saleId: string, movement: string): string 
 /** The payment for spent store credit that is kept back from the cash of a void. */
 export const keptFromVoidIdForSale = (saleId: string): string => seededUuid(`tavo:kept-from-void:${saleId}`);
 
+/** The same of money that waited after the void, and was then paid in cash. */
+export const keptFromDecisionIdForSale = (saleId: string): string => seededUuid(`tavo:kept-from-decision:${saleId}`);
+
 /** The row by which a return lowers what is owed on its sale. */
 export const returnClearedDebtId = (returnId: string): string => seededUuid(`tavo:return-cleared-debt:${returnId}`);
 

@@ -117,6 +117,8 @@ export interface VoidOnAccount {
   back: MoneyBack;
   /** Stays in the drawer, as a payment on the account. */
   keptCents: number;
+  /** What had been spent beyond that. Money that waits for a decision may still pay it. */
+  spentCents: number;
   /** Store credit that is still there, and goes. */
   creditTakenCents: number;
   /** Store credit that is new, without what an earlier return has given. */
@@ -132,7 +134,7 @@ export interface VoidOnAccount {
 export function voidOnAccount(money: SaleMoney, back: MoneyBack): VoidOnAccount {
   const { balanceCents, creditedCents = 0, clearedDebtCents = 0 } = money;
   if (balanceCents === undefined)
-    return { back, keptCents: 0, creditTakenCents: 0, creditGivenCents: back.store_credit };
+    return { back, keptCents: 0, spentCents: 0, creditTakenCents: 0, creditGivenCents: back.store_credit };
   const onAccount = back.owed + back.store_credit;
   const takenCents = Math.max(0, creditedCents - onAccount);
   const spentCents = clamp(balanceCents + takenCents, 0, takenCents);
@@ -140,6 +142,7 @@ export function voidOnAccount(money: SaleMoney, back: MoneyBack): VoidOnAccount 
   return {
     back: { ...back, cash: back.cash - keptCents },
     keptCents,
+    spentCents: spentCents - keptCents,
     creditTakenCents: takenCents - spentCents,
     creditGivenCents: Math.max(0, back.store_credit - creditedCents),
     owesCents: Math.max(0, balanceCents + clearedDebtCents + creditedCents - onAccount - keptCents),

@@ -7,7 +7,6 @@ import type { LocalDb } from '#db/types.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { isBeyondSale } from '#lib/trade/money/ledger-cause.ts';
 import { cancelCreditIdForSale, keptFromVoidIdForSale } from '#lib/trade/money/ledger-ids.ts';
-import { KEPT_FROM_VOID_NOTE } from '#lib/trade/money/ledger-notes.ts';
 import { isBookingDebit } from '#lib/trade/money/ledger-rows.ts';
 import {
   type MoneyBack,
@@ -23,10 +22,10 @@ import { UserError } from '#lib/user-error.ts';
 import { asRecord, isEqual, sumBy } from '#lib/values.ts';
 import { accountHolderId } from '#services/customers/account-holder.ts';
 import { setAllocationsStatusForCreditTransaction } from '#services/customers/ledger/allocation-status.ts';
-import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { type VoidLedgerReversal, voidCustomerTransaction } from '#services/customers/ledger/purchases.ts';
 import { readSaleAccount, type SaleAccount } from '../allocations/linked-ledger.ts';
 import { refreshSalePaidStateForAllocations } from '../allocations/paid-state.ts';
+import { keepSpentCredit } from '../money-back/keep-spent-credit.ts';
 import { OtherMoneyBack } from '../money-back/other-money-back.ts';
 import { readSaleMoney } from '../money-back/read-sale-money.ts';
 import { standingReturnsOf } from '../money-back/standing-returns.ts';
@@ -124,13 +123,6 @@ export const previewVoid = (saleId: string): Promise<VoidMoney | null> =>
     return sale && (await planVoid(db, sale)).answer;
   });
 
-async function keepSpentCredit(db: LocalDb, sale: Sale, cents: number): Promise<void> {
-  const id = keptFromVoidIdForSale(sale.id);
-  if (!sale.customer_id || cents === 0 || (await getRow('credit_transactions', id, db))) return;
-  const entry = { id, cause: 'sale_voided', notes: KEPT_FROM_VOID_NOTE, visitId: sale.visit_id } as const;
-  await recordCreditTransaction(sale.customer_id, sale.store_id, -cents, 'payment', entry, db);
-}
-
 /** Answers how the money goes back. `shown`: what whoever decides has read about it. */
 export function voidSaleWithAccount(saleId: string, shown?: VoidMoney): Promise<VoidMoney> {
   const work = async (db: LocalDb) => {
@@ -142,15 +134,15 @@ export function voidSaleWithAccount(saleId: string, shown?: VoidMoney): Promise<
     const sale = await getRow('transactions', saleId, db);
     if (!sale) throw new UserError('Transaction not found');
     const { answer, refundedBy, reversal, credited, account } = await planVoid(db, sale);
-    const { refundedCents, keptCents } = answer;
+    const { refundedCents, keptCents, spentCents } = answer;
     if (shown && !isEqual(shown, answer)) throw new OtherMoneyBack(answer);
-    await voidTransaction(saleId, undefined, db, { refundedCents, refundedBy, keptCents });
+    await voidTransaction(saleId, undefined, db, { refundedCents, refundedBy, keptCents, spentCents });
     if (!sale.customer_id) return answer;
     const why = { cause: 'sale_voided', notes: 'Void: Revert store credit of a return' } as const;
     for (const row of credited) await takeStoreCreditBack(db, row, why);
     await voidCustomerTransaction(sale.customer_id, sale.store_id, sale.total_cents, reversal, db);
     await reopenDebts(db, sale, account);
-    await keepSpentCredit(db, sale, keptCents);
+    await keepSpentCredit(db, sale, keptFromVoidIdForSale(saleId), keptCents);
     return answer;
   };
   return withDbTransaction(work, { label: `voidSaleWithAccount:${saleId}` });

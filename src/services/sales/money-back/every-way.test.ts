@@ -438,6 +438,32 @@ test.each([
   },
 );
 
+test('of a refund that is decided in cash, spent store credit is kept back', async () => {
+  const customer = await createCustomer({ store_id: storeId, name: 'Esi', created_by: cashierId });
+  const saleId = await payByWallet(10000, { customerId: customer.id });
+  await payoutPosEscrow(saleId, storeId);
+  for (const _ of ['processing', 'paid']) await reconcileEscrowPayoutBatches(storeId);
+  const decide = async (way: 'cash' | 'store_credit') => {
+    await sync();
+    const [waiting] = await listWaitingRefunds(storeId);
+    await decideWaitingRefund(storeId, waiting!.id, way, waiting);
+    await sync();
+    return waiting;
+  };
+  // Two of five come back as store credit, which she spends.
+  await ROADS.part(saleId);
+  await decide('store_credit');
+  await sell(customer.id, 'cash', 6000, { ...CREDIT, creditApplied: 4000 });
+  const before = await drawer();
+  await ROADS.void(saleId);
+  expect(await decide('cash')).toMatchObject({ cents: 10000, keptCents: 4000, debtCents: 4000 });
+  expect(before - (await drawer())).toBe(6000);
+  expect(await getRow('customers', customer.id)).toMatchObject({ credit_balance_cents: 0 });
+  expect(await cloud.row('customers', customer.id)).toMatchObject({ credit_balance_cents: 0 });
+  await newDevice();
+  expect(refundInWords((await getRow('transactions', saleId))!, 'GHS')).toBe('Given back: ₵60.00 · Cash');
+});
+
 test.each(['return', 'void'] as const)('store credit that two people give for one %s counts once', async (road) => {
   const told = vi.spyOn(alerts, 'showInfo').mockReset();
   const customer = await createCustomer({ store_id: storeId, name: 'Kofi', created_by: cashierId });

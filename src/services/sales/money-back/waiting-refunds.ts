@@ -8,12 +8,12 @@ import type { LocalDb } from '#db/types.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
 import { readBalance } from '#lib/trade/money/account-balance.ts';
-import { decidedRefundCreditId } from '#lib/trade/money/ledger-ids.ts';
+import { decidedRefundCreditId, keptFromDecisionIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { BY_PROVIDER } from '#lib/trade/money/payment-methods.ts';
 import { type Refunds, refundedCents, refundsOf, UNDECIDED } from '#lib/trade/money/refunds.ts';
 import { wordGroup } from '#lib/trade/word-group.ts';
 import { UserError } from '#lib/user-error.ts';
-import { asRecord, type JsonRecord } from '#lib/values.ts';
+import { asRecord, isEqual, type JsonRecord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { accountHolderId } from '#services/customers/account-holder.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
@@ -21,6 +21,8 @@ import { REFUND_DECLINED_MESSAGE } from '../returns/codes.ts';
 import { IS_CALLED_OFF } from '../transactions/returns-sql.ts';
 import { getTransaction, SALE_TABLES, type TransactionWithItems } from '../transactions/stored-sale.ts';
 import { queueTransaction, queueTransactionChange } from '../transactions/upload.ts';
+import { keepSpentCredit } from './keep-spent-credit.ts';
+import { OtherMoneyBack } from './other-money-back.ts';
 
 export interface WaitingRefund {
   /** Of the return, or of the sale that was voided. */
@@ -31,6 +33,8 @@ export interface WaitingRefund {
   /** What the customer owes. Store credit pays that first. */
   debtCents: number;
   cents: number;
+  /** Of that, what stays here if it is paid in cash: store credit that the void took back was spent. */
+  keptCents: number;
   isDeclined: boolean;
 }
 
@@ -63,19 +67,24 @@ const waysOf = ({ outboxId }: Pick<Row, 'outboxId'>) => (outboxId ? BY_PROVIDER 
 
 const readWaiting = (storeId: string, db: LocalDb) => db.all<Row>(WAITING, [REFUND_DECLINED_MESSAGE, storeId]);
 
+function waitingRefundOf(row: Row): WaitingRefund {
+  const cents = refundedCents(refundOf(row), waysOf(row));
+  const debtCents = readBalance(row.balanceCents, !row.isWalkIn).dueCents;
+  const spentCents = isVoid(row) ? nonNegativeCents(asRecord(asRecord(row.metadata).void).spentCents) : 0;
+  return {
+    id: row.id,
+    saleId: isVoid(row) ? row.id : (row.payment_ref ?? ''),
+    customerName: row.customerName,
+    hasAccount: row.customer_id !== null && !row.isWalkIn,
+    debtCents,
+    cents,
+    keptCents: Math.min(cents, spentCents, debtCents),
+    isDeclined: row.outboxId !== null,
+  };
+}
+
 export const listWaitingRefunds = (storeId: string): Promise<WaitingRefund[]> =>
-  withLocalDb(async (db) => {
-    const rows = await readWaiting(storeId, db);
-    return rows.map((row) => ({
-      id: row.id,
-      saleId: isVoid(row) ? row.id : (row.payment_ref ?? ''),
-      customerName: row.customerName,
-      hasAccount: row.customer_id !== null && !row.isWalkIn,
-      debtCents: readBalance(row.balanceCents, !row.isWalkIn).dueCents,
-      cents: refundedCents(refundOf(row), waysOf(row)),
-      isDeclined: row.outboxId !== null,
-    }));
-  });
+  withLocalDb(async (db) => (await readWaiting(storeId, db)).map(waitingRefundOf));
 
 type Decision = 'cash' | 'store_credit';
 
@@ -97,34 +106,47 @@ export const listDecidedRefunds = (storeId: string): Promise<DecidedRefund[]> =>
   withLocalDb(async (db) => {
     const rows = await db.all<Row>(DECIDED, [storeId]);
     return rows.map((row) => {
-      const { at, way, cents } = asRecord(asRecord(row.metadata).decidedRefund);
+      const { at, way, cents, keptCents } = asRecord(asRecord(row.metadata).decidedRefund);
       const saleId = isVoid(row) ? row.id : (row.payment_ref ?? '');
       const { id, customerName } = row;
-      return { id, saleId, customerName, cents: nonNegativeCents(cents), way: String(way), at: String(at) };
+      return {
+        id,
+        saleId,
+        customerName,
+        cents: nonNegativeCents(cents) - nonNegativeCents(keptCents),
+        way: String(way),
+        at: String(at),
+      };
     });
   });
 
 /** The money of `row` as it is recorded once it goes `way`. */
-function decided(row: Row, way: Decision, cents: number): { payment_method?: string; metadata: JsonRecord } {
+function decided(
+  row: Row,
+  way: Decision,
+  { cents, keptCents }: WaitingRefund,
+): { payment_method?: string; metadata: JsonRecord } {
   const others = Object.entries(refundsOf(refundOf(row))).filter(([each]) => !waysOf(row).includes(each));
   const refunds: Refunds = Object.fromEntries(others);
   const refundedBy = { ...refunds, [way]: (refunds[way] ?? 0) + cents };
-  const decidedRefund = { at: nowIso(), way, cents };
+  const decidedRefund = { at: nowIso(), way, cents, ...(way === 'cash' && keptCents > 0 && { keptCents }) };
   if (isVoid(row))
     return { metadata: { void: { ...asRecord(asRecord(row.metadata).void), refundedBy }, decidedRefund } };
   const details = { refundMethod: way, refundStatus: 'completed', override: true, declinedMethod: row.payment_method };
   return { payment_method: way, metadata: { ...details, refundedBy, decidedRefund } };
 }
 
-/** On every till the case is closed with the first decision that reaches the cloud. */
-export function decideWaitingRefund(storeId: string, id: string, way: Decision): Promise<void> {
+/** On every till the case is closed with the first decision that reaches the cloud. `shown`: as whoever decides saw it. */
+export function decideWaitingRefund(storeId: string, id: string, way: Decision, shown?: WaitingRefund): Promise<void> {
   const decide = async (db: LocalDb) => {
     await assertCanMutateOffline(db);
     const waiting = (await readWaiting(storeId, db)).find((row) => row.id === id);
     const row = waiting && (await getTransaction(id, db));
     if (!waiting || !row) throw new UserError('This refund is no longer waiting. Hand back no cash.');
-    const cents = refundedCents(refundOf(waiting), waysOf(waiting));
-    const changes = { ...decided(waiting, way, cents), updated_at: nowIso() };
+    const refund = waitingRefundOf(waiting);
+    if (shown && !isEqual(shown, refund)) throw new OtherMoneyBack(refund);
+    const { cents, keptCents } = refund;
+    const changes = { ...decided(waiting, way, refund), updated_at: nowIso() };
     const stored = { ...changes, metadata: JSON.stringify({ ...asRecord(row.metadata), ...changes.metadata }) };
     await updateRow('transactions', id, stored, db);
     if (waiting.outboxId) {
@@ -133,7 +155,7 @@ export function decideWaitingRefund(storeId: string, id: string, way: Decision):
     } else {
       await queueTransactionChange(db, row, { ...changes, metadata: JSON.stringify(changes.metadata) });
     }
-    if (way === 'cash') return;
+    if (way === 'cash') return keepSpentCredit(db, row, keptFromDecisionIdForSale(id), keptCents);
     const holderId = await accountHolderId(row.customer_id, db);
     if (!holderId) throw new UserError('Store credit needs a named customer. Pay in cash instead.');
     const entry = { id: decidedRefundCreditId(id), transactionId: id, notes: 'Refund as store credit' };

@@ -2,7 +2,7 @@
 import { formatCurrency, nonNegativeCents } from '#lib/money.ts';
 import { type MoneyBack, providerCents, refundCents, type VoidOnAccount } from '#lib/trade/money/money-back.ts';
 import { clearedDebtCents, refundsOf } from '#lib/trade/money/refunds.ts';
-import { asRecord } from '#lib/values.ts';
+import { asRecord, sumBy } from '#lib/values.ts';
 import { methodLabel } from '../payments/policy/methods.ts';
 import type { RefundTender } from '../returns/refund-tender.ts';
 
@@ -31,6 +31,9 @@ export function partOffDebt(cents: number, otherDebtCents = 0, money: (cents: nu
   return paid > 0 ? `${money(paid)} of it comes off what they owe already` : null;
 }
 
+export const keptInWords = (keptCents: number, money: (cents: number) => string): string | null =>
+  keptCents > 0 ? `${money(keptCents)} stays in the drawer, for store credit that was spent.` : null;
+
 export const thenOwes = (owesCents: number | undefined, money: (cents: number) => string): string | null =>
   owesCents ? `The customer then owes ${money(owesCents)}.` : null;
 
@@ -46,7 +49,7 @@ export function moneyBackInWords(refunded: Refunded, currency: string): string {
   const sentences = [
     refundedCents > 0 && `${money(refundedCents)} was refunded before.`,
     back.cash > 0 && `Hand back ${money(back.cash)} in cash.`,
-    keptCents > 0 && `${money(keptCents)} stays in the drawer, for store credit that was spent.`,
+    keptInWords(keptCents, money),
     back.cheque > 0 && `Give the cheque for ${money(back.cheque)} back.`,
     online > 0 &&
       (isWaiting
@@ -67,9 +70,9 @@ type Refund = Parameters<typeof refundsOf>[0];
 
 /** By which ways a return or a void gave its money back. `sale` is either, as it is stored. */
 export function givenBackBy(sale: Refund): { way: string; cents: number }[] {
-  const { type, void: voided } = asRecord(sale.metadata);
+  const { type, void: voided, decidedRefund } = asRecord(sale.metadata);
   const refunds = refundsOf(type === 'return' ? sale : { metadata: voided });
-  const keptCents = nonNegativeCents(asRecord(voided).keptCents);
+  const keptCents = sumBy([voided, decidedRefund], (money) => nonNegativeCents(asRecord(money).keptCents));
   return Object.entries(refunds).flatMap(([way, gross = 0]) => {
     const cents = way === 'cash' ? gross - keptCents : gross;
     return cents > 0 ? { way: methodLabel(way), cents } : [];

@@ -19,6 +19,8 @@ interface VoidedMoney {
   refundedBy?: Refunds;
   /** Of its cash, what stays here as a payment for spent store credit. */
   keptCents?: number;
+  /** What the customer owes of it besides. */
+  spentCents?: number;
 }
 
 /** Cancels a sale and puts its stock back. Its ledger rows are the caller's to reverse, on the same `db`. */
@@ -26,7 +28,7 @@ export function voidTransaction(
   id: string,
   reason = 'Customer cancelled',
   db?: LocalDb,
-  { refundedCents = 0, refundedBy, keptCents = 0 }: VoidedMoney = {},
+  { refundedCents = 0, refundedBy, keptCents = 0, spentCents = 0 }: VoidedMoney = {},
 ): Promise<void> {
   return withDbTransaction(
     async (db) => {
@@ -38,7 +40,7 @@ export function voidTransaction(
 
       const notes = voidedNotes(sale.notes, reason);
       const at = nowIso();
-      const kept = keptCents > 0 && { keptCents };
+      const kept = { ...(keptCents > 0 && { keptCents }), ...(spentCents > 0 && { spentCents }) };
       const metadata = JSON.stringify({ ...asRecord(sale.metadata), void: { at, refundedCents, refundedBy, ...kept } });
       const changes = { payment_status: 'cancelled', outcome: 'voided', notes, metadata, updated_at: at };
       await updateRow('transactions', id, changes, db);
