@@ -178,7 +178,7 @@ export function useTillReport<Data>(settings: TillReportSettings<Data>) {
       timezone,
       asOf: answer?.asOf,
       pendingSyncCount: answer?.pendingSyncCount,
-      salesFrom: settings.preset && tables.includes('sales') ? range.start : undefined,
+      salesFrom: tables.includes('sales') ? (settings.preset ? range.start : null) : undefined,
       ...(settings.preset && {
         dateRangeId: picked ? 'custom' : preset,
         defaultDateRangeId: settings.preset,

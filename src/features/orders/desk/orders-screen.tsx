@@ -68,7 +68,7 @@ export function OrdersScreen() {
   }
   const clearSelection = () => setTickedIds(new Set());
 
-  const { desk, rows, isCurrent, countAt, showOlder } = useOrderList(viewer, filters, place.timeZone);
+  const { desk, from, rows, isCurrent, countAt, showOlder } = useOrderList(viewer, filters, place.timeZone);
   const { isOpening, onUse } = useOpenFirst(!isMobile, openId !== null, {
     first: rows[0],
     openFirst(order) {
@@ -182,7 +182,7 @@ export function OrdersScreen() {
         onPanelClose={() => setOpenId(null)}
       >
         <h1 className="sr">{title}</h1>
-        {filters.preset === 'all' && <OlderSalesNotice from={null} />}
+        <OlderSalesNotice from={from} />
         <LoadState of={desk} empty={nothing} isEmpty={() => rows.length === 0}>
           {({ hasOlder }) => (
             <Stack gap={0}>

@@ -88,6 +88,7 @@ export function useOrderList({ storeId, scope }: OrderViewer, filters: OrderFilt
 
   return {
     desk,
+    from: query.startDate || null,
     /** `rows` are those that the filters ask for, and not yet those of a moment ago. */
     isCurrent: !desk.loading && search === filters.search.trim().toLowerCase(),
     rows: at(filters.stage),

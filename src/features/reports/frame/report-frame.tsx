@@ -55,7 +55,7 @@ export interface ReportFrameProps<Item> extends ReportHeaderProps, FilterProps, 
   asOf?: string;
   pendingSyncCount?: number;
   /** The first day of a report that reads this device's sales. */
-  salesFrom?: string;
+  salesFrom?: string | null;
   /** Why the figures cannot be taken as they stand. */
   notice?: string | false | null;
   lead?: ReactNode;
@@ -96,7 +96,7 @@ export function ReportFrame<Item>(props: ReportFrameProps<Item>) {
     >
       {props.notice && <Banner tone="warning">{props.notice}</Banner>}
       <PendingSyncBanner count={props.pendingSyncCount} />
-      {props.salesFrom && <OlderSalesNotice from={props.salesFrom} />}
+      {props.salesFrom !== undefined && <OlderSalesNotice from={props.salesFrom} />}
       {props.outletScope && <OutletScopeChip {...props.outletScope} />}
       {props.lead}
       <Stack ref={bodyRef} gap="group">

@@ -100,7 +100,7 @@ export function InsightsScreen() {
       loading={frame.loading && !data}
       loadingLabel="Loading insights..."
     >
-      {frame.salesFrom && <OlderSalesNotice from={frame.salesFrom} />}
+      {frame.salesFrom !== undefined && <OlderSalesNotice from={frame.salesFrom} />}
       <LoadState
         of={{ data, loading: frame.loading, error: report.error, reload: frame.onRetry }}
         isEmpty={({ rows }) => rows.length === 0}

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { MerchantOutletPage } from '#features/merchant/kit/merchant-page.tsx';
 import { useBusinessCurrency } from '#features/merchant/use-outlet-picker.ts';
+import { OlderSalesNotice } from '#features/shared/older-sales-notice.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { businessDaysBounds } from '#lib/calendar/index.ts';
@@ -59,7 +60,9 @@ function OutletInsights({ storeId, preset, tab }: { storeId: string; preset: Qui
   ]);
   return (
     <>
-      {open?.id !== storeId && (
+      {open?.id === storeId ? (
+        <OlderSalesNotice from={start} />
+      ) : (
         <Banner tone="warning">
           This outlet is not the open one, so this device may hold only some of its sales. Reports & Analytics has them
           all.

@@ -37,7 +37,7 @@ const deadValueOf = (row: SlowStock): number => row.deadValueCents;
 export function SlowStockScreen() {
   const report = useTillReport({
     loadFailed: 'Could not load slow stock from this device.',
-    tables: STOCK_TABLES,
+    tables: [...STOCK_TABLES, 'sales'],
     load: ({ storeId }) => listSlowStock(storeId, SLOW_DAYS),
   });
   const { data: rows = [], money } = report;
