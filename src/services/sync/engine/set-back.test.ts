@@ -13,7 +13,7 @@ import { returnItems } from '#services/sales/returns/return-items.ts';
 import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
 import { getTransaction } from '#services/sales/transactions/stored-sale.ts';
 import { voidTransaction } from '#services/sales/transactions/void-sale.ts';
-import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
+import { DEMO_PEOPLE, demoMemberId, demoProductId } from '#tests/cloud.ts';
 import { signInAs } from '#tests/session.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { backUp } from '../../../../cloud/testing/backup.ts';
@@ -125,6 +125,21 @@ test('what a manager did comes again in their name, though only a cashier is sig
   const operations = proofs.map(({ id, proof }) => ({ ...forged, id, entity_id: rice, outbox_author_token: proof }));
   const answer = await apiClient.post('/sync/push', { operations });
   expect(answer).toMatchObject({ results: [{ success: false, code: 'PERMISSION_DENIED' }] });
+});
+
+test('with what is unsent of somebody who was taken off the team, what they had sent comes again', async () => {
+  await signInAs('kwabena');
+  await sync();
+  const setBack = backUp(cloud.cloud);
+  const sold = await sell();
+  await sync();
+  const unsent = await sell();
+  setBack();
+  const owner = await cloud.signIn('abena');
+  await owner.succeed('DELETE', `/stores/${storeId}/staff/${demoMemberId('kwabena')}`);
+  await triggerForegroundSync();
+  for (const id of [sold, unsent])
+    expect(await cloud.row('sales', id)).toMatchObject({ lifecycle_status: 'completed' });
 });
 
 test('goods that the cloud has taken without an answer leave the shelf again', async () => {

@@ -1,6 +1,7 @@
 // A cloud that has come back from its backup lacks what the tills have sent it since. They send that again, and only then
 // download their outlet: the download would take it from them too.
 import { withDbTransaction } from '#db/transaction.ts';
+import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { patchOutboxRows } from '#services/outbox/marks.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { SENT_AGAIN, sendAgain } from '#services/outbox/sent.ts';
@@ -9,7 +10,7 @@ import { fetchBootstrapStatus } from '../download/receiving/snapshot-request.ts'
 import { forgetFeedMarks, readFeedMarks, saysItWasSetBack } from '../pull/feed-marks.ts';
 import { createSetBackState, getSyncRecoveryState, setSyncRecoveryState } from './recovery-state.ts';
 
-/** Until when the cloud has all that it had taken. Null where no mark is old enough. */
+/** Until when the cloud has all that it had taken. Null where no mark is old enough: then all goes up that is kept. */
 async function findLastShared(storeId: string): Promise<string | null> {
   for (const place of (await readFeedMarks(storeId)).slice(0, -1).reverse()) {
     if ((await fetchBootstrapStatus(storeId, { place })).incremental_ok === true) return place.at;
@@ -28,7 +29,11 @@ const FORGET_MOVEMENTS = `DELETE FROM inventory_adjustments
 
 /** Call when the cloud has said so. From here on only a download leads on. */
 export async function sendAgainWhatIsLost(storeId: string): Promise<void> {
-  const since = await findLastShared(storeId);
+  const since = await findLastShared(storeId).catch((error) => {
+    // Whoever was taken off the team may not ask, but what they have sold still goes up.
+    if (hasApiStatus(error, 403)) return null;
+    throw error;
+  });
   const count = await withDbTransaction(async (db) => {
     await setSyncRecoveryState(storeId, createSetBackState(await getSyncRecoveryState(storeId, db)), db);
     await forgetFeedMarks(storeId, db);
