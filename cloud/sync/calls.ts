@@ -271,7 +271,14 @@ export const syncCalls = {
         },
         'by cursor',
       ),
-      note({ ...page, server_timestamp: note(time, 'all is sent up to here: the next `last_sync`') }, 'by time'),
+      note(
+        {
+          ...page,
+          server_timestamp: note(time, 'all is sent up to here: the next `last_sync`'),
+          feed: note(maybe({ cursor: position, mark }), 'on the last page: the newest place'),
+        },
+        'by time',
+      ),
       note(
         {
           customer_profile_snapshot: {

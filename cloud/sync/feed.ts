@@ -82,9 +82,12 @@ export function noteSetBack(cloud: Cloud): void {
   cloud.memory.wasSetBack = false;
 }
 
+/** When a till last heard that the cloud was set back. What was changed before may name versions that are no more. */
+export const setBackNotedMs = (cloud: Cloud): number =>
+  parseTimeMs(cloud.db.get('cloud_state', SET_BACK_NOTED)?.value) ?? -Infinity;
+
 /** Whether some till may still have to send again what the cloud has lost. */
-export const mayLackRecords = (cloud: Cloud): boolean =>
-  cloud.now() - (parseTimeMs(cloud.db.get('cloud_state', SET_BACK_NOTED)?.value) ?? -Infinity) < SENT_KEPT_FOR_MS;
+export const mayLackRecords = (cloud: Cloud): boolean => cloud.now() - setBackNotedMs(cloud) < SENT_KEPT_FOR_MS;
 
 /** The answer to a place that the feed cannot go on from, or null. */
 export function cursorRefusal(cloud: Cloud, cursor: number) {

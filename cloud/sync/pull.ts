@@ -91,6 +91,7 @@ function pullByTime(cloud: Cloud, reader: Reader, sinceMs: number): JsonRecord {
     changes: withoutDeleted(cloud, [...repeated, ...entries]).map((entry) => toChange(cloud, reader, entry)),
     server_timestamp: toIso(untilMs),
     hasMore,
+    feed: hasMore ? undefined : placeAt(cloud, cloud.log.head),
   };
 }
 

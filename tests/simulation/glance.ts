@@ -1,6 +1,6 @@
 // A look at a till after each of its cycles. What a person could read there then must be right already: as the cloud has
 // it, but for what has not gone up or come down yet, and what was typed there as it was typed.
-import { errorThen, parseTimeMs } from '#lib/time.ts';
+import { errorThen, parseTimeMs, toIso } from '#lib/time.ts';
 import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
 import { asRecord, firstNumber, firstText, isRecord, sumBy } from '#lib/values.ts';
 import { isEdit, replacedFields } from '#services/outbox/edit-payload.ts';
@@ -68,15 +68,20 @@ export class Glances {
 
   /** Whether the till has yet to hear that the cloud was set back, or to send again what is lost. */
   async #isAhead(till: Till): Promise<boolean> {
-    const [place] = await till.peek<{ cursor: string; mark: string; isRecovering: number }>(
-      `SELECT marks.value ->> '$[#-1].cursor' AS cursor, marks.value ->> '$[#-1].mark' AS mark,
-         EXISTS (SELECT 1 FROM app_state WHERE key = 'sync:recovery_state:' || ?1) AS isRecovering
-       FROM (SELECT 1) LEFT JOIN app_state marks ON marks.key = 'unsent:feed_marks:' || ?1`,
-      till.storeId,
-    );
-    return (
-      !!place && (!!place.isRecovering || (!!place.mark && this.#cloud.log.markAt(Number(place.cursor)) !== place.mark))
-    );
+    // A look into its file would end what its page is writing.
+    if (await till.isWriting()) return true;
+    const [place] = await till
+      .peek<{ cursor: string; mark: string | null; isSending: number }>(
+        `SELECT marks.value ->> '$[#-1].cursor' AS cursor, marks.value ->> '$[#-1].mark' AS mark,
+           EXISTS (SELECT 1 FROM app_state WHERE key = 'sync:recovery_state:' || ?1) OR
+           EXISTS (SELECT 1 FROM sync_queue WHERE sync_status <> 'synced' AND julianday(created_at) <= julianday(?2)) AS isSending
+         FROM (SELECT 1) LEFT JOIN app_state marks ON marks.key = 'unsent:feed_marks:' || ?1`,
+        till.storeId,
+        toIso(this.#shop.backup.putBackAt + till.skewMs),
+      )
+      .catch(() => []);
+    if (!place || place.isSending) return true;
+    return place.mark !== null && this.#cloud.log.markAt(Number(place.cursor)) !== place.mark;
   }
 
   /**

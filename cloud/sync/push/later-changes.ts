@@ -20,8 +20,9 @@ import { save, storedValues, survivorId } from '../../core/rows.ts';
 import { enteredColumns, isTableName, type Row, type TableName, tableOf } from '../../core/tables.ts';
 import { lastSyncOf } from '../../devices/syncs.ts';
 import { tellLosers, tellOverruled, valueText } from '../../messages/overruled.ts';
+import { setBackNotedMs } from '../feed.ts';
 import { editOf, seenVersionOf } from './merging.ts';
-import { cameBackMerged, isChosen, isEdit, isRemoval, type Work } from './operation.ts';
+import { cameBackMerged, isChosen, isEdit, isRemoval, queuedMsOf, type Work } from './operation.ts';
 
 type StoredRow = Record<string, Stored>;
 
@@ -45,6 +46,10 @@ export function madeMsOf(work: Work, field: string): number {
   const madeMs = parseTimeMs(firstText(chosenAt, typedAt, queuedAt));
   return Math.min(madeMs === null ? Infinity : madeMs - clockAheadMs, cloud.now());
 }
+
+/** After the cloud was set back, its versions count anew, and what is sent again names the old ones: only times tell. */
+const seenVersionIn = (work: Work, table: TableName): number | undefined =>
+  queuedMsOf(work) <= setBackNotedMs(work.cloud) ? undefined : seenVersionOf(work, table);
 
 interface Changed {
   table: TableName;
@@ -72,7 +77,7 @@ function rowsOf(work: Work): Changed[] {
     {
       table,
       row: withDeliveryDate(table, row as StoredRow),
-      seenVersion: isOrder ? undefined : id === sentId ? seenVersionOf(work, table) : 0,
+      seenVersion: isOrder ? undefined : id === sentId ? seenVersionIn(work, table) : 0,
     },
   ];
   return profile ? [...rows, { table: 'customer_profiles', row: profile as StoredRow, seenVersion: undefined }] : rows;

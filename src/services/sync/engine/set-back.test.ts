@@ -20,7 +20,7 @@ import { backUp } from '../../../../cloud/testing/backup.ts';
 import { movement, operation, sale } from '../../../../cloud/testing/operations.ts';
 import { downloadAndBootstrapStore } from '../download/store/download-store.ts';
 
-const { db, cloud, storeId, sync } = useSyncedDevice();
+const { db, cloud, storeId, sync, newDevice, layAside } = useSyncedDevice();
 const rice = demoProductId('NP-101');
 
 async function sell(): Promise<string> {
@@ -191,4 +191,26 @@ test('a sale by mobile money, which the cloud had made itself, is in the books a
   expect(await cloud.row('sales', id)).toMatchObject({ total_cents: 3200, lifecycle_status: 'completed' });
   const [after] = await cloud.rows('inventory', { product_id: rice, store_id: storeId });
   expect(after.quantity).toBe(before.quantity);
+});
+
+test('of two prices the later one stands, whichever till sends again first', async () => {
+  const takeUpFirst = layAside();
+  await newDevice();
+  const takeUpSecond = layAside();
+  const setBack = backUp(cloud.cloud);
+  await takeUpFirst();
+  for (const priceCents of [3300, 3400]) {
+    await updateProduct({ id: rice, priceCents });
+    await sync();
+  }
+  const takeUpFirstAgain = layAside();
+  await takeUpSecond();
+  await sync();
+  await updateProduct({ id: rice, priceCents: 3500 });
+  await sync();
+  setBack();
+  await sync();
+  await takeUpFirstAgain();
+  await sync();
+  expect(await cloud.row('products', rice)).toMatchObject({ price_cents: 3500 });
 });

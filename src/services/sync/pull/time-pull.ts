@@ -4,6 +4,7 @@ import { nowIso, parseTimeMs } from '#lib/time.ts';
 import { asRecords, firstText, type JsonRecord } from '#lib/values.ts';
 import { attemptLongOfflineBootstrap } from '../recovery/long-offline.ts';
 import { clearSyncRecoveryState, getSyncRecoveryState, isOutletMissing } from '../recovery/recovery-state.ts';
+import { keepFeedMark } from './feed-marks.ts';
 import { clearOplogCursor, getOplogCursor } from './oplog-cursor.ts';
 import {
   advancePullCursor,
@@ -75,11 +76,15 @@ async function readSince(run: PullRun, since: string): Promise<PullEnd> {
     endOf: (page) => firstText(page.server_timestamp) ?? '',
     async apply(page, _from, upTo) {
       if (parseTimeMs(upTo) === null) throw new Error('The server did not say up to when its changes reach');
-      if (asRecords(page.changes).length === 0 && page.hasMore !== true) return null;
+      if (asRecords(page.changes).length === 0 && page.hasMore !== true) {
+        await keepFeedMark(run.storeId, page.feed, page.server_time);
+        return null;
+      }
       return applyPulledPage(run, page, {
         isCurrent: async (db) => (await getOplogCursor(run.storeId, db)) === feedCursor,
         async advance(db) {
           await advancePullCursor(upTo, run.storeId, db);
+          await keepFeedMark(run.storeId, page.feed, page.server_time, db);
           // The page may have put rows back to states that the feed has passed, and will not bring again.
           if (page.hasMore === true) await setPullRewind(upTo, run.storeId, db);
         },
