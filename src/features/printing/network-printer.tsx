@@ -1,6 +1,7 @@
 // The form of a printer that is reached by its address.
 import * as v from 'valibot';
 import { PAPER_SIZES, type PaperSize } from '#platform/bridge/paper.ts';
+import type { Printer } from '#services/printing/types.ts';
 import { type Form, Segmented, TextField } from '#ui/index.ts';
 import { PAPER_OPTIONS } from './printer-parts.tsx';
 
@@ -10,7 +11,7 @@ const BAD_PORT = 'Enter a port from 1 to 65535. Most printers use 9100.';
 // Printers pad their address with zeros, which a computer would read as octal.
 const withoutPadding = (address: string) => (/^[\d.]+$/.test(address) ? address.replace(/\b0+(?=\d)/g, '') : address);
 
-const Fields = v.object({
+export const NetworkPrinter = v.object({
   name: v.pipe(v.string(), v.trim()),
   address: v.pipe(
     v.string(),
@@ -26,20 +27,20 @@ const Fields = v.object({
   paperSize: v.picklist(PAPER_SIZES),
 });
 
-/** Without a name of its own, a printer has its address to tell it from the next one. */
-export const NetworkPrinter = v.pipe(
-  Fields,
-  v.transform((printer) => ({ ...printer, name: printer.name || `Receipt printer ${printer.address}` })),
-);
-
-export const newNetworkPrinter = () => ({
-  name: '',
-  address: '',
-  port: '9100',
-  paperSize: '80mm' as PaperSize,
+export const networkPrinterForm = (known?: Printer) => ({
+  name: known?.name ?? '',
+  address: known?.address ?? '',
+  port: String(known?.port ?? 9100),
+  paperSize: known?.paperSize ?? ('80mm' as PaperSize),
 });
 
-export const NetworkPrinterFields = ({ form }: { form: Form<ReturnType<typeof newNetworkPrinter>> }) => (
+interface NetworkPrinterFieldsProps {
+  form: Form<ReturnType<typeof networkPrinterForm>>;
+  /** It has its name and its paper, which are changed in its settings. */
+  isKnown?: boolean;
+}
+
+export const NetworkPrinterFields = ({ form, isKnown = false }: NetworkPrinterFieldsProps) => (
   <>
     <TextField
       label="IP address"
@@ -50,12 +51,21 @@ export const NetworkPrinterFields = ({ form }: { form: Form<ReturnType<typeof ne
       {...form.field('address')}
     />
     <TextField label="Port" inputMode="numeric" {...form.field('port')} />
-    <TextField label="Printer name" placeholder="Such as Counter or Kitchen" maxLength={60} {...form.field('name')} />
-    <Segmented
-      label="Paper width"
-      options={PAPER_OPTIONS}
-      value={form.values.paperSize}
-      onChange={(paperSize) => form.set({ paperSize })}
-    />
+    {!isKnown && (
+      <>
+        <TextField
+          label="Printer name"
+          placeholder="Such as Counter or Kitchen"
+          maxLength={60}
+          {...form.field('name')}
+        />
+        <Segmented
+          label="Paper width"
+          options={PAPER_OPTIONS}
+          value={form.values.paperSize}
+          onChange={(paperSize) => form.set({ paperSize })}
+        />
+      </>
+    )}
   </>
 );

@@ -1,11 +1,12 @@
 // A batch of shelf labels: one job a product on a thermal printer, else all at once through the print dialog.
 import { sleep } from '#lib/async.ts';
-import { asRecords, clamp, dotted } from '#lib/values.ts';
+import { asRecords, clamp } from '#lib/values.ts';
 import { durableStorage } from '#platform/durable-storage.ts';
 import { prefersDigitalReceiptDelivery } from './capabilities.ts';
 import { paperOf } from './escpos/paper.ts';
 import { printLabelViaWindow } from './html/print-window.ts';
 import { labelFormatter, type PriceLabel } from './label-formatter.ts';
+import { nameAmong } from './printer-name.ts';
 import { STORAGE_KEYS } from './settings.ts';
 import { loadPrinterService } from './triggers.ts';
 import type { PrintOptions, PrintResult } from './types.ts';
@@ -42,12 +43,7 @@ export async function printLabelsByDialog(
 /** The printers to choose from, and the one that was last chosen for labels; else the default one. */
 export function labelPrinterChoice() {
   const printers = asRecords(durableStorage.getJson(STORAGE_KEYS.PRINTERS));
-  // The set-up proposes one name for all printers in the network.
-  const isShared = (name: unknown) => printers.filter((printer) => printer.name === name).length > 1;
-  const options = printers.map(({ id, name, address }) => ({
-    id: String(id),
-    label: dotted(String(name), isShared(name) && String(address)),
-  }));
+  const options = printers.map((printer) => ({ id: String(printer.id), label: nameAmong(printers, printer) }));
   const last = durableStorage.getItem(STORAGE_KEYS.LABEL_PRINTER);
   const isThere = options.some(({ id }) => id === last);
   return { options, printerId: isThere ? last : durableStorage.getItem(STORAGE_KEYS.DEFAULT_PRINTER) };

@@ -7,6 +7,7 @@ import { durableKeyRestored, durableStorage } from '#platform/durable-storage.ts
 import { printerConnectionManager } from './connections.ts';
 import { printersChanged } from './events.ts';
 import { takeFromOthers } from './other-windows.ts';
+import { NETWORK_PRINTER_NAME } from './printer-name.ts';
 import { STORAGE_KEYS } from './settings.ts';
 import { queueNameOf } from './transports/desktop-links.ts';
 import type { DiscoveredPrinter, Printer } from './types.ts';
@@ -53,6 +54,15 @@ function movedToRawPrinting(printer: Printer): Printer {
   };
 }
 
+/** The set-up used to put the address into the name, where a 58 was taken for narrow paper, and could be saved as such. */
+function withoutAddressInName(printer: Printer): Printer {
+  const { name, address, type, profileId, paperChosen, paperSize } = printer;
+  const wasProposed = name === `${NETWORK_PRINTER_NAME} ${address}` || /^Receipt printer (\d+\.){3}\d+$/.test(name);
+  if (type !== 'wifi' || !wasProposed) return printer;
+  const isWide = profileId === 'xprinter_80mm' && !paperChosen;
+  return { ...printer, name: NETWORK_PRINTER_NAME, paperSize: isWide ? '80mm' : paperSize };
+}
+
 export const isPrinter = (value: unknown): value is Printer => isRecord(value) && typeof value.id === 'string';
 
 durableKeyRestored.subscribe((key) => {
@@ -65,7 +75,7 @@ export function reloadPrinters(): void {
   seen = durableStorage.getItem(STORAGE_KEYS.PRINTERS);
   const stored = parseJson(seen);
   const loaded = Array.isArray(stored) ? stored.filter(isPrinter) : (printers ?? []);
-  const moved = loaded.map(movedToRawPrinting);
+  const moved = loaded.map(movedToRawPrinting).map(withoutAddressInName);
   printers = withDefault(moved, durableStorage.getItem(STORAGE_KEYS.DEFAULT_PRINTER));
   if (moved.some((printer, at) => printer !== loaded[at])) save(printers);
 }

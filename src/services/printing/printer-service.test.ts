@@ -3,6 +3,7 @@ import { sleep } from '#lib/async.ts';
 import type { DurableCopy } from '#platform/durable-storage.ts';
 import { cashReceipt, DRAWER_KICK } from '#tests/sample-receipts.ts';
 import { wordAt } from './escpos/commands.ts';
+import { paperOf } from './escpos/paper.ts';
 import { describePrintResult } from './feedback.ts';
 import type { PrinterFields } from './printer-list.ts';
 // Compiled here, or the first test would spend its time on that.
@@ -120,6 +121,37 @@ describe('the list of printers', () => {
     await service.updatePrinter(id, { address: 'new' });
     await service.print('2');
     expect(paper).toEqual({ old: '1', new: '2' });
+  });
+
+  test('the set-up gives a printer its new address, and leaves it its name, paper and place', async () => {
+    const counter = add('10.0.0.7', { name: 'Counter', port: 9100, paperSize: '58mm', profileId: 'escpos_standard' });
+    add('10.0.0.8', { name: 'Kitchen', port: 9100 });
+    const { connectNetworkPrinter } = await import('./pairing/connect-step.ts');
+    const typed = { name: '', address: '10.0.0.58', port: 9100, paperSize: '80mm' } as const;
+    switchedOff.add(typed.address);
+    await expect(connectNetworkPrinter(typed, counter)).rejects.toThrow('No printer answers at 10.0.0.58:9100');
+    expect(service.getDefaultPrinter()).toEqual(counter);
+    switchedOff.clear();
+    expect(await connectNetworkPrinter(typed, counter)).toEqual({ ...counter, address: typed.address });
+    // Added once more without a name, it keeps the one it has.
+    expect(await connectNetworkPrinter(typed)).toMatchObject({ id: counter.id, name: 'Counter', isDefault: true });
+    const fresh = await connectNetworkPrinter({ ...typed, address: '10.0.0.158' });
+    expect([fresh.name, paperOf(fresh)]).toEqual(['Receipt printer', '80mm']);
+  });
+
+  test('a printer that was named by its address prints on all of its paper again', async () => {
+    const named = (address: string, fields = {}) => add(address, { name: `Receipt printer ${address}`, ...fields });
+    named('10.0.0.58');
+    named('10.0.0.158', { paperSize: '58mm', profileId: 'xprinter_80mm' });
+    named('10.0.0.5', { paperSize: '58mm', profileId: 'xprinter_58mm' });
+    add('10.0.0.6', { name: 'Receipt printer 58' });
+    await loadPage();
+    expect(service.getPrinters().map((printer) => [printer.name, paperOf(printer)])).toEqual([
+      ['Receipt printer', '80mm'],
+      ['Receipt printer', '80mm'],
+      ['Receipt printer', '58mm'],
+      ['Receipt printer 58', '58mm'],
+    ]);
   });
 });
 

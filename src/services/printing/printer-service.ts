@@ -43,6 +43,7 @@ import {
   setDefaultPrinter,
   updatePrinter,
 } from './printer-list.ts';
+import { nameAmong } from './printer-name.ts';
 import { formatReceipt } from './receipt/formatter.ts';
 import type { ReceiptData, ReceiptOptions } from './receipt/types.ts';
 import { isMissingSystemPrinter } from './transports/desktop-links.ts';
@@ -276,7 +277,7 @@ async function printElsewhere(
     stoodDown.add(printerId);
     watchForReturn(printerId);
     const problem = whyItWaits(failure);
-    return { ...result, standIn: other.name, problem, drawerStayedShut: options.openCashDrawer };
+    return { ...result, standIn: nameAmong(getPrinters(), other), problem, drawerStayedShut: options.openCashDrawer };
   }
   stoodDown.delete(printerId);
   return null;

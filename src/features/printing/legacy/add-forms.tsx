@@ -3,7 +3,7 @@ import type { PaperSize } from '#platform/bridge/paper.ts';
 import { getKnownDevicePrinterProfiles } from '#services/printing/device-profiles.ts';
 import type { PrinterFields } from '#services/printing/printer-list.ts';
 import { Button, Segmented, SelectField, Sheet, Stack, showInfo, TextField, useForm } from '#ui/index.ts';
-import { NetworkPrinter, NetworkPrinterFields, newNetworkPrinter } from '../network-printer.tsx';
+import { NetworkPrinter, NetworkPrinterFields, networkPrinterForm } from '../network-printer.tsx';
 import { PAPER_OPTIONS } from '../printer-parts.tsx';
 
 interface AddFormProps {
@@ -20,7 +20,7 @@ const ADD = <Button type="submit" fullWidth title="Add printer" />;
 
 export function WiFiPrinterForm({ onAdd, onClose }: AddFormProps) {
   const form = useForm({
-    initial: newNetworkPrinter(),
+    initial: networkPrinterForm(),
     onSubmit(typed) {
       if (!typed.name.trim() || !typed.address.trim())
         return showInfo('Error', 'Please enter printer name and IP address');

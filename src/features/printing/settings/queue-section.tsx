@@ -1,5 +1,6 @@
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { printerAdvice } from '#services/printing/advice.ts';
+import { nameAmong } from '#services/printing/printer-name.ts';
 import { Button, IconButton, ListRow, Row, Section, useAction, VirtualList } from '#ui/index.ts';
 import { usePrinter } from '../use-printer.ts';
 import { askToClearQueue, retryQueue } from './printer-actions.ts';
@@ -9,6 +10,10 @@ export function QueueSection() {
   const { jobs, printers, retryJob, cancelJob } = usePrinter();
   const retry = useAction(retryQueue);
   if (jobs.length === 0) return null;
+  function nameOf(printerId?: string): string {
+    const printer = printers.find(({ id }) => id === printerId);
+    return printer ? nameAmong(printers, printer) : 'the default printer';
+  }
   const actions = (
     <Row gap="sm">
       <Button variant="ghost" size="sm" title="Clear queue" onPress={askToClearQueue} />
@@ -24,7 +29,7 @@ export function QueueSection() {
         renderRow={({ id, printerId, createdAt, status, error }) => (
           <ListRow
             title={formatStoreDateTime(new Date(createdAt).toISOString())}
-            subtitle={`${status === 'failed' ? 'Failed on' : 'Waiting for'} ${printers.find((one) => one.id === printerId)?.name ?? 'the default printer'}`}
+            subtitle={`${status === 'failed' ? 'Failed on' : 'Waiting for'} ${nameOf(printerId)}`}
             detail={error && printerAdvice(error)}
             trailing={
               <Row gap="xs">

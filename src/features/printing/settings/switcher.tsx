@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { attempt } from '#lib/attempt.ts';
+import { nameAmong } from '#services/printing/printer-name.ts';
 import type { Printer } from '#services/printing/types.ts';
 import { Button, EmptyState, Icon, IconButton, ListRow, Sheet, Spinner } from '#ui/index.ts';
 import { printerIcon } from '../printer-parts.tsx';
@@ -67,7 +68,7 @@ export function QuickPrinterSwitcher({
           <ListRow
             key={printer.id}
             leading={<Icon name={printerIcon(printer)} />}
-            title={printer.name}
+            title={nameAmong(printers, printer)}
             subtitle={
               <>
                 <i className={styles.inlineDot} data-tone={isConnected(printer.id) ? 'success' : 'warning'} />

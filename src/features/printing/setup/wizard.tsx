@@ -3,6 +3,7 @@ import { printerAdvice } from '#services/printing/advice.ts';
 import { getPlatformPrintCapabilities, methodDescription, methodLabel } from '#services/printing/capabilities.ts';
 import { NoPrinterChosenError } from '#services/printing/pairing/connect-step.ts';
 import { enhancedPrinterService as service } from '#services/printing/printer-service.ts';
+import { transportOf } from '#services/printing/transports/open-link.ts';
 import type { Printer } from '#services/printing/types.ts';
 import { Banner, Button, Icon, ListRow, Sheet, Stack, Text, useAction } from '#ui/index.ts';
 import styles from '../printing.module.css';
@@ -14,7 +15,7 @@ import { UsbStep } from './usb-step.tsx';
 
 interface PrinterSetupWizardProps {
   visible: boolean;
-  /** One that is added already: the set-up begins at its test page. */
+  /** One that is added already: the set-up begins at its address, or at its test page where it has none. */
   printer?: Printer;
   onCancel(): void;
   onComplete(): void;
@@ -38,8 +39,9 @@ export const PrinterSetupWizard = (props: PrinterSetupWizardProps) =>
   props.visible ? <OpenWizard {...props} /> : null;
 
 function OpenWizard({ printer: known, onCancel, onComplete, onUseDialog }: PrinterSetupWizardProps) {
-  const [method, setMethod] = useState<Method | null>(null);
-  const [printer, setPrinter] = useState(known ?? null);
+  const hasAddress = known !== undefined && transportOf(known) === 'wifi';
+  const [method, setMethod] = useState<Method | null>(hasAddress ? 'wifi_tcp' : null);
+  const [printer, setPrinter] = useState(hasAddress ? null : (known ?? null));
   const [problem, setProblem] = useState<string | null>(null);
   const [noneChosen, setNoneChosen] = useState(false);
 
@@ -72,12 +74,13 @@ function OpenWizard({ printer: known, onCancel, onComplete, onUseDialog }: Print
     onComplete();
   }
 
-  if (printer) return <TestStep printer={printer} printsAtOnce={!known} onClose={onCancel} onDone={complete} />;
+  if (printer)
+    return <TestStep printer={printer} printsAtOnce={printer !== known} onClose={onCancel} onDone={complete} />;
 
   const notice = problem && <Banner tone="danger">{problem}</Banner>;
   const pairing: Pairing = { pair, busy, notice, noneChosen, onBack: () => choose(null), onClose: onCancel };
   if (method === 'usb_serial') return <UsbStep {...pairing} />;
-  if (method === 'wifi_tcp') return <NetworkStep {...pairing} />;
+  if (method === 'wifi_tcp') return <NetworkStep {...pairing} known={known} />;
   if (method === 'desktop_host_system') return <SystemStep {...pairing} />;
 
   const { methods, notices } = getPlatformPrintCapabilities();

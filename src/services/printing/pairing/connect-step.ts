@@ -3,6 +3,7 @@ import { reportOf } from '#lib/attempt.ts';
 import { UserError } from '#lib/user-error.ts';
 import type { PaperSize } from '#platform/bridge/paper.ts';
 import { recordPrinterDiag } from '../diagnostics.ts';
+import { NETWORK_PRINTER_NAME } from '../printer-name.ts';
 import { enhancedPrinterService as service } from '../printer-service.ts';
 import { ensure } from '../transports/link.ts';
 import type { Printer } from '../types.ts';
@@ -52,17 +53,20 @@ interface NetworkPrinter {
   paperSize: PaperSize;
 }
 
-/** Only a printer that answers is saved. */
-export async function connectNetworkPrinter(fields: NetworkPrinter): Promise<Printer> {
+/** Only a printer that answers is saved. One that is `known` gets the address, and stays what it is. */
+export async function connectNetworkPrinter(fields: NetworkPrinter, known?: Printer): Promise<Printer> {
   const { address, port, paperSize } = fields;
-  const known = service.getPrinters().find((printer) => printer.address === address && printer.port === port);
+  const there = service.getPrinters().find((printer) => printer.address === address && printer.port === port);
   // Many take one connection only.
-  if (known) await service.disconnect(known.id);
+  if (there) await service.disconnect(there.id);
   ensure(
     await service.testWiFiPrinter(address, port, undefined, { isNew: true }),
     `No printer answers at ${address}:${port}. Check that it is on and on this network. To print its address, hold its feed button while you switch it on.`,
   );
-  const settings = { ...fields, profileId: `xprinter_${paperSize}` };
-  const updated = known && (await service.updatePrinter(known.id, settings));
+  const moved = known && (await service.updatePrinter(known.id, { address, port }));
+  if (moved) return moved;
+  const name = fields.name || there?.name || NETWORK_PRINTER_NAME;
+  const settings = { ...fields, name, profileId: `xprinter_${paperSize}` };
+  const updated = there && (await service.updatePrinter(there.id, settings));
   return updated ?? service.addPrinterManual({ ...settings, type: 'wifi', enabled: true });
 }
