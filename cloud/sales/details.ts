@@ -118,7 +118,13 @@ const DECISION = {
 const CLOSING = {
   paidTwice: note(
     maybe(
-      mapOf({ cents: writtenHere, apart: writtenHere, closedAt: time, end: maybe(oneOf('came_back', 'written_off')) }),
+      mapOf({
+        cents: writtenHere,
+        apart: writtenHere,
+        packed: writtenHere,
+        closedAt: time,
+        end: maybe(oneOf('came_back', 'written_off')),
+      }),
     ),
     'closes such cases, by their time',
   ),

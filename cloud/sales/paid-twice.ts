@@ -11,6 +11,8 @@ interface Again {
   cents: number;
   /** No other row tells the drawers of this cash. */
   apart?: true;
+  /** Another packer found the goods that it was for. */
+  packed?: true;
 }
 
 /** What comes again changes nothing. */

@@ -6,7 +6,9 @@ import { allocateCents } from '#lib/money.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { moneyBack, offAccountCents } from '#lib/trade/money/money-back.ts';
-import { BY_PROVIDER, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
+import { paidTwiceOf } from '#lib/trade/money/paid-twice.ts';
+import { BY_PROVIDER, IN_CASH, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
+import { refundedCents } from '#lib/trade/money/refunds.ts';
 import {
   NOTHING_SUPPLIED,
   REFUNDED_TWICE_NOTE,
@@ -21,6 +23,7 @@ import { save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
 import { saveLines } from './lines.ts';
+import { notePaidTwice } from './paid-twice.ts';
 import { isVoided } from './returns.ts';
 import { saleMoney } from './sale-money.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
@@ -129,4 +132,28 @@ export function correctShortRefund(cloud: Cloud, saleId: string | null): void {
   chargeExcess(cloud, sale, refund, booked - due);
   refreshSale(cloud, sale.id);
   recountPurchases(cloud, sale.customer_id);
+}
+
+/**
+ * One packer found goods missing and handed back their money, while another packed all of them. Both may be right about
+ * what they saw, so it waits for somebody who asks them.
+ */
+export function noteRefundOfPacked(cloud: Cloud, saleId: string | null): void {
+  const sale = cloud.db.get('sales', saleId);
+  if (!sale || isCalledOff(sale) || sale.short_supply_goods_cents > 0) return;
+  if (!hasShortPickDecision(cloud, sale.id) || isShortPickOfChanged(cloud, sale.id)) return;
+  const refund = cloud.db.get('transactions', shortRefundIdForSale(sale.id));
+  if (!refund || isVoided(refund)) return;
+  notePaidTwice(cloud, refund.id, { at: refund.created_at, cents: refundedCents(refund, IN_CASH), packed: true });
+}
+
+/** The customer had all goods and has paid for them again, so nothing is off the sale any more. */
+export function endRefundOfPacked(cloud: Cloud, refundId: string): void {
+  const refund = cloud.db.get('transactions', refundId);
+  const isPaidAgain = refund && paidTwiceOf(refund).some(({ packed, closed }) => packed && closed?.how === 'came_back');
+  if (!isPaidAgain || isVoided(refund) || refundedCents(refund, IN_CASH) < -refund.total_cents) return;
+  save(cloud, 'transactions', { id: refund.id, payment_status: 'cancelled', outcome: 'refused' });
+  save(cloud, 'sale_returns', { id: refund.id, status: 'cancelled' });
+  if (refund.payment_ref) refreshSale(cloud, refund.payment_ref);
+  recountPurchases(cloud, refund.customer_id);
 }

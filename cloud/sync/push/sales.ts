@@ -43,7 +43,12 @@ import { isDecidedTwice } from '../../sales/provider-refunds.ts';
 import { isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
 import { isCalledOff, moneyOf, type Sale } from '../../sales/sale-state.ts';
 import { hasShortPickDecision } from '../../sales/short-pick.ts';
-import { correctShortRefund, settleShortPick } from '../../sales/short-refund.ts';
+import {
+  correctShortRefund,
+  endRefundOfPacked,
+  noteRefundOfPacked,
+  settleShortPick,
+} from '../../sales/short-refund.ts';
 import { STAGE_KEYS } from '../../sales/stages.ts';
 import {
   AMOUNTS,
@@ -221,7 +226,10 @@ export const transactions: EntityHandler = {
     if (work.kind === 'delete') return deleteSale(work, id);
     // The samples that it sold were cleared meanwhile.
     if (!known && isEdit(work)) return undefined;
-    if (known && paidTwice && mayDo(work, DECIDE)) closePaidTwice(cloud, known, paidTwice);
+    if (known && paidTwice && mayDo(work, DECIDE)) {
+      closePaidTwice(cloud, known, paidTwice);
+      endRefundOfPacked(cloud, known.id);
+    }
     if (onlyCloses) return undefined;
     // Stored without one, it would be a sale of nothing.
     if (!known) requireNumber(sent, 'total_cents');
@@ -250,7 +258,10 @@ export const transactions: EntityHandler = {
     const wasPacked = Boolean(asRecord(sent.metadata).stockCapturedAt);
     if (known && isVoided(known) && isVoided(sent)) noteEarlierVoid(cloud, id, { at, wasPacked });
     evenOutCalledOffStock(cloud, id, { at, wasPacked });
-    if (isShortRefund(sent)) correctShortRefund(cloud, firstText(sent.payment_ref));
+    if (isShortRefund(sent)) {
+      correctShortRefund(cloud, firstText(sent.payment_ref));
+      noteRefundOfPacked(cloud, firstText(sent.payment_ref));
+    }
     if (wasRemovedUnseen(work, id) && isSampleSale(cloud, id)) removeSampleSale(cloud, id);
     // Two tills packed the order short. The first refund stands, and the second till must learn that it paid another.
     const bookedAt = parseTimeMs(sent.created_at);
@@ -351,6 +362,7 @@ export const sales: EntityHandler = {
     if (byCard.card_paid_cents) confirmCardPayments(cloud, sale.id);
     evenOutChangedStock(cloud, sale.id);
     if (!wasDecided) settleShortPick(cloud, sale.id, payload.short_supply_goods_cents);
+    noteRefundOfPacked(cloud, sale.id);
     return answer;
   },
 };

@@ -14,17 +14,39 @@ interface PaidTwiceCasesProps {
   timeZone: string;
 }
 
+const WORDS = {
+  twice: {
+    title: (money: string) => `${money} was handed back in cash a second time`,
+    about: '',
+    back: 'It came back',
+    keep: 'Write off',
+    askBack: 'Did the money come back?',
+    askKeep: 'Write this off?',
+  },
+  packed: {
+    title: (money: string) => `${money} was handed back for goods that were packed after all`,
+    about: 'One packer found goods missing, another packed all of them. Ask what the customer got. ',
+    back: 'Got all, and paid again',
+    keep: 'Leave the refund',
+    askBack: 'Has the customer paid it again?',
+    askKeep: 'Leave the refund as it is?',
+  },
+};
+
+const wordsOf = ({ packed }: PaidTwiceCase) => (packed ? WORDS.packed : WORDS.twice);
+
 export function PaidTwiceCases({ cases, currency, timeZone }: PaidTwiceCasesProps) {
   const numberOf = useOrderNumbers(cases.map(({ saleId }) => saleId));
   const { run, busy } = useAction(async (paid: PaidTwiceCase, end: PaidTwiceEnd) => {
     const money = formatCurrency(paid.cents, currency);
     const isBack = end === 'came_back';
+    const words = wordsOf(paid);
     const agreed = isBack
-      ? await confirm('Did the money come back?', `${money} goes into the drawer, and is counted there from today.`, {
-          confirmText: 'It came back',
+      ? await confirm(words.askBack, `${money} goes into the drawer, and is counted there from today.`, {
+          confirmText: words.back,
         })
-      : await confirm('Write this off?', `The customer keeps ${money}, and the drawer stays without it.`, {
-          confirmText: 'Write off',
+      : await confirm(words.askKeep, `The customer keeps ${money}, and the drawer stays without it.`, {
+          confirmText: words.keep,
           destructive: true,
         });
     if (!agreed) return;
@@ -36,26 +58,27 @@ export function PaidTwiceCases({ cases, currency, timeZone }: PaidTwiceCasesProp
     <Banner
       key={paid.transactionId + paid.at}
       tone="danger"
-      title={`${formatCurrency(paid.cents, currency)} was handed back in cash a second time`}
+      title={wordsOf(paid).title(formatCurrency(paid.cents, currency))}
       action={
         <Row gap="sm" wrap>
           <Button
             size="sm"
             variant="secondary"
-            title="It came back"
+            title={wordsOf(paid).back}
             disabled={busy}
             onPress={() => run(paid, 'came_back')}
           />
           <Button
             size="sm"
             variant="secondary"
-            title="Write off"
+            title={wordsOf(paid).keep}
             disabled={busy}
             onPress={() => run(paid, 'written_off')}
           />
         </Row>
       }
     >
+      {wordsOf(paid).about}
       {dotted(`Order ${numberOf(paid.saleId)}`, paid.customerName, formatStoreDateTime(paid.at, timeZone))}
     </Banner>
   ));

@@ -5,6 +5,10 @@ import type { DecidedRefund } from '#services/sales/money-back/waiting-refunds.t
 import { IssueCard } from './issue-card.tsx';
 
 const ENDS = { came_back: 'Paid out twice, and came back', written_off: 'Paid out twice, and written off' };
+const PACKED_ENDS = {
+  came_back: 'Refunded, then packed, and paid again',
+  written_off: 'Said to be missing and to be packed, and the refund left',
+};
 
 interface SettledRefundsProps {
   decided: readonly DecidedRefund[];
@@ -22,7 +26,9 @@ export function SettledRefunds({ decided, cases, currency, timeZone }: SettledRe
       title: way === 'cash' ? 'Refunded in cash' : 'Refunded as store credit',
     })),
     ...cases.flatMap(({ transactionId, closed, at, ...paid }) =>
-      closed ? [{ ...paid, id: transactionId + at, at: closed.at, title: ENDS[closed.how] }] : [],
+      closed
+        ? [{ ...paid, id: transactionId + at, at: closed.at, title: (paid.packed ? PACKED_ENDS : ENDS)[closed.how] }]
+        : [],
     ),
   ].sort((a, b) => b.at.localeCompare(a.at));
   return settled.map(({ id, title, saleId, customerName, at, cents }) => (

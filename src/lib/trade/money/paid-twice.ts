@@ -12,17 +12,20 @@ export interface PaidTwice {
   cents: number;
   /** No other row tells of this cash, so that the drawer is reckoned from here. */
   apart: boolean;
+  /** It was for missing goods, which another packer found: only people know who is right. */
+  packed: boolean;
   closed: { at: string; how: PaidTwiceEnd } | null;
 }
 
 export function paidTwiceOf({ metadata }: { metadata?: unknown }): PaidTwice[] {
   return Object.entries(asRecord(asRecord(metadata).paidTwice)).map(([at, entry]) => {
-    const { cents, apart, closedAt, end } = asRecord(entry);
+    const { cents, apart, packed, closedAt, end } = asRecord(entry);
     const closed = firstText(closedAt);
     return {
       at,
       cents: nonNegativeCents(cents),
       apart: apart === true,
+      packed: packed === true,
       closed: closed ? { at: closed, how: end === 'came_back' ? end : 'written_off' } : null,
     };
   });

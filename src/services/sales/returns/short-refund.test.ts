@@ -22,6 +22,7 @@ import { loadDeskOrder } from '../fulfillment/orders/order-desk.ts';
 import { writeSaleTransition } from '../fulfillment/stages/transition.ts';
 import { commitShortPick } from '../fulfillment/stock/short-pick.ts';
 import { captureDeliverySaleStock } from '../fulfillment/stock/stock-capture.ts';
+import { endPaidTwice, listPaidTwice } from '../money-back/paid-twice.ts';
 import { paymentService } from '../payments/payment-service.ts';
 import { legacyLocalToSales } from '../projection/legacy-local-to-sales.ts';
 import { salesService } from '../records/sales-service.ts';
@@ -167,6 +168,33 @@ test.each([3, 1])('a second till that supplies %i books no second refund, and re
       expect.anything(),
     ],
   ]);
+});
+
+test.each([
+  ['came_back', { takings: 10000, cash: 10000 }],
+  ['written_off', { takings: 6000, cash: 6000 }],
+] as const)('what one packer refunds and another packs is for people to decide (%s)', async (end, expected) => {
+  const told = vi.spyOn(alerts, 'showInfo').mockClear();
+  const drawer = await cashToCount();
+  const saleId = await book();
+  await sync();
+  setOnline(false);
+  await supply(saleId, 3);
+  const [line] = await db.all<{ id: string }>('SELECT id FROM sale_items WHERE sale_id = ?', [saleId]);
+  const lines = [{ itemId: line!.id, fulfilledSelectedQuantity: 5 }];
+  const metadata = { shortPick: { lines } };
+  const packed = { id: saleId, fulfillment_status: 'packed', metadata };
+  await (await cloud.signIn('kwabena')).push({ entity_type: 'sales', operation: 'update', payload: packed });
+  setOnline(true);
+  await sync();
+  expect(told.mock.calls.map(([title]) => title)).toEqual([expect.stringContaining('packed at another till too')]);
+  const [open, ...others] = await listPaidTwice(storeId);
+  expect([open, others]).toMatchObject([{ saleId, cents: 4000, packed: true, closed: null }, []]);
+
+  await endPaidTwice(open!, end);
+  await sync();
+  await sync();
+  expect({ takings: (await figures()).takings, cash: (await cashToCount()) - drawer }).toEqual(expected);
 });
 
 async function cashToCount(): Promise<number> {

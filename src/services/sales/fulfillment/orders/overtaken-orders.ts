@@ -153,6 +153,13 @@ async function changeNotice(saleId: string, before: Packed & { isSecond: boolean
     };
   }
   if (isCalledOff(rows)) return null;
+  const openCents = await openPaidTwiceCents(shortRefundIdForSale(saleId));
+  if (openCents > 0 && after.missing === 0) {
+    return {
+      title: `${order} was packed at another till too`,
+      message: `Nothing was missing there, and ${money(openCents)} was handed back here. It stays under Payment issues until somebody says which is right.`,
+    };
+  }
   if (before.places !== after.places) {
     return {
       title: `${order} was packed at another till too`,
