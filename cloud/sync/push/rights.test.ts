@@ -52,6 +52,11 @@ const ROWS: [what: string, rights: Right[], row: PushedOperation][] = [
     change('transactions', sale('owed', 2, { payment_status: 'completed' }).payload),
   ],
   ['a return', ['orders:refund'], returnOf('paid', 1)],
+  [
+    'what a void keeps for spent store credit',
+    ['sales:void', 'orders:refund', 'payments:refund', 'payments:process'],
+    ledgerRow('payment', -100, { cause: 'sale_voided', transaction_id: null }),
+  ],
   ['a void', ['sales:void'], sale('paid', 5, { payment_status: 'cancelled' })],
   ['a sample sale removed', ['products:delete'], operation('transactions', { id: 'samples' }, 'delete')],
   ['an order moved on', ['orders:fulfill'], change('sales', { id: 'order', fulfillment_status: 'packed' })],

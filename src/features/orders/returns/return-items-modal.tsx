@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
-import type { MoneyBack, SaleMoney } from '#lib/trade/money/money-back.ts';
+import type { SaleMoney } from '#lib/trade/money/money-back.ts';
 import { METHOD_NAMES } from '#lib/trade/money/payment-methods.ts';
 import { sumBy } from '#lib/values.ts';
 import { confirm, showUntilRead } from '#platform/alerts.ts';
@@ -36,14 +36,18 @@ function refundOptions(sale: ReturnableSale, { paid }: SaleMoney) {
 }
 
 /** A colleague may take goods of the same sale back meanwhile. Null when the other sum is not agreed to. */
-async function recordAsShown(input: NewReturn, shownBack: MoneyBack, currency: string): Promise<ReturnQuote | null> {
+async function recordAsShown(
+  input: NewReturn,
+  shown: NewReturn['shown'],
+  currency: string,
+): Promise<ReturnQuote | null> {
   try {
-    return await returnItems({ ...input, shownBack });
+    return await returnItems({ ...input, shown });
   } catch (error) {
     if (!(error instanceof OtherMoneyBack)) throw error;
     const question = `The sale has changed since you began. ${moneyBackInWords(error.quote, currency)}`;
     const isAgreed = await confirm('Another sum goes back now', question, { confirmText: 'Record return' });
-    return isAgreed ? recordAsShown(input, error.quote.back, currency) : null;
+    return isAgreed ? recordAsShown(input, error.quote, currency) : null;
   }
 }
 
@@ -76,7 +80,7 @@ export function ReturnItemsModal({ sale, money, currency, onClose, onReturned }:
       if (!reason) throw new FormError({ reason: 'Choose a reason' });
       if (!(await mayTakeGoodsBack({ storeId: sale.storeId, saleId: sale.id }))) return;
       const input = { storeId: sale.storeId, saleId: sale.id, cashierId, items, refundMethod, reason };
-      const recorded = await recordAsShown(input, quote.back, currency);
+      const recorded = await recordAsShown(input, quote, currency);
       if (!recorded) return;
       onClose();
       onReturned?.();

@@ -438,13 +438,12 @@ test.each([
   },
 );
 
-test('of a refund that is decided in cash, spent store credit is kept back', async () => {
+test.each([1, 2])('spent store credit is kept back from a refund that %i people decide in cash', async (people) => {
   const customer = await createCustomer({ store_id: storeId, name: 'Esi', created_by: cashierId });
   const saleId = await payByWallet(10000, { customerId: customer.id });
   await payoutPosEscrow(saleId, storeId);
   for (const _ of ['processing', 'paid']) await reconcileEscrowPayoutBatches(storeId);
   const decide = async (way: 'cash' | 'store_credit') => {
-    await sync();
     const [waiting] = await listWaitingRefunds(storeId);
     await decideWaitingRefund(storeId, waiting!.id, way, waiting);
     await sync();
@@ -452,12 +451,20 @@ test('of a refund that is decided in cash, spent store credit is kept back', asy
   };
   // Two of five come back as store credit, which she spends.
   await ROADS.part(saleId);
+  await sync();
   await decide('store_credit');
   await sell(customer.id, 'cash', 6000, { ...CREDIT, creditApplied: 4000 });
   const before = await drawer();
   await ROADS.void(saleId);
+  await sync();
+  if (people === 2) {
+    const takeUp = layAside();
+    await newDevice('kwabena');
+    await decide('cash');
+    await takeUp();
+  }
   expect(await decide('cash')).toMatchObject({ cents: 10000, keptCents: 4000, debtCents: 4000 });
-  expect(before - (await drawer())).toBe(6000);
+  expect(before - (await drawer())).toBe(people * 6000);
   expect(await getRow('customers', customer.id)).toMatchObject({ credit_balance_cents: 0 });
   expect(await cloud.row('customers', customer.id)).toMatchObject({ credit_balance_cents: 0 });
   await newDevice();

@@ -7,7 +7,6 @@ import { allocateCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
 import { returnClearedDebtId } from '#lib/trade/money/ledger-ids.ts';
 import { RETURNED_GOODS_NOTE } from '#lib/trade/money/ledger-notes.ts';
-import type { MoneyBack } from '#lib/trade/money/money-back.ts';
 import { refundsOf } from '#lib/trade/money/refunds.ts';
 import { UserError } from '#lib/user-error.ts';
 import { isEqual, type JsonRecord, sumBy } from '#lib/values.ts';
@@ -41,7 +40,7 @@ export interface NewReturn {
   refundMethod?: string;
   reason: string;
   /** What whoever records it has read about the money. */
-  shownBack?: MoneyBack;
+  shown?: Pick<ReturnQuote, 'back' | 'owesCents'>;
 }
 
 type Refund = Pick<ReturnQuote, 'tender' | 'lines' | 'merchandiseRefundCents' | 'taxCreditCents' | 'back'>;
@@ -169,7 +168,9 @@ export function returnItems(input: NewReturn): Promise<ReturnQuote> {
       requestedRefundMethod: input.refundMethod,
     });
     if (!quote.ok) throw new UserError(quote.message);
-    if (input.shownBack && !isEqual(input.shownBack, quote.back)) throw new OtherMoneyBack(quote);
+    const { back, owesCents } = quote;
+    if (input.shown && !isEqual([input.shown.back, input.shown.owesCents], [back, owesCents]))
+      throw new OtherMoneyBack(quote);
 
     const row = returnRow(input, sale, quote, {
       saleVersion: (await getRow('sales', sale.id, db))?.version,

@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { getRow } from '#db/rows.ts';
-import type { MoneyBack } from '#lib/trade/money/money-back.ts';
 import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
@@ -33,7 +32,7 @@ import { listStoreCommerceReconciliationIssues } from '../payments/online/reconc
 import { paymentService } from '../payments/payment-service.ts';
 import { salesService } from '../records/sales-service.ts';
 import { compensateRejectedReturn } from './compensate.ts';
-import { quoteReturn, type ReturnCondition } from './quote.ts';
+import { quoteReturn, type ReturnCondition, type ReturnQuote } from './quote.ts';
 import { returnItems } from './return-items.ts';
 import { listMissingReplacements } from './return-stock.ts';
 import { loadReturnableSale } from './returned-so-far.ts';
@@ -105,14 +104,14 @@ test('a sale comes back in parts, never more than was sold, and another device s
 test('money that goes back by another way than was shown is asked about again', async () => {
   const saleId = await sell('on_account');
   const items = [{ itemId: (await loadReturnableSale(storeId, saleId))?.items[0]?.id, returnQuantity: 2 }];
-  const record = (shownBack: MoneyBack) =>
-    returnItems({ storeId, saleId, cashierId, items, reason: 'Other', refundMethod: 'original', shownBack });
-  const shown = { cash: 0, card: 0, mobile_money: 0, cheque: 0, store_credit: 0, owed: 4000 };
+  const record = (shown: Pick<ReturnQuote, 'back' | 'owesCents'>) =>
+    returnItems({ storeId, saleId, cashierId, items, reason: 'Other', refundMethod: 'original', shown });
+  const back = { cash: 0, card: 0, mobile_money: 0, cheque: 0, store_credit: 0, owed: 4000 };
   await settleOutstandingSalePayment({ saleId, storeId });
-  const refusal = await record(shown).catch((error) => error);
+  const refusal = await record({ back, owesCents: 6000 }).catch((error) => error);
   expect(refusal).toBeInstanceOf(OtherMoneyBack);
   expect(refusal.quote.back.owed).toBe(0);
-  expect(await record(refusal.quote.back)).toMatchObject({ totalRefundCents: 4000 });
+  expect(await record(refusal.quote)).toMatchObject({ totalRefundCents: 4000 });
 });
 
 test('while its return is unsent, neither an event nor a download makes a sale paid again', async () => {
