@@ -72,7 +72,11 @@ const ORDER = {
   assignedAt: time,
   card_paid_cents: note(cents, "what the shop's card terminal has paid of it since"),
   shortPick: note(
-    maybe({ lines: [{ itemId: text, fulfilledSelectedQuantity: quantity }], decidedBy: text, decidedAt: time }),
+    maybe({
+      lines: [{ itemId: text, fulfilledSelectedQuantity: quantity, shortReason: text }],
+      decidedBy: text,
+      decidedAt: time,
+    }),
     'it was packed with less than was ordered',
   ),
   [COD_DELIVERY_OVERRIDE_METADATA_KEY]: note(
