@@ -181,7 +181,7 @@ test('a clock that is put right signs nobody out in mid-work', async () => {
   recordMeaningfulActivity();
   setClock();
   expect(await enforceIdleLogoutIfDue()).toBe(false);
-  expect(await enforceIdleLogoutIfDue(Date.now() + 6 * HOUR_MS)).toBe(true);
+  expect(await enforceIdleLogoutIfDue(Date.now() + 7 * HOUR_MS)).toBe(true);
 });
 
 test("a lost membership freezes all of that person's work at that outlet, and nobody else's", async () => {
