@@ -57,6 +57,11 @@ export class ChangeLog {
     this.#lastMs = db.number('SELECT max(at_ms) FROM change_log');
   }
 
+  /** As when the cloud starts: from here on its entries are told from those that it had before. */
+  beginAnew(): void {
+    this.#mark = randomHex(8);
+  }
+
   get head(): number {
     return this.#db.number("SELECT seq FROM sqlite_sequence WHERE name = 'change_log'");
   }
@@ -118,7 +123,7 @@ export class ChangeLog {
 
   clear(restartPositions: boolean): void {
     this.#db.run('DELETE FROM change_log');
-    this.#mark = randomHex(8);
+    this.beginAnew();
     if (!restartPositions) return;
     this.#db.run("DELETE FROM sqlite_sequence WHERE name = 'change_log'");
     this.#lastMs = 0;

@@ -4,10 +4,10 @@ import type { Cloud } from '../core/cloud.ts';
 // e.g. columns = ['id', 'value']
 
 /** Keeps all that the cloud holds now. What it answers puts that back, as somebody would after a broken disk. */
-export function backUp({ db }: Cloud): () => void {
+export function backUp({ db, log }: Cloud): () => void {
   const tables = db.column<string>("SELECT name FROM sqlite_master WHERE type = 'table'");
   const kept = tables.map((table) => ({ table, rows: db.all<Record<string, string>>(`SELECT * FROM ${table}`) }));
-  return () =>
+  return () => {
     db.transaction(() => {
       for (const { table, rows } of kept) {
         db.run(`DELETE FROM ${table}`);
@@ -18,4 +18,6 @@ export function backUp({ db }: Cloud): () => void {
         for (const row of rows) db.run(sql, ...Object.values(row));
       }
     });
+    log.beginAnew();
+  };
 }
