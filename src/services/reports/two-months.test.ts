@@ -6,9 +6,11 @@ import { DEMO_GOODS } from '../../../cloud/demo/goods.ts';
 
 const ZONE = 'Africa/Accra';
 
-const { cloud, db, storeId } = useSyncedDevice('abena', 'adum', 'trading');
+const { cloud, db, storeId, sync } = useSyncedDevice('abena', 'adum', 'trading');
 
 test('two months of trade read the same on the device and in the library, and leave the shelves as they are', async () => {
+  // The download holds a month; older sales follow.
+  await sync();
   for (const { start, end } of [tillBusinessRange('thisMonth', ZONE), previousTillBusinessRange('thisMonth', ZONE)])
     await expectLibraryToAgree(storeId, start, end);
 
