@@ -12,7 +12,9 @@ const POLICY = [
   "base-uri 'self'",
 ];
 
-const LOCAL_SOURCES = 'http://localhost:* http://*.localhost:* ws://*.localhost:*';
+const LOCAL_SOURCES = ['localhost', '*.localhost', '127.0.0.1']
+  .flatMap((host) => [`http://${host}:*`, `ws://${host}:*`])
+  .join(' ');
 
 /**
  * What a server should send with each file of the app; the README has the same for nginx. `consoleOrigins` may show the

@@ -4,6 +4,7 @@ import { setAppState } from '#db/app-state.ts';
 import { withBulkWriting } from '#db/bulk-writing.ts';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
+import { isStorageTrouble } from '#db/storage-trouble.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { withUnbrickRetry } from '#db/unbrick.ts';
@@ -85,6 +86,16 @@ async function readSavedCopy(storeId: string): Promise<StoreDownloadResult | nul
   return store && metadata && { status: 'fresh', store, metadata, media: [] };
 }
 
+/** A damaged file tells nothing, and a repair must download all the same: for the database that takes its place. */
+async function ifReadable<T>(read: () => Promise<T>): Promise<T | null> {
+  try {
+    return await read();
+  } catch (error) {
+    if (!isStorageTrouble(error, 'damaged')) throw error;
+    return null;
+  }
+}
+
 /** Runs in the import's transaction, so that a crash can't leave the rows saved without this, or the reverse. */
 async function stampDownload(
   db: LocalDb,
@@ -115,7 +126,7 @@ async function download(
 
   // First, so that the import counts the unsent sales into stock and balances.
   await restoreIntoNewDatabase();
-  await sendAgainIfSetBack(storeId);
+  await ifReadable(() => sendAgainIfSetBack(storeId));
   if (!skipPreSync) {
     report.stage('presync');
     // What can't be sent now stays on the device, so the download goes on either way.
@@ -128,7 +139,7 @@ async function download(
   const envelope = await fetchBootstrapEnvelope(storeId, {
     signal,
     // Where there are older sales already, they would be taken away first.
-    isShort: (await readSavedCopy(storeId)) === null,
+    isShort: (await ifReadable(() => readSavedCopy(storeId))) === null,
     onBytes: report.bytes,
     onRetry: report.retry,
     receive: importer.receive,
