@@ -64,7 +64,7 @@ test('a power cut in the middle of the first download leaves nothing to sell fro
   const rows = tables.map((table) => `SELECT * FROM ${table} ORDER BY id`);
   const schema = 'SELECT name, sql FROM sqlite_master ORDER BY 1';
   // Fewer would not be worth writing early.
-  shop.cloud.grow({ sales: 1500 });
+  shop.cloud.grow({ sales: 1500, days: 25 });
   const untouched = poweredDevice(shop.url);
   await signIn(await untouched.switchOn('/auth/login'));
   await untouched.shutDown();

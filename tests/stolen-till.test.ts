@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { DAY_MS } from '#lib/time.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId } from '#tests/cloud.ts';
-import { addToCart, goTo, payCash, press, sees, signIn } from '#tests/steps.ts';
+import { addToCart, goTo, payCash, press, sees, signIn, syncByKey } from '#tests/steps.ts';
 import { cutOff, useShop } from '#tests/till.ts';
 import { RICE, sale } from '../cloud/testing/operations.ts';
 
@@ -67,7 +67,7 @@ test('a stolen till reads and changes nothing once it is blocked and the passcod
   expect(await shop.cloud.row('sales', 'stolen')).toBeUndefined();
 });
 
-test("a suspended cashier's unsent sales arrive from the shared till with the next colleague", async () => {
+test('what a suspended cashier had sold arrives from the shared till, and counts once with the next colleague', async () => {
   const page = await shop.openRegister('akosua');
   // The start asks whether she still works here, and would word it otherwise.
   await expect.poll(() => shop.cloud.requests('*/staff/me/status')).toHaveLength(1);
@@ -83,8 +83,9 @@ test("a suspended cashier's unsent sales arrive from the shared till with the ne
   await sees(page, 'Access Suspended');
   await press(page, 'OK');
   await page.waitForURL('/auth/login');
-  expect(await shop.cloud.rows('transactions', isHers)).toHaveLength(before.length);
+  await expect.poll(() => shop.cloud.rows('transactions', isHers)).toHaveLength(before.length + 1);
 
   await signIn(page, 'kwabena');
-  await expect.poll(() => shop.cloud.rows('transactions', isHers)).toHaveLength(before.length + 1);
+  await syncByKey(page);
+  expect(await shop.cloud.rows('transactions', isHers)).toHaveLength(before.length + 1);
 });
