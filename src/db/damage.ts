@@ -12,3 +12,14 @@ export async function isDatabaseDamaged(): Promise<boolean> {
     throw error;
   }
 }
+
+/** What a damaged file can't tell is left out, and `report` says so. Any other failure is the caller's. */
+export async function unlessDamaged<T>(report: string, work: () => Promise<T>): Promise<T | undefined> {
+  try {
+    return await work();
+  } catch (error) {
+    if (!isStorageTrouble(error, 'damaged')) throw error;
+    console.warn(report, error);
+    return undefined;
+  }
+}

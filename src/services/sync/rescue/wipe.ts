@@ -5,8 +5,9 @@ import {
   setLocalDatabaseAside,
   sharedDb,
 } from '#db/connection.ts';
+import { unlessDamaged } from '#db/damage.ts';
 import { withExclusiveDbAccess } from '#db/exclusive.ts';
-import { isStorageTrouble, StorageError } from '#db/storage-trouble.ts';
+import { StorageError } from '#db/storage-trouble.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { UserError } from '#lib/user-error.ts';
@@ -80,14 +81,7 @@ export function wipeKeepingUnsentWork({ keepsSignIns, mayComeBack }: WipeOptions
 }
 
 /** What can't be read is left to the copies that lie beside the database already. */
-async function unlessDamaged(save: () => Promise<void>): Promise<void> {
-  try {
-    await save();
-  } catch (error) {
-    if (!isStorageTrouble(error, 'damaged')) throw error;
-    console.warn('[PendingUploadsBackup] The damaged database gave nothing newer than the copies:', error);
-  }
-}
+const NOTHING_NEWER = '[PendingUploadsBackup] The damaged database gave nothing newer than the copies:';
 
 /**
  * For a database that can't be read whole. The next one starts with what was unsent, from this one where it still
@@ -95,7 +89,7 @@ async function unlessDamaged(save: () => Promise<void>): Promise<void> {
  */
 export function replaceDamagedDatabase({ keepsSignIns }: { keepsSignIns?: boolean } = {}): Promise<void> {
   return inRescueTurn(async () => {
-    await unlessDamaged(async () => {
+    await unlessDamaged(NOTHING_NEWER, async () => {
       // Without a note this database has not taken the copies in, and they hold more than it does.
       if (await readCopiesNote()) await saveQueue(await getStoreId(), true, sharedDb);
     });

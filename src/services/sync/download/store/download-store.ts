@@ -2,9 +2,9 @@
 // Nothing here waits for a database turn: outlet entry holds one around the whole download.
 import { setAppState } from '#db/app-state.ts';
 import { withBulkWriting } from '#db/bulk-writing.ts';
+import { unlessDamaged } from '#db/damage.ts';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
-import { isStorageTrouble } from '#db/storage-trouble.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { withUnbrickRetry } from '#db/unbrick.ts';
@@ -86,15 +86,8 @@ async function readSavedCopy(storeId: string): Promise<StoreDownloadResult | nul
   return store && metadata && { status: 'fresh', store, metadata, media: [] };
 }
 
-/** A damaged file tells nothing, and a repair must download all the same: for the database that takes its place. */
-async function ifReadable<T>(read: () => Promise<T>): Promise<T | null> {
-  try {
-    return await read();
-  } catch (error) {
-    if (!isStorageTrouble(error, 'damaged')) throw error;
-    return null;
-  }
-}
+/** A repair downloads all the same: for the database that takes the damaged one's place. */
+const TELLS_NOTHING = '[StoreService] The damaged database does not tell what it holds:';
 
 /** Runs in the import's transaction, so that a crash can't leave the rows saved without this, or the reverse. */
 async function stampDownload(
@@ -126,7 +119,7 @@ async function download(
 
   // First, so that the import counts the unsent sales into stock and balances.
   await restoreIntoNewDatabase();
-  await ifReadable(() => sendAgainIfSetBack(storeId));
+  await unlessDamaged(TELLS_NOTHING, () => sendAgainIfSetBack(storeId));
   if (!skipPreSync) {
     report.stage('presync');
     // What can't be sent now stays on the device, so the download goes on either way.
@@ -139,7 +132,7 @@ async function download(
   const envelope = await fetchBootstrapEnvelope(storeId, {
     signal,
     // Where there are older sales already, they would be taken away first.
-    isShort: (await ifReadable(() => readSavedCopy(storeId))) === null,
+    isShort: !(await unlessDamaged(TELLS_NOTHING, () => readSavedCopy(storeId))),
     onBytes: report.bytes,
     onRetry: report.retry,
     receive: importer.receive,
