@@ -133,6 +133,43 @@ test('a stranger who guesses at the code of a phone, or asks for another, keeps 
   expect((await newcomer('/auth/verify-otp', { code })).status).toBe(200);
 });
 
+test('strangers share ten guesses at a reset code and wait longer for each next one; a device of hers has its own', async () => {
+  const { phone, passcode } = akosua;
+  const from = (deviceId: string, address: string) => {
+    const { call } = cloudCalls(cloud.apiUrl, (request) => cloud.fetch(request, address));
+    return async (path: string, body = {}) =>
+      (await call('POST', `/auth/${path}`, { phone, ...body }, { 'X-Device-Id': deviceId })).status;
+  };
+  const own = from('HERS_WEB', '10.0.0.1');
+  const hers = { device_secret: 'kept by her phone' };
+  expect(await own('login-passcode', { passcode, ...hers })).toBe(200);
+
+  const newDevice = (nth: number) => from(`NEW${nth}_WEB`, `10.0.1.${nth}`);
+  expect(await newDevice(0)('request-passcode-reset')).toBe(200);
+  const code = await cloud.lastCode(phone);
+  const wrong = { code: code === '000000' ? '000001' : '000000' };
+  const statuses = [];
+  for (let nth = 0; nth < 10; nth += 1) statuses.push(await newDevice(nth)('verify-passcode-reset', wrong));
+  expect(statuses).toEqual([...Array(9).fill(400), 429]);
+  expect(await newDevice(11)('verify-passcode-reset', { code })).toBe(429);
+
+  const waits = [];
+  for (let minutes = 0; waits.length < 4; minutes += 1) {
+    await cloud.advanceClock(MINUTE_MS);
+    if ((await newDevice(minutes)('request-passcode-reset')) === 200) waits.push(minutes + 1);
+  }
+  expect(waits).toEqual([1, 3, 7, 15]);
+
+  // Whoever knows the id of her phone has none of its codes.
+  expect(await own('request-passcode-reset')).toBe(429);
+  expect(await own('request-passcode-reset', hers)).toBe(200);
+  const ownCode = { code: await cloud.lastCode(phone) };
+  expect(await newDevice(12)('verify-passcode-reset', ownCode)).toBe(400);
+  expect(await own('verify-passcode-reset', { ...ownCode, ...hers })).toBe(200);
+  expect(await own('send-otp')).toBe(200);
+  expect(await newDevice(13)('verify-passcode-reset', { code: await cloud.lastCode(phone) })).toBe(400);
+});
+
 test('a reset takes the code of that phone, works once and ends the sessions', async () => {
   const { token } = await cloud.signIn();
   const { phone } = akosua;

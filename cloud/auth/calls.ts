@@ -130,13 +130,13 @@ export const signInCalls = {
   },
   'POST /auth/request-passcode-reset': {
     about: 'Texts a code. The answer is the same for a phone number without an account.',
-    body: { phone },
-    refuses: { 429: 'One was sent a moment ago.' },
+    body: { phone, device_secret },
+    refuses: { 429: 'One was sent a moment ago. On a device that is new to that person the wait grows.' },
   },
   'POST /auth/verify-passcode-reset': {
-    body: { phone, code },
+    body: { phone, code, device_secret },
     reply: { verification_token: text },
-    refuses: codeRefusals,
+    refuses: { ...codeRefusals, 429: 'After ten wrong tries.' },
   },
   'POST /auth/reset-passcode': {
     about: "Ends that person's other sessions.",

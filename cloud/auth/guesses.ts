@@ -20,7 +20,8 @@ function judge(cloud: Cloud, guess: string, isRight: boolean): void {
     throw tooSoon('Too many wrong tries. Wait a few minutes and try again.', Math.min(...tries) - since);
 }
 
-function hasSignedIn(call: OpenCall, userId: string, deviceId: string): boolean {
+/** Whether they have ever entered their passcode on this device, at any outlet or none. */
+export function hasSignedIn(call: OpenCall, userId: string, deviceId: string): boolean {
   const proof = deviceProofOf(call);
   return call.cloud.db
     .where('sessions', { user_id: userId })

@@ -15,7 +15,14 @@ import { storeByCode } from '../stores/outlets.ts';
 import { createUser, setPassword, userByPhone, userWith } from './accounts.ts';
 import { signInCalls } from './calls.ts';
 import { forgiveTries, judgeTry, requireGuessedStore } from './guesses.ts';
-import { phoneKey, RESEND_AFTER_MS, redeemCode, sendCode } from './one-time-codes.ts';
+import {
+  phoneKey,
+  RESEND_AFTER_MS,
+  redeemResetCode,
+  redeemSignUpCode,
+  sendResetCode,
+  sendSignUpCode,
+} from './one-time-codes.ts';
 import { isPasscode, passcodeStatus, requirePasscode, setPasscode } from './passcodes.ts';
 import {
   accessToken,
@@ -122,14 +129,14 @@ export const signInRoutes = described(signInCalls, {
   'POST /auth/check-phone': open(({ cloud, body }) => ({ available: !isPhoneTaken(cloud, requirePhone(body)) })),
 
   'POST /auth/send-otp': open((call) => {
-    sendCode(call, requirePhone(call.body), isFlagOn(call.body.isDemo));
+    sendSignUpCode(call, requirePhone(call.body), isFlagOn(call.body.isDemo));
     return { retryAfterSeconds: RESEND_AFTER_MS / SECOND_MS };
   }),
 
   'POST /auth/verify-otp': open((call) => {
     const { cloud, body } = call;
     const phone = requirePhone(body);
-    redeemCode(call, phone, body.code);
+    redeemSignUpCode(call, phone);
     const expiresMs = cloud.now() + VERIFICATION_LIFE_MS;
     return {
       verificationToken: signToken(cloud, 'phone', { phone: phoneKey(phone) }, expiresMs),
@@ -166,12 +173,12 @@ export const signInRoutes = described(signInCalls, {
   }),
 
   // An unknown phone is treated alike, so the answer does not tell who has an account.
-  'POST /auth/request-passcode-reset': open((call) => sendCode(call, requirePhone(call.body))),
+  'POST /auth/request-passcode-reset': open((call) => sendResetCode(call, requirePhone(call.body))),
 
   'POST /auth/verify-passcode-reset': open((call) => {
     const { cloud, body } = call;
     const phone = requirePhone(body);
-    redeemCode(call, phone, body.code);
+    redeemResetCode(call, phone);
     const user = userByPhone(cloud, phone);
     if (!user) throw invalid('code', 'That code is not right.');
     const claims = { sub: user.id, version: passcodeStatus(cloud, user.id).version };

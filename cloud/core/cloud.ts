@@ -51,15 +51,20 @@ export const DEFAULT_SETTINGS = {
 /** A one-time code, and the device that asked for it. */
 export interface SentCode {
   code: string;
+  /** What it is for, and where it counts. */
+  line: string;
   sentMs: number;
+  /** How long the next one has to wait. */
+  nextAfterMs: number;
   askedBy: string | null;
+  wrongTries: number;
   /** The device that has used it, which may not have had the answer. */
   usedBy?: string;
 }
 
 /** What may be lost at a restart. */
 const freshMemory = () => ({
-  /** The last two for each phone. */
+  /** The last two of each line, by phone. */
   codes: new Map<string, SentCode[]>(),
   wrongTries: new Map<string, number[]>(),
   /** The times at which pages of the time pull ended while more was to come. */

@@ -3,6 +3,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { deleteRow } from '#db/rows.ts';
 import type { WordOf } from '#db/schema/index.ts';
 import { attempt } from '#lib/attempt.ts';
+import { getDeviceSecret } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import type { AuthUser } from '#stores/auth-store.ts';
@@ -25,12 +26,15 @@ export async function updatePasscode(change: { currentPasscode: string; newPassc
   await mirrorNewPasscode(userId, change.newPasscode, { ...reply?.passcode, requires_rotation: false });
 }
 
+/** Where this person has signed in before, no stranger's tries hold them up. */
+const deviceProof = () => ({ device_secret: getDeviceSecret() ?? undefined });
+
 export async function requestPasscodeReset(phone: string): Promise<void> {
-  await apiClient.post('/auth/request-passcode-reset', { phone });
+  await apiClient.post('/auth/request-passcode-reset', { phone, ...deviceProof() });
 }
 
 export const verifyPasscodeReset = (phone: string, code: string): Promise<{ verification_token?: string }> =>
-  apiClient.post('/auth/verify-passcode-reset', { phone, code });
+  apiClient.post('/auth/verify-passcode-reset', { phone, code, ...deviceProof() });
 
 /** The old passcode stops working here at once; the next online sign-in seeds the new one. */
 export async function resetPasscode(reset: {
