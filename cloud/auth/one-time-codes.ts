@@ -69,9 +69,7 @@ function redeem(
   const deviceId = deviceIdOf(call);
   const typed = live.find(
     ({ code, usedBy, wrongTries }) =>
-      wrongTries < GUESSES_A_CODE &&
-      sameSecret(code, String(body.code)) &&
-      (!usedBy || isSameDevice(usedBy, deviceId)),
+      wrongTries < GUESSES_A_CODE && sameSecret(code, String(body.code)) && (!usedBy || isSameDevice(usedBy, deviceId)),
   );
   const hasExpired = sent.length > 0 && live.length === 0;
   const wrong = invalid('code', hasExpired ? 'That code has expired.' : 'That code is not right.');

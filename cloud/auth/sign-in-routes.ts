@@ -54,9 +54,14 @@ function signIn(call: OpenCall, userId: string, storeId: string | null) {
   };
 }
 
-/** Null for whoever works nowhere: a newcomer, or somebody who was dismissed and may be invited elsewhere. */
+/**
+ * Null for whoever works nowhere: a newcomer, or somebody who was dismissed and may be invited elsewhere. An outlet that
+ * has added them unasked makes nobody choose.
+ */
 function onlyOutletOf(cloud: Cloud, userId: string): string | null {
   const active = activeMemberships(cloud, userId);
+  const confirmed = active.filter(({ id }) => !cloud.db.get('unconfirmed_members', id));
+  if (confirmed.length === 1) return confirmed[0]?.store_id ?? null;
   if (active.length > 1) {
     const choices = active.map(({ id, role, store_id }) => ({
       store: pick(wire(cloud.db, 'stores', { id: store_id }), ['id', 'name', 'logo_url']),
@@ -116,7 +121,8 @@ export const signInRoutes = described(signInCalls, {
 
   'POST /auth/context': withAccount((call) => {
     const { cloud, body, caller } = call;
-    const { store } = actorAt(call, requireText(body, 'store_id'));
+    const { store, member } = actorAt(call, requireText(body, 'store_id'));
+    remove(cloud, 'unconfirmed_members', { id: member.id });
     moveSession(cloud, caller.sessionId, { store_id: store.id });
     return { token: accessToken(cloud, { ...caller, storeId: store.id }), store: pick(store, ['id', 'name']) };
   }),

@@ -126,7 +126,7 @@ export const catalogCalls = {
     about: 'Changes what is sent.',
     body: { ...typedColumnsOf('global_units'), conversion_factor: maybe(number), loaded: asOpened() },
     reply: row('global_units'),
-    refuses: { 409: 'Other businesses sell by it too, or another unit has this name.' },
+    refuses: { 409: 'Another business added it or sells by it too, or another unit has this name.' },
   },
 } satisfies CallShapes;
 

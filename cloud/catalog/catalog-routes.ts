@@ -53,8 +53,10 @@ function unitRowsOf(cloud: Cloud, productId: string): JsonRecord[] {
 const publicTiers = (product_id: string) => ({ product_id, store_id: null, price_book_id: null, deleted_at: null });
 
 function changeUnit({ cloud, body, actor }: WorkCall, { id }: Row<'global_units'>) {
-  if (cloud.db.first(USED_ELSEWHERE_SQL, actor.store.merchant_id, id))
-    throw conflict('Other businesses sell by this unit too. Add one of your own instead.');
+  const { merchant_id } = actor.store;
+  const isOwn = cloud.db.find('unit_makers', { id, merchant_id }) !== undefined;
+  if (!isOwn || cloud.db.first(USED_ELSEWHERE_SQL, merchant_id, id))
+    throw conflict('Other businesses have this unit too. Add one of your own instead.');
   const sql = 'SELECT 1 FROM global_units WHERE lower(trim(name)) = lower(?) AND id <> ? AND deleted_at IS NULL';
   if (body.name !== undefined && cloud.db.first(sql, requireText(body, 'name'), id))
     throw conflict('A unit of this name exists.');
@@ -199,7 +201,9 @@ export const catalogRoutes = described(catalogCalls, {
 
   'POST /global-units': atOutlet(['products:create', 'products:update'], (call) =>
     oncePerForm(call, 'global_units', {}, (_, first) =>
-      first ? changeUnit(call, first) : wire(call.cloud.db, 'global_units', ensureUnit(call.cloud, call.body)),
+      first
+        ? changeUnit(call, first)
+        : wire(call.cloud.db, 'global_units', ensureUnit(call.cloud, call.body, call.actor)),
     ),
   ),
 

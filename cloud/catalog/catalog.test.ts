@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { DAY_MS, nowMs, toIso } from '#lib/time.ts';
-import { DEMO_BUSINESS, DEMO_OUTLETS, demoUnitId, useTestCloud } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, DEMO_OUTLETS, demoMemberId, demoUnitId, useTestCloud } from '#tests/cloud.ts';
 import { operation, RICE } from '../testing/operations.ts';
 
 const cloud = useTestCloud();
@@ -109,6 +109,33 @@ test('price corrections are told until they are acknowledged', async () => {
   ]);
   await owner.succeed('POST', `${path}/acknowledge`);
   expect((await owner.succeed('GET', path)).items).toEqual([]);
+});
+
+test('an account adds a hundred units a day to the list of all businesses, and changes none of theirs', async () => {
+  const till = await cloud.signIn('kwabena');
+  const unit = (nth: number) => operation('global_units', { name: `Heap ${nth}`, type: 'count' });
+  const results = await till.push(...Array.from({ length: 101 }, (_, nth) => unit(nth)));
+  expect(results.filter(({ success }: any) => success)).toHaveLength(100);
+  expect(results.at(-1)).toMatchObject({ reason: 'units_a_day', retriable: true });
+  expect((await till.call('POST', '/global-units', { name: 'Heap' })).status).toBe(409);
+  await till.succeed('POST', '/global-units', { name: 'heap 7' });
+  expect((await till.call('PATCH', `/global-units/${demoUnitId('Dozen')}`, { name: 'Ten' })).status).toBe(409);
+  await cloud.advanceClock(DAY_MS);
+  expect(await (await cloud.signIn('kwabena')).push(unit(100))).toMatchObject([{ success: true }]);
+});
+
+test("an outlet's shelf labels are changed by those who work there, also from another outlet", async () => {
+  const [{ id, name }] = await cloud.rows('product_categories', { store_id: adum.id });
+  const [owner, manager] = [await cloud.signIn('abena', 'tafo'), await cloud.signIn('kwabena', 'tafo')];
+  await owner.succeed('DELETE', `/stores/${adum.id}/staff/${demoMemberId('kwabena')}`);
+  const label = { id, store_id: tafo.id };
+  const rename = (to: string) => operation('product_categories', { ...label, name: to, base_version: 1 }, 'update');
+  const removed = operation('product_categories', { ...label, deleted_at: toIso(nowMs()) }, 'update');
+  const refused = { success: false, code: 'PERMISSION_DENIED' };
+  expect(await manager.push(rename('Mine'), removed)).toMatchObject([refused, refused]);
+  expect(await cloud.row('product_categories', id)).toMatchObject({ name, deleted_at: null });
+  await owner.push(rename('Front shelf'));
+  expect(await cloud.row('product_categories', id)).toMatchObject({ name: 'Front shelf' });
 });
 
 test('a unit is there once under its name, and the volume prices of a product are replaced as a whole', async () => {

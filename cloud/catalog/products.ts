@@ -1,12 +1,14 @@
 import { seededUuid } from '#lib/seeded-ids.ts';
+import { DAY_MS, toIso } from '#lib/time.ts';
 import { baseUnitOf, discountAfter, PRICED_BY_UNIT, UNPRICED, wasBaseUnit } from '#lib/trade/money/product-prices.ts';
 import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { saveEdit } from '../core/edits.ts';
 import { omit, pickTyped, requireText, textList } from '../core/input.ts';
-import { conflict } from '../core/refusal.ts';
+import { conflict, Refusal } from '../core/refusal.ts';
 import { create, remove, save, storedValues, survivorId } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
+import type { Actor } from '../members/access.ts';
 import { requireLocation } from '../stock/locations.ts';
 import { isLegacyOutlet, moveStock } from '../stock/movements.ts';
 import { listingModeOf, setListing } from './listings.ts';
@@ -149,8 +151,25 @@ export function retireProduct(cloud: Cloud, { id: product_id }: Product): void {
   save(cloud, 'products', { id: product_id, is_active: false, deleted_at: cloud.nowIso() });
 }
 
-/** A name that is known gives the unit that has it. */
-export function ensureUnit(cloud: Cloud, sent: JsonRecord): Row<'global_units'> {
+/** More than any shop needs, also with two weeks without a network behind it. */
+const UNITS_A_DAY = 100;
+
+function noteMaker(cloud: Cloud, { userId, store }: Actor, id: string): void {
+  const since = toIso(cloud.now() - DAY_MS);
+  const [made] = cloud.db.column(
+    'SELECT count(*) FROM unit_makers WHERE user_id = ? AND created_at > ?',
+    userId,
+    since,
+  );
+  if (Number(made) >= UNITS_A_DAY) {
+    const sentence = `You have added ${UNITS_A_DAY} units today. Add the others tomorrow.`;
+    throw new Refusal(409, sentence, { reason: 'units_a_day', retriable: true });
+  }
+  save(cloud, 'unit_makers', { id, user_id: userId, merchant_id: store.merchant_id });
+}
+
+/** A name that is known gives the unit that has it. A new one stands in every business's list, so it says `by` whom. */
+export function ensureUnit(cloud: Cloud, sent: JsonRecord, by?: Actor): Row<'global_units'> {
   const name = requireText(sent, 'name');
   const known = cloud.db.first<Row<'global_units'>>(
     'SELECT * FROM global_units WHERE id = ? OR (lower(trim(name)) = lower(?) AND deleted_at IS NULL) ORDER BY id IS NOT ?',
@@ -158,9 +177,11 @@ export function ensureUnit(cloud: Cloud, sent: JsonRecord): Row<'global_units'> 
     name,
     firstText(sent.id),
   );
+  if (known) return known;
   const fields = pickTyped(sent, enteredColumns('global_units'));
-  const unit = { ...fields, id: firstText(sent.id), name, type: fields.type ?? 'count' };
-  return known ?? create(cloud, 'global_units', unit);
+  const unit = create(cloud, 'global_units', { ...fields, id: firstText(sent.id), name, type: fields.type ?? 'count' });
+  if (by) noteMaker(cloud, by, unit.id);
+  return unit;
 }
 
 const INHERIT = { is_active: 1, marketplace_enabled: null, sell_price_cents: null };

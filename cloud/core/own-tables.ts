@@ -214,6 +214,11 @@ export const device_clocks = table({ id: key, ahead_ms: integer });
 /** The last change of each field that tills edit offline, as `table:row id`. */
 export const field_changes = table({ id: key, fields: json.default('{}') });
 
+/** Who has added a unit to the list that all businesses share. The id is the unit's. */
+export const unit_makers = table({ id: key, user_id: text, merchant_id: text.orNull, created_at }).with(
+  index('idx_unit_makers_user', 'user_id, created_at'),
+);
+
 export const catalogs = table({
   id: key,
   merchant_id: text,

@@ -69,6 +69,11 @@ export function activeActor(cloud: Cloud, storeId: string, userId: string): Acto
   return { userId, store, member, rights: rightsOf(cloud.db, member) };
 }
 
+/** Whether they meet one of the needs at that outlet now. */
+export const worksAt = (cloud: Cloud, storeId: string, userId: string, ...needs: Need[]): boolean =>
+  membershipOf(cloud, storeId, userId)?.status === 'active' &&
+  needs.some((need) => can(activeActor(cloud, storeId, userId), need));
+
 export const currentOutletId = (call: Call): string | null =>
   firstText(call.header('X-Store-Id'), call.header('X-Tenant-Id'), call.caller.storeId);
 

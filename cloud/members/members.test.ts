@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import { sha256Hex } from '#lib/ids.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoId, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import { cloudCalls } from '#tests/cloud-calls.ts';
+import { signInEverybody } from '#tests/people.ts';
 
 const cloud = useTestCloud();
 const { adum, tafo } = DEMO_OUTLETS;
@@ -105,6 +106,29 @@ test('nobody sets the passcode of an account that existed before, until its user
   await cloud.succeed('POST', '/auth/login', { phone, passcode, storeId: tafo.id });
   expect(await reset()).toBe(200);
   expect((await yaw.call('GET', '/auth/profile')).status).toBe(401);
+});
+
+test('a business that adds somebody unasked makes her choose no outlet and holds up no reset, until she goes there', async () => {
+  const { phone, passcode } = DEMO_PEOPLE.akosua;
+  const { owner, stranger } = await signInEverybody(cloud);
+  const { store } = await stranger.succeed('POST', '/stores/add-for-current-user', {
+    storeName: 'Efe Stores',
+    storePhone: '0201234567',
+    target: 'b2c',
+  });
+  const hire = { firstName: 'A', phone, role: 'manager' };
+  await stranger.succeed('POST', `/stores/${store.id}/staff/create-member`, hire);
+
+  const signIn = () => cloud.call('POST', '/auth/login', { phone, passcode });
+  const reset = async () =>
+    (await owner.call('PATCH', `${member('akosua')}/passcode`, { passcode, requireRotation: false })).status;
+  expect((await signIn()).body.store.id).toBe(adum.id);
+  expect(await reset()).toBe(200);
+
+  const akosua = await cloud.signIn();
+  await akosua.succeed('POST', '/auth/context', { store_id: store.id });
+  expect((await signIn()).body.choices).toHaveLength(2);
+  expect(await reset()).toBe(409);
 });
 
 test('a former member is restored, not hired again, and a known phone keeps its passcode', async () => {

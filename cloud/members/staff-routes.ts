@@ -150,6 +150,7 @@ function assertManagesEverywhere({ cloud }: Call, actor: Actor, member: Member):
   for (const each of cloud.db.where('store_members', { user_id: member.user_id, deleted_at: null })) {
     if (each.status === 'revoked') continue;
     const sameBusiness = cloud.db.get('stores', each.store_id)?.merchant_id === actor.store.merchant_id;
+    if (!sameBusiness && cloud.db.get('unconfirmed_members', each.id)) continue;
     if (!sameBusiness)
       throw conflict('This person also works for another business. They must reset their own passcode.');
     const beyond = rightsOf(cloud.db, each).find((right) => !can(actor, right));

@@ -18,6 +18,7 @@ import { mergeId, remove, save, survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
 import { wire } from '../../core/wire.ts';
 import { followMainPhoto, savePhoto } from '../../media/photos.ts';
+import { worksAt } from '../../members/access.ts';
 import { mayLackRecords } from '../feed.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import { editOf, isRepeatedCreate } from './merging.ts';
@@ -198,7 +199,7 @@ export const global_units: EntityHandler = {
   right: () => ['add units', ...EDIT],
   apply(work) {
     const id = rowIdOf(work);
-    const unit = ensureUnit(work.cloud, { ...work.payload, id });
+    const unit = ensureUnit(work.cloud, { ...work.payload, id }, work.actor);
     if (unit.id === id) return undefined;
     mergeId(work.cloud, 'global_units', id, unit.id);
     return { server_row: wire(work.cloud.db, 'global_units', unit) };
@@ -215,6 +216,8 @@ export const product_categories: EntityHandler = {
     const known = cloud.db.get('product_categories', id);
     const home = cloud.db.get('stores', known?.store_id) ?? actor.store;
     if (home.merchant_id !== actor.store.merchant_id) throw notAllowed("change another business's shelf labels");
+    if (home.id !== actor.store.id && !worksAt(cloud, home.id, actor.userId, ...EDIT))
+      throw notAllowed("change another outlet's shelf labels");
     if (isRemoval(work)) remove(cloud, 'product_categories', { id });
     else if (!isRepeatedCreate(work, known)) {
       const { changes } = editOf(work, 'product_categories', known);
