@@ -30,6 +30,8 @@ for (const file of files.map((path) => path.replaceAll('\\', '/')).toSorted()) {
 const withTables = (schema: string): DatabaseSync => {
   const db = new DatabaseSync(':memory:');
   db.exec(schema);
+  // Makes the table of statistics.
+  db.exec('ANALYZE sqlite_schema');
   return db;
 };
 // The cloud has all tables of a device too, and shares the SQL of `src/lib`.

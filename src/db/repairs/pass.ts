@@ -8,6 +8,7 @@ import { TABLE_NAMES, tableOf } from '../schema/index.ts';
 import { CURRENT_LOCAL_SCHEMA_VERSION } from '../schema/shape.ts';
 import { createIndexSql, createTableSql } from '../schema/sql.ts';
 import { SCHEMA_LAST_HEAL_AT_KEY } from '../schema-faults.ts';
+import { keepStatistics } from '../statistics.ts';
 import type { LocalDb } from '../types.ts';
 import { PUT_APP_STATE_SQL, stampLocalSchemaVersion } from '../version-stamp.ts';
 import { FOLLOW_UPS, MIRRORED_COLUMN_ENSURES } from './columns.ts';
@@ -111,6 +112,7 @@ async function createIndexes(db: LocalDb): Promise<void> {
 export async function applyMigrations(db: LocalDb): Promise<void> {
   const added = await addWhatIsMissing(db);
   await createIndexes(db);
+  await keepStatistics(db);
   const applied = [...added, ...(await repairData(db))];
   await watchMoney(db);
   await db.runMany(

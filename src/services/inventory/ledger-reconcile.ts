@@ -61,7 +61,8 @@ export function reconcileAllFloorInventoryFromLedger(
 
 /** Products without a stock row are not counted. */
 export async function countLedgerInventoryMismatch(db: LocalDb, storeId: string, afterRowid = 0): Promise<number> {
-  const sql = `SELECT count(*) AS count FROM (${NEWEST_MOVEMENTS_SQL}) WHERE stored <> quantity`;
+  // As a condition, it would have SQLite begin with every stock row.
+  const sql = `SELECT total(stored <> quantity) AS count FROM (${NEWEST_MOVEMENTS_SQL})`;
   return (await db.first<{ count: number }>(sql, [storeId, afterRowid]))?.count ?? 0;
 }
 

@@ -93,7 +93,7 @@ function breakdownLabel(row: Row<'credit_transactions'>, storeId: string): strin
 
 /** The cloud gives back what a cancelled order was charged. Until it has heard, that debt is still in the Due. */
 async function cancelledUnheardCents(storeId: string, customerId: string, db: LocalDb): Promise<number> {
-  const sql = `SELECT id FROM sales WHERE customer_id = ? AND store_id = ? AND synced = 0 AND deleted_at IS NULL
+  const sql = `SELECT id FROM sales WHERE +customer_id = ? AND store_id = ? AND synced = 0 AND deleted_at IS NULL
     AND ${CANCELLED.sql('lifecycle_status')}`;
   const ids = (await db.all<{ id: string }>(sql, [customerId, storeId])).map(({ id }) => id);
   const accountOf = await readSaleAccounts(ids, db);

@@ -5,6 +5,7 @@ import { withBulkWriting } from '#db/bulk-writing.ts';
 import { unlessDamaged } from '#db/damage.ts';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
+import { keepStatistics } from '#db/statistics.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { withUnbrickRetry } from '#db/unbrick.ts';
@@ -168,6 +169,7 @@ async function download(
         await stampDownload(db, data);
         await saveBootstrapMetadata(storeId, metadata, db);
         await db.exec('PRAGMA optimize = 0x10002');
+        await keepStatistics(db);
         return getRow('stores', storeId, db);
       },
       { changed: SNAPSHOT_TABLES, source: 'bootstrap', reason, label: `bootstrap:${storeId}` },
