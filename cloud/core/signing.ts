@@ -4,7 +4,17 @@ import type { Cloud } from './cloud.ts';
 
 /** A token made for one purpose is worthless for any other. */
 type Purpose =
-  'access' | 'refresh' | 'author' | 'phone' | 'passcode-reset' | 'upload' | 'paper' | 'reclaim' | 'wallet' | 'export';
+  | 'access'
+  | 'refresh'
+  | 'author'
+  | 'phone'
+  | 'passcode-reset'
+  | 'upload'
+  | 'paper'
+  | 'reclaim'
+  | 'wallet'
+  | 'export'
+  | 'charge';
 
 const encode = (value: object): string => Buffer.from(JSON.stringify(value)).toString('base64url');
 

@@ -92,7 +92,10 @@ export function actorOf(call: Call, ...needs: Need[]): Actor {
   return actorAt(call, storeId, ...needs);
 }
 
-/** Who has lost their job may still bring what they did in it, and gets nothing back but the answer to that. */
+/**
+ * Who has lost their job may still bring what they did in it, and gets nothing back but the answer to that, and whether
+ * the cloud has lost it since: a device then names the place up to which it was told.
+ */
 export function senderOf(call: Call): Actor {
   const { cloud, caller, body } = call;
   const [first] = asRecords(body.operations);
@@ -100,7 +103,8 @@ export function senderOf(call: Call): Actor {
   const storeId = firstText(currentOutletId(call), sent.store_id, asRecord(sent.transaction).store_id);
   const store = cloud.db.get('stores', storeId);
   const member = store && membershipOf(cloud, store.id, caller.userId);
-  if (!first || !member || member.status === 'active') return actorOf(call);
+  const bringsNothing = !first && !firstText(asRecord(body.feed).mark);
+  if (bringsNothing || !member || member.status === 'active') return actorOf(call);
   const actor = { userId: caller.userId, store, member, rights: [] };
   admitDevice(cloud, actor, caller.deviceId);
   return actor;

@@ -89,6 +89,10 @@ export const gatewayCalls = {
       message: text,
       sale_id: orNull(text),
       credited_cents: note(maybe(cents), 'what paid no debt, and became store credit'),
+      charge_proof: note(
+        maybe(text),
+        'once it is paid: goes into the `metadata` of a sale that the device makes with it',
+      ),
     },
   },
   'GET /payments/checkout/:reference': {

@@ -23,6 +23,7 @@ import { refreshSale, type Sale } from '../sales/sale-state.ts';
 import { saveTransaction } from '../sales/transactions.ts';
 import { requireLocation } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
+import { accountPaymentId, chargeProof } from './charge-proof.ts';
 
 export type Charge = Row<'charges'>;
 
@@ -54,6 +55,8 @@ export function customerIdOf(cloud: Cloud, { store }: Actor, id: unknown): strin
 }
 
 interface Why {
+  id?: string;
+  created_at?: string;
   cause?: LedgerCause;
   request_key?: string;
   notes: string;
@@ -63,7 +66,7 @@ function writeLedger(cloud: Cloud, charge: Charge, type: string, amount_cents: n
   const { customer_id, store_id, sale_id: transaction_id, user_id: recorded_by } = charge;
   const visit_id = firstText(asRecord(charge.checkout).visit_id);
   const row = { customer_id, store_id, transaction_id, recorded_by, visit_id, type, amount_cents, ...why };
-  return saveLedgerRow(cloud, { ...row, id: newSyncUuid() });
+  return saveLedgerRow(cloud, { id: newSyncUuid(), ...row });
 }
 
 function takeStock(cloud: Cloud, store: Row<'stores'>, charge: Charge, lines: JsonRecord[], vanId?: string): void {
@@ -112,6 +115,7 @@ function makeSale(cloud: Cloud, charge: Charge, id: string): void {
     creditApplied,
     discount_cents: Math.max(0, sumBy(lines, (line) => wholeCents(line.subtotal_cents)) - total_cents),
     amountReceivedCents: amount_cents,
+    charge_proof: chargeProof(cloud, charge),
     fulfillmentStatus: isLater ? 'placed' : isWalkIn ? 'delivered' : 'not_required',
     source: {
       type: 'pos',
@@ -143,7 +147,7 @@ function makeSale(cloud: Cloud, charge: Charge, id: string): void {
     writeLedger(cloud, charge, 'debit', debtAmount, { notes: `Partial payment for transaction ${id}` });
 }
 
-function payAccount(cloud: Cloud, charge: Charge, customer_id: string): void {
+function payAccount(cloud: Cloud, charge: Charge, customer_id: string, created_at?: string): void {
   const { id, amount_cents, sale_id } = charge;
   const parts = partsPaidBy(cloud, customer_id, amount_cents, sale_id);
   const paidCents = sumBy(parts, ({ cents }) => cents);
@@ -156,9 +160,25 @@ function payAccount(cloud: Cloud, charge: Charge, customer_id: string): void {
       ? { notes: paymentIdempotencyNote(id, typed) }
       : { cause: 'added_to_credit', notes: addedToCreditNote(id, typed) };
   const paid = { ...charge, customer_id };
-  const payment = writeLedger(cloud, paid, 'mobile_money', -amount_cents, { ...why, request_key: id });
+  const fact = { id: accountPaymentId(cloud, charge, customer_id), created_at, request_key: id };
+  const payment = writeLedger(cloud, paid, 'mobile_money', -amount_cents, { ...why, ...fact });
   shareOut(cloud, payment, parts);
   for (const { saleId } of parts) refreshSale(cloud, saleId);
+}
+
+/** Of a payment that comes from a till, since the cloud was set back. False where it has never been booked here. */
+export function bookAccountPaymentAgain(cloud: Cloud, row: Patch<'credit_transactions'> & { id: string }): boolean {
+  const [id, store_id, customer_id] = [row.request_key, row.store_id, row.customer_id].map((part) => firstText(part));
+  if (!id || !store_id || !customer_id || cloud.db.get('charges', id)) return false;
+  const about = { id, store_id, method: 'mobile_money', amount_cents: -Number(row.amount_cents) };
+  if (row.id !== accountPaymentId(cloud, about, customer_id)) return false;
+  const charge = create(cloud, 'charges', {
+    ...about,
+    ...{ user_id: row.recorded_by ?? '', sale_id: row.transaction_id, customer_id, status: 'success', due_ms: 0 },
+    checkout: pick(row, ['visit_id']),
+  });
+  payAccount(cloud, charge, customer_id, firstText(row.created_at) ?? undefined);
+  return true;
 }
 
 function payOrder(cloud: Cloud, charge: Charge, sale: Sale): void {
@@ -179,6 +199,15 @@ function payOrder(cloud: Cloud, charge: Charge, sale: Sale): void {
 export const paysAccount = ({ sale_id, customer_id, method }: Charge): boolean =>
   !sale_id && customer_id !== null && method === 'mobile_money';
 
+const holdFunds = (cloud: Cloud, id: string) =>
+  save(cloud, 'sales', { id, store_funds_status: 'in_escrow', store_funds_received_at: null });
+
+/** The sale has come back from a till, and its charge with it. */
+export function holdFundsAgain(cloud: Cloud, saleId: string): void {
+  const charges = cloud.db.where('charges', { sale_id: saleId, status: 'success' });
+  if (charges.some(({ method }) => HELD_IN_ESCROW.includes(method))) holdFunds(cloud, saleId);
+}
+
 function book(cloud: Cloud, charge: Charge): void {
   const { sale_id: id, store_id, customer_id } = charge;
   if (!id) {
@@ -189,7 +218,7 @@ function book(cloud: Cloud, charge: Charge): void {
   if (order) payOrder(cloud, charge, order);
   else makeSale(cloud, charge, id);
   if (!HELD_IN_ESCROW.includes(charge.method)) return;
-  save(cloud, 'sales', { id, store_funds_status: 'in_escrow', store_funds_received_at: null });
+  holdFunds(cloud, id);
   const changes = { store_id, payment_ref: charge.id, storeFundsStatus: 'in_escrow' };
   cloud.announce({
     audience: store_id,

@@ -15,6 +15,7 @@ import { entry, type WorkCall } from '../members/entries.ts';
 import { readCheckout } from '../sales/details.ts';
 import { assertOwnRecords } from '../stores/own-records.ts';
 import { gatewayCalls } from './calls.ts';
+import { chargeProof } from './charge-proof.ts';
 import { CHARGE_MESSAGES, type Charge, chargeWallet, currentCharge, customerIdOf } from './charges.ts';
 
 const CARD_LAPSES_MS = 30 * MINUTE_MS;
@@ -94,8 +95,11 @@ export const gatewayRoutes = described(gatewayCalls, {
   'POST /payments/initiate': atCheckout('payments:process', initiate),
 
   'GET /payments/verify/:reference': ofCharge('payments:process', (call) => {
-    const { status, sale_id, credited_cents } = currentCharge(call.cloud, call.params.reference);
-    return { status, pending: status === 'pending', message: CHARGE_MESSAGES[status], sale_id, credited_cents };
+    const charge = currentCharge(call.cloud, call.params.reference);
+    const { status, sale_id, credited_cents } = charge;
+    const charge_proof = status === 'success' ? chargeProof(call.cloud, charge) : undefined;
+    const message = CHARGE_MESSAGES[status];
+    return { status, pending: status === 'pending', message, sale_id, credited_cents, charge_proof };
   }),
 
   'GET /payments/checkout/:reference': open(checkoutPage),

@@ -174,6 +174,7 @@ const CHECKOUT = {
 
 const TENDER = {
   payment_ref: text,
+  charge_proof: note(text, 'of a cloud that has seen the charge: one that was set back has lost it'),
   amountReceived: cents,
   amountReceivedCents: cents,
   change: cents,

@@ -9,7 +9,7 @@ import type { Row } from '../core/tables.ts';
 import { queryWire, wire } from '../core/wire.ts';
 import { seeDevice } from '../devices/admission.ts';
 import { noteNews } from '../devices/syncs.ts';
-import { holdsAnyRight } from '../members/access.ts';
+import { holdsAnyRight, noAccess } from '../members/access.ts';
 import type { WorkCall } from '../members/entries.ts';
 import { countsOf } from './counts.ts';
 import {
@@ -142,6 +142,10 @@ export function pull(call: WorkCall): JsonRecord {
   const { cloud, body } = call;
   const { actor } = call;
   const reader = readerOf(actor, call.caller.deviceId);
+  if (actor.member.status !== 'active') {
+    assertKnowsPlace(cloud, readPlace(asRecord(body.feed)));
+    throw noAccess(actor.member.status);
+  }
   seeDevice(cloud, actor, reader.deviceId);
   if (!holdsAnyRight(actor)) return pullNothing(call, actor.member);
   if (body.hydrate_customer_profiles === true)

@@ -6,7 +6,7 @@ import { conflict } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { seeDevice } from '../devices/admission.ts';
 import { turnFocusMonth } from '../field/focus-products.ts';
-import { holdsAnyRight } from '../members/access.ts';
+import { actorOf, holdsAnyRight, membershipOf } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet, fromDevice } from '../members/entries.ts';
 import { STORE_PROTOCOL_VERSION } from '../stores/outlets.ts';
 import { syncCalls } from './calls.ts';
@@ -22,16 +22,18 @@ export const syncRoutes = described(syncCalls, {
 
   'POST /sync/push': fromDevice(ANY_MEMBER, push),
 
-  'POST /sync/pull': atOutlet(ANY_MEMBER, pull),
+  'POST /sync/pull': fromDevice(ANY_MEMBER, pull),
 
   'GET /stores/:storeId/bootstrap': atOutlet(ANY_MEMBER, snapshot),
 
-  'GET /stores/:storeId/bootstrap/status': atOutlet(ANY_MEMBER, (call) => {
-    const { cloud, query, actor } = call;
+  'GET /stores/:storeId/bootstrap/status': withAccount((call) => {
+    const { cloud, query } = call;
     const place = readPlace(query);
-    const refusal = holdsAnyRight(actor)
-      ? (unknownPlaceRefusal(cloud, place) ?? cursorRefusal(cloud, place.cursor))
-      : null;
+    // A mark is told to devices of the outlet alone. By now somebody else may be signed in there.
+    const unknown = place.mark ? unknownPlaceRefusal(cloud, place) : null;
+    const mayRead =
+      !place.mark || membershipOf(cloud, call.params.storeId ?? '', call.caller.userId)?.status === 'active';
+    const refusal = unknown ?? (mayRead && holdsAnyRight(actorOf(call)) ? cursorRefusal(cloud, place.cursor) : null);
     return { incremental_ok: !refusal, snapshot_required: !!refusal, reason: refusal?.code ?? null };
   }),
 

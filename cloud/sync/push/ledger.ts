@@ -23,6 +23,7 @@ import { confirmCardPayments, isOtherEntry, type LedgerRow, saveLedgerRow } from
 import { openOrdersOfCustomer } from '../../customers/open-orders.ts';
 import { displayName } from '../../members/members.ts';
 import { tellOverruled } from '../../messages/overruled.ts';
+import { bookAccountPaymentAgain } from '../../payments/charges.ts';
 import { evenOutDebts, hasLeftOnAccount } from '../../sales/account-debts.ts';
 import { giveLateDebtBack } from '../../sales/cancellation.ts';
 import { isVoided, returnedSaleId } from '../../sales/returns.ts';
@@ -289,6 +290,10 @@ export const credit_transactions: EntityHandler = {
     }
     const type = typeOf(work);
     if (type === 'mobile_money') {
+      const row = pick(payload, ['transaction_id', 'request_key', 'amount_cents', 'recorded_by', 'visit_id']);
+      const fact = { ...row, id, store_id: actor.store.id, customer_id: customerIdOf(work) };
+      const created_at = timeHere(cloud, payload.created_at, work.clockAheadMs);
+      if (bookAccountPaymentAgain(cloud, { ...fact, created_at })) return undefined;
       const sentence = 'No such mobile money has come in. What a customer pays from a wallet is booked by itself.';
       throw new Refusal(409, sentence, { code: 'CHARGE_NOT_FOUND', needs_review: true });
     }

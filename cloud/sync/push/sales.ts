@@ -22,7 +22,8 @@ import { confirmCardPayments } from '../../customers/ledger.ts';
 import { openOrder } from '../../customers/open-orders.ts';
 import { membershipOf } from '../../members/access.ts';
 import { hasSignedInOn } from '../../members/sign-ins.ts';
-import { paysAccount } from '../../payments/charges.ts';
+import { restoreCharge } from '../../payments/charge-proof.ts';
+import { holdFundsAgain, paysAccount } from '../../payments/charges.ts';
 import { awaitDebts, mayHaveAccount } from '../../sales/account-debts.ts';
 import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellation.ts';
 import { SAID, TENDER_KEYS } from '../../sales/details.ts';
@@ -234,6 +235,7 @@ export const transactions: EntityHandler = {
     // Stored without one, it would be a sale of nothing.
     if (!known) requireNumber(sent, 'total_cents');
     // The goods are gone, so the sale counts, and the drawer is expected to hold what it brought.
+    if (!known) restoreCharge(cloud, actor, id, sent);
     const isUnowed = !known && isOwedByNobody(work, withOwnCustomer(work, sent) as Row<'transactions'>);
     const isInCash = isUnowed || (!known && isPaidUnseen(work, id, sent as Row<'transactions'>));
     const lines = asRecords(payload.items ?? sent.items);
@@ -252,7 +254,10 @@ export const transactions: EntityHandler = {
     });
     // Above the version of the till's own copy, which it then replaces.
     if (isInCash || given !== sent) save(cloud, 'transactions', { id }, { above: 1, touch: true });
-    if (!known) awaitDebts(cloud, id);
+    if (!known) {
+      awaitDebts(cloud, id);
+      holdFundsAgain(cloud, id);
+    }
     letVoidReplaceCancellation(cloud, id);
     const at = timeHere(cloud, sent.updated_at, work.clockAheadMs);
     const wasPacked = Boolean(asRecord(sent.metadata).stockCapturedAt);

@@ -27,6 +27,8 @@ export interface PaymentResult {
   transactionId?: string;
   /** The payment gateway's reference. */
   reference?: string;
+  /** The cloud's word that the gateway has collected the money. */
+  chargeProof?: string;
   message?: string;
   data?: JsonRecord;
   /** A sale with this id was there already, so this request has recorded nothing. */

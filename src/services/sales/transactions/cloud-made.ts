@@ -1,12 +1,12 @@
-// A sale by card or wallet is made in the cloud, and no till has ever sent it. A cloud that was set back gets it from the
-// till on which its cashier works, with the goods that it moved.
+// What a card or a wallet has paid is booked in the cloud, and no till has ever sent it. A cloud that was set back gets it
+// from the till on which its cashier works: sales with the goods and debts that they made, and payments on accounts.
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowMs, toIso } from '#lib/time.ts';
 import { BY_PROVIDER } from '#lib/trade/money/payment-methods.ts';
 import { SENT_KEPT_FOR_MS } from '#lib/trade/sent-again.ts';
-import { pick } from '#lib/values.ts';
+import { omit, pick } from '#lib/values.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import type { OutboxEntry } from '#services/outbox/types.ts';
 import { getTransaction } from './stored-sale.ts';
@@ -47,8 +47,22 @@ const movementEntry = (row: Row<'inventory_adjustments'>): OutboxEntry => ({
   assertPolicy: false,
 });
 
+const ledgerEntry = (row: Row<'credit_transactions'>): OutboxEntry => ({
+  entityType: 'credit_transactions',
+  entityId: row.id,
+  operation: 'create',
+  payload: omit(row, ['version', 'updated_at', 'deleted_at']),
+  clientTimestamp: row.created_at,
+  assertPolicy: false,
+});
+
+const PAID_BY_WALLET = `SELECT * FROM credit_transactions
+  WHERE type = 'mobile_money' AND deleted_at IS NULL AND julianday(created_at) > julianday(?)
+    AND recorded_by IN (SELECT user_id FROM user_passcodes)
+  ORDER BY created_at`;
+
 /** Call when all that this device has sent is queued again. Returns the ids of the new rows. */
-export async function queueSalesMadeInCloud(since: string | null, db: LocalDb): Promise<string[]> {
+export async function queueWhatCloudMade(since: string | null, db: LocalDb): Promise<string[]> {
   const from = since ?? toIso(nowMs() - SENT_KEPT_FOR_MS);
   const rowIds: string[] = [];
   for (const { id } of await db.all<{ id: string }>(MADE_IN_CLOUD, [listOf(BY_PROVIDER.words), from])) {
@@ -62,7 +76,14 @@ export async function queueSalesMadeInCloud(since: string | null, db: LocalDb): 
       "SELECT * FROM inventory_adjustments WHERE reference_id = ? AND adjustment_type = 'sale'",
       [id],
     );
-    for (const row of moved) rowIds.push(await enqueue({ ...movementEntry(row), ...author }, db));
+    const owed = await db.all<Row<'credit_transactions'>>(
+      "SELECT * FROM credit_transactions WHERE transaction_id = ? AND type = 'debit' AND deleted_at IS NULL",
+      [id],
+    );
+    const entries = [...moved.map(movementEntry), ...owed.map(ledgerEntry)];
+    for (const entry of entries) rowIds.push(await enqueue({ ...entry, ...author }, db));
   }
+  for (const row of await db.all<Row<'credit_transactions'>>(PAID_BY_WALLET, [from]))
+    rowIds.push(await enqueue({ ...ledgerEntry(row), createdByUserId: row.recorded_by }, db));
   return rowIds;
 }

@@ -17,6 +17,7 @@ import { sweepOrphanedLocalWrites } from '#services/sales/transactions/outbox-sw
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
 import { causeOf, DOES_NOT_ANSWER } from '../health/trouble.ts';
+import { newerPlacesElsewhere } from '../pull/feed-marks.ts';
 import { pullDuringCycle } from '../pull/pull.ts';
 import { autoResolveRefusedAllocationCreates } from '../push/allocation-refusals.ts';
 import { type PushOutcome, pushCycleStatus, pushOutbox } from '../push/push.ts';
@@ -41,7 +42,15 @@ const NEEDS_PASSCODE = { errorMessage: SESSION_EXPIRED_MESSAGE, needsPasscode: t
 
 const countOpenRows = () => countOutboxRows(SQL_OPEN);
 
+/** Of the open outlet the cloud says so itself. */
+async function hearOfOtherOutlets(): Promise<void> {
+  const storeId = await secureStorage.getCurrentStoreId();
+  if (storeId && (await newerPlacesElsewhere(storeId)).length > 0)
+    await (await import('../recovery/set-back.ts')).sendAgainOfOtherOutlets(storeId);
+}
+
 const HOUSEKEEPING = [
+  hearOfOtherOutlets,
   reclaimServerFaultRows,
   reclaimLocalSchemaFaultRows,
   reconcileDefaultCustomerRemovalRows,

@@ -13,7 +13,7 @@ import { returnItems } from '#services/sales/returns/return-items.ts';
 import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
 import { getTransaction } from '#services/sales/transactions/stored-sale.ts';
 import { voidTransaction } from '#services/sales/transactions/void-sale.ts';
-import { DEMO_PEOPLE, demoMemberId, demoProductId } from '#tests/cloud.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, demoProductId, type TestTill } from '#tests/cloud.ts';
 import { signInAs } from '#tests/session.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { backUp } from '../../../../cloud/testing/backup.ts';
@@ -22,6 +22,7 @@ import { downloadAndBootstrapStore } from '../download/store/download-store.ts';
 
 const { db, cloud, storeId, sync, newDevice, layAside } = useSyncedDevice();
 const rice = demoProductId('NP-101');
+const startedAt = nowIso();
 
 async function sell(): Promise<string> {
   const transactionId = newSyncUuid();
@@ -58,6 +59,11 @@ async function readBooks() {
   });
   return Object.fromEntries(await Promise.all(books));
 }
+
+const waysPaid = async (): Promise<string[]> =>
+  (await cloud.rows('transactions', { store_id: storeId }))
+    .filter(({ created_at }) => created_at > startedAt)
+    .map(({ payment_method }) => payment_method);
 
 /** Sells, changes and undoes what a till can, and answers the cloud as it was before, and a sale that it had not yet. */
 async function tradeSinceBackup() {
@@ -142,6 +148,39 @@ test('with what is unsent of somebody who was taken off the team, what they had 
     expect(await cloud.row('sales', id)).toMatchObject({ lifecycle_status: 'completed' });
 });
 
+test.each([
+  ['stays at the till', () => triggerForegroundSync()],
+  [
+    'opens another outlet',
+    async () => {
+      await downloadAndBootstrapStore((await signInAs('kwabena', 'tafo')).storeId);
+      await triggerForegroundSync();
+    },
+  ],
+  [
+    'leaves the device to a colleague at another outlet, who had it open before',
+    async () => {
+      await signInAs('abena', 'tafo');
+      await triggerForegroundSync();
+    },
+  ],
+])('what somebody had sent comes again, who was taken off the team, has nothing unsent, and %s', async (_, goOn) => {
+  await signInAs('abena', 'tafo');
+  await downloadAndBootstrapStore(DEMO_OUTLETS.tafo.id);
+  await signInAs('kwabena');
+  await sync();
+  const setBack = backUp(cloud.cloud);
+  const sold = await sell();
+  await sync();
+  const before = await readBooks();
+  setBack();
+  const owner = await cloud.signIn('abena');
+  await owner.succeed('DELETE', `/stores/${storeId}/staff/${demoMemberId('kwabena')}`);
+  await goOn();
+  expect(await cloud.row('sales', sold)).toMatchObject({ lifecycle_status: 'completed' });
+  expect(await readBooks()).toEqual(before);
+});
+
 test('goods that the cloud has taken without an answer leave the shelf again', async () => {
   const setBack = backUp(cloud.cloud);
   await sell();
@@ -173,24 +212,57 @@ test("a return of another till's sale waits until that till has sent the sale ag
   expect(await cloud.row('sales', id)).toMatchObject({ lifecycle_status: 'returned' });
 });
 
-test('a sale by mobile money, which the cloud had made itself, is in the books again with its goods', async () => {
-  const setBack = backUp(cloud.cloud);
-  const colleague = await cloud.signIn('abena');
-  const paid = sale(newSyncUuid(), 1, {
-    payment_method: 'mobile_money',
-    payment_ref: await cloud.approveCharge('mobile_money', 3200),
-    cashier_id: DEMO_PEOPLE.abena.id,
-  });
-  const { id } = paid.payload.transaction;
-  await colleague.push(paid, movement(-1, { reference_type: 'sale', reference_id: id }));
+/** From a number whose wallet approves at once. */
+async function payByWallet(till: TestTill, amount_cents: number, about: object): Promise<any> {
+  const wallet = { phone: '0244000001', channel: 'mtn', amount_cents, subtotal_cents: amount_cents, ...about };
+  const { registration_proof } = await till.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+  return till.succeed('POST', '/payments/direct-receive', { ...wallet, registration_proof });
+}
+
+const bag = { product_id: rice, product_name: 'Rice', quantity: 1, unit_price_cents: 3200, subtotal_cents: 3200 };
+
+test('what wallets and cards have paid is in the books again, and in no drawer', async () => {
+  await cloud.configure({ wallet_outcomes: true });
+  const customer = await createCustomer({ name: 'Efua Sarpong', phone: '0244000111', store_id: storeId });
+  await recordCreditTransaction(customer.id, storeId, -700, 'credit');
   await sync();
-  const [before] = await cloud.rows('inventory', { product_id: rice, store_id: storeId });
+  const owner = await cloud.signIn('abena');
+  const setBack = backUp(cloud.cloud);
+  const items = [bag];
+  // Store credit pays a part, and what comes in for no sale goes onto the account.
+  await payByWallet(owner, 2500, { items, sale_total_cents: 3200, customer_id: customer.id });
+  await payByWallet(owner, 900, { customer_id: customer.id });
+  const reference = await cloud.approveCharge('card', 3000);
+  const { charge_proof } = await owner.succeed('GET', `/payments/verify/${reference}`);
+  const byCard = sale(newSyncUuid(), 1, {
+    payment_method: 'card',
+    payment_ref: reference,
+    cashier_id: DEMO_PEOPLE.abena.id,
+    metadata: { creditApplied: 200, charge_proof },
+  });
+  await owner.push(byCard);
+  await sync();
+  const read = async () => ({ ...(await readBooks()), ways: await waysPaid() });
+  const before = await read();
+  expect(before.ways).not.toContain('cash');
 
   setBack();
   await sync();
-  expect(await cloud.row('sales', id)).toMatchObject({ total_cents: 3200, lifecycle_status: 'completed' });
-  const [after] = await cloud.rows('inventory', { product_id: rice, store_id: storeId });
-  expect(after.quantity).toBe(before.quantity);
+  await owner.push(byCard);
+  await sync();
+  expect(await read()).toEqual(before);
+});
+
+test('a sale by card without a charge, or with the proof of another, was paid in cash', async () => {
+  const owner = await cloud.signIn('abena');
+  const reference = await cloud.approveCharge('card', 3200);
+  const { charge_proof } = await owner.succeed('GET', `/payments/verify/${reference}`);
+  const claims = ['', charge_proof, `9${charge_proof}`].map((proof) =>
+    sale(newSyncUuid(), 1, { payment_method: 'card', payment_ref: newSyncUuid(), metadata: { charge_proof: proof } }),
+  );
+  await owner.push(...claims);
+  for (const { payload } of claims)
+    expect(await cloud.row('transactions', payload.transaction.id)).toMatchObject({ payment_method: 'cash' });
 });
 
 test('of two prices the later one stands, whichever till sends again first', async () => {

@@ -1,6 +1,6 @@
 // Each place in the feed has a random mark. A cloud that was set back to a backup has other entries there, or has not
 // come as far: sent back to it, the mark shows that. Some older ones are kept, to find out how far back it was set.
-import { deleteAppState, getAppState, setAppState, UNSENT_PREFIX } from '#db/app-state.ts';
+import { deleteAppState, getAppState, listAppState, setAppState, UNSENT_PREFIX } from '#db/app-state.ts';
 import type { LocalDb } from '#db/types.ts';
 import { HOUR_MS, nowMs, parseTimeMs } from '#lib/time.ts';
 import { SENT_KEPT_FOR_MS } from '#lib/trade/sent-again.ts';
@@ -17,14 +17,28 @@ export interface FeedMark {
 const APART_MS = 12 * HOUR_MS;
 
 /** Carried into the next database: the cloud may have been set back before that downloads the outlet. */
-const keyOf = (storeId: string) => `${UNSENT_PREFIX}feed_marks:${storeId}`;
+const PREFIX = `${UNSENT_PREFIX}feed_marks:`;
+
+const keyOf = (storeId: string) => PREFIX + storeId;
 
 /** Whether the cloud says that it has never written what this device has read. */
 export const saysItWasSetBack = (answer: JsonRecord): boolean => answer.code === 'CURSOR_UNKNOWN';
 
+const readMarks = (value: string | null) => asRecords(parseJson(value ?? '')) as unknown as FeedMark[];
+
 /** Oldest first. */
 export const readFeedMarks = async (storeId: string, db?: LocalDb): Promise<FeedMark[]> =>
-  asRecords(parseJson((await getAppState(keyOf(storeId), db)) ?? '')) as unknown as FeedMark[];
+  readMarks(await getAppState(keyOf(storeId), db));
+
+/** The newest place of each other outlet that was open here after this one: what was sent from there, this one's can't vouch for. */
+export async function newerPlacesElsewhere(storeId: string): Promise<{ storeId: string; place: FeedMark }[]> {
+  const places = (await listAppState(PREFIX)).flatMap(({ key, value }) => {
+    const place = readMarks(value).at(-1);
+    return place ? [{ storeId: key.slice(PREFIX.length), place }] : [];
+  });
+  const heardMs = parseTimeMs(places.find((each) => each.storeId === storeId)?.place.at) ?? -Infinity;
+  return places.filter((each) => each.storeId !== storeId && Date.parse(each.place.at) > heardMs);
+}
 
 export const forgetFeedMarks = (storeId: string, db?: LocalDb): Promise<void> => deleteAppState(keyOf(storeId), db);
 

@@ -5,9 +5,15 @@ import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { patchOutboxRows } from '#services/outbox/marks.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { SENT_AGAIN, sendAgain } from '#services/outbox/sent.ts';
-import { queueSalesMadeInCloud } from '#services/sales/transactions/cloud-made.ts';
+import { queueWhatCloudMade } from '#services/sales/transactions/cloud-made.ts';
 import { fetchBootstrapStatus } from '../download/receiving/snapshot-request.ts';
-import { forgetFeedMarks, readFeedMarks, saysItWasSetBack } from '../pull/feed-marks.ts';
+import {
+  type FeedMark,
+  forgetFeedMarks,
+  newerPlacesElsewhere,
+  readFeedMarks,
+  saysItWasSetBack,
+} from '../pull/feed-marks.ts';
 import { createSetBackState, getSyncRecoveryState, setSyncRecoveryState } from './recovery-state.ts';
 
 /** Until when the cloud has all that it had taken. Null where no mark is old enough: then all goes up that is kept. */
@@ -38,7 +44,7 @@ export async function sendAgainWhatIsLost(storeId: string): Promise<void> {
     await setSyncRecoveryState(storeId, createSetBackState(await getSyncRecoveryState(storeId, db)), db);
     await forgetFeedMarks(storeId, db);
     const sent = await sendAgain(since, db);
-    const made = await queueSalesMadeInCloud(since, db);
+    const made = await queueWhatCloudMade(since, db);
     await patchOutboxRows(made, { last_error: SENT_AGAIN }, db);
     await db.run(FORGET_MOVEMENTS, [storeId, since]);
     return sent + made.length;
@@ -46,10 +52,23 @@ export async function sendAgainWhatIsLost(storeId: string): Promise<void> {
   console.warn('[backgroundSync] The cloud was set back; sending again what it had taken since', { since, count });
 }
 
-/** Before a download, which replaces what is here. */
-export async function sendAgainIfSetBack(storeId: string): Promise<void> {
-  const place = (await readFeedMarks(storeId)).at(-1);
-  if (!place) return;
+async function askAbout(storeId: string, place: FeedMark): Promise<void> {
   const { reason } = await fetchBootstrapStatus(storeId, { place });
   if (saysItWasSetBack({ code: reason })) await sendAgainWhatIsLost(storeId);
+}
+
+/** Whoever opens another outlet may never open the last one again, or not be let in there. */
+export async function sendAgainOfOtherOutlets(storeId: string): Promise<void> {
+  for (const other of await newerPlacesElsewhere(storeId)) {
+    await askAbout(other.storeId, other.place).catch((error) => {
+      if (!hasApiStatus(error, 403, 404)) throw error;
+    });
+  }
+}
+
+/** Before a download, which replaces what is here. */
+export async function sendAgainIfSetBack(storeId: string): Promise<void> {
+  await sendAgainOfOtherOutlets(storeId);
+  const place = (await readFeedMarks(storeId)).at(-1);
+  if (place) await askAbout(storeId, place);
 }

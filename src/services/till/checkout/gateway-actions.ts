@@ -88,8 +88,10 @@ async function recordCardSale(charge: CardCharge): Promise<TenderOutcome> {
   const hasCredit = amountCents < chargeOf(payment);
   const id = hasCredit ? charge.subject.slice(CART_SUBJECT.length) : (charge.saleId ?? reference);
   if (hasCredit) {
-    const keys = { applyStoreCredit: true, recordTenderRemainder: true, payment_ref: reference } as const;
-    const metadata = { ...checkoutMetadataOf(payment), ...keys, creditApplied: chargeOf(payment) - amountCents };
+    const keys = { applyStoreCredit: true, recordTenderRemainder: true } as const;
+    const paid = { payment_ref: reference, charge_proof: charge.chargeProof };
+    const creditApplied = chargeOf(payment) - amountCents;
+    const metadata = { ...checkoutMetadataOf(payment), ...keys, ...paid, creditApplied };
     const request = { saleId: id, method: 'card', amount: amountCents, currency, email, metadata } as const;
     const saved = await paymentService.processTenderRemainderSale(request);
     if (!saved.success) return refused([NOT_SAVED, saved.message].filter(Boolean).join(' '));
@@ -115,7 +117,7 @@ export async function verifyCard(): Promise<TenderOutcome> {
   const { status, message } = result;
   if (status === 'completed') {
     notePaid(charge, result);
-    return finishCardSale({ ...charge, saleId: result.transactionId });
+    return finishCardSale({ ...charge, saleId: result.transactionId, chargeProof: result.chargeProof });
   }
   if (status === 'failed') forgetCharge(charge.subject);
   return refused(message || 'Payment verification failed');

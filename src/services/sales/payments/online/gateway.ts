@@ -95,6 +95,7 @@ const VerifyReply = v.looseObject({
   pending: v.optional(v.unknown()),
   message: textOrNull,
   sale_id: textOrNull,
+  charge_proof: textOrNull,
 });
 
 const VERIFICATION_FAILED = 'Payment verification failed';
@@ -110,7 +111,8 @@ export async function verifyPayment(reference: string): Promise<PaymentResult> {
     const data = await checked(VerifyReply, apiClient.get(apiPath`/payments/verify/${reference}`));
     const result = VERIFIED[resolveVerifyOutcome(data)];
     const transactionId = data.sale_id ?? undefined;
-    return { ...result, reference, transactionId, message: data.message || result.message, data };
+    const chargeProof = data.charge_proof ?? undefined;
+    return { ...result, reference, transactionId, chargeProof, message: data.message || result.message, data };
   } catch (error) {
     console.error('Payment verification error:', error);
     return { success: false, status: 'network_error', message: errorMessage(error, VERIFICATION_FAILED) };

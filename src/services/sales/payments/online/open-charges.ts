@@ -33,6 +33,7 @@ interface Charge {
   paid?: boolean;
   /** The sale that the cloud has made with the payment. */
   saleId?: string;
+  chargeProof?: string;
   /** The subject that it had before the cashier gave it up. */
   givenUpFrom?: string;
 }
@@ -97,7 +98,8 @@ export function notePaid({ subject, reference }: OpenCharge, result: PaymentResu
   const kept = openChargeOf(subject);
   if (!kept || kept.reference !== reference) return;
   const credited = kept.method === 'mobile_money' && { creditedCents: creditedCentsOf(result) };
-  noteCharge({ ...kept, ...credited, saleId: result.transactionId ?? kept.saleId, paid: true });
+  const { chargeProof, transactionId: saleId = kept.saleId } = result;
+  noteCharge({ ...kept, ...credited, saleId, chargeProof, paid: true });
 }
 
 /** Null unless the debt was gone, or smaller, when the money came. */

@@ -45,6 +45,7 @@ export type GatewayKeys = {
   /** The gateway has collected what store credit left, under `payment_ref`. */
   recordTenderRemainder?: true;
   payment_ref?: string;
+  charge_proof?: string;
   /** The store credit that the charge counted on. */
   creditApplied?: number;
   customerEmail?: string;
