@@ -40,7 +40,7 @@ export const paymentCalls = {
   },
   'POST /payments/sales/:saleId/settle-cash': {
     about:
-      "Switches the sale to cash, received in full. What stands on its customer's account is paid there instead, today, and the sale stays as it was made. A repeat changes nothing.",
+      "Switches the sale to cash, received in full. What stands on its customer's account is paid there instead, today and on the visit that the caller has open with them, and the sale stays as it was made. A repeat changes nothing.",
     body: { ...outlet, notes: maybe(text), payment_ref: maybe(text), cart_session_id: maybe(text) },
     reply: { success: flag },
     refuses: { 409: 'SALE_CANCELLED, or SALE_ALREADY_PAID in another way.' },

@@ -54,6 +54,7 @@ function payOffAccount({ cloud, actor }: WorkCall, sale: Sale): boolean {
   if (!customer_id || !isOnAccount) return false;
   if (cloud.db.find('credit_transactions', { request_key, transaction_id: id })) return true;
   if (pickableCents === 0) return false;
+  const visit = { store_id, customer_id, agent_user_id: actor.userId, status: 'active', deleted_at: null } as const;
   const payment = saveLedgerRow(cloud, {
     id: newSyncUuid(),
     store_id,
@@ -63,6 +64,7 @@ function payOffAccount({ cloud, actor }: WorkCall, sale: Sale): boolean {
     amount_cents: -pickableCents,
     notes: 'Paid in cash',
     recorded_by: actor.userId,
+    visit_id: cloud.db.find('agent_visits', visit)?.id ?? null,
     request_key,
   });
   shareOut(cloud, payment, [{ saleId: id, cents: pickableCents }]);

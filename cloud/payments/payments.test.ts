@@ -38,6 +38,13 @@ test('an order on account is paid in part from a wallet, never beyond what it ow
   });
   expect(await cloud.row('customers', customer_id)).toMatchObject({ credit_balance_cents: 5000 });
 
+  const visit = {
+    store_id: till.storeId,
+    agent_user_id: till.userId,
+    customer_id,
+    started_at: new Date().toISOString(),
+  };
+  await cloud.change('agent_visits', 'create', { id: 'visit', ...visit, status: 'active' });
   for (const _ of ['once', 'again']) await till.succeed('POST', `/payments/sales/${sale_id}/settle-cash`, {});
   // With the money of today, and not with that of the day of the sale.
   expect(await cloud.row('sales', sale_id)).toMatchObject({
@@ -45,6 +52,7 @@ test('an order on account is paid in part from a wallet, never beyond what it ow
     buyer_payment_status: 'paid',
   });
   expect(await cloud.row('customers', customer_id)).toMatchObject({ credit_balance_cents: 0 });
+  expect(await cloud.rows('credit_transactions', { visit_id: 'visit' })).toMatchObject([{ amount_cents: -5000 }]);
 });
 
 test("a member's sale by wallet counts as the partner's while its book applies", async () => {

@@ -20,7 +20,13 @@ import {
 } from './receive-lines.ts';
 import { buildReceiveReceiptFromLines } from './receive-receipt.ts';
 import { buildReceiveStockPlain } from './receive-slip.ts';
-import { offeredUom, previewTransferBalances, transferCompactDelta } from './transfer-lines.ts';
+import {
+  firstTransferError,
+  linesOfPlace,
+  offeredUom,
+  previewTransferBalances,
+  transferCompactDelta,
+} from './transfer-lines.ts';
 import { signedStockHeadline } from './unit-words.ts';
 
 const box = { id: 'box', label: 'Box 12', factor: 12, buyCostGhs: 60 };
@@ -154,4 +160,12 @@ test('the slip sums the lines that have a cost, cut to the paper and without com
     '—',
     'Grand total ₵138.00',
   ]);
+});
+
+test('what goes back from a van is all that lies there, in whole packs', () => {
+  const balances = { soap: { van: 27, floor: 5 }, rice: { van: 2.5 }, gone: { van: 3 } };
+  const proposed = linesOfPlace(products, balances, 'van');
+  expect(proposed).toMatchObject([{ qtyByUom: { box: 2, one: 3 } }, { qtyByUom: { kg: 2 } }]);
+  expect(firstTransferError(proposed, 'van', 'floor', products, balances)).toBeNull();
+  expect(linesOfPlace(products, { soap: { van: -2 } }, 'van')).toEqual([]);
 });

@@ -19,9 +19,11 @@ import {
   inWholePacks,
   primaryReceiveUom,
   type QtyByUom,
+  qtyByUomFromBase,
   unitsWithCount,
   uomQtyToBase,
   wholePacksError,
+  wholeQty,
 } from './pack-quantities.ts';
 import { exactStock, stockHeadline } from './unit-words.ts';
 
@@ -43,6 +45,21 @@ export const applyTransferProduct = ({ key }: { key: string }, product?: Bayloft
 
 export const emptyTransferLine = (key: string, productId = '', products = MOCK_PRODUCTS) =>
   applyTransferProduct({ key }, byId(products, productId));
+
+/** All that lies at a place. Parts of a kilo stay there: a transfer takes whole packs. */
+export const linesOfPlace = (
+  products: readonly BayloftProduct[],
+  balances: BayloftBalances,
+  placeId: string,
+): BayloftTransferLine[] =>
+  products
+    .map((product) => ({ product, quantity: wholeQty(qtyAt(balances, product.id, placeId)) }))
+    .filter(({ quantity }) => quantity > 0)
+    .map(({ product, quantity }) => ({
+      key: nextTransferLineKey(),
+      productId: product.id,
+      qtyByUom: { ...emptyQtyByUom(product), ...qtyByUomFromBase(product, quantity) },
+    }));
 
 export const transferProductOf = (line: BayloftTransferLine, products = MOCK_PRODUCTS) =>
   byId(products, line.productId);

@@ -1,6 +1,10 @@
 import { withLocalDb } from '#db/connection.ts';
+import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
+import { businessDateInTimezone } from '#lib/calendar/business-dates.ts';
+import { nowMs, parseTimeMs } from '#lib/time.ts';
+import { resolveStoreTimezone } from '#lib/time-zone.ts';
 
 type NamedVisit = Row<'agent_visits'> & { customer_name: string | null };
 
@@ -12,3 +16,28 @@ const ACTIVE_VISIT_SQL = `
 /** The row as it is stored; of any rep when none is named. Screens ask the visit service, which ends leftovers first. */
 export const readActiveVisit = (storeId: string, userId: string | null, db?: LocalDb) =>
   withLocalDb((db) => db.first<NamedVisit>(ACTIVE_VISIT_SQL, [storeId, userId]), db);
+
+interface MoneyTaken {
+  storeId: string;
+  customerId?: string | null;
+  /** Who took it. */
+  recordedBy?: string | null;
+}
+
+/**
+ * The visit that a customer's money belongs to, on whatever screen it is taken: the one that its taker has open with
+ * them. One that was left open overnight is over.
+ */
+export async function visitOfMoney(
+  { storeId, customerId, recordedBy }: MoneyTaken,
+  db?: LocalDb,
+): Promise<string | null> {
+  if (!customerId || !recordedBy) return null;
+  return withLocalDb(async (db) => {
+    const visit = await readActiveVisit(storeId, recordedBy, db);
+    if (visit?.customer_id !== customerId) return null;
+    const outlet = await getRow('store_settings', storeId, db);
+    const dayOf = (ms: number) => businessDateInTimezone(ms, resolveStoreTimezone(outlet?.timezone));
+    return dayOf(parseTimeMs(visit.started_at) ?? 0) === dayOf(nowMs()) ? visit.id : null;
+  }, db);
+}

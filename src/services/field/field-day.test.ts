@@ -7,6 +7,8 @@ import { apiClient } from '#services/cloud/api-client.ts';
 import { isFieldStockConfirmError, listFieldStock } from '#services/inventory/field-stock-api.ts';
 import { getLocalAgentBagLocationId, listLocalBagStock } from '#services/inventory/van-stock.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
+import { recordCustomerSettlement } from '#services/sales/allocations/customer-payments.ts';
+import { settleAskedPayment, settleOutstandingSalePayment } from '#services/sales/fulfillment/settlement.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { addToCart } from '#services/till/cart/quantities.ts';
 import { stepUnit } from '#services/till/register/quick-step.ts';
@@ -54,12 +56,12 @@ async function onVisit(customer = 'adwoa') {
   return { ...rep, visitId: visit.id, sessionId: day.id };
 }
 
-async function sellPaste(visit_id: string, quantity: number): Promise<void> {
+async function sellPaste(visit_id: string | null, quantity: number, { metadata: more, ...given }: any = {}) {
   const cents = quantity * 350;
   const cartItems = [{ product_id: PASTE, quantity, unit_price_cents: 350, subtotal_cents: cents, tax_cents: 0 }];
   const sums = { subtotal_cents: cents, tax_cents: 0, total_cents: cents };
-  const metadata = { ...sums, store_id: storeId, cashier_id: YAW, visit_id, cartItems };
-  const request = { saleId: crypto.randomUUID(), method: 'cash', amount: cents, currency: 'GHS', metadata };
+  const metadata = { ...sums, store_id: storeId, cashier_id: YAW, visit_id, cartItems, ...more };
+  const request = { saleId: crypto.randomUUID(), method: 'cash', amount: cents, currency: 'GHS', metadata, ...given };
   expect(await paymentService.processPayment(loosePayment(request))).toMatchObject({ success: true });
 }
 
@@ -341,6 +343,35 @@ describe('a visit', () => {
       checkout_at: midnight,
       checkout_kind: 'inferred',
     });
+  });
+
+  test('gets what its rep collects from the customer, on whatever screen', async () => {
+    const sale = { id: crypto.randomUUID(), method: 'on_account' };
+    const door = { id: crypto.randomUUID(), method: 'cod' };
+    const customerId = demoCustomerId('adwoa');
+    for (const { id, method } of [sale, door])
+      await sellPaste(null, 2, { saleId: id, method, metadata: { customer_id: customerId } });
+    const { visitId } = await onVisit();
+    const taken = { storeId, recordedBy: YAW };
+    const onAccount = (whose: object) =>
+      recordCustomerSettlement({
+        ...taken,
+        customerId,
+        idempotencyKey: crypto.randomUUID(),
+        money: { amountCents: 100, type: 'payment' },
+        ...whose,
+      });
+    await settleOutstandingSalePayment({ ...taken, saleId: sale.id, amountCents: 300 });
+    await settleAskedPayment({ ...taken, saleId: door.id, askedCents: 700, receivedCents: 750 });
+    await onAccount({ money: { amountCents: 40, type: 'cheque' } });
+    await onAccount({ recordedBy: MANAGER });
+    await onAccount({ customerId: demoCustomerId('efua') });
+    expect(await visits.getVisitBreakdown(visitId)).toMatchObject({ collectedCents: 1050, chequeRecorded: true });
+
+    // Left open overnight, it gets nothing of the next day.
+    await updateRow('agent_visits', visitId, { started_at: toIso(nowMs() - DAY_MS) });
+    await onAccount({});
+    expect(await visits.getVisitBreakdown(visitId)).toMatchObject({ collectedCents: 1050 });
   });
 
   test('counts each sale and payment once', async () => {

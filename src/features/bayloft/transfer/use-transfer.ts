@@ -10,6 +10,7 @@ import {
   emptyTransferLine,
   firstTransferError,
   flattenTransferLines,
+  linesOfPlace,
   nextTransferLineKey,
   transferLineBaseQty,
   transferSavedMessage,
@@ -92,6 +93,9 @@ export function useTransfer() {
     const [fromId, toId] = [params.fromPlaceId, params.toPlaceId].map((id) => byId(locations, id)?.id);
     const [source] = wayOf({ fromId, toId }, product?.id);
     if (fromId || toId) setEnds({ fromId: source?.id, toId });
+    // What is unsold goes back, and what stays on the van is taken off the list.
+    if (lines.length === 0 && source?.id === fromId && source?.locationType === 'agent_bag')
+      setLines(() => linesOfPlace(products, balances, source.id));
   }
   // A reload repeats the link that the lines were typed under.
   const forgetLink = useFollowedLink(link, follow, lines.length > 0 ? paper.link : null);

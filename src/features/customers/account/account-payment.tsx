@@ -4,7 +4,6 @@ import { router } from '#platform/navigation.ts';
 import type { CustomerProfile } from '#services/customers/account/profile.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { useCartStore } from '#stores/cart-store.ts';
 import { showAlert, showSuccessToast } from '#ui/index.ts';
 import { RecordCustomerPaymentForm, type RecordedPayment } from '../payments/record-customer-payment-form.tsx';
 import { printAccountReceipt } from './account-paper.ts';
@@ -38,7 +37,6 @@ export function AccountPayment({
 }: AccountPaymentProps) {
   const { customer, viewerId } = profile;
   const countryCode = useAuthStore((auth) => auth.selectedStore?.country_code);
-  const stop = useCartStore((cart) => cart.activeVisit);
 
   async function finish({ type, amountCents, print, creditTx }: RecordedPayment) {
     onClose();
@@ -62,7 +60,7 @@ export function AccountPayment({
       currencyCode={currencyCode}
       countryCode={countryCode}
       firstSaleId={firstSaleId}
-      visitId={visitId ?? (stop?.customerId === customer.id ? stop.visitId : null)}
+      visitId={visitId}
       customerId={customer.id}
       storeId={customer.store_id}
       customerName={customer.name}

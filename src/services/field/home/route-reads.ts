@@ -84,6 +84,14 @@ async function readBook(db: LocalDb, scope: Scope, repId: string): Promise<Candi
   return (await read(viewerBookSql({ ownerBook: 'book', viewerUserId: repId }))) ?? (await read(ownedBy(repId))) ?? [];
 }
 
+/** Where the rep is now stays in view, also after the round was changed or in a long book. */
+async function withVisited(db: LocalDb, scope: Scope, members: CandidateRow[], visitedId: string | null) {
+  const known = members.find(({ customerId }) => customerId === visitedId);
+  if (known || !visitedId) return known ? [known, ...members] : members;
+  const sql = `SELECT ${CANDIDATE_COLUMNS} FROM customers c WHERE c.id = ?3 AND c.deleted_at IS NULL`;
+  return [...(await db.all<CandidateRow>(sql, [...scope, visitedId])), ...members];
+}
+
 export interface Round {
   route: { stops: RouteStop[]; zoneName: string | null };
   nextStop: NextStop;
@@ -121,8 +129,10 @@ export async function readRound(db: LocalDb, scope: Scope, repId: string, window
   );
   const book = onDevice.length > 0 ? [] : await readBook(db, scope, repId);
   const { source, members } = selectCarouselMembers<CandidateRow>(onDevice, book);
+  const visitedId = firstText(active?.customer_id);
+  const shops = await withVisited(db, own, members, visitedId);
   return {
-    route: { stops: resolveRouteStops(planned, firstText(active?.customer_id)), zoneName },
-    nextStop: { mode: 'carousel', source, shops: buildCandidatePool(members, entries, windows.nowMs) },
+    route: { stops: resolveRouteStops(planned, visitedId), zoneName },
+    nextStop: { mode: 'carousel', source, shops: buildCandidatePool(shops, entries, windows.nowMs) },
   };
 }

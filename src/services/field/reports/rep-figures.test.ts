@@ -245,6 +245,13 @@ test("a dated route goes before the weekday's, and one without a known shop give
   const { route, nextStop } = await buildFieldHome(rep);
   expect(route.stops).toMatchObject([{ status: 'done', soldCents: 1000 }, { status: 'current' }]);
   expect(nextStop).toMatchObject({ source: 'today', shops: [{ customerId: SHOP, lastVisitLabel: 'Today' }] });
+
+  // The round is changed while the rep is at a shop of it.
+  await beginVisit({ ...rep, customerId: SHOP });
+  const elsewhere = demoCustomerId('efua');
+  await updateRow('agent_route_stops', 'b', { customer_id: elsewhere });
+  const changed = await buildFieldHome(rep);
+  expect(changed.nextStop.shops.map(({ customerId }) => customerId)).toEqual([SHOP, elsewhere]);
 });
 
 test('money collected offline is not asked for again before it has gone up', async () => {

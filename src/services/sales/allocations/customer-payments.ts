@@ -13,6 +13,7 @@ import { CLEARS_LATER, type PaymentMethodId } from '#lib/trade/money/payment-met
 import { UserError } from '#lib/user-error.ts';
 import { firstText } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
+import { visitOfMoney } from '#services/customers/active-visit.ts';
 import type { ChequeDetails } from '#services/customers/cheques/details.ts';
 import type { CollectType } from '#services/customers/collecting/collect-rules.ts';
 import {
@@ -33,6 +34,7 @@ interface Payer {
   customerId: string;
   storeId: string;
   recordedBy?: string | null;
+  /** By default the one that the taker has open with the customer. */
   visitId?: string | null;
 }
 
@@ -76,7 +78,9 @@ export function recordCustomerPaymentWithAllocations(
     const check = validatePaymentAgainstCustomerDue({ dueCents, amountCents, type });
     if (!check.ok) throw new UserError(check.message);
 
-    const entry = await recordCreditTransaction(customerId, storeId, -Math.round(amountCents), type, input, db);
+    const visitId = input.visitId ?? (await visitOfMoney(input, db));
+    const paid = { ...input, visitId };
+    const entry = await recordCreditTransaction(customerId, storeId, -Math.round(amountCents), type, paid, db);
     const payment = { creditTransactionId: entry.id, paymentType: type, createdAt: entry.created_at };
     await insertPaymentAllocationRowsInTxn(db, { storeId, customerId, recordedBy, lines, ...payment });
     if (hasComeIn(entry) && !input.skipPaidRefresh) {

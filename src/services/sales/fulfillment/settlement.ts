@@ -26,6 +26,7 @@ import { UserError } from '#lib/user-error.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { accountHolderId } from '#services/customers/account-holder.ts';
+import { visitOfMoney } from '#services/customers/active-visit.ts';
 import type { ChequeDetails } from '#services/customers/cheques/details.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { recordCustomerPaymentWithAllocations, recordCustomerSettlement } from '../allocations/customer-payments.ts';
@@ -146,7 +147,8 @@ async function collectOnDelivery(db: LocalDb, sale: SettlementSale, input: Settl
   if (!holderId || cents === 0) return null;
   const type = entryTypeOf(input);
   const id = await freeCollectId(db, sale.id);
-  const entry = { ...paidBy(input, usual), id, recordedBy, transactionId: sale.id };
+  const visitId = await visitOfMoney({ storeId, customerId: holderId, recordedBy }, db);
+  const entry = { ...paidBy(input, usual), id, recordedBy, visitId, transactionId: sale.id };
   const collected = await recordCreditTransaction(holderId, storeId, -cents, type, entry, db);
   await insertPaymentAllocationRowsInTxn(db, {
     storeId,

@@ -4,7 +4,9 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { nowMs } from '#lib/time.ts';
 import { UserError } from '#lib/user-error.ts';
 import { errorMessage } from '#lib/values.ts';
+import { visitOfMoney } from '#services/customers/active-visit.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
+import { useAuthStore } from '#stores/auth-store.ts';
 import { hasInternetConnection } from '../policy/online-methods.ts';
 import type { PaymentResult } from '../types.ts';
 import {
@@ -205,8 +207,10 @@ export function createMomoFlow(subject: string, initial: { phone?: string | null
     const isSame = (other: WalletCharge) => attemptOf(other.request) === asked;
     if (!(await mayTakePayment(terms, { beside: subject, isSame }))) return;
 
+    const taken = { storeId, customerId: terms.customerId, recordedBy: useAuthStore.getState().user?.id };
     const request = {
       ...terms,
+      visitId: terms.visitId ?? (await visitOfMoney(taken)),
       phone: phone.trim(),
       channel,
       subtotalCents: saleTotalCents - taxCents,
