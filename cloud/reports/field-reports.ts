@@ -2,13 +2,7 @@
 
 import { parseTimeMs } from '#lib/time.ts';
 import { wallClock } from '#lib/time-zone.ts';
-import {
-  type Asked,
-  countedTwiceRowsSql,
-  datedMoneySql,
-  WORK_UNDONE_AT,
-  wasWorkOn,
-} from '#lib/trade/field/dated-money-sql.ts';
+import { type Asked, WORK_UNDONE_AT, wasWorkOn } from '#lib/trade/field/dated-money-sql.ts';
 import {
   COUNTED_ONCE,
   COUNTED_WHEN,
@@ -24,6 +18,7 @@ import {
   resolveTargetGoals,
 } from '#lib/trade/field/goals.ts';
 import { UNPRODUCTIVE_REASON_LABELS } from '#lib/trade/field/reasons.ts';
+import { takingsSql } from '#lib/trade/field/takings-sql.ts';
 import { VISIT_TENDERS } from '#lib/trade/field/visit-tenders.ts';
 import { ENDED_BY_SQL, PLANNED_ROUTES_SQL, PRODUCTIVE_VISIT_PRED } from '#lib/trade/field/work-sql.ts';
 import { clearingOf } from '#lib/trade/money/ledger-rows.ts';
@@ -42,6 +37,7 @@ import {
 } from './scope.ts';
 
 const MONEY = ['van_sale_cents', 'collected_cents', 'booked_cents', 'returned_cents'] as const;
+const SUMS = [...MONEY, 'sold_cents', 'takings_cents', 'between_cents'] as const;
 
 interface AtVisit {
   at: string;
@@ -103,15 +99,16 @@ const moneySql = (
 ) => `SELECT ${visit} AS visitId, MIN(at) AS at, ${sumOf("kind = 'van'", 'van_sale_cents')},
     ${sumOf("kind = 'collected'", 'collected_cents')}, ${sumOf("kind = 'booked'", 'booked_cents')},
     ${sumOf("kind = 'returned'", 'returned_cents')},
-    ${sumOf("kind = 'booked' OR kind = 'van' AND bookedAt IS NULL", 'sold_cents')}
-  FROM (${datedMoneySql(ASKED, 'van', 'collected', 'booked', 'returned')}) GROUP BY 1, unixepoch(at) / 900`;
+    ${sumOf("kind = 'booked' OR kind = 'van' AND bookedAt IS NULL", 'sold_cents')},
+    ${sumOf("kind IN ('van', 'collected', 'twice')", 'takings_cents')}, ${sumOf("kind = 'between'", 'between_cents')}
+  FROM (${takingsSql(ASKED, 'booked', 'returned')}) GROUP BY 1, unixepoch(at) / 900`;
 
 /** What came and went in the period, whenever the visit was: by who sold it, or by the stop at which it was handed over. */
 const moneyOf = (scope: ReportScope, visit: 'visitId' | 'stopId' = 'visitId') =>
-  readAtVisits<Record<(typeof MONEY)[number] | 'sold_cents', number>>(
+  readAtVisits<Record<(typeof SUMS)[number], number>>(
     scope,
     'money.at',
-    [...MONEY, 'sold_cents'].map((field) => `money.${field}`).join(),
+    SUMS.map((field) => `money.${field}`).join(),
     `(${moneySql(visit)}) money JOIN agent_visits v ON v.id = money.visitId`,
   );
 
@@ -120,29 +117,14 @@ type Money = ReturnType<typeof moneyOf>[number];
 const sumsOf = (money: readonly Money[]) =>
   Object.fromEntries(MONEY.map((field) => [field, sumBy(money, (row) => row[field])]));
 
-/** What was collected in the period for a van sale of the period. */
-function countedTwiceOf(scope: ReportScope) {
-  const { agent_id } = scope.query;
-  return readAtVisits<Record<'soldAt' | 'soldBy', string> & { undoneAt: string | null; cents: number }>(
-    scope,
-    'paid.paidAt',
-    'paid.soldAt, paid.undoneAt, paid.cents, sold.agent_user_id AS soldBy',
-    `(${countedTwiceRowsSql(ASKED)}) paid JOIN agent_visits v ON v.id = paid.paidVisitId
-       JOIN agent_visits sold ON sold.id = paid.soldVisitId AND sold.deleted_at IS NULL`,
-  ).filter((row) => !agent_id || row.soldBy === agent_id);
-}
-
-type CountedTwice = ReturnType<typeof countedTwiceOf>[number];
-
-function figuresOf(visits: readonly (Visit & AtVisit)[], money: readonly Money[], twice: readonly CountedTwice[]) {
-  const takings = sumBy(money, (row) => row.van_sale_cents + row.collected_cents);
+function figuresOf(visits: readonly (Visit & AtVisit)[], money: readonly Money[]) {
   const dwells = visits.flatMap((visit) => visit.dwell_seconds ?? []);
   return {
     visit_count: visits.length,
     strike_rate: percent(visits.filter((visit) => visit.productive).length, visits.length),
     avg_dwell_seconds: dwells.length > 0 ? average(sumBy(dwells, Number), dwells.length) : null,
     ...sumsOf(money),
-    takings_cents: takings - sumBy(twice, (row) => row.cents),
+    takings_cents: sumBy(money, (row) => row.takings_cents),
   };
 }
 
@@ -222,25 +204,21 @@ function attainmentAt(scope: ReportScope, days: OutletDays) {
 
 export const FIELD_REPORTS = {
   agent_visits(scope) {
-    const [visits, money, countedTwice] = [visitsOf(scope), moneyOf(scope), countedTwiceOf(scope)];
+    const [visits, money] = [visitsOf(scope), moneyOf(scope)];
     const dayOf = (row: { agent_id: string; store_id: string; date: string }) =>
       [row.agent_id, row.store_id, row.date].join();
     const [visitsOn, moneyOn] = [Map.groupBy(visits, dayOf), Map.groupBy(money, dayOf)];
-    const twiceOn = Map.groupBy(countedTwice, (row) => {
-      const isOn = (time: string | null) => time !== null && dayAt(scope, row.store_id, time) === row.date;
-      return row.soldBy === row.agent_id && isOn(row.soldAt) && !isOn(row.undoneAt) ? dayOf(row) : null;
-    });
     const days = groupsOf([...visits, ...money], dayOf).sort(([a], [b]) => b.date.localeCompare(a.date));
     const rows = days.map(([day]) => {
       // A phone would show the outlet's name in place of the day.
       const { agent_id, agent_name, date, store_id } = day;
       const of = dayOf(day);
-      const figures = figuresOf(visitsOn.get(of) ?? [], moneyOn.get(of) ?? [], twiceOn.get(of) ?? []);
+      const figures = figuresOf(visitsOn.get(of) ?? [], moneyOn.get(of) ?? []);
       return { agent_id, agent_name, date, store_id, ...figures };
     });
-    const end = new Map(scope.outlets.map(({ store, toIso }) => [store.id, toIso]));
-    const stillTwice = countedTwice.filter((row) => !row.undoneAt || row.undoneAt >= (end.get(row.store_id) ?? ''));
-    const sums = figuresOf(visits, money, stillTwice);
+    const sums = figuresOf(visits, money);
+    // What one rep sold and another collected is in the figures of both, and once in that of all.
+    if (!scope.query.agent_id) sums.takings_cents += sumBy(money, (row) => row.between_cents);
     return {
       rows,
       totals: sums,

@@ -124,7 +124,10 @@ const repFigures = {
   strike_rate: note(orNull(number), 'per cent of the visits that brought something'),
   avg_dwell_seconds: orNull(integer),
   ...repMoney,
-  takings_cents: note(cents, 'van sales and collected money, but once where that pays one of these sales'),
+  takings_cents: note(
+    cents,
+    'van sales and collected money; what pays a van sale counts once, with the first of the two',
+  ),
 };
 
 const atVisit = { visit_id: text, ...rep, ...customer, ...outlet, recorded_at: note(text, 'YYYY-MM-DD HH:MM') };

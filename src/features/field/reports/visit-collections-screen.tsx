@@ -2,6 +2,7 @@ import { ReportFrame } from '#features/reports/frame/report-frame.tsx';
 import { libraryFrame } from '#features/reports/library/library-frame.tsx';
 import { useMerchantCcReport } from '#features/reports/library/use-library-report.ts';
 import { formatBusinessMinute } from '#lib/calendar/index.ts';
+import { formatCurrency } from '#lib/money.ts';
 import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
 import { dotted, sumBy } from '#lib/values.ts';
 import {
@@ -14,15 +15,24 @@ import { ListRow, Money, moneyFigure } from '#ui/index.ts';
 
 const tenderOf = (row: VisitCollectionRow) => dotted(row.tender && VISIT_TENDER_LABELS[row.tender], row.cheque_status);
 
+const amountOf = (row: VisitCollectionRow) => row.amount_cents;
+
 export function VisitCollectionsArtifactScreen({ onBack }: { onBack?(): void }) {
   const report = useMerchantCcReport('field_visit_collections');
   const { currency } = report;
   const rows = (report.data?.rows ?? []).map(toVisitCollectionRow);
   const standing = rows.filter((row) => row.cheque_status !== 'bounced');
   const kpis = Object.entries(VISIT_TENDER_LABELS).map(([key, label]) => {
-    const cents = sumBy(standing, (row) => (row.tender === key ? row.amount_cents : 0));
-    const meta = CLEARS_LATER.includes(key) ? 'Without bounced ones' : undefined;
-    return { key, label, ...moneyFigure(cents, currency), meta };
+    const taken = standing.filter((row) => row.tender === key);
+    const figure = moneyFigure(sumBy(taken, amountOf), currency);
+    if (!CLEARS_LATER.includes(key)) return { key, label, ...figure };
+    // The other reports count it on the day it clears.
+    const openCents = sumBy(
+      taken.filter((row) => row.cheque_status !== 'cleared'),
+      amountOf,
+    );
+    const open = openCents > 0 && `${formatCurrency(openCents, currency)} has not cleared yet`;
+    return { key, label, ...figure, meta: dotted(open, 'Without bounced ones') };
   });
   return (
     <ReportFrame<VisitCollectionRow>

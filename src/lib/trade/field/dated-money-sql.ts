@@ -1,17 +1,15 @@
 // The money of the road, each sum on the day on which it came or went. People are paid by it, so nothing that happens
 // later may change a day that is over: it counts on its own day, above or below zero.
 
-import { BEYOND_SALE } from '../money/ledger-cause.ts';
-import { clearingSql, movesBalanceSql } from '../money/ledger-rows.ts';
-import { CLEARS_LATER, PAYMENT_ENTRIES } from '../money/payment-methods.ts';
+import { clearingSql } from '../money/ledger-rows.ts';
+import { CLEARS_LATER } from '../money/payment-methods.ts';
 import { bookingChangesSql, bookingWasChangedSql } from '../orders/booking-changes.ts';
-import { CALLED_OFF, VOIDED } from '../orders/called-off.ts';
+import { CALLED_OFF } from '../orders/called-off.ts';
 import { deliveredAtSql, wasDeliveredLaterSql } from '../orders/delivery-time.ts';
 import { DELIVERED, HANDED_OVER, NOT_REQUIRED } from '../orders/fulfillment-stage.ts';
 import { leftBehindSql, soldCentsSql, soldQuantitySql, soldTotalSql } from '../orders/short-supply.ts';
-import { wordGroup } from '../word-group.ts';
 
-type MoneyKind = 'van' | 'collected' | 'booked' | 'returned';
+export type MoneyKind = 'van' | 'collected' | 'booked' | 'returned';
 
 /** Whose money, and of which days. */
 export interface Asked {
@@ -38,7 +36,8 @@ const inJson = (column: string, ...paths: string[]): string =>
 const ofTransaction = (...paths: string[]): string =>
   `(SELECT ${inJson('own.metadata', ...paths)} FROM transactions own WHERE own.id = s.id)`;
 
-const SOLD = soldTotalSql('s');
+/** Over a sale `s`. */
+export const SOLD = soldTotalSql('s');
 const LEFT_BEHIND = leftBehindSql('s');
 
 const IS_CALLED_OFF = CALLED_OFF.sql('s.lifecycle_status');
@@ -57,22 +56,10 @@ const PACKED_SHORT_AT = `COALESCE(${ofTransaction('shortPick.decidedAt')}, s.pla
 const hasStood = (since: string): string =>
   `(s.deleted_at IS NULL AND (NOT ${IS_CALLED_OFF} OR COALESCE(${CALLED_OFF_AT} > ${since}, FALSE)))`;
 
-const AT_ONCE = wordGroup(...PAYMENT_ENTRIES.words.filter((type) => !CLEARS_LATER.includes(type)));
-
-const HANDED_BACK_AT = `(SELECT COALESCE(${CALLED_OFF_AT}, '') FROM sales s
-  WHERE s.id = ct.transaction_id AND ct.type = 'payment' AND ${BEYOND_SALE.sql('ct.cause')} AND s.payment_method = 'cash' AND ${VOIDED.sql('s.lifecycle_status')})`;
-
-/** Null for what has brought nothing. Two tills may settle a cheque differently, and then it came in before it bounced. */
-const clearedAt = (row: string): string => `CASE ${clearingSql(row)}
+/** Over a row of an account: when its money came in. Two tills may settle a cheque differently. */
+export const cameInAt = (row: string): string => `iif(${row}.type IN ${CLEARS_LATER.list}, CASE ${clearingSql(row)}
   WHEN 'cleared' THEN COALESCE(${inJson(`${row}.cheque_details`, 'cleared_at')}, ${row}.created_at)
-  WHEN 'bounced' THEN ${inJson(`${row}.cheque_details`, 'cleared_at')} END`;
-
-const BOUNCED_AT = `iif(${clearingSql('ct')} = 'bounced', COALESCE(${inJson('ct.cheque_details', 'bounced_at')}, ''), NULL)`;
-
-const cameInAt = (row: string): string =>
-  `iif(${row}.type IN ${CLEARS_LATER.list}, ${clearedAt(row)}, ${row}.created_at)`;
-
-const GONE_AT = `iif(ct.type IN ${CLEARS_LATER.list}, ${BOUNCED_AT}, ${HANDED_BACK_AT})`;
+  WHEN 'bounced' THEN ${inJson(`${row}.cheque_details`, 'cleared_at')} END, ${row}.created_at)`;
 
 /** Goods that came back: the return `t`, `r` in short, of a sale `s`. An exchange brings nothing back. */
 const RETURNS = `sale_returns r
@@ -86,7 +73,10 @@ const IS_BOOKED = `(COALESCE(+s.fulfillment_status, '${NOT_REQUIRED}') <> '${NOT
   AND (NOT ${IS_DELIVERED} OR ${wasDeliveredLaterSql('s.')}))`;
 const IS_HANDED_OVER = `+s.fulfillment_status IN ${HANDED_OVER.list}`;
 const IS_UNDONE = `s.deleted_at IS NULL AND ${IS_CALLED_OFF}`;
-const OF_CHEQUE = `ct.type IN ${CLEARS_LATER.list} AND ct.deleted_at IS NULL`;
+
+/** Over a sale `s`: its goods were handed over before `time`, and it had not been called off by then. */
+export const wasSoldSql = (time: string): string => `(${IS_HANDED_OVER} AND ${HANDED_OVER_AT} < ${time}
+  AND s.deleted_at IS NULL AND (NOT ${IS_CALLED_OFF} OR ${CALLED_OFF_AT} >= ${time}))`;
 
 const WAS_CHANGED = bookingWasChangedSql('s.');
 const BOOKING_CHANGES = `sales s CROSS JOIN ${bookingChangesSql('s.')} change`;
@@ -182,15 +172,15 @@ const outletOf = (from: string): string => `${from.split(' ', 2)[1]}.store_id`;
 
 /**
  * A row for each time that such money came or went: its `kind`, `at`, `cents`, `visitId`, `saleId` and, of a collection,
- * `entryId`. What goes is below zero, and of a sale so is its `sign`. Of a van sale that was booked before, `bookedAt` says when, and
+ * `entryId`. What goes is below zero, and so is its `sign`. Of a van sale that was booked before, `bookedAt` says when, and
  * `stopId` at which visit it was handed over: the money is the one's who sold it.
  */
 export const datedMoneySql = ({ store, sale, entry, isThen }: Asked, ...kinds: MoneyKind[]): string =>
   MOVEMENTS.filter(({ kind }) => kinds.includes(kind))
     .map(({ kind, at, cents, goes, from, where }) => {
       const isEntry = kind === 'collected';
-      const sign = goes ? -1 : 1;
-      return `SELECT '${kind}' AS kind, ${at} AS at, ${sign} * ${cents} AS cents, ${sign} AS sign,
+      const sign = isEntry ? `iif(ct.kind = 'payment', 1, -1)` : goes ? -1 : 1;
+      return `SELECT '${kind}' AS kind, ${at} AS at, ${goes ? -1 : 1} * ${cents} AS cents, ${sign} AS sign,
         ${isEntry ? 'ct.visit_id' : 's.visit_id'} AS visitId, ${isEntry ? 'ct.sale_id' : 's.id'} AS saleId,
         ${isEntry ? 'ct.entry_id' : 'NULL'} AS entryId,
         ${kind === 'van' ? 'COALESCE(s.fulfillment_visit_id, s.visit_id)' : isEntry ? 'ct.visit_id' : 's.visit_id'} AS stopId,
@@ -209,87 +199,6 @@ export const productsSoldSql = (asked: Asked, products: string): string => `
   FROM (${datedMoneySql(asked, 'van')}) money JOIN sales s ON s.id = money.saleId
     JOIN sale_items line ON line.sale_id = s.id AND line.deleted_at IS NULL
   WHERE line.product_id IN ${products} GROUP BY line.product_id`;
-
-const PAID_BEFORE = `(SELECT COALESCE(SUM(earlier.amount_cents), 0) FROM payment_allocations earlier
-    JOIN credit_transactions paid ON paid.id = earlier.credit_transaction_id
-  WHERE earlier.sale_id = s.id AND earlier.deleted_at IS NULL AND earlier.status = 'applied'
-    AND ${cameInAt('paid')} || earlier.id < ${cameInAt('ct')} || share.id)`;
-
-/** Two rows of one sale may share an instant. */
-const orderOf = (entry: string): string => `${cameInAt(entry)} || ${entry}.id`;
-
-/**
- * A charge takes from an account, and anything else brings money to it. An adjustment undoes one of the two, as a void
- * does, and makes it less. Only an order that was never charged to the account brings money when it is cancelled.
- */
-const IS_TAKEN = `iif(entry.type <> 'adjustment', entry.amount_cents > 0,
-  entry.amount_cents < 0 AND (entry.transaction_id IS NULL OR EXISTS (SELECT 1 FROM credit_transactions charge
-    WHERE charge.transaction_id = entry.transaction_id AND charge.type = 'debit' AND charge.deleted_at IS NULL)))`;
-
-/** What had come in before `ct` and was left when `spent` was charged. Below zero, so much of `ct` was gone by then. */
-const OLDER_CREDIT = '(SUM(entry.amount_cents) - c.credit_balance_cents)';
-
-/** The oldest credit is spent first. With 20 from before and 50 from `ct`, a charge of 30 takes 10 of `ct`. */
-const CREDIT_SPENT = `(SELECT max(0, min(${OLDER_CREDIT} - ct.amount_cents, spent.amount_cents) - max(0, ${OLDER_CREDIT}))
-  FROM customers c JOIN credit_transactions entry ON entry.customer_id = c.id
-  WHERE c.id = ct.customer_id AND (entry.created_at >= ct.created_at OR entry.type IN ${CLEARS_LATER.list})
-    AND ${movesBalanceSql('entry')} AND ${orderOf('entry')} >= iif(${IS_TAKEN}, ${orderOf('spent')}, ${orderOf('ct')}))`;
-
-const PAID_AT = cameInAt('ct');
-
-const NEVER = '~';
-
-const PAIR_UNDONE_AT = `NULLIF(min(COALESCE(iif(${IS_CALLED_OFF}, ${CALLED_OFF_AT}, NULL), '${NEVER}'),
-  COALESCE(${GONE_AT}, '${NEVER}')), '${NEVER}')`;
-
-/** How a collection `ct` pays a sale `s`, and with how much. */
-const WAYS_TO_PAY = [
-  {
-    // What was paid ahead for goods that were missing is no part of the sale: of 25 and 15 for an order that came to 20,
-    // the 20 of the first count. A share goes with its payment.
-    cents: `iif(s.short_supply_goods_cents > 0, max(0, min(share.amount_cents, ${SOLD} - ${PAID_BEFORE})), share.amount_cents)`,
-    from: `credit_transactions ct CROSS JOIN payment_allocations share ON share.credit_transaction_id = ct.id
-      CROSS JOIN sales s ON s.id = share.sale_id AND share.deleted_at IS NULL
-        AND (share.status = 'applied' OR share.status = 'reversed' AND ${GONE_AT} IS NOT NULL)`,
-  },
-  {
-    // A cheque that was taken with the sale has no share.
-    cents: `min(ABS(ct.amount_cents), ${SOLD})`,
-    from: `credit_transactions ct CROSS JOIN sales s ON s.id = ct.transaction_id AND ct.type IN ${CLEARS_LATER.list}`,
-  },
-  {
-    // Money that lay on the account when the sale was charged to it. What a cheque is to pay stays out of that.
-    cents: `min(${CREDIT_SPENT}, ${SOLD})`,
-    // In this order, or the planner pairs each sale with every payment of the outlet.
-    from: `sales s CROSS JOIN credit_transactions spent ON spent.transaction_id = s.id
-        AND spent.type = 'debit' AND spent.deleted_at IS NULL
-        AND (s.payment_method NOT IN ${CLEARS_LATER.list} OR spent.cause = 'credit_spent')
-      CROSS JOIN credit_transactions ct ON ct.customer_id = spent.customer_id AND ct.created_at < spent.created_at`,
-  },
-];
-
-/**
- * Collections that pay a van sale of the same days, so that a sum of both holds them twice. The payment came at `paidAt`
- * and the goods went at `soldAt`. One of the two was undone at `undoneAt`, and counts only until then.
- */
-export const countedTwiceRowsSql = ({ store, sale, entry, isThen }: Asked): string =>
-  WAYS_TO_PAY.map(
-    ({
-      cents,
-      from,
-    }) => `SELECT ${PAID_AT} AS paidAt, ct.visit_id AS paidVisitId, ${HANDED_OVER_AT} AS soldAt, s.visit_id AS soldVisitId,
-      ${PAIR_UNDONE_AT} AS undoneAt, ${cents} AS cents
-      FROM ${from} WHERE ${outletOf(from)} = ${store} AND +s.store_id = ${store} AND +ct.store_id = ${store} AND ${entry} AND ${sale}
-        AND (s.fulfillment_status = '${NOT_REQUIRED}' AND ${isThen('s.placed_at')} OR ${IS_DELIVERED} AND ${isThen(DELIVERED_AT)})
-        AND (+ct.type IN ${AT_ONCE.list} AND ${isThen('ct.created_at')} OR ${OF_CHEQUE} AND ${isThen(PAID_AT)})
-        AND ct.deleted_at IS NULL
-        AND ${hasStood(HANDED_OVER_AT)} AND COALESCE(${GONE_AT} > ${PAID_AT}, TRUE)`,
-  ).join(' UNION ALL ');
-
-/** To take off a sum of sales and collections, as it stood at the end of the days: before `until`, or now. */
-export const countedTwiceSql = (asked: Asked, until?: string): string =>
-  `(SELECT COALESCE(SUM(cents), 0) FROM (${countedTwiceRowsSql(asked)})
-    WHERE undoneAt IS NULL${until ? ` OR undoneAt >= ${until}` : ''})`;
 
 /**
  * Over a visit `v`: when the last of the sales that were made or delivered there was called off, if one was. What was work

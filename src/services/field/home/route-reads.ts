@@ -32,13 +32,14 @@ const CANDIDATE_COLUMNS = `c.id AS customerId, c.name, ${PLACE} AS address, c.la
 
 const ASKED = ofVisits(IN_SCOPE, (time) => `${time} >= ?3`);
 
-/** An order that is booked and delivered on one day was sold once. */
+/** An order that is booked and delivered on one day was sold once. What changes today about an earlier visit is not today's. */
 async function readTodayByCustomer(db: LocalDb, scope: Scope, dayStartIso: string) {
   const rows = await db.all<{ id: string; ended: number; soldCents: number; collectedCents: number }>(
     `WITH money AS MATERIALIZED (
        SELECT v.customer_id, TOTAL(cents) FILTER (WHERE kind = 'collected') AS collected,
          TOTAL(cents) FILTER (WHERE kind = 'booked' OR kind = 'van' AND COALESCE(bookedAt, '') < ?3) AS sold
-       FROM (${datedMoneySql(ASKED, 'van', 'booked', 'collected')}) money JOIN agent_visits v ON v.id = money.visitId GROUP BY 1
+       FROM (${datedMoneySql(ASKED, 'van', 'booked', 'collected')}) money
+         JOIN agent_visits v ON v.id = money.stopId AND v.started_at >= ?3 GROUP BY 1
      )
      SELECT v.customer_id AS id, MAX(v.status = 'ended') AS ended,
        COALESCE((SELECT sold FROM money WHERE money.customer_id = v.customer_id), 0) AS soldCents,

@@ -6,7 +6,8 @@ import type { LocalDb } from '#db/types.ts';
 import { businessDaysBounds, tillBusinessRange } from '#lib/calendar/index.ts';
 import { wholeCents } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
-import { countedTwiceRowsSql, datedMoneySql, ofVisits, productsSoldSql } from '#lib/trade/field/dated-money-sql.ts';
+import { ofVisits, productsSoldSql } from '#lib/trade/field/dated-money-sql.ts';
+import { takingsSql } from '#lib/trade/field/takings-sql.ts';
 import { IS_OPEN_TICKET, LIVE_SALE_PRED, SOLD_CENTS } from '#lib/trade/field/work-sql.ts';
 import { chosenLabelSql, shelfJoinSql, shelfLabelSql } from '#lib/trade/goods/shelf-labels.ts';
 import { soldCentsSql } from '#lib/trade/orders/short-supply.ts';
@@ -37,9 +38,7 @@ const ASKED = { ...ofVisits(IN_SCOPE, (time) => `${time} >= ?3`), sale: IS_REPS 
 /** By the quarter of an hour, at which every day begins: a busy month has too many to read one by one. */
 export const readTakings = (db: LocalDb, scope: Scope, sinceIso: string): Promise<Taking[]> =>
   db.all<Taking>(
-    `SELECT MIN(at) AS atIso, SUM(cents) AS cents, NULL AS soldAtIso, NULL AS undoneAtIso
-     FROM (${datedMoneySql(ASKED, 'van', 'collected')}) GROUP BY unixepoch(at) / 900
-     UNION ALL SELECT paidAt, 0 - cents, soldAt, undoneAt FROM (${countedTwiceRowsSql(ASKED)}) WHERE cents > 0`,
+    `SELECT MIN(at) AS atIso, SUM(cents) AS cents FROM (${takingsSql(ASKED)}) GROUP BY unixepoch(at) / 900`,
     [...scope, sinceIso],
   );
 

@@ -38,10 +38,6 @@ export type FieldHomeWindows = ReturnType<typeof fieldHomeWindows>;
 export interface Taking {
   atIso: string;
   cents: number;
-  /** Money below zero, for a payment of a sale: it comes off wherever that sale is counted too, so this says when that was. */
-  soldAtIso?: string | null;
-  /** One of the two was undone then, and comes off by itself. */
-  undoneAtIso?: string | null;
 }
 
 export interface FieldSparkline {
@@ -55,12 +51,7 @@ const total = (takings: readonly Taking[]) => sumBy(takings, ({ cents }) => (Num
 
 export function sumTakingsSince(takings: readonly Taking[], startIso: string): number {
   const start = parseTimeMs(startIso) ?? Number.NaN;
-  const isSince = (iso: string) => (parseTimeMs(iso) ?? Number.NaN) >= start;
-  return total(
-    takings.filter(
-      ({ atIso, soldAtIso, undoneAtIso }) => isSince(atIso) && isSince(soldAtIso ?? atIso) && !undoneAtIso,
-    ),
-  );
+  return total(takings.filter(({ atIso }) => (parseTimeMs(atIso) ?? Number.NaN) >= start));
 }
 
 export function buildSparkline(
@@ -68,12 +59,7 @@ export function buildSparkline(
   { dayIndex, weekStartDate }: FieldHomeWindows,
   hasPriorWeekHistory: boolean,
 ): FieldSparkline {
-  const dayOf = ({ atIso, soldAtIso, undoneAtIso }: Taking) => {
-    const day = localDateKeyFromIso(atIso);
-    const isOfOther = soldAtIso && localDateKeyFromIso(soldAtIso) !== day;
-    return isOfOther || (undoneAtIso && localDateKeyFromIso(undoneAtIso) === day) ? null : day;
-  };
-  const byDay = Map.groupBy(takings, dayOf);
+  const byDay = Map.groupBy(takings, ({ atIso }) => localDateKeyFromIso(atIso));
   const week = (offset: number) =>
     WEEKDAY_LABELS.slice(0, dayIndex + 1).map((label, day) => ({
       label,

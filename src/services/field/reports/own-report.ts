@@ -1,12 +1,12 @@
 // A rep's own fieldwork over some days, from the device alone.
 
 import { withLocalDb } from '#db/connection.ts';
-import { rowsKeptHere } from '#db/kept-here.ts';
 import { bookCollections } from '#db/money-book.ts';
 import type { TableName } from '#db/schema/index.ts';
 import { eachDateKey } from '#lib/trade/field/calendar.ts';
-import { countedTwiceSql, datedMoneySql, ofVisits } from '#lib/trade/field/dated-money-sql.ts';
+import { ofVisits } from '#lib/trade/field/dated-money-sql.ts';
 import { countPlannedRouteStops, derivePercentGoal, fieldworkRates, goalForDays } from '#lib/trade/field/goals.ts';
+import { type TakingsKind, takingsSql } from '#lib/trade/field/takings-sql.ts';
 import { readCheckIns, readEndedVisits, readPlannedStopCounts, readTargetGoals } from '../plan/plan-reads.ts';
 import { VISIT_TABLES } from '../visits/visit-lists.ts';
 import { requireOwnReportAgent } from './access.ts';
@@ -29,7 +29,7 @@ type OwnReportInput = Parameters<typeof fieldworkRates>[0] &
   Record<'attendanceGoalPct' | 'visitsGoalPct' | 'productiveGoalPct', number | null> &
   Record<'vanSaleCents' | 'bookedCents' | 'collectedCents', number> & {
     agentUserId: string;
-    /** Collections that pay one of these van sales. */
+    /** Collected for a van sale, so that it is in both. */
     countedTwiceCents?: number;
     /** What came back in these days, whenever it was sold. */
     returnedCents?: number;
@@ -97,14 +97,7 @@ export type FieldOwnReport = ReturnType<typeof assembleFieldOwnReport>;
 
 const ASKED = ofVisits('v.agent_user_id = ?2 AND v.deleted_at IS NULL', (time) => `${time} >= ?3 AND ${time} < ?4`);
 
-const SALES_SQL = `
-  SELECT TOTAL(cents) FILTER (WHERE kind = 'van') AS van, TOTAL(cents) FILTER (WHERE kind = 'booked') AS booked,
-    TOTAL(cents) FILTER (WHERE kind = 'returned') AS returned
-  FROM (${datedMoneySql(ASKED, 'van', 'booked', 'returned')})`;
-
-const COLLECTED_SQL = `
-  SELECT TOTAL(cents) AS cents, ${countedTwiceSql(ASKED, '?4')} AS countedTwice
-  FROM (${datedMoneySql(ASKED, 'collected')})`;
+const MONEY_SQL = `SELECT kind, SUM(cents) AS cents FROM (${takingsSql(ASKED, 'booked', 'returned')}) GROUP BY kind`;
 
 /** The goals are those of the month in which the range begins. */
 export async function loadFieldOwnReport(range: OwnReportRange): Promise<FieldOwnReport> {
@@ -116,10 +109,8 @@ export async function loadFieldOwnReport(range: OwnReportRange): Promise<FieldOw
     const [from, until] = await rangeBounds(range, db);
     const params = [storeId, agentUserId, from, until];
     const goals = await readTargetGoals(db, storeId, agentUserId, monthKey);
-    const sold = await db.first<Record<'van' | 'booked' | 'returned', number>>(SALES_SQL, params);
-    const [collected] = await rowsKeptHere(() =>
-      db.all<{ cents: number; countedTwice: number }>(COLLECTED_SQL, params),
-    );
+    const money = await db.all<{ kind: TakingsKind; cents: number }>(MONEY_SQL, params);
+    const sumOf = (of: TakingsKind) => money.find(({ kind }) => kind === of)?.cents ?? 0;
     return assembleFieldOwnReport({
       agentUserId,
       fromDate,
@@ -131,11 +122,11 @@ export async function loadFieldOwnReport(range: OwnReportRange): Promise<FieldOw
       attendanceGoalPct: goals.attendancePct,
       visitsGoalPct: goals.visitsPct,
       productiveGoalPct: goals.productivePct,
-      vanSaleCents: sold?.van ?? 0,
-      bookedCents: sold?.booked ?? 0,
-      collectedCents: collected?.cents ?? 0,
-      countedTwiceCents: collected?.countedTwice ?? 0,
-      returnedCents: sold?.returned ?? 0,
+      vanSaleCents: sumOf('van'),
+      bookedCents: sumOf('booked'),
+      collectedCents: sumOf('collected'),
+      countedTwiceCents: 0 - sumOf('twice'),
+      returnedCents: sumOf('returned'),
     });
   });
 }

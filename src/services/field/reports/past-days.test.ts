@@ -1,6 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
 import { insertRow, updateRow } from '#db/rows.ts';
+import { createDice } from '#lib/dice.ts';
 import { withBookingChange } from '#lib/trade/orders/booking-changes.ts';
+import { sumBy } from '#lib/values.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { loadFieldOwnReport } from './own-report.ts';
 
@@ -12,8 +14,8 @@ const [SOLD, LATER] = [2, 6];
 
 const ofVisit = { store_id: storeId, visit_id: 'visit' };
 
-async function sell(sale: object, metadata: object = {}) {
-  const row = { id: 'sale', ...ofVisit, customer_id, total_cents: 1000 };
+async function sell(sale: object, metadata: object = {}, id = 'sale') {
+  const row = { id, ...ofVisit, customer_id, total_cents: 1000 };
   await insertRow('transactions', { ...row, metadata: JSON.stringify(metadata), created_at: on(SOLD) });
   await insertRow('sales', { ...row, placed_at: on(SOLD), ...sale });
 }
@@ -90,13 +92,8 @@ test.each<[what: string, work: () => Promise<unknown>, then: Sums, later: Sums]>
     [0, 0, -1000, -1000],
   ],
   ['a cheque that only bounced', () => cheque({ bounced_at: on(LATER) }), [0, 0, 0, 0], [0, 0, 0, 0]],
-  // The money stays on the account, and counts again once it buys something.
-  [
-    'a sale that was paid at once and is voided later',
-    payOnAccountAndVoid,
-    [1000, 0, 1000, 1000],
-    [-1000, 0, 0, -1000],
-  ],
+  // The money stays on the account, and counts no more once it buys something.
+  ['a sale that was paid at once and is voided later', payOnAccountAndVoid, [1000, 0, 1000, 1000], [-1000, 0, 0, 0]],
 ])('%s leaves the day of the visit as it was', async (_what, work, then, later) => {
   await work();
   const sumsOf = async (day: number): Promise<Sums> => {
@@ -105,6 +102,53 @@ test.each<[what: string, work: () => Promise<unknown>, then: Sums, later: Sums]>
     return [report.vanSaleCents, report.bookedCents, report.collectedCents, report.takingsCents];
   };
   expect([await sumsOf(SOLD), await sumsOf(LATER)]).toEqual([then, later]);
+});
+
+test('any days add up, and each has what it changed', async () => {
+  const dice = createDice(7);
+  const at = (day: number) => `2026-04-${String(day).padStart(2, '0')}T10:00:00.000Z`;
+  const [END, NEVER] = [20, 99];
+  /** It counts `from` one day `until` another. */
+  const span = () => {
+    const from = dice.between(1, END);
+    return { from, until: dice.chance(0.4) ? from + dice.between(0, 6) : NEVER, cents: dice.between(1, 9) * 100 };
+  };
+  const isOn = ({ from, until }: ReturnType<typeof span>, day: number) => from <= day && day < until;
+  const pairs = Array.from({ length: 60 }, () => ({ sold: span(), paid: span() }));
+  for (const [index, { sold, paid }] of pairs.entries()) {
+    const [saleId, paymentId] = [`sale ${index}`, `payment ${index}`];
+    const sale = { total_cents: sold.cents, placed_at: at(sold.from) };
+    if (sold.until === NEVER) await sell(sale, {}, saleId);
+    else await sell({ ...sale, ...voided }, { void: { at: at(sold.until) } }, saleId);
+    const [cleared_at, bounced_at] = [at(paid.from), paid.until === NEVER ? null : at(paid.until)];
+    const details = { status: bounced_at ? 'bounced' : 'cleared', cleared_at, bounced_at };
+    await pay({ id: paymentId, type: 'cheque', amount_cents: 0 - paid.cents, cheque_details: JSON.stringify(details) });
+    const ids = {
+      id: `share ${index}`,
+      store_id: storeId,
+      customer_id,
+      sale_id: saleId,
+      credit_transaction_id: paymentId,
+    };
+    const share = { amount_cents: Math.min(sold.cents, paid.cents), status: bounced_at ? 'reversed' : 'applied' };
+    await insertRow('payment_allocations', { ...ids, ...share });
+  }
+  const standing = (day: number) =>
+    sumBy(pairs, ({ sold, paid }) => {
+      const [isSold, isPaid] = [isOn(sold, day), isOn(paid, day)];
+      return isSold && isPaid
+        ? Math.max(sold.cents, paid.cents)
+        : Number(isSold) * sold.cents + Number(isPaid) * paid.cents;
+    });
+  const takings = async (first: number, last: number) => {
+    const [fromDate, toDate] = [at(first).slice(0, 10), at(last).slice(0, 10)] as [string, string];
+    return (await loadFieldOwnReport({ storeId, userId, fromDate, toDate })).takingsCents;
+  };
+  for (let split = 0; split < 20; split++) {
+    const first = dice.between(1, END);
+    const last = dice.between(first, END + 6);
+    expect([first, last, await takings(first, last)]).toEqual([first, last, standing(last) - standing(first - 1)]);
+  }
 });
 
 test.each([

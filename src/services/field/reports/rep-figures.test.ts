@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { insertRow, updateRow } from '#db/rows.ts';
 import { businessDateInTimezone, storeLocalDayBounds } from '#lib/calendar/index.ts';
-import { HOUR_MS, nowIso, nowMs, toIso } from '#lib/time.ts';
+import { DAY_MS, HOUR_MS, nowIso, nowMs, toIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { updateChequeStatus } from '#services/customers/cheques/status.ts';
@@ -239,6 +239,17 @@ test("a dated route goes before the weekday's, and one without a known shop give
   });
 
   await insertRow('agent_route_stops', { ...stamps, id: 'b', route_id: 'r', customer_id: SHOP, sequence: 1 });
+  // What is voided today of an earlier visit was not sold today.
+  const stamp = toIso(nowMs() - 30 * DAY_MS);
+  const earlier = { id: 'earlier', store_id: storeId, visit_id: 'last month', customer_id: SHOP, total_cents: 700 };
+  const visit = { id: 'last month', store_id: storeId, agent_user_id: YAW, customer_id: SHOP, status: 'ended' };
+  await insertRow('agent_visits', { ...visit, started_at: stamp, ended_at: stamp });
+  await insertRow('transactions', {
+    ...earlier,
+    created_at: stamp,
+    metadata: JSON.stringify({ void: { at: nowIso() } }),
+  });
+  await insertRow('sales', { ...earlier, placed_at: stamp, lifecycle_status: 'voided' });
   const { visitId, sell } = await atStop();
   await sell(1000);
   await endVisit({ ...rep, visitId, unproductiveReason: 'other' });

@@ -241,16 +241,16 @@ test('the phones, the manager and a plain sum agree on a month of three reps, al
       const ofKind = (kind: string) =>
         sumBy(lines, (row) => (row.kind === kind && !row.clearing ? row.amountCents : 0));
       if (from === to) expect(['van_sale', 'booked_order', 'collection'].map(ofKind)).toEqual(byHand.slice(0, 3));
-      const days = fields.slice(0, 4).map((field) => sumBy(ofRep, (row: JsonRecord) => Number(row[field])));
-      expect(days).toEqual(byHand.slice(0, 4));
+      const days = fields.map((field) => sumBy(ofRep, (row: JsonRecord) => Number(row[field])));
+      expect(days).toEqual(byHand);
     });
   }
   async function agreeOnMonth() {
     await agreeOn(day(1), LAST, { van: 41, booked: 7, collected: 15, returned: 5, takings: 41 });
-    // What had been paid before counts as sold all the same.
-    await agreeOn(LAST, LAST, { van: 24, booked: 7, collected: 0, returned: 0, takings: 24 });
-    // Sold on the 16th, and back on the 23rd.
-    await agreeOn(day(23), day(23), { van: 0, booked: 0, collected: 3, returned: 5, takings: 3 });
+    // 8 of it had been paid before, and counted then.
+    await agreeOn(LAST, LAST, { van: 24, booked: 7, collected: 0, returned: 0, takings: 16 });
+    // Sold on the 16th, and back on the 23rd. The cheque pays a sale that has counted.
+    await agreeOn(day(23), day(23), { van: 0, booked: 0, collected: 3, returned: 5, takings: 0 });
     const till = await manager();
     const path = `/merchants/${DEMO_BUSINESS.id}/reports/field_target_attainment/data?from=${day(1)}&to=${LAST}`;
     const targets = await till.succeed('GET', path);
@@ -280,7 +280,7 @@ test('the phones, the manager and a plain sum agree on a month of three reps, al
   });
   await agreeOnMonth();
   // 7 were delivered, and 3 voided. The cheque for 2 pays a sale of the month before.
-  await agreeOn(payday, payday, { van: 4, booked: 0, collected: 2, returned: 4, takings: 6 });
+  await agreeOn(payday, payday, { van: 4, booked: 0, collected: 2, returned: 4, takings: 4 });
 });
 
 test('goods that came back are taken off "Returned" again when their sale is voided', async () => {

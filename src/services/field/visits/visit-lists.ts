@@ -2,7 +2,8 @@ import { withLocalDb } from '#db/connection.ts';
 import type { TableName } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowMs, toIso } from '#lib/time.ts';
-import { countedTwiceSql, datedMoneySql, ofVisits } from '#lib/trade/field/dated-money-sql.ts';
+import { ofVisits } from '#lib/trade/field/dated-money-sql.ts';
+import { takingsSql } from '#lib/trade/field/takings-sql.ts';
 import { VISIT_FIGURE_SQL as FIGURE, PRODUCTIVE_VISIT_PRED, VISIT_HAS_WORK_SQL } from '#lib/trade/field/work-sql.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { clamp } from '#lib/values.ts';
@@ -31,7 +32,7 @@ export interface VisitMetrics {
   visitsToday: number;
   productiveCount: number;
   strikeRate: number;
-  /** Van sales and collections, but no collection that pays one of these sales. */
+  /** Van sales and collections, but once what pays a van sale. */
   moneyCents: number;
   bookedCents: number;
   /** Booked and delivered today, so that it is in both. */
@@ -77,10 +78,10 @@ const METRICS_SQL = `
       (SELECT COUNT(*) FROM agent_visits v WHERE ${IN_SCOPE} AND v.status = 'active') AS activeCount
     FROM agent_visits v WHERE ${COUNTED}
   ), (
-    SELECT TOTAL(cents) FILTER (WHERE kind <> 'booked') - ${countedTwiceSql(ASKED)} AS moneyCents,
+    SELECT TOTAL(cents) FILTER (WHERE kind <> 'booked') AS moneyCents,
       TOTAL(cents) FILTER (WHERE kind = 'booked') AS bookedCents,
       TOTAL(cents) FILTER (WHERE bookedAt >= ?3) AS bookedAndDeliveredCents
-    FROM (${datedMoneySql(ASKED, 'van', 'booked', 'collected')})
+    FROM (${takingsSql(ASKED, 'booked')})
   )`;
 
 /** Since the device's midnight. */
