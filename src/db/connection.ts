@@ -8,7 +8,7 @@ import { atWork } from './rest.ts';
 import type { LocalDb } from './types.ts';
 
 /** The connection keeps the order of what it is sent, so the next in line need not wait for the answer. */
-async function sendInTurn(statement: Statement): Promise<unknown> {
+export async function sendInTurn(statement: Statement): Promise<unknown> {
   const lease = await acquireLease('statement');
   try {
     return atWork((await connect()).send(statement));

@@ -1,5 +1,6 @@
 import { createSignal } from '#lib/signal.ts';
 import { nowIso } from '#lib/time.ts';
+import type { LocalDb } from './types.ts';
 
 export type LocalDataSource = 'local-write' | 'background-sync' | 'bootstrap' | 'realtime-sync';
 
@@ -7,6 +8,8 @@ interface LocalDataChange {
   tables: readonly string[];
   source: LocalDataSource;
   reason: string;
+  /** The handle that was given to whoever wrote. */
+  by?: LocalDb;
   [detail: string]: unknown;
 }
 
@@ -17,7 +20,7 @@ export interface LocalDataEvent extends LocalDataChange {
 
 const changes = createSignal<LocalDataEvent>('[LocalDataEvents]');
 
-/** Writers say here, after their commit, which tables they changed; screens then read again. */
+/** Says after each commit which tables were written; screens then read again. */
 export const localDataEvents = {
   emit(change: LocalDataChange): void {
     const tables = [...new Set(change.tables)].filter(Boolean);

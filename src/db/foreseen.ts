@@ -35,7 +35,7 @@ export async function transactAsForeseen<T>(
 ): Promise<Committed<T> | null> {
   const steps: TransactionStep[] = [];
   const surprise = Promise.withResolvers<null>();
-  const written: RunResult = {
+  const unknownYet: RunResult = {
     get changes(): never {
       surprise.resolve(null);
       throw new Error('How many rows have changed is not known yet');
@@ -50,7 +50,7 @@ export async function transactAsForeseen<T>(
     }
     if (statement.op === 'exec' || statement.op === 'run' || statement.op === 'runMany') {
       steps.push(statement);
-      return written;
+      return unknownYet;
     }
     surprise.resolve(null);
     // Work that is given up hears no more, and so does nothing else.
@@ -58,12 +58,13 @@ export async function transactAsForeseen<T>(
   });
 
   const done = work(db).then(
-    (result) => ({ result, callbacks }),
+    (result) => ({ result }),
     () => null,
   );
-  const committed = await Promise.race([surprise.promise, done]);
-  if (!committed) return null;
+  const outcome = await Promise.race([surprise.promise, done]);
+  if (!outcome) return null;
   end();
   Object.freeze(callbacks);
-  return (await send({ op: 'transaction', steps })) ? committed : null;
+  const written = (await send({ op: 'transaction', steps })) as string[] | false;
+  return written ? { ...outcome, written, callbacks } : null;
 }

@@ -1,16 +1,24 @@
 import type { Connection, Statement } from './driver/protocol.ts';
+import { localDataEvents } from './events.ts';
 import type { LocalDb, RunResult, SqlParams } from './types.ts';
 
 export type Send = Connection['send'];
 
 export function createHandle(send: (statement: Statement) => Promise<unknown>): LocalDb {
-  return {
-    exec: (sql) => send({ op: 'exec', sql }) as Promise<void>,
-    run: (sql, params = []) => send({ op: 'run', sql, params }) as Promise<RunResult>,
-    runMany: (sql, rows) => send({ op: 'runMany', sql, rows }) as Promise<RunResult>,
+  async function write(statement: Statement): Promise<RunResult> {
+    const answer = (await send(statement)) as RunResult & { written?: string[] };
+    if (answer?.written)
+      localDataEvents.emit({ tables: answer.written, source: 'local-write', reason: 'statement', by: handle });
+    return answer;
+  }
+  const handle: LocalDb = {
+    exec: async (sql) => void (await write({ op: 'exec', sql })),
+    run: (sql, params = []) => write({ op: 'run', sql, params }),
+    runMany: (sql, rows) => write({ op: 'runMany', sql, rows }),
     first: <T>(sql: string, params: SqlParams = []) => send({ op: 'first', sql, params }) as Promise<T | null>,
     all: <T>(sql: string, params: SqlParams = []) => send({ op: 'all', sql, params }) as Promise<T[]>,
   };
+  return handle;
 }
 
 /** For each transaction's handle, what is to happen once it has committed. */
@@ -28,6 +36,8 @@ export async function lendTransaction(db: LocalDb, port: MessagePort, done: Prom
 
 export interface Committed<T> {
   result: T;
+  /** The tables. */
+  written: string[];
   callbacks: (() => void)[];
 }
 
@@ -59,8 +69,8 @@ export async function transact<T>(send: Send, label: string, work: (db: LocalDb)
     const result = await work(db);
     end();
     await begun;
-    await send({ op: 'commit', inTransaction: true });
-    return { result, callbacks };
+    const written = (await send({ op: 'commit', inTransaction: true })) as string[];
+    return { result, written, callbacks };
   } catch (error) {
     end();
     await send({ op: 'rollback' }).catch((failure) => console.error('[DBQueue] ROLLBACK failed:', failure));

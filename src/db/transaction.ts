@@ -10,8 +10,10 @@ import type { LocalDb } from './types.ts';
 interface TransactionOptions {
   /** The caller's handle. When it is a transaction's, the work joins that transaction. */
   db?: LocalDb;
-  /** Announced once the outermost transaction has committed. */
+  /** Announced by themselves once the outermost transaction has committed. */
   changed?: readonly TableName[];
+  /** Takes the tables that were written, and announces them later: for one of many transactions that follow each other. */
+  gather?: Set<string>;
   source?: LocalDataSource;
   reason?: string;
   label?: string;
@@ -73,9 +75,11 @@ export async function withDbTransaction<T>(work: Work<T>, options: TransactionOp
   const exclusiveSend = given && exclusiveSends.get(given);
   if (given && isTransactionHandle(given)) return announcing(given);
 
-  const { result, callbacks } = await (exclusiveSend
+  const { result, written, callbacks } = await (exclusiveSend
     ? transact(exclusiveSend, label, announcing)
     : transactInTurn(label, announcing, options.foreseen));
+  if (options.gather) for (const table of written) options.gather.add(table);
+  else localDataEvents.emit({ tables: written, source, reason: options.reason ?? label, by: given });
   callbacks.forEach(notify);
   return result;
 }

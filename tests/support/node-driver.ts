@@ -1,5 +1,6 @@
 import { renameSync, rmSync } from 'node:fs';
 import { DatabaseSync, type StatementSync } from 'node:sqlite';
+import { createAuthorizer, type TouchedTables } from '#db/driver/authorizer.ts';
 import { type BoundValue, toBound } from '#db/driver/bound-value.ts';
 import { type Engine, execute } from '#db/driver/execute.ts';
 import type { DatabaseDriver } from '#db/driver/protocol.ts';
@@ -12,25 +13,27 @@ const bound = (values: BoundValue[]) =>
   values.map((value) => (Number.isSafeInteger(value) ? BigInt(value as number) : value));
 
 function engineOf(file: DatabaseSync): Engine {
-  const statements = new Map<string, StatementSync>();
+  const statements = new Map<string, { compiled: StatementSync; tables: TouchedTables }>();
+  const { authorize, compiling, withGuard } = createAuthorizer();
+  file.setAuthorizer((action, first, second, database) => authorize(action, first ?? '', second ?? '', database ?? ''));
+
   return {
-    exec: (sql) => file.exec(sql),
+    exec: (sql) => compiling(() => file.exec(sql)).tables,
     inTransaction: () => file.isTransaction,
-    readGuarded(sql, authorize, { maxRows }) {
-      file.setAuthorizer((action, first, second) => authorize(action, first ?? '', second ?? ''));
-      try {
+    readGuarded(sql, guard, { maxRows }) {
+      return withGuard(guard, () => {
         const rows: object[] = [];
         for (const row of file.prepare(sql).iterate()) if (rows.push({ ...row }) === maxRows) break;
         return rows;
-      } finally {
-        file.setAuthorizer(null);
-      }
+      });
     },
     prepare(sql) {
-      const statement = statements.get(sql) ?? file.prepare(sql);
-      statements.set(sql, statement);
+      const known = statements.get(sql) ?? compiling(() => file.prepare(sql));
+      statements.set(sql, known);
+      const { compiled: statement, tables } = known;
       const run = (values: BoundValue[]) => Number(statement.run(...bound(values)).changes);
       return {
+        tables,
         run,
         runEach: (rows) => sumBy(rows, (values) => run(values.map(toBound))),
         first(values) {

@@ -1,11 +1,13 @@
 import { attemptSync } from '#lib/attempt.ts';
 import { bookMoney, hasUnbookedMoney } from '#lib/trade/money/money-book.ts';
 import type { SqlParams } from '../types.ts';
+import type { Authorizer, TouchedTables } from './authorizer.ts';
 import { type BoundValue, toBound } from './bound-value.ts';
-import { type Authorizer, inspect } from './inspect.ts';
-import type { InspectionLimits, Request, TransactionStep } from './protocol.ts';
+import { inspect } from './inspect.ts';
+import type { InspectionLimits, Question, Request, TransactionStep } from './protocol.ts';
 
 export interface PreparedStatement<Rows> {
+  tables: TouchedTables;
   /** Returns the number of changed rows, as does `runEach`. */
   run(values: BoundValue[]): number;
   runEach(rows: Rows): number;
@@ -15,11 +17,34 @@ export interface PreparedStatement<Rows> {
 
 /** An open SQLite file, in the worker or in Node. `Rows` is how the values of many rows reach it. */
 export interface Engine<Rows = readonly SqlParams[]> {
-  exec(sql: string): void;
+  exec(sql: string): TouchedTables;
   prepare(sql: string): PreparedStatement<Rows>;
   /** Compiles and runs one statement under `authorize`, and keeps neither. */
   readGuarded(sql: string, authorize: Authorizer, limits: InspectionLimits): object[];
   inTransaction(): boolean;
+}
+
+/** What the transaction that is open, or the last one, has written. */
+const written = new WeakMap<object, Set<string>>();
+
+function noteWrites<Rows>(engine: Engine<Rows>, { writes }: TouchedTables): void {
+  for (const table of writes) written.get(engine)?.add(table);
+}
+
+const tablesWritten = (engine: object): string[] => [...(written.get(engine) ?? [])];
+
+function run<Rows>(engine: Engine<Rows>, sql: string, values: BoundValue[]): number {
+  const statement = engine.prepare(sql);
+  const changes = statement.run(values);
+  if (changes > 0) noteWrites(engine, statement.tables);
+  return changes;
+}
+
+function ask<Rows>(engine: Engine<Rows>, { op, sql, params }: Question): unknown {
+  const statement = engine.prepare(sql);
+  const answer = statement[op](params.map(toBound));
+  noteWrites(engine, statement.tables);
+  return answer;
 }
 
 /** A file that is only being made has no money to book. */
@@ -34,7 +59,7 @@ function bookOf<Rows>(engine: Engine<Rows>) {
   }
   return {
     all: <T>(sql: string, ...params: BoundValue[]) => engine.prepare(sql).all(params) as T[],
-    run: (sql: string, ...params: BoundValue[]) => void engine.prepare(sql).run(params),
+    run: (sql: string, ...params: BoundValue[]) => void run(engine, sql, params),
   };
 }
 
@@ -55,6 +80,7 @@ function runMany<Rows>(engine: Engine<Rows>, sql: string, rows: Rows): number {
   engine.exec('SAVEPOINT many');
   try {
     const changes = statement.runEach(rows);
+    if (changes > 0) noteWrites(engine, statement.tables);
     engine.exec('RELEASE many');
     return changes;
   } catch (error) {
@@ -66,22 +92,20 @@ function runMany<Rows>(engine: Engine<Rows>, sql: string, rows: Rows): number {
 
 /** False for a question that is answered otherwise than before. */
 function take<Rows>(engine: Engine<Rows>, step: TransactionStep): boolean {
-  if (step.op === 'exec') engine.exec(step.sql);
-  else if (step.op === 'runMany') for (const row of step.rows) engine.prepare(step.sql).run(row.map(toBound));
-  else {
-    const answer = engine.prepare(step.sql)[step.op](step.params.map(toBound));
-    return step.op === 'run' || JSON.stringify(answer) === step.expected;
-  }
+  if ('expected' in step) return JSON.stringify(ask(engine, step)) === step.expected;
+  if (step.op === 'exec') noteWrites(engine, engine.exec(step.sql));
+  else for (const row of step.op === 'run' ? [step.params] : step.rows) run(engine, step.sql, row.map(toBound));
   return true;
 }
 
-/** Saves all steps or none. False when one went otherwise than expected: taken one by one, a failed write names itself. */
-function transact<Rows>(engine: Engine<Rows>, steps: readonly TransactionStep[]): boolean {
+/** Saves all steps or none, and answers which tables they wrote. False when one went otherwise than expected: taken one by one, a failed write names itself. */
+function transact<Rows>(engine: Engine<Rows>, steps: readonly TransactionStep[]): string[] | false {
   engine.exec('BEGIN IMMEDIATE TRANSACTION');
   try {
     const isAsExpected = attemptSync('[DB] A step failed', () => steps.every((step) => take(engine, step))) === true;
-    if (isAsExpected) commit(engine);
-    return isAsExpected;
+    if (!isAsExpected) return false;
+    commit(engine);
+    return tablesWritten(engine);
   } finally {
     rollBack(engine);
   }
@@ -90,13 +114,14 @@ function transact<Rows>(engine: Engine<Rows>, steps: readonly TransactionStep[])
 function perform<Rows>(engine: Engine<Rows>, request: Request<Rows>): unknown {
   switch (request.op) {
     case 'begin':
-      return engine.exec('BEGIN IMMEDIATE TRANSACTION');
+      return void engine.exec('BEGIN IMMEDIATE TRANSACTION');
     case 'commit':
-      return commit(engine);
+      commit(engine);
+      return tablesWritten(engine);
     case 'rollback':
       return rollBack(engine);
     case 'exec':
-      return engine.exec(request.sql);
+      return noteWrites(engine, engine.exec(request.sql));
     case 'inspect':
       return inspect((authorize) => engine.readGuarded(request.sql, authorize, request), request);
     case 'transaction':
@@ -106,9 +131,11 @@ function perform<Rows>(engine: Engine<Rows>, request: Request<Rows>): unknown {
     case 'runMany':
       return { changes: runMany(engine, request.sql, request.rows) };
     case 'run':
-      return { changes: engine.prepare(request.sql).run(request.params.map(toBound)) };
+      return { changes: run(engine, request.sql, request.params.map(toBound)) };
+    case 'reads':
+      return [...engine.prepare(request.sql).tables.reads];
     default:
-      return engine.prepare(request.sql)[request.op](request.params.map(toBound));
+      return ask(engine, request);
   }
 }
 
@@ -131,11 +158,13 @@ export function execute<Rows>(engine: Engine<Rows>, request: Request<Rows>): unk
     return perform(engine, request);
   }
   rollBack(engine);
+  written.set(engine, new Set());
   const result = perform(engine, request);
   if (request.op !== 'begin' && engine.inTransaction()) {
     rollBack(engine);
     throw new Error('Transactions are opened with withDbTransaction');
   }
-  if (request.op === 'run' || request.op === 'runMany') bookAlone(engine);
-  return result;
+  if (request.op !== 'run' && request.op !== 'runMany' && request.op !== 'exec') return result;
+  if (request.op !== 'exec') bookAlone(engine);
+  return { ...(result as object), written: tablesWritten(engine) };
 }

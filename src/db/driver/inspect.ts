@@ -1,10 +1,6 @@
-// SQLite names every table and column that a statement really reads, however the statement spells them.
+// For statements that people type: they see only what they may.
+import { ALLOW, type Authorizer, DENY, FUNCTION, READ, READ_AS_NULL, SELECT } from './authorizer.ts';
 import type { Inspection, InspectionLimits } from './protocol.ts';
-
-const [ALLOW, DENY, READ_AS_NULL] = [0, 1, 2] as const;
-const [READ, SELECT, FUNCTION] = [20, 21, 31];
-
-export type Authorizer = (action: number, first: string, second: string) => 0 | 1 | 2;
 
 export function inspect(read: (authorize: Authorizer) => object[], limits: InspectionLimits): Inspection {
   const refused = new Set<string>();

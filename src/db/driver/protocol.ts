@@ -12,9 +12,13 @@ export type TransactionStep = Write | (Question & { expected: string });
 
 export type Statement<Rows = readonly SqlParams[]> =
   | { op: 'begin' }
+  /** Answered with the tables that were written, as is a transaction that comes as a whole. */
   | { op: 'commit' }
   | { op: 'rollback' }
   | Question
+  /** Which tables a question reads. */
+  | { op: 'reads'; sql: string }
+  /** One that stands alone is answered with what it has `written`, too. */
   | Write<Rows>
   | ({ op: 'inspect'; sql: string } & InspectionLimits)
   | { op: 'transaction'; steps: TransactionStep[] }

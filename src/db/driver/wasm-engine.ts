@@ -1,6 +1,7 @@
 // Statements over SQLite's C interface. The library's own wrappers cost several times as much for each value.
 import type { Database, Sqlite3Static } from '@sqlite.org/sqlite-wasm';
 import { sqliteError } from '../errors.ts';
+import { createAuthorizer } from './authorizer.ts';
 import type { BoundValue } from './bound-value.ts';
 import type { Engine, PreparedStatement } from './execute.ts';
 import { unpackRecords } from './packed-records.ts';
@@ -27,6 +28,13 @@ export function createWasmEngine({ capi, wasm }: Sqlite3Static, file: Database):
   let scratchUsed = 0;
 
   const texts = createTextReader(() => wasm.heap8u(), wasm.alloc);
+
+  const { authorize, compiling, withGuard } = createAuthorizer();
+  capi.sqlite3_set_authorizer(
+    file,
+    (_, action, first, second, database) => authorize(action, first || '', second || '', database || ''),
+    0,
+  );
 
   function check(code: number): void {
     if (code !== capi.SQLITE_OK) throw sqliteError(capi.sqlite3_errmsg(file), code);
@@ -127,9 +135,10 @@ export function createWasmEngine({ capi, wasm }: Sqlite3Static, file: Database):
   }
 
   function compile(sql: string) {
-    const compiled = file.prepare(sql);
+    const { compiled, tables } = compiling(() => file.prepare(sql));
     const statement = compiled.pointer as number;
     return {
+      tables,
       run(values: BoundValue[]): number {
         query(statement, values);
         return c.sqlite3_changes(file.pointer);
@@ -149,7 +158,7 @@ export function createWasmEngine({ capi, wasm }: Sqlite3Static, file: Database):
   }
 
   return {
-    exec: (sql) => check(capi.sqlite3_exec(file, sql, 0, 0, 0)),
+    exec: (sql) => compiling(() => check(capi.sqlite3_exec(file, sql, 0, 0, 0))).tables,
     inTransaction: () => !c.sqlite3_get_autocommit(file.pointer),
     prepare(sql) {
       const statement = cache.get(sql) ?? compile(sql);
@@ -158,23 +167,19 @@ export function createWasmEngine({ capi, wasm }: Sqlite3Static, file: Database):
       if (cache.size > CACHED_STATEMENTS) evictOldest();
       return statement;
     },
-    readGuarded(sql, authorize, { maxRows, timeoutMs }) {
+    readGuarded(sql, guard, { maxRows, timeoutMs }) {
       const deadline = performance.now() + timeoutMs;
       let compiled: ReturnType<Database['prepare']> | undefined;
       try {
-        capi.sqlite3_set_authorizer(
-          file,
-          (_, action, first, second) => authorize(action, first || '', second || ''),
-          0,
-        );
         // A runaway join would hold the only connection, and with it the next sale.
         capi.sqlite3_progress_handler(file, STEPS_BETWEEN_CHECKS, () => Number(performance.now() > deadline), 0);
-        compiled = file.prepare(sql);
-        return query(compiled.pointer as number, [], maxRows);
+        return withGuard(guard, () => {
+          compiled = file.prepare(sql);
+          return query(compiled.pointer as number, [], maxRows);
+        });
       } finally {
         compiled?.finalize();
         capi.sqlite3_progress_handler(file, 0, 0 as never, 0);
-        capi.sqlite3_set_authorizer(file, 0 as never, 0);
       }
     },
     close() {

@@ -2,10 +2,16 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test } from 'vitest';
+import { setAppState } from '#db/app-state.ts';
 import { localDataEvents } from '#db/events.ts';
+import { insertRow, updateRow, upsertRow } from '#db/rows.ts';
 import { StorageError } from '#db/storage-trouble.ts';
+import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
 import { sleep } from '#lib/async.ts';
+import { nowIso } from '#lib/time.ts';
 import { useQuickFixStore } from '#stores/quick-fix-store.ts';
+import { useTestDatabase } from '#tests/database.ts';
 import { type LocalQuery, useKeptQuery, useLocalQuery } from './use-local-query.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
@@ -107,4 +113,46 @@ test('an answer that says the same again stays the same object, and one that dif
   rows = [{ id: 'ama', owes: { cents: 700 } }];
   await read();
   expect([...drawn].at(-1)).toEqual(rows);
+});
+
+const shared = useTestDatabase();
+const owed: (string | undefined)[] = [];
+
+/** Notes down as it reads, which must not make it read again. */
+async function readDebt(db: LocalDb) {
+  await db.run("UPDATE customers SET notes = 'seen'");
+  const sql = `SELECT c.name || ' ' || sum(t.amount_cents) AS debt FROM credit_transactions t
+    JOIN customers c ON c.id = t.customer_id`;
+  owed.push((await db.first<{ debt: string }>(sql))?.debt);
+  return owed.at(-1);
+}
+
+function Debt() {
+  useLocalQuery([], readDebt, []);
+  return null;
+}
+
+test('whatever is written shows on an open screen that reads it by a join', async () => {
+  const at = nowIso();
+  await insertRow('customers', { id: 'ama', store_id: 'osu', name: 'Ama', created_at: at, updated_at: at }, shared);
+  const owe = (id: string, db: LocalDb) =>
+    upsertRow(
+      'credit_transactions',
+      { id, store_id: 'osu', customer_id: 'ama', amount_cents: 500, created_at: at },
+      db,
+    );
+  await owe('rice', shared);
+  const root = createRoot(document.createElement('div'));
+  const after = (step: () => unknown) =>
+    act(async () => {
+      await step();
+      await sleep(60);
+    });
+
+  await after(() => root.render(<Debt />));
+  await after(() => withDbTransaction((db) => owe('oil', db)));
+  await after(() => updateRow('customers', 'ama', { name: 'Ama Mensah' }));
+  await after(() => setAppState('theme', 'dark'));
+  expect(owed).toEqual(['Ama 500', 'Ama 1000', 'Ama Mensah 1000']);
+  await act(async () => root.unmount());
 });

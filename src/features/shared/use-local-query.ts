@@ -1,6 +1,8 @@
 import { type DependencyList, useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { localDataEvents } from '#db/events.ts';
+import { followingDb } from '#db/following.ts';
 import type { TableName } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
 import { isEqual } from '#lib/values.ts';
 import { offerStorageFix } from '#services/cloud/quick-fix.ts';
 
@@ -55,10 +57,13 @@ function startReading(read: () => Promise<void>, burstMs: number) {
   return { request, stop };
 }
 
-/** Runs `load`, and again when `deps` change or somebody has written to one of `tables`. */
+/**
+ * Runs `load`, and again when `deps` change or somebody has written to a table that it has read with its `db`, or to one
+ * of `tables`.
+ */
 export function useLocalQuery<T>(
   tables: readonly TableName[],
-  load: () => Promise<T>,
+  load: (db: LocalDb) => Promise<T>,
   deps: DependencyList,
   /** `ahead`: for the one thing that is being worked on. A change is then read before the lists queue up for theirs. */
   { ahead = false } = {},
@@ -67,14 +72,23 @@ export function useLocalQuery<T>(
   const question = useMemo(() => ({ load }), deps);
   const [answer, setAnswer] = useState<Answer<T>>({ question: null, data: undefined, error: null });
   const reader = useRef<{ request(): void }>(null);
-  const concernsUs = useEffectEvent((changed: string[]) => tables.some((table) => changed.includes(table)));
+  const isNamed = useEffectEvent((table: string) => tables.some((name) => name === table));
 
   useEffect(() => {
     let isCurrent = true;
+    /** What the last answer was made of, and what was written while the next was read. */
+    let followed = new Set<string>();
+    const written = new Set<string>();
+    let db: LocalDb | null = null;
+    const isFollowed = (table: string) => followed.has(table) || isNamed(table);
     const reading = startReading(
       async () => {
+        written.clear();
+        const read = new Set<string>();
         try {
-          const data = await question.load();
+          db = followingDb(read);
+          const data = await question.load(db);
+          followed = read;
           if (!isCurrent) return;
           // Most changes of a table leave most answers as they were, and then nothing is drawn anew.
           setAnswer((last) => {
@@ -84,14 +98,20 @@ export function useLocalQuery<T>(
         } catch (cause) {
           console.error('[LocalQuery] Read failed:', cause);
           const error = cause instanceof Error ? cause : new Error(String(cause));
+          followed = new Set([...followed, ...read]);
           if (isCurrent) setAnswer(({ data }) => ({ question, data, error }));
         }
+        db = null;
+        if ([...written].some(isFollowed)) reading.request();
       },
       ahead ? 0 : BURST_MS,
     );
     reader.current = reading;
-    const unsubscribe = localDataEvents.subscribe((event) => {
-      if (concernsUs(event.tables)) reading.request();
+    const unsubscribe = localDataEvents.subscribe(({ tables, by }) => {
+      // What it tidies up as it reads is in its answer, and would have it read forever.
+      if (by && by === db) return;
+      for (const table of tables) written.add(table);
+      if (tables.some(isFollowed)) reading.request();
     });
     return () => {
       isCurrent = false;

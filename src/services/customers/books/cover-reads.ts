@@ -31,7 +31,7 @@ export const OPEN_COVER = 'cover.ends_at IS NULL AND cover.deleted_at IS NULL';
 /** A condition on `customers c`: those who can stand in a book or in the pool. */
 export const ASSIGNABLE = 'c.is_active = 1 AND c.is_default = 0 AND c.deleted_at IS NULL';
 
-const openCovers = (condition: string, ...params: string[]): Promise<Cover[]> =>
+const openCovers = (condition: string, params: string[]): Promise<Cover[]> =>
   withLocalDb((db) =>
     db.all<Cover>(
       `SELECT * FROM customer_service_covers cover WHERE ${condition} AND ${OPEN_COVER} ORDER BY starts_at DESC`,
@@ -39,14 +39,14 @@ const openCovers = (condition: string, ...params: string[]): Promise<Cover[]> =>
     ),
   );
 
-export const listOpenCoversForStore = (storeId: string) => openCovers('store_id = ?', storeId);
+export const listOpenCoversForStore = (storeId: string) => openCovers('store_id = ?', [storeId]);
 
 export const listOpenCoversForRep = (storeId: string, repUserId: string) =>
-  openCovers('store_id = ? AND rep_user_id = ?', storeId, repUserId);
+  openCovers('store_id = ? AND rep_user_id = ?', [storeId, repUserId]);
 
 /** The latest first. */
 export const listOpenCoversForCustomer = (storeId: string, customerId: string) =>
-  openCovers('store_id = ? AND customer_id = ?', storeId, customerId);
+  openCovers('store_id = ? AND customer_id = ?', [storeId, customerId]);
 
 export const listCoveredCustomerIds = async (storeId: string, repUserId: string): Promise<Set<string>> =>
   new Set((await listOpenCoversForRep(storeId, repUserId)).map((cover) => cover.customer_id));

@@ -110,10 +110,15 @@ async function saveRows(items: ImportItem[], batch: Batch, db: LocalDb): Promise
   }
 }
 
-async function saveChunk(items: ImportItem[], batch: Batch, index: number): Promise<ImportResult[]> {
+async function saveChunk(
+  items: ImportItem[],
+  batch: Batch,
+  index: number,
+  gather: Set<string>,
+): Promise<ImportResult[]> {
   try {
     const label = `importCustomers:${batch.batchId}:${index}`;
-    return await withDbTransaction((db) => saveRows(items, batch, db), { label });
+    return await withDbTransaction((db) => saveRows(items, batch, db), { label, gather });
   } catch (cause) {
     const error = errorMessage(cause, 'Could not save this chunk');
     return items.map(({ row }) => ({ row, status: 'failed', error }));
@@ -129,6 +134,7 @@ export async function importCustomersBatch(
   const items = given.map((item, index) => ('record' in item ? item : { row: index + 1, record: item }));
   const chunks = chunk(items, Math.max(1, chunkSize));
   const results: ImportResult[] = [];
+  const tables = new Set<string>();
   const count = (status: ImportResult['status']) => results.filter((result) => result.status === status).length;
 
   for (const [index, rows] of chunks.entries()) {
@@ -136,7 +142,7 @@ export async function importCustomersBatch(
       results.push(...rows.map(({ row }) => ({ row, status: 'not_started' as const })));
       continue;
     }
-    results.push(...(await saveChunk(rows, batch, index)));
+    results.push(...(await saveChunk(rows, batch, index, tables)));
     const counts = { done: results.length, total: items.length, imported: count('imported'), failed: count('failed') };
     onProgress?.({ ...counts, chunk: index + 1, chunks: chunks.length });
     await sleep(REDRAW_PAUSE_MS);
@@ -144,7 +150,7 @@ export async function importCustomersBatch(
 
   const success = count('imported');
   if (success > 0) {
-    localDataEvents.emit({ tables: ['customers'], source: 'local-write', reason: 'customer-import' });
+    localDataEvents.emit({ tables: [...tables], source: 'local-write', reason: 'customer-import' });
     requestSync();
   }
   return { batchId: batch.batchId, success, failed: count('failed'), notStarted: count('not_started'), results };

@@ -153,6 +153,6 @@ export const RECONCILERS: readonly Reconciler[] = [
     id: 'money_movements',
     label: 'Money movements of rows from before they were written down',
     tables: ['money_movements'],
-    run: bookRemainingMoney,
+    run: ({ db }) => bookRemainingMoney(db),
   },
 ];

@@ -111,11 +111,10 @@ export async function applyPulledPage(run: PullRun, page: JsonRecord, bookmark: 
         await bookmark.advance(db);
         return applied;
       },
-      { label: 'pull:applyBatch' },
+      { label: 'pull:applyBatch', gather: run.changedTables },
     );
     if (!batch) return { ok: true, skipped: true };
     run.processed += batch.applied;
-    for (const table of batch.changedTables) run.changedTables.add(table);
     return null;
   } catch (error) {
     console.error('[backgroundSync] Oplog batch failed:', error);

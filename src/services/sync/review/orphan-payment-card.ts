@@ -48,7 +48,7 @@ export function describeOrderForCard(order: {
   return `the order of ${date}${amount}`;
 }
 
-async function find<T extends TableName>(table: T, ...ids: unknown[]) {
+async function find<T extends TableName>(table: T, ids: unknown[]) {
   const id = firstText(...ids);
   return id ? attempt(LOOKUP_FAILED, () => getRow(table, id)) : null;
 }
@@ -68,13 +68,13 @@ export async function lookUpOrphanPayment(
   lastError: string | null,
 ): Promise<OrphanPaymentDetails> {
   const [customer, entry, sale, store, receipt] = await Promise.all([
-    find('customers', payload.customer_id),
-    find('credit_transactions', payload.credit_transaction_id),
-    find('sales', payload.sale_id),
-    find('stores', payload.tenant_id, payload.store_id),
+    find('customers', [payload.customer_id]),
+    find('credit_transactions', [payload.credit_transaction_id]),
+    find('sales', [payload.sale_id]),
+    find('stores', [payload.tenant_id, payload.store_id]),
     findReceipt(firstText(payload.sale_id)),
   ]);
-  const collector = await find('users', entry?.recorded_by, payload.recorded_by);
+  const collector = await find('users', [entry?.recorded_by, payload.recorded_by]);
   const currency = knownCurrency(store?.currency_code);
   const needsDecider = lastError === ALLOCATION_DECIDER_NEEDED_MESSAGE;
   return {
