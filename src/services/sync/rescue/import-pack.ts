@@ -1,5 +1,6 @@
 // Puts a pack's rows back. All of them or none: a sale without its outbox rows would lose its stock movements.
 import { introspectLocalSchema } from '#db/introspection.ts';
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { getRow, insertRow, placeholders, updateRow } from '#db/rows.ts';
 import { coerceRow, coerceValue } from '#db/schema/coerce.ts';
 import { enteredColumns, isTableName, tableOf } from '#db/schema/index.ts';
@@ -73,22 +74,23 @@ async function withResolvedStore(row: JsonRecord, storeId: string, db: LocalDb):
   return null;
 }
 
-/** A customer who is here already owes what the cloud says, which leaves out the ledger rows of the pack. */
-async function withBalancesInStep(
-  pack: RescuePack,
-  isLater: boolean,
-  db: LocalDb,
-  insert: () => Promise<number>,
-): Promise<number> {
-  const entries = pack.related.credit_transactions ?? [];
-  const alreadyHere = await readStored(db, 'customers', valuesOf(entries, 'customer_id'));
+const ENTRIES_OF = `SELECT customer_id, type, amount_cents, cheque_details, deleted_at FROM credit_transactions
+  WHERE customer_id IN ${SQL_LIST}`;
+
+/**
+ * A customer who is here already owes what the cloud says, which leaves out the ledger rows of the pack. One who comes with
+ * it owes what the rows say that are here by then: the download or the feed brings the others, and counts them.
+ */
+async function withBalancesInStep(pack: RescuePack, db: LocalDb, insert: () => Promise<number>): Promise<number> {
+  const { credit_transactions: entries = [], customers = [] } = pack.related;
+  const ids = valuesOf(customers, 'id');
+  const alreadyHere = await readStored(db, 'customers', [...ids, ...valuesOf(entries, 'customer_id')]);
   const readTheirs = async () =>
-    (await readLedgerEntries(db, valuesOf(entries, 'id'))).filter(
-      (row) => isLater || alreadyHere.has(textOf(row.customer_id)),
-    );
+    (await readLedgerEntries(db, valuesOf(entries, 'id'))).filter((row) => alreadyHere.has(textOf(row.customer_id)));
   const before = await readTheirs();
   const inserted = await insert();
-  await moveBalances(db, before, await readTheirs());
+  const ofNew = await db.all<JsonRecord>(ENTRIES_OF, [listOf(ids.filter((id) => !alreadyHere.has(id)))]);
+  await moveBalances(db, before, [...(await readTheirs()), ...ofNew]);
   return inserted;
 }
 
@@ -118,9 +120,7 @@ async function insertRelated(pack: RescuePack, isLater: boolean, db: LocalDb): P
     for (const given of pack.related[table] ?? []) {
       const isNewer = ids === 'sales' ? isLaterSale(textOf(given[key])) : isLater && table !== 'customers';
       const verb = isNewer ? 'INSERT OR REPLACE' : 'INSERT OR IGNORE';
-      // The feed brings the other ledger rows behind a balance once more.
-      const isCounted = isLater && table === 'customers';
-      const whole = withFactsFromNotes(table, isCounted ? { ...given, credit_balance_cents: 0 } : given);
+      const whole = withFactsFromNotes(table, table === 'customers' ? { ...given, credit_balance_cents: 0 } : given);
       const row = table === 'credit_transactions' ? await withResolvedStore(whole, pack.storeId, db) : whole;
       // The pack may be older than an update that dropped or renamed a column.
       const columns = Object.keys(tables[table]?.columns ?? {}).filter((column) => row?.[column] !== undefined);
@@ -299,7 +299,7 @@ export async function importRescuePack(
   }
   const { overtaken, ...counts } = await withDbTransaction(
     async (db) => {
-      const relatedInserted = await withBalancesInStep(pack, isLater, db, () => insertRelated(pack, isLater, db));
+      const relatedInserted = await withBalancesInStep(pack, db, () => insertRelated(pack, isLater, db));
       const { inserted, overtaken } = await insertQueue(pack, isLater, db);
       await showRestored(inserted, isLater, db);
       const queueInserted = inserted.length;

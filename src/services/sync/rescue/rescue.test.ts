@@ -8,7 +8,8 @@ import { keyValueStorage } from '#platform/storage.ts';
 import { updateProduct } from '#services/catalog/products/update-product.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { API_ERROR_REASON, ApiError, TIMED_OUT_MESSAGE } from '#services/cloud/api-error.ts';
-import { updateCustomer } from '#services/customers/customer-records.ts';
+import { createCustomer, updateCustomer } from '#services/customers/customer-records.ts';
+import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { getOutboxAuthorToken } from '#services/outbox/author-token.ts';
 import { getPending, listOpenQueueItems, wasNeverSent } from '#services/outbox/queries.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
@@ -259,6 +260,23 @@ describe('after a wipe', () => {
     await restorePendingUploadsBackupIfNeeded();
     expect(await getPending(5)).toMatchObject([{ sync_status: 'pending', retry_count: 0 }]);
     expect(await wasNeverSent('customers', 'ama')).toBe(false);
+  });
+
+  test('what a new customer has paid counts once, though the cloud has the payment and not yet the customer', async () => {
+    const result = { success: false, needs_review: true, error: 'Please check this.' };
+    await cloud.addRule({ when: { path: '/sync/push', entity_type: 'customers' }, times: 0, do: { result } });
+    const { id } = await createCustomer({ name: 'Efua Sarpong', phone: '0244000111', store_id: storeId });
+    await recordCreditTransaction(id, storeId, -500, 'payment');
+    await triggerForegroundSync();
+    await recordCreditTransaction(id, storeId, -200, 'payment');
+    const balance = async () => (await getRow('customers', id))?.credit_balance_cents;
+    await wipeKeepingUnsentWork();
+    await downloadAndBootstrapStore(storeId);
+    expect(await balance()).toBe(-700);
+    await cloud.clearRules();
+    await db.run("UPDATE sync_queue SET sync_status = 'pending', retry_policy_reason = NULL");
+    await triggerForegroundSync();
+    expect([await balance(), (await cloud.row('customers', id)).credit_balance_cents]).toEqual([-700, -700]);
   });
 
   test('a product is there again, even while the cloud refuses the change that was made to it', async () => {
