@@ -3,7 +3,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { MINUTE_MS, nowMs, toIso } from '#lib/time.ts';
 import { storeCreditAppliedNote } from '#lib/trade/money/ledger-notes.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
-import type { JsonRecord } from '#lib/values.ts';
+import { asRecord, type JsonRecord, pick } from '#lib/values.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoCustomerId, demoId, useTestCloud } from '#tests/cloud.ts';
 import {
   allocation,
@@ -36,6 +36,34 @@ test('a sale comes down as a transaction and a sale with their lines, and moves 
     { table: 'customers', data: { total_purchases_cents: 6400, total_visits: 1 } },
   ]);
   expect(await riceStock()).toBe(240);
+});
+
+test.each<[string, JsonRecord, JsonRecord[]]>([
+  ['in cash', {}, []],
+  ['in cash, in part', { metadata: { isPartial: true, amountReceivedCents: 1000, debtAmount: 2200 } }, [{ amount_cents: 2200 }]],
+  ['partly with store credit', { metadata: { creditApplied: 700 } }, [{ amount_cents: 700, cause: 'credit_spent' }]],
+  ['on account', { payment_method: 'on_account', payment_status: 'pending' }, [{ amount_cents: 3200 }]],
+  ['on delivery', { payment_method: 'cod', payment_status: 'pending', metadata: { fulfillmentMode: 'deliver_later' } }, []],
+])('a void may overtake its sale, which was paid %s', async (_, about, debts) => {
+  const till = await cloud.signIn('abena');
+  const customer_id = demoCustomerId('akua');
+  async function push(id: string, isOvertaken: boolean) {
+    const made = sale(id, 1, { customer_id, created_at: toIso(nowMs() - MINUTE_MS), ...about });
+    const { transaction, items } = made.payload;
+    const metadata = { ...asRecord(transaction.metadata), void: { at: toIso(nowMs()), refundedCents: 0 } };
+    const undone = { ...transaction, payment_status: 'cancelled', outcome: 'voided', metadata };
+    const voided = { ...made, id: newSyncUuid(), payload: { transaction: undone, items } };
+    const owed = debts.map((debt) => ledgerRow('debit', 0, { id: `${id}-debt`, transaction_id: id, ...debt }));
+    const results = await till.push(...(isOvertaken ? [voided, made, ...owed] : [made, ...owed, voided]));
+    expect(results.filter(({ success }: JsonRecord) => !success)).toEqual([]);
+    const fields = ['lifecycle_status', 'buyer_payment_status', 'amount_paid_cents', 'total_cents', 'payment_method'];
+    const { payment_status, outcome } = await cloud.row('transactions', id);
+    const { buyer_paid_at, ...stored } = await cloud.row('sales', id);
+    const moved = cloud.cloud.db.all<JsonRecord>('SELECT * FROM money_movements WHERE sale_id = ? ORDER BY part', id);
+    const money = moved.map((row) => pick(row, ['kind', 'place', 'tender', 'cents']));
+    return { ...pick(stored, fields), payment_status, outcome, wasPaid: buyer_paid_at !== null, money };
+  }
+  expect(await push('overtaken', true)).toEqual(await push('in-order', false));
 });
 
 test('a sale that comes again is the same sale, and a void stays a void', async () => {

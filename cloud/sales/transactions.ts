@@ -230,13 +230,14 @@ function followSale(cloud: Cloud, before: Transaction | undefined, after: Transa
     save(cloud, 'transactions', { id, payment_method: 'cash' }, { above: 1, touch: true });
     save(cloud, 'sales', { id, payment_method: 'cash' });
   }
-  if (!isVoided(after)) refreshSale(cloud, id);
-  else if (!before || !isVoided(before)) {
+  // What had paid a sale stays with it, also where its void comes first.
+  if (!before || !isVoided(after)) refreshSale(cloud, id);
+  if (isVoided(after) && !(before && isVoided(before))) {
     const isSentBack = refundedCents({ metadata: asRecord(after.metadata).void }, HELD_IN_ESCROW) > 0;
+    save(cloud, 'transactions', { id, payment_status: after.payment_status });
     save(cloud, 'sales', {
       id,
       lifecycle_status: 'voided',
-      ...(!before && { buyer_paid_at: null }),
       ...(isSentBack && { store_funds_status: 'reversed' }),
     });
     takeReturnCreditsBack(cloud, id);
