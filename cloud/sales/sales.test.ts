@@ -40,17 +40,25 @@ test('a sale comes down as a transaction and a sale with their lines, and moves 
 
 test.each<[string, JsonRecord, JsonRecord[]]>([
   ['in cash', {}, []],
-  ['in cash, in part', { metadata: { isPartial: true, amountReceivedCents: 1000, debtAmount: 2200 } }, [{ amount_cents: 2200 }]],
+  [
+    'in cash, in part',
+    { metadata: { isPartial: true, amountReceivedCents: 1000, debtAmount: 2200 } },
+    [{ amount_cents: 2200 }],
+  ],
   ['partly with store credit', { metadata: { creditApplied: 700 } }, [{ amount_cents: 700, cause: 'credit_spent' }]],
   ['on account', { payment_method: 'on_account', payment_status: 'pending' }, [{ amount_cents: 3200 }]],
-  ['on delivery', { payment_method: 'cod', payment_status: 'pending', metadata: { fulfillmentMode: 'deliver_later' } }, []],
+  [
+    'on delivery',
+    { payment_method: 'cod', payment_status: 'pending', metadata: { fulfillmentMode: 'deliver_later' } },
+    [],
+  ],
 ])('a void may overtake its sale, which was paid %s', async (_, about, debts) => {
   const till = await cloud.signIn('abena');
   const customer_id = demoCustomerId('akua');
   async function push(id: string, isOvertaken: boolean) {
     const made = sale(id, 1, { customer_id, created_at: toIso(nowMs() - MINUTE_MS), ...about });
     const { transaction, items } = made.payload;
-    const metadata = { ...asRecord(transaction.metadata), void: { at: toIso(nowMs()), refundedCents: 0 } };
+    const metadata = { ...asRecord(about.metadata), void: { at: toIso(nowMs()), refundedCents: 0 } };
     const undone = { ...transaction, payment_status: 'cancelled', outcome: 'voided', metadata };
     const voided = { ...made, id: newSyncUuid(), payload: { transaction: undone, items } };
     const owed = debts.map((debt) => ledgerRow('debit', 0, { id: `${id}-debt`, transaction_id: id, ...debt }));
