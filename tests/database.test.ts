@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { type BrowserContext, chromium, type Page } from 'playwright-core';
 import { afterAll, afterEach, beforeEach, expect, test } from 'vitest';
 import { launchOptions } from '#tests/browser.ts';
-import { damageDatabase, fillDisk, PAST_THE_NAME } from '#tests/storage.ts';
+import { PAST_THE_NAME } from '#tests/signed-in.ts';
+import { damageDatabase, fillDisk } from '#tests/storage.ts';
 import { setVisible } from '#tests/tabs.ts';
 import { useUnshippedPage } from '#tests/unshipped-page.ts';
 

@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { enterAs, PAST_THE_NAME } from '#tests/signed-in.ts';
 import {
   addToCart,
   chooseOutlet,
@@ -12,7 +13,7 @@ import {
   typePasscode,
   unlock,
 } from '#tests/steps.ts';
-import { damageDatabase, failToSave, fillDisk, PAST_THE_NAME, roomIsKept } from '#tests/storage.ts';
+import { damageDatabase, failToSave, fillDisk, roomIsKept } from '#tests/storage.ts';
 import { useShop } from '#tests/till.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE } from '../cloud/demo/business.ts';
 
@@ -159,6 +160,34 @@ test('a sale that finds no room is kept while the cashier makes some, and then g
   await sees(page, 'Fixed');
   await payCash(page);
   await expect.poll(salesInCloud).toBe(before + sold + 1);
+});
+
+test('a new till whose disk fills up as its register opens sells all the same', async () => {
+  const before = await salesInCloud();
+  const page = await shop.openTill('/auth/login');
+  await enterAs(page, 'akosua', 'adum');
+  await fillDisk(page);
+  for (const _ of [1, 2, 3]) {
+    await addToCart(page, RICE);
+    await payCash(page);
+  }
+  await expect.poll(salesInCloud).toBe(before + 3);
+});
+
+test('a new till that finds no room for sales says at once how to make some', async () => {
+  await shop.cloud.addRule({ when: { path: '/stores/*/bootstrap' }, do: { delay_ms: 5000 } });
+  const page = await shop.openTill('/auth/login');
+  const entry = enterAs(page, 'akosua', 'adum');
+  await expect.poll(() => shop.cloud.requests('/stores/*/bootstrap')).toHaveLength(1);
+  // Enough for the outlet alone.
+  const makeRoom = await fillDisk(page, { but: 8_000_000 });
+  await entry;
+  const free = page.getByRole('button', { name: 'Free up space' });
+  await free.click();
+  await sees(page, 'Delete photos, videos or other files');
+  await makeRoom();
+  await free.click();
+  await sees(page, 'Fixed');
 });
 
 test('a till opens and sells on a disk that is full to the last byte, and what was unsent goes up', async () => {

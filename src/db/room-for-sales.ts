@@ -1,4 +1,5 @@
 import { bulkWritingEnds } from './bulk-writing.ts';
+import type { RoomForSales } from './driver/protocol.ts';
 import { connect } from './opening.ts';
 import { acquireLease } from './queue.ts';
 
@@ -6,11 +7,11 @@ import { acquireLease } from './queue.ts';
  * False when the disk has none left to keep. For a quiet moment: now and then it writes some megabytes. A download that
  * runs is waited for, as it takes that room and gives it back.
  */
-export async function keepRoomForSales(): Promise<boolean> {
+export async function keepRoomForSales(room: RoomForSales = 'all'): Promise<boolean> {
   await bulkWritingEnds();
   const lease = await acquireLease('room-for-sales');
   try {
-    return await (await connect()).growForSales();
+    return await (await connect()).growForSales(room);
   } finally {
     lease.release();
   }

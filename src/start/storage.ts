@@ -12,7 +12,10 @@ const ensureRoom = singleFlight(async () => {
   if (hasRoom === false) announceStorageTrouble('full');
 });
 
-/** The first time it writes some 16 MB, for which whoever has just unlocked the till would wait. */
+/**
+ * It has the database grow, for which whoever has just unlocked the till would wait. Until then sales have the log, which
+ * a download leaves long enough for hundreds.
+ */
 const FIRST_SALES_MS = 30 * SECOND_MS;
 
 /** Nobody has to know where a repair is to be found. */
@@ -20,6 +23,5 @@ export function wireStorage(): void {
   storageFailed.subscribe((trouble) => (trouble === 'full' ? ensureRoom() : announceStorageTrouble(trouble)));
   const ensureRoomSoon = () => setTimeout(ensureRoom, FIRST_SALES_MS);
   globalThis.window?.addEventListener('workspace-up', ensureRoomSoon, { once: true });
-  // A download gives up the log, and with it the room that was kept.
   localDataEvents.subscribe(({ source }) => source === 'bootstrap' && ensureRoomSoon());
 }

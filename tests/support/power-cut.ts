@@ -7,7 +7,7 @@ import { type BrowserContext, chromium, type Page } from 'playwright-core';
 import { onTestFinished } from 'vitest';
 import { launchOptions } from './browser.ts';
 import { PATIENCE_MS } from './patience.ts';
-import { PAST_THE_NAME } from './storage.ts';
+import { PAST_THE_NAME } from './signed-in.ts';
 import { cacheBuild } from './till.ts';
 
 export interface PoweredDevice {

@@ -4,6 +4,7 @@ import { setTimeout } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { DEMO_PEOPLE, type DemoOutletKey, type DemoPersonKey } from '../../cloud/demo/business.ts';
 import { chooseOutlet, goTo, signIn } from './steps.ts';
+import { setVisible } from './tabs.ts';
 
 /** What Playwright saves of a device. */
 interface SavedDevice {
@@ -26,9 +27,38 @@ export async function enterAs(page: Page, person: DemoPersonKey, outlet: DemoOut
   await chooseOutlet(page, outlet);
 }
 
+/** The browser's pool begins each of its files with a page for the name. */
+export const PAST_THE_NAME = 4096;
+
+/** Leaves the page without the app and its file closed, as a till that has been put aside. */
+export async function letGoOfDatabase(page: Page): Promise<void> {
+  await setVisible(page, false);
+  await page.waitForFunction(async () => {
+    const { held = [] } = await navigator.locks.query();
+    return held.every(({ name }) => name !== 'vuno_pos.db');
+  });
+  await page.goto(new URL(EMPTY_PAGE, page.url()).href);
+}
+
+/** Gives back the room that the log keeps, which would be copied for every test. */
+const shortenLog = (page: Page) =>
+  page.evaluate(async (header) => {
+    const pool = await (await navigator.storage.getDirectory()).getDirectoryHandle('vuno-pos');
+    for await (const entry of (await pool.getDirectoryHandle('.opaque')).values()) {
+      const handle = entry as FileSystemFileHandle;
+      const start = await (await handle.getFile()).slice(0, header).text();
+      if (!start.startsWith('/vuno_pos.db-wal\0')) continue;
+      const stream = await handle.createWritable({ keepExistingData: true });
+      await stream.truncate(header);
+      await stream.close();
+    }
+  }, PAST_THE_NAME);
+
 /** Closes the page first: its worker holds the database file. */
 export async function saveDevice(page: Page, file: string): Promise<void> {
   const context = page.context();
+  await letGoOfDatabase(page);
+  await shortenLog(page);
   await page.close();
   // The worker outlives its page for a moment, and until it is gone the file can't be read.
   for (let triesLeft = 20; ; triesLeft--) {

@@ -1,22 +1,7 @@
 // What can befall a device's own storage.
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { EMPTY_PAGE } from './signed-in.ts';
-import { setVisible } from './tabs.ts';
-
-/** Leaves the page without the app and its file closed, as a till that has been put aside. */
-async function letGoOfDatabase(page: Page): Promise<void> {
-  await setVisible(page, false);
-  const holders = () =>
-    page.evaluate(
-      async () => (await navigator.locks.query()).held?.filter(({ name }) => name === 'vuno_pos.db').length,
-    );
-  await expect.poll(holders).toBe(0);
-  await page.goto(new URL(EMPTY_PAGE, page.url()).href);
-}
-
-/** The browser's pool begins each of its files with a page for the name. */
-export const PAST_THE_NAME = 4096;
+import { letGoOfDatabase, PAST_THE_NAME } from './signed-in.ts';
 
 /** Overwrites a page of the closed database with noise: the one at `place`, or that which holds this text. */
 export async function damageDatabase(page: Page, place: number | string): Promise<void> {
@@ -41,12 +26,12 @@ export async function damageDatabase(page: Page, place: number | string): Promis
   );
 }
 
-/** Leaves not a byte for anything new. Returns how to make room again. */
-export async function fillDisk(page: Page): Promise<() => Promise<unknown>> {
+/** Leaves not a byte for anything new, or `but` so many. Returns how to make room again. */
+export async function fillDisk(page: Page, { but = 0 } = {}): Promise<() => Promise<unknown>> {
   const devtools = await page.context().newCDPSession(page);
   const { origin } = new URL(page.url());
-  const quotaSize = await page.evaluate(async () => (await navigator.storage.estimate()).usage);
-  await devtools.send('Storage.overrideQuotaForOrigin', { origin, quotaSize });
+  const usage = await page.evaluate(async () => (await navigator.storage.estimate()).usage ?? 0);
+  await devtools.send('Storage.overrideQuotaForOrigin', { origin, quotaSize: usage + but });
   return () => devtools.send('Storage.overrideQuotaForOrigin', { origin });
 }
 

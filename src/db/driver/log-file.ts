@@ -2,6 +2,7 @@
 // on the disk from one opening to the next, and the database grows ahead of its rows: sales then need no room.
 import type { Database, Sqlite3Static } from '@sqlite.org/sqlite-wasm';
 import { attemptSync } from '#lib/attempt.ts';
+import type { RoomForSales } from './protocol.ts';
 import type { WasmEngine } from './wasm-engine.ts';
 
 export const LONGEST_LOG_BYTES = 16 * 1024 * 1024;
@@ -101,7 +102,7 @@ export interface LogKeeper {
   /** For when the file is about to be closed. */
   keep(): void;
   /** Has room for many sales stand in the files. False when the disk lacks it. */
-  growForSales(): boolean;
+  growForSales(room: RoomForSales): boolean;
 }
 
 export function createLogKeeper(sqlite: Sqlite3Static, file: Database, engine: WasmEngine): LogKeeper {
@@ -126,8 +127,8 @@ export function createLogKeeper(sqlite: Sqlite3Static, file: Database, engine: W
       // Without its header it is empty, and costs the next opening nothing, however long it is.
       isKept = logFile.size() <= LONGEST_LOG_BYTES && (log === 0 || logFile.writeZeros(LOG_HEADER_BYTES, 0));
     },
-    growForSales() {
-      const hasGrown = growAhead(engine);
+    growForSales(room) {
+      const hasGrown = room === 'log' || growAhead(engine);
       const log = openLog(sqlite, file);
       while (log.size() < LOG_BYTES) if (!log.writeZeros(STEP_BYTES, log.size())) return false;
       return hasGrown;

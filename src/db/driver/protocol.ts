@@ -49,13 +49,16 @@ export interface Inspection {
 /** A statement says whether it belongs to a transaction, so that it never runs on the wrong side of one. */
 export type Request<Rows = readonly SqlParams[]> = Statement<Rows> & { inTransaction?: boolean };
 
+/** The log's alone is there at once; for the rest the database is written to. */
+export type RoomForSales = 'log' | 'all';
+
 /** Runs requests in the order in which they are sent. */
 export interface Connection {
   send(request: Request): Promise<unknown>;
   /** Rolls back what is still open. Later requests fail. */
   close(): Promise<void>;
   /** Has the files grow ahead of the next sales, which then go on when the disk is full. False when it is already. */
-  growForSales(): Promise<boolean>;
+  growForSales(room: RoomForSales): Promise<boolean>;
 }
 
 export interface DatabaseDriver {

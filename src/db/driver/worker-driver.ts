@@ -5,7 +5,7 @@ import { holdLock } from '#platform/tabs/hold-lock.ts';
 import { createDbBusyError } from '../errors.ts';
 import { databaseErrorOf } from '../storage-trouble.ts';
 import { deleteReplacedFiles, REPLACING_LOCK } from './pool-files.ts';
-import { CLOSE_CAP_MS, type DatabaseDriver, type Lending, type Request } from './protocol.ts';
+import { CLOSE_CAP_MS, type DatabaseDriver, type Lending, type Request, type RoomForSales } from './protocol.ts';
 import { callWorker } from './worker-calls.ts';
 import type { WorkerCommand, WorkerGuest, WorkerTask, WorkerVisibility } from './worker-messages.ts';
 
@@ -82,7 +82,7 @@ export const workerDriver: DatabaseDriver = {
     const worker = startWorker(onLost);
     try {
       await worker.send({ op: 'open' });
-      const growForSales = async () => (await worker.send({ op: 'grow' })) === true;
+      const growForSales = async (room: RoomForSales) => (await worker.send({ op: 'grow', room })) === true;
       return { send: worker.sendRequest, close: worker.close, growForSales };
     } catch (error) {
       await worker.close();

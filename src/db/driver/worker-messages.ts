@@ -1,7 +1,10 @@
 import type { PackedRows } from './packed-rows.ts';
-import type { Request } from './protocol.ts';
+import type { Request, RoomForSales } from './protocol.ts';
 
-export type WorkerCommand = Request<PackedRows> | { op: 'open' | 'close' | 'delete' | 'setAside' | 'replace' | 'grow' };
+export type WorkerCommand =
+  | Request<PackedRows>
+  | { op: 'open' | 'close' | 'delete' | 'setAside' | 'replace' }
+  | { op: 'grow'; room: RoomForSales };
 
 export interface WorkerCall {
   id: number;

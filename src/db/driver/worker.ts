@@ -11,7 +11,7 @@ import { packRecords } from './packed-records.ts';
 import type { PackedRows } from './packed-rows.ts';
 import { hasLostWrites, loadSqlite, openFile, resumePool } from './pool.ts';
 import { bringBackReplacedFile, replaceFiles, replacementIsOver, setFilesAside, storageRoot } from './pool-files.ts';
-import { BUSY_TIMEOUT_MS } from './protocol.ts';
+import { BUSY_TIMEOUT_MS, type RoomForSales } from './protocol.ts';
 import { createWasmEngine, type WasmEngine } from './wasm-engine.ts';
 import type {
   WorkerAnswer,
@@ -129,12 +129,12 @@ async function replace(): Promise<void> {
 }
 
 /** A browser counts room that a file has given up, as after a download that failed, until that file is closed. */
-async function growForSales(): Promise<boolean> {
+async function growForSales(room: RoomForSales): Promise<boolean> {
   await openEngine();
-  if (owned?.log?.growForSales()) return true;
+  if (owned?.log?.growForSales(room)) return true;
   handOver();
   await openEngine();
-  return owned?.log?.growForSales() === true;
+  return owned?.log?.growForSales(room) === true;
 }
 
 async function perform(command: WorkerCommand): Promise<unknown> {
@@ -151,7 +151,7 @@ async function perform(command: WorkerCommand): Promise<unknown> {
     case 'replace':
       return replace();
     case 'grow':
-      return growForSales();
+      return growForSales(command.room);
     case 'all':
       return packRecords(execute(await openEngine(), command) as object[]);
     default:

@@ -1,7 +1,12 @@
 import { useState } from 'react';
 import { untilNobodyIsServed } from '#features/till/until-nobody-is-served.ts';
 import { useWhenHandsAreFree } from '#features/till/use-when-hands-are-free.ts';
-import { getQuickFixBody, getQuickFixFooterHint, getRecoveryRuntime } from '#services/support/repair/texts.ts';
+import {
+  getQuickFixBody,
+  getQuickFixFooterHint,
+  getRecoveryRuntime,
+  STILL_FULL,
+} from '#services/support/repair/texts.ts';
 import { type QuickFixKind, useQuickFixStore } from '#stores/quick-fix-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
 import { Button, IconDisc, Modal, Spinner, Text } from '#ui/index.ts';
@@ -49,6 +54,8 @@ function useQuickFix() {
   async function run() {
     const { kind, running, setRunning } = useQuickFixStore.getState();
     if (running || kind === 'wait_for_owner') return;
+    // On a full disk a part of the app may be missing, and without a line it can't be had.
+    const fallback = kind === 'storage_full' ? STILL_FULL : TRY_AGAIN;
     setOutcome(null);
     setProgress('Starting fix…');
     setRunning(true);
@@ -62,10 +69,10 @@ function useQuickFix() {
       const result = await runQuickFixAction(kind, onProgress, () =>
         untilNobodyIsServed(() => useQuickFixStore.getState().isAside),
       );
-      if (!result.reloading) finish(result.ok ? undefined : result.error || TRY_AGAIN);
+      if (!result.reloading) finish(result.ok ? undefined : result.error || fallback);
     } catch (error) {
       console.error('[QuickFixAssistant] The fix failed:', error);
-      finish(TRY_AGAIN);
+      finish(fallback);
     }
   }
 

@@ -7,9 +7,7 @@ import { pauseLiveTill } from '#services/till/session/pause.ts';
 import { resumeParkedTill } from '#services/till/session/resume.ts';
 import { freeUpDeviceSpace } from './free-space.ts';
 import { failed, type OnProgress, type QuickFixResult, reporterFor, succeeded } from './repair/steps.ts';
-
-const STILL_FULL =
-  'There is nothing left that this app could do without. Delete photos, videos or other files from this device, then tap again.';
+import { STILL_FULL } from './repair/texts.ts';
 
 /** A file that was set aside goes last: it is the only thing here that nobody else has. */
 async function makeRoomForSales(): Promise<boolean> {

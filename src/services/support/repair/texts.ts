@@ -73,3 +73,6 @@ export function formatClearOfflineDataWarning({ totalUnsyncedChanges }: { totalU
     ? `${warning}\n\nAny uploads that have not reached the cloud yet are backed up automatically before this refresh.`
     : warning;
 }
+
+export const STILL_FULL =
+  'There is nothing left that this app could do without. Delete photos, videos or other files from this device, then tap again.';

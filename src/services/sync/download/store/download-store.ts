@@ -3,9 +3,11 @@
 import { setAppState } from '#db/app-state.ts';
 import { withBulkWriting } from '#db/bulk-writing.ts';
 import { unlessDamaged } from '#db/damage.ts';
+import { keepRoomForSales } from '#db/room-for-sales.ts';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { keepStatistics } from '#db/statistics.ts';
+import { storageFailed } from '#db/storage-trouble.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { withUnbrickRetry } from '#db/unbrick.ts';
@@ -188,6 +190,13 @@ async function followUp(storeId: string, result: StoreDownloadResult, options: S
   await catchUpStore(storeId, options.signal).catch((error) => console.warn('[StoreService] Catch-up failed:', error));
 }
 
+/** A download has given up the room that was kept. Whoever sells next must not depend on what else fills the disk. */
+async function keepRoomInLog({ status }: StoreDownloadResult): Promise<void> {
+  if (status === 'fresh') return;
+  const isKept = await attempt('[StoreService] No room is kept for sales yet', () => keepRoomForSales('log'));
+  if (isKept === false) storageFailed.emit('full');
+}
+
 /**
  * A second caller joins the download that runs: it hears of its progress, but its other options don't count. When the
  * first one cancels, the second goes on with a download of its own.
@@ -214,6 +223,12 @@ export function downloadAndBootstrapStore(
     .finally(async () => {
       importer.end();
       await importer.endEarly();
+    })
+    .then(async (result) => {
+      await keepRoomInLog(result);
+      return result;
+    })
+    .finally(() => {
       otherTabs.end();
       pendingDownloads.delete(storeId);
     })
