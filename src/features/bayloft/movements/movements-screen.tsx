@@ -1,9 +1,11 @@
 import { useMemo, useState } from 'react';
 import { ISOLATION_DEPOT_ROUTE } from '#features/inventory/inventory-links.ts';
+import { OlderSalesNotice } from '#features/shared/older-sales-notice.tsx';
 import { ProductThumb } from '#features/shared/product-cells.tsx';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { counted } from '#lib/quantity.ts';
+import { toIso } from '#lib/time.ts';
 import { LEDGER_ROWS_SHOWN } from '#services/bayloft/documents.ts';
 import { type BayloftDocument, type BayloftProduct, byId } from '#services/bayloft/model.ts';
 import {
@@ -113,6 +115,7 @@ function Movements({ productId, doc, byRef }: { productId?: string; doc?: string
           <>
             {product && <ProductStanding product={product} onDismiss={() => router.replace('/bayloft/movements')} />}
             <MovementFilters view={view} onChange={(change) => setView({ ...view, ...change })} />
+            <OlderSalesNotice from={range.startMs === null ? null : toIso(range.startMs)} />
           </>
         }
         detail={selected && <MovementDetail document={selected} />}

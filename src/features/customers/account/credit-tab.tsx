@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react';
 import { Chips } from '#features/shared/chips.tsx';
+import { OlderSalesNotice } from '#features/shared/older-sales-notice.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatStoreDay } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
@@ -128,27 +129,30 @@ export function CreditTab(props: CreditTabProps) {
   }
 
   return (
-    <LoadState
-      shape="table"
-      of={history}
-      isEmpty={({ transactions, useCreditGroups }) => transactions.length + useCreditGroups.length === 0}
-      empty={<EmptyState icon="wallet-outline" title="Nothing on this account yet" />}
-    >
-      {({ transactions }) => (
-        <>
-          <Chips label="Kind of entry" options={CREDIT_LEDGER_FILTERS} value={filter} onChange={setFilter} />
-          {transactions.length >= SEARCH_FROM_ROWS && (
-            <SearchField placeholder="Search amount, note or date" value={query} onChange={setQuery} />
-          )}
-          {lines.length === 0 && <NoResults onClear={showAll} />}
-          {lines.length > 0 &&
-            (isWide ? (
-              <DataTable label="Account history" variant="list" rows={lines} columns={columns} renderCard={card} />
-            ) : (
-              <VirtualList surface label="Account history" rows={lines} renderRow={card} />
-            ))}
-        </>
-      )}
-    </LoadState>
+    <>
+      <OlderSalesNotice from={null} />
+      <LoadState
+        shape="table"
+        of={history}
+        isEmpty={({ transactions, useCreditGroups }) => transactions.length + useCreditGroups.length === 0}
+        empty={<EmptyState icon="wallet-outline" title="Nothing on this account yet" />}
+      >
+        {({ transactions }) => (
+          <>
+            <Chips label="Kind of entry" options={CREDIT_LEDGER_FILTERS} value={filter} onChange={setFilter} />
+            {transactions.length >= SEARCH_FROM_ROWS && (
+              <SearchField placeholder="Search amount, note or date" value={query} onChange={setQuery} />
+            )}
+            {lines.length === 0 && <NoResults onClear={showAll} />}
+            {lines.length > 0 &&
+              (isWide ? (
+                <DataTable label="Account history" variant="list" rows={lines} columns={columns} renderCard={card} />
+              ) : (
+                <VirtualList surface label="Account history" rows={lines} renderRow={card} />
+              ))}
+          </>
+        )}
+      </LoadState>
+    </>
   );
 }

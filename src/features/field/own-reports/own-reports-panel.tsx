@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import type { QuickDateId } from '#features/reports/frame/date-presets.ts';
 import { DatePresets } from '#features/reports/frame/report-controls.tsx';
+import { OlderSalesNotice } from '#features/shared/older-sales-notice.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
@@ -50,6 +51,7 @@ export function FieldOwnReportsPanel() {
       toolbar={<DatePresets selectedId={preset} onSelect={setPreset} />}
       onRefresh={reports.reload}
     >
+      {view === 'fieldwork' && <OlderSalesNotice from={tillBusinessRange(preset, timezone).start} />}
       <Tabs label="Report" options={VIEWS} value={view} onChange={(id) => setView(id)} />
       <LoadState shape="figures table" of={reports}>
         {({ fieldwork, merchandising, counts }) => (
