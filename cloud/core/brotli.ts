@@ -13,7 +13,7 @@ export const brotli: MiddlewareHandler = async (context, next) => {
   await next();
   const { req, res } = context;
   const isTaken = /\bbr\b/.test(req.header('Accept-Encoding') ?? '') && !res.headers.has('Content-Encoding');
-  if (!isTaken || !res.body || !res.headers.get('Content-Type')?.startsWith('application/json')) return;
+  if (!isTaken || !res.body || !/^(application\/json|text\/plain)/.test(res.headers.get('Content-Type') ?? '')) return;
   const packed = res.body.pipeThrough(Duplex.toWeb(createBrotliCompress(SETTINGS)) as ReadableWritablePair);
   context.res = new Response(packed, res);
   context.res.headers.delete('Content-Length');

@@ -4,6 +4,7 @@ import {
   anything,
   type CallShapes,
   date,
+  file,
   flag,
   integer,
   mapOf,
@@ -316,12 +317,20 @@ export const syncCalls = {
       has_unsent: note(maybe(oneOf('1')), 'as for a pull'),
       sent_at: maybe(time),
       recent: note(maybe(oneOf('1')), 'asks for a short download'),
+      download: note(maybe(text), 'a random name, under which the till may ask for the rest of it'),
     },
     reply: SNAPSHOT,
     refuses: {
       403: 'stock_authority_update_required, store_protocol_update_required: the client is too old, as `message` says.',
       404: 'There is no such outlet, and for no other reason: clients take it for an empty one.',
     },
+  },
+  'GET /stores/:storeId/bootstrap/rest': {
+    about:
+      'The rest of a short download whose line broke: the same answer, as it was when the till asked for it, after its first `after` bytes. They are counted unpacked.',
+    query: { device_id: maybe(text), download: text, after: text },
+    reply: file('text/plain'),
+    refuses: { 410: 'The till begins anew, as with a cloud that does not know this call.' },
   },
   'GET /stores/:storeId/bootstrap/status': {
     query: {

@@ -18,6 +18,7 @@ import { memberRecord, passcodeRecord, visibleMembers } from '../members/members
 import { storeRecord, storeSign } from '../stores/outlets.ts';
 import { hiddenFrom, privateAudience, type Reader } from './feed.ts';
 import { capabilityDrift } from './handshake.ts';
+import { findDownload, keepDownload } from './kept-download.ts';
 import { authorToken } from './push/authors.ts';
 import { MOVEMENT_DAYS, RECENT_DAYS, SALE_DAYS } from './sales-history.ts';
 
@@ -101,9 +102,11 @@ function* readLists(
   yield `${text}"counts":${JSON.stringify(counts)}}`;
 }
 
-function jsonResponse(pieces: ReturnType<typeof Database.prototype.asOfNow<string>>): Response {
+type Pieces<T> = Pick<Generator<T>, 'next' | 'return'>;
+
+function streamed(pieces: Pieces<string | Buffer>, type = 'application/json'): Response {
   // A browser would otherwise keep a copy on its disk, and gather in memory what the till has not read yet.
-  const headers = { 'Content-Type': 'application/json', 'Cache-Control': 'no-store' };
+  const headers = { 'Content-Type': type, 'Cache-Control': 'no-store' };
   const body = new ReadableStream({
     pull(stream) {
       const { value, done } = pieces.next();
@@ -163,6 +166,19 @@ function versionOf(cloud: Cloud, { store }: Actor, members: JsonRecord[], hidden
   return `${position}-${digest(JSON.stringify([members, hidden, cloud.log.markAt(position)])).slice(0, 16)}`;
 }
 
+/** Another person, or one who may see other things by now, must not get the rest of it. */
+const downloadName = ({ actor, caller, query }: WorkCall): string | null =>
+  query.download
+    ? JSON.stringify([query.download, actor.store.id, actor.userId, caller.deviceId, hiddenFrom(actor)])
+    : null;
+
+export function restOfSnapshot(call: WorkCall): Response {
+  const name = holdsAnyRight(call.actor) ? downloadName(call) : null;
+  const download = name && findDownload(call.cloud, name);
+  if (!download) throw new Refusal(410, 'This download can only begin anew.');
+  return streamed(download.after(Number(call.query.after)), 'text/plain');
+}
+
 export function snapshot(call: WorkCall): Response {
   const { cloud } = call;
   const { actor } = call;
@@ -212,5 +228,7 @@ export function snapshot(call: WorkCall): Response {
   if (mayRead) sendFeedOnlyRows(cloud, { store, deviceId });
 
   const mayReadTable = (table: AddressedTable) => mayRead && !hidden.includes(table);
-  return jsonResponse(cloud.db.asOfNow((db) => readLists(db, cloud, store, head, isShort, mayReadTable)));
+  const pieces = cloud.db.asOfNow((db) => readLists(db, cloud, store, head, isShort, mayReadTable));
+  const name = isShort && downloadName(call);
+  return streamed(name ? keepDownload(cloud, name, pieces).after(0) : pieces);
 }

@@ -15,7 +15,7 @@ import { cursorRefusal, unknownPlaceRefusal } from './feed.ts';
 import { handshake } from './handshake.ts';
 import { pull, readPlace } from './pull.ts';
 import { push } from './push/push.ts';
-import { snapshot } from './snapshot.ts';
+import { restOfSnapshot, snapshot } from './snapshot.ts';
 
 export const syncRoutes = described(syncCalls, {
   'POST /sync/schema-handshake': atOutlet(ANY_MEMBER, handshake),
@@ -25,6 +25,8 @@ export const syncRoutes = described(syncCalls, {
   'POST /sync/pull': fromDevice(ANY_MEMBER, pull),
 
   'GET /stores/:storeId/bootstrap': atOutlet(ANY_MEMBER, snapshot),
+
+  'GET /stores/:storeId/bootstrap/rest': atOutlet(ANY_MEMBER, restOfSnapshot),
 
   'GET /stores/:storeId/bootstrap/status': withAccount((call) => {
     const { cloud, query } = call;

@@ -17,6 +17,8 @@ const MAX_LOGGED_REQUESTS = 1000;
 /** A snapshot of a large outlet is not kept a second time. */
 const MAX_LOGGED_BYTES = 4 * 1024 * 1024;
 
+const CUT_AFTER_MS = 200;
+
 const ANY_ORIGIN = { 'Access-Control-Allow-Origin': '*', 'Access-Control-Expose-Headers': '*' };
 
 export class ConnectionDropped extends TypeError {
@@ -90,6 +92,26 @@ async function trickle(response: Response, gapMs: number): Promise<Response> {
   });
   const headers = new Headers(response.headers);
   // Packed, the pieces would wait for each other.
+  headers.set('Content-Encoding', 'identity');
+  return new Response(body, { status: response.status, headers });
+}
+
+async function cutOff(response: Response, length: number): Promise<Response> {
+  const bytes = Buffer.from(await response.arrayBuffer()).subarray(0, length);
+  let isSent = false;
+  const body = new ReadableStream<Uint8Array>({
+    async pull(line) {
+      if (!isSent) line.enqueue(bytes);
+      else {
+        // What was sent has to be through.
+        await sleep(CUT_AFTER_MS, undefined, { ref: false });
+        line.error(new ConnectionDropped());
+      }
+      isSent = true;
+    },
+  });
+  const headers = new Headers(response.headers);
+  // Packed, what was sent would still wait for more.
   headers.set('Content-Encoding', 'identity');
   return new Response(body, { status: response.status, headers });
 }
@@ -169,6 +191,7 @@ export function withMisbehaviour(cloud: Cloud, handle: Handle): Handle {
       handle(new Request(url, { method, headers, body: replaced ?? (bytes.length > 0 ? bytes : null) }), address);
     const rule = takeRule(state.rules, arrival);
     const answer = await logAnswer(entry, await (rule ? misbehave(cloud, rule, arrival, forward) : forward()));
+    if (rule?.do.cut) return cutOff(answer, rule.do.cut);
     return rule?.do.trickle_ms ? trickle(answer, rule.do.trickle_ms) : answer;
   };
 }

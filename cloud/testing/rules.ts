@@ -28,6 +28,8 @@ interface RuleAction {
   /** Laid over the real answer. */
   merge?: JsonRecord;
   truncate?: number;
+  /** The line breaks after so many bytes of the answer. */
+  cut?: number;
 }
 
 export interface NewRule {

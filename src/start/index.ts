@@ -14,7 +14,7 @@ import { wireReturns } from './returns.ts';
 import { wireSettings } from './settings.ts';
 import { wireStorage } from './storage.ts';
 import { wireSupport } from './support.ts';
-import { wireHealers, wireSyncEngine } from './sync.ts';
+import { wireHealers, wireOlderSales, wireSyncEngine } from './sync.ts';
 import { wireTill } from './till.ts';
 
 /** A room joins the app with a file beside this one and a line here. They are wired in this order. */
@@ -30,6 +30,7 @@ const ROOMS = [
   wireTill,
   wireField,
   wireSyncEngine,
+  wireOlderSales,
   wireAllocations,
   wireOrders,
   wireReturns,

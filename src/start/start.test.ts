@@ -16,7 +16,7 @@ test('the app starts with every hook hung', async () => {
 });
 
 test('the app does not start without its read-only guard', async () => {
-  vi.doMock('./sync.ts', () => ({ wireSyncEngine() {}, wireHealers() {} }));
+  vi.doMock('./sync.ts', () => ({ wireSyncEngine() {}, wireOlderSales() {}, wireHealers() {} }));
   await expect(start()).rejects.toThrow(/assertCanMutateOffline/);
   vi.doUnmock('./sync.ts');
 });

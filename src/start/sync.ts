@@ -14,6 +14,14 @@ export function wireSyncEngine(): void {
   apiHooks.hang({ measureClock: async () => (await import('#services/sync/engine/preflight.ts')).measureClock() });
 }
 
+/** On a slow line a new till's first sale would otherwise wait for last month's. */
+export function wireOlderSales(): void {
+  const workspaceIsUp = new Promise<void>((resolve) =>
+    addEventListener('workspace-up', () => resolve(), { once: true }),
+  );
+  engineHooks.hang({ untilLineIsFree: () => workspaceIsUp });
+}
+
 const loadHealers = () => import('#services/sync/healers/integrity.ts');
 
 /** The first screen gets the line and the database before the healers do. */

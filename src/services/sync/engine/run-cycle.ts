@@ -29,6 +29,7 @@ import {
 } from './circuit-breaker.ts';
 import { type CycleRequest, executeSyncCycle, OFFLINE_MESSAGE } from './cycle.ts';
 import { handleDeviceSyncDenial } from './device-denial.ts';
+import { engineHooks } from './hooks.ts';
 import { getSyncLeaderState } from './leader.ts';
 import { shouldFollowUpUserPull } from './manual-pull.ts';
 
@@ -106,7 +107,10 @@ async function runAdmitted(trigger: string, userRequested: boolean): Promise<Syn
     syncEvents.updateHealth({});
     if (result?.didSync) {
       scheduleCustomerProfileHydrate();
-      void attempt(`${TAG} Older sales come with the next cycle`, fetchOlderSales);
+      void attempt(`${TAG} Older sales come with the next cycle`, async () => {
+        await engineHooks.untilLineIsFree();
+        await fetchOlderSales();
+      });
     }
   }
 }

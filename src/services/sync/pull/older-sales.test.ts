@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
+import { getRow } from '#db/rows.ts';
 import { DAY_MS, nowMs, toIso } from '#lib/time.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { downloadAndBootstrapStore } from '../download/store/download-store.ts';
 import { fetchOlderSales, salesAreHereSince } from './older-sales.ts';
 
-const { db, cloud, storeId, newDevice } = useSyncedDevice();
+const { db, cloud, storeId, newDevice, sync } = useSyncedDevice();
 
 const TABLES = [
   'transactions',
@@ -45,4 +46,21 @@ test('a new till gets the last month at once, the rest behind it, and keeps what
   await downloadAndBootstrapStore(storeId, { force: true });
   expect(await salesAreHereSince(storeId)).toBeNull();
   expect(arrived).toEqual(await readSales());
+});
+
+test('a first download goes on where the line broke, and what was done meanwhile follows', async () => {
+  cloud.grow({ sales: 60, days: 20 });
+  const sales = await cloud.rows('sales');
+  const cutAfter = (path: string, cut: number) => cloud.addRule({ when: { path }, do: { cut } });
+  await Promise.all([cutAfter('/stores/*/bootstrap', 300_000), cutAfter('/stores/*/bootstrap/rest', 50_000)]);
+  const device = newDevice();
+  await expect.poll(() => cloud.requests('/stores/*/bootstrap/rest')).toHaveLength(1);
+  await cloud.change('customers', 'create', { id: 'late', store_id: storeId, name: 'Ama' });
+  await device;
+  const rest = await cloud.requests('/stores/*/bootstrap/rest');
+  expect(rest.map(({ query }) => query.after)).toEqual(['300000', '350000']);
+  expect(await countSales()).toBe(sales.filter(({ store_id }) => store_id === storeId).length);
+  expect(await getRow('customers', 'late')).toBeNull();
+  await sync();
+  expect(await getRow('customers', 'late')).toMatchObject({ name: 'Ama' });
 });

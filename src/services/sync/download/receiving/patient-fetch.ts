@@ -8,7 +8,9 @@ import { httpExchanged } from '#services/cloud/signals.ts';
 import { apiFetch, failureBelowHttp } from '#services/cloud/transport.ts';
 import { type Receive, type ReceivedJson, type ReceiveOptions, receiveWith } from './receive-json.ts';
 
-export interface PatientOptions extends ReceiveOptions {
+export interface PatientOptions extends Omit<ReceiveOptions, 'restUrl'> {
+  /** Where the rest can be had after the line broke. */
+  restPath?: string;
   /** Where the answer is received and read, if not here. */
   receive?: Receive;
 }
@@ -16,7 +18,7 @@ export interface PatientOptions extends ReceiveOptions {
 export async function fetchPatiently(
   path: string,
   headers: Record<string, string>,
-  { signal, onBytes, receive = receiveWith(apiFetch) }: PatientOptions,
+  { signal, onBytes, onRetry, restPath, receive = receiveWith(apiFetch) }: PatientOptions,
 ): Promise<ReceivedJson> {
   let received = 0;
   const count = (bytes: number) => {
@@ -24,7 +26,9 @@ export async function fetchPatiently(
     onBytes?.(bytes);
   };
   try {
-    const answer = await receive(await atKnownCloud(API_BASE_URL + path), headers, { signal, onBytes: count });
+    const restUrl = restPath && (await atKnownCloud(API_BASE_URL + restPath));
+    const options = { signal, restUrl, onRetry, onBytes: count };
+    const answer = await receive(await atKnownCloud(API_BASE_URL + path), headers, options);
     received = answer.received;
     return answer;
   } catch (error) {

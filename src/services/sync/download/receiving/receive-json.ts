@@ -1,11 +1,14 @@
 // Receives a long answer and reads it while it arrives, on the page or in a worker.
-import { combineAbortSignals } from '#lib/abort.ts';
+import { combineAbortSignals, delayWithAbort } from '#lib/abort.ts';
 import { JsonReader } from '#lib/json-reader.ts';
 import type { TakeRows } from '#lib/shelved-rows.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import type { Fetch } from '#services/cloud/transport.ts';
 
 export const MAX_SILENCE_MS = 45 * SECOND_MS;
+
+/** Between the tries to go on. They begin anew whenever something has come. */
+const REST_WAITS_MS = [1, 2, 4, 8, 15].map((seconds) => seconds * SECOND_MS);
 
 const PROGRESS_INTERVAL_MS = 100;
 
@@ -15,6 +18,10 @@ export interface ReceiveOptions {
   signal?: AbortSignal;
   /** Called several times a second while the body arrives, with all that has come so far. */
   onBytes?(received: number): void;
+  /** Called each time the line has broken, and the rest is asked for. */
+  onRetry?(): void;
+  /** Gives the rest of the answer, with `after` added for how many bytes of it have come. */
+  restUrl?: string;
 }
 
 /** Takes rows of the long lists while they arrive. */
@@ -66,30 +73,65 @@ function reusingMemory(body: ReadableStream<Uint8Array<ArrayBuffer>>): typeof bo
 /** The lists of the names `longLists` come back as `ShelvedRows`. */
 export const receiveWith =
   (send: Fetch, longLists?: readonly string[]): Receive<ReceiveOptions & { rows?: RowTaker }> =>
-  async (url, headers, { signal, onBytes, rows }) => {
-    const silence = new AbortController();
-    const startTimer = () => setTimeout(() => silence.abort(), MAX_SILENCE_MS);
-    let timer = startTimer();
+  async (url, headers, { signal, onBytes, onRetry, restUrl, rows }) => {
+    const reader = new JsonReader(longLists, rows?.takers);
     let received = 0;
     let toldAt = -Infinity;
-    const reader = new JsonReader(longLists, rows?.takers);
-    async function write(bytes: Uint8Array) {
-      clearTimeout(timer);
+    let answer: Response | undefined;
+    /** The answer could not be read or saved, for which the line is not to blame. */
+    let isUseless = false;
+
+    async function take(bytes: Uint8Array): Promise<void> {
+      isUseless = true;
       reader.write(bytes);
-      await rows?.hasRoom();
-      timer = startTimer();
       received += bytes.byteLength;
+      await rows?.hasRoom();
+      isUseless = false;
       if (performance.now() - toldAt < PROGRESS_INTERVAL_MS) return;
       toldAt = performance.now();
       onBytes?.(received);
     }
 
-    try {
-      const ended = combineAbortSignals(signal, silence.signal);
-      const response = await send(url, { method: 'GET', headers, signal: ended, cache: 'no-store' });
-      if (response.body) await reusingMemory(response.body).pipeTo(new WritableStream({ write }), { signal: ended });
-      return { status: response.status, ok: response.ok, json: received > 0 ? reader.end() : {}, received };
-    } finally {
-      clearTimeout(timer);
+    /** False when the cloud has no rest of it. */
+    async function receiveFrom(address: string): Promise<boolean> {
+      const silence = new AbortController();
+      const startTimer = () => setTimeout(() => silence.abort(), MAX_SILENCE_MS);
+      let timer = startTimer();
+      async function write(bytes: Uint8Array) {
+        clearTimeout(timer);
+        await take(bytes);
+        timer = startTimer();
+      }
+      try {
+        const ended = combineAbortSignals(signal, silence.signal);
+        const response = await send(address, { method: 'GET', headers, signal: ended, cache: 'no-store' });
+        if (answer && !response.ok) return false;
+        answer ??= response;
+        if (response.body) await reusingMemory(response.body).pipeTo(new WritableStream({ write }), { signal: ended });
+        return true;
+      } finally {
+        clearTimeout(timer);
+      }
     }
+
+    let [address, waits, broken] = [url, REST_WAITS_MS, undefined as unknown];
+    for (;;) {
+      const before = received;
+      try {
+        if (await receiveFrom(address)) break;
+      } catch (error) {
+        broken = error;
+        if (received > before) waits = REST_WAITS_MS;
+        const [wait, ...later] = waits;
+        if (restUrl && answer?.ok && received > 0 && !isUseless && !signal?.aborted && wait !== undefined) {
+          onRetry?.();
+          await delayWithAbort(wait, signal);
+          [address, waits] = [`${restUrl}&after=${received}`, later];
+          continue;
+        }
+      }
+      throw broken;
+    }
+    const { status = 0, ok = false } = answer ?? {};
+    return { status, ok, json: received > 0 ? reader.end() : {}, received };
   };

@@ -2,6 +2,7 @@
 import { StorageError } from '#db/storage-trouble.ts';
 import { delayWithAbort, throwIfAborted } from '#lib/abort.ts';
 import { attempt, reportOf } from '#lib/attempt.ts';
+import { randomHex } from '#lib/ids.ts';
 import { MINUTE_MS, nowIso, nowMs } from '#lib/time.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
@@ -44,13 +45,14 @@ async function identify(): Promise<{ headers: Record<string, string>; deviceId: 
   return { headers: deviceId ? { ...headers, 'X-Device-Id': deviceId } : headers, deviceId };
 }
 
-async function snapshotPath(storeId: string, deviceId: string | null, isShort = false): Promise<string> {
+async function snapshotPath(storeId: string, deviceId: string | null, download?: string): Promise<string> {
   const hasUnsent = await attempt('[StoreService] Could not look into the outbox', hasUnheardRows);
   const about = {
     device_id: deviceId,
     has_unsent: hasUnsent ? 1 : null,
     sent_at: nowIso(),
-    recent: isShort ? 1 : null,
+    recent: download ? 1 : null,
+    download,
   };
   return withQuery(apiPath`/stores/${storeId}/bootstrap`, about);
 }
@@ -80,16 +82,23 @@ const isAccessDenial = (error: unknown) =>
 
 export async function fetchBootstrapEnvelope(
   storeId: string,
-  options: PatientOptions & { isShort?: boolean; onRetry?(): void } = {},
+  options: PatientOptions & { isShort?: boolean } = {},
 ): Promise<BootstrapEnvelope> {
   const { signal } = options;
   for (let attempt = 0; ; attempt++) {
     throwIfAborted(signal);
     const { headers, deviceId } = await identify();
-    const path = await snapshotPath(storeId, deviceId, options.isShort);
+    const download = options.isShort ? randomHex(8) : undefined;
+    const path = await snapshotPath(storeId, deviceId, download);
+    const rest = { device_id: deviceId, download };
+    const restPath = download && withQuery(apiPath`/stores/${storeId}/bootstrap/rest`, rest);
     const askedAt = nowMs();
     try {
-      return await parseBootstrapResponse(await fetchPatiently(path, headers, options), storeId, askedAt);
+      return await parseBootstrapResponse(
+        await fetchPatiently(path, headers, { ...options, restPath }),
+        storeId,
+        askedAt,
+      );
     } catch (error) {
       throwIfAborted(signal);
       if (isAccessDenial(error) || error instanceof StorageError) throw error;

@@ -4,7 +4,7 @@ import type { DownloadingUser } from '../import/members.ts';
 
 export type ImporterCall =
   /** `early` names the tables in which sales are written while they arrive. */
-  | { url: string; headers: Record<string, string>; early?: string }
+  | { url: string; headers: Record<string, string>; restUrl?: string; early?: string }
   /** To the transaction that it asked for meanwhile. */
   | { lent: MessagePort }
   | {
@@ -17,6 +17,7 @@ export type ImporterCall =
 /** The last one of a call has its result or its error. */
 export type ImporterReport =
   | { bytes: number }
+  | { isBroken: true }
   /** Wants a transaction for them. */
   | { hasRows: true }
   | { hasWritten: true }

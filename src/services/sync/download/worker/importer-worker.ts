@@ -27,7 +27,12 @@ async function transact(work: (db: LocalDb) => Promise<void>): Promise<void> {
 function perform(call: Exclude<ImporterCall, { lent: MessagePort }>): Promise<unknown> {
   if ('url' in call) {
     const early = call.early ? { name: call.early, runManyLater, transact } : undefined;
-    return importer.receive(call.url, call.headers, { early, onBytes: (bytes) => tell({ bytes }) });
+    return importer.receive(call.url, call.headers, {
+      early,
+      restUrl: call.restUrl,
+      onBytes: (bytes) => tell({ bytes }),
+      onRetry: () => tell({ isBroken: true }),
+    });
   }
   setSalesNativeOplogCapability(call.isSalesNative);
   return importer.save(joinTransaction(call.port), call.user, (step) => tell({ step }));

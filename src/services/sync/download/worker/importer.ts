@@ -67,7 +67,7 @@ function startImporter(): SnapshotImporter {
   };
 
   return {
-    async receive(url, headers, { signal, onBytes, early }) {
+    async receive(url, headers, { signal, onBytes, onRetry, restUrl, early }) {
       end();
       const taker = new Worker(new URL('./importer-worker.ts', import.meta.url), { type: 'module', name: 'download' });
       worker = taker;
@@ -75,6 +75,7 @@ function startImporter(): SnapshotImporter {
       let saved = Promise.resolve();
       function tell(report: ImporterReport): void {
         if ('bytes' in report) onBytes?.(report.bytes);
+        else if ('isBroken' in report) onRetry?.();
         else if ('hasWritten' in report) written.resolve();
         else if ('hasRows' in report && early) {
           saved = early.transact(lendTo(taker));
@@ -82,7 +83,10 @@ function startImporter(): SnapshotImporter {
         }
       }
       try {
-        const answer = await Promise.race([call({ url, headers, early: early?.name }, tell, signal), failed.promise]);
+        const answer = await Promise.race([
+          call({ url, headers, restUrl, early: early?.name }, tell, signal),
+          failed.promise,
+        ]);
         await saved;
         return answer as ReceivedJson;
       } catch (error) {
