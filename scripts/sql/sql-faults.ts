@@ -25,8 +25,8 @@ const tablesOf = (db: DatabaseSync): string[] =>
     .all()
     .map(({ name }) => String(name));
 
-/** Why the database refuses a text, whatever stands in its gaps; null where it takes it. */
-function refusalOf(db: DatabaseSync, tables: string[], text: string): string | null {
+/** Why the database refuses a text, whatever stands in its gaps; null where it takes it, with what `onTaken` hears of. */
+function refusalOf(db: DatabaseSync, tables: string[], text: string, onTaken: (sql: string) => void): string | null {
   const refusals = new Map<string, number>();
   let tries = 0;
   const isTaken = (sql: string): boolean => {
@@ -41,6 +41,7 @@ function refusalOf(db: DatabaseSync, tables: string[], text: string): string | n
     try {
       if (sql.trimStart().startsWith('CREATE')) db.exec(sql);
       else db.prepare(sql);
+      onTaken(sql);
       return true;
     } catch (error) {
       const { message } = error as Error;
@@ -65,8 +66,12 @@ function isPartOf(whole: string, part: string): boolean {
   });
 }
 
-/** What the tables don't take, each as "path:line why" and the text. */
-export function findSqlFaults(noted: NotedTexts[], db: DatabaseSync): string[] {
+/** What the tables don't take, each as "path:line why" and the text. `onTaken` gets the others, with their gaps filled. */
+export function findSqlFaults(
+  noted: NotedTexts[],
+  db: DatabaseSync,
+  onTaken: (file: string, sql: string) => void = () => {},
+): string[] {
   const tables = tablesOf(db);
   const taken: string[] = [];
   const refused: { at: string; why: string; sql: string }[] = [];
@@ -74,7 +79,7 @@ export function findSqlFaults(noted: NotedTexts[], db: DatabaseSync): string[] {
   const tryText = (at: string, make: MakeText, examples: Examples) => {
     for (const sql of versionsOf(make, examples)) {
       if (!STATEMENT.test(sql)) continue;
-      const why = refusalOf(db, tables, sql);
+      const why = refusalOf(db, tables, sql, (filled) => onTaken(at.replace(/:\d+$/, ''), filled));
       if (why) return refused.push({ at, why, sql });
       taken.push(sql);
     }

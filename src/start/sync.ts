@@ -1,4 +1,6 @@
+import { sharedDb } from '#db/connection.ts';
 import { dbHooks } from '#db/hooks.ts';
+import { createLateIndexes } from '#db/repairs/indexes.ts';
 import { sleep } from '#lib/async.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { firstScreenStands } from '#platform/first-screen.ts';
@@ -33,7 +35,9 @@ export function wireHealers(): void {
       await firstScreenStands;
       await sleep(HEAL_AFTER_FIRST_SCREEN_MS);
       // Paused, the device is being downloaded or repaired, or its hidden tab has let go of the file.
-      if (!isSyncPaused()) await (await loadHealers()).runLocalDataIntegrity({ trigger });
+      if (isSyncPaused()) return;
+      await createLateIndexes(sharedDb);
+      await (await loadHealers()).runLocalDataIntegrity({ trigger });
     },
   });
   engineHooks.hang({

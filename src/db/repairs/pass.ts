@@ -6,12 +6,13 @@ import { hasColumn, introspectLocalSchema } from '../introspection.ts';
 import { watchMoney } from '../money-watch.ts';
 import { TABLE_NAMES, tableOf } from '../schema/index.ts';
 import { CURRENT_LOCAL_SCHEMA_VERSION } from '../schema/shape.ts';
-import { createIndexSql, createTableSql } from '../schema/sql.ts';
+import { createTableSql } from '../schema/sql.ts';
 import { SCHEMA_LAST_HEAL_AT_KEY } from '../schema-faults.ts';
 import { keepStatistics } from '../statistics.ts';
 import type { LocalDb } from '../types.ts';
 import { PUT_APP_STATE_SQL, stampLocalSchemaVersion } from '../version-stamp.ts';
 import { FOLLOW_UPS, MIRRORED_COLUMN_ENSURES } from './columns.ts';
+import { createIndexes } from './indexes.ts';
 
 interface Repair {
   id: string;
@@ -95,17 +96,6 @@ async function repairData(db: LocalDb): Promise<Repair[]> {
     if (!isDone && (await repair.apply(db))) applied.push(repair);
   }
   return applied;
-}
-
-async function createIndexes(db: LocalDb): Promise<void> {
-  const indexes = TABLE_NAMES.flatMap((table) =>
-    tableOf(table).indexes.map((index) => ({ ...index, sql: createIndexSql(table, index) })),
-  );
-  await db.exec(indexes.flatMap(({ unique, sql }) => (unique ? [] : sql)).join('\n'));
-  for (const { name, sql } of indexes.filter(({ unique }) => unique)) {
-    // One duplicate among old rows must not keep the till from opening.
-    await db.exec(sql).catch((error) => console.warn(`[LocalDbMigration] ${name} is left for the next open`, error));
-  }
 }
 
 /** `db` is a transaction's handle: a pass that fails leaves the file as it was. */

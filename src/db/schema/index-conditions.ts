@@ -27,6 +27,9 @@ export const SALE_IS_ORDER = isOrderSql({
   details: jsonOrEmpty('source'),
 });
 
+/** A return, or a sale that was voided or called off. Few are, and are looked for over all time. */
+export const MAY_BE_PAID_BACK = `(total_cents <= 0 OR payment_status = 'cancelled')`;
+
 /** Cash for it was handed back by two tills. */
 export const PAID_BACK_TWICE = `instr(metadata, '"paidTwice"') > 0`;
 

@@ -18,6 +18,7 @@ import {
   versioned,
 } from './declare.ts';
 import {
+  MAY_BE_PAID_BACK,
   ONLINE_SALE_WITHOUT_STAGE,
   PAID_BACK_TWICE,
   SALE_IS_DELIVERED,
@@ -65,6 +66,7 @@ export const transactions = table({
   index('idx_transactions_payment_ref', 'payment_ref'),
   index('idx_transactions_unsynced', 'store_id, created_at', 'synced = 0'),
   index('idx_transactions_paid_twice', 'store_id', PAID_BACK_TWICE),
+  index('idx_transactions_paid_back', 'store_id, created_at', MAY_BE_PAID_BACK),
 );
 
 /** A line of a transaction. No outbox and no feed of its own: it travels inside its transaction, both ways. */

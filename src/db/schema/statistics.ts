@@ -62,5 +62,6 @@ function countsOf(rows: number, { name, on, unique, where }: Index): string {
 export const STATISTICS = Object.entries(ROWS).flatMap(([table, rows]) => {
   const { primaryKey, indexes } = tableOf(table as TableName);
   const key = { name: `sqlite_autoindex_${table}_1`, on: primaryKey.join(', '), unique: true };
-  return [key, ...indexes].map((index) => ({ tbl: table, idx: index.name, stat: countsOf(rows, index) }));
+  // The table's own comes last: SQLite takes a row of an index that is not there yet for the whole table.
+  return [...indexes, key].map((index) => ({ tbl: table, idx: index.name, stat: countsOf(rows, index) }));
 });

@@ -45,7 +45,7 @@ async function findPlaceholders(db: LocalDb) {
   for (const [table, columns] of ID_COLUMNS) {
     for (const column of columns) {
       const rows = await db.all<{ id: string }>(
-        `SELECT DISTINCT ${column} AS id FROM ${table} WHERE ${column} LIKE 'local-%'`,
+        `SELECT DISTINCT ${column} AS id FROM ${table} WHERE ${column} GLOB 'local-*'`,
       );
       found.push(
         ...rows.filter(({ id }) => isLocalPlaceholderId(id)).map(({ id }) => ({ table, column, placeholder: id })),

@@ -4,13 +4,15 @@ import { getAppState } from '#db/app-state.ts';
 import { withLocalDb } from '#db/connection.ts';
 import { attempt } from '#lib/attempt.ts';
 import { numberText } from '#lib/quantity.ts';
-import { nowIso } from '#lib/time.ts';
+import { nowIso, parseTimeMs } from '#lib/time.ts';
+import { sumBy } from '#lib/values.ts';
 import { measureCdnCacheFromWindow } from '#platform/images/cdn-cache.ts';
 import { getDesktopHostApi } from '#platform/runtime.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { successfulSyncFreshnessKeys } from '#services/outbox/state-keys.ts';
 import { getSummary } from '#services/outbox/summary.ts';
 import type { SyncQueueSummary } from '#services/outbox/types.ts';
+import { readInParts } from '#services/reports/read-in-parts.ts';
 import { socketService } from '#services/sync/socket/socket-service.ts';
 
 const TAG = '[DeviceStorage]';
@@ -42,9 +44,24 @@ async function readFigure(sql: string, params: (string | null)[] = []): Promise<
   return (await withLocalDb((db) => db.first<{ figure: number }>(sql, params)))?.figure ?? null;
 }
 
-async function countLive(table: 'products' | 'sales' | 'transactions', storeId: string | null): Promise<number> {
-  const sql = `SELECT COUNT(*) AS figure FROM ${table} WHERE deleted_at IS NULL AND (?1 IS NULL OR store_id = ?1)`;
+async function countProducts(storeId: string | null): Promise<number> {
+  const sql = 'SELECT COUNT(*) AS figure FROM products WHERE deleted_at IS NULL AND (?1 IS NULL OR store_id = ?1)';
   return (await readFigure(sql, [storeId])) ?? 0;
+}
+
+// e.g. time = 'created_at'
+const readEnd = async (end: 'min' | 'max', time: string, table: string, storeId: string): Promise<number> => {
+  const sql = `SELECT ${end}(${time}) AS figure FROM ${table} WHERE store_id = ?`;
+  return parseTimeMs(await readFigure(sql, [storeId])) ?? 0;
+};
+
+/** By the index alone, in parts: a sale must not wait until years of them are counted. */
+async function countSales(table: 'sales' | 'transactions', storeId: string | null): Promise<number> {
+  if (!storeId) return (await readFigure(`SELECT COUNT(*) AS figure FROM ${table}`)) ?? 0;
+  const time = table === 'sales' ? 'placed_at' : 'created_at';
+  const [first, last] = [await readEnd('min', time, table, storeId), await readEnd('max', time, table, storeId)];
+  const sql = `SELECT COUNT(*) AS figure FROM ${table} WHERE store_id = ? AND ${time} >= ? AND ${time} < ?`;
+  return sumBy(await readInParts<{ figure: number }>(sql, storeId, first, last + 1), ({ figure }) => figure);
 }
 
 async function readLastSuccessfulSync(storeId: string | null): Promise<string | null> {
@@ -60,9 +77,9 @@ export async function getDeviceStorageSnapshot(): Promise<DeviceStorageSnapshot>
       measureCdnCacheFromWindow(),
       attempt(`${TAG} No HTTP cache size`, () => getDesktopHostApi()?.getHttpCacheStats()),
       attempt(`${TAG} No database size`, () => readFigure(sizeSql)),
-      countLive('products', storeId),
-      countLive('sales', storeId),
-      countLive('transactions', storeId),
+      countProducts(storeId),
+      countSales('sales', storeId),
+      countSales('transactions', storeId),
       getSummary(),
       readLastSuccessfulSync(storeId),
     ]);

@@ -3,7 +3,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { queryInChunks } from '#db/in-chunks.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
-import { SALE_IS_ORDER, SALE_MAY_OWE } from '#db/schema/index-conditions.ts';
+import { MAY_BE_PAID_BACK, SALE_IS_ORDER, SALE_MAY_OWE } from '#db/schema/index-conditions.ts';
 import type { LocalDb } from '#db/types.ts';
 import { BY_PROVIDER, CLEARS_LATER, HELD_IN_ESCROW } from '#lib/trade/money/payment-methods.ts';
 import { UNDONE } from '#lib/trade/orders/called-off.ts';
@@ -130,8 +130,8 @@ export async function readStoredOrders(db: LocalDb, scope: OrderScope) {
 
 /** Not delivered yet, however long ago they were ordered. */
 export const listSaleIdsToDeliver = async (storeId: string): Promise<string[]> => {
-  const sql = `SELECT id FROM sales WHERE store_id = ? AND fulfillment_status IN ${OPEN_STAGES.list}
-    AND NOT ${UNDONE.sql('lifecycle_status')}`;
+  const sql = `SELECT id FROM sales WHERE store_id = ? AND ${SALE_IS_ORDER}
+    AND +fulfillment_status IN ${OPEN_STAGES.list} AND NOT ${UNDONE.sql('lifecycle_status')}`;
   return (await withLocalDb((db) => db.all<{ id: string }>(sql, [storeId]))).map(({ id }) => id);
 };
 
@@ -141,14 +141,17 @@ export interface EscrowScope {
 }
 
 /**
- * All that `readEscrowOrders` may keep, found in one table after the other: most sales are plain cash, and joining each
- * of them first takes four times as long.
+ * All that `readEscrowOrders` may keep, each found by an index: most sales are plain cash, and would all be joined first.
+ * It binds the outlet, then the outlet with the period's ends, the outlet, and the included ids.
  */
 const MAY_BE_IN_ESCROW = `t.id IN (
-  SELECT id FROM sales WHERE store_funds_status NOT IN ('received', 'not_received')
+  SELECT id FROM sales WHERE store_id = ? AND ${SALE_MAY_OWE} AND store_funds_status <> 'received'
+    AND (store_funds_status <> 'not_received' OR payment_method IN ${HELD_IN_ESCROW.list})
   UNION ALL SELECT id FROM orders WHERE escrow_status <> 'not_applicable' OR payout_status <> 'not_ready'
   UNION ALL SELECT id FROM transactions
-    WHERE payment_method IN ${HELD_IN_ESCROW.list} OR total_cents < 0 AND payment_method IN ${BY_PROVIDER.list}
+    WHERE store_id = ? AND created_at BETWEEN ? AND ? AND payment_method IN ${HELD_IN_ESCROW.list}
+  UNION ALL SELECT id FROM transactions
+    WHERE store_id = ? AND ${MAY_BE_PAID_BACK} AND total_cents < 0 AND payment_method IN ${BY_PROVIDER.list}
   UNION ALL SELECT value FROM json_each(?))`;
 
 /**
@@ -162,6 +165,7 @@ export async function readEscrowOrders(
   includedIds: readonly string[],
 ) {
   const included = listOf(includedIds);
+  const period = [start ?? '', end ?? '9999'];
   const rows = await db.all<StoredOrder>(
     `${ORDERS_SQL} AND ${MAY_BE_IN_ESCROW} AND +t.store_id = ? AND (
        s.store_funds_status NOT IN ('received', 'not_received') OR t.id IN ${SQL_LIST}
@@ -169,7 +173,7 @@ export async function readEscrowOrders(
        OR (t.payment_method IN ${HELD_IN_ESCROW.list} OR o.escrow_status <> 'not_applicable' OR o.payout_status <> 'not_ready')
          AND (s.store_funds_status IS NOT 'received' OR t.created_at BETWEEN ? AND ?))
      ORDER BY t.created_at DESC, t.rowid DESC`,
-    [included, storeId, included, start ?? '', end ?? '9999'],
+    [storeId, storeId, ...period, storeId, included, storeId, included, ...period],
   );
   return { rows, isCapped: false };
 }

@@ -12,7 +12,7 @@ import { unitsText } from '#lib/trade/goods/unit-counts.ts';
 import { WAS_SUPPLIED_SQL } from '#lib/trade/orders/short-supply.ts';
 import { chunk, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { listSellableColumns, type SellableColumns } from '#services/catalog/product-list.ts';
-import { IS_RETURN } from '#services/sales/transactions/returns-sql.ts';
+import { legacyLocalToSales } from '#services/sales/projection/legacy-local-to-sales.ts';
 import { UNCATEGORIZED } from './sales-breakdowns.ts';
 
 interface StockRow {
@@ -101,13 +101,6 @@ const LAST_SALES_SQL = `
   FROM sale_items line CROSS JOIN sales t ON line.sale_id = t.id
   WHERE ${SALE_COUNTS} AND line.product_id IN ${SQL_LIST} GROUP BY line.product_id`;
 
-/** The few that have no row in `sales`, told apart by the two tables' indexes alone. */
-const LAST_LEGACY_SALES_SQL = `
-  SELECT line.product_id AS productId, max(t.created_at) AS soldAt
-  FROM transactions t CROSS JOIN transaction_items line ON line.transaction_id = t.id
-  WHERE t.id IN (SELECT id FROM transactions EXCEPT SELECT id FROM sales) AND NOT (${IS_RETURN}) AND +${LIVE}
-  GROUP BY line.product_id`;
-
 interface LastSale {
   productId: string;
   soldAt: string;
@@ -140,12 +133,10 @@ function daysSince(time: string | null): number | null {
 }
 
 export async function listSlowStock(storeId: string, minDays = 14): Promise<SlowStock[]> {
+  // One that has just arrived without its row in `sales` gets it here.
+  await withLocalDb((db) => legacyLocalToSales(db, storeId, null, { reach: 'sample' }));
   // The page goes through the sales while the database still reads the stock.
-  const [products, legacySales, lastSales] = await Promise.all([
-    readProducts(storeId),
-    readSales(LAST_LEGACY_SALES_SQL, storeId),
-    readRecentSales(storeId),
-  ]);
+  const [products, lastSales] = await Promise.all([readProducts(storeId), readRecentSales(storeId)]);
   const slowUntil = toIso(nowMs() - minDays * DAY_MS);
   // What sold since then drops out before anything is made of it.
   const stock = products
@@ -153,13 +144,11 @@ export async function listSlowStock(storeId: string, minDays = 14): Promise<Slow
     .map(stockRow)
     .filter(isInHand);
 
-  function note(sales: LastSale[]): void {
-    for (const { productId, soldAt } of sales)
-      if (soldAt > (lastSales.get(productId) ?? '')) lastSales.set(productId, soldAt);
-  }
   const others = stock.map((row) => row.productId).filter((id) => !lastSales.has(id));
-  for (const ids of chunk(others, PRODUCTS_AT_ONCE)) note(await readSales(LAST_SALES_SQL, storeId, listOf(ids)));
-  note(legacySales);
+  for (const ids of chunk(others, PRODUCTS_AT_ONCE)) {
+    const sales = await readSales(LAST_SALES_SQL, storeId, listOf(ids));
+    for (const { productId, soldAt } of sales) lastSales.set(productId, soldAt);
+  }
 
   const idleDays = (row: SlowStock) => row.daysSinceSale ?? NEVER_SOLD_DAYS;
   return stock

@@ -3,6 +3,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { jsonOrEmpty } from '#db/json-sql.ts';
 import { deleteRow, updateRow } from '#db/rows.ts';
+import { MAY_BE_PAID_BACK } from '#db/schema/index-conditions.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nonNegativeCents } from '#lib/money.ts';
@@ -47,7 +48,7 @@ const WAITS_AFTER_VOID = `${jsonOrEmpty('t.metadata')} ->> '$.void.refundedBy.${
 const WAITING = `SELECT t.*, (${DECLINED_ROW}) AS outboxId, customer.name AS customerName, customer.is_default AS isWalkIn,
     customer.credit_balance_cents AS balanceCents
   FROM transactions t LEFT JOIN customers customer ON customer.id = t.customer_id
-  WHERE t.store_id = ? AND t.deleted_at IS NULL AND iif(t.total_cents < 0,
+  WHERE t.store_id = ? AND ${MAY_BE_PAID_BACK} AND t.deleted_at IS NULL AND iif(t.total_cents < 0,
     NOT ${IS_CALLED_OFF} AND (t.payment_method = '${UNDECIDED}' OR outboxId IS NOT NULL),
     t.payment_status = 'cancelled' AND ${WAITS_AFTER_VOID}) ORDER BY t.created_at`;
 
@@ -98,7 +99,7 @@ export interface DecidedRefund {
 }
 
 const DECIDED = `SELECT t.*, (SELECT name FROM customers WHERE id = t.customer_id) AS customerName FROM transactions t
-  WHERE t.store_id = ? AND t.deleted_at IS NULL AND (t.total_cents < 0 OR t.payment_status = 'cancelled')
+  WHERE t.store_id = ? AND t.deleted_at IS NULL AND ${MAY_BE_PAID_BACK}
     AND ${jsonOrEmpty('t.metadata')} ->> '$.decidedRefund.at' IS NOT NULL
   ORDER BY ${jsonOrEmpty('t.metadata')} ->> '$.decidedRefund.at' DESC LIMIT 100`;
 

@@ -2,6 +2,7 @@
 
 import { withLocalDb } from '#db/connection.ts';
 import { jsonOrEmpty } from '#db/json-sql.ts';
+import { MAY_BE_PAID_BACK } from '#db/schema/index-conditions.ts';
 import { sqliteOrderableTimestamp } from '#db/timestamps.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { holdsSearch } from '#lib/search.ts';
@@ -49,7 +50,7 @@ const RETURN_LINES_SQL = `
       AS hasPendingSync
   FROM transactions t CROSS JOIN transaction_items line ON line.transaction_id = t.id
   LEFT JOIN products p ON p.id = line.product_id LEFT JOIN customers c ON c.id = t.customer_id
-  WHERE t.store_id = ? AND ${IS_STANDING_RETURN} AND ${BRINGS_GOODS_BACK} AND line.deleted_at IS NULL AND line.quantity < 0
+  WHERE t.store_id = ? AND ${MAY_BE_PAID_BACK} AND ${IS_STANDING_RETURN} AND ${BRINGS_GOODS_BACK} AND line.deleted_at IS NULL AND line.quantity < 0
   ORDER BY ${sqliteOrderableTimestamp('t.created_at')} DESC, t.id DESC LIMIT ?`;
 
 /** Newest first. `null` reads all of them, as totals need. */

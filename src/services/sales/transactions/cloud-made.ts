@@ -73,7 +73,8 @@ export async function queueWhatCloudMade(since: string | null, db: LocalDb): Pro
       await enqueue({ ...transactionEntry(sale, { operation: 'create', idempotencyKey: id }), ...author }, db),
     );
     const moved = await db.all<Row<'inventory_adjustments'>>(
-      "SELECT * FROM inventory_adjustments WHERE reference_id = ? AND adjustment_type = 'sale'",
+      `SELECT * FROM inventory_adjustments WHERE reference_id = ?1 AND adjustment_type = 'sale'
+         AND product_id IN (SELECT product_id FROM transaction_items WHERE transaction_id = ?1)`,
       [id],
     );
     const owed = await db.all<Row<'credit_transactions'>>(

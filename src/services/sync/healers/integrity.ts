@@ -18,8 +18,17 @@ import {
   type RunContext,
 } from './reconcilers.ts';
 import { fetchServerCounts, getLastPullServerCounts, type ServerCounts } from './server-counts.ts';
+import { noteWholeCheck, reachAtStart } from './whole-check.ts';
 
 const TAG = '[localDataIntegrity]';
+
+/** A cycle ends every half minute, with a queue at the till. */
+const REACHES: Record<IntegrityTrigger, typeof reachAtStart> = {
+  startup: reachAtStart,
+  post_sync: async () => 'sample',
+  manual: async () => 'all',
+};
+
 export const INTEGRITY_REPORT_KEY = 'local_integrity:last_report';
 
 export interface IntegrityReport {
@@ -59,10 +68,12 @@ export async function runLocalDataIntegrity(pass: {
   const { trigger, storeId = await secureStorage.getCurrentStoreId().catch(() => null) } = pass;
   const { serverCounts = trigger === 'post_sync' ? getLastPullServerCounts(undefined, storeId) : null } = pass;
   const db = await getLocalDb();
+  const reach = await REACHES[trigger](storeId, db);
   const results: ReconcilerResult[] = [];
   for (const reconciler of RECONCILERS) {
-    results.push(await runOne(reconciler, { db, storeId, trigger, serverCounts, priorResults: [...results] }));
+    results.push(await runOne(reconciler, { db, storeId, trigger, reach, serverCounts, priorResults: [...results] }));
   }
+  if (storeId && reach === 'all' && !results.some(({ error }) => error)) await noteWholeCheck(storeId, db);
 
   const report: IntegrityReport = {
     trigger,

@@ -35,6 +35,8 @@ export interface RunContext {
   db: LocalDb;
   storeId: string | null;
   trigger: IntegrityTrigger;
+  /** How many of the sales to look at. */
+  reach: Reach;
   serverCounts: ServerCounts | null;
   priorResults: readonly ReconcilerResult[];
 }
@@ -58,9 +60,6 @@ const againstCloud = (
   run: async ({ storeId, ...context }) =>
     storeId ? (await import('./server-authority.ts'))[check]({ ...context, storeId }) : 0,
 });
-
-/** A cycle ends every half minute, with a queue at the till. */
-const reachOf = (trigger: IntegrityTrigger): Reach => (trigger === 'post_sync' ? 'sample' : 'all');
 
 async function healFloorFromLedger({ db, storeId, serverCounts, priorResults }: RunContext): Promise<number> {
   const isCloudsToSay =
@@ -134,13 +133,13 @@ export const RECONCILERS: readonly Reconciler[] = [
     id: 'pos_fulfillment_metadata',
     label: 'POS fulfillment from transaction metadata',
     tables: ['sales', 'transactions'],
-    run: ({ db, trigger }) => reconcilePosFulfillmentFromMetadata(db, reachOf(trigger)),
+    run: ({ db, reach }) => reconcilePosFulfillmentFromMetadata(db, reach),
   },
   {
     id: 'legacy_local_to_sales',
     label: 'Missing sales from local transactions',
     tables: ['sales', 'sale_items', 'transactions', 'sale_returns'],
-    run: ({ db, storeId, trigger }) => legacyLocalToSales(db, storeId, null, { reach: reachOf(trigger) }),
+    run: ({ db, storeId, reach }) => legacyLocalToSales(db, storeId, null, { reach }),
   },
   {
     id: 'sales_synced_flag',

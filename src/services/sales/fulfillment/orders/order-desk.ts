@@ -75,11 +75,13 @@ export async function loadDeskOrder(storeId: string, saleId: string) {
 
 export type DeskOrder = NonNullable<Awaited<ReturnType<typeof loadDeskOrder>>>;
 
-/** They look at every sale, so the desk shows its list first. Tells whether it has to be read again. */
+/** The desk shows its list first. Tells whether it has to be read again. */
 export async function repairOrderDesk(storeId: string): Promise<boolean> {
   const counts = [
     await attempt('[OrdersScreen] online sale fulfillment reconcile failed', () => reconcileOnlineSaleFulfillment()),
-    await attempt('[OrdersScreen] missing-sale materialize failed', () => legacyLocalToSales(sharedDb, storeId)),
+    await attempt('[OrdersScreen] missing-sale materialize failed', () =>
+      legacyLocalToSales(sharedDb, storeId, null, { reach: 'sample' }),
+    ),
     await attempt('[OrdersScreen] POS fulfillment reconcile failed', () =>
       reconcilePosFulfillmentFromMetadata(undefined, 'sample'),
     ),

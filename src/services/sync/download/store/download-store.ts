@@ -30,6 +30,7 @@ import {
 import { withEnginePaused, withSyncPaused } from '#services/outbox/sync-pause.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { askForWholeCheck } from '../../healers/whole-check.ts';
 import { keepFeedMark } from '../../pull/feed-marks.ts';
 import { noteOlderSales } from '../../pull/older-sales.ts';
 import { isOplogCursorString, setOplogCursor } from '../../pull/oplog-cursor.ts';
@@ -102,6 +103,7 @@ async function stampDownload(
   await advancePullCursor(generatedAt ?? nowIso(), store.id, db);
   await endPullRewind(store.id, db);
   await noteOlderSales(store.id, sales_since, db);
+  await askForWholeCheck(store.id, db);
   if (!isOplogCursorString(oplog_watermark)) return;
   await setOplogCursor(oplog_watermark, store.id, db);
   await keepFeedMark(store.id, { cursor: oplog_watermark, mark: oplog_mark }, generatedAt, db);
