@@ -64,8 +64,9 @@ async function readBody(request: Request): Promise<JsonRecord> {
 }
 
 /** The route with its caller, and who calls from which device. */
-function prepare(route: Route, call: OpenCall): { run(): unknown; deviceId: string | null; userId: string | null } {
-  const named = deviceIdOf(call);
+function prepare(route: Route, sent: OpenCall): { run(): unknown; deviceId: string | null; userId: string | null } {
+  const named = deviceIdOf(sent);
+  const call = { ...sent, body: route.read ? route.read(sent.body) : sent.body };
   if ('open' in route) return { run: () => route.open(call), deviceId: named, userId: null };
   const caller = requireCaller(call.cloud, bearerOf(call.header('Authorization')), named);
   const { deviceId, userId } = caller;

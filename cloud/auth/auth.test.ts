@@ -245,8 +245,9 @@ test('a newcomer signs up, opens an outlet and downloads it, and sees nothing of
   const labelled = { name: 'Kenkey', price_cents: 500, shelf_label_id: label.id };
   const products = `/merchants/${store.merchant_id}/catalogs/${store.catalog_id}/products`;
   expect((await call('POST', products, labelled)).body.errors).toHaveProperty('shelf_label_id');
-  const renamed = { store_id: store.id, name: 'Handful' };
-  expect((await call('PATCH', `/global-units/${demoUnitId('Bag')}`, renamed)).status).toBe(409);
+  const there = { ...headers, 'X-Store-Id': store.id };
+  const rename = cloud.call('PATCH', `/global-units/${demoUnitId('Bag')}`, { name: 'Handful' }, there);
+  expect((await rename).status).toBe(409);
   expect((await login({ phone, passcode: '121212' })).body.store.id).toBe(store.id);
 });
 

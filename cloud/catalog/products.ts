@@ -153,6 +153,7 @@ export function retireProduct(cloud: Cloud, { id: product_id }: Product): void {
 
 /** More than any shop needs, also with two weeks without a network behind it. */
 const UNITS_A_DAY = 100;
+const LONGEST_UNIT = 100;
 
 function noteMaker(cloud: Cloud, { userId, store }: Actor, id: string): void {
   const since = toIso(cloud.now() - DAY_MS);
@@ -179,6 +180,8 @@ export function ensureUnit(cloud: Cloud, sent: JsonRecord, by?: Actor): Row<'glo
   );
   if (known) return known;
   const fields = pickTyped(sent, enteredColumns('global_units'));
+  for (const field of Object.keys(fields).filter((each) => typeof fields[each] === 'string'))
+    requireText(fields, field, 1, LONGEST_UNIT);
   const unit = create(cloud, 'global_units', { ...fields, id: firstText(sent.id), name, type: fields.type ?? 'count' });
   if (by) noteMaker(cloud, by, unit.id);
   return unit;

@@ -3,7 +3,7 @@
 
 import { parseTimeMs } from '#lib/time.ts';
 import { asRecord, firstNumber, isFlagOn, isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
-import { recordSchema, type Shape, schemaOf } from './words.ts';
+import { MOST_TEXT, recordSchema, type Shape, schemaOf } from './words.ts';
 
 /** Undefined for what is not said. */
 type Read = (value: unknown) => unknown;
@@ -21,14 +21,16 @@ const readNumber =
     return type === 'integer' ? Math.round(number) : number;
   };
 
-function readText({ format, enum: choices, maxLength = Infinity }: JsonRecord): Read {
-  const isTime = format === 'date-time';
+function readText({ format, enum: choices, maxLength = MOST_TEXT }: JsonRecord): Read {
   return (value) => {
     if (typeof value !== 'string' || value.length > Number(maxLength)) return undefined;
-    if (isTime && parseTimeMs(value) === null) return undefined;
+    if (format === 'date-time' && parseTimeMs(value) === null) return undefined;
+    if (format === 'date' && !isDay(value)) return undefined;
     return Array.isArray(choices) && !choices.includes(value) ? undefined : value;
   };
 }
+
+const isDay = (text: string): boolean => /^\d{4}-\d\d-\d\d$/.test(text) && parseTimeMs(text) !== null;
 
 /** Structured columns come as what they say, or as the JSON of it. */
 const unpacked = (value: unknown): unknown => (typeof value === 'string' ? parseJson(value) : value);
@@ -46,14 +48,20 @@ function readObject({ properties, additionalProperties }: JsonRecord): Read {
   const kept = schemas.filter(([, { readOnly, writeOnly }]) => !readOnly && !writeOnly);
   const members = new Map(kept.map(([name, schema]) => [name, readerOf(schema)]));
   const others = isRecord(additionalProperties) ? readerOf(additionalProperties) : undefined;
-  return (value) => {
-    const record = unpacked(value);
-    if (!isRecord(record)) return undefined;
+  const readMembers = (record: JsonRecord): JsonRecord => {
     const said: JsonRecord = {};
     for (const name in record) {
       const told = (members.get(name) ?? others)?.(record[name]);
       if (told !== undefined) said[name] = told;
     }
+    return said;
+  };
+  return (value) => {
+    const record = unpacked(value);
+    if (!isRecord(record)) return undefined;
+    const said = readMembers(record);
+    // What a form held when it was opened is compared with what it says now.
+    if (isRecord(said.loaded)) said.loaded = { ...said.loaded, ...readMembers(said.loaded) };
     return said;
   };
 }
@@ -85,6 +93,8 @@ function makeReader(schema: JsonRecord): Read {
     const read: Read = (value) => reads.map((option) => option(value)).find((told) => told !== undefined);
     return schema.anyOf.some(({ type }) => type === 'null') ? orNull(read) : read;
   }
+  // One of several kinds, such as the operations of an upload, is read once it is known which.
+  if (Array.isArray(schema.oneOf)) return (value) => value;
   const types = [schema.type].flat().map(String);
   const type = types.find((each) => each !== 'null') ?? '';
   const read = READERS[type]?.({ ...schema, type }) ?? ((value: unknown) => value);
@@ -110,4 +120,12 @@ function readerOf(schema: JsonRecord): Read {
 export function readerFor(shape: Shape): (value: unknown) => JsonRecord {
   const read = readerOf(schemaOf(shape));
   return (value) => asRecord(read(value));
+}
+
+/** What the body of a call says. One that is a bare list stands under `items`. */
+export function bodyReader(shape: Shape | undefined): (body: JsonRecord) => JsonRecord {
+  if (!shape) return () => ({});
+  const schema = schemaOf(shape);
+  const read = readerOf(schema);
+  return (body) => (schema.type === 'array' ? { items: read(body.items) } : asRecord(read(body)));
 }

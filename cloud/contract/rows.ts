@@ -6,22 +6,27 @@ import { enteredColumns, type Row, type TableName, tableOf } from '../core/table
 import { sentColumns } from '../core/wire.ts';
 import { notesOf } from './column-notes.ts';
 import {
+  anyOf,
   anything,
   date,
   flag,
   integer,
   type Members,
+  mapOf,
   maybe,
   note,
   number,
   oneOf,
+  orJson,
   orNull,
+  photo,
   record,
   type Shape,
   said,
   text,
   time,
   Word,
+  withOthers,
 } from './words.ts';
 
 const OF_KIND: Record<ColumnKind, Word> = {
@@ -55,7 +60,7 @@ export const CHEQUE = {
   cheque_number: maybe(text),
   amount_cents: said.cents,
   bank_code: maybe(text),
-  photo_url: maybe(text),
+  photo_url: maybe(photo),
   status: note(maybe(CHEQUE_STATUS), 'left out: pending; it counts once it is cleared'),
   received_at: maybe(time),
   cheque_date: maybe(text),
@@ -76,6 +81,69 @@ function columnNotes(table: TableName): Record<string, string | undefined> {
   return { ...said, ...Object.fromEntries(notes) };
 }
 
+/** What forms ask for by names of their own, such as those of a category's fields. */
+const answers = mapOf(anyOf(said.text, said.quantity, said.flag, [text]));
+
+const textsOfDays = ['monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday', 'sunday'].map((day) => [
+  day,
+  said.text,
+]);
+
+const countedLine = {
+  product_id: said.text,
+  name: said.text,
+  qty: said.quantity,
+  uom_id: said.text,
+  uom_name: said.text,
+};
+
+/** What people and devices may say in structured columns. `sales/details.ts` has those of a sale. */
+const STRUCTURED: Partial<Record<TableName, Members>> = {
+  products: { spec_values: answers, metadata: answers },
+  product_images: { metadata: answers },
+  stores: { target: anyOf([oneOf('b2c', 'b2b')], oneOf('b2c', 'b2b')) },
+  departments: { assigned_dates: [integer] },
+  agent_visit_activities: {
+    payload: withOthers(
+      {
+        product_ids: maybe([text]),
+        photo_urls: maybe([text]),
+        lines: maybe([countedLine]),
+        outcome: said.text,
+        notes: said.text,
+        latitude: said.quantity,
+        longitude: said.quantity,
+        competitor_price_cents: said.cents,
+      },
+      answers,
+    ),
+  },
+  store_settings: {
+    receipt_template: { header: said.text, footer: said.text },
+    tax_configuration: {
+      taxes_enabled: said.flag,
+      tax_included: said.flag,
+      jurisdiction: said.text,
+      default_tax_rate: said.quantity,
+      fiscal_mode: said.text,
+      components: maybe([{ code: said.text, name: said.text, rate_percent: said.quantity, enabled: said.flag }]),
+    },
+    payment_methods: [text],
+    delivery_pricing_policy: {
+      mode: said.text,
+      flat_fee_cents: said.cents,
+      free_delivery_threshold_cents: said.cents,
+    },
+    business_hours: Object.fromEntries(textsOfDays),
+  },
+};
+
+/** A column as people and devices send it. */
+const sentShape = (table: TableName, column: string): Shape => {
+  const structured = STRUCTURED[table]?.[column];
+  return structured ? orJson(structured) : OF_KIND[tableOf(table).columns[column]?.spec.kind ?? 'text'];
+};
+
 function columnShape(table: TableName, column: string): Shape {
   const { kind, nullable } = tableOf(table).columns[column]?.spec ?? { kind: 'text' };
   return nullable ? orNull(OF_KIND[kind]) : OF_KIND[kind];
@@ -95,7 +163,7 @@ export function columnsOf<T extends TableName>(table: T, ...without: (keyof Row<
 export function typedColumnsOf(table: TableName): Members {
   const notes = columnNotes(table);
   return Object.fromEntries(
-    enteredColumns(table).map((name) => [name, note(maybe(columnShape(table, name)), notes[name])]),
+    enteredColumns(table).map((name) => [name, note(maybe(sentShape(table, name)), notes[name])]),
   );
 }
 
@@ -107,7 +175,7 @@ export const uploadedColumnsOf = (table: TableName): Members =>
   Object.fromEntries(
     sentColumns(table).map((name) => {
       const kind = tableOf(table).columns[name]?.spec.kind ?? 'text';
-      return [name, kind === 'flag' ? SENT_FLAG : maybe(OF_KIND[kind])];
+      return [name, kind === 'flag' ? SENT_FLAG : maybe(sentShape(table, name))];
     }),
   );
 

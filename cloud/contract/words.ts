@@ -108,6 +108,9 @@ function nullable(schema: JsonRecord): JsonRecord {
   return { type: [type, 'null'], ...(Array.isArray(choices) && { enum: [...choices, null] }), ...rest };
 }
 
+/** These members, and others as `map` has them. */
+export const withOthers = (members: Members, map: Word): Word => new Word({ ...map.schema, ...schemaOf(members) });
+
 /** Always there, and null where there is nothing to tell. */
 export const orNull = (shape: Shape): Word => new Word(nullable(schemaOf(shape)));
 
@@ -117,6 +120,11 @@ export const maybe = (shape: Shape): Word => new Word(nullable(schemaOf(shape)),
 /** Larger amounts can't be added up any more, and larger quantities are nobody's: both come from a barcode in their field. */
 export const MOST_CENTS = 1e13;
 export const MOST_QUANTITY = 1e12;
+/** Of any text that has no other limit: more than anybody types. */
+export const MOST_TEXT = 20_000;
+
+/** Of a photo that has not got an address yet, the photo itself. */
+export const photo = new Word({ type: 'string', maxLength: 5e6 });
 
 /** What a device says beside the columns of a row. What is longer or larger is not taken. */
 export const said = {

@@ -1,4 +1,5 @@
 import { firstText, type JsonRecord } from '#lib/values.ts';
+import { bodyReader } from '../contract/reading.ts';
 import type { CallShape } from '../contract/words.ts';
 import type { Need } from '../members/rights.ts';
 import type { Cloud } from './cloud.ts';
@@ -38,9 +39,13 @@ export interface Call extends OpenCall {
 export type RouteRight = 'anybody' | 'account' | readonly Need[];
 
 /** What `answer` returns is sent as JSON, unless it is a `Response`. `isOwnFree`: the right is for what is a colleague's. */
-export type Route =
+export type Route = (
   | { right: 'anybody'; open: (call: OpenCall) => unknown }
-  | { right: Exclude<RouteRight, 'anybody'>; isOwnFree?: boolean; answer: (call: Call) => unknown };
+  | { right: Exclude<RouteRight, 'anybody'>; isOwnFree?: boolean; answer: (call: Call) => unknown }
+) & {
+  /** What the body says of all that the call takes. */
+  read?: (body: JsonRecord) => JsonRecord;
+};
 
 /** By "METHOD /path". */
 export type Routes = Record<string, Route>;
@@ -53,7 +58,10 @@ export const described = <Name extends string>(
   routes: Record<NoInfer<Name>, Route>,
 ): Record<string, DescribedRoute> =>
   Object.fromEntries(
-    Object.entries<Route>(routes).map(([name, route]) => [name, { ...route, shape: shapes[name as Name] }]),
+    Object.entries<Route>(routes).map(([name, route]) => {
+      const shape = shapes[name as Name];
+      return [name, { ...route, shape, read: bodyReader(shape.body) }];
+    }),
   );
 
 /** A call that needs no bearer. */

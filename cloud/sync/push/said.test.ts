@@ -343,3 +343,37 @@ test('what is taken on a visit is with the shop until that visit is here', async
   await rep.push(operation('agent_visits', { ...visit, id: 'late' }));
   expect(await visits()).toEqual(['late', 'late', 'late']);
 });
+
+const SPECS = { colour: 'red', sizes: ['S', 'M'], organic: false };
+const MORE_SPECS = { ...SPECS, inner: { mine: true }, pieces: 6, weight: 1e300, story: 'x'.repeat(5000) };
+
+test('structured columns keep what their list has, in an upload and in a call', async () => {
+  const visit = operation('agent_visits', { customer_id: demoCustomerId('serwaa'), started_at: AT, status: 'active' });
+  const count = { lines: [{ product_id: RICE, qty: '3', stolen: 9 }], outcome: 'other', latitude: 'here', mine: {} };
+  const activity = { visit_id: visit.payload.id, activity_type: 'stock_count', payload: count };
+  const done = operation('agent_visit_activities', activity);
+  const rep = await cloud.signIn('yaw');
+  expect(await rep.push(visit, done)).toMatchObject([{ success: true }, { success: true }]);
+  expect((await cloud.row('agent_visit_activities', done.payload.id)).payload).toEqual({
+    lines: [{ product_id: RICE, qty: 3 }],
+    outcome: 'other',
+  });
+
+  const hours = { monday: '08:00-17:00', sunday: { from: 1 }, mine: 'x' };
+  const { store_id, settings } = { store_id: manager.storeId, settings: { business_hours: JSON.stringify(hours) } };
+  await manager.push(operation('store_settings', { store_id, ...settings }, 'update'));
+  expect((await cloud.rows('store_settings', { store_id }))[0].business_hours).toEqual({ monday: '08:00-17:00' });
+
+  const made = operation('products', {
+    name: 'Soap',
+    price_cents: 500,
+    spec_values: MORE_SPECS,
+    metadata: { inner: {} },
+  });
+  await manager.push(made);
+  const { merchant_id, catalog_id } = await cloud.row('stores', store_id);
+  const products = `/merchants/${merchant_id}/catalogs/${catalog_id}/products`;
+  const called = await manager.succeed('POST', products, { name: 'Soda', price_cents: 500, spec_values: MORE_SPECS });
+  for (const id of [made.payload.id, called.id])
+    expect((await cloud.row('products', id)).spec_values).toEqual({ ...SPECS, pieces: 6 });
+});
