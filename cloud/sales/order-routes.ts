@@ -1,6 +1,6 @@
 // The steps of one order that are asked for online.
 
-import { DAY_MS, parseTimeMs, toIso } from '#lib/time.ts';
+import { DAY_MS, toIso } from '#lib/time.ts';
 import { STAGE_ORDER } from '#lib/trade/orders/fulfillment-stage.ts';
 import { openCents } from '#lib/trade/orders/open-orders.ts';
 import { RETURN_REASONS } from '#lib/trade/orders/return-reasons.ts';
@@ -11,6 +11,7 @@ import {
 } from '#lib/trade/orders/unpaid-handover.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
 import type { JsonRecord } from '#lib/values.ts';
+import { firstText } from '#lib/values.ts';
 import { described, withAccount } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, requireOneOf, requireText } from '../core/input.ts';
@@ -82,8 +83,8 @@ export const orderRoutes = described(orderCalls, {
   'PATCH /orders/:saleId/dispatch': atOutlet(FULFIL, (call) => {
     const { cloud, body } = call;
     const sale = openSaleOf(call);
-    const expected_delivery_at = requireText(body, 'expected_delivery_at');
-    if (parseTimeMs(expected_delivery_at) === null) throw invalid('expected_delivery_at', 'Choose a delivery date.');
+    const expected_delivery_at = firstText(body.expected_delivery_at);
+    if (!expected_delivery_at) throw invalid('expected_delivery_at', 'Choose a delivery date.');
     if (cloud.db.get('orders', sale.id)?.delivery_confirmation_status === 'not_generated') {
       save(cloud, 'orders', {
         id: sale.id,

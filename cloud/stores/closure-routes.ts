@@ -1,5 +1,5 @@
 import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
-import { parseJson } from '#lib/values.ts';
+import { firstText, parseJson } from '#lib/values.ts';
 import { type Call, described } from '../core/call.ts';
 import { requireText } from '../core/input.ts';
 import { conflict, invalid } from '../core/refusal.ts';
@@ -26,7 +26,7 @@ export const closureRoutes = described(closureCalls, {
 
   'POST /stores/:storeId/close': atOutlet(ALL_RIGHTS, (call) => {
     const { id, ...confirmation } = confirmed(call);
-    const remove_by = requireText(call.body, 'remove_by');
+    const remove_by = firstText(call.body.remove_by) ?? '';
     const requested_at = call.cloud.nowIso();
     // The 31st of February parses too, as a day in March.
     const isMidnight = remove_by.endsWith('T00:00:00.000Z') && new Date(remove_by).toJSON() === remove_by;
