@@ -126,6 +126,7 @@ const CLOSING = {
         cents: writtenHere,
         apart: writtenHere,
         packed: writtenHere,
+        onAccount: writtenHere,
         closedAt: time,
         end: maybe(oneOf('came_back', 'written_off')),
       }),

@@ -8,6 +8,7 @@ import { asRecord, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { floorId } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
+import { isPackedTwice } from './paid-twice.ts';
 import { returnState } from './returns.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 
@@ -54,7 +55,7 @@ const hasMetReturn = (cloud: Cloud, { id }: Sale): boolean =>
 export const isEvenedOut = (cloud: Cloud, sale: Sale): boolean =>
   isCalledOff(sale)
     ? !isHandedOver(cloud, sale) || hasMetReturn(cloud, sale)
-    : Boolean(detailsOf(cloud, sale).bookingChangedAt);
+    : Boolean(detailsOf(cloud, sale).bookingChangedAt) || isPackedTwice(cloud, sale.id);
 
 export function evenOutChangedStock(cloud: Cloud, saleId: string | null): void {
   const sale = cloud.db.get('sales', saleId);

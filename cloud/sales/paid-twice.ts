@@ -1,6 +1,7 @@
 // Cash that two tills handed back for the same thing. It stays an open case of the transaction until a person closes it.
 import { parseTimeMs, toIso } from '#lib/time.ts';
-import { withPaidTwiceClosed } from '#lib/trade/money/paid-twice.ts';
+import { paidTwiceOf, withPaidTwiceClosed } from '#lib/trade/money/paid-twice.ts';
+import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
@@ -13,7 +14,15 @@ interface Again {
   apart?: true;
   /** Another packer found the goods that it was for. */
   packed?: true;
+  /** It came off the customer's account. */
+  onAccount?: true;
 }
+
+/** Two people packed the order, and one of them found goods that the other missed. */
+export const isPackedTwice = (cloud: Cloud, saleId: string): boolean =>
+  [saleId, shortRefundIdForSale(saleId)].some((id) =>
+    paidTwiceOf(cloud.db.get('transactions', id) ?? {}).some(({ packed }) => packed),
+  );
 
 /** What comes again changes nothing. */
 export function notePaidTwice(cloud: Cloud, id: string, { at, ...paid }: Again): void {

@@ -15,7 +15,8 @@ import {
   SHORT_SUPPLY_NOTE,
   voidedNotes,
 } from '#lib/trade/orders/order-notes.ts';
-import { missingTaxCents, shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
+import { missingTaxCents, planShortSupply, shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
+import { wordGroup } from '#lib/trade/word-group.ts';
 import { asRecord, clamp, firstNumber } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit } from '../core/input.ts';
@@ -23,6 +24,7 @@ import { save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
 import { saveLines } from './lines.ts';
+import { evenOutChangedStock } from './order-stock.ts';
 import { notePaidTwice } from './paid-twice.ts';
 import { isVoided } from './returns.ts';
 import { saleMoney } from './sale-money.ts';
@@ -134,26 +136,62 @@ export function correctShortRefund(cloud: Cloud, saleId: string | null): void {
   recountPurchases(cloud, sale.customer_id);
 }
 
+/** The order as whoever found all of it has packed it. */
+function packWhole(cloud: Cloud, sale: Sale): void {
+  const ordered = cloud.db.where('sale_items', { sale_id: sale.id, deleted_at: null });
+  const { lines, short } = planShortSupply(sale, ordered, []);
+  for (const line of lines) save(cloud, 'sale_items', line);
+  save(cloud, 'sales', { id: sale.id, ...short }, { touch: true });
+  refreshSale(cloud, sale.id);
+  recountPurchases(cloud, sale.customer_id);
+}
+
+/** Whoever was heard last may have found what the first one missed. */
+function isFoundSince(cloud: Cloud, sale: Sale): boolean {
+  const { lines } = asRecord(asRecord(cloud.db.get('transactions', sale.id)?.metadata).shortPick);
+  const ordered = cloud.db.where('sale_items', { sale_id: sale.id, deleted_at: null });
+  return Boolean(lines) && !planShortSupply(sale, ordered, lines).isShort;
+}
+
+const HANDED_BACK = wordGroup(...IN_CASH.words, ...BY_PROVIDER.words);
+
 /**
- * One packer found goods missing and handed back their money, while another packed all of them. Both may be right about
- * what they saw, so it waits for somebody who asks them.
+ * One packer found goods missing and gave back their money, while another packed all of them. Both may be right about what
+ * they saw, so it waits for somebody who asks them, whoever was heard first. Where no money went back, the first stands.
  */
 export function noteRefundOfPacked(cloud: Cloud, saleId: string | null): void {
   const sale = cloud.db.get('sales', saleId);
-  if (!sale || isCalledOff(sale) || sale.short_supply_goods_cents > 0) return;
-  if (!hasShortPickDecision(cloud, sale.id) || isShortPickOfChanged(cloud, sale.id)) return;
+  if (!sale || isCalledOff(sale) || !hasShortPickDecision(cloud, sale.id) || isShortPickOfChanged(cloud, sale.id))
+    return;
   const refund = cloud.db.get('transactions', shortRefundIdForSale(sale.id));
-  if (!refund || isVoided(refund)) return;
-  notePaidTwice(cloud, refund.id, { at: refund.created_at, cents: refundedCents(refund, IN_CASH), packed: true });
+  const refunded = refund && !isVoided(refund) ? refundedCents(refund, HANDED_BACK) : 0;
+  // What is paid at the door is what was packed, and every till brings the account in step with that.
+  const creditId = sale.payment_method === 'cod' ? null : codShortSupplyCreditIdForSale(sale.id);
+  const credit = cloud.db.get('credit_transactions', creditId);
+  const credited = credit ? 0 - credit.amount_cents : 0;
+  if (refunded + credited <= 0) return;
+  if (sale.short_supply_goods_cents > 0) {
+    if (!isFoundSince(cloud, sale)) return;
+    packWhole(cloud, sale);
+  }
+  if (refund) notePaidTwice(cloud, refund.id, { at: refund.created_at, cents: refunded, packed: true });
+  if (credit) notePaidTwice(cloud, sale.id, { at: credit.created_at, cents: credited, packed: true, onAccount: true });
+  evenOutChangedStock(cloud, sale.id);
 }
 
-/** The customer had all goods and has paid for them again, so nothing is off the sale any more. */
-export function endRefundOfPacked(cloud: Cloud, refundId: string): void {
-  const refund = cloud.db.get('transactions', refundId);
-  const isPaidAgain = refund && paidTwiceOf(refund).some(({ packed, closed }) => packed && closed?.how === 'came_back');
-  if (!isPaidAgain || isVoided(refund) || refundedCents(refund, IN_CASH) < -refund.total_cents) return;
-  save(cloud, 'transactions', { id: refund.id, payment_status: 'cancelled', outcome: 'refused' });
-  save(cloud, 'sale_returns', { id: refund.id, status: 'cancelled' });
-  if (refund.payment_ref) refreshSale(cloud, refund.payment_ref);
-  recountPurchases(cloud, refund.customer_id);
+/** The customer had all goods and has paid for them again, or owes them again, so nothing is off the sale any more. */
+export function endRefundOfPacked(cloud: Cloud, id: string): void {
+  const row = cloud.db.get('transactions', id);
+  const ended = paidTwiceOf(row ?? {}).filter(({ packed, closed }) => packed && closed?.how === 'came_back');
+  if (!row || ended.length === 0) return;
+  if (ended.some(({ onAccount }) => onAccount)) {
+    saveLedgerRow(cloud, { id: codShortSupplyCreditIdForSale(row.id), amount_cents: 0 });
+    refreshSale(cloud, row.id);
+    return;
+  }
+  if (isVoided(row) || refundedCents(row, HANDED_BACK) < -row.total_cents) return;
+  save(cloud, 'transactions', { id: row.id, payment_status: 'cancelled', outcome: 'refused' });
+  save(cloud, 'sale_returns', { id: row.id, status: 'cancelled' });
+  if (row.payment_ref) refreshSale(cloud, row.payment_ref);
+  recountPurchases(cloud, row.customer_id);
 }

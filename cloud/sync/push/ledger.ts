@@ -28,7 +28,7 @@ import { evenOutDebts, hasLeftOnAccount } from '../../sales/account-debts.ts';
 import { giveLateDebtBack } from '../../sales/cancellation.ts';
 import { isVoided, returnedSaleId } from '../../sales/returns.ts';
 import { allocationsOf, isCalledOff, moneyOf, PAYMENT_SHARE_TABLES, refreshSale } from '../../sales/sale-state.ts';
-import { isCalledOffUnpacked, isShortPickOfChanged } from '../../sales/short-refund.ts';
+import { isCalledOffUnpacked, isShortPickOfChanged, noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { madeMsOf } from './later-changes.ts';
 import { type Ask, type EntityHandler, mayDo, ownRow, rowIdOf, SALE_RIGHTS, type Work, waitFor } from './operation.ts';
 
@@ -316,6 +316,7 @@ export const credit_transactions: EntityHandler = {
       deleted_at: null,
     });
     if (PAYMENT_ENTRIES.includes(row.type)) refreshSale(cloud, saleId);
+    if (isShortSupply) noteRefundOfPacked(cloud, saleId);
     if (row.type === 'debit') evenOutDebts(cloud, saleId);
     giveLateDebtBack(cloud, row);
     return isSettled ? { server_row: wire(cloud.db, 'credit_transactions', row) } : undefined;

@@ -31,9 +31,25 @@ const WORDS = {
     askBack: 'Has the customer paid it again?',
     askKeep: 'Leave the refund as it is?',
   },
+  onAccount: {
+    title: (money: string) => `${money} came off the account for goods that were packed after all`,
+    about: 'One packer found goods missing, another packed all of them. Ask what the customer got. ',
+    back: 'Got all: charge it again',
+    keep: 'Leave it off',
+    askBack: 'Charge it to the account again?',
+    askKeep: 'Leave it off the account?',
+  },
 };
 
-const wordsOf = ({ packed }: PaidTwiceCase) => (packed ? WORDS.packed : WORDS.twice);
+const wordsOf = ({ packed, onAccount }: PaidTwiceCase) =>
+  onAccount ? WORDS.onAccount : packed ? WORDS.packed : WORDS.twice;
+
+const outcomeOf = ({ onAccount }: PaidTwiceCase, isBack: boolean, money: string): string => {
+  if (onAccount) return isBack ? `The customer owes ${money} more.` : `The customer does not pay ${money}.`;
+  return isBack
+    ? `${money} goes into the drawer, and is counted there from today.`
+    : `The customer keeps ${money}, and the drawer stays without it.`;
+};
 
 export function PaidTwiceCases({ cases, currency, timeZone }: PaidTwiceCasesProps) {
   const numberOf = useOrderNumbers(cases.map(({ saleId }) => saleId));
@@ -42,16 +58,16 @@ export function PaidTwiceCases({ cases, currency, timeZone }: PaidTwiceCasesProp
     const isBack = end === 'came_back';
     const words = wordsOf(paid);
     const agreed = isBack
-      ? await confirm(words.askBack, `${money} goes into the drawer, and is counted there from today.`, {
+      ? await confirm(words.askBack, outcomeOf(paid, isBack, money), {
           confirmText: words.back,
         })
-      : await confirm(words.askKeep, `The customer keeps ${money}, and the drawer stays without it.`, {
+      : await confirm(words.askKeep, outcomeOf(paid, isBack, money), {
           confirmText: words.keep,
           destructive: true,
         });
     if (!agreed) return;
     await endPaidTwice(paid, end);
-    if (isBack) void openDrawerForCash();
+    if (isBack && !paid.onAccount) void openDrawerForCash();
   });
 
   return cases.map((paid) => (

@@ -10,6 +10,13 @@ const PACKED_ENDS = {
   written_off: 'Said to be missing and to be packed, and the refund left',
 };
 
+const ACCOUNT_ENDS = {
+  came_back: 'Taken off the account, then packed, and charged again',
+  written_off: 'Said to be missing and to be packed, and left off the account',
+};
+
+const endsOf = ({ packed, onAccount }: PaidTwiceCase) => (onAccount ? ACCOUNT_ENDS : packed ? PACKED_ENDS : ENDS);
+
 interface SettledRefundsProps {
   decided: readonly DecidedRefund[];
   cases: readonly PaidTwiceCase[];
@@ -25,11 +32,10 @@ export function SettledRefunds({ decided, cases, currency, timeZone }: SettledRe
       ...refund,
       title: way === 'cash' ? 'Refunded in cash' : 'Refunded as store credit',
     })),
-    ...cases.flatMap(({ transactionId, closed, at, ...paid }) =>
-      closed
-        ? [{ ...paid, id: transactionId + at, at: closed.at, title: (paid.packed ? PACKED_ENDS : ENDS)[closed.how] }]
-        : [],
-    ),
+    ...cases.flatMap((paid) => {
+      const { transactionId, closed, at } = paid;
+      return closed ? [{ ...paid, id: transactionId + at, at: closed.at, title: endsOf(paid)[closed.how] }] : [];
+    }),
   ].sort((a, b) => b.at.localeCompare(a.at));
   return settled.map(({ id, title, saleId, customerName, at, cents }) => (
     <IssueCard

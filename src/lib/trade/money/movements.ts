@@ -206,7 +206,8 @@ function ofDecision(row: TradeFacts): Movement[] {
 
 /** Cash that was handed over again by a till that had not heard of the refund. */
 const ofPaidTwice = (row: TradeFacts): Movement[] =>
-  paidTwiceOf(row).flatMap(({ at, cents, apart, closed }) => {
+  paidTwiceOf(row).flatMap(({ at, cents, apart, onAccount, closed }) => {
+    if (onAccount) return [];
     const part = `${row.id} again ${at}`;
     const again = { kind: 'refund', tender: 'cash' } as const;
     return [
@@ -223,7 +224,9 @@ function ofReturn(row: TradeFacts, sale: TradeFacts | null): Movement[] {
   const isRefused = row.outcome === 'refused';
   if (!isRefused && (CALLED_OFF.includes(row.payment_status) || isOldVoid(sale))) return [];
   const back = waysBack(row, row, { part: row.id, kind: 'refund', by: row.cashier_id });
-  return isRefused ? back.filter(({ tender }) => IN_CASH.includes(tender)) : back;
+  // Of goods that were packed after all, the customer has paid again for what went back, whichever way that was.
+  const isTakenBack = isRefused && !paidTwiceOf(row).some(({ packed }) => packed);
+  return isTakenBack ? back.filter(({ tender }) => IN_CASH.includes(tender)) : back;
 }
 
 /** With the sale's money goes what was given beyond it. That had come as a payment, and goes back as one. */

@@ -14,18 +14,21 @@ export interface PaidTwice {
   apart: boolean;
   /** It was for missing goods, which another packer found: only people know who is right. */
   packed: boolean;
+  /** It came off the customer's account, and is charged there again if they had the goods. */
+  onAccount: boolean;
   closed: { at: string; how: PaidTwiceEnd } | null;
 }
 
 export function paidTwiceOf({ metadata }: { metadata?: unknown }): PaidTwice[] {
   return Object.entries(asRecord(asRecord(metadata).paidTwice)).map(([at, entry]) => {
-    const { cents, apart, packed, closedAt, end } = asRecord(entry);
+    const { cents, apart, packed, onAccount, closedAt, end } = asRecord(entry);
     const closed = firstText(closedAt);
     return {
       at,
       cents: nonNegativeCents(cents),
       apart: apart === true,
       packed: packed === true,
+      onAccount: onAccount === true,
       closed: closed ? { at: closed, how: end === 'came_back' ? end : 'written_off' } : null,
     };
   });

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, describe, expect, test, vi } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import { nowIso } from '#lib/time.ts';
 import { codShortSupplyCreditIdForSale, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
@@ -28,7 +28,7 @@ import { legacyLocalToSales } from '../projection/legacy-local-to-sales.ts';
 import { salesService } from '../records/sales-service.ts';
 import { returnItems } from './return-items.ts';
 
-const { db, cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
+const { db, cloud, storeId, sync, setOnline, newDevice, layAside } = useSyncedDevice();
 const RICE = demoProductId('NP-101');
 const cashierId = DEMO_PEOPLE.abena.id;
 let customerId: string;
@@ -195,6 +195,48 @@ test.each([
   await sync();
   await sync();
   expect({ takings: (await figures()).takings, cash: (await cashToCount()) - drawer }).toEqual(expected);
+});
+
+const REFUNDED = { takings: 6000, tax: 600, stock: -5, account: 0 };
+const WHOLE = { takings: 10000, tax: 1000, stock: -5, account: 0 };
+/** What is on account is in no takings yet. */
+const OWED = { ...WHOLE, takings: 0, tax: 0 };
+
+describe.each([
+  ['short', [3, 5]],
+  ['full', [5, 3]],
+])('of two packers the one who packed it %s is heard first', (_, [first = 0, second = 0]) => {
+  test.each<[PaymentMethodId, JsonRecord, 'came_back' | 'written_off', typeof WHOLE]>([
+    ['cash', {}, 'came_back', WHOLE],
+    ['cash', {}, 'written_off', REFUNDED],
+    ['card', { recordTenderRemainder: true }, 'came_back', WHOLE],
+    ['card', { recordTenderRemainder: true }, 'written_off', REFUNDED],
+    ['on_account', {}, 'came_back', { ...OWED, account: 10000 }],
+    ['on_account', {}, 'written_off', { ...OWED, account: 6000 }],
+  ])('an order paid by %s %o is one case (%s)', async (method, more, end, expected) => {
+    const saleId = await book(method, more);
+    await sync();
+    async function pack(supplied: number) {
+      setOnline(false);
+      await supply(saleId, supplied);
+      await advance(saleId, 'packed');
+      return layAside();
+    }
+    const takeUpSecond = layAside();
+    await newDevice();
+    const sendFirst = await pack(first);
+    await takeUpSecond();
+    const sendSecond = await pack(second);
+    for (const takeUp of [sendFirst, sendSecond]) {
+      await takeUp();
+      await sync();
+    }
+    const cases = await listPaidTwice(storeId);
+    expect(cases).toMatchObject([{ saleId, cents: 4000, packed: true, closed: null }]);
+    await endPaidTwice(cases[0]!, end);
+    await sync();
+    await expectEverywhere(expected);
+  });
 });
 
 async function cashToCount(): Promise<number> {

@@ -153,11 +153,15 @@ async function changeNotice(saleId: string, before: Packed & { isSecond: boolean
     };
   }
   if (isCalledOff(rows)) return null;
-  const openCents = await openPaidTwiceCents(shortRefundIdForSale(saleId));
+  const openCents = (await openPaidTwiceCents(shortRefundIdForSale(saleId))) + (await openPaidTwiceCents(saleId));
   if (openCents > 0 && after.missing === 0) {
+    const found =
+      before.missing > 0
+        ? `Nothing was missing there, and ${money(openCents)} was given back here.`
+        : `Goods were missing there, and ${money(openCents)} was given back for them.`;
     return {
       title: `${order} was packed at another till too`,
-      message: `Nothing was missing there, and ${money(openCents)} was handed back here. It stays under Payment issues until somebody says which is right.`,
+      message: `${found} It stays under Payment issues until somebody says which is right.`,
     };
   }
   if (before.places !== after.places) {
