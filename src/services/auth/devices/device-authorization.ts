@@ -1,7 +1,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { attempt } from '#lib/attempt.ts';
 import { asRecord } from '#lib/values.ts';
-import { ensureDeviceFingerprint, getOrCreateDeviceId } from '#platform/device-identity.ts';
+import { ensureDeviceFingerprint, ensureDeviceLabel, getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -24,9 +24,11 @@ const blocked = (storeId: string, deviceId: string) => ({
   deviceId,
 });
 
+export const DEVICE_STATUS_KEY = 'device_auth:';
+
 /** The last answer survives a sign-out and a new label, so that a blocked device stays blocked without a network. */
 const cacheKey = async (storeId: string): Promise<string> =>
-  `device_auth:${storeId}:${(await ensureDeviceFingerprint()).fingerprint}`;
+  `${DEVICE_STATUS_KEY}${storeId}:${(await ensureDeviceFingerprint()).fingerprint}`;
 
 const readCached = async (storeId: string): Promise<Partial<DeviceAuthStatus>> =>
   asRecord(await secureStorage.getItem(await cacheKey(storeId)));
@@ -62,6 +64,8 @@ async function lastKnownStatus(storeId: string, deviceId: string): Promise<Devic
 }
 
 export async function checkDeviceAuthorization(storeId: string): Promise<DeviceAuthStatus> {
+  // The outlet lists this device from now on, and by its label people tell it from the others.
+  await attempt('[AuthService] Failed to label this device', ensureDeviceLabel);
   const deviceId = await getOrCreateDeviceId();
   if (!(await isOnline())) return lastKnownStatus(storeId, deviceId);
   await requireToken();

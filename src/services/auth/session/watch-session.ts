@@ -1,6 +1,7 @@
 import { attempt } from '#lib/attempt.ts';
 import { MINUTE_MS, nowMs, waitLeftMs } from '#lib/time.ts';
 import { subscribeToNetworkStatus } from '#platform/network.ts';
+import { toStoredKey } from '#platform/secure-storage.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
@@ -10,7 +11,7 @@ import {
   isOdStaffEmbedRequest,
   subscribeOdStaffSession,
 } from '../console-session.ts';
-import { checkDeviceAuth } from '../devices/device-authorization.ts';
+import { checkDeviceAuth, DEVICE_STATUS_KEY, recallDeviceAuth } from '../devices/device-authorization.ts';
 import { membershipRefused, refreshEffectivePermissions } from '../permissions/grants.ts';
 import { deviceDoubted, membershipDoubted } from '../permissions/refusals.ts';
 import { offerOnlineReconnect } from '../sign-in/reconnect.ts';
@@ -54,6 +55,12 @@ function watchDevice(): void {
   deviceDoubted.subscribe(() => {
     const storeId = activeStoreId();
     if (storeId) void attempt('[DeviceWall] Device check failed', () => checkDeviceAuth(storeId));
+  });
+  // Another tab has heard of a block, or of its end.
+  globalThis.window?.addEventListener('storage', ({ key }) => {
+    const storeId = activeStoreId();
+    if (storeId && key?.startsWith(toStoredKey(DEVICE_STATUS_KEY)))
+      void attempt('[DeviceWall] Device status not read', () => recallDeviceAuth(storeId));
   });
 }
 
