@@ -132,6 +132,10 @@ const OWN_PRICES_SQL = `SELECT o.product_id || ':' || o.uom_id AS key, o.store_i
   FROM store_product_sell_options o JOIN stores s ON s.id = o.store_id AND s.deleted_at IS NULL
   WHERE o.product_id IN (SELECT value FROM json_each(?)) AND o.sell_price_cents IS NOT NULL ORDER BY s.name`;
 
+const VOLUME_PRICES_SQL = `SELECT product_id || ':' || uom_id AS key, min_quantity, unit_price_cents
+  FROM product_price_tiers WHERE product_id IN (SELECT value FROM json_each(?))
+    AND store_id IS NULL AND price_book_id IS NULL AND deleted_at IS NULL ORDER BY min_quantity`;
+
 export const businessCatalogRoutes = described(businessCatalogCalls, {
   'GET /merchants/:merchantId/catalog': inBusiness('products:read', (call) => ({
     ...catalogProducts(call, firstText(call.query.catalog_id)),
@@ -201,6 +205,7 @@ export const businessCatalogRoutes = described(businessCatalogCalls, {
     const keyOf = (unit: { product_id: string; uom_id: string | null }) => `${unit.product_id}:${unit.uom_id}`;
     const ids = JSON.stringify([...new Set(rows.map((row) => row.product_id))]);
     const ownPrices = Object.groupBy(db.all<{ key: string }>(OWN_PRICES_SQL, ids), ({ key }) => key);
+    const volumePrices = Object.groupBy(db.all<{ key: string }>(VOLUME_PRICES_SQL, ids), ({ key }) => key);
     const products = db.all<Row<'products'>>(
       'SELECT * FROM products WHERE id IN (SELECT value FROM json_each(?))',
       ids,
@@ -217,6 +222,7 @@ export const businessCatalogRoutes = described(businessCatalogCalls, {
         is_default_sell: row.is_default_sell === 1,
         outlet_prices: (ownPrices[keyOf(row)] ?? []).map((price) => omit(price, ['key'])),
         offer_price_cents: offers.get(keyOf(row)) ?? null,
+        volume_prices: (volumePrices[keyOf(row)] ?? []).map((price) => omit(price, ['key'])),
       })),
       total,
     });

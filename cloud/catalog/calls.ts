@@ -268,6 +268,10 @@ export const businessCatalogCalls = {
             'of outlets with a price of their own',
           ),
           offer_price_cents: note(orNull(cents), "the fixed price of the product's offer, on its base unit"),
+          volume_prices: note(
+            [{ min_quantity: number, unit_price_cents: cents }],
+            'that hold at every outlet and for everybody',
+          ),
         },
       ],
       total: integer,

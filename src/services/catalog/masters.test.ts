@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { saveProductPriceTiers } from '#services/warehouse/price-tiers.ts';
 import { DEMO_BUSINESS, demoProductId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { getBusinessCatalog } from '../cloud/business/catalogs.ts';
@@ -6,7 +7,13 @@ import { getProductStoreSellOptions } from '../cloud/business/listings.ts';
 import { getOutletMarketplaceAvailability } from '../cloud/business/outlet-assets.ts';
 import { deleteMaster, saveBranchUnits, saveListings, switchOutletMarketplace } from './masters.ts';
 import { classifyMoneyCell, formatCents, moneyReading } from './money-cells.ts';
-import { buildPriceUpdatePatches, isHeldByOffer, loadPriceUpdateRows, savePriceUpdate } from './price-update.ts';
+import {
+  buildPriceUpdatePatches,
+  idleTiersOf,
+  isHeldByOffer,
+  loadPriceUpdateRows,
+  savePriceUpdate,
+} from './price-update.ts';
 import { productService } from './product-service.ts';
 
 const { storeId, sync, newDevice } = useSyncedDevice();
@@ -75,6 +82,23 @@ test('a grid price above a fixed offer is known to be hidden by it, and ends it 
   expect([typed('45'), typed('30')].map((all) => all.filter(isHeldByOffer).length)).toEqual([1, 0]);
   const ended = buildPriceUpdatePatches(typed('45'), 'end').filter((patch) => patch.end_offer);
   expect(ended).toMatchObject([{ product_id: powder, sell_price_cents: 4500 }]);
+});
+
+test('a grid price that falls to a volume price is told of', async () => {
+  const powder = demoProductId('NP-157');
+  const { rows: before } = await loadPriceUpdateRows(merchantId, [powder]);
+  const uomId = before[0]?.uom_id ?? '';
+  const tier = { uomId, maxQuantity: null, channel: 'both' } as const;
+  await saveProductPriceTiers(powder, [
+    { ...tier, minQuantity: 10, unitPriceCents: 2000 },
+    { ...tier, minQuantity: 50, unitPriceCents: 1500 },
+  ]);
+  await sync();
+  const { rows } = await loadPriceUpdateRows(merchantId, [powder]);
+  const noteAt = (sellDraft: string) => rows.map((row) => idleTiersOf({ ...row, sellDraft })).filter(Boolean);
+  expect([noteAt('20.01'), noteAt('')]).toEqual([[], []]);
+  expect(noteAt('20')).toEqual(['One alone costs no more than 1 volume price, from 10 on. Lower it too.']);
+  expect(noteAt('15')).toEqual(['One alone costs no more than 2 volume prices, from 10 and 50 on. Lower them too.']);
 });
 
 test('what the back office decides is not undone by an older change that still waited here', async () => {

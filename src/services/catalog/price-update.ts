@@ -8,6 +8,7 @@ import { requestSync } from '../outbox/triggers.ts';
 import { classifyMoneyCell, draftCents, formatCents } from './money-cells.ts';
 import { PRICE_UPDATE_MAX_PRODUCTS, PRICE_UPDATE_MAX_ROWS } from './price-review.ts';
 import { sendWaitingCatalogChanges } from './send-waiting-changes.ts';
+import { idleTiersNote, type TierPrice } from './units/volume-tiers.ts';
 
 const GridRow = v.looseObject({
   product_id: v.string(),
@@ -23,6 +24,7 @@ const GridRow = v.looseObject({
   outlet_prices: listOf(v.object({ store_id: textOrNull, store_name: v.string(), sell_price_cents: numeric })),
   /** What is charged in place of the price while the product is on offer. */
   offer_price_cents: numericOrNull,
+  volume_prices: listOf(v.object({ min_quantity: numeric, unit_price_cents: numeric })),
 });
 type GridRow = v.InferOutput<typeof GridRow>;
 
@@ -38,6 +40,9 @@ export interface PriceUpdatePatch {
   /** What the sheet showed. */
   loaded?: { sell_price_cents?: number | null; buy_cost_cents?: number | null };
 }
+
+export const tiersOf = ({ volume_prices }: Pick<GridRow, 'volume_prices'>): TierPrice[] =>
+  volume_prices.map((tier) => ({ minQuantity: tier.min_quantity, unitPriceCents: tier.unit_price_cents }));
 
 const gridPath = (merchantId: string) => apiPath`/merchants/${merchantId}/price-grid`;
 
@@ -91,6 +96,10 @@ export const hidesNewPrice = (offerCents: number | null, newCents: number | null
 
 export const isHeldByOffer = (row: PriceUpdateRow): boolean =>
   cellStatesOf(row).sell === 'dirty' && hidesNewPrice(row.offer_price_cents, draftCents(row.sellDraft));
+
+/** Of the new price, if it makes some volume prices useless. */
+export const idleTiersOf = (row: PriceUpdateRow): string | null =>
+  cellStatesOf(row).sell === 'dirty' ? idleTiersNote(tiersOf(row), draftCents(row.sellDraft)) : null;
 
 /** What becomes of the offers that would hide a new price. */
 export type OffersChoice = 'keep' | 'end';

@@ -15,7 +15,6 @@ import { typedCents } from '#services/catalog/units/typed-amounts.ts';
 import { loadGlobalUnitCatalog } from '#services/catalog/units/unit-catalog.ts';
 import { computeUnitMargin } from '#services/catalog/units/unit-economics.ts';
 import type { PackDraft } from '#services/catalog/units/units-draft.ts';
-import { idleTiers } from '#services/catalog/units/volume-tiers.ts';
 import { DateRangeField, Grid, Money, MoneyField, NumberField, Stack, StatusBadge, Switch, Text } from '#ui/index.ts';
 import { TaxBreakdownDisplay } from '../form/tax-breakdown-display.tsx';
 import { useStoreTaxPreview } from '../form/use-store-tax-preview.ts';
@@ -288,7 +287,7 @@ export function DiscountCard({ details, currency, editor }: EditorProps) {
         {offered !== null && (
           <>
             <PacksOffOffer details={details} currency={currency} />
-            <IdleTiers tiers={idleTiers(base?.volumeEnabled ? base.tiers : [], offered)} />
+            {base?.volumeEnabled && <IdleTiers tiers={base.tiers} priceCents={offered} />}
           </>
         )}
         {offered !== null && offered > (values.discountPriceCents ?? offered) && (

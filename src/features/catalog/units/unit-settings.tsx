@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import { dollarsToCents } from '#lib/money.ts';
-import { counted, quantityText } from '#lib/quantity.ts';
 import { parsePositiveNumber, unitCostFromCardInput } from '#services/catalog/units/typed-amounts.ts';
 import {
   channelSummary,
@@ -11,7 +10,7 @@ import {
   orderLimitSummary,
   volumeSummary,
 } from '#services/catalog/units/unit-labels.ts';
-import { idleTiers, type PriceTierDraft } from '#services/catalog/units/volume-tiers.ts';
+import { idleTiersNote, type PriceTierDraft } from '#services/catalog/units/volume-tiers.ts';
 import {
   Banner,
   FilterChip,
@@ -134,14 +133,16 @@ function Volume(card: UnitPricingCardProps) {
 }
 
 /** Whoever lowers a price may not have the volume prices open. */
-export const IdleTiers = ({ tiers }: { tiers: readonly PriceTierDraft[] }) =>
-  tiers.length > 0 && (
-    <Text as="p" variant="sm" tone="warning" role="status">
-      One alone costs no more than {counted(tiers.length, 'volume price')}, from{' '}
-      {tiers.map(({ minQuantity }) => quantityText(minQuantity)).join(' and ')} on. Lower{' '}
-      {tiers.length === 1 ? 'it' : 'them'} too.
-    </Text>
+export function IdleTiers({ tiers, priceCents }: { tiers: readonly PriceTierDraft[]; priceCents: number }) {
+  const note = idleTiersNote(tiers, priceCents);
+  return (
+    note && (
+      <Text as="p" variant="sm" tone="warning" role="status">
+        {note}
+      </Text>
+    )
   );
+}
 
 /** What few units need, folded away behind what it comes to. One stands open at a time. */
 export function UnitSettings(card: UnitPricingCardProps) {
@@ -150,7 +151,6 @@ export function UnitSettings(card: UnitPricingCardProps) {
   const limits = [card.moq, card.maxSell, card.more.isFractional] as const;
   const options = moreOptionsSummary({ ...card.more, isBase: card.kind === 'base' });
   const tierCount = card.volumeEnabled ? (card.tiers?.length ?? 0) : 0;
-  const idle = card.volumeEnabled ? idleTiers(card.tiers ?? [], dollarsToCents(card.unitListPrice)) : [];
   const settings = [
     {
       title: 'Channels',
@@ -196,7 +196,7 @@ export function UnitSettings(card: UnitPricingCardProps) {
           </Pressable>
         ))}
       </div>
-      <IdleTiers tiers={idle} />
+      {card.volumeEnabled && <IdleTiers tiers={card.tiers ?? []} priceCents={dollarsToCents(card.unitListPrice)} />}
       {open && (
         <Stack key={open.title} ref={reveal}>
           <open.Body {...card} />

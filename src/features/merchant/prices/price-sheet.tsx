@@ -4,6 +4,7 @@ import { dotted } from '#lib/values.ts';
 import { draftCents, moneyReading } from '#services/catalog/money-cells.ts';
 import {
   cellStatesOf,
+  idleTiersOf,
   isHeldByOffer,
   type PriceUpdateRow,
   summarizePriceUpdate,
@@ -123,7 +124,8 @@ const changesOf = (row: PriceUpdateRow, currency: string, currencyAt: CurrencyAt
     after: draftCents(row[draft]),
     currency,
     belowCost: losesMoney(row),
-    kept: side === 'sell' ? dotted(keptPrices(row, currencyAt), offerNote(row, currency)) || null : null,
+    kept:
+      side === 'sell' ? dotted(keptPrices(row, currencyAt), offerNote(row, currency), idleTiersOf(row)) || null : null,
   }));
 
 type Change = ReturnType<typeof changesOf>[number];

@@ -133,7 +133,7 @@ function PriceUpdate({ merchantId, linked }: { merchantId: string; linked: strin
       {mode === 'preview' && onOffer > 0 && (
         <Section
           title={`${counted(onOffer, 'product')} on offer for less`}
-          hint="Tills charge the offer, as far as each outlet's limit allows."
+          hint="Tills charge the offer on a single one, as far as each outlet's limit allows. Packs keep their own price."
         >
           <Choices<OffersChoice> label="Products on offer" options={OFFERS} value={offers} onChange={setOffers} />
         </Section>

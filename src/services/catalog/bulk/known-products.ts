@@ -18,9 +18,11 @@ import {
   type PriceUpdatePatch,
   readPriceGrid,
   savePriceUpdate,
+  tiersOf,
 } from '../price-update.ts';
 import { sendWaitingCatalogChanges } from '../send-waiting-changes.ts';
 import { loadGlobalUnitCatalog, normalizeUnitKey } from '../units/unit-catalog.ts';
+import { idleTiersNote, type TierPrice } from '../units/volume-tiers.ts';
 import { type BulkRow, bulkRowSeed, DEFAULT_BULK_UOM } from './bulk-row.ts';
 import { cleanBarcode, cleanCell, cleanCode } from './cells.ts';
 import type { BulkPublishRowResult } from './publish.ts';
@@ -38,6 +40,8 @@ export interface KnownProduct {
   unitKeys: string[];
   /** Of outlets that have a price of their own, if the file's is not the catalog's. */
   outletPrices: OutletPrice[];
+  /** Of its base unit, as far as the cloud told them. */
+  volumePrices: TierPrice[];
   /** The outlets that charge another price than the catalog's, as far as the whole list tells. */
   pricedAt: string[];
 }
@@ -85,14 +89,16 @@ async function readOutletPricesHere(productIds: readonly string[]) {
   return withLocalDb((db) => db.all<OutletPrice & { product_id: string }>(sql, [listOf(productIds)]));
 }
 
-async function readOutletPrices(merchantId: string, products: readonly KnownProduct[]) {
+async function readOtherPrices(merchantId: string, products: readonly KnownProduct[]) {
   const unitOf = new Map(products.map(({ id, baseUnitId }) => [id, baseUnitId]));
   const prices: (OutletPrice & { product_id: string })[] = [];
+  const volumePrices = new Map<string, TierPrice[]>();
   for (const ids of chunk([...unitOf.keys()], PRICE_UPDATE_MAX_PRODUCTS)) {
     const grid = await attempt('[bulk-products] The cloud did not list the outlets’ prices', () =>
       readPriceGrid(merchantId, new Set(ids)),
     );
     const ofBase = grid?.filter(({ product_id, uom_id }) => unitOf.get(product_id) === uom_id);
+    for (const unit of ofBase ?? []) volumePrices.set(unit.product_id, tiersOf(unit));
     const read = ofBase?.flatMap(({ product_id, outlet_prices }) =>
       outlet_prices.map((price) => ({
         product_id,
@@ -103,7 +109,7 @@ async function readOutletPrices(merchantId: string, products: readonly KnownProd
     );
     prices.push(...(read ?? (await readOutletPricesHere(ids))));
   }
-  return Map.groupBy(prices, ({ product_id }) => product_id);
+  return { outletPrices: Map.groupBy(prices, ({ product_id }) => product_id), volumePrices };
 }
 
 interface Catalog {
@@ -111,13 +117,17 @@ interface Catalog {
   catalogId: string;
 }
 
-/** The catalog's products, and what outlets charge for those that the list has at another price than the catalog. */
+/** The catalog's products, and what else is charged for those that the list has at another price than the catalog. */
 export async function readKnownProducts(catalog: Catalog, rows: readonly BulkRow[] = []): Promise<KnownProduct[]> {
   const products = await readCatalog(catalog);
   const known = [...findKnownRows(rows, products, catalog.catalogId).values()];
   const differing = known.flatMap(({ product, priceCents }) => (product && priceCents ? product : []));
-  const prices = await readOutletPrices(catalog.merchantId, differing);
-  return products.map((product) => ({ ...product, outletPrices: prices.get(product.id) ?? [] }));
+  const { outletPrices, volumePrices } = await readOtherPrices(catalog.merchantId, differing);
+  return products.map((product) => ({
+    ...product,
+    outletPrices: outletPrices.get(product.id) ?? [],
+    volumePrices: volumePrices.get(product.id) ?? [],
+  }));
 }
 
 /** The whole of it: a device holds only what its own outlets sell. */
@@ -138,6 +148,7 @@ async function readCatalog({ merchantId, catalogId }: Catalog): Promise<KnownPro
       offerCents: product.offer_price_cents,
       unitKeys: unit ? [unit.name, unit.abbr].map(normalizeUnitKey) : [],
       outletPrices: [],
+      volumePrices: [],
       pricedAt: pricedAt(product),
     };
   });
@@ -223,6 +234,10 @@ export type KnownRowsChoice = 'leave' | 'reprice_here' | 'reprice' | 'reprice_an
 /** The new price would not be charged, as the product is on offer for less. */
 export const isOnOfferBelow = ({ product, priceCents }: KnownRow): boolean =>
   hidesNewPrice(product?.offerCents ?? null, priceCents);
+
+/** One alone would cost no more than many. */
+export const makesTiersIdle = (row?: KnownRow): boolean =>
+  idleTiersNote(row?.product?.volumePrices ?? [], row?.priceCents) !== null;
 
 export function planImport(ready: readonly BulkRow[], known: ReadonlyMap<string, KnownRow>, choice: KnownRowsChoice) {
   return {

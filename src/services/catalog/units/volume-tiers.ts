@@ -1,7 +1,7 @@
 // Volume prices: from which quantity a unit costs what.
 import { wordsOf } from '#db/schema/index.ts';
 import { dollarsToCents } from '#lib/money.ts';
-import { roundQuantity } from '#lib/quantity.ts';
+import { counted, quantityText, roundQuantity } from '#lib/quantity.ts';
 
 const TIER_CHANNELS = wordsOf('product_price_tiers', 'channel');
 
@@ -87,9 +87,15 @@ export function closeTierRanges(tiers: readonly PriceTierDraft[], isFractional: 
   });
 }
 
-/** Those that save nothing, as the price of a single one fell to theirs or below. */
-export const idleTiers = (tiers: readonly PriceTierDraft[], priceCents: number): PriceTierDraft[] =>
-  priceCents > 0 ? tiers.filter((tier) => tier.unitPriceCents >= priceCents) : [];
+export type TierPrice = Pick<PriceTierDraft, 'minQuantity' | 'unitPriceCents'>;
+
+/** Of those that save nothing, as the price of a single one fell to theirs or below. Null where each still does. */
+export function idleTiersNote(tiers: readonly TierPrice[], priceCents: number | null | undefined): string | null {
+  const idle = priceCents ? tiers.filter((tier) => tier.unitPriceCents >= priceCents) : [];
+  if (idle.length === 0) return null;
+  const from = idle.map(({ minQuantity }) => quantityText(minQuantity)).join(' and ');
+  return `One alone costs no more than ${counted(idle.length, 'volume price')}, from ${from} on. Lower ${idle.length === 1 ? 'it' : 'them'} too.`;
+}
 
 function tierProblem({ uomId, minQuantity, maxQuantity, unitPriceCents, channel }: PriceTierDraft): string | null {
   if (!uomId || uomId === BASE_UNIT_ID) return 'Each volume price needs a sell unit.';

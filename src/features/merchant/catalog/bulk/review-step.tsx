@@ -9,6 +9,7 @@ import {
   type KnownRow,
   type KnownRowsChoice,
   keptOutletPrices,
+  makesTiersIdle,
   planImport,
   priceAt,
 } from '#services/catalog/bulk/known-products.ts';
@@ -138,6 +139,7 @@ export function ReviewStep(props: ReviewStepProps) {
   const taken = planImport(review.ready, known, 'reprice').toReprice;
   const repriced = taken.length;
   const onOffer = [...known].filter(([id, row]) => isOnOfferBelow(row) && taken.some((each) => each.id === id)).length;
+  const idleTiers = taken.filter(({ id }) => makesTiersIdle(known.get(id))).length;
   const isShared = outletCount > 1;
   const ownPrices = Map.groupBy(
     [...known.values()].flatMap(({ chargedAt }) => chargedAt ?? []),
@@ -163,6 +165,10 @@ export function ReviewStep(props: ReviewStepProps) {
             label: `Change ${counted(repriced, 'price')}${everywhere}`,
             meta: `Their stock stays.${kept.join('')}${
               onOffer > 0 ? ` Tills keep charging ${counted(onOffer, 'offer')}.` : ''
+            }${
+              idleTiers > 0
+                ? ` One alone then costs no more than the volume prices of ${counted(idleTiers, 'product')}: lower those too.`
+                : ''
             }`,
           },
         ]
