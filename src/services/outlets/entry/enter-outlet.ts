@@ -39,7 +39,7 @@ import {
   useAuthStore,
 } from '#stores/auth-store.ts';
 import { outletLaunchSignal, setOutletLaunchMessage } from '#stores/outlet-launch-store.ts';
-import { refreshUnlessSilent } from './refresh-copy.ts';
+import { refreshUnlessSlow } from './refresh-copy.ts';
 import { canOpenCachedOutletWithoutServerSession, readLocalStatus } from './saved-copy.ts';
 
 export const REAUTH_AFTER_CACHED_OPEN = 'Signed in on this device. Enter your passcode when you want to sync.';
@@ -124,7 +124,7 @@ async function makeCurrent(store: SelectedStore, { userId, withCloud }: Entry): 
 async function openSnapshot(entry: Entry): Promise<OutletEntryResult> {
   const { storeId, forceDownload: force = false, signal, report: onProgress } = entry;
   try {
-    const fetchCopy = entry.hasFallback ? refreshUnlessSilent : downloadAndBootstrapStore;
+    const fetchCopy = entry.hasFallback ? refreshUnlessSlow : downloadAndBootstrapStore;
     const download = await askCloud(entry, () =>
       fetchCopy(storeId, { force, skipPreSync: true, skipCatchUp: true, signal, onProgress }),
     );

@@ -137,9 +137,12 @@ describe('a saved outlet', () => {
     expect(device.requests.filter(({ path }) => path.includes('/bootstrap'))).toEqual([]);
   });
 
-  test('opens when the line falls silent during its refresh, before the overlay would give up', async () => {
+  test.each([
+    ['silent', { delay_ms: 25_000 }],
+    ['slow', { trickle_ms: 1500 }],
+  ])('opens when the line is %s during its refresh, before the overlay would give up', async (_, line) => {
     const seat = await withOldCopy();
-    await cloud.addRule({ when: { path: '/stores/*/bootstrap' }, do: { delay_ms: 25_000 } });
+    await cloud.addRule({ when: { path: '/stores/*/bootstrap' }, do: line });
     await enterOutletAndNavigate(seat);
     expect([useAddress.getState().pathname, useAuthStore.getState().selectedStore?.id]).toEqual(['/store', adum]);
     expect([isBootstrapInProgress(adum), isSyncPaused()]).toEqual([false, false]);

@@ -8,32 +8,34 @@ import {
 import type { DownloadProgress, DownloadStage } from '#services/sync/download/store/progress.ts';
 
 /** Well short of the launch overlay's own limit. */
-const SILENCE_MS = 10 * SECOND_MS;
+const PATIENCE_MS = 10 * SECOND_MS;
 
 const OFF_THE_LINE: DownloadStage[] = ['processing', 'importing', 'finalizing', 'completed'];
 
-/** Downloads an outlet that is saved here. Gives up, answering null, when nothing arrives: the old copy will do. */
-export async function refreshUnlessSilent(
+/**
+ * Downloads an outlet that is saved here. Gives up, answering null, when the line is silent or slow: the old copy sells,
+ * and what has changed since follows behind it.
+ */
+export async function refreshUnlessSlow(
   storeId: string,
   options: StoreDownloadOptions,
 ): Promise<StoreDownloadResult | null> {
-  const silence = new AbortController();
+  const lateness = new AbortController();
   // An abort alone would not end the wait for a download that somebody else began.
   const givenUp = Promise.withResolvers<null>();
   function giveUp(): void {
     givenUp.resolve(null);
-    silence.abort();
+    lateness.abort();
   }
-  let timer = setTimeout(giveUp, SILENCE_MS);
+  const timer = setTimeout(giveUp, PATIENCE_MS);
 
   function onProgress(progress: DownloadProgress): void {
-    if (silence.signal.aborted) return;
-    if (progress.bytes || OFF_THE_LINE.includes(progress.stage)) clearTimeout(timer);
-    if (progress.bytes) timer = setTimeout(giveUp, SILENCE_MS);
+    if (lateness.signal.aborted) return;
+    if (OFF_THE_LINE.includes(progress.stage)) clearTimeout(timer);
     options.onProgress?.(progress);
   }
 
-  const signal = combineAbortSignals(options.signal, silence.signal);
+  const signal = combineAbortSignals(options.signal, lateness.signal);
   try {
     return await Promise.race([
       downloadAndBootstrapStore(storeId, { ...options, signal, onProgress }),
