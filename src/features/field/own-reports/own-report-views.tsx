@@ -1,6 +1,7 @@
 // The four sides of a rep's own report.
 
 import { ReportDataTable } from '#features/reports/frame/report-data-table.tsx';
+import { ShortNote } from '#features/shared/short-note.tsx';
 import { formatBusinessDate, formatBusinessMinute } from '#lib/calendar/index.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { isoDateOf } from '#lib/trade/field/calendar.ts';
@@ -19,7 +20,7 @@ import {
   tilesFromMerchandisingRows,
 } from '#services/field/reports/activity-rows.ts';
 import type { FieldOwnReport } from '#services/field/reports/own-report.ts';
-import { Card, type Column, ListRow, PageStats, Section, Stack, Text } from '#ui/index.ts';
+import { CollapsibleSection, type Column, ListRow, PageStats, Section, Stack, Text } from '#ui/index.ts';
 import { MerchandisingPhotoGrid } from '../photos/photo-grid.tsx';
 import styles from './own-reports.module.css';
 import { OwnFieldworkSummaryCard } from './summary-card.tsx';
@@ -32,32 +33,31 @@ export function FieldworkView({ report, money }: { report: FieldOwnReport; money
   const { stops, startDayCount, vanSaleCents, collectedCents, bookedCents, returnedCents } = report;
   const hasWork = [stops, startDayCount, vanSaleCents, collectedCents, bookedCents, returnedCents].some(Boolean);
   const scores = ownFieldworkScoreCells(report).map(({ label, value }) => ({ label, value }));
+  const notes = [
+    COUNTED_ONCE,
+    RETURNS_STAY_IN,
+    returnedCents !== 0 && RETURNED_WHEN,
+    COUNTED_WHEN,
+    report.visitsPct !== null && !report.hasRoute && `Visits % is of the goal up to ${lastDay}.`,
+  ];
   return (
     <>
       <PageStats items={[...scores, { label: VAN_AND_COLLECTED, value: money(takings) }]} />
       <OwnFieldworkSummaryCard report={hasWork ? report : null} money={money} />
+      {hasWork && <ShortNote title={VAN_AND_COLLECTED} text={notes.filter(Boolean).join(' ')} />}
       {hasWork && (
-        <Text as="p" variant="sm" tone="muted">
-          {COUNTED_ONCE} {RETURNS_STAY_IN} {returnedCents !== 0 && `${RETURNED_WHEN} `}
-          {COUNTED_WHEN}
-          {report.visitsPct !== null && !report.hasRoute && ` Visits % is of the goal up to ${lastDay}.`}
-        </Text>
-      )}
-      {hasWork && (
-        <Section title="How it is counted">
-          <Card>
-            <Stack>
-              {report.metrics.map(({ id, label, hint }) => (
-                <Text key={id} as="p" variant="sm" tone="muted">
-                  <Text as="span" weight="semiBold" tone="strong">
-                    {label}.
-                  </Text>{' '}
-                  {hint}
-                </Text>
-              ))}
-            </Stack>
-          </Card>
-        </Section>
+        <CollapsibleSection title="How it is counted">
+          <Stack>
+            {report.metrics.map(({ id, label, hint }) => (
+              <Text key={id} as="p" variant="sm" tone="muted">
+                <Text as="span" weight="semiBold" tone="strong">
+                  {label}.
+                </Text>{' '}
+                {hint}
+              </Text>
+            ))}
+          </Stack>
+        </CollapsibleSection>
       )}
     </>
   );

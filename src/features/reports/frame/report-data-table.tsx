@@ -1,4 +1,5 @@
 import { type ReactNode, useMemo, useState } from 'react';
+import { ShortNote } from '#features/shared/short-note.tsx';
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
@@ -84,11 +85,7 @@ export function ReportDataTable<Item>(props: ReportDataTableProps<Item>) {
           <Text as="h2" variant="md" weight="bold">
             {title}
           </Text>
-          {!asCards && hint?.trim() && (
-            <Text as="p" variant="sm" tone="muted">
-              {hint}
-            </Text>
-          )}
+          {!asCards && hint?.trim() && <ShortNote title={title} text={hint} />}
         </div>
         {props.action}
       </Row>
@@ -116,11 +113,7 @@ export function ReportDataTable<Item>(props: ReportDataTableProps<Item>) {
           onPageChange={(next) => setTurned({ signature, page: next })}
         />
       )}
-      {footerText && (
-        <Text as="p" variant="sm" tone="muted" numeric>
-          {footerText}
-        </Text>
-      )}
+      {footerText && <ShortNote title={title} text={footerText} />}
     </Stack>
   );
 }

@@ -1,4 +1,5 @@
 import { useCallback, useMemo, useRef, useState } from 'react';
+import { ShortNote } from '#features/shared/short-note.tsx';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { formatCurrency } from '#lib/money.ts';
 import { toggled } from '#lib/values.ts';
@@ -19,7 +20,6 @@ import {
   LoadState,
   Row,
   Stack,
-  Text,
   useBoxSize,
   useThemeStore,
 } from '#ui/index.ts';
@@ -205,9 +205,7 @@ function Cube({ report, data }: { report: LibraryReportState; data: ReportData }
             : undefined
         }
       />
-      <Text as="p" variant="sm" tone="muted">
-        {data.coverage?.label}
-      </Text>
+      {data.coverage?.label && <ShortNote title="Pivot builder" text={data.coverage.label} />}
     </>
   );
 }

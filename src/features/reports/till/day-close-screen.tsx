@@ -1,3 +1,4 @@
+import { ShortNote } from '#features/shared/short-note.tsx';
 import { titleOf } from '#features/shell/routing/pages.ts';
 import { businessRangeOf, formatBusinessDates } from '#lib/calendar/index.ts';
 import { errorMessage } from '#lib/values.ts';
@@ -18,7 +19,7 @@ import { computeDayClose } from '#services/reports/till/day-close.ts';
 import { buildDayCloseHtml, buildDayCloseReceiptText } from '#services/reports/till/day-close-print.ts';
 import { loadReceived } from '#services/reports/till/received.ts';
 import { buildDayCloseCsv } from '#services/reports/till/till-csv.ts';
-import { Grid, KeyValueList, Row, Section, Stack, showWarningToast, Text, useAction } from '#ui/index.ts';
+import { Grid, KeyValueList, Row, Section, Stack, showWarningToast, useAction } from '#ui/index.ts';
 import { SetFilterChip } from '../frame/report-controls.tsx';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { CustomDates } from '../library/library-filters.tsx';
@@ -116,9 +117,7 @@ export function DayCloseScreen() {
       chart={
         <Stack>
           <KeyValueList items={drawerLines(drawer).map(({ label, cents, isTotal }) => line(label, cents, isTotal))} />
-          <Text as="p" variant="sm" tone="muted">
-            {DRAWER_NOTE}
-          </Text>
+          <ShortNote title="Cash drawer" text={DRAWER_NOTE} />
         </Stack>
       }
       {...tenderTable(close, report)}
@@ -159,9 +158,10 @@ export function DayCloseScreen() {
               line('Cash expected', close.cashExpectedCents),
             ]}
           />
-          <Text as="p" variant="sm" tone="muted">
-            {CASH_EXPECTED_NOTE} “Received” is what the buyers have paid, less refunds, as on Sales.
-          </Text>
+          <ShortNote
+            title="Of these sales"
+            text={`“Received” is what the buyers have paid, less refunds, as on Sales. ${CASH_EXPECTED_NOTE}`}
+          />
         </Section>
       </Grid>
     </ReportFrame>
