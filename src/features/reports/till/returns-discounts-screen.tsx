@@ -1,8 +1,15 @@
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
+import { counted } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
 import { ORDER_REPORT_DEFAULT_MAX_ROWS, ROW_CAP_NOTICE } from '#services/reports/limits.ts';
 import { computeDayClose } from '#services/reports/till/day-close.ts';
-import { buildConcessionsCsv, type Concession, listConcessions } from '#services/reports/till/returns-discounts.ts';
+import {
+  buildConcessionsCsv,
+  type Concession,
+  listConcessions,
+  withAgreedSales,
+} from '#services/reports/till/returns-discounts.ts';
+import { listAgreedSales } from '#services/reports/till/sales-breakdowns.ts';
 import { DATE_TIME_PX, ListRow } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';
@@ -16,14 +23,19 @@ export function ReturnsDiscountsScreen() {
     preset: 'thisMonth',
     loadFailed: 'Could not load returns and discounts from this device.',
     async load(period) {
-      const sales = await sumSales(period);
-      const close = computeDayClose(sales, period.timezone, period.range.dates);
-      return { close, rows: listConcessions(sales, close) };
+      const { storeId, range, timezone } = period;
+      const [sales, agreed] = await Promise.all([sumSales(period), listAgreedSales(storeId, range.start, range.end)]);
+      const close = computeDayClose(sales, timezone, range.dates);
+      return { close, rows: withAgreedSales(listConcessions(sales, close), agreed) };
     },
   });
   const { money, timezone } = report;
   const { close, rows } = report.data ?? { ...NO_TOTALS, rows: [] };
-  const returns = rows.filter((row) => row.kind === 'Return').length;
+  const {
+    Return: returns = [],
+    Discount: discounts = [],
+    'Agreed price': agreed = [],
+  } = Object.groupBy(rows, (row) => row.kind);
   const clearedCents = sumBy(rows, (row) => row.debtClearedCents);
   const listed = rows.slice(0, ORDER_REPORT_DEFAULT_MAX_ROWS);
   const isCapped = listed.length < rows.length;
@@ -34,10 +46,17 @@ export function ReturnsDiscountsScreen() {
       subtitle="This outlet · what was given back or taken off, and by whom"
       notice={isCapped ? `${ROW_CAP_NOTICE} The figures hold all of the period.` : undefined}
       kpis={[
-        kpi('Returns', money(close.returnCents), { meta: `${formatCount(returns)} recorded` }),
+        kpi('Returns', money(close.returnCents), { meta: `${formatCount(returns.length)} recorded` }),
         kpi('Discounts', money(close.discountCents), {
-          meta: `${formatCount(rows.length - returns)} of ${formatCount(close.txCount)} tickets`,
+          meta: `${formatCount(discounts.length)} of ${formatCount(close.txCount)} tickets`,
         }),
+        ...(agreed.length > 0
+          ? [
+              kpi('Agreed prices', money(sumBy(agreed, (row) => row.cents)), {
+                meta: `Below the public price on ${counted(agreed.length, 'sale')}`,
+              }),
+            ]
+          : []),
         ...(clearedCents > 0 ? [kpi('Taken off debts', money(clearedCents), { meta: 'Part of the returns' })] : []),
       ]}
       tableTitle="Newest first"
@@ -50,7 +69,7 @@ export function ReturnsDiscountsScreen() {
         moneyColumn('amount', 'Amount', 130, (row) => row.cents, rows),
         ...(clearedCents > 0 ? [moneyColumn('debt', 'Part off debt', 130, (row) => row.debtClearedCents, rows)] : []),
       ]}
-      keyExtractor={(row) => row.id}
+      keyExtractor={(row) => `${row.kind} ${row.id}`}
       renderMobileRow={(row) => (
         <ListRow
           title={whatOf(row)}
@@ -61,7 +80,7 @@ export function ReturnsDiscountsScreen() {
         />
       )}
       emptyTitle="No returns or discounts in this range"
-      emptyHint="Returns and sales with a coupon will show here."
+      emptyHint="Returns, sales with a coupon and sales at agreed prices will show here."
       exportMenu={report.exportMenu({
         csv: () => ({
           fileName: `returns_discounts_${report.range.start}.csv`,

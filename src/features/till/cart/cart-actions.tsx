@@ -3,7 +3,7 @@ import { createContext, type ReactNode, use, useMemo, useRef, useState } from 'r
 import { later } from '#features/shared/later.tsx';
 import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import { showWarningToast } from '#platform/toast.ts';
-import { dynamicPriceWalkInReason } from '#services/till/agreed-prices.ts';
+import { DYNAMIC_PRICE_WALK_IN_REASON, dynamicPriceWalkInReason } from '#services/till/agreed-prices.ts';
 import { getCartLineMaxQuantity } from '#services/till/cart/line.ts';
 import { getCartLineUnitLabel } from '#services/till/cart/line-view.ts';
 import { removeFromCart, updateQuantity } from '#services/till/cart/quantities.ts';
@@ -24,6 +24,8 @@ import { usePriceUpdateToast } from './use-price-update-toast.ts';
 const AgreedPriceFlow = later(async () => (await import('../pricing/agreed-price-flow.tsx')).AgreedPriceFlow);
 const KeysSheet = later(async () => (await import('../shortcuts/keys-sheet.tsx')).KeysSheet);
 const QuantitySheet = later(async () => (await import('./quantity-sheet.tsx')).QuantitySheet, { sells: true });
+
+const WALK_IN_GETS = 'A walk-in pays less only for products that are on offer, or by quantity.';
 
 interface CartActions {
   pay(): void;
@@ -110,7 +112,9 @@ export function CartActionsProvider({ children, onContinue }: { children: ReactN
         const reason = isPaymentUnderWay()
           ? SALE_STANDS_MESSAGE
           : dynamicPriceWalkInReason(latest.current.selectedCustomer, useCartStore.getState());
-        if (reason) showWarningToast(reason);
+        if (reason === DYNAMIC_PRICE_WALK_IN_REASON)
+          showWarningToast(`${reason}. ${WALK_IN_GETS}`, { duration: 'long' });
+        else if (reason) showWarningToast(reason);
         else setDialog('prices');
       },
       askToClear: () => setDialog('clear'),

@@ -26,7 +26,16 @@ export function CartTools() {
     <>
       <PauseTillButton />
       <Tooltip text="Dynamic Pricing">
-        <IconButton icon="pricetag-outline" label="Dynamic Pricing" disabled={isEmpty} onPress={agreePrices} />
+        <Button
+          variant="ghost"
+          size="sm"
+          icon="pricetag-outline"
+          aria-label="Dynamic Pricing"
+          disabled={isEmpty}
+          onPress={agreePrices}
+        >
+          Discount
+        </Button>
       </Tooltip>
       <Tooltip text="Clear cart">
         <IconButton icon="trash-outline" label="Clear cart" disabled={isEmpty} onPress={askToClear} />

@@ -1,16 +1,27 @@
-// What the outlet gave away: each return, and each sale with a discount.
+// What the outlet gave away: each return, each sale with a discount, and each at agreed prices.
+import { compareStoreInstantsDesc } from '#lib/calendar/index.ts';
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
 import { firstText } from '#lib/values.ts';
 import { type AnySale, countedSales, type DayClose } from './day-close.ts';
+import type { AgreedSale } from './sales-breakdowns.ts';
 import { withCapNotice } from './till-csv.ts';
 
-export type Concession = ReturnType<typeof concessionOf>;
+export interface Concession extends NonNullable<AnySale['concession']> {
+  kind: 'Return' | 'Discount' | 'Agreed price';
+  cashierName: string;
+  customerName: string;
+  cents: number;
+}
 
-const concessionOf = (sale: AnySale, concession: NonNullable<AnySale['concession']>) => ({
-  ...concession,
-  kind: sale.isReturn ? ('Return' as const) : ('Discount' as const),
+const namesOf = (sale: { cashierName: string }, customerName: string | null) => ({
   cashierName: firstText(sale.cashierName) ?? 'Unassigned',
-  customerName: firstText(concession.customerName) ?? 'Walk-in',
+  customerName: firstText(customerName) ?? 'Walk-in',
+});
+
+const concessionOf = (sale: AnySale, concession: NonNullable<AnySale['concession']>): Concession => ({
+  ...concession,
+  ...namesOf(sale, concession.customerName),
+  kind: sale.isReturn ? 'Return' : 'Discount',
   cents: sale.isReturn ? sale.returnCents : sale.discountCents,
 });
 
@@ -19,6 +30,19 @@ export const listConcessions = (sales: readonly AnySale[], close: DayClose): Con
   countedSales(sales, close.timezone, close.businessDates).flatMap((sale) =>
     sale.concession ? concessionOf(sale, sale.concession) : [],
   );
+
+/** Their prices were lower from the start, so that they are no part of the discounts of a day close. */
+export const withAgreedSales = (concessions: readonly Concession[], agreed: readonly AgreedSale[]): Concession[] =>
+  [
+    ...concessions,
+    ...agreed.map((sale) => ({
+      ...sale,
+      ...namesOf(sale, sale.customerName),
+      kind: 'Agreed price' as const,
+      reason: null,
+      debtClearedCents: 0,
+    })),
+  ].sort((a, b) => compareStoreInstantsDesc(a.placedAt, b.placedAt));
 
 export const buildConcessionsCsv = (rows: readonly Concession[], isCapped: boolean): string =>
   withCapNotice(

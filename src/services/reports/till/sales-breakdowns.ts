@@ -16,6 +16,7 @@ import { chosenLabelSql, shelfJoinSql, shelfLabelSql } from '#lib/trade/goods/sh
 import { UNIT_SQL, unitsText } from '#lib/trade/goods/unit-counts.ts';
 import { NEVER_COUNTED } from '#lib/trade/orders/called-off.ts';
 import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/orders/short-supply.ts';
+import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { isWalkInCustomer } from '#lib/trade/people/walk-in.ts';
 import { sumBy } from '#lib/values.ts';
 import { IS_RETURN } from '#services/sales/transactions/returns-sql.ts';
@@ -201,6 +202,27 @@ export async function listCategorySales(storeId: string, start: string, end: str
     }))
     .sort(byNet);
 }
+
+export interface AgreedSale {
+  id: string;
+  placedAt: string;
+  customerName: string | null;
+  cashierName: string;
+  cents: number;
+}
+
+const agreedSql = (table: string, time: string, counts: string) => `
+  SELECT t.id, ${time} AS placedAt, c.name AS customerName, COALESCE(${personNameSql('u')}, '') AS cashierName,
+    total(round(line.quantity * max(0, line.public_unit_price_cents - line.unit_price_cents))) AS cents
+  FROM ${table} t CROSS JOIN transaction_items line ON line.transaction_id = t.id
+  LEFT JOIN customers c ON c.id = t.customer_id LEFT JOIN users u ON u.id = t.cashier_id
+  WHERE ${counts} AND line.price_source = 'agreed' AND line.deleted_at IS NULL GROUP BY t.id HAVING cents > 0`;
+
+const AGREED_QUERIES = TICKETS.map(({ table, time, counts }) => agreedSql(table, time, counts));
+
+/** The sales at agreed prices, and how much less than the public price each of them came to. */
+export const listAgreedSales = (storeId: string, start: string, end: string): Promise<AgreedSale[]> =>
+  readRange<AgreedSale>(AGREED_QUERIES, storeId, start, end);
 
 export async function listHourlySalePoints(storeId: string, start: string, end: string): Promise<HourlySalePoint[]> {
   const points = await readRange<HourlySalePoint>(POINT_QUERIES, storeId, start, end);

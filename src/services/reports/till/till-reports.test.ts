@@ -4,8 +4,10 @@ import type { Row } from '#db/schema/index.ts';
 import { setClock } from '#lib/time.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { topStockHoldings } from '../offered.ts';
+import { withAgreedSales } from './returns-discounts.ts';
 import {
   bucketSalesByHour,
+  listAgreedSales,
   listCategorySales,
   listHourlySalePoints,
   listTopCustomers,
@@ -70,6 +72,24 @@ test("customers, categories and hours count each sale of the outlet's day once",
     { hour: 0, label: '12a', netCents: 100, tickets: 1 },
     { hour: 12, label: '12p', netCents: 5600, tickets: 3 },
   ]);
+});
+
+test('a sale at agreed prices is listed with what it came to below the public ones', async () => {
+  await insertRow('customers', { id: 'ama', store_id: 's', name: 'Ama' });
+  const agreed = async (id: string, unit_price_cents: number, row: Partial<Row<'transaction_items'>> = {}) => {
+    const terms = { price_source: 'agreed', public_unit_price_cents: 500, unit_price_cents } as const;
+    await insertRow('transaction_items', { id: `${id}:${unit_price_cents}`, transaction_id: id, ...terms, ...row });
+  };
+  for (const id of ['sold', 'dearer', 'void']) await addSale(id, 'rice', 900, { customer_id: 'ama' });
+  await agreed('sold', 450, { quantity: 2 });
+  await agreed('sold', 480, { quantity: 0.5 });
+  await agreed('sold', 400, { quantity: 1, price_source: 'price_book' });
+  await agreed('dearer', 600, { quantity: 1 });
+  await agreed('void', 100, { quantity: 1 });
+  await db.run("UPDATE sales SET lifecycle_status = 'voided' WHERE id = 'void'");
+
+  const rows = withAgreedSales([], await listAgreedSales('s', DAY, DAY));
+  expect(rows).toMatchObject([{ id: 'sold', kind: 'Agreed price', customerName: 'Ama', cents: 110 }]);
 });
 
 test('a category is counted unit by unit, also where one sale holds several', async () => {
