@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react';
 import { usePermission, useSeesCost } from '#features/auth/use-permission.ts';
+import { StockBadge, stockStanding } from '#features/catalog/list/stock-badge.tsx';
 import { InventoryWarehouseAdjustSheet } from '#features/inventory/adjust/warehouse-adjust-sheet.tsx';
 import type { WarehouseAdjustIntent } from '#features/inventory/inventory-links.ts';
 import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.ts';
@@ -10,7 +11,6 @@ import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
 import { formatStockBaseSecondary } from '#services/inventory/packaging.ts';
-import { formatStockStatusLabel } from '#services/inventory/stock-status.ts';
 import {
   listHeldStock,
   listOutletStock,
@@ -18,7 +18,7 @@ import {
   warehouseStockStatus,
   withUnheldProducts,
 } from '#services/warehouse/warehouse-stock.ts';
-import { Button, Card, DetailPane, KeyValueList, StatusBadge, statusTone, Text, WORDS_TO_COME } from '#ui/index.ts';
+import { Button, Card, DetailPane, KeyValueList, Text, WORDS_TO_COME } from '#ui/index.ts';
 import { NoWarehouse, RecordHeading, RecordsPage } from './records-page.tsx';
 import { useChosenWarehouse } from './use-chosen-warehouse.ts';
 import { countLine } from './wording.ts';
@@ -94,8 +94,7 @@ export function WarehouseStockScreen() {
           title: item.name,
           subtitle: item.sku || 'No SKU',
           trailingValue: item.stock_quantity ? stacks.shortLabel(item.id, item.stock_quantity, item.base_uom_id) : '0',
-          trailingLabel: shortageOf(item),
-          trailingTone: item.stock_quantity > 0 ? 'warning' : 'neutral',
+          ...standingOf(item),
         })}
         selectedId={selectedId}
         onSelect={(item) => select(item?.id)}
@@ -107,10 +106,10 @@ export function WarehouseStockScreen() {
   );
 }
 
-function shortageOf(item: WarehouseStockItem): string | undefined {
-  if (item.never_held) return 'Never held here';
+function standingOf(item: WarehouseStockItem) {
+  if (item.never_held) return { trailingLabel: 'Never held here', trailingTone: 'neutral' } as const;
   const status = warehouseStockStatus(item);
-  return status === 'in_stock' ? undefined : formatStockStatusLabel(status);
+  return status === 'in_stock' ? {} : stockStanding(status);
 }
 
 interface DetailProps {
@@ -147,7 +146,7 @@ function WarehouseStockDetail({ product, onDismiss, onAdjust, ...labels }: Detai
           items={[
             {
               label: 'Status',
-              value: <StatusBadge label={formatStockStatusLabel(status)} tone={statusTone('stock', status)} />,
+              value: <StockBadge status={status} />,
             },
             { label: 'In stock', value: twoLines(labels.stockLabel, labels.stockBaseLabel) },
             { label: 'Low stock at', value: twoLines(labels.thresholdLabel, labels.thresholdBaseLabel) },

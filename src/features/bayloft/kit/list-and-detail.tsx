@@ -63,15 +63,19 @@ export function ListAndDetail<Row>(props: ListAndDetailProps<Row>) {
 
 type ProductRowProps = Omit<ComponentProps<typeof AvatarListRow>, 'title'> & { product: BayloftProduct };
 
+export const pictureOf = (product: BayloftProduct) => ({
+  avatarImageUrl: product.imageUrl,
+  avatarThumbnailUrl: product.imageThumbnailUrl,
+  avatarLocalPath: product.imagePath,
+});
+
 export const ProductRow = ({ product, ...row }: ProductRowProps) => (
   <AvatarListRow
     variant="inset"
     showChevron
     title={product.name}
     sign="cube-outline"
-    avatarImageUrl={product.imageUrl}
-    avatarThumbnailUrl={product.imageThumbnailUrl}
-    avatarLocalPath={product.imagePath}
+    {...pictureOf(product)}
     {...row}
   />
 );

@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react';
+import { ShortageRow } from '#features/catalog/list/stock-badge.tsx';
 import { Chips } from '#features/shared/chips.tsx';
 import { router } from '#features/shell/navigation.tsx';
 import { mayOpen } from '#features/shell/routing/pages.ts';
@@ -31,7 +32,7 @@ import {
   DetailTitle,
   ListAndDetail,
   PRODUCT_SEARCH_PLACEHOLDER,
-  ProductRow,
+  pictureOf,
   useSelectedRow,
   useSplit,
 } from '../kit/list-and-detail.tsx';
@@ -136,12 +137,15 @@ export function LowStockScreen() {
           keyExtractor={lowStockRowKey}
           empty={<EmptyState icon="alert-circle-outline" {...nothing} />}
           renderRow={(row) => (
-            <ProductRow
-              product={row.product}
-              subtitle={dotted(row.product.sku, row.needsOpening && 'Never opened')}
-              trailingValue={`${row.qty} ${unitsWord(row.product)}`}
-              trailingLabel={statusLabel(row.status)}
-              trailingTone={stockStatusBadgeTone(row.status)}
+            <ShortageRow
+              {...pictureOf(row.product)}
+              showChevron
+              title={row.product.name}
+              sku={dotted(row.product.sku, row.needsOpening && 'Never opened')}
+              lowAt={String(row.product.reorderFloor)}
+              onHand={`${row.qty} ${unitsWord(row.product)}`}
+              status={row.status === 'low' ? 'low_stock' : 'out_of_stock'}
+              label={statusLabel(row.status)}
               selected={split && row === selected}
               onPress={() => select(row)}
             />

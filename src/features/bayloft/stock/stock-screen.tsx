@@ -123,8 +123,8 @@ export function StockScreen() {
               product={row.product}
               subtitle={row.product.sku}
               trailingValue={stockHeadline(row.product, row.total)}
-              trailingLabel={stockAlertLabel(row.status)}
-              trailingTone={stockStatusBadgeTone(row.status)}
+              trailingValueBadge={stockAlertLabel(row.status)}
+              trailingValueBadgeTone={stockStatusBadgeTone(row.status)}
               selected={split && row === selected}
               onPress={() => select(row)}
             />

@@ -6,14 +6,13 @@ import { router } from '#platform/navigation.ts';
 import type { ProductDetails } from '#services/catalog/products/product-details.ts';
 import { formatTillStockLabel, stackRowsToPackagingUnits } from '#services/inventory/packaging.ts';
 import {
-  formatStockStatusLabel,
   productStockCtaPath,
   productStockCtaPresentation,
   resolveProductStockCta,
 } from '#services/inventory/stock-status.ts';
-import { Row, StatusBadge, Text } from '#ui/index.ts';
+import { Row, Text } from '#ui/index.ts';
 import { ProductWorkspaceCard, WorkspaceFooterButton } from '../form/workspace-card.tsx';
-import { productStockTrailingTone } from '../list/list-model.ts';
+import { StockBadge } from '../list/stock-badge.tsx';
 
 export function StockCard({ details, readOnly }: { details: ProductDetails; readOnly?: boolean }) {
   const { can } = usePermission();
@@ -28,11 +27,7 @@ export function StockCard({ details, readOnly }: { details: ProductDetails; read
     <ProductWorkspaceCard
       title="Stock"
       defaultExpanded
-      headerRight={
-        status !== 'in_stock' && (
-          <StatusBadge label={formatStockStatusLabel(status)} tone={productStockTrailingTone(status)} />
-        )
-      }
+      headerRight={status !== 'in_stock' && <StockBadge status={status} />}
     >
       <Row justify="space-between" wrap>
         <Text variant="lg" weight="semiBold" numeric>

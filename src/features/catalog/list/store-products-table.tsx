@@ -5,7 +5,6 @@ import { dotted } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
 import type { StoreProductRow } from '#services/catalog/list/store-products.ts';
 import { formatProductExpiry } from '#services/catalog/products/expiry.ts';
-import { formatStockStatusLabel } from '#services/inventory/stock-status.ts';
 import {
   AvatarListRow,
   type Column,
@@ -18,12 +17,8 @@ import {
   Text,
 } from '#ui/index.ts';
 import { productDetailHref } from '../catalog-links.ts';
-import {
-  productRowSubtitle,
-  productStockTrailingTone,
-  productVisibilityBadge,
-  STORE_PRODUCTS_COLUMN_WIDTHS as WIDTHS,
-} from './list-model.ts';
+import { productRowSubtitle, productVisibilityBadge, STORE_PRODUCTS_COLUMN_WIDTHS as WIDTHS } from './list-model.ts';
+import { StockBadge, stockStanding } from './stock-badge.tsx';
 
 const EXPIRY_TONES = { none: 'muted', expired: 'danger', soon: 'warning', ok: 'strong' } as const;
 
@@ -43,12 +38,7 @@ const nameCell = (row: StoreProductRow) => (
 
 const skuCell = ({ sku }: StoreProductRow) => <CodeCell code={sku} />;
 
-// Only what needs a look gets a colour.
-const statusCell = ({ stockStatus: status }: StoreProductRow) => (
-  <Text variant="sm" tone={status === 'in_stock' ? 'muted' : productStockTrailingTone(status)}>
-    {formatStockStatusLabel(status)}
-  </Text>
-);
+const statusCell = ({ stockStatus }: StoreProductRow) => <StockBadge status={stockStatus} />;
 
 const expiryCell = (row: StoreProductRow) => (
   <Text variant="sm" tone={EXPIRY_TONES[row.expiryTone]} lines={2}>
@@ -64,8 +54,7 @@ function ProductCard({ row, currency }: { row: StoreProductRow; currency: string
       title={row.name}
       subtitle={dotted(codes || expiry, productVisibilityBadge(row.isActive))}
       trailingValue={formatCurrency(row.baseSellPriceCents, currency)}
-      trailingLabel={formatStockStatusLabel(row.stockStatus)}
-      trailingTone={productStockTrailingTone(row.stockStatus)}
+      {...stockStanding(row.stockStatus)}
       trailingMeta={
         dotted(
           isOnOffer(row) && `was ${formatCurrency(row.baseListPriceCents, currency)}`,

@@ -1,14 +1,14 @@
 import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
+import { ShortageRow } from '#features/catalog/list/stock-badge.tsx';
 import { Chips } from '#features/shared/chips.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
-import { dotted } from '#lib/values.ts';
 import type { InventoryProduct } from '#services/catalog/stock/inventory-list.ts';
 import { listStockAlerts } from '#services/catalog/stock/stock-alerts.ts';
 import { STOCK_TABLES } from '#services/inventory/stock-rows.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { AvatarListRow, EmptyState, LoadState, NoResults, Page, Stack, StatusBadge, VirtualList } from '#ui/index.ts';
+import { EmptyState, LoadState, NoResults, Page, Stack, VirtualList } from '#ui/index.ts';
 import { adjustStockHref, INVENTORY_ROUTE, mayAdjustFloorStock } from '../inventory-links.ts';
 import { usePackagingStacks } from '../use-packaging-stacks.ts';
 
@@ -28,18 +28,13 @@ export function InventoryLowStockScreen() {
     const { id, stock_quantity, low_stock_threshold: threshold } = product;
     const inPacks = (quantity: number) => stacks.shortLabel(id, quantity, product.base_uom_id);
     return (
-      <AvatarListRow
-        variant="inset"
+      <ShortageRow
         title={product.name}
-        titleBadge={
-          <StatusBadge
-            label={stock_quantity === 0 ? 'OUT OF STOCK' : 'LOW STOCK'}
-            tone={stock_quantity === 0 ? 'danger' : 'warning'}
-          />
-        }
-        subtitle={dotted(product.sku, threshold !== null && `Low at ${inPacks(threshold)}`)}
-        trailingValue={inPacks(stock_quantity)}
-        sign="cube-outline"
+        sku={product.sku}
+        lowAt={threshold === null ? null : inPacks(threshold)}
+        onHand={inPacks(stock_quantity)}
+        status={stock_quantity === 0 ? 'out_of_stock' : 'low_stock'}
+        label={stock_quantity === 0 ? 'OUT OF STOCK' : 'LOW STOCK'}
         avatarImageUrl={product.image_url}
         avatarThumbnailUrl={product.image_thumbnail_url}
         avatarLocalPath={product.image_path}

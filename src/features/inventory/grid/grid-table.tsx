@@ -1,19 +1,16 @@
 import type { ReactNode } from 'react';
-import { productStockTrailingTone } from '#features/catalog/list/list-model.ts';
+import { StockBadge, stockStanding } from '#features/catalog/list/stock-badge.tsx';
 import { NoProducts } from '#features/catalog/no-products.tsx';
 import { CodeCell, MoneyCell, ProductThumb } from '#features/shared/product-cells.tsx';
 import { withUnbrokenFigures } from '#lib/quantity.ts';
 import { dotted, withEach } from '#lib/values.ts';
 import { LISTED_TEXTS } from '#services/catalog/products/product-columns.ts';
 import { decomposeStock } from '#services/inventory/packaging.ts';
-import { formatStockStatusLabel } from '#services/inventory/stock-status.ts';
 import { AvatarListRow, type Column, DataTable, EmptyState, NoResults, Row, Spinner, Text } from '#ui/index.ts';
 import type { InventoryColumnKey } from './columns.ts';
 import type { InventoryGridModel, InventoryRow } from './use-inventory-grid.ts';
 
 const HELD_PRODUCTS = 'Products that this outlet sells or holds appear here.';
-
-const STATUS_TONES = { in_stock: 'muted', low_stock: 'warning', out_of_stock: 'danger' } as const;
 
 type Cell = (row: InventoryRow) => ReactNode;
 
@@ -50,11 +47,7 @@ export function InventoryGridTable({ model }: { model: InventoryGridModel }) {
       </Row>
     ),
     sku: (row) => <CodeCell code={row.sku} />,
-    status: ({ stockStatus }) => (
-      <Text variant="sm" tone={STATUS_TONES[stockStatus]}>
-        {formatStockStatusLabel(stockStatus)}
-      </Text>
-    ),
+    status: ({ stockStatus }) => <StockBadge status={stockStatus} />,
     onHand: (row) => <Text weight="bold">{inPacks(row, row.displayedQtyBase)}</Text>,
     price: (row) => money(row.chargedCents),
     stockValue: (row) => money(row.stockValueCents),
@@ -119,8 +112,7 @@ export function InventoryGridTable({ model }: { model: InventoryGridModel }) {
             title={row.name}
             subtitle={subtitleOf(row)}
             trailingValue={inPacks(row, row.displayedQtyBase)}
-            trailingLabel={formatStockStatusLabel(row.stockStatus)}
-            trailingTone={productStockTrailingTone(row.stockStatus)}
+            {...stockStanding(row.stockStatus)}
             sign="cube-outline"
             avatarImageUrl={row.imageUrl}
             avatarThumbnailUrl={row.imageThumbnailUrl}

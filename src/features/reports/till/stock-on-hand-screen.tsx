@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { useSeesCost } from '#features/auth/use-permission.ts';
+import { ShortageRow, StockBadge } from '#features/catalog/list/stock-badge.tsx';
 import { counted, withUnbrokenFigures } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
 import { countText } from '#lib/trade/goods/unit-counts.ts';
@@ -7,7 +8,7 @@ import { sumBy } from '#lib/values.ts';
 import {
   buildLowStockCsv,
   buildStockOnHandCsv,
-  lowStockStatusLabel,
+  lowStockStatus,
   sharePercent,
 } from '#services/reports/till/breakdown-csv.ts';
 import {
@@ -19,7 +20,7 @@ import {
   stockOnHandRowMatchesQuery,
 } from '#services/reports/till/stock-reports.ts';
 import { buildPieCells } from '#ui/charts/index.ts';
-import { ListRow, StatusBadge } from '#ui/index.ts';
+import { ListRow } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';
 import {
@@ -37,7 +38,6 @@ const STOCK_ON_HAND_SEARCH_PLACEHOLDER = 'Search product, SKU, or category';
 
 const atCost = (row: { costValueCents: number }): number => row.costValueCents;
 const thresholdText = ({ threshold, unit }: StockOnHand) => countText({ quantity: threshold, unit });
-const toneOf = ({ onHand }: StockOnHand) => (onHand > 0 ? 'warning' : 'danger');
 const csvName = (stem: string): string => `${stem}_${nowIso().slice(0, 10)}.csv`;
 
 function useStockReport(lowOnly: boolean) {
@@ -146,19 +146,19 @@ function LowReport() {
           key: 'status',
           label: 'Status',
           width: 130,
-          render: (row) => <StatusBadge label={lowStockStatusLabel(row)} tone={toneOf(row)} />,
+          render: (row) => <StockBadge status={lowStockStatus(row)} />,
         },
         ...(seesCost ? [moneyColumn<StockOnHand>('cost', 'At cost', 120, atCost)] : []),
       ]}
       keyExtractor={(row) => row.productId}
       onRowPress={openProduct}
       renderMobileRow={(row) => (
-        <ListRow
+        <ShortageRow
           title={row.name}
-          subtitle={`Reorder at ${thresholdText(row)} · ${row.category}`}
-          value={onHandText(row)}
-          note={lowStockStatusLabel(row)}
-          noteTone={toneOf(row)}
+          sku={row.sku}
+          lowAt={thresholdText(row)}
+          onHand={onHandText(row)}
+          status={lowStockStatus(row)}
           onPress={() => openProduct(row)}
         />
       )}

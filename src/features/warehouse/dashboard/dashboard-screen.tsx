@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { usePermission, useSeesCost } from '#features/auth/use-permission.ts';
+import { ShortageRow } from '#features/catalog/list/stock-badge.tsx';
 import { usePackagingStacks } from '#features/inventory/use-packaging-stacks.ts';
 import { Chips } from '#features/shared/chips.tsx';
 import { LinkChips } from '#features/shared/link-chips.tsx';
@@ -165,13 +166,13 @@ function WatchList({ items }: { items: WarehouseStockItem[] }) {
   return (
     <div className={styles.rows}>
       {watched.map((item) => (
-        <ListRow
+        <ShortageRow
           key={item.id}
-          variant="inset"
           title={item.name}
-          subtitle={`${item.sku || 'No SKU'} · low at ${label(item, item.low_stock_threshold)}`}
-          value={label(item, item.stock_quantity)}
-          valueTone={statusTone('stock', warehouseStockStatus(item))}
+          sku={item.sku || 'No SKU'}
+          lowAt={label(item, item.low_stock_threshold)}
+          onHand={label(item, item.stock_quantity)}
+          status={warehouseStockStatus(item)}
         />
       ))}
     </div>

@@ -1,7 +1,9 @@
 // The CSV files of the reports that rank categories, hours, customers and stock. Money is in cents.
 import { buildCsv, type CsvValue, spreadsheetText } from '#lib/csv.ts';
 import { wholeCents } from '#lib/money.ts';
+import type { StockStatus } from '#lib/trade/goods/stock-status.ts';
 import { sumBy } from '#lib/values.ts';
+import { formatStockStatusLabel } from '#services/inventory/stock-status.ts';
 import type { CategorySales, HourBucket, TopCustomer } from './sales-breakdowns.ts';
 import type { CategoryRollup, SlowStock, StockOnHand, StockValuation } from './stock-reports.ts';
 
@@ -87,7 +89,7 @@ export const buildValuationCsv = (rows: readonly StockValuation[], seesCost: boo
     seesCost,
   );
 
-export const lowStockStatusLabel = ({ onHand }: StockOnHand): string => (onHand > 0 ? 'Low' : 'Out of stock');
+export const lowStockStatus = ({ onHand }: StockOnHand): StockStatus => (onHand > 0 ? 'low_stock' : 'out_of_stock');
 
 export const buildLowStockCsv = (rows: readonly StockOnHand[], seesCost: boolean): string =>
   stockCsv(
@@ -96,7 +98,7 @@ export const buildLowStockCsv = (rows: readonly StockOnHand[], seesCost: boolean
       ...[row.name, row.sku, row.category].map(spreadsheetText),
       Math.round(row.onHand),
       Math.round(row.threshold),
-      lowStockStatusLabel(row),
+      formatStockStatusLabel(lowStockStatus(row)),
       row.costValueCents,
       spreadsheetText(row.unit),
     ]),

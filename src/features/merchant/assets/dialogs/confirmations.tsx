@@ -4,6 +4,7 @@ import { deleteNameMatches } from '#services/catalog/products/delete-product.ts'
 import { type CloseAnswer, daysFromToday, isCloseAnswerValid } from '#services/merchant/outlet-closure.ts';
 import {
   Button,
+  ConfirmModal,
   DatePickerField,
   type IconName,
   OfflineNotice,
@@ -90,6 +91,20 @@ export function ConfirmDeleteModal(props: ConfirmDeleteProps) {
       .replace(/[^a-z\d]/gi, '')
       .toUpperCase()
       .slice(0, phrase.length);
+  if (!phrase)
+    return (
+      <ConfirmModal
+        visible
+        icon="trash-outline"
+        confirmStyle="destructive"
+        title={sheet.title}
+        message={sheet.message}
+        confirmText={confirmLabel}
+        busy={sheet.busy}
+        onConfirm={() => onConfirm('')}
+        onCancel={sheet.onClose}
+      />
+    );
   const hint = confirmAsCode ? `Type these ${phrase.length} characters to confirm` : `Type ${phrase} to confirm`;
   return (
     <DangerSheet
@@ -97,39 +112,37 @@ export function ConfirmDeleteModal(props: ConfirmDeleteProps) {
       icon="trash-outline"
       cancelLabel="Cancel"
       confirmLabel={confirmLabel}
-      isReady={!phrase || deleteNameMatches(typed, phrase)}
+      isReady={deleteNameMatches(typed, phrase)}
       onConfirm={() => onConfirm(typed)}
     >
-      {phrase && (
-        <Stack gap="sm">
-          <Text variant="sm" weight="semiBold">
-            {confirmPhraseHint ?? hint}
+      <Stack gap="sm">
+        <Text variant="sm" weight="semiBold">
+          {confirmPhraseHint ?? hint}
+        </Text>
+        {confirmAsCode && (
+          <Text
+            variant="xl"
+            weight="bold"
+            role="img"
+            aria-label={`Confirmation code ${phrase}`}
+            className={styles.code}
+          >
+            {phrase}
           </Text>
-          {confirmAsCode && (
-            <Text
-              variant="xl"
-              weight="bold"
-              role="img"
-              aria-label={`Confirmation code ${phrase}`}
-              className={styles.code}
-            >
-              {phrase}
-            </Text>
-          )}
-          <TextField
-            autoFocus
-            labelAt="hidden"
-            label={confirmAsCode ? 'Type the confirmation characters' : 'Type the exact name to confirm'}
-            placeholder={confirmAsCode ? 'Enter characters' : phrase}
-            autoCapitalize={confirmAsCode ? 'characters' : 'none'}
-            autoCorrect="off"
-            autoComplete="off"
-            readOnly={sheet.busy}
-            value={typed}
-            onChange={(text) => setTyped(confirmAsCode ? asCode(text) : text)}
-          />
-        </Stack>
-      )}
+        )}
+        <TextField
+          autoFocus
+          labelAt="hidden"
+          label={confirmAsCode ? 'Type the confirmation characters' : 'Type the exact name to confirm'}
+          placeholder={confirmAsCode ? 'Enter characters' : phrase}
+          autoCapitalize={confirmAsCode ? 'characters' : 'none'}
+          autoCorrect="off"
+          autoComplete="off"
+          readOnly={sheet.busy}
+          value={typed}
+          onChange={(text) => setTyped(confirmAsCode ? asCode(text) : text)}
+        />
+      </Stack>
     </DangerSheet>
   );
 }
