@@ -104,6 +104,6 @@ test('a customer who has paid her whole account by phone is asked for it on no s
   const [payment] = await shop.cloud.rows('credit_transactions', { type: 'mobile_money', amount_cents: -26000 });
   await goTo(page, `/customer/${payment!.customer_id}`);
   await page.getByRole('tab', { name: 'Credit' }).click();
-  await sees(page, /Nothing is owed/);
+  await sees(page, /Owes nothing/);
   expect(await page.getByText(/before debt tracking/).count()).toBe(0);
 });

@@ -64,7 +64,7 @@ test('a past sale is partly returned offline and has its slip; a debt and a deli
   await goTo(page, '/payment-follow-up-report');
   await page.getByRole('radio', { name: 'Orders' }).click();
   await page
-    .getByRole('list', { name: 'Orders to collect' })
+    .getByRole('list', { name: 'Orders not paid yet' })
     .getByRole('button', { name: /^Bantama/ })
     .click();
   await sees(page, /Delivery fee unpaid/);

@@ -103,7 +103,7 @@ export function CreditTab(props: CreditTabProps) {
     { key: 'amount', label: 'Amount', width: 152, align: 'right', render: amount },
     {
       key: 'after',
-      label: 'Owed after',
+      label: 'Owes after',
       width: 132,
       align: 'right',
       render: ({ row }) =>

@@ -73,7 +73,7 @@ export function OwedPanel({ profile: { customer, business }, currencyCode, nextS
   const isOver = limit !== null && balance > limit;
   return (
     <Panel
-      title={<>Owed {Boolean(debt.data?.length) && <CountBadge count={debt.data?.length ?? 0} />}</>}
+      title={<>Owes {Boolean(debt.data?.length) && <CountBadge count={debt.data?.length ?? 0} />}</>}
       actions={
         <IconButton
           icon="download-outline"
@@ -94,7 +94,7 @@ export function OwedPanel({ profile: { customer, business }, currencyCode, nextS
         </>
       }
     >
-      <LoadState of={debt} empty={<EmptyState icon="checkmark-circle-outline" title="Nothing is owed" />}>
+      <LoadState of={debt} empty={<EmptyState icon="checkmark-circle-outline" title="Owes nothing" />}>
         {(lines) =>
           lines.map((line) => (
             <DebtRow key={line.lineKey} line={line} currency={currencyCode} termsDays={business?.termsDays} />

@@ -87,7 +87,7 @@ export function OutletDebtorsScreen(props: OutletDebtorsScreenProps) {
       title="What everyone owes"
       subtitle={
         debtors.data
-          ? `${counted(count, 'customer')} · ${formatCurrency(dueCents, currencyCode)} total Due`
+          ? `${counted(count, 'customer')} ${count === 1 ? 'owes' : 'owe'} ${formatCurrency(dueCents, currencyCode)}`
           : WORDS_TO_COME
       }
       keepSubtitle
@@ -101,8 +101,8 @@ export function OutletDebtorsScreen(props: OutletDebtorsScreenProps) {
         hasSelection={Boolean(chosen)}
         detail={<DetailPane>{chosen && detail?.render(chosen)}</DetailPane>}
         onClose={detail?.onClose}
-        coverTitle="Outstanding"
-        emptyDetail={<EmptyState icon="wallet-outline" title="Select a customer to see what is owed." />}
+        coverTitle="What everyone owes"
+        emptyDetail={<EmptyState icon="wallet-outline" title="Select a customer to see what they owe." />}
       />
     </Page>
   );

@@ -48,9 +48,9 @@ const PAGE_SIZE = 60;
 
 const FILTERS = [
   { label: 'Active', options: {} },
-  { label: 'Owing', options: { creditFilter: 'with_credit', includeInactive: true } },
-  { label: 'No debt', options: { creditFilter: 'no_credit' } },
-  { label: 'Switched off, owing', options: { creditFilter: 'switched_off_owing' } },
+  { label: 'Owes', options: { creditFilter: 'with_credit', includeInactive: true } },
+  { label: 'Paid', options: { creditFilter: 'no_credit' } },
+  { label: 'Switched off, owes', options: { creditFilter: 'switched_off_owing' } },
   { label: 'With inactive', options: { includeInactive: true } },
 ] as const;
 
@@ -185,8 +185,8 @@ function Directory({ purpose, storeId, currencyCode, userId, book }: OpenDirecto
             {!showsPool && (
               <PageStats
                 items={[
-                  crmMoneyStatItem('Due', dueCents, currencyCode),
-                  crmCountStatItem('Owing', owingCount),
+                  crmMoneyStatItem('Owes', dueCents, currencyCode),
+                  crmCountStatItem('Who owes', owingCount),
                   crmMoneyStatItem('Store credit', creditCents, currencyCode),
                   crmCountStatItem('Customers', totalCount),
                 ]}

@@ -55,7 +55,7 @@ export function AllocationCard(props: AllocationCardProps) {
           {payingCents > 0 ? `Paying ${money(payingCents)}` : 'Not applied'}
         </Text>
         <Text numeric variant="sm" weight="semiBold" tone={left > 0 ? 'warning' : 'success'}>
-          {left > 0 ? `${money(left)} owed${isPromised ? ' until it clears' : ''}` : 'Paid'}
+          {left > 0 ? `Owes ${money(left)}${isPromised ? ' until it clears' : ''}` : 'Paid'}
         </Text>
       </Row>
       {isSelected && (

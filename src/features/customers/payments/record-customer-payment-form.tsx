@@ -167,12 +167,12 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
         currencyCode={currencyCode}
         countryCode={props.countryCode}
         balance={{
-          label: creditCents > 0 ? 'Store credit' : 'Due',
+          label: creditCents > 0 ? 'Store credit' : 'Owes',
           cents: account && Math.abs(balanceCents),
           hint:
             dueCents > 0 || !account
-              ? 'Anything above Due stays as store credit.'
-              : 'Nothing is owed. Money is kept as store credit.',
+              ? 'Anything above that stays as store credit.'
+              : 'They owe nothing. Money is kept as store credit.',
         }}
         dueCents={dueCents}
         accountDueCents={dueCents}

@@ -42,7 +42,7 @@ export function RecordSalePaymentModal(props: RecordSalePaymentModalProps) {
       key={saleId}
       payer={{ storeId, saleId, customerId, customerPhone, visitId }}
       customerName={props.customerName?.trim() || 'Walk-in Customer'}
-      balance={{ label: 'Outstanding', cents: outstandingCents, hint: 'What is still to pay on this order.' }}
+      balance={{ label: 'Owes', cents: outstandingCents, hint: 'What is still to pay on this order.' }}
       dueCents={outstandingCents}
       initialAmountCents={outstandingCents}
       canPrint={props.canPrint ?? Boolean(customerId)}

@@ -38,7 +38,7 @@ interface StopTicketsProps {
 
 /** Beside a bare total, a rep would ask for money that is paid already. */
 function moneyLabel({ codDelivery, money }: FulfilmentTicket): string {
-  if (codDelivery) return 'To collect';
+  if (codDelivery) return 'Owes';
   if (money.kind === 'settled') return 'Paid';
   return money.origin === 'pos' && money.onAccount ? 'On account' : 'Unpaid';
 }

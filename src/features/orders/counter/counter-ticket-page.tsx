@@ -76,7 +76,7 @@ function SoFarPanel({ ticket, owedCents, currency, action, busy }: SoFarProps) {
       footer={
         <>
           <Total
-            label={owedCents > 0 ? 'To collect' : 'Total'}
+            label={owedCents > 0 ? 'Owes' : 'Total'}
             note={fee || (ticket.tenderMethod ? TENDER_LABELS[ticket.tenderMethod] : undefined)}
             cents={owedCents || ticket.totalCents}
             currency={currency}

@@ -167,7 +167,7 @@ export function OrderPanel({ order, steps, corrections, busy, isUnasked, currenc
       footer={
         <>
           <Total
-            label={owedCents > 0 ? 'To collect' : 'Total'}
+            label={owedCents > 0 ? 'Owes' : 'Total'}
             note={dotted(paidByLabel(order.paidBy) || tenderLabel(order), stage && order.moneyStatusLabel)}
             cents={owedCents || suppliedCents(order)}
             currency={currency}

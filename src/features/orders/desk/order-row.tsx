@@ -40,7 +40,7 @@ export const OrdersQueueRow = memo((props: OrdersQueueRowProps) => {
   const batch = batchLabel(order);
   const about = dotted(sold, batch);
   const owed =
-    owedCents > 0 && `${partPaid ? `${PART_PAID_MONEY_LABEL} · ` : ''}${formatCurrency(owedCents, currency)} owed`;
+    owedCents > 0 && dotted(partPaid && PART_PAID_MONEY_LABEL, `Owes ${formatCurrency(owedCents, currency)}`);
   const hint = owed && (
     <Text weight="semiBold" tone={partPaid ? 'warning' : undefined} className={styles.owed}>
       {owed}

@@ -91,7 +91,7 @@ export function PaymentView(props: ViewProps) {
         key={customer.customerId}
         report={report}
         customer={customer}
-        dueLabel={isOwnSales ? 'Due on your sales' : 'Due'}
+        dueLabel={isOwnSales ? 'Owes on your sales' : 'Due'}
         onDismiss={back}
         onRecordPayment={() => setPayerId(customer.customerId)}
         onOpenOrder={(saleId) => setOpen({ ...open, saleId })}
@@ -148,17 +148,17 @@ export function PaymentView(props: ViewProps) {
         ignoresCap={list === 'customers' && report.preset === 'all'}
         stats={<PageStats items={untilLoaded(report.query.data && debtors.read.data, stats)} />}
         file={files[list]}
-        empty={Boolean(isEmpty) && { icon: 'wallet-outline', title: 'Nothing to collect', description: nothing }}
+        empty={Boolean(isEmpty) && { icon: 'wallet-outline', title: 'Everything is paid', description: nothing }}
         detail={{
           content: detail,
-          placeholder: 'Select a customer or an order to see what is owed.',
+          placeholder: 'Select a customer or an order to see what they owe.',
           first: customers[0]?.customerId,
           openFirst: (customerId) => setOpen({ customerId }),
           onClose: back,
         }}
       >
         {list === 'orders' ? (
-          <VirtualList surface={!isSplit} label="Orders to collect" rows={rows} renderRow={renderOrder} />
+          <VirtualList surface={!isSplit} label="Orders not paid yet" rows={rows} renderRow={renderOrder} />
         ) : (
           <LoadState of={debtors.read}>
             {() => (

@@ -94,7 +94,7 @@ export function quickAmounts(sale: CashSale, usableCredit: number, currency: str
     kind: 'clear_debt',
     amount: due + sale.owedCents,
     label: 'Clear debt too',
-    description: dotted(`${formatCurrency(sale.owedCents, currency)} owed`, waitsOnCheque(sale, currency)),
+    description: dotted(`Owes ${formatCurrency(sale.owedCents, currency)}`, waitsOnCheque(sale, currency)),
   };
   return [
     usableCredit > 0 && sale.creditApplied === usableCredit

@@ -139,7 +139,7 @@ test('a debt that a cheque is to pay is not offered without a word', () => {
     0,
     'GHS',
   ).filter(({ kind }) => kind === 'clear_debt');
-  expect(offer?.description).toBe('₵50.00 owed · ₵39.00 of it waits on a cheque');
+  expect(offer?.description).toBe('Owes ₵50.00 · ₵39.00 of it waits on a cheque');
 });
 
 test.each([

@@ -18,7 +18,7 @@ const options = (...labels: string[]) => labels.map((label) => ({ id: label, lab
 const AMOUNTS = [
   { id: 'exact', label: 'Exact', amount: '₵1,285.50' },
   { id: 'notes', label: '₵100 notes', amount: '₵1,300.00' },
-  { id: 'debt', label: 'Clear debt too', meta: '₵260.00 owed', amount: '₵1,545.50' },
+  { id: 'debt', label: 'Clear debt too', meta: 'Owes ₵260.00', amount: '₵1,545.50' },
 ];
 
 export default function Choosing() {

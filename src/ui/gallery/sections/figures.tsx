@@ -63,7 +63,7 @@ export default function Figures() {
         ]}
       />
       <Grid align="start">
-        <Total label="To collect" note="CoD · 17 Dec" cents={129192100} currency="GHS" />
+        <Total label="Owes" note="CoD · 17 Dec" cents={129192100} currency="GHS" />
       </Grid>
       <Line>
         <Money cents={121100} currency="GHS" lead />

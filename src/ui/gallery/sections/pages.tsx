@@ -148,7 +148,7 @@ function Work({ follow }: { follow?: 'before' }) {
       top={<Steps label="Stage" steps={STAGES} current={stage} onSelect={setStage} />}
       footer={
         <>
-          <Total label="To collect" note="CoD · 17 Dec" cents={107600} currency="GHS" />
+          <Total label="Owes" note="CoD · 17 Dec" cents={107600} currency="GHS" />
           <Button size="next" title="Send out" keyHint="Enter" />
         </>
       }

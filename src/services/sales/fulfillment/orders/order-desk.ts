@@ -93,7 +93,7 @@ export async function repairOrderDesk(storeId: string): Promise<boolean> {
 
 export const ordersCsv = (orders: readonly WithLinkedDue[], timeZone: string): string =>
   buildCsv(
-    ['Order', 'Placed', 'Customer', 'Stage', 'Batch', 'Tender', 'Total', 'Owed'],
+    ['Order', 'Placed', 'Customer', 'Stage', 'Batch', 'Tender', 'Total', 'Owes'],
     orders.map((order) => [
       spreadsheetText(orderNumber(order.id, order.paymentRef)),
       formatStoreDateTime(order.createdAt, timeZone),
