@@ -71,7 +71,7 @@ function LabelSheet({ products, storeName, currencyCode, onClose, onPrinted }: P
       busy={print.busy}
       onClose={onClose}
       onSubmit={onPrinter}
-      footer={<Button type="submit" icon="print-outline" title="Print" disabled={!isCountable} loading={print.busy} />}
+      footer={<Button type="submit" icon="print-outline" title="Print" loading={print.busy} />}
     >
       <Stack>
         {failure && <Banner tone="danger">{failure}</Banner>}

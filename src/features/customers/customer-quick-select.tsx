@@ -51,7 +51,7 @@ export function CustomerQuickSelect(props: CustomerQuickSelectProps) {
   const footer = draft ? (
     <>
       <Button title="Cancel" variant="secondary" disabled={form.busy} onPress={form.cancel} />
-      <Button title="Save customer" type="submit" disabled={!form.isFilled} loading={form.busy} />
+      <Button title="Save customer" type="submit" unfinished={!form.isFilled} loading={form.busy} />
     </>
   ) : (
     mayAdd && <Button title="New customer" icon="add" variant="outline" onPress={addNew} />

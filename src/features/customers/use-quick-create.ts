@@ -20,7 +20,7 @@ interface Draft {
 }
 
 const DraftSchema = v.object({
-  name: v.string(),
+  name: v.pipe(v.string(), v.trim(), v.nonEmpty('Enter a name')),
   phone: v.pipe(
     v.custom<PhoneValue>(isRecord),
     v.check(
@@ -61,7 +61,7 @@ export function useQuickCreate(storeId: string, onCreated: (customer: Customer) 
     ...form,
     isOpen,
     isFilled,
-    submit: () => isOpen && isFilled && form.submit(),
+    submit: () => isOpen && form.submit(),
     /** Starts from the search text, so that it need not be typed again. The same search takes its draft up again. */
     open(searchText: string) {
       if (searchText !== startedFrom) form.reset(draftFromSearch(searchText));

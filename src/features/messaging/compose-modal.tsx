@@ -48,6 +48,7 @@ export function ComposeModal({ storeId, onClose, onSent }: { storeId: string; on
   const [priority, setPriority] = useState<MessagePriority>('normal');
   const [subject, setSubject] = useState('');
   const [body, setBody] = useState('');
+  const [tried, setTried] = useState(false);
 
   const candidates = (members.data ?? []).filter((member) => member.userId !== userId && member.status === 'active');
   const chosen = candidates.map(({ memberId }) => memberId).filter((id) => !leftOut.includes(id));
@@ -57,6 +58,7 @@ export function ComposeModal({ storeId, onClose, onSent }: { storeId: string; on
   const close = () => confirmLeave(Boolean(subject.trim() || body.trim()), onClose);
 
   const send = useAction(async () => {
+    setTried(true);
     if (!isComplete) return;
     try {
       const text = { subject: subject.trim(), body: body.trim() };
@@ -79,7 +81,7 @@ export function ComposeModal({ storeId, onClose, onSent }: { storeId: string; on
   const footer = (
     <>
       <Button variant="secondary" title="Cancel" disabled={send.busy} onPress={close} />
-      <Button title="Send" needsNetwork disabled={!isComplete} loading={send.busy} onPress={send.run} />
+      <Button title="Send" needsNetwork unfinished={!isComplete} loading={send.busy} onPress={send.run} />
     </>
   );
   return (
@@ -117,6 +119,11 @@ export function ComposeModal({ storeId, onClose, onSent }: { storeId: string; on
             );
           })}
         </HorizontalCarouselScrollView>
+        {tried && chosen.length === 0 && (
+          <Text role="alert" variant="sm" tone="danger">
+            Choose who gets it
+          </Text>
+        )}
       </Stack>
       <Row wrap gap="sm" role="group" aria-label="Priority">
         <Text weight="semiBold">Priority</Text>
@@ -136,6 +143,7 @@ export function ComposeModal({ storeId, onClose, onSent }: { storeId: string; on
         labelAt="hidden"
         placeholder="Subject"
         maxLength={200}
+        error={tried && !subject.trim() ? 'Write a subject' : null}
         value={subject}
         onChange={setSubject}
       />
@@ -144,6 +152,7 @@ export function ComposeModal({ storeId, onClose, onSent }: { storeId: string; on
         labelAt="hidden"
         placeholder="Write your message…"
         rows={5}
+        error={tried && !body.trim() ? 'Write a message' : null}
         value={body}
         onChange={setBody}
       />

@@ -3,7 +3,7 @@ import {
   COD_OVERRIDE_MIN_REASON_LENGTH,
   COD_UNPAID_DELIVERY_MESSAGE,
 } from '#lib/trade/orders/unpaid-handover.ts';
-import { Button, Card, Sheet, Stack, Text, TextField, useForm } from '#ui/index.ts';
+import { Button, Card, FormError, Sheet, Stack, Text, TextField, useForm } from '#ui/index.ts';
 
 interface CodOverrideProps {
   owedLabel?: string | null;
@@ -12,8 +12,14 @@ interface CodOverrideProps {
 }
 
 function useReason({ owedLabel, busy, onSubmit }: CodOverrideProps) {
-  const form = useForm({ initial: { reason: '' }, onSubmit: ({ reason }) => onSubmit(reason) });
-  const isReady = !busy && form.values.reason.trim().length >= COD_OVERRIDE_MIN_REASON_LENGTH;
+  const isTooShort = (reason: string) => reason.trim().length < COD_OVERRIDE_MIN_REASON_LENGTH;
+  const form = useForm({
+    initial: { reason: '' },
+    onSubmit({ reason }) {
+      if (isTooShort(reason)) throw new FormError({ reason: 'Write why it was handed over unpaid' });
+      onSubmit(reason);
+    },
+  });
   return {
     field: {
       label: 'Reason for marking delivered unpaid',
@@ -21,8 +27,8 @@ function useReason({ owedLabel, busy, onSubmit }: CodOverrideProps) {
       maxLength: COD_OVERRIDE_MAX_REASON_LENGTH,
       ...form.field('reason'),
     },
-    button: { title: 'Mark delivered (override)', disabled: !isReady },
-    submit: () => isReady && form.submit(),
+    button: { title: 'Mark delivered (override)', disabled: busy, unfinished: isTooShort(form.values.reason) },
+    submit: () => busy || form.submit(),
   };
 }
 

@@ -3,13 +3,13 @@ import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.
 import { useHeldForm } from '#features/shared/use-kept.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { errorMessage } from '#lib/values.ts';
-import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { partnerFormFrom, partnerFormToInput, partnerShown } from '#services/partners/partner-form.ts';
 import { PARTNER_KIND_LABELS, PARTNER_KINDS, PARTNERS_PRICE_BOOKS_MENU_PATH } from '#services/partners/partner-text.ts';
 import { createPartner, type Partner, updatePartner } from '#services/partners/partners-api.ts';
 import { partnerQuery, partnersQuery, priceBooksQuery } from '#services/partners/queries.ts';
 import {
   Button,
+  FormError,
   FormGroup,
   FormScreenLayout,
   FormWide,
@@ -53,7 +53,6 @@ export function PartnerFormScreen({ mode }: { mode: 'create' | 'edit' | 'sub' })
 function PartnerForm({ partner, parent }: { partner?: Partner; parent?: Partner }) {
   const { storeId, canReadBooks } = useGatedScope();
   const goBack = usePartnersBack();
-  const { isOnline } = useNetworkStatus();
   const books = useCloudQuery(priceBooksQuery, canReadBooks ? { storeId } : null);
   const stored = { ...partnerFormFrom(partner), ...(parent?.kind && { kind: parent.kind }) };
 
@@ -62,7 +61,7 @@ function PartnerForm({ partner, parent }: { partner?: Partner; parent?: Partner 
     failure: 'Could not save this partner.',
     onError: (message) => showInfo('Save partner', message),
     async onSubmit(values) {
-      if (!values.name.trim()) return;
+      if (!values.name.trim()) throw new FormError({ name: 'Enter a name' });
       const input = partnerFormToInput(values, { loaded: partner && stored, canReadBooks });
       const { id } = await (partner
         ? updatePartner(storeId, partner.id, { ...input, loaded: partnerShown(form.opened, input) })
@@ -78,7 +77,7 @@ function PartnerForm({ partner, parent }: { partner?: Partner; parent?: Partner 
   // biome-ignore lint/correctness/useExhaustiveDependencies: runs for each version of the partner
   useEffect(() => follow(), [version]);
 
-  const { bookId, name, isActive } = form.values;
+  const { bookId, isActive } = form.values;
   const parentName = parent?.name ?? partner?.parent_name;
   const bookOptions = (books.data ?? [])
     .filter((book) => book.is_active || book.id === bookId)
@@ -89,9 +88,7 @@ function PartnerForm({ partner, parent }: { partner?: Partner; parent?: Partner 
       subtitle={parentName ? `Under ${parentName}, whose terms apply where these are blank.` : undefined}
       onBack={goBack}
       onSubmit={form.submit}
-      footer={
-        <Button type="submit" size="lg" title="Save partner" loading={form.busy} disabled={!isOnline || !name.trim()} />
-      }
+      footer={<Button type="submit" size="lg" title="Save partner" needsNetwork loading={form.busy} />}
     >
       <OfflineNotice />
       <FormGroup title="Partner">

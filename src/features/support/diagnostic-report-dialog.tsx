@@ -6,7 +6,20 @@ import { copyText } from '#platform/share.ts';
 import { userOutletsQuery } from '#services/merchant/queries.ts';
 import { MAX_NOTE_LENGTH, submitDiagnosticReport } from '#services/support/diagnostic-reports.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
-import { Button, Choices, IconDisc, Modal, Pressable, Sheet, Stack, Text, TextArea, useForm } from '#ui/index.ts';
+import {
+  Button,
+  Choices,
+  Field,
+  FormError,
+  IconDisc,
+  Modal,
+  Pressable,
+  Sheet,
+  Stack,
+  Text,
+  TextArea,
+  useForm,
+} from '#ui/index.ts';
 import styles from './support.module.css';
 
 interface Outcome {
@@ -74,7 +87,10 @@ export function DiagnosticReportDialog({ onClose }: { onClose(): void }) {
   const form = useForm({
     initial: { storeId: open?.id ?? null, note: '' },
     schema: v.object({ storeId: v.nullable(v.string()), note: v.string() }),
-    onSubmit: async ({ storeId, note }) => setOutcome(await submitDiagnosticReport({ storeId: storeId ?? only, note })),
+    async onSubmit({ storeId = null, note }) {
+      if (!storeId && outlets.length > 1) throw new FormError({ storeId: 'Choose the outlet' });
+      setOutcome(await submitDiagnosticReport({ storeId: storeId ?? only, note }));
+    },
   });
   if (outcome) return <DiagnosticReportSuccessView outcome={outcome} onDone={onClose} />;
 
@@ -90,17 +106,23 @@ export function DiagnosticReportDialog({ onClose }: { onClose(): void }) {
       footer={
         <>
           <Button variant="secondary" title="Cancel" disabled={form.busy} onPress={onClose} />
-          <Button type="submit" title="Send report" loading={form.busy} disabled={!storeId && outlets.length > 1} />
+          <Button type="submit" title="Send report" loading={form.busy} />
         </>
       }
     >
       <Stack>
-        <Choices
-          label="Outlet"
-          options={outlets.map(({ id, name }) => ({ id, label: name }))}
-          value={storeId}
-          onChange={(storeId) => form.set({ storeId })}
-        />
+        <Field bare label="Outlet" {...form.errorAt('storeId')}>
+          {(control) => (
+            <div {...control} tabIndex={-1}>
+              <Choices
+                label="Outlet"
+                options={outlets.map(({ id, name }) => ({ id, label: name }))}
+                value={storeId}
+                onChange={(storeId) => form.set({ storeId })}
+              />
+            </div>
+          )}
+        </Field>
         <TextArea
           label="What went wrong?"
           hint="Optional"

@@ -46,7 +46,8 @@ export function CreateWarehouseScreen({ merchantId, storeId, outlet }: CreateWar
           size="lg"
           needsNetwork
           title={allowed || loading ? 'Create Warehouse' : 'Owner Only'}
-          disabled={!allowed || !form.values.name.trim()}
+          disabled={!allowed}
+          unfinished={!form.values.name.trim()}
           loading={form.busy}
         />
       }

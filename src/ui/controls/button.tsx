@@ -9,17 +9,26 @@ import { Spinner } from './progress.tsx';
 export interface PressableProps extends ComponentProps<'button'> {
   /** Like `onClick`, without the event: any action can be handed in as it is. */
   onPress?: () => void;
+  /** Looks and reads as disabled while a form lacks something. Pressed all the same, it has the form say what. */
+  unfinished?: boolean;
 }
 
 /** A button without a look, which submits no form unless asked to. */
-export function Pressable({ onPress, onClick, ...rest }: PressableProps) {
+export function Pressable({ onPress, onClick, unfinished, ...rest }: PressableProps) {
   function press(event: MouseEvent<HTMLButtonElement>) {
     // Unlike `disabled`, this leaves the focus where it is.
     if (rest['aria-disabled'] === true) return event.preventDefault();
     onClick?.(event);
     onPress?.();
   }
-  return <button type="button" {...rest} onClick={press} />;
+  return (
+    <button
+      type="button"
+      {...(unfinished && { 'aria-disabled': true, 'data-unfinished': true })}
+      {...rest}
+      onClick={press}
+    />
+  );
 }
 
 /** One whose work only the cloud can do. */

@@ -5,6 +5,7 @@ import * as v from 'valibot';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { UserError } from '#lib/user-error.ts';
 import { registerActionSheet } from '#platform/alerts.ts';
+import { Button } from '../controls/button.tsx';
 import { DatePickerField } from '../fields/date-field.tsx';
 import { NumberField } from '../fields/number-field.tsx';
 import { TextField } from '../fields/text-field.tsx';
@@ -100,6 +101,30 @@ test('a save that fails after the screen was left is told where the user is now'
   expect(told).toHaveBeenCalledWith(
     expect.objectContaining({ title: 'Not saved', message: expect.stringContaining('Refused') }),
   );
+});
+
+function Unfinished() {
+  const form = useForm({ initial: { name: '' }, schema: v.object({ name: schema.entries.name }), onSubmit: vi.fn() });
+  return (
+    <form onSubmit={form.submit}>
+      <TextField label="Name" name="name" {...form.field('name')} />
+      <Button type="submit" title="Save" unfinished />
+      <Button type="submit" title="Saving" unfinished loading />
+    </form>
+  );
+}
+
+test('the grey button of an unfinished form says at the field what is missing, but not while it saves', async () => {
+  const box = document.body.appendChild(document.createElement('div'));
+  const root = createRoot(box);
+  await act(async () => root.render(<Unfinished />));
+  onTestFinished(() => act(async () => root.unmount()));
+  const [save, saving] = [...box.querySelectorAll('button')];
+  expect(save?.getAttribute('aria-disabled')).toBe('true');
+  await act(async () => saving?.click());
+  expect(alerts()).toEqual([]);
+  await act(async () => save?.click());
+  expect([alerts(), focused()]).toEqual([['Enter a name'], 'name']);
 });
 
 function Optional({ save }: { save(values: object): unknown }) {

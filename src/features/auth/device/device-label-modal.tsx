@@ -54,7 +54,7 @@ function LabelForm(props: DeviceLabelModalProps) {
       footer={
         <>
           <Button variant="secondary" title={cancelLabel} disabled={isSubmitting} onPress={onDismiss} />
-          <Button title={confirmLabel} disabled={tooShort} loading={isSubmitting} onPress={submit} />
+          <Button title={confirmLabel} unfinished={tooShort} loading={isSubmitting} onPress={submit} />
         </>
       }
     >

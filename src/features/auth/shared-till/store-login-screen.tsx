@@ -10,7 +10,7 @@ export function StoreLoginScreen() {
     initial: { code: lastStoreCode() },
     async onSubmit(typed) {
       const code = typed.code.trim();
-      if (!code) return;
+      if (!code) throw new FormError({ code: 'Enter the store code' });
       const { store, members } = await getStoreMembers(code).catch(() => {
         throw new FormError({ code: 'Invalid store code or network error' });
       });
@@ -40,7 +40,7 @@ export function StoreLoginScreen() {
             size="next"
             title="Continue"
             keyHint="Enter"
-            disabled={!form.values.code.trim()}
+            unfinished={!form.values.code.trim()}
             loading={form.busy}
           />
         </Stack>

@@ -119,20 +119,12 @@ export function PhysicalCountScreen() {
           <>
             <SelectField
               label="Count on"
-              labelAt="inside"
               options={placeOptions(locations)}
               value={placeId}
               onChange={(id) => void count.startOver(id)}
             />
-            <TextField label="Counted by" labelAt="inside" value={countedBy} onChange={setHelper} />
-            <TextField
-              label="Posted by"
-              labelAt="inside"
-              readOnly
-              tabIndex={-1}
-              value={actorName}
-              onChange={() => {}}
-            />
+            <TextField label="Counted by" value={countedBy} onChange={setHelper} />
+            <TextField label="Posted by" readOnly tabIndex={-1} value={actorName} onChange={() => {}} />
           </>
         }
       >

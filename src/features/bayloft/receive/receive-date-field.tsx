@@ -10,7 +10,6 @@ export function ReceiveDateField(props: { label: string; value: string; onChange
     <DatePickerField
       key={visit}
       label={label}
-      labelAt="inside"
       value={incomplete ? '' : value}
       onChange={(day) => {
         setIncomplete(!day);

@@ -151,7 +151,6 @@ function Delivery({ onSaved }: { onSaved(receipt: ReceiveReceipt): void }) {
           <>
             <SelectField
               label="Supplier"
-              labelAt="inside"
               options={supplierOptions(suppliers)}
               value={supplierId}
               onChange={(supplierId) => change({ supplierId })}
@@ -159,14 +158,12 @@ function Delivery({ onSaved }: { onSaved(receipt: ReceiveReceipt): void }) {
             <TextField
               data-wants-codes
               label="Delivery Waybill"
-              labelAt="inside"
               selectOnFocus
               value={invoiceRef}
               onChange={(invoiceRef) => change({ invoiceRef })}
             />
             <SearchableSelect
               label="Destination"
-              labelAt="inside"
               searchPlaceholder="Search warehouse"
               options={placeOptions(places)}
               value={byId(places, placeId)?.id ?? null}

@@ -13,7 +13,7 @@ import {
 import type { ProductDetails } from '#services/catalog/products/product-details.ts';
 import { getGlobalTaxonomyIndex } from '#services/catalog/taxonomy/platform-catalog.ts';
 import { leafLabel } from '#services/catalog/taxonomy/taxonomy-index.ts';
-import { AnimatedInfield, Grid, NumberField, SelectField, Stack, TextArea } from '#ui/index.ts';
+import { Grid, NumberField, SelectField, Stack, TextArea, TextField } from '#ui/index.ts';
 import { ProductCategoryField } from '../form/product-category-field.tsx';
 import { ProductCategoryWizardModal } from '../form/product-category-wizard-modal.tsx';
 import { ProductExpiryFields } from '../form/product-expiry-fields.tsx';
@@ -39,9 +39,9 @@ export function GeneralFields({ details, editor }: { details: ProductDetails; ed
     const { label, lines } = productText(column);
     const isCode = column === 'sku' || column === 'barcode';
     return lines ? (
-      <TextArea label={label} labelAt="inside" rows={lines} readOnly={readOnly} {...field(column)} />
+      <TextArea label={label} rows={lines} readOnly={readOnly} {...field(column)} />
     ) : (
-      <AnimatedInfield data-wants-codes={isCode || undefined} label={label} readOnly={readOnly} {...field(column)} />
+      <TextField data-wants-codes={isCode || undefined} label={label} readOnly={readOnly} {...field(column)} />
     );
   };
 
@@ -49,7 +49,7 @@ export function GeneralFields({ details, editor }: { details: ProductDetails; ed
   const fields: Record<GeneralColumn, ReactNode> = {
     ...withEach(
       {
-        name: <AnimatedInfield label="Name" readOnly={readOnly} {...field('name')} />,
+        name: <TextField label="Name" readOnly={readOnly} {...field('name')} />,
         sku: text('sku'),
         barcode: text('barcode'),
         // The number and its unit are set together: neither means anything beside a stored other.
@@ -57,7 +57,6 @@ export function GeneralFields({ details, editor }: { details: ProductDetails; ed
           <Grid min={140}>
             <NumberField
               label="Low stock from"
-              labelAt="inside"
               {...typingOf(details.units.some((unit) => unit.uom_id === thresholdUomId && unit.is_fractional))}
               readOnly={readOnly}
               value={threshold}
@@ -66,7 +65,6 @@ export function GeneralFields({ details, editor }: { details: ProductDetails; ed
             {details.units.length > 0 && (
               <SelectField
                 label="Counted in"
-                labelAt="inside"
                 disabled={disabled}
                 options={details.units.map((unit) => ({ id: unit.uom_id, label: unitName(unit) }))}
                 value={thresholdUomId}

@@ -273,7 +273,6 @@ export function DiscountCard({ details, currency, editor }: EditorProps) {
           />
         </Grid>
         <DateRangeField
-          labelAt="inside"
           fromLabel="First day"
           toLabel="Last day"
           disabled={!editor.may.price}

@@ -15,7 +15,7 @@ import {
 import { openChargeOf } from '#services/sales/payments/online/open-charges.ts';
 import { chargeSubjectOf, foreseeUnderWay, mayTakePayment } from '#services/sales/payments/online/under-way.ts';
 import type { LedgerMethod } from '#services/sales/payments/policy/policy-rules.ts';
-import { Button, LinkButton, Money, Sheet, Text, useAction, useForm } from '#ui/index.ts';
+import { Button, FormError, LinkButton, Money, Sheet, Text, useAction, useForm } from '#ui/index.ts';
 import { ChequeFields, EMPTY_CHEQUE } from './cheque-fields.tsx';
 import { MomoCollectFields, RecordSalePaymentCollectFields, TENDERS } from './collect-fields.tsx';
 import { type MomoPayer, MomoPrompt } from './momo-prompt.tsx';
@@ -95,6 +95,8 @@ export function CollectSheet(props: CollectSheetProps) {
         banksCount: banks.length,
       };
       const check = validateCollectInput(input);
+      if (!check.ok && !amountCents && input.tender === 'mobile_money')
+        throw new FormError({ amountCents: check.message });
       if (!check.ok && !(amountCents === 0 && props.allowsNoAmount)) return showWarningToast(check.message);
       if (input.tender === 'mobile_money') return showWarningToast(props.momoWarning);
       if (!(await mayLeaveCredit(amountCents, input.tender))) return;
@@ -124,7 +126,7 @@ export function CollectSheet(props: CollectSheetProps) {
         <Button title="Save and print" variant="outline" disabled={loading || form.busy} onPress={() => save(true)} />
       )}
       {tender === 'mobile_money' ? (
-        <Button title="MoMo prompt" disabled={!amountCents} onPress={prompt.run} />
+        <Button title="MoMo prompt" onPress={amountCents ? prompt.run : form.submit} />
       ) : (
         <Button title="Save" disabled={loading} loading={form.busy} onPress={() => save()} />
       )}

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { AddByName } from '#features/shared/add-by-name.tsx';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useNextEntry } from '#features/shared/use-next-entry.ts';
 import { counted } from '#lib/quantity.ts';
@@ -30,7 +31,6 @@ import {
   showAlert,
   Text,
   TextArea,
-  TextField,
   useAction,
 } from '#ui/index.ts';
 import styles from './institutions.module.css';
@@ -126,21 +126,16 @@ export function Departments({ institution, edits, keep }: { institution: Institu
       }
     >
       {typed !== null && (
-        <Row>
-          <Stack grow>
-            <TextField
-              label={`${Unit} name`}
-              labelAt="hidden"
-              placeholder={`${Unit} name`}
-              autoFocus
-              value={typed}
-              onChange={setTyped}
-              onEnter={() => void create.run()}
-            />
-          </Stack>
-          <Button title="Add" disabled={!typed.trim()} onPress={() => void create.run()} />
+        <AddByName
+          label={`${Unit} name`}
+          autoFocus
+          title="Add"
+          value={typed}
+          onChange={setTyped}
+          onAdd={() => void create.run()}
+        >
           <IconButton icon="close" label="Cancel" onPress={() => setTyped(null)} />
-        </Row>
+        </AddByName>
       )}
       <LoadState of={list} empty={<Text tone="muted">None yet.</Text>} isEmpty={() => shown.length === 0}>
         {() => (

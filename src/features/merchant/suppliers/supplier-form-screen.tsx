@@ -6,7 +6,6 @@ import { isEmail } from '#lib/email.ts';
 import { normalizePhoneDigits } from '#lib/phone.ts';
 import { UserError } from '#lib/user-error.ts';
 import { errorMessage, pick } from '#lib/values.ts';
-import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { type MerchantSupplier, updateMerchantSupplier } from '#services/cloud/business/outlet-assets.ts';
 import { safeOutletWizardReturn } from '#services/merchant/outlet-wizard/steps.ts';
@@ -70,7 +69,6 @@ interface FormProps {
 }
 
 function SupplierForm({ merchantId, outlet, supplier, goBack }: FormProps) {
-  const { isOnline } = useNetworkStatus();
   const [loaded] = useState(() => valuesOf(supplier));
   const [saved, setSaved] = useState(false);
 
@@ -78,9 +76,10 @@ function SupplierForm({ merchantId, outlet, supplier, goBack }: FormProps) {
     initial: loaded,
     failure: 'Could not save this supplier.',
     async onSubmit({ is_active, ...texts }) {
-      if (saved || !texts.name.trim()) return;
+      if (saved) return;
       const isNew = (field: (typeof TEXTS)[number]) => texts[field].trim() && texts[field] !== loaded[field];
       const errors = {
+        ...(!texts.name.trim() && { name: 'Enter a name' }),
         ...(isNew('contact_phone') &&
           normalizePhoneDigits(texts.contact_phone).length < 3 && { contact_phone: 'Enter a phone number' }),
         ...(isNew('contact_email') &&
@@ -129,13 +128,7 @@ function SupplierForm({ merchantId, outlet, supplier, goBack }: FormProps) {
       onBack={goBack}
       onSubmit={form.submit}
       footer={
-        <Button
-          type="submit"
-          size="lg"
-          title="Save supplier"
-          loading={form.busy}
-          disabled={saved || !isOnline || !form.values.name.trim()}
-        />
+        <Button type="submit" size="lg" title="Save supplier" needsNetwork loading={form.busy} disabled={saved} />
       }
     >
       <OfflineNotice />

@@ -3,7 +3,6 @@ import { SecretField } from '#features/auth/passcode/secret-field.tsx';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { toE164 } from '#lib/phone.ts';
-import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { updatePasscode } from '#services/auth/account/passcode-change.ts';
 import type { StaffMember } from '#services/auth/staff/staff-member.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';
@@ -21,6 +20,7 @@ import {
   Button,
   confirmLeave,
   type Form,
+  FormError,
   Grid,
   LoadState,
   OfflineNotice,
@@ -54,14 +54,13 @@ export function AddMemberSheet({
   onClose,
   onDone,
 }: Closing & { store: { id: string; name: string; country_code?: string | null } }) {
-  const { isOnline } = useNetworkStatus();
   // Holds for one number only: after a correction it must not invite the person found before.
   const [lookup, setLookup] = useState<{ phone: string; user: FoundUser | null; isAddedAtOnce?: boolean }>();
   const [formId] = useState(newSyncUuid);
   const form = useForm({
     initial: { phone: emptyPhoneFor(store.country_code), firstName: '', lastName: '', passcode: '', confirmation: '' },
     async onSubmit(values): Promise<void> {
-      if (!isOnline || !values.phone.nationalNumber) return;
+      if (!values.phone.nationalNumber) throw new FormError({ phone: 'Enter a phone number' });
       const phone = toE164(values.phone);
       if (lookup?.phone !== phone) {
         const { found, user } = await staffService.searchUserByPhone(phone);
@@ -92,15 +91,7 @@ export function AddMemberSheet({
       closeOnBackdrop={false}
       busy={form.busy}
       onSubmit={form.submit}
-      footer={
-        <Button
-          type="submit"
-          fullWidth
-          title={next}
-          loading={form.busy}
-          disabled={!isOnline || !form.values.phone.nationalNumber}
-        />
-      }
+      footer={<Button type="submit" fullWidth title={next} needsNetwork loading={form.busy} />}
     >
       <Stack gap="md">
         <OfflineNotice />
@@ -149,7 +140,6 @@ export function AddOutletMemberSheet({ outlet, ...closing }: Closing & { outlet:
 }
 
 export function PasscodeSheet({ member, isOwn, onClose, onDone }: Closing & { member: StaffMember; isOwn: boolean }) {
-  const { isOnline } = useNetworkStatus();
   // Somebody may have found the till open.
   const asksForCurrent = isOwn && member.hasPasscode;
   const form = useForm({
@@ -170,7 +160,7 @@ export function PasscodeSheet({ member, isOwn, onClose, onDone }: Closing & { me
       onClose={onClose}
       busy={form.busy}
       onSubmit={form.submit}
-      footer={<Button type="submit" fullWidth title="Save passcode" loading={form.busy} disabled={!isOnline} />}
+      footer={<Button type="submit" fullWidth title="Save passcode" loading={form.busy} needsNetwork />}
     >
       <Stack gap="md">
         <OfflineNotice />

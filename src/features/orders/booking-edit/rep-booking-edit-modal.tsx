@@ -103,6 +103,7 @@ export function RepBookingEditModal({
   }
 
   const save = useAction(async () => {
+    if (!agreed) return setFailure('Ask the customer, then tick that they agree.');
     if (!(await mayOweMore())) return;
     try {
       const saved = await saveRepBookingEdit({
@@ -148,12 +149,16 @@ export function RepBookingEditModal({
             label="The customer agrees to this change"
             disabled={!canSave}
             checked={agreed}
-            onChange={setAgreed}
+            onChange={(agreed) => {
+              setAgreed(agreed);
+              setFailure(null);
+            }}
           />
           <Button
             size="next"
             title="Save changes"
-            disabled={!canSave || !agreed}
+            disabled={!canSave}
+            unfinished={!agreed}
             loading={save.busy}
             onPress={save.run}
           />

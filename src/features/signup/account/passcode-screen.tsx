@@ -45,7 +45,7 @@ export function PasscodeScreen() {
         <SignupPrimaryButton
           type="submit"
           label="Save passcode"
-          disabled={passcode.length < 6 || confirmation.length < 6}
+          unfinished={passcode.length < 6 || confirmation.length < 6}
         />
       }
     >

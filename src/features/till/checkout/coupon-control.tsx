@@ -9,7 +9,7 @@ function CouponSheet({ coupon, onClose }: Pick<Checkout, 'coupon'> & { onClose()
   const [asking, setAsking] = useState(false);
 
   async function submit() {
-    if (!code.trim()) return;
+    if (!code.trim()) return setProblem('Enter the code of the coupon');
     setAsking(true);
     const refusal = await coupon.apply(code.trim());
     setAsking(false);
@@ -17,7 +17,7 @@ function CouponSheet({ coupon, onClose }: Pick<Checkout, 'coupon'> & { onClose()
     else onClose();
   }
 
-  const footer = <Button title="Apply coupon" type="submit" disabled={!code.trim()} loading={asking} />;
+  const footer = <Button title="Apply coupon" type="submit" loading={asking} />;
   return (
     <Sheet visible title="Partner coupon" width={400} busy={asking} footer={footer} onSubmit={submit} onClose={onClose}>
       <TextField
@@ -26,7 +26,10 @@ function CouponSheet({ coupon, onClose }: Pick<Checkout, 'coupon'> & { onClose()
         autoCapitalize="characters"
         value={code}
         error={problem}
-        onChange={setCode}
+        onChange={(code) => {
+          setProblem(null);
+          setCode(code);
+        }}
       />
     </Sheet>
   );

@@ -9,6 +9,7 @@ import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { localDateString } from '#lib/dates.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { formatAmount, formatCurrency } from '#lib/money.ts';
+import { unitNameFor } from '#lib/quantity.ts';
 import { unitName } from '#lib/trade/goods/unit-name.ts';
 import { errorMessage, sumBy } from '#lib/values.ts';
 import { factorOf, type LineUnit, lineQtyError, unitOfLine } from '#services/warehouse/form-lines.ts';
@@ -48,7 +49,7 @@ import {
   useAction,
 } from '#ui/index.ts';
 import { addSupplier } from '../create-links.ts';
-import { LineCost, LineQuantity } from '../lines/line-input.tsx';
+import { LineCost, LineQuantity, Named } from '../lines/line-input.tsx';
 import styles from '../lines/lines.module.css';
 import { LinesEditor } from '../lines/lines-editor.tsx';
 import { PaperPage, showSaveFailure } from '../lines/paper-page.tsx';
@@ -137,27 +138,35 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
     const unit = unitOfLine(line);
     return (
       <>
-        <Pressable className={styles.cell} disabled={!product || !unit} onPress={() => setUnitsOf(line.id)}>
-          <span>
-            {product ? unitName(unit) : '—'} {uomList.length > 1 && <Icon name="chevron-down" size={14} />}
-          </span>
-          {factorOf(unit) > 1 && <small>×{factorOf(unit)}</small>}
-        </Pressable>
-        <LineQuantity
-          label={`Quantity row ${row}`}
-          line={line}
-          error={product && (tried || qty !== null) ? lineQtyError(line) : null}
-          onChange={(qty) => change({ qty })}
-        />
+        <Named name="Unit">
+          <Pressable className={styles.cell} disabled={!product || !unit} onPress={() => setUnitsOf(line.id)}>
+            <span>
+              {product ? unitName(unit) : '—'} {uomList.length > 1 && <Icon name="chevron-down" size={14} />}
+            </span>
+            {factorOf(unit) > 1 && <small>×{factorOf(unit)}</small>}
+          </Pressable>
+        </Named>
+        <Named name={unit ? unitNameFor(2, unitName(unit)) : 'Quantity'}>
+          <LineQuantity
+            label={`Quantity row ${row}`}
+            line={line}
+            error={product && (tried || qty !== null) ? lineQtyError(line) : null}
+            onChange={(qty) => change({ qty })}
+          />
+        </Named>
         {seesCost && (
           <>
-            <LineCost
-              label={`Cost row ${row}`}
-              value={cost}
-              error={product && tried ? lineCostError(cost) : null}
-              onChange={(cost) => change({ cost })}
-            />
-            <span className={cx(styles.cell, styles.figure)}>{formatAmount(lineTotalCents(line))}</span>
+            <Named name={unit ? `Cost per ${unitName(unit).toLowerCase()}` : 'Cost'}>
+              <LineCost
+                label={`Cost row ${row}`}
+                value={cost}
+                error={product && tried ? lineCostError(cost) : null}
+                onChange={(cost) => change({ cost })}
+              />
+            </Named>
+            <Named name="Total">
+              <span className={cx(styles.cell, styles.figure)}>{formatAmount(lineTotalCents(line))}</span>
+            </Named>
           </>
         )}
       </>

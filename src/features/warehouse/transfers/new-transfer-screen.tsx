@@ -5,6 +5,7 @@ import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { newSyncUuid } from '#lib/ids.ts';
+import { unitNameFor } from '#lib/quantity.ts';
 import { unitName } from '#lib/trade/goods/unit-name.ts';
 import { getWarehouseStockByLocation } from '#services/inventory/location-stock.ts';
 import { factorOf, lineQtyError, unitOfLine } from '#services/warehouse/form-lines.ts';
@@ -17,7 +18,7 @@ import {
 } from '#services/warehouse/new-transfer.ts';
 import { businessOutletsQuery } from '#services/warehouse/queries.ts';
 import { Button, Grid, Icon, Pressable, SearchableSelect, showInfo, Text, TextField, useAction } from '#ui/index.ts';
-import { LineQuantity } from '../lines/line-input.tsx';
+import { LineQuantity, Named } from '../lines/line-input.tsx';
 import styles from '../lines/lines.module.css';
 import { LinesEditor } from '../lines/lines-editor.tsx';
 import { PaperPage, showSaveFailure } from '../lines/paper-page.tsx';
@@ -83,28 +84,32 @@ function TransferForm({ storeId, onDone }: { storeId: string; onDone(): void }) 
     const [factor, canSwap] = [factorOf(unit), line.uomList.length > 1];
     return (
       <>
-        <Pressable
-          className={styles.cell}
-          disabled={!canSwap}
-          aria-description="Changes the unit"
-          onPress={() => change({ uomId: nextUnitId(line) })}
-        >
-          <Text numeric weight="semiBold">
-            {Math.floor(haveOf(line) / factor)}
-          </Text>
-          {unit && (
-            <Text variant="sm" tone={canSwap ? 'primary' : 'muted'}>
-              {unitName(unit)}
-              {factor > 1 && ` (×${factor})`} {canSwap && <Icon name="swap-horizontal-outline" size={14} />}
+        <Named name="Stock">
+          <Pressable
+            className={styles.cell}
+            disabled={!canSwap}
+            aria-description="Changes the unit"
+            onPress={() => change({ uomId: nextUnitId(line) })}
+          >
+            <Text numeric weight="semiBold">
+              {Math.floor(haveOf(line) / factor)}
             </Text>
-          )}
-        </Pressable>
-        <LineQuantity
-          label={`Quantity row ${row}`}
-          line={line}
-          error={tried || line.qty !== null ? lineQtyError(line) : null}
-          onChange={(qty) => change({ qty })}
-        />
+            {unit && (
+              <Text variant="sm" tone={canSwap ? 'primary' : 'muted'}>
+                {unitName(unit)}
+                {factor > 1 && ` (×${factor})`} {canSwap && <Icon name="swap-horizontal-outline" size={14} />}
+              </Text>
+            )}
+          </Pressable>
+        </Named>
+        <Named name={unit ? unitNameFor(2, unitName(unit)) : 'Quantity'}>
+          <LineQuantity
+            label={`Quantity row ${row}`}
+            line={line}
+            error={tried || line.qty !== null ? lineQtyError(line) : null}
+            onChange={(qty) => change({ qty })}
+          />
+        </Named>
       </>
     );
   }

@@ -2,7 +2,6 @@
 import type { ReactNode } from 'react';
 import { errorMessage } from '#lib/values.ts';
 import { captureCurrentCoordinates } from '#platform/capabilities/location.ts';
-import { useNetworkStatus } from '#platform/use-network-status.ts';
 import {
   type CatalogInput,
   filledFields,
@@ -12,6 +11,7 @@ import {
 import {
   Button,
   confirmLeave,
+  FormError,
   Grid,
   OfflineNotice,
   Sheet,
@@ -39,7 +39,7 @@ function useEditor<Input extends { name: string }>(noun: string, blank: Required
     onError: showWarningToast,
     async onSubmit(values) {
       const input = filledFields(values) as Input;
-      if (!input.name) return;
+      if (!input.name) throw new FormError({ name: 'Enter a name' });
       await props.onCreate(input);
       props.onClose();
     },
@@ -47,7 +47,7 @@ function useEditor<Input extends { name: string }>(noun: string, blank: Required
   const frame = {
     title: `${props.initial ? 'Edit' : 'Create'} ${noun}`,
     saveLabel: props.initial ? 'Save changes' : `Save ${noun}`,
-    canSave: Boolean((form.values as Input).name.trim()),
+    unfinished: !(form.values as Input).name.trim(),
     busy: form.busy,
     onSubmit: form.submit,
     onClose: () => void confirmLeave(form.dirty, props.onClose),
@@ -57,12 +57,17 @@ function useEditor<Input extends { name: string }>(noun: string, blank: Required
 }
 
 function EditorSheet(props: ReturnType<typeof useEditor>['frame'] & { hint: string; children: ReactNode }) {
-  const { saveLabel, canSave, hint, children, ...sheet } = props;
-  const { isOnline } = useNetworkStatus();
+  const { saveLabel, unfinished, hint, children, ...sheet } = props;
   const footer = (
     <>
       <Button variant="secondary" title="Cancel" disabled={sheet.busy} onPress={sheet.onClose} />
-      <Button type="submit" title={sheet.busy ? 'Saving…' : saveLabel} disabled={sheet.busy || !canSave || !isOnline} />
+      <Button
+        type="submit"
+        title={sheet.busy ? 'Saving…' : saveLabel}
+        needsNetwork
+        disabled={sheet.busy}
+        unfinished={unfinished}
+      />
     </>
   );
   return (

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { AddByName } from '#features/shared/add-by-name.tsx';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useCloudWrite } from '#features/shared/use-cloud-write.ts';
 import { useNextEntry } from '#features/shared/use-next-entry.ts';
@@ -6,7 +7,7 @@ import { errorMessage } from '#lib/values.ts';
 import { createMerchantShelfLabel } from '#services/cloud/business/listings.ts';
 import { productCountLabel } from '#services/merchant/outlet-config/product-reset.ts';
 import { type OutletKey, shelfLabelsQuery } from '#services/merchant/outlet-config/queries.ts';
-import { Button, Grid, LoadState, Row, Stack, showErrorToast, showSuccessToast, Text, TextField } from '#ui/index.ts';
+import { Grid, LoadState, showErrorToast, showSuccessToast, Text } from '#ui/index.ts';
 import { Hint } from '../pieces.tsx';
 
 export function OutletCategoriesSection({ merchantId, storeId }: OutletKey) {
@@ -46,27 +47,17 @@ export function OutletCategoriesSection({ merchantId, storeId }: OutletKey) {
           );
         }}
       </LoadState>
-      <Row>
-        <Stack grow>
-          <TextField
-            label="New category"
-            labelAt="hidden"
-            placeholder="New category, e.g. Drugs"
-            maxLength={80}
-            readOnly={add.busy}
-            value={typed}
-            onChange={setTyped}
-            onEnter={() => name && void add.run()}
-          />
-        </Stack>
-        <Button
-          variant="secondary"
-          title={add.busy ? 'Adding…' : 'Add'}
-          needsNetwork
-          disabled={!name || add.busy}
-          onPress={add.run}
-        />
-      </Row>
+      <AddByName
+        label="New category"
+        placeholder="New category, e.g. Drugs"
+        maxLength={80}
+        title={add.busy ? 'Adding…' : 'Add'}
+        needsNetwork
+        busy={add.busy}
+        value={typed}
+        onChange={setTyped}
+        onAdd={add.run}
+      />
     </>
   );
 }

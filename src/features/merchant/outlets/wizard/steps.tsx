@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from 'react';
 import { addProductMasterHref } from '#features/catalog/catalog-links.ts';
+import { AddByName } from '#features/shared/add-by-name.tsx';
 import type { CloudResult } from '#features/shared/use-cloud-query.ts';
 import { useCloudWrite } from '#features/shared/use-cloud-write.ts';
 import { useNextEntry } from '#features/shared/use-next-entry.ts';
@@ -29,7 +30,6 @@ import {
   Switch,
   showErrorToast,
   Text,
-  TextField,
 } from '#ui/index.ts';
 import { useCatalogCounts } from '../catalog/use-catalog-counts.ts';
 import { AssignedStoresDisclosure, Hint, IfLoaded, type Sources } from '../pieces.tsx';
@@ -126,24 +126,15 @@ export function CatalogStep({ outlet, draft: { form, loaded, onChange }, sources
         />
       ))}
       {can('products', 'update') && (
-        <Row align="flex-end">
-          <Stack grow>
-            <TextField
-              label="New catalog"
-              maxLength={255}
-              value={name}
-              onChange={setName}
-              onEnter={() => name.trim() && void create.run()}
-            />
-          </Stack>
-          <Button
-            variant="secondary"
-            title="Create"
-            disabled={!name.trim()}
-            loading={create.busy}
-            onPress={create.run}
-          />
-        </Row>
+        <AddByName
+          label="New catalog"
+          maxLength={255}
+          title="Create"
+          busy={create.busy}
+          value={name}
+          onChange={setName}
+          onAdd={create.run}
+        />
       )}
     </IfLoaded>
   );

@@ -73,7 +73,7 @@ interface Outcome {
 function outcomeOf({ result, due }: CashEntryState, named: boolean, currency: string): Outcome {
   const money = (cents: number) => formatCurrency(cents, currency);
   if (result.amountReceived < due) {
-    const short = { label: named ? 'Still owed' : 'Short by', cents: result.newCredit, tone: 'warning' } as const;
+    const short = { label: named ? 'Still owes' : 'Short by', cents: result.newCredit, tone: 'warning' } as const;
     if (!named) return short;
     if (result.balanceByCheque) return { ...short, title: 'Continue to cheque' };
     return { ...short, detail: `${money(result.newCredit)} goes on the account` };
