@@ -211,14 +211,14 @@ export interface AgreedSale {
   cents: number;
 }
 
-const agreedSql = (table: string, time: string, counts: string) => `
+const AGREED_QUERIES = TICKETS.map(
+  ({ table, time, counts }) => `
   SELECT t.id, ${time} AS placedAt, c.name AS customerName, COALESCE(${personNameSql('u')}, '') AS cashierName,
     total(round(line.quantity * max(0, line.public_unit_price_cents - line.unit_price_cents))) AS cents
   FROM ${table} t CROSS JOIN transaction_items line ON line.transaction_id = t.id
   LEFT JOIN customers c ON c.id = t.customer_id LEFT JOIN users u ON u.id = t.cashier_id
-  WHERE ${counts} AND line.price_source = 'agreed' AND line.deleted_at IS NULL GROUP BY t.id HAVING cents > 0`;
-
-const AGREED_QUERIES = TICKETS.map(({ table, time, counts }) => agreedSql(table, time, counts));
+  WHERE ${counts} AND line.price_source = 'agreed' AND line.deleted_at IS NULL GROUP BY t.id HAVING cents > 0`,
+);
 
 /** The sales at agreed prices, and how much less than the public price each of them came to. */
 export const listAgreedSales = (storeId: string, start: string, end: string): Promise<AgreedSale[]> =>
