@@ -4,8 +4,8 @@
 import { MINUTE_MS, toIso } from '#lib/time.ts';
 import { missingDebtIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { creditSpentAtTillCents, isDebit } from '#lib/trade/money/ledger-rows.ts';
-import { changedCents, tenderAtTill } from '#lib/trade/money/money-back.ts';
 import { CLEARS_LATER, IN_CASH, PAID_LATER, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
+import { changedCents, tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
 import { asRecord, isFlagOn, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save, survivorId } from '../core/rows.ts';
@@ -43,7 +43,7 @@ function chargesOf(cloud: Cloud, saleId: string): Row<'credit_transactions'>[] {
 /** Whether the sale has left so much on the account that is not there yet. */
 export function hasLeftOnAccount(cloud: Cloud, sale: Sale, cents: number): boolean {
   const rows = chargesOf(cloud, sale.id);
-  const booked = sumBy(rows, ({ amount_cents }) => amount_cents) - changedCents({ rows });
+  const booked = sumBy(rows, ({ amount_cents }) => amount_cents) - changedCents(rows);
   return booked + cents <= (cloud.db.get('sale_tenders', sale.id)?.account_cents ?? sale.total_cents);
 }
 

@@ -3,9 +3,9 @@
 
 import { isPaidAtDoor } from '#lib/trade/money/credit-limit.ts';
 import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
-import { tenderAtTill } from '#lib/trade/money/money-back.ts';
 import { BY_PROVIDER, CLEARS_LATER, HELD_IN_ESCROW, IN_CASH, PAID_LATER } from '#lib/trade/money/payment-methods.ts';
 import { clearedDebtCents, refundedCents } from '#lib/trade/money/refunds.ts';
+import { tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
 import { HANDED_OVER } from '#lib/trade/orders/fulfillment-stage.ts';
 import { isOnAccount } from '#lib/trade/orders/open-orders.ts';
 import { isShortRefund } from '#lib/trade/orders/short-supply.ts';

@@ -3,7 +3,7 @@
 // somebody decides.
 
 import { HOUR_MS, parseTimeMs } from '#lib/time.ts';
-import { tenderAtTill } from '#lib/trade/money/money-back.ts';
+import { tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick } from '../core/input.ts';

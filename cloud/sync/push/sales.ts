@@ -1,7 +1,7 @@
 import { parseTimeMs, toIso } from '#lib/time.ts';
-import { tenderAtTill } from '#lib/trade/money/money-back.ts';
 import { BY_PROVIDER, IN_CASH, isPaymentMethod, normalizePaymentMethod } from '#lib/trade/money/payment-methods.ts';
 import { refundedCents } from '#lib/trade/money/refunds.ts';
+import { tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { openCents } from '#lib/trade/orders/open-orders.ts';
 import { isShortRefund } from '#lib/trade/orders/short-supply.ts';

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
 import type { SaleMoney } from '#lib/trade/money/money-back.ts';
-import { METHOD_NAMES } from '#lib/trade/money/payment-methods.ts';
+import { IN_PLACE_OF_CASH, type InPlaceOfCash, WAYS_IN_PLACE } from '#lib/trade/money/refunds.ts';
 import { sumBy } from '#lib/values.ts';
 import { confirm, showUntilRead } from '#platform/alerts.ts';
 import { STOCK_TABLES } from '#services/inventory/stock-rows.ts';
@@ -11,6 +11,7 @@ import { isNamedCustomerOf } from '#services/sales/fulfillment/orders/cancel-eli
 import { OtherMoneyBack } from '#services/sales/money-back/other-money-back.ts';
 import { moneyBackInWords } from '#services/sales/money-back/words.ts';
 import { mayTakeGoodsBack } from '#services/sales/payments/online/under-way.ts';
+import { methodLabel } from '#services/sales/payments/policy/methods.ts';
 import { quoteReturn, type ReturnCondition, type ReturnQuote } from '#services/sales/returns/quote.ts';
 import { fetchReturnReasons, loadCachedReturnReasons } from '#services/sales/returns/reasons.ts';
 import { type NewReturn, returnItems } from '#services/sales/returns/return-items.ts';
@@ -23,16 +24,15 @@ import { formatQuantityNumber } from '../line-quantity.ts';
 import { ReturnLine } from './return-line.tsx';
 import { ReturnReasonPicker } from './return-reason-picker.tsx';
 
-const WAY_NAMES = { ...METHOD_NAMES, store_credit: 'Store credit' };
-
-/** A customer may leave as store credit what came in cash. All else goes back as it came. */
+/** What came in cash may go back another way. All else goes back as it came. */
 function refundOptions(sale: ReturnableSale, { paid }: SaleMoney) {
   const [way, other] = new Set(paid.map((part) => part.way));
-  const asPaid = { id: 'original', label: way && !other ? WAY_NAMES[way] : 'As it was paid' };
-  const mayLeaveIt = isNamedCustomerOf(sale) && paid.some((part) => part.way === 'cash');
-  const credit = mayLeaveIt ? [{ id: 'store_credit', label: 'Store credit' }] : [];
+  const asPaid = { id: 'original', label: way && !other ? methodLabel(way) : 'As it was paid' };
+  const mayTake = (way: InPlaceOfCash) => !IN_PLACE_OF_CASH[way].needsCustomer || isNamedCustomerOf(sale);
+  const offered = paid.some((part) => part.way === 'cash') ? WAYS_IN_PLACE.filter(mayTake) : [];
+  const inPlace = offered.map((id) => ({ id, label: methodLabel(id) }));
   const replacement = { id: 'replacement', label: 'Replacement' };
-  return sale.paymentMethod === 'on_account' ? [...credit, asPaid, replacement] : [asPaid, ...credit, replacement];
+  return sale.paymentMethod === 'on_account' ? [...inPlace, asPaid, replacement] : [asPaid, ...inPlace, replacement];
 }
 
 /** A colleague may take goods of the same sale back meanwhile. Null when the other sum is not agreed to. */

@@ -1,7 +1,7 @@
 // What a sale has brought, and what goes back to the customer when it is undone, in whole or in part, and by which way.
 // Till and cloud reckon alike, from the same rows.
 
-import { asRecord, clamp, firstNumber, isFlagOn, sumBy } from '../../values.ts';
+import { clamp, sumBy } from '../../values.ts';
 import {
   accountNetCents,
   centsWithStatus,
@@ -21,15 +21,17 @@ import {
   BY_PROVIDER,
   CLEARS_LATER,
   isPaymentMethod,
-  PAID_LATER,
   PAYMENT_ENTRIES,
   type PaymentMethodId,
 } from './payment-methods.ts';
-import { type Refunds, UNDECIDED } from './refunds.ts';
+import { type InPlaceOfCash, isInPlaceOfCash, type Refunds, UNDECIDED, WAYS_IN_PLACE } from './refunds.ts';
+import type { tenderAtTill } from './tender-at-till.ts';
 
-const WAYS = ['store_credit', 'cash', 'card', 'mobile_money'] as const;
+type UsualWay = 'store_credit' | 'cash' | 'card' | 'mobile_money';
 
-export type Way = (typeof WAYS)[number];
+export type Way = UsualWay | InPlaceOfCash;
+
+const WAYS: Way[] = ['cash', 'card', 'mobile_money', ...WAYS_IN_PLACE];
 
 interface Paid {
   /** A cheque that has cleared, and money on the account that names no order, go back as store credit. */
@@ -63,7 +65,7 @@ export interface SaleMoney {
 }
 
 /** Cents by way: `owed` comes off the debt, `cheque` is the cheque itself. */
-export type MoneyBack = Record<Way | 'owed' | 'cheque', number>;
+export type MoneyBack = Record<UsualWay | 'owed' | 'cheque', number> & Partial<Record<Way, number>>;
 
 /**
  * What leaves the shop again. The rest stays on the customer's account: a cancelled or changed order hands back no
@@ -71,7 +73,6 @@ export type MoneyBack = Record<Way | 'owed' | 'cheque', number>;
  */
 const HANDS_BACK = {
   return: () => true,
-  returnForCredit: ({ way }) => way !== 'cash',
   void: ({ way, isLater }) => way !== 'cash' || !isLater,
   shortPick: ({ isLater }) => !isLater,
   cancel: () => false,
@@ -82,25 +83,28 @@ export type Road = keyof typeof HANDS_BACK;
 
 /**
  * `cents` is what the undone goods are worth; a void and a cancellation undo all. The account comes first: what is owed,
- * then what store credit paid. Only the rest goes back as money, by each way at most what it brought.
+ * then what store credit paid. Only the rest goes back as money, by each way at most what it brought. `cashAs`: what the
+ * customer takes in place of cash.
  */
-export function moneyBack(money: SaleMoney, road: Road, cents = Infinity): MoneyBack {
-  const isReturn = road === 'return' || road === 'returnForCredit';
-  const back = { owed: Math.min(cents, money.owedCents), store_credit: 0, cash: 0, card: 0, mobile_money: 0 };
+export function moneyBack(money: SaleMoney, road: Road, cents = Infinity, cashAs: Way = 'cash'): MoneyBack {
+  const usual = { store_credit: 0, cash: 0, card: 0, mobile_money: 0 };
+  const back: Omit<MoneyBack, 'cheque'> = { ...usual, owed: Math.min(cents, money.owedCents) };
   let left = cents - back.owed;
   for (const paid of money.paid) {
     const part = Math.min(left, paid.cents);
-    back[HANDS_BACK[road](paid) ? paid.way : 'store_credit'] += part;
+    const way = HANDS_BACK[road](paid) ? paid.way : 'store_credit';
+    const taken = way === 'cash' ? cashAs : way;
+    back[taken] = (back[taken] ?? 0) + part;
     left -= part;
   }
   if (road === 'void') back.cash += money.beyondCents;
   // Returned goods may leave the cheque nothing to pay.
-  const endsDebt = isReturn && back.owed > 0 && back.owed === money.owedCents;
+  const endsDebt = road === 'return' && back.owed > 0 && back.owed === money.owedCents;
   return { ...back, cheque: road === 'void' || road === 'cancel' || endsDebt ? money.chequeCents : 0 };
 }
 
 /** All but what was never paid. */
-export const refundCents = (back: MoneyBack): number => sumBy(WAYS, (way) => back[way]);
+export const refundCents = (back: MoneyBack): number => sumBy(WAYS, (way) => back[way] ?? 0);
 
 export const providerCents = ({ card, mobile_money }: MoneyBack): number => card + mobile_money;
 
@@ -162,37 +166,10 @@ const WAY_BACK: Record<PaymentMethodId, Way> = {
 
 /** Of what a tender brought. */
 export const wayOfTender = (method: string): Way => {
-  if (method === 'store_credit') return method;
+  if (isInPlaceOfCash(method)) return method;
   if (isPaymentMethod(method)) return WAY_BACK[method];
   return BY_PROVIDER.includes(method) ? 'card' : 'cash';
 };
-
-interface TillSale {
-  total_cents: number;
-  payment_method: string | null;
-  payment_status: string | null;
-  metadata: unknown;
-}
-
-/**
- * How a sale was paid when it was rung up. A cheque counts once it clears; until then only the cash that came with it
- * does. What is sold on account or on delivery is paid later, by rows of its own.
- */
-export function tenderAtTill({ total_cents, payment_method, payment_status, metadata }: TillSale) {
-  const details = asRecord(metadata);
-  const creditCents = clamp(firstNumber(details.creditApplied) ?? 0, 0, Math.max(0, total_cents));
-  const due = Math.max(0, total_cents - creditCents);
-  const clearsLater = CLEARS_LATER.includes(payment_method);
-  const given = firstNumber(details.splitCashReceivedCents, details.amountReceivedCents, details.amountReceived) ?? 0;
-  const handedOver = isFlagOn(details.isPartial) || clearsLater ? given : due;
-  const isChequeAlone = clearsLater && handedOver >= due;
-  const isPaidLater = PAID_LATER.includes(payment_method) || payment_status === 'pending';
-  return { creditCents, moneyCents: isPaidLater || isChequeAlone ? 0 : clamp(handedOver, 0, due) };
-}
-
-/** By how much the order was changed since it was rung up: that difference is on the account. */
-export const changedCents = ({ rows }: Pick<OrderAccount, 'rows'>): number =>
-  sumBy(rows, (row) => (isCausedBy(row, 'order_changed') ? Number(row.amount_cents) : 0));
 
 export interface MoneyFacts {
   sale: OrderFacts;

@@ -1,7 +1,7 @@
 // The money that a sale has moved, with its returns, its void and its rows on the customer's account. Each sum that came
 // in or went out is a row, dated by itself, and every report of money adds them up.
 import { nonNegativeCents, wholeCents } from '../../money.ts';
-import { asRecord, firstNumber, firstText, isFlagOn, type JsonRecord, sumBy } from '../../values.ts';
+import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '../../values.ts';
 import { CALLED_OFF } from '../orders/called-off.ts';
 import { wordGroup } from '../word-group.ts';
 import { isBeyondSale, isCausedBy } from './ledger-cause.ts';
@@ -11,11 +11,13 @@ import {
   CLEARS_LATER,
   IN_CASH,
   isPaymentMethod,
+  type MoneyRoute,
   PAID_LATER,
   PAYMENT_ENTRIES,
   PAYMENT_METHODS,
 } from './payment-methods.ts';
-import { refundsOf, UNDECIDED } from './refunds.ts';
+import { IN_PLACE_OF_CASH, isInPlaceOfCash, refundsOf, UNDECIDED } from './refunds.ts';
+import { changedCents, tenderAtTill } from './tender-at-till.ts';
 
 export type MovementKind =
   /** Handed over with the sale, part payments too. */
@@ -28,7 +30,7 @@ export type MovementKind =
   | 'void';
 
 /** Where the money came to or went from. What is taken on a field visit stays with the Sales Rep. */
-export type MoneyPlace = 'drawer' | 'rep' | 'provider' | 'bank' | 'account';
+export type MoneyPlace = MoneyRoute | 'rep';
 
 export interface Movement {
   /** Names it among those of its sale, on every device alike. */
@@ -81,15 +83,13 @@ export interface MoneyFacts {
   entries: readonly EntryFacts[];
 }
 
-/** Ways back that are no payment methods. */
-const OTHER_WAYS: Record<string, MoneyPlace> = { store_credit: 'account' };
-
 /** Other goods went out for it, or a person has yet to decide. */
 const MOVES_NOTHING = wordGroup('replacement', UNDECIDED);
 
 /** Rows name providers in many ways. */
 function placeOf(tender: string, visitId: string | null): MoneyPlace {
-  const place = isPaymentMethod(tender) ? PAYMENT_METHODS[tender].through : (OTHER_WAYS[tender] ?? 'provider');
+  if (isInPlaceOfCash(tender)) return IN_PLACE_OF_CASH[tender].through;
+  const place = isPaymentMethod(tender) ? PAYMENT_METHODS[tender].through : 'provider';
   return place === 'drawer' && visitId ? 'rep' : place;
 }
 
@@ -132,23 +132,9 @@ const isCalledOffOrder = ({ metadata }: TradeFacts): boolean => {
 
 const isCorrection = ({ type }: EntryFacts): boolean => type === 'debit' || type === 'adjustment';
 
-/** Below zero. What was paid for it went to the account, and the money stayed. 100 paid and then cut to 60 is 60 and 40. */
-const takenOffSince = (entries: readonly EntryFacts[]): number =>
-  sumBy(entries, (row) => (row.type === 'adjustment' && isCausedBy(row, 'order_changed') ? row.amount_cents : 0));
-
-/** What was given beyond the sale is a payment on the account, and a row of its own: 200 kept for a sale of 100 is 100. */
-function broughtCents(sale: TradeFacts, entries: readonly EntryFacts[]): number {
-  const { creditApplied, isPartial, amountReceivedCents, changeDueCents } = asRecord(sale.metadata);
-  const due = sale.total_cents - wholeCents(creditApplied) - takenOffSince(entries);
-  const given = firstNumber(amountReceivedCents);
-  const kept = given === null ? 0 : wholeCents(given) - wholeCents(changeDueCents);
-  const isPart = CLEARS_LATER.includes(sale.payment_method) || isFlagOn(isPartial);
-  return Math.max(0, Math.min(isPart || kept !== 0 ? kept : due, due));
-}
-
 /** An order that nobody had paid yet has the same row, once it is voided, as one that was paid. */
 function wasNeverPaid(sale: TradeFacts, entries: readonly EntryFacts[]): boolean {
-  if (!isVoided(sale) || isOldVoid(sale) || takenOffSince(entries) !== 0) return false;
+  if (!isVoided(sale) || isOldVoid(sale) || changedCents(entries) !== 0) return false;
   const { at, refundedBy, refundedCents } = voidOf(sale);
   if (!at) return firstNumber(asRecord(sale.metadata).amountReceivedCents) === null;
   const { store_credit: _, ...money } = asRecord(refundedBy);
@@ -163,7 +149,7 @@ function ofSale(sale: TradeFacts, entries: readonly EntryFacts[]): Movement[] {
   const method = sale.payment_method;
   if (!method || sale.total_cents <= 0 || PAID_LATER.includes(method)) return [];
   if (UNPAID.includes(sale.payment_status ?? '') || wasNeverPaid(sale, entries)) return [];
-  const cents = isOldVoid(sale) ? keptCents(entries) : broughtCents(sale, entries);
+  const cents = isOldVoid(sale) ? keptCents(entries) : tenderAtTill(sale, entries).moneyCents;
   // With a cheque comes what it leaves.
   const tender = CLEARS_LATER.includes(method) ? 'cash' : method;
   return [rowOf(sale, { part: 'sale', kind: 'sale', tender, cents, by: sale.cashier_id })];

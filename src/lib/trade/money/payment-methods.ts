@@ -5,10 +5,12 @@ import { wordGroup } from '../word-group.ts';
 /** Where the business may switch a method on: at its tills, for payments of debts, in its marketplace. */
 type Place = 'till' | 'account' | 'marketplace';
 
+/** Where money goes, and where a refund comes from. From the account it comes as store credit. */
+export type MoneyRoute = 'drawer' | 'provider' | 'bank' | 'account';
+
 interface PaymentMethodFacts {
   name: string;
-  /** Where the money goes, and where a refund comes from. From the account it comes as store credit. */
-  through: 'drawer' | 'provider' | 'bank' | 'account';
+  through: MoneyRoute;
   /** What is paid later is owed until then. What has yet to clear is owed too, less the cash that came with it. */
   paid: 'at_once' | 'once_cleared' | 'later';
   /** The platform holds the money until it pays the outlet out. */

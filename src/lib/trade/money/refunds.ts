@@ -2,9 +2,24 @@
 import { nonNegativeCents, wholeCents } from '../../money.ts';
 import { asRecord, asRecords, firstNumber, isRecord, sumBy } from '../../values.ts';
 import type { wordGroup } from '../word-group.ts';
+import type { MoneyRoute } from './payment-methods.ts';
 
 /** Money that no provider sends back. It waits until a person decides how the customer is paid. */
 export const UNDECIDED = 'finance_review';
+
+/**
+ * What a customer may take in place of the cash that goods had brought: where that money lies then, and whether it needs a
+ * customer whom the shop knows.
+ */
+export const IN_PLACE_OF_CASH = {
+  store_credit: { through: 'account', needsCustomer: true },
+} as const satisfies Record<string, { through: MoneyRoute; needsCustomer: boolean }>;
+
+export type InPlaceOfCash = keyof typeof IN_PLACE_OF_CASH;
+
+export const WAYS_IN_PLACE = Object.keys(IN_PLACE_OF_CASH) as InPlaceOfCash[];
+
+export const isInPlaceOfCash = (way: unknown): way is InPlaceOfCash => Object.hasOwn(IN_PLACE_OF_CASH, String(way));
 
 /** Cents by tender. */
 export type Refunds = Partial<Record<string, number>>;

@@ -5,8 +5,9 @@ import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { readBalance } from '#lib/trade/money/account-balance.ts';
-import { changedCents, moneyOfSale, type SaleMoney, tenderAtTill } from '#lib/trade/money/money-back.ts';
+import { moneyOfSale, type SaleMoney } from '#lib/trade/money/money-back.ts';
 import { refundsOf } from '#lib/trade/money/refunds.ts';
+import { tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
 import { NOTHING_SHORT } from '#lib/trade/orders/short-supply.ts';
 import { isWalkInCustomer } from '#lib/trade/people/walk-in.ts';
 import { UserError } from '#lib/user-error.ts';
@@ -41,7 +42,7 @@ export function readSaleMoney(
     const refunds = (await standingReturnsOf(saleId, db)).map(refundsOf);
     const money = moneyOfSale({
       sale,
-      tender: tenderAtTill({ ...rungUp, total_cents: rungUp.total_cents - changedCents(account) }),
+      tender: tenderAtTill(rungUp, account.rows),
       account,
       payments,
       order: await readOpenOrder(saleId, db),

@@ -1,7 +1,7 @@
 // The one sentence about the money, before something is undone and after it.
 import { formatCurrency, nonNegativeCents } from '#lib/money.ts';
 import { type MoneyBack, providerCents, refundCents, type VoidOnAccount } from '#lib/trade/money/money-back.ts';
-import { clearedDebtCents, refundsOf } from '#lib/trade/money/refunds.ts';
+import { clearedDebtCents, type InPlaceOfCash, refundsOf, WAYS_IN_PLACE } from '#lib/trade/money/refunds.ts';
 import { asRecord, sumBy } from '#lib/values.ts';
 import { methodLabel } from '../payments/policy/methods.ts';
 import type { RefundTender } from '../returns/refund-tender.ts';
@@ -25,6 +25,9 @@ export function leftOnAccount(cents: number, otherDebtCents: number, currency: s
   return sentences.filter(Boolean).join(' ');
 }
 
+/** What to do about what a customer takes in place of cash. */
+const TAKEN_IN_PLACE: Record<InPlaceOfCash, typeof leftOnAccount> = { store_credit: leftOnAccount };
+
 /** Beside a text that speaks of store credit alone. */
 export function partOffDebt(cents: number, otherDebtCents = 0, money: (cents: number) => string): string | null {
   const paid = Math.min(cents, otherDebtCents);
@@ -42,6 +45,7 @@ export function moneyBackInWords(refunded: Refunded, currency: string): string {
   const { back, tender, otherDebtCents = 0, refundedCents = 0 } = refunded;
   const { keptCents = 0, creditTakenCents = 0, creditGivenCents = back.store_credit, owesCents } = refunded;
   if (tender?.method === 'replacement') return 'Hand over the same goods again. No money goes back.';
+  const given: MoneyBack = { ...back, store_credit: creditGivenCents };
   const money = (cents: number) => formatCurrency(cents, currency);
   const isWaiting = tender?.status === 'finance_review' || tender?.status === 'needs_override';
   const online = providerCents(back);
@@ -55,7 +59,7 @@ export function moneyBackInWords(refunded: Refunded, currency: string): string {
       (isWaiting
         ? `The payment provider can't send ${money(online)} back: decide under Payment issues how the customer gets it.`
         : `${money(online)} goes back through the payment provider.`),
-    leftOnAccount(creditGivenCents, otherDebtCents, currency),
+    ...WAYS_IN_PLACE.map((way) => TAKEN_IN_PLACE[way](given[way] ?? 0, otherDebtCents, currency)),
     creditTakenCents > 0 && `${money(creditTakenCents)} of store credit is taken back.`,
     back.owed > 0 && `${money(back.owed)} is no longer owed.`,
     !goesBack && back.owed === 0 && 'No money goes back.',

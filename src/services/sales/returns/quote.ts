@@ -4,6 +4,7 @@ import { allocateCents, nonNegativeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { moneyBack, owedAfterwards, refundCents, type SaleMoney, wayOfTender } from '#lib/trade/money/money-back.ts';
+import { isInPlaceOfCash } from '#lib/trade/money/refunds.ts';
 import { firstNumber, sumBy } from '#lib/values.ts';
 import type { ReturnCode } from './codes.ts';
 import { type RefundRequest, resolveRefundTender } from './refund-tender.ts';
@@ -91,13 +92,14 @@ export function quoteReturn(request: QuoteRequest) {
     sale.lines.map((line) => [line.id, remainingSelectedQty(line.selectedQuantity, taken.get(line.id))]),
   );
   const money = request.money ?? moneyOfSnapshot(sale, request.alreadyRefundedCents);
-  const road = request.requestedRefundMethod === 'store_credit' ? 'returnForCredit' : 'return';
+  const asked = request.requestedRefundMethod;
+  const cashAs = isInPlaceOfCash(asked) ? asked : 'cash';
 
   function answer(code: ReturnCode, message: string, lines: QuoteLine[] = []) {
     const merchandiseRefundCents = sumBy(lines, (line) => line.refundCents);
     // The goods first clear what is still owed on the sale; only the rest comes back as money. Goods for 40, with 30
     // owed, bring 10.
-    const back = moneyBack(money, road, merchandiseRefundCents);
+    const back = moneyBack(money, 'return', merchandiseRefundCents, cashAs);
     const tender = resolveRefundTender({ ...request, sale, back: request.money && back });
     const [first = 'current_outlet_floor', second] = new Set(lines.map((line) => line.destination));
     return {

@@ -1,7 +1,7 @@
 // By which tender the money of a return goes back.
-import { type MoneyBack, providerCents } from '#lib/trade/money/money-back.ts';
+import { type MoneyBack, providerCents, type Way } from '#lib/trade/money/money-back.ts';
 import { BY_PROVIDER } from '#lib/trade/money/payment-methods.ts';
-import { type Refunds, UNDECIDED } from '#lib/trade/money/refunds.ts';
+import { type Refunds, UNDECIDED, WAYS_IN_PLACE } from '#lib/trade/money/refunds.ts';
 import { statusWord } from '#lib/values.ts';
 import type { SaleSnapshot } from './snapshot.ts';
 
@@ -30,9 +30,9 @@ export function resolveEscrowRefundPath(sale: SaleSnapshot): 'standard' | 'escro
   return isPaidOut ? 'finance_review' : 'standard';
 }
 
-/** The way that asks most of somebody. What came through a provider comes before cash, and cash before store credit. */
-const mainWayOf = (back: MoneyBack) =>
-  (['mobile_money', 'card', 'cash'] as const).find((way) => back[way] > 0) ?? 'store_credit';
+/** The way that asks most of somebody. What came through a provider comes before cash, and store credit comes last. */
+const mainWayOf = (back: MoneyBack): Way =>
+  (['mobile_money', 'card', 'cash', ...WAYS_IN_PLACE] as const).find((way) => (back[way] ?? 0) > 0) ?? 'store_credit';
 
 /** `back`: what goes back by which way, where more than the sale's own tender paid it. */
 export function resolveRefundTender({
@@ -69,8 +69,8 @@ export function resolveRefundTender({
 /** As the return is recorded. A provider that has paid the money out already can't send it back. */
 export function refundsBy({ method, status }: RefundTender, back: MoneyBack): Refunds {
   if (method === 'replacement') return {};
-  const { cash, store_credit, card, mobile_money } = back;
+  const { owed: _, cheque: __, card, mobile_money, ...others } = back;
   const sent = status === 'finance_review' ? { [UNDECIDED]: providerCents(back) } : { card, mobile_money };
-  const refunds: Refunds = { ...sent, cash, store_credit };
+  const refunds: Refunds = { ...sent, ...others };
   return Object.fromEntries(Object.entries(refunds).filter(([, cents]) => cents));
 }
