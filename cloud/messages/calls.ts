@@ -5,7 +5,7 @@ const PRIORITY = oneOf('normal', 'high', 'urgent');
 const message = record('Message', {
   id: text,
   type: note(
-    oneOf('announcement', 'overruled_change', 'late_sales'),
+    oneOf('announcement', 'overruled_change', 'late_sales', 'received_twice'),
     'the last two come from the cloud itself, with who won or who sold as the sender',
   ),
   subject: text,

@@ -13,6 +13,7 @@ import { costsFor } from '../members/costs.ts';
 import { atOutlet, entry } from '../members/entries.ts';
 import { consignmentCalls } from './calls.ts';
 import { requireLocation } from './locations.ts';
+import { tellIfReceivedTwice } from './received-twice.ts';
 import { addLines, lineRecords, linesOf, moveLines } from './shipments.ts';
 
 type Consignment = Row<'consignments'>;
@@ -66,7 +67,8 @@ function cancelConsignment(cloud: Cloud, { id, status }: Consignment) {
   return { id, status: 'cancelled' };
 }
 
-export function receiveConsignment(cloud: Cloud, { store, userId }: Actor, consignment: Consignment) {
+export function receiveConsignment(cloud: Cloud, actor: Actor, consignment: Consignment) {
+  const { store, userId } = actor;
   const { id, status } = consignment;
   if (status === 'cancelled') throw conflict('This consignment was cancelled.');
   if (status !== 'received') {
@@ -75,7 +77,9 @@ export function receiveConsignment(cloud: Cloud, { store, userId }: Actor, consi
   }
   const location = requireLocation(cloud, store, consignment.destination_location_id);
   const reason = `Consignment ${consignment.reference_number}`;
-  return moveLines(cloud, location, { shipmentId: id, kind: 'consignment', direction: 1, reason, userId });
+  const moved = moveLines(cloud, location, { shipmentId: id, kind: 'consignment', direction: 1, reason, userId });
+  if (status !== 'received') tellIfReceivedTwice(cloud, actor, consignment);
+  return moved;
 }
 
 const consignmentOf = ({ cloud, params }: Call): Consignment =>

@@ -31,6 +31,24 @@ test("a consignment is received once, into the warehouse's one balance whichever
   expect((await office.call('POST', `/consignments/${id}/cancel`)).body.code).toBe('ALREADY_MOVED');
 });
 
+test.each([
+  ['the same goods by a colleague', 'abena', {}, 2, true],
+  ['the same paper, counted otherwise by a colleague', 'abena', { reference_number: 'WB-7' }, 1, true],
+  ['other goods by a colleague', 'abena', {}, 1, false],
+  ['the same goods by the same person', 'kwabena', {}, 2, false],
+] as const)('a delivery is received twice: %s', async (_, who, paper, quantity, isTold) => {
+  const [{ id: supplier_id }] = await cloud.rows('suppliers', { merchant_id: DEMO_BUSINESS.id });
+  async function receive(till: Awaited<ReturnType<typeof cloud.signIn>>, form: object, bales: number) {
+    const order = { store_id: adum.id, supplier_id, destination_location_id: warehouseId, items: [ordered(bales)] };
+    const { id } = await till.succeed('POST', '/consignments', { ...order, ...form });
+    for (const _ of ['once', 'again']) await till.succeed('POST', `/consignments/${id}/receive`, {});
+  }
+  await receive(await cloud.signIn('kwabena'), { reference_number: 'WB-7' }, 2);
+  await receive(await cloud.signIn(who), paper, quantity);
+  const told = await cloud.rows('messages', { type: 'received_twice' });
+  expect(told.map(({ body }) => body)).toEqual(isTold ? [expect.stringContaining('Kwabena Owusu, ')] : []);
+});
+
 test('what one pack was bought for is the cost of the others too', async () => {
   const office = await cloud.signIn('kwabena', 'tafo');
   const costOfBale = async () =>
