@@ -12,13 +12,15 @@ const idOf = (file: string) => normalizePath(resolve(file));
 
 /** In the order in which a new till fetches them. */
 const FIRST_SCREENS = {
-  'sign-in': [
-    'src/ui/theme/base.css',
-    'src/start/index.ts',
-    'app/_layout.tsx',
-    'app/auth/login.tsx',
+  'sign-in': ['src/ui/theme/base.css', 'src/start/index.ts', 'app/_layout.tsx', 'app/auth/login.tsx'],
+  // Right behind the first picture.
+  questions: [
+    'src/ui/overlays/question.tsx',
+    'src/ui/overlays/confirm-modal.tsx',
+    'src/features/auth/lock/session-lock-overlay.tsx',
     'src/features/support/reportable-error-modal.tsx',
   ],
+  database: ['src/db/opening.ts'],
   session: [
     'src/features/auth/sign-in/attempts.ts',
     'src/platform/tabs/single-instance.ts',

@@ -184,7 +184,7 @@ test('a member suspended meanwhile is signed out at the next start', async () =>
   await expectAt(page, '/auth/login');
 });
 
-test('the sign-in page needs less than 250 kB of script', async () => {
+test('the sign-in page needs less than 200 kB of script', async () => {
   const page = await shop.openTill('/manifest.json', { serviceWorkers: 'block' });
   await page.goto('/auth/login', { waitUntil: 'networkidle' });
   await page.getByRole('textbox', { name: 'Mobile number' }).waitFor();
@@ -196,7 +196,7 @@ test('the sign-in page needs less than 250 kB of script', async () => {
     bytes += gzipSync(await page.evaluate(async (url) => (await fetch(url)).text(), url)).length;
   }
   expect(bytes).toBeGreaterThan(50_000);
-  expect(bytes).toBeLessThan(250_000);
+  expect(bytes).toBeLessThan(200_000);
 });
 
 test('the menu stays as it was left, on the tabs and on the pages beside them', async () => {

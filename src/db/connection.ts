@@ -1,8 +1,7 @@
-import { resetLocalSchemaBaselineState } from './baseline.ts';
+import { connect, type Opening, opening } from './connect.ts';
 import { databaseDriver } from './driver/index.ts';
 import type { Inspection, InspectionLimits, Statement } from './driver/protocol.ts';
 import { createHandle } from './handle.ts';
-import { closeAndWipe, closeConnection, connect } from './opening.ts';
 import { acquireLease } from './queue.ts';
 import { atWork } from './rest.ts';
 import type { LocalDb } from './types.ts';
@@ -37,15 +36,17 @@ export const inspectLocalDb = (sql: string, limits: InspectionLimits): Promise<I
 /** Closes the connection; the next access opens a fresh one. Never deletes data. */
 export async function recoverWebSqliteConnection(): Promise<void> {
   console.log('[DB] Recovering SQLite connection (no wipe)...');
-  await closeConnection();
+  await (await opening()).closeConnection();
 }
 
 export async function resetDatabaseConnection(): Promise<void> {
   console.log('[DB] Resetting database connection...');
-  await closeConnection();
+  await (await opening()).closeConnection();
   await connect();
   console.log('[DB] Database connection reset complete');
 }
+
+const closeAndWipe: Opening['closeAndWipe'] = async (ridOfFile) => (await opening()).closeAndWipe(ridOfFile);
 
 /** Deletes all local data. The caller has made sure that the outbox holds nothing unsent. */
 export const clearLocalDatabaseStorage = (): Promise<void> => closeAndWipe();
@@ -67,7 +68,5 @@ export async function bringBackLocalDatabase(): Promise<void> {
 }
 
 export async function reinitializeLocalDbAfterWipe(): Promise<void> {
-  await closeConnection();
-  resetLocalSchemaBaselineState();
-  await connect();
+  await (await opening()).openAnew();
 }

@@ -1,11 +1,11 @@
 import { sleep } from '#lib/async.ts';
 import { hasErrorCode } from '#lib/error-codes.ts';
 import { nowMs } from '#lib/time.ts';
+import { connect } from './connect.ts';
 import { recoverWebSqliteConnection } from './connection.ts';
 import type { Connection } from './driver/protocol.ts';
 import { isWebLockOrVfsError, STORAGE_BLOCKED } from './errors.ts';
 import { createHandle, type Send } from './handle.ts';
-import { connect } from './opening.ts';
 import { acquireLease, type Lease } from './queue.ts';
 import type { LocalDb } from './types.ts';
 

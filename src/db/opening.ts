@@ -3,7 +3,7 @@ import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { codedError } from '#lib/error-codes.ts';
 import { nowMs, SECOND_MS } from '#lib/time.ts';
-import { canAutoHealBaselineBreach, evaluateLocalSchemaBaseline } from './baseline.ts';
+import { canAutoHealBaselineBreach, evaluateLocalSchemaBaseline, resetLocalSchemaBaselineState } from './baseline.ts';
 import { compactDatabase } from './compact.ts';
 import { databaseDriver } from './driver/index.ts';
 import { CLOSE_CAP_MS, type Connection } from './driver/protocol.ts';
@@ -165,4 +165,11 @@ export async function closeConnection(): Promise<void> {
 export async function closeAndWipe(ridOfFile?: Parameters<typeof wipeStorage>[0]): Promise<void> {
   closing = closeConnection().then(() => wipeStorage(ridOfFile));
   await closing;
+}
+
+/** For a file that took another's place. */
+export async function openAnew(): Promise<void> {
+  await closeConnection();
+  resetLocalSchemaBaselineState();
+  await connect();
 }

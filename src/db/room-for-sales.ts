@@ -1,6 +1,6 @@
 import { bulkWritingEnds } from './bulk-writing.ts';
+import { connect } from './connect.ts';
 import type { RoomForSales } from './driver/protocol.ts';
-import { connect } from './opening.ts';
 import { acquireLease } from './queue.ts';
 
 /**

@@ -1,8 +1,8 @@
+import { connect } from './connect.ts';
 import { type LocalDataSource, localDataEvents } from './events.ts';
 import { exclusiveSends } from './exclusive.ts';
 import { type Answers, transactAsForeseen } from './foreseen.ts';
 import { type Committed, commitCallbacks, transact } from './handle.ts';
-import { connect } from './opening.ts';
 import { acquireLease } from './queue.ts';
 import type { TableName } from './schema/index.ts';
 import type { LocalDb } from './types.ts';

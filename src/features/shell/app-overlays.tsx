@@ -1,7 +1,6 @@
 // Everything that lives beside the screens for the life of the page. An app-wide hook is a component that draws nothing.
 import { type ComponentType, lazy, Suspense, useEffect, useState } from 'react';
 import { SessionGate } from '#features/auth/lock/session-gate.tsx';
-import { useIsAtWork } from '#features/shared/later.tsx';
 import { loadPatiently } from '#lib/async.ts';
 import { noteFirstScreen } from '#platform/first-screen.ts';
 import { useAddress } from '#platform/navigation.ts';
@@ -9,6 +8,8 @@ import { isDesktopHost } from '#platform/runtime.ts';
 import { showErrorToast } from '#platform/toast.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useOutletLaunchStore } from '#stores/outlet-launch-store.ts';
+import { useReportableErrorStore } from '#stores/reportable-error-store.ts';
+import { later, useIsAtWork } from '#ui/later.tsx';
 import { ErrorBoundary } from './error-page.tsx';
 
 function OverlayFailed(): null {
@@ -27,11 +28,14 @@ function overlay<Name extends string>(name: Name, load: () => Promise<Record<NoI
   );
 }
 
+const ReportableErrorModal = later(
+  async () => (await import('#features/support/reportable-error-modal.tsx')).ReportableErrorModal,
+  { needed: 'anywhere' },
+);
+
 /** Loaded on demand, to keep the sign-in's script small. */
-const ALWAYS = [
-  overlay('ReportableErrorModal', () => import('#features/support/reportable-error-modal.tsx')),
-  isDesktopHost() && overlay('DesktopHostQuitConfirmModal', () => import('#features/desktop/quit-confirm-modal.tsx')),
-];
+const ALWAYS =
+  isDesktopHost() && overlay('DesktopHostQuitConfirmModal', () => import('#features/desktop/quit-confirm-modal.tsx'));
 
 const SIGNED_IN = [
   overlay('OutletLaunchOverlay', () => import('./outlet-launch-overlay.tsx')),
@@ -81,10 +85,12 @@ function useStaysSignedOut(signedIn: boolean): boolean {
 export function AppOverlays() {
   const signedIn = useAuthStore((state) => state.user !== null);
   const isAtWork = useIsAtWork();
+  const hasFailed = useReportableErrorStore((state) => state.visible);
   useNoteArrival(signedIn);
   const staysSignedOut = useStaysSignedOut(signedIn);
   return (
     <>
+      <ReportableErrorModal visible={hasFailed} />
       {ALWAYS}
       {signedIn && SIGNED_IN}
       {signedIn && isAtWork && AT_WORK}

@@ -31,6 +31,4 @@ function ErrorDialog() {
   );
 }
 
-export function ReportableErrorModal() {
-  return useReportableErrorStore((state) => state.visible) ? <ErrorDialog /> : null;
-}
+export const ReportableErrorModal = ({ visible }: { visible: boolean }) => visible && <ErrorDialog />;

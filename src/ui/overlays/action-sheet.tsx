@@ -1,43 +1,21 @@
-import { type ReactNode, useLayoutEffect, useState } from 'react';
+import { type ReactNode, useEffect, useLayoutEffect, useState } from 'react';
 import { type ActionSheetRequest, answerActionSheet, registerActionSheet } from '#platform/alerts.ts';
-import { Pressable } from '../controls/button.tsx';
-import { cx } from '../cx.ts';
-import styles from './action-sheet.module.css';
-import { Modal, ModalDescription, ModalTitle } from './modal.tsx';
-import { useOnlyAnswer } from './only-answer.ts';
+import { showErrorToast } from '#platform/toast.ts';
+import { later } from '../later.tsx';
 
-const LOOKS = { default: undefined, cancel: styles.alertAnswerCancel, destructive: styles.alertAnswerDestructive };
-
-function ActionSheet({ title, message, buttons }: ActionSheetRequest) {
-  const onlyAnswer = useOnlyAnswer();
-  const isNotice = buttons.length === 1;
-  const cancel = buttons.find((button) => button.style === 'cancel');
-  return (
-    <Modal
-      visible
-      role="alertdialog"
-      placement="sheet"
-      className={styles.alert}
-      initialFocus={isNotice ? onlyAnswer.ref : undefined}
-      onClose={() => answerActionSheet(cancel)}
-    >
-      <ModalTitle className={styles.alertTitle}>{title}</ModalTitle>
-      {message && <ModalDescription className={styles.alertText}>{message}</ModalDescription>}
-      {buttons.map((button, position) => (
-        <Pressable
-          // biome-ignore lint/suspicious/noArrayIndexKey: two answers may read the same, and their order is fixed
-          key={position}
-          // An answer is quiet beside another one only.
-          {...(isNotice && onlyAnswer)}
-          className={cx(styles.alertAnswer, !isNotice && LOOKS[button.style ?? 'default'])}
-          onPress={() => answerActionSheet(button)}
-        >
-          {button.text}
-        </Pressable>
-      ))}
-    </Modal>
-  );
+/** On a line that is gone since the first picture a notice is still read, and a question counts as cancelled. */
+function ToastInstead({ title, message, buttons }: ActionSheetRequest) {
+  useEffect(() => {
+    showErrorToast([title, message].filter(Boolean).join('. '));
+    answerActionSheet(buttons.length > 1 ? buttons.find((button) => button.style === 'cancel') : buttons[0]);
+  }, [title, message, buttons]);
+  return null;
 }
+
+const Question = later<ActionSheetRequest>(async () => (await import('./question.tsx')).Question, {
+  needed: 'anywhere',
+  Missing: ToastInstead,
+});
 
 /** Mounted once, around the whole app: draws what `showAlert`, `confirm` and their kin ask. */
 export function ActionSheetProvider({ children }: { children?: ReactNode }) {
@@ -48,7 +26,7 @@ export function ActionSheetProvider({ children }: { children?: ReactNode }) {
     <>
       {children}
       {/* A new question starts afresh, so that a press aimed at the old one cannot answer it. */}
-      {request && <ActionSheet key={request.title} {...request} />}
+      {request && <Question key={request.title} {...request} />}
     </>
   );
 }

@@ -1,3 +1,4 @@
+import { useLayoutEffect } from 'react';
 import { signOutFromLock } from '#features/shell/sign-out.ts';
 import { personName } from '#lib/trade/people/person-name.ts';
 import { unlockSession } from '#services/auth/session/unlock.ts';
@@ -5,8 +6,25 @@ import { reconnectOnlineWithPasscode } from '#services/auth/sign-in/reconnect.ts
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
 import { useSessionLockStore } from '#stores/session-lock-store.ts';
-import { SessionLockOverlay } from './session-lock-overlay.tsx';
+import { later } from '#ui/later.tsx';
+import styles from './session-gate.module.css';
 import { useLockKeys } from './use-lock-keys.ts';
+
+const SessionLockOverlay = later(async () => (await import('./session-lock-overlay.tsx')).SessionLockOverlay, {
+  needed: 'anywhere',
+  // A locked till must not show for one frame.
+  Coming: ({ variant }) => variant === 'lock' && <div className={styles.cover} />,
+});
+
+/** Keeps the focus here, or a screen loading underneath would get the passcode typed into its search field. */
+function InertApp(): null {
+  useLayoutEffect(() => {
+    const app = document.getElementById('root');
+    app?.toggleAttribute('inert', true);
+    return () => void app?.toggleAttribute('inert', false);
+  }, []);
+  return null;
+}
 
 /** Asks for the passcode while the till is locked, or when it is back online without a server session. */
 export function SessionGate() {
@@ -19,15 +37,18 @@ export function SessionGate() {
 
   const variant = isLocked ? 'lock' : 'reconnect';
   return (
-    <SessionLockOverlay
-      key={variant}
-      variant={variant}
-      userId={user.id}
-      userName={personName(user) ?? ''}
-      storeName={storeName}
-      onUnlock={isLocked ? unlockSession : reconnectOnlineWithPasscode}
-      onLogout={signOutFromLock}
-      onDismiss={dismiss}
-    />
+    <>
+      <InertApp />
+      <SessionLockOverlay
+        key={variant}
+        variant={variant}
+        userId={user.id}
+        userName={personName(user) ?? ''}
+        storeName={storeName}
+        onUnlock={isLocked ? unlockSession : reconnectOnlineWithPasscode}
+        onLogout={signOutFromLock}
+        onDismiss={dismiss}
+      />
+    </>
   );
 }

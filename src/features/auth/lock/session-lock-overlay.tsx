@@ -21,22 +21,12 @@ interface SessionLockOverlayProps {
   onDismiss(): void;
 }
 
-/** Keeps the focus here, or a screen loading underneath would get the passcode typed into its search field. */
-function useInertApp(): void {
-  useLayoutEffect(() => {
-    const app = document.getElementById('root');
-    app?.toggleAttribute('inert', true);
-    return () => void app?.toggleAttribute('inert', false);
-  }, []);
-}
-
 /** Starts empty each time it is mounted. */
 export function SessionLockOverlay(props: SessionLockOverlayProps) {
   const { variant, userId, userName, storeName, onUnlock, onLogout, onDismiss } = props;
   const [store] = useState(() => createUnlockForm({ onUnlock, onLogout }));
   const form = useStore(store);
   useLayoutEffect(() => store.getState().reset, [store]);
-  useInertApp();
 
   const locked = variant === 'lock';
   const disabled = isEntryDisabled(form);

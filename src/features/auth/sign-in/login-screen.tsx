@@ -3,16 +3,8 @@ import { attempt } from '#lib/attempt.ts';
 import { formatPhoneForDisplay, type PhoneValue, parseE164, toE164 } from '#lib/phone.ts';
 import { router } from '#platform/navigation.ts';
 import { forgetNumber, numberPassedOn } from '#services/auth/sign-in/typed-number.ts';
-import {
-  Button,
-  ConfirmModal,
-  hasOpenLayer,
-  LinkButton,
-  PasscodeField,
-  PhoneField,
-  pageUncovered,
-  Stack,
-} from '#ui/index.ts';
+import { Button, hasOpenLayer, LinkButton, PasscodeField, PhoneField, pageUncovered, Stack } from '#ui/index.ts';
+import { later } from '#ui/later.tsx';
 import { checkPasscode, checkPhone } from '../form-checks.ts';
 import { AuthPage, OtherWay, StepHeading } from '../frame/auth-page.tsx';
 import { StatusLine } from '../frame/status-line.tsx';
@@ -21,6 +13,9 @@ import { loadAhead, loadStoreCards, useSignIn } from './use-sign-in.ts';
 const ForgotPasscodePanel = lazy(async () => ({
   default: (await import('../passcode/forgot-passcode-panel.tsx')).ForgotPasscodePanel,
 }));
+const ConfirmModal = later(async () => (await import('#ui/overlays/confirm-modal.tsx')).ConfirmModal, {
+  needed: 'anywhere',
+});
 const StoreCards = lazy(async () => ({ default: (await loadStoreCards()).StoreCards }));
 
 export function LoginScreen() {

@@ -7,6 +7,7 @@ import { secureStorage } from '#platform/secure-storage.ts';
 import { checkAuth } from '#services/auth/session/restore.ts';
 import { captureInitialDeepLink } from '#services/navigation/deep-link.ts';
 import { primeUnauthenticatedLanding } from '#services/navigation/unauthenticated-landing.ts';
+import { loadPartsOfAnyPage } from '#ui/later.tsx';
 import { forgetReachedDeepLink, startNavigationGuard } from '../routing/guard.ts';
 import { isAuthRoute } from '../routing/route-table.ts';
 import { currentRoute, preloadRoute } from '../routing/routes.ts';
@@ -51,6 +52,7 @@ export async function boot(): Promise<void> {
   startNavigationGuard();
   useBoot.setState({ authReady: true });
   hideSplash();
+  void loadPartsOfAnyPage();
   await pageReady;
   useBoot.setState({ appReady: true });
 }

@@ -1,10 +1,10 @@
 import { useEffect } from 'react';
 import { whenDatabaseRests } from '#db/rest.ts';
-import { loadLaterParts, loadSaleParts } from '#features/shared/later.tsx';
 import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { noteFirstScreen } from '#platform/first-screen.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
+import { loadLaterParts, loadSaleParts } from '#ui/later.tsx';
 
 const LOCAL_HOST = /^(localhost$|127\.0\.0\.1$|192\.168\.)/;
 const LOCAL_CAP_MS = 500;

@@ -1,6 +1,6 @@
 import type { ComponentType } from 'react';
-import { later } from '#features/shared/later.tsx';
 import { Modal } from '#ui/index.ts';
+import { later } from '#ui/later.tsx';
 import styles from './tabs-layout.module.css';
 
 export const ProfileModal = later(async () => (await import('../profile-modal.tsx')).ProfileModal);

@@ -1,7 +1,6 @@
 import { Fragment, type ReactNode, useEffect, useMemo, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useFulfilmentModeRouteGuard } from '#features/orders/use-fulfillment-mode.ts';
-import { later, useIsAtWork } from '#features/shared/later.tsx';
 import { canEnterFieldWorkspace } from '#services/auth/permissions/field-grants.ts';
 import { isBareTeamMemberRole } from '#services/auth/permissions/jobs.ts';
 import { TILL_HOME_HREF } from '#services/navigation/paths.ts';
@@ -9,6 +8,7 @@ import { tabsWorkspaceRestoreAction } from '#services/navigation/workspace-mode.
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
 import { cx, PageMenuContext, useHasFooter, useResponsive } from '#ui/index.ts';
+import { later, useIsAtWork } from '#ui/later.tsx';
 import { useAnnounceWorkspace } from '../boot/page-ready.ts';
 import { Redirect, useRoute } from '../navigation.tsx';
 import { mayOpen } from '../routing/pages.ts';

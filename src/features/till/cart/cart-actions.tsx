@@ -1,6 +1,5 @@
 // What can be done to the sale on the till, with its keys and dialogs: the same on the register and the cart screen.
 import { createContext, type ReactNode, use, useMemo, useRef, useState } from 'react';
-import { later } from '#features/shared/later.tsx';
 import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import { showWarningToast } from '#platform/toast.ts';
 import { DYNAMIC_PRICE_WALK_IN_REASON, dynamicPriceWalkInReason } from '#services/till/agreed-prices.ts';
@@ -12,6 +11,7 @@ import type { TenderPolicy } from '#services/till/checkout/tender-list.ts';
 import { clearCart, ignoresStock, useCartStore } from '#stores/cart-store.ts';
 import type { CartItem } from '#stores/cart-types.ts';
 import { ConfirmModal } from '#ui/index.ts';
+import { later } from '#ui/later.tsx';
 import { RegisterSaleModals } from '../checkout/register-sale-modals.tsx';
 import { useRegisterSale } from '../checkout/use-register-sale.ts';
 import { useOpenCashDrawerShortcut } from '../shortcuts/use-cash-drawer.ts';
@@ -23,7 +23,7 @@ import { usePriceUpdateToast } from './use-price-update-toast.ts';
 
 const AgreedPriceFlow = later(async () => (await import('../pricing/agreed-price-flow.tsx')).AgreedPriceFlow);
 const KeysSheet = later(async () => (await import('../shortcuts/keys-sheet.tsx')).KeysSheet);
-const QuantitySheet = later(async () => (await import('./quantity-sheet.tsx')).QuantitySheet, { sells: true });
+const QuantitySheet = later(async () => (await import('./quantity-sheet.tsx')).QuantitySheet, { needed: 'sale' });
 
 const WALK_IN_GETS = 'A walk-in pays less only for products that are on offer, or by quantity.';
 

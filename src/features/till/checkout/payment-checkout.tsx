@@ -1,8 +1,8 @@
 import { type ComponentType, useRef } from 'react';
 import { useOutletEvat } from '#features/sales/fiscal/use-fiscal-print-artifact.ts';
-import { later } from '#features/shared/later.tsx';
 import { type PaymentStep, paymentTenderLabel } from '#services/till/checkout/tender-list.ts';
 import { Icon, Modal, ModalCloseButton, Pressable } from '#ui/index.ts';
+import { later } from '#ui/later.tsx';
 import { PauseTillButton, PauseTillKey } from '../cart/pause-till.tsx';
 import { useShortcut } from '../shortcuts/use-shortcut.ts';
 import styles from './payment-checkout.module.css';
@@ -16,7 +16,7 @@ import { type CheckoutInput, useCheckout } from './use-checkout.ts';
 
 export const SaleCustomerPicker = later(
   async () => (await import('#features/customers/sale-customer-picker.tsx')).SaleCustomerPicker,
-  { sells: true },
+  { needed: 'sale' },
 );
 const loadGateways = () => import('./steps/gateway-steps.tsx');
 
@@ -26,7 +26,7 @@ const STEPS: Record<PaymentStep, ComponentType<StepProps>> = {
   card: later(async () => (await loadGateways()).CardStep, { Missing: MissingStep }),
   mobile: later(async () => (await loadGateways()).MobileMoneyStep, { Missing: MissingStep }),
   cheque: later(async () => (await import('./steps/cheque-step.tsx')).ChequeStep, {
-    sells: true,
+    needed: 'sale',
     Missing: MissingStep,
   }),
   confirm_book: ConfirmBookingStep,

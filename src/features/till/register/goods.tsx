@@ -2,7 +2,6 @@ import { useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { PrinterAttentionBanner } from '#features/printing/status/attention-banner.tsx';
 import { PrinterStatusIndicator } from '#features/printing/status/status-indicator.tsx';
-import { later, useIsAtWork } from '#features/shared/later.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { DrawerButton } from '#features/shell/chrome/drawer-context.tsx';
 import { router } from '#features/shell/navigation.tsx';
@@ -32,6 +31,7 @@ import {
   useTabTitle,
   VirtualGrid,
 } from '#ui/index.ts';
+import { later, useIsAtWork } from '#ui/later.tsx';
 import { useCartActions } from '../cart/cart-actions.tsx';
 import { useTillCurrency } from '../use-till-currency.ts';
 import { OutletMissingBanner } from './outlet-missing-banner.tsx';
@@ -49,7 +49,7 @@ import { useScanToCart } from './use-scan-to-cart.ts';
 const OpenVisitBanner = later(
   async () => (await import('#features/field/oversight/open-visit-banner.tsx')).OpenVisitBanner,
 );
-const SellUnitSheet = later(async () => (await import('./sell-unit-sheet.tsx')).SellUnitSheet, { sells: true });
+const SellUnitSheet = later(async () => (await import('./sell-unit-sheet.tsx')).SellUnitSheet, { needed: 'sale' });
 
 const GRID = { minColumnWidth: 160, maxColumns: 5, gap: 12, rowHeight: 122 };
 

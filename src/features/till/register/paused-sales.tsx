@@ -1,13 +1,13 @@
 import { useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { later } from '#features/shared/later.tsx';
 import { useCartStore } from '#stores/cart-store.ts';
 import { sessionsFor, useParkedTillStore } from '#stores/parked-till-store.ts';
 import { cx, Icon, Pressable } from '#ui/index.ts';
+import { later } from '#ui/later.tsx';
 import styles from './register.module.css';
 
 const PausedSalesSheet = later(async () => (await import('./paused-sales-sheet.tsx')).PausedSalesSheet, {
-  sells: true,
+  needed: 'sale',
 });
 
 /** The sales that this cashier has waiting at this outlet. */

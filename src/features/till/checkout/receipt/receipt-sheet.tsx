@@ -1,7 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useFiscalPrintArtifact } from '#features/sales/fiscal/use-fiscal-print-artifact.ts';
-import { later } from '#features/shared/later.tsx';
 import { formatCurrency, nonNegativeCents } from '#lib/money.ts';
 import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
 import { digitalReceiptPrimaryLabel, digitalReceiptSecondaryLabel } from '#services/printing/capabilities.ts';
@@ -17,6 +16,7 @@ import {
 import { paymentTenderLabel } from '#services/till/checkout/tender-list.ts';
 import type { CompletedSaleRecord } from '#services/till/checkout/types.ts';
 import { Banner, Button, Icon, Modal, ModalTitle, Money, useReadingTime } from '#ui/index.ts';
+import { later } from '#ui/later.tsx';
 import { chordOf } from '../../shortcuts/bindings.ts';
 import { chordFromKeyboardEvent } from '../../shortcuts/chords.ts';
 import { type ShortcutOptions, useShortcut, useShortcutLabel } from '../../shortcuts/use-shortcut.ts';

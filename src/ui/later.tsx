@@ -11,21 +11,29 @@ interface Code<Props> {
   Loaded?: ComponentType<Props>;
 }
 
-interface LaterOptions<Props> {
+type Needed =
+  /** Any page may ask for it: it comes right behind the first picture. */
+  | 'anywhere'
   /** A sale may need it: it comes as soon as the goods are on the screen. */
-  sells?: boolean;
+  | 'sale'
+  | 'work';
+
+interface LaterOptions<Props> {
+  needed?: Needed;
   /** Drawn in its place while it can't be had. One that was opened with an `onClose` says so, and closes. */
   Missing?: ComponentType<Props>;
+  /** Likewise, and already while it comes. */
+  Coming?: ComponentType<Props>;
 }
 
-const parts: { load(): Promise<unknown>; sells: boolean }[] = [];
+const parts: { load(): Promise<unknown>; needed: Needed }[] = [];
 
-interface PartProps<Props> extends Pick<LaterOptions<Props>, 'Missing'> {
+interface PartProps<Props> extends Pick<LaterOptions<Props>, 'Missing' | 'Coming'> {
   code: Code<Props>;
   props: Props;
 }
 
-function Part<Props extends object>({ code, props, Missing }: PartProps<Props>) {
+function Part<Props extends object>({ code, props, Missing, Coming }: PartProps<Props>) {
   // Once it is here it comes up at once: the key that opens it may be followed by a digit.
   const [Component, setComponent] = useState(() => code.Loaded);
   const [isMissing, setMissing] = useState(false);
@@ -48,7 +56,7 @@ function Part<Props extends object>({ code, props, Missing }: PartProps<Props>) 
       isCurrent = false;
     };
   }, [code, Component]);
-  const Shown = Component ?? (isMissing && Missing);
+  const Shown = Component ?? ((isMissing && Missing) || Coming);
   return Shown && <Shown {...props} />;
 }
 
@@ -66,7 +74,7 @@ function PartOnceShown<Props extends object>(part: PartProps<Props>) {
  */
 export function later<Props extends object>(
   load: () => Promise<ComponentType<Props>>,
-  { sells = false, Missing }: LaterOptions<Props> = {},
+  { needed = 'work', ...instead }: LaterOptions<Props> = {},
 ): ComponentType<Props> {
   const code: Code<Props> = {
     async load() {
@@ -74,8 +82,8 @@ export function later<Props extends object>(
       return code.Loaded;
     },
   };
-  parts.push({ load: code.load, sells });
-  return (props) => <PartOnceShown code={code} props={props} Missing={Missing} />;
+  parts.push({ load: code.load, needed });
+  return (props) => <PartOnceShown code={code} props={props} {...instead} />;
 }
 
 /** For what may wait until the first screen stands. */
@@ -88,8 +96,13 @@ export function useIsAtWork(): boolean {
 const loadAll = (wanted: typeof parts): Promise<unknown> =>
   Promise.all(wanted.map(({ load }) => attempt('[App] A part of the till did not load', () => loadPatiently(load))));
 
+const loadNeeded = (when: Needed): Promise<unknown> => loadAll(parts.filter(({ needed }) => needed === when));
+
+/** Questions and notices, and the lock. */
+export const loadPartsOfAnyPage = (): Promise<unknown> => loadNeeded('anywhere');
+
 /** Small, and there within a second of the goods: a new till may lose its line before it has the rest. */
-export const loadSaleParts = (): Promise<unknown> => loadAll(parts.filter(({ sells }) => sells));
+export const loadSaleParts = (): Promise<unknown> => loadNeeded('sale');
 
 /** Once a first screen stands: a till that loses its line from then on must lack nothing. */
 export const loadLaterParts = (): Promise<unknown> => loadAll(parts);
