@@ -318,6 +318,7 @@ export const syncCalls = {
       sent_at: maybe(time),
       recent: note(maybe(oneOf('1')), 'asks for a short download'),
       download: note(maybe(text), 'a random name, under which the till may ask for the rest of it'),
+      lists: note(maybe(text), 'names of lists with commas between them: the others may be empty'),
     },
     reply: SNAPSHOT,
     refuses: {

@@ -66,6 +66,13 @@ test('an outlet gets its own stock and prices, and nothing of the customers and 
   });
 });
 
+test('a till on which a balance has drifted gets the accounts alone', async () => {
+  const till = await cloud.signIn('kwabena');
+  const { customers, sales, transactions, products } = await till.snapshot('?lists=customers,credit_transactions');
+  expect(customers.length).toBeGreaterThan(5);
+  expect([sales, transactions, products]).toEqual([[], [], []]);
+});
+
 test.each(['memory', 'a file'])(
   'a sale that arrives while two tills download from %s is in neither snapshot, and follows in the feed',
   async (place) => {

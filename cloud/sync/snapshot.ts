@@ -73,7 +73,7 @@ function* readLists(
   cloud: Cloud,
   store: Store,
   head: string,
-  isShort: boolean,
+  { isShort, asked }: { isShort: boolean; asked?: string[] },
   mayRead: (table: AddressedTable) => boolean,
 ): Generator<string> {
   const daysAgo = (days: number) => toIso(cloud.now() - days * DAY_MS);
@@ -86,7 +86,8 @@ function* readLists(
   const counts: Record<string, number> = {};
   let text = `${head.slice(0, -1)},`;
   for (const [key, table, condition = 'TRUE'] of LISTS) {
-    const sql = `SELECT ${wireSql(table)} AS json ${liveRowsSql(table)} AND ${mayRead(table) ? condition : 'FALSE'}`;
+    const isSent = mayRead(table) && (asked?.includes(key) ?? true);
+    const sql = `SELECT ${wireSql(table)} AS json ${liveRowsSql(table)} AND ${isSent ? condition : 'FALSE'}`;
     let count = 0;
     text += `"${key}":[`;
     for (const { json } of db.iterate<{ json: string }>(sql, params)) {
@@ -207,6 +208,8 @@ export function snapshot(call: WorkCall): Response {
 
   const mayRead = holdsAnyRight(actor);
   const isShort = mayRead && call.query.recent === '1';
+  // A till that sets some figure right has all the rest.
+  const asked = call.query.lists?.split(',');
   const head = JSON.stringify({
     version,
     etag: version,
@@ -225,10 +228,10 @@ export function snapshot(call: WorkCall): Response {
     syncMetadata: [],
     syncQueue: [],
   });
-  if (mayRead) sendFeedOnlyRows(cloud, { store, deviceId });
+  if (mayRead && !asked) sendFeedOnlyRows(cloud, { store, deviceId });
 
   const mayReadTable = (table: AddressedTable) => mayRead && !hidden.includes(table);
-  const pieces = cloud.db.asOfNow((db) => readLists(db, cloud, store, head, isShort, mayReadTable));
+  const pieces = cloud.db.asOfNow((db) => readLists(db, cloud, store, head, { isShort, asked }, mayReadTable));
   const name = isShort && downloadName(call);
   return streamed(name ? keepDownload(cloud, name, pieces).after(0) : pieces);
 }

@@ -77,7 +77,7 @@ export function cloudCalls(apiUrl: string, send: (request: Request) => Promise<R
       /** The results, one for each operation. */
       push: async (...operations: PushedOperation[]): Promise<any[]> =>
         (await succeed('POST', '/sync/push', pushBody(operations), headers)).results,
-      snapshot: () => succeed('GET', `/stores/${storeId}/bootstrap`, undefined, headers),
+      snapshot: (query = '') => succeed('GET', `/stores/${storeId}/bootstrap${query}`, undefined, headers),
       /** All pages of the feed after `cursor`. */
       async pull(cursor = '0'): Promise<{ changes: any[]; cursor: string; server_counts: any }> {
         const changes = [];

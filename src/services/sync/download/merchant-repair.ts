@@ -18,7 +18,7 @@ async function fetchMerchant(storeId: string, merchantId: string): Promise<JsonR
     console.warn('[StoreService] /merchants/mine refresh failed; trying store download', error);
     return [];
   });
-  return asRecords(mine).find(isWanted) ?? asRecords([(await getBootstrapData(storeId))?.merchant]).find(isWanted);
+  return asRecords(mine).find(isWanted) ?? asRecords([(await getBootstrapData(storeId, []))?.merchant]).find(isWanted);
 }
 
 /** Tried once for an outlet while the page lives. True when the row was written; never throws. */

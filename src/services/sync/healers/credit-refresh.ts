@@ -85,6 +85,7 @@ export function refreshCreditFromServer(storeId: string, options: RefreshOptions
   let drift: Awaited<ReturnType<typeof detectServerCreditDrift>> | undefined;
   return refreshFromSnapshot(storeId, options, {
     stampKey: 'local_integrity:last_server_credit_refresh',
+    lists: ['customers', 'credit_transactions', ...ALLOCATION_TABLES],
     hasUnsentWork: () => isSendingCredit(storeId),
     async hasDrifted() {
       drift = await detectServerCreditDrift(sharedDb, storeId, options.serverCounts);

@@ -6,7 +6,7 @@ import { MINUTE_MS, nowIso, nowMs, parseTimeMs, SECOND_MS } from '#lib/time.ts';
 import { firstNumber } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { isEnginePaused, isSyncPaused } from '#services/outbox/sync-pause.ts';
-import type { StoreBootstrapData } from '../download/receiving/snapshot.ts';
+import type { SnapshotList, StoreBootstrapData } from '../download/receiving/snapshot.ts';
 import { getBootstrapData } from '../download/receiving/snapshot-request.ts';
 import { getOplogCursor } from '../pull/oplog-cursor.ts';
 import type { ServerCounts } from './server-counts.ts';
@@ -65,6 +65,8 @@ async function syncPosition(storeId: string): Promise<string> {
 
 interface SnapshotRefresher {
   stampKey: string;
+  /** Of the snapshot, what it writes. */
+  lists: readonly SnapshotList[];
   hasUnsentWork(): Promise<boolean>;
   hasDrifted(): Promise<boolean>;
   /** Returns the rows written; null for a snapshot that lacks them. */
@@ -82,7 +84,7 @@ let downloads = 0;
 async function downloadAndWrite(storeId: string, refresher: SnapshotRefresher): Promise<RefreshOutcome> {
   await stamp(triedKeyOf(refresher));
   const [position, wasPaused] = [await syncPosition(storeId), isPaused()];
-  const snapshot = await getBootstrapData(storeId);
+  const snapshot = await getBootstrapData(storeId, refresher.lists);
   if (snapshot?.store.id !== storeId) return skipped('empty_server_snapshot');
   // A download can take minutes. What was exchanged meanwhile is not in it, and the feed would not bring it again.
   if ((isPaused() && !wasPaused) || (await syncPosition(storeId)) !== position) {

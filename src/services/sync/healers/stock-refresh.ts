@@ -49,6 +49,7 @@ export function refreshFloorInventoryFromServer(
   let drift: Awaited<ReturnType<typeof detectServerInventoryDrift>> | undefined;
   return refreshFromSnapshot(storeId, options, {
     stampKey: 'local_integrity:last_server_inventory_refresh',
+    lists: ['inventory', 'inventory_adjustments'],
     hasUnsentWork: () => hasMovement(storeId, sqlOutboxStillSending()),
     async hasDrifted() {
       drift = await detectServerInventoryDrift(sharedDb, storeId, options.serverCounts);
@@ -80,6 +81,7 @@ export async function detectServerBalancesDrift(db: LocalDb, storeId: string, co
 export const refreshBalancesFromServer = (storeId: string, options: RefreshOptions = {}): Promise<RefreshOutcome> =>
   refreshFromSnapshot(storeId, options, {
     stampKey: `local_integrity:last_server_balances_refresh:${storeId}`,
+    lists: ['inventory_balances'],
     // Also for a movement in Review: the writer would refuse, and the outlet be downloaded in vain at every cycle.
     hasUnsentWork: () => hasMovement(storeId, SQL_OPEN),
     async hasDrifted() {

@@ -13,13 +13,13 @@ export function importerOver(fetch: Fetch): SnapshotImporter {
   let snapshot: JsonRecord = {};
   let sales: EarlySales | undefined;
   return {
-    async receive(url, headers, { early, ...options }) {
+    async receive(url, headers, { early, kept, ...options }) {
       sales = early && new EarlySales(early);
       const answer = await receive(url, headers, { ...options, rows: sales });
       await sales?.end();
       if (!isRecord(answer.json)) return answer;
       snapshot = answer.json;
-      return { ...answer, json: withoutRows(snapshot) };
+      return { ...answer, json: withoutRows(snapshot, kept) };
     },
     async save(db, user, onStep) {
       const data = normalizeBootstrapData(snapshot);

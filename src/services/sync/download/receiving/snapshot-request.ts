@@ -3,13 +3,12 @@ import { StorageError } from '#db/storage-trouble.ts';
 import { delayWithAbort, throwIfAborted } from '#lib/abort.ts';
 import { attempt, reportOf } from '#lib/attempt.ts';
 import { randomHex } from '#lib/ids.ts';
-import { MINUTE_MS, nowIso, nowMs } from '#lib/time.ts';
+import { nowIso, nowMs } from '#lib/time.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { requireToken } from '#services/auth/session/require-token.ts';
-import { apiClient } from '#services/cloud/api-client.ts';
-import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
+import { ApiError } from '#services/cloud/api-error.ts';
 import { apiPath, withQuery } from '#services/cloud/api-request.ts';
 import { noteCloudTime } from '#services/cloud/clock.ts';
 import { buildStoreProtocolHeaders } from '#services/cloud/protocol-headers.ts';
@@ -18,9 +17,10 @@ import { saveOutboxAuthorToken } from '#services/outbox/author-token.ts';
 import { hasUnheardRows } from '#services/outbox/queries.ts';
 import type { FeedMark } from '../../pull/feed-marks.ts';
 import { getOplogCursor } from '../../pull/oplog-cursor.ts';
+import { openImporter } from '../worker/importer.ts';
 import { fetchPatiently, type PatientOptions } from './patient-fetch.ts';
 import type { ReceivedJson } from './receive-json.ts';
-import { normalizeBootstrapData, type StoreBootstrapData } from './snapshot.ts';
+import { normalizeBootstrapData, type SnapshotList, type StoreBootstrapData } from './snapshot.ts';
 
 const RETRY_WAITS_MS = [1000, 2000, 4000];
 const ACCESS_DENIALS = ['suspended', 'revoked', 'not_member'];
@@ -45,7 +45,11 @@ async function identify(): Promise<{ headers: Record<string, string>; deviceId: 
   return { headers: deviceId ? { ...headers, 'X-Device-Id': deviceId } : headers, deviceId };
 }
 
-async function snapshotPath(storeId: string, deviceId: string | null, download?: string): Promise<string> {
+async function snapshotPath(
+  storeId: string,
+  deviceId: string | null,
+  { download, lists }: { download?: string; lists?: readonly SnapshotList[] },
+): Promise<string> {
   const hasUnsent = await attempt('[StoreService] Could not look into the outbox', hasUnheardRows);
   const about = {
     device_id: deviceId,
@@ -53,6 +57,7 @@ async function snapshotPath(storeId: string, deviceId: string | null, download?:
     sent_at: nowIso(),
     recent: download ? 1 : null,
     download,
+    lists: lists && (lists.join() || 'none'),
   };
   return withQuery(apiPath`/stores/${storeId}/bootstrap`, about);
 }
@@ -89,7 +94,7 @@ export async function fetchBootstrapEnvelope(
     throwIfAborted(signal);
     const { headers, deviceId } = await identify();
     const download = options.isShort ? randomHex(8) : undefined;
-    const path = await snapshotPath(storeId, deviceId, download);
+    const path = await snapshotPath(storeId, deviceId, { download });
     const rest = { device_id: deviceId, download };
     const restPath = download && withQuery(apiPath`/stores/${storeId}/bootstrap/rest`, rest);
     const askedAt = nowMs();
@@ -112,16 +117,26 @@ export async function fetchBootstrapEnvelope(
   }
 }
 
-/** One try, for callers that only read the snapshot. Null when the cloud has none of this outlet. */
-export async function getBootstrapData(storeId: string): Promise<StoreBootstrapData | null> {
+/**
+ * One try, for callers that only read some lists of the snapshot. A cloud may send all the others too, years of sales
+ * among them, so they are received beside the page. Null when the cloud has none of this outlet.
+ */
+export async function getBootstrapData(
+  storeId: string,
+  lists: readonly SnapshotList[],
+): Promise<StoreBootstrapData | null> {
   const { headers, deviceId } = await identify();
+  const importer = openImporter();
   try {
-    const reply = await apiClient.get(await snapshotPath(storeId, deviceId), headers, { timeoutMs: 5 * MINUTE_MS });
-    const snapshot = asRecord(reply);
+    const { ok, status, json } = await fetchPatiently(await snapshotPath(storeId, deviceId, { lists }), headers, {
+      receive: (url, headers, options) => importer.receive(url, headers, { ...options, kept: lists }),
+    });
+    if (status === 404) return null;
+    if (!ok || json === undefined) throw refusal(status, json);
+    const snapshot = asRecord(json);
     return snapshot.is_withheld ? null : normalizeBootstrapData(snapshot);
-  } catch (error) {
-    if (hasApiStatus(error, 404)) return null;
-    throw error;
+  } finally {
+    importer.end();
   }
 }
 

@@ -35,6 +35,9 @@ const OPTIONAL_LISTS = [
   'use_credit_allocations',
 ] as const;
 
+/** What may be asked for alone. */
+export type SnapshotList = (typeof TABLE_LISTS | typeof OPTIONAL_LISTS)[number];
+
 /** Nine tenths of a busy outlet's snapshot. */
 const SALE_LISTS = ['transactions', 'sales'] as const;
 
@@ -60,10 +63,6 @@ export const SNAPSHOT_TABLES: readonly TableName[] = [
   'store_devices',
   'product_categories',
 ];
-
-/** With what the page itself needs: the rows stay with whoever saves them. */
-export const withoutRows = (reply: JsonRecord): JsonRecord =>
-  Object.fromEntries(Object.entries(reply).filter(([name]) => !ROWS.includes(name)));
 
 type Lists<Names extends readonly string[]> = Record<Names[number], JsonRecord[]>;
 
@@ -115,6 +114,15 @@ function withItems(parents: unknown, flatLines: unknown, parentColumn: string): 
 
 export const pickBootstrapMerchant = (reply: JsonRecord): JsonRecord | null =>
   [reply.merchant, reply.business].find(isRecord) ?? null;
+
+/** With what the page itself needs: the rows stay with whoever saves them, but for the lists `kept`. */
+export const withoutRows = (reply: JsonRecord, kept: readonly string[] = []): JsonRecord =>
+  Object.fromEntries(
+    Object.entries(reply).flatMap(([name, value]) => {
+      if (!ROWS.includes(name)) return [[name, value]];
+      return kept.includes(name) ? [[name, rowsOf(value)]] : [];
+    }),
+  );
 
 /** Null for a reply without an outlet: that is no snapshot, and must never be taken for an empty outlet. */
 export function normalizeBootstrapData(reply: JsonRecord): StoreBootstrapData | null {

@@ -421,7 +421,7 @@ describe('the request', () => {
 
   test('takes a 404 for no snapshot, not for an empty outlet', async () => {
     await signIn(() => Response.json({ error: 'Gone' }, { status: 404 }));
-    expect(await getBootstrapData(STORE)).toBeNull();
+    expect(await getBootstrapData(STORE, ['customers'])).toBeNull();
   });
 });
 

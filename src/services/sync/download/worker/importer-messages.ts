@@ -3,8 +3,8 @@ import type { ImportStep } from '../import/import-run.ts';
 import type { DownloadingUser } from '../import/members.ts';
 
 export type ImporterCall =
-  /** `early` names the tables in which sales are written while they arrive. */
-  | { url: string; headers: Record<string, string>; restUrl?: string; early?: string }
+  /** `early` names the tables in which sales are written while they arrive, `kept` the lists that the page wants itself. */
+  | { url: string; headers: Record<string, string>; restUrl?: string; early?: string; kept?: readonly string[] }
   /** To the transaction that it asked for meanwhile. */
   | { lent: MessagePort }
   | {

@@ -29,6 +29,7 @@ function perform(call: Exclude<ImporterCall, { lent: MessagePort }>): Promise<un
     const early = call.early ? { name: call.early, runManyLater, transact } : undefined;
     return importer.receive(call.url, call.headers, {
       early,
+      kept: call.kept,
       restUrl: call.restUrl,
       onBytes: (bytes) => tell({ bytes }),
       onRetry: () => tell({ isBroken: true }),

@@ -14,8 +14,8 @@ import type { Receive, ReceivedJson, ReceiveOptions } from '../receiving/receive
 import type { ImporterCall, ImporterReport } from './importer-messages.ts';
 
 export interface SnapshotImporter {
-  /** The answer comes without its rows. With `early` those of the sales may be written before it ends. */
-  receive: Receive<ReceiveOptions & { early?: EarlyWriting }>;
+  /** The answer comes without its rows, but for the lists `kept`. With `early` those of the sales may be written before it ends. */
+  receive: Receive<ReceiveOptions & { early?: EarlyWriting; kept?: readonly string[] }>;
   /** Saves what was received last, inside the caller's transaction. */
   save(db: LocalDb, user: DownloadingUser, onStep: (step: ImportStep) => void): Promise<void>;
   /** Gives back all memory. */
@@ -67,7 +67,7 @@ function startImporter(): SnapshotImporter {
   };
 
   return {
-    async receive(url, headers, { signal, onBytes, onRetry, restUrl, early }) {
+    async receive(url, headers, { signal, onBytes, onRetry, restUrl, early, kept }) {
       end();
       const taker = new Worker(new URL('./importer-worker.ts', import.meta.url), { type: 'module', name: 'download' });
       worker = taker;
@@ -84,7 +84,7 @@ function startImporter(): SnapshotImporter {
       }
       try {
         const answer = await Promise.race([
-          call({ url, headers, restUrl, early: early?.name }, tell, signal),
+          call({ url, headers, restUrl, early: early?.name, kept }, tell, signal),
           failed.promise,
         ]);
         await saved;
