@@ -4,6 +4,7 @@
 // As on an old PC or a cheap phone: npm run bench -- --brake 6
 // A smaller shop:                   npm run bench -- --products 2000 --sales 5000 --customers 1000 --backlog 100
 // 50,000 sales in the last month:   npm run bench -- --sales 100000 --days 61 --only reports,salesHistory
+// What grows with the years, in a minute: npm run bench -- --years 3
 // A browser collects its garbage late where memory is plenty. With --low-end it behaves as on a cheap laptop.
 import { availableParallelism, loadavg } from 'node:os';
 import { resolve } from 'node:path';
@@ -66,8 +67,13 @@ const { values } = parseArgs({
     brake: option(1),
     only: { type: 'string' },
     screens: { type: 'string' },
+    years: { type: 'string' },
   },
 });
+if (values.years) {
+  await (await import('./old-shop.ts')).compareYears(Number(values.years));
+  process.exit();
+}
 const size = {
   products: Number(values.products),
   sales: Number(values.sales),

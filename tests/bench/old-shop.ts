@@ -1,0 +1,211 @@
+// `npm run bench -- --years 3`: what a till does every day, in a shop that has just begun and in the same shop years
+// later. Both files are made once and kept. It asks the services without a browser, so it takes a minute, and its times
+// are for comparing: whatever grows costs by how much there is.
+import { copyFileSync, existsSync, mkdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
+import { sharedDb } from '#db/connection.ts';
+import type { Statement } from '#db/driver/protocol.ts';
+import { bookRemainingMoney } from '#db/money-book.ts';
+import { type TableName, tableOf } from '#db/schema/index.ts';
+import { tillBusinessRange } from '#lib/calendar/index.ts';
+import { DAY_MS } from '#lib/time.ts';
+import { getCustomersByStore } from '#services/customers/customer-list.ts';
+import { buildFieldHome } from '#services/field/home/snapshot.ts';
+import { sumCommercialSales } from '#services/reports/commercial-sales.ts';
+import { readOutletBook } from '#services/reports/dashboard.ts';
+import { orderReportsService } from '#services/reports/orders/order-reports-service.ts';
+import { loadOrderReport } from '#services/reports/orders/tickets.ts';
+import { listSlowStock } from '#services/reports/till/stock-reports.ts';
+import { repairOrderDesk } from '#services/sales/fulfillment/orders/order-desk.ts';
+import { listPaidTwice } from '#services/sales/money-back/paid-twice.ts';
+import { listDecidedRefunds, listWaitingRefunds } from '#services/sales/money-back/waiting-refunds.ts';
+import { queryReturnLines } from '#services/sales/returns/return-log.ts';
+import { getDeviceStorageSnapshot } from '#services/support/device-storage.ts';
+import { downloadAndBootstrapStore } from '#services/sync/download/store/download-store.ts';
+import { runLocalDataIntegrity } from '#services/sync/healers/integrity.ts';
+import { fetchOlderSales } from '#services/sync/pull/older-sales.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, startTestCloud } from '#tests/cloud.ts';
+import { switchDatabase } from '#tests/database.ts';
+import { resetDevice } from '#tests/device.ts';
+import { nodeDriver } from '#tests/node-driver.ts';
+import { pretendSignedIn, resetSession, signInAs } from '#tests/session.ts';
+import { wireSyncEngine } from '../../src/start/sync.ts';
+import { sellMany } from './backlog.ts';
+import { UNWATCHED } from './rig.ts';
+
+const SHELF = '.cache/bench-shop';
+
+/** 230 sales a day. The years before are copies of these days. */
+const YOUNG = { products: 5000, customers: 2000, sales: 25_000, days: 109 };
+
+const storeId = DEMO_OUTLETS.adum.id;
+const cashierId = DEMO_PEOPLE.akosua.id;
+const timezone = 'Africa/Accra';
+const rangeOf = (preset: string) => ({ storeId, timezone, range: tillBusinessRange(preset, timezone) });
+
+/** What a till is asked for all day. None of it is about the years before. */
+const ASKED: Record<string, () => Promise<unknown>> = {
+  'Start, what is looked at': () => runLocalDataIntegrity({ trigger: 'startup', storeId }),
+  'Five cash sales': () => sellMany(5, storeId, cashierId),
+  'Home, today': () => readOutletBook(rangeOf('today')),
+  'Home, this month': () => readOutletBook(rangeOf('thisMonth')),
+  'Day close, today': () => {
+    const { start, end } = rangeOf('today').range;
+    return sumCommercialSales(storeId, start, end, timezone);
+  },
+  'Sales history, today': () => loadOrderReport({ storeId }, 'today'),
+  'Orders to deliver': () => loadOrderReport({ storeId }, 'all', { allToDeliver: true }),
+  'Orders, what is looked at': () => repairOrderDesk(storeId),
+  'Outstanding sales': () => loadOrderReport({ storeId }, 'all', { owingOnly: true }),
+  Payouts: () => {
+    const [start, end] = [-7, 0].map((days) => new Date(Date.now() + days * DAY_MS).toISOString());
+    return orderReportsService.getSnapshot({ storeId, escrow: { start: start ?? null, end: end ?? null } });
+  },
+  Returns: () => queryReturnLines(storeId),
+  'Payment issues': () =>
+    Promise.all([listWaitingRefunds(storeId), listDecidedRefunds(storeId), listPaidTwice(storeId)]),
+  'Slow stock': () => listSlowStock(storeId),
+  'Sync status': () => getDeviceStorageSnapshot(),
+  Customers: () => getCustomersByStore({ store_id: storeId, limit: 50 }),
+  "A Sales Rep's home": () => buildFieldHome({ storeId, agentUserId: DEMO_PEOPLE.yaw.id }),
+};
+
+const TRIES = 3;
+/** Below this a difference is the machine's. */
+const CLOSE_MS = 5;
+const MAY_GROW = 1.2;
+const MAY_HOLD_MS = 50;
+
+async function makeYoung(file: string): Promise<void> {
+  const cloud = await startTestCloud(UNWATCHED);
+  cloud.grow(YOUNG);
+  await switchDatabase(nodeDriver(file));
+  resetDevice(cloud.apiUrl);
+  resetSession();
+  wireSyncEngine();
+  await downloadAndBootstrapStore((await signInAs('abena', 'adum')).storeId);
+  await fetchOlderSales();
+  await bookRemainingMoney();
+  await switchDatabase();
+  await cloud.close();
+}
+
+/** Their columns that name a sale or a line of one, which a copy must have of its own. */
+const COPIED: Partial<Record<TableName, string[]>> = {
+  transactions: ['id'],
+  sales: ['id', 'legacy_transaction_id'],
+  transaction_items: ['id', 'transaction_id'],
+  sale_items: ['id', 'sale_id'],
+  money_movements: ['sale_id'],
+};
+
+/** Puts the sales of these days before themselves, again and again. */
+async function makeOld(file: string, copies: number): Promise<void> {
+  await switchDatabase(nodeDriver(file));
+  await sharedDb.exec('PRAGMA synchronous = off; PRAGMA cache_size = -400000');
+  for (let copy = 1; copy <= copies; copy++) {
+    for (const [table, ids] of Object.entries(COPIED)) {
+      const { columns } = tableOf(table as TableName);
+      const names = Object.keys(columns);
+      const values = names.map((name) => {
+        if (ids.includes(name)) return `'${copy.toString(16).padStart(2, '0')}' || substr(${name}, 3)`;
+        if (columns[name]?.spec.kind !== 'time') return name;
+        return `strftime('%Y-%m-%dT%H:%M:%fZ', ${name}, '-${copy * YOUNG.days} days')`;
+      });
+      // The shop's grown sales: nothing else refers to them.
+      await sharedDb.exec(`INSERT OR IGNORE INTO ${table} (${names}) SELECT ${values} FROM ${table}
+        WHERE ${ids.at(-1)} GLOB '30000000-*'`);
+    }
+  }
+  await sharedDb.exec('DELETE FROM money_to_book; PRAGMA wal_checkpoint(truncate)');
+  await switchDatabase();
+}
+
+interface Measured {
+  ms: number;
+  /** Of its longest statement, which a sale would wait for. */
+  holdMs: number;
+  longest: string;
+}
+
+/** All that is asked, in a copy of the file. */
+async function measure(file: string): Promise<Map<string, Measured>> {
+  const copy = `${file}.used`;
+  copyFileSync(file, copy);
+  const driver = nodeDriver(copy);
+  let statements: { text: string; ms: number }[] = [];
+  const timed = (statement: Statement, began: number) =>
+    statements.push({ text: 'sql' in statement ? statement.sql : statement.op, ms: performance.now() - began });
+  await switchDatabase({
+    ...driver,
+    async open(onLost) {
+      const connection = await driver.open(onLost);
+      const send = async (statement: Statement) => {
+        const began = performance.now();
+        try {
+          return await connection.send(statement);
+        } finally {
+          timed(statement, began);
+        }
+      };
+      return { ...connection, send };
+    },
+  });
+  resetDevice().setOnline(false);
+  resetSession();
+  await pretendSignedIn({ userId: DEMO_PEOPLE.abena.id, storeId, role: 'owner' });
+  // The first one after an update or a download looks at everything.
+  await runLocalDataIntegrity({ trigger: 'startup', storeId });
+
+  const found = new Map<string, Measured>();
+  for (const [what, ask] of Object.entries(ASKED)) {
+    for (let turn = 0; turn < TRIES; turn++) {
+      statements = [];
+      const began = performance.now();
+      await ask();
+      const ms = performance.now() - began;
+      const longest = statements.reduce((most, each) => (each.ms > most.ms ? each : most));
+      if (ms < (found.get(what)?.ms ?? Infinity)) found.set(what, { ms, holdMs: longest.ms, longest: longest.text });
+    }
+  }
+  await switchDatabase();
+  for (const end of ['', '-wal', '-shm']) rmSync(copy + end, { force: true });
+  return found;
+}
+
+export async function compareYears(years: number): Promise<void> {
+  const copies = Math.max(1, Math.round((years * 365) / YOUNG.days) - 1);
+  mkdirSync(SHELF, { recursive: true });
+  const [young, old] = [join(SHELF, 'young.db'), join(SHELF, `old-${copies}.db`)];
+  const log = console.log;
+  // The services tell what they heal, line by line.
+  Object.assign(console, { log: () => {}, info: () => {} });
+  const making = async (file: string, make: (unfinished: string) => Promise<void>) => {
+    if (existsSync(file)) return;
+    log(`Making ${file}, once`);
+    for (const end of ['', '-wal', '-shm']) rmSync(`${file}.unfinished${end}`, { force: true });
+    await make(`${file}.unfinished`);
+    copyFileSync(`${file}.unfinished`, file);
+    rmSync(`${file}.unfinished`);
+  };
+  await making(young, makeYoung);
+  await making(old, async (file) => {
+    copyFileSync(young, file);
+    await makeOld(file, copies);
+  });
+
+  const [before, after] = [await measure(young), await measure(old)];
+  const sales = [YOUNG.sales, YOUNG.sales * (copies + 1)].map((count) => count.toLocaleString('en'));
+  log(`\n${''.padEnd(28)}${sales.map((count) => `${count} sales`.padStart(16)).join('')}`);
+  for (const [what, { ms }] of before) {
+    const then = after.get(what);
+    if (!then) continue;
+    const grows = then.ms > ms * MAY_GROW && then.ms - ms > CLOSE_MS;
+    const holds = then.holdMs > MAY_HOLD_MS;
+    const times = [ms, then.ms].map((each) => `${each.toFixed(each < 10 ? 1 : 0)} ms`.padStart(16)).join('');
+    const verdict = grows ? `GROWS ${(then.ms / ms).toFixed(1)} times` : '';
+    const text = then.longest.replace(/\s+/g, ' ').trim().slice(0, 80);
+    const hold = holds ? `A sale waits ${Math.round(then.holdMs)} ms for: ${text}` : '';
+    log(`${what.padEnd(28)}${times}   ${[verdict, hold].filter(Boolean).join('. ')}`.trimEnd());
+  }
+}
