@@ -32,10 +32,7 @@ const ALLOWED: Record<string, Record<string, string>> = {
   'src/lib/trade/field/takings-sql.ts': { credit_transactions: CHEQUES, sales: CALLER },
   'src/services/customers/cheques/photo.ts': { credit_transactions: CHEQUES },
   'src/services/customers/cheques/queue.ts': { credit_transactions: CHEQUES },
-  'src/services/field/home/sales-reads.ts': {
-    credit_transactions: CHEQUES,
-    sales: 'a rep has asked for the best customers of all time',
-  },
+  'src/services/field/home/sales-reads.ts': { credit_transactions: CHEQUES },
   'src/services/field/reports/own-report.ts': { credit_transactions: CHEQUES },
   'src/services/field/visits/visit-lists.ts': { credit_transactions: CHEQUES },
   'src/services/reports/orders/stored-rows.ts': {

@@ -6,9 +6,11 @@ import { join } from 'node:path';
 import { sharedDb } from '#db/connection.ts';
 import type { Statement } from '#db/driver/protocol.ts';
 import { bookRemainingMoney } from '#db/money-book.ts';
+import { createLateIndexes } from '#db/repairs/indexes.ts';
 import { type TableName, tableOf } from '#db/schema/index.ts';
 import { tillBusinessRange } from '#lib/calendar/index.ts';
 import { DAY_MS } from '#lib/time.ts';
+import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { getCustomersByStore } from '#services/customers/customer-list.ts';
 import { buildFieldHome } from '#services/field/home/snapshot.ts';
 import { sumCommercialSales } from '#services/reports/commercial-sales.ts';
@@ -84,6 +86,8 @@ async function makeYoung(file: string): Promise<void> {
   resetSession();
   wireSyncEngine();
   await downloadAndBootstrapStore((await signInAs('abena', 'adum')).storeId);
+  // With them come visits and rounds.
+  await triggerForegroundSync();
   await fetchOlderSales();
   await bookRemainingMoney();
   await switchDatabase();
@@ -154,6 +158,7 @@ async function measure(file: string): Promise<Map<string, Measured>> {
   resetDevice().setOnline(false);
   resetSession();
   await pretendSignedIn({ userId: DEMO_PEOPLE.abena.id, storeId, role: 'owner' });
+  await createLateIndexes(sharedDb);
   // The first one after an update or a download looks at everything.
   await runLocalDataIntegrity({ trigger: 'startup', storeId });
 

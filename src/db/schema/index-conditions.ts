@@ -33,6 +33,9 @@ export const MAY_BE_PAID_BACK = `(total_cents <= 0 OR payment_status = 'cancelle
 /** Cash for it was handed back by two tills. */
 export const PAID_BACK_TWICE = `instr(metadata, '"paidTwice"') > 0`;
 
+/** With a cashier it is what a Sales Rep has sold between visits. In one piece, or SQLite would take an index of visits. */
+export const SALE_WITHOUT_VISIT = 'COALESCE(visit_id, fulfillment_visit_id) IS NULL';
+
 export const SALE_IS_DELIVERED = `fulfillment_status IN ${DELIVERED.list}`;
 
 /** Called off, packed short, or changed as a booking. Few are, and are looked for over all time. */

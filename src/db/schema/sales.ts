@@ -25,6 +25,7 @@ import {
   SALE_IS_ORDER,
   SALE_MAY_OWE,
   SALE_WAS_CHANGED,
+  SALE_WITHOUT_VISIT,
 } from './index-conditions.ts';
 import { goods, lineVersion, supply } from './lines.ts';
 
@@ -167,6 +168,7 @@ export const sales = table({
   index('idx_sales_owing', 'store_id', SALE_MAY_OWE),
   sharedIndex('idx_sales_delivered', `store_id, ${deliveredAtSql()}`, SALE_IS_DELIVERED),
   sharedIndex('idx_sales_changed', 'store_id', SALE_WAS_CHANGED),
+  index('idx_sales_cashier', 'cashier_id', SALE_WITHOUT_VISIT),
   index('idx_sales_customer', 'customer_id, placed_at'),
   index('idx_sales_batch', 'fulfillment_batch_id'),
   index('idx_sales_unsynced', 'store_id', 'synced = 0'),

@@ -27,7 +27,7 @@ const VALUES: [column: RegExp, count: number][] = [
   [/^(?:store|merchant)_id$/, 1],
   [/^(?:synced|\w*status|\w*type)$/, 3],
   [/^location_id$/, 4],
-  [/(?:user|owner)_id$/, 20],
+  [/(?:user|owner|cashier)_id$/, 20],
   [/^customer_id$/, 1000],
 ];
 /** Of any other column, a value stands in so many rows. */
@@ -35,7 +35,7 @@ const ROWS_OF_A_VALUE = 10;
 
 /** An index with a condition is there for the few rows that meet it. */
 const FEW = 0.01;
-const HOLDS_MOST = ['idx_sales_delivered'];
+const HOLDS_MOST = ['idx_sales_delivered', 'idx_sales_cashier'];
 
 /** With few values in front SQLite may go through an index once for each, in search of the second column. */
 const MOST_TURNS = 4;

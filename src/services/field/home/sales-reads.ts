@@ -2,6 +2,7 @@
 
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { rowsKeptHere } from '#db/kept-here.ts';
+import { SALE_WITHOUT_VISIT } from '#db/schema/index-conditions.ts';
 import type { LocalDb } from '#db/types.ts';
 import { businessDaysBounds, tillBusinessRange } from '#lib/calendar/index.ts';
 import { wholeCents } from '#lib/money.ts';
@@ -33,6 +34,12 @@ const IS_REPS = `(EXISTS (SELECT 1 FROM agent_visits v WHERE v.id IN (s.visit_id
 
 const REP_SALE = `s.store_id = ?1 AND ${LIVE_SALE_PRED} AND ${IS_REPS}`;
 
+/** The same over all time: it goes by the rep's own visits and tickets, and not through all that the outlet ever sold. */
+const REP_SALE_EVER = `+s.store_id = ?1 AND ${LIVE_SALE_PRED} AND s.id IN (
+  SELECT own.id FROM agent_visits v CROSS JOIN sales own ON own.visit_id = v.id WHERE ${IN_SCOPE}
+  UNION ALL SELECT own.id FROM agent_visits v CROSS JOIN sales own ON own.fulfillment_visit_id = v.id WHERE ${IN_SCOPE}
+  UNION ALL SELECT id FROM sales WHERE cashier_id = ?2 AND ${SALE_WITHOUT_VISIT})`;
+
 const ASKED = { ...ofVisits(IN_SCOPE, (time) => `${time} >= ?3`), sale: IS_REPS };
 
 /** By the quarter of an hour, at which every day begins: a busy month has too many to read one by one. */
@@ -44,7 +51,7 @@ export const readTakings = (db: LocalDb, scope: Scope, sinceIso: string): Promis
 
 export async function hasWorkBefore(db: LocalDb, scope: Scope, iso: string): Promise<boolean> {
   const sql = `SELECT 1 FROM agent_visits v WHERE ${IN_SCOPE} AND v.status <> 'cancelled' AND v.started_at < ?3
-    UNION ALL SELECT 1 FROM sales s WHERE ${REP_SALE} AND s.placed_at < ?3 LIMIT 1`;
+    UNION ALL SELECT 1 FROM sales s WHERE ${REP_SALE_EVER} AND +s.placed_at < ?3 LIMIT 1`;
   return (await db.first(sql, [...scope, iso])) !== null;
 }
 
@@ -142,7 +149,7 @@ export async function readTopAccounts(
     `SELECT c.id, c.name, ${PLACE} AS address, SUM(${SOLD_CENTS}) AS cents, COUNT(*) AS orders,
        MAX(${IS_OPEN_TICKET}) AS open
      FROM sales s JOIN customers c ON c.id = s.customer_id AND c.deleted_at IS NULL AND c.is_default IS NOT 1
-     WHERE ${REP_SALE} ${preset === 'all' ? '' : 'AND s.placed_at >= ?3 AND s.placed_at < ?4'}
+     WHERE ${preset === 'all' ? REP_SALE_EVER : `${REP_SALE} AND s.placed_at >= ?3 AND s.placed_at < ?4`}
      GROUP BY c.id HAVING cents > 0 ORDER BY cents DESC LIMIT ${TOP_ACCOUNT_LIMIT}`,
     [...scope, ...bounds],
   );
