@@ -2,9 +2,9 @@ import { isStorageTrouble } from './storage-trouble.ts';
 import type { LocalDb } from './types.ts';
 
 /** Fewer bytes than this are soon in use again. */
-const WORTH_IT_BYTES = 8 * 1024 * 1024;
+export const WORTH_IT_BYTES = 8 * 1024 * 1024;
 
-async function readSize(db: LocalDb): Promise<{ bytes: number; freeBytes: number }> {
+export async function readSize(db: LocalDb): Promise<{ bytes: number; freeBytes: number }> {
   const sql = `SELECT page_count * page_size AS bytes, freelist_count * page_size AS freeBytes
     FROM pragma_page_count, pragma_freelist_count, pragma_page_size`;
   return (await db.first(sql)) ?? { bytes: 0, freeBytes: 0 };

@@ -56,7 +56,7 @@ export const inventory_adjustments = table({
 
 /**
  * A note about a stock movement with a reference, or about an edit on the product screen; written with either.
- * Stays on the device.
+ * Stays on the device, for 90 days.
  */
 export const inventory_audit = table({
   id: key,

@@ -135,7 +135,8 @@ const freeSpace = () =>
   askThenAct(
     {
       confirmTitle: 'Free up space?',
-      confirmBody: 'Settled sales older than 180 days leave this device. They stay online.',
+      confirmBody:
+        'Settled sales older than 180 days and stock movements older than 90 leave this device. They stay online.',
       confirmAction: 'Free up space',
     },
     async () => {

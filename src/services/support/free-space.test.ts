@@ -54,6 +54,25 @@ test('freeing space takes only old sales that are sent, paid and handed over', a
   expect(await db.all('SELECT id FROM sale_items')).toHaveLength(7);
 });
 
+test('freeing space drops stock movements of more than 90 days, but the newest of each product and place', async () => {
+  const moved = (id: string, days: number, location_id: string | null = null) =>
+    insertRow('inventory_adjustments', {
+      id,
+      product_id: 'rice',
+      store_id: 'store-1',
+      adjustment_type: 'sale',
+      location_id,
+      created_at: ago(days * DAY_MS),
+    });
+  await moved('old', 300);
+  await moved('last on the floor', 200);
+  await moved('old in the depot', 150, 'depot');
+  await moved('recent in the depot', 10, 'depot');
+  expect(await freeUpDeviceSpace()).toMatchObject({ trimmedMovements: 2 });
+  const left = await db.all<{ id: string }>('SELECT id FROM inventory_adjustments ORDER BY id');
+  expect(left.map(({ id }) => id)).toEqual(['last on the floor', 'recent in the depot']);
+});
+
 test.each([
   ['an upload waits', () => queueChange('transactions', 'store-1:settled'), 'Sync first.'],
   ['the last sync is too old', () => writeLastSuccessfulSyncAt('store-1', ago(25 * HOUR_MS)), 'within 24 hours'],

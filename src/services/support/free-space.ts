@@ -1,5 +1,5 @@
 // Housekeeping that deletes only what the cloud holds. A refusal is an error with the text for the user.
-import { compactDatabase } from '#db/compact.ts';
+import { readSize, WORTH_IT_BYTES } from '#db/compact.ts';
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { sqliteOrderableTimestamp, sqliteOrderableTimestampSql } from '#db/timestamps.ts';
@@ -11,10 +11,12 @@ import { CALLED_OFF, UNDONE } from '#lib/trade/orders/called-off.ts';
 import { HANDED_OVER } from '#lib/trade/orders/fulfillment-stage.ts';
 import { UserError } from '#lib/user-error.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
+import { deleteOldMovements } from '#services/inventory/old-movements.ts';
 import { purgeSynced } from '#services/outbox/purge.ts';
 import { countOutboxRows } from '#services/outbox/queries.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { isSyncInProgress } from '#services/outbox/triggers.ts';
+import { packFileLater } from '#services/sync/engine/packing.ts';
 import { readLastSuccessfulSyncAt } from '#services/sync/pull/pull-cursor.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 
@@ -66,7 +68,8 @@ async function deleteOldSales(storeId: string, cutoff: string, db: LocalDb) {
   await remove('sale_items', 'sale_id');
   const trimmedSales = await remove('sales');
   const trimmedOrderRows = await remove('orders');
-  return { trimmedTransactions: await remove('transactions'), trimmedSales, trimmedOrderRows };
+  const trimmedMovements = await deleteOldMovements(storeId, db);
+  return { trimmedTransactions: await remove('transactions'), trimmedSales, trimmedOrderRows, trimmedMovements };
 }
 
 export async function freeUpDeviceSpace({ keepDays = KEEP_DAYS } = {}) {
@@ -79,10 +82,14 @@ export async function freeUpDeviceSpace({ keepDays = KEEP_DAYS } = {}) {
   }
   if (!storeId) throw new UserError('No active store selected.');
 
+  const before = await withLocalDb(readSize);
   const trimmed = await withDbTransaction((db) => deleteOldSales(storeId, toIso(nowMs() - keepDays * DAY_MS), db), {
-    changed: ['transactions', 'transaction_items', 'sales', 'sale_items', 'orders'],
+    changed: ['transactions', 'transaction_items', 'sales', 'sale_items', 'orders', 'inventory_adjustments'],
     label: 'free-up-space',
   });
+  // New sales take this room at once.
+  const bytesFreed = Math.max(0, (await withLocalDb(readSize)).freeBytes - before.freeBytes);
+  if (bytesFreed >= WORTH_IT_BYTES) await packFileLater();
   // Only a phone app keeps pictures as files.
-  return { ...trimmed, bytesFreed: await withLocalDb(compactDatabase), imagesCleaned: 0, imagesLruFreed: 0 };
+  return { ...trimmed, bytesFreed, imagesCleaned: 0, imagesLruFreed: 0 };
 }

@@ -1,4 +1,6 @@
 // Room for sales on the device's disk, and what gives way to it.
+import { compactDatabase } from '#db/compact.ts';
+import { sharedDb } from '#db/connection.ts';
 import { deleteFilesSetAside } from '#db/driver/pool-files.ts';
 import { keepRoomForSales } from '#db/room-for-sales.ts';
 import { attempt, attemptSync } from '#lib/attempt.ts';
@@ -30,6 +32,7 @@ export async function freeSpaceAndWait(onProgress?: OnProgress): Promise<QuickFi
     const hasRoom = await ensureRoomForSales();
     // It refuses while uploads wait, and those may need the room first.
     await attempt('[FreeSpace] Old sales stay', freeUpDeviceSpace);
+    await attempt('[FreeSpace] The file keeps its size', () => compactDatabase(sharedDb));
     return hasRoom || (await isRoomKept()) ? succeeded(report) : failed(report, STILL_FULL);
   } catch (error) {
     return failed(report, error);

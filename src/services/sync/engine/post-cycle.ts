@@ -8,6 +8,7 @@ import { flushSecurityAuditQueue } from '#services/auth/security-audit-queue.ts'
 import { isTransientCriticalConvergenceWarning } from '#services/auth/session/convergence-warning.ts';
 import { noteAcceptedUpload } from '#services/auth/session/offline-read-only.ts';
 import { isTokenRejected } from '#services/auth/session/server-session.ts';
+import { deleteOldStockNotes } from '#services/inventory/old-movements.ts';
 import type { SyncCycleResult } from '#services/outbox/cycle-result.ts';
 import { forgetNeedlessAuthorTokens } from '#services/outbox/forget-tokens.ts';
 import { purgeSynced } from '#services/outbox/purge.ts';
@@ -29,6 +30,7 @@ import { noteCycleFault } from '../health/trouble.ts';
 import { writeLastSuccessfulSyncAt } from '../pull/pull-cursor.ts';
 import { addBreadcrumb, syncCycleEnded } from '../signals.ts';
 import { engineHooks } from './hooks.ts';
+import { packFileIfAsked } from './packing.ts';
 
 const KEEP_SYNCED_FOR_MS = 7 * DAY_MS;
 const KEEP_SYNCED_ROWS = 2000;
@@ -53,6 +55,7 @@ export async function purgeSyncedQueueDaily(): Promise<void> {
   const purged = await purgeSynced(toIso(nowMs() - KEEP_SYNCED_FOR_MS), { maxSyncedRows: KEEP_SYNCED_ROWS });
   await setAppState(SYNC_STATE_KEYS.LAST_PURGE_AT, nowIso());
   if (purged > 0) addBreadcrumb({ category: 'sync', message: 'purge-synced-queue', data: { purged } });
+  await deleteOldStockNotes();
 }
 
 let lastCalls: { at: number; storeId: string | null } | null = null;
@@ -107,7 +110,10 @@ export async function runPostCycleTasks(
   });
   if (result.pullHasMore) requestSync();
   // What was sent tells how old the states are that the cloud still sends down.
-  else if (pullSuccess) await step('Daily sync_queue purge failed', purgeSyncedQueueDaily);
+  else if (pullSuccess) {
+    await step('Daily sync_queue purge failed', purgeSyncedQueueDaily);
+    await step('The file keeps its size', packFileIfAsked);
+  }
   addBreadcrumb({
     category: 'sync',
     message: 'sync-cycle-end',
