@@ -1,5 +1,6 @@
 // One device: a database and a storage that last, and a page on top of them that can die between any two statements.
 import { createRequire } from 'node:module';
+import { join } from 'node:path';
 import { format } from 'node:util';
 import { compileFunction } from 'node:vm';
 import type { Connection, DatabaseDriver } from '#db/driver/protocol.ts';
@@ -31,11 +32,15 @@ const GLOBALS = [
 export type Program = (globals: Record<(typeof GLOBALS)[number], unknown>) => Page;
 
 export function compileProgram(script: string): Program {
-  const run = compileFunction(script, ['exports', 'require', ...GLOBALS], { filename: 'simulated-page.js' });
+  // A module may ask for its own address.
+  const address = join(import.meta.dirname, 'simulated-page.js');
+  const run = compileFunction(script, ['exports', 'require', '__filename', ...GLOBALS], {
+    filename: 'simulated-page.js',
+  });
   const require = createRequire(import.meta.url);
   return (globals) => {
     const page = {};
-    run(page, require, ...GLOBALS.map((name) => globals[name]));
+    run(page, require, address, ...GLOBALS.map((name) => globals[name]));
     return page as Page;
   };
 }
