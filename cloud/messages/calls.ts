@@ -5,8 +5,8 @@ const PRIORITY = oneOf('normal', 'high', 'urgent');
 const message = record('Message', {
   id: text,
   type: note(
-    oneOf('announcement', 'overruled_change', 'late_sales', 'received_twice'),
-    'the last two come from the cloud itself, with who won or who sold as the sender',
+    oneOf('announcement', 'overruled_change', 'late_sales', 'received_twice', 'named_sales'),
+    'all but announcements come from the cloud itself, with who won, sold or sent it as the sender',
   ),
   subject: text,
   body: text,

@@ -16,8 +16,6 @@ import { sendMessage } from '../../messages/send.ts';
 import { isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
 import { type Operation, rowIdOf, type Work } from './operation.ts';
 
-const type = 'late_sales';
-
 const ORDERS = ['sales', 'orders', 'order_cancellations'];
 
 const transactionOf = ({ payload }: Operation): JsonRecord => asRecord(payload.transaction ?? payload);
@@ -81,16 +79,27 @@ function lineOf({ entityType, payload, actor: { store }, ...operation }: Work): 
 }
 
 /** A message goes on until one of its readers has opened it. */
+function tellLine(
+  cloud: Cloud,
+  content: Pick<Row<'messages'>, 'store_id' | 'sender_member_id' | 'type' | 'subject' | 'body'>,
+  readers: readonly Row<'store_members'>[],
+  line: string,
+): void {
+  const { store_id, sender_member_id, type } = content;
+  const isUnread = ({ id }: Row<'messages'>) => {
+    const told = cloud.db.where('message_recipients', { message_id: id });
+    return told.every(({ read_at }) => !read_at) && told.some(({ member_id }) => member_id === readers[0]?.id);
+  };
+  const told = cloud.db.where('messages', { store_id, sender_member_id, type }).findLast(isUnread);
+  if (told) save(cloud, 'messages', { id: told.id, body: `${told.body}\n${line}` });
+  else sendMessage(cloud, { ...content, body: `${content.body}\n\n${line}`, priority: 'normal' }, readers);
+}
+
 export function tellOfLateSale(work: Work): void {
   const { cloud, actor } = work;
   const line = lineOf(work);
   const sender = membershipOf(cloud, actor.store.id, actor.userId);
   if (!line || !sender || sender.status === 'active') return;
-  const told = cloud.db.where('messages', { store_id: actor.store.id, sender_member_id: sender.id, type }).at(-1);
-  if (told && cloud.db.where('message_recipients', { message_id: told.id }).every(({ read_at }) => !read_at)) {
-    save(cloud, 'messages', { id: told.id, body: `${told.body}\n${line}` });
-    return;
-  }
   const readers = cloud.db
     .where('store_members', { store_id: actor.store.id, status: 'active', deleted_at: null })
     .filter(({ role }) => RUNS_OUTLET.includes(role));
@@ -98,10 +107,26 @@ export function tellOfLateSale(work: Work): void {
   const content = {
     store_id: actor.store.id,
     sender_member_id: sender.id,
-    type,
+    type: 'late_sales',
     subject: `Late sales by ${name}`,
-    body: `The access of ${name} to this outlet has ended. These sales were made before that, on a device without a network, and have arrived only now. They count. Please see whether they are right.\n\n${line}`,
-    priority: 'normal',
+    body: `The access of ${name} to this outlet has ended. These sales were made before that, on a device without a network, and have arrived only now. They count. Please see whether they are right.`,
   };
-  sendMessage(cloud, content, readers);
+  tellLine(cloud, content, readers, line);
+}
+
+/** A shared till can't prove who had signed in on it without a network, so whoever is named reads what counts as theirs. */
+export function tellNamedSeller(work: Work, sellerId: string): void {
+  const { cloud, actor } = work;
+  const line = lineOf(work);
+  const [sender, seller] = [actor.userId, sellerId].map((id) => membershipOf(cloud, actor.store.id, id));
+  if (!line || !sender || !seller) return;
+  const name = displayName(cloud, actor.userId);
+  const content = {
+    store_id: actor.store.id,
+    sender_member_id: sender.id,
+    type: 'named_sales',
+    subject: `Sales in your name, sent by ${name}`,
+    body: `You have signed in before on the till that these sales come from, and they count as yours. If you sold without a network, all is well. If one of them isn't yours, tell whoever runs the outlet.`,
+  };
+  tellLine(cloud, content, [seller], line);
 }

@@ -61,6 +61,7 @@ import {
 } from '../../sales/transactions.ts';
 import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
+import { tellNamedSeller } from './late-sales.ts';
 import { madeMsOf } from './later-changes.ts';
 import {
   type Ask,
@@ -92,6 +93,7 @@ const FULFIL: Ask = ['move orders on', 'orders:fulfill'];
 const EDIT_ORDER: Ask = ['change orders', 'orders:update'];
 const VOID: Ask = ['void sales', 'sales:void'];
 const DECIDE: Ask = ['resolve payment issues', 'payments:refund'];
+const NAME_SELLER: Ask = ['name who sold', 'sales:read_all'];
 /** No screen changes what an order comes to but the cloud's own edit of a booking, which moves the money with it. */
 const CHANGE_AMOUNTS: Ask = ['change what orders come to', 'sales:void'];
 
@@ -187,8 +189,7 @@ function withWholeTender(sent: JsonRecord): JsonRecord {
 function withOwnSeller(work: Work, sent: JsonRecord): JsonRecord {
   const { cloud, actor } = work;
   const sellerId = firstText(sent.cashier_id);
-  const mayName = mayDo(work, ['name who sold', 'sales:read_all']);
-  if (!sellerId || sellerId === actor.userId || mayName) return sent;
+  if (!sellerId || sellerId === actor.userId || mayDo(work, NAME_SELLER)) return sent;
   return hasSignedInOn(cloud, cloud.deviceKey, sellerId, actor.store.id) ? sent : { ...sent, cashier_id: actor.userId };
 }
 
@@ -255,6 +256,9 @@ export const transactions: EntityHandler = {
     // Above the version of the till's own copy, which it then replaces.
     if (isInCash || given !== sent) save(cloud, 'transactions', { id }, { above: 1, touch: true });
     if (!known) {
+      const named = firstText(sent.cashier_id);
+      const isNamed = named && named !== actor.userId && !mayDo(work, NAME_SELLER);
+      if (isNamed && cloud.db.get('transactions', id)?.cashier_id === named) tellNamedSeller(work, named);
       awaitDebts(cloud, id);
       holdFundsAgain(cloud, id);
     }
