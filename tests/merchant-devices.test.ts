@@ -40,7 +40,7 @@ test('the owner blocks a till but not her own device; a failure keeps the list; 
 
   await goOffline(page);
   await sees(page, 'You are offline. Connect to block or unblock.');
-  await page.getByRole('button', { name: 'Unblock Device', disabled: true }).waitFor();
+  await page.getByRole('button', { name: /^Unblock WEB/, disabled: true }).waitFor();
   await goOnline(page);
   await cashier.getByRole('button', { name: /^Unblock/ }).click();
   await cashier.getByRole('button', { name: /^Block/ }).waitFor();

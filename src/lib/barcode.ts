@@ -27,6 +27,15 @@ export function barcodeDoubt(code: string): { message: string; likely?: string }
   return { message: `The last digit of barcode ${code} does not fit the others` };
 }
 
+/** For whoever is about to save it. */
+export function barcodeWarning(code: string): string | undefined {
+  const doubt = barcodeDoubt(code.trim());
+  return doubt ? `${doubt.message}. It will not scan.` : undefined;
+}
+
+/** Printed in groups, it is scanned in one piece. */
+export const typedBarcode = (text: string): string => (/^[\d\s]+$/.test(text) ? text.replace(/\s/g, '') : text);
+
 /** The product for a scanned or typed code: by its whole barcode, else its whole SKU. */
 export function findByCode<Item extends { barcode: string | null; sku: string | null }>(
   items: readonly Item[],

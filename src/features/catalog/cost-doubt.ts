@@ -1,5 +1,6 @@
 import { formatCurrency } from '#lib/money.ts';
-import type { NewCost } from '#services/catalog/units/unit-economics.ts';
+import { computeEconomics, isDoubtfulCost, type NewCost } from '#services/catalog/units/unit-economics.ts';
+import type { UomConfiguratorPayload } from '#services/catalog/units/unit-payload.ts';
 import { confirm } from '#ui/index.ts';
 
 /** What a cost would do that is hardly meant. */
@@ -16,3 +17,15 @@ export const agreesToCosts = async (doubts: readonly string[]): Promise<boolean>
     confirmText: 'It is right',
     cancelText: 'Change it',
   });
+
+/** Asks where the units of a product are saved, and a new cost with them. */
+export async function agreesToUnitCost(
+  units: UomConfiguratorPayload,
+  last: number | null,
+  currency: string,
+): Promise<boolean> {
+  const { costPerBaseCents: cost } = computeEconomics(units);
+  if (cost === null || cost === last) return true;
+  const news = { cost, last, price: units.basePriceCents };
+  return !isDoubtfulCost(news) || agreesToCosts([costDoubtText(news, currency)]);
+}

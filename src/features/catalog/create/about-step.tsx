@@ -1,6 +1,8 @@
 import { Children, type ReactNode, useState } from 'react';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useSettled } from '#features/shared/use-settled.ts';
+import { barcodeWarning, typedBarcode } from '#lib/barcode.ts';
 import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
 import { dotted, toggled, withEach } from '#lib/values.ts';
 import { categoryService } from '#services/catalog/category-service.ts';
@@ -100,6 +102,7 @@ export function AboutStep(props: AboutStepProps) {
     [storeId],
   );
   const close = () => setDialog(null);
+  const settledBarcode = useSettled(form.barcode);
   const setBarcode = (barcode: string) => set({ barcode, barcodeConflictName: null });
 
   const text = (column: ProductText) => {
@@ -129,10 +132,10 @@ export function AboutStep(props: AboutStepProps) {
             <TextField
               data-wants-codes
               label="Barcode"
-              hint="Scan it, or leave it blank for a new one."
+              hint={barcodeWarning(settledBarcode) ?? 'Scan it, or leave it blank for a new one.'}
               error={heldBy(form.barcodeConflictName)}
               value={form.barcode}
-              onChange={setBarcode}
+              onChange={(text) => setBarcode(typedBarcode(text))}
               suffix={<IconButton icon="barcode-outline" label="Scan barcode" onPress={() => setDialog('scanner')} />}
             />
             <TextField

@@ -1,6 +1,8 @@
 import { Children, type ReactNode, useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useSettled } from '#features/shared/use-settled.ts';
 import { attempt } from '#lib/attempt.ts';
+import { barcodeWarning, typedBarcode } from '#lib/barcode.ts';
 import { unitName } from '#lib/trade/goods/unit-name.ts';
 import { typingOf } from '#lib/typed-number.ts';
 import { withEach } from '#lib/values.ts';
@@ -32,16 +34,21 @@ export function GeneralFields({ details, editor }: { details: ProductDetails; ed
   const { subcategoryId, specSchemaVersion, specValues, shelfLabelId, threshold, thresholdUomId } = values;
   const taxonomy = { subcategoryId, specSchemaVersion, specValues, shelfLabelId };
   const [choosing, setChoosing] = useState(false);
+  const settledBarcode = useSettled(values.barcode);
   const label = useCategoryLabel(subcategoryId);
   const disabled = !editor.may.masters;
   const readOnly = disabled || editor.save.busy;
   const text = (column: ProductText) => {
     const { label, lines } = productText(column);
-    const isCode = column === 'sku' || column === 'barcode';
     return lines ? (
       <TextArea label={label} rows={lines} readOnly={readOnly} {...field(column)} />
     ) : (
-      <TextField data-wants-codes={isCode || undefined} label={label} readOnly={readOnly} {...field(column)} />
+      <TextField
+        data-wants-codes={column === 'sku' || undefined}
+        label={label}
+        readOnly={readOnly}
+        {...field(column)}
+      />
     );
   };
 
@@ -51,7 +58,16 @@ export function GeneralFields({ details, editor }: { details: ProductDetails; ed
       {
         name: <TextField label="Name" readOnly={readOnly} {...field('name')} />,
         sku: text('sku'),
-        barcode: text('barcode'),
+        barcode: (
+          <TextField
+            data-wants-codes
+            label={productText('barcode').label}
+            readOnly={readOnly}
+            {...field('barcode')}
+            hint={barcodeWarning(settledBarcode)}
+            onChange={(text) => set({ barcode: typedBarcode(text) })}
+          />
+        ),
         // The number and its unit are set together: neither means anything beside a stored other.
         low_stock_threshold: (
           <Grid min={140}>

@@ -41,8 +41,8 @@ interface EditorProps {
   initialBaseUnitName?: string;
   initialPayload?: UomConfiguratorPayload;
   demoMode?: boolean;
-  /** Writes the units. The volume prices are written after it. */
-  onSave(payload: UomConfiguratorPayload): Promise<void>;
+  /** Writes the units. The volume prices are written after it. False: it was called off. */
+  onSave(payload: UomConfiguratorPayload): Promise<unknown>;
   /** Both are written. */
   onSaved?(base: UnitsDraft['base']): void;
   onCancel?(): void;
@@ -97,7 +97,7 @@ export function MasterUnitsPricingEditor(props: EditorProps) {
     if (problem) return showInfo(problem.title, problem.message);
     try {
       const { payload, tiers } = await resolveUnitsDraft(draft);
-      await onSave(payload);
+      if ((await onSave(payload)) === false) return;
       if (productId && tiers) await persistProductPriceTiers(productId, tiers);
       edit.clear();
       setDirty(false);

@@ -24,6 +24,7 @@ import {
   Text,
   WORDS_TO_COME,
 } from '#ui/index.ts';
+import { agreesToUnitCost } from '../cost-doubt.ts';
 import { PackHere } from '../detail/price-cards.tsx';
 import { ProductNotHere, useIsElsewhere } from '../detail/product-not-here.tsx';
 import { MasterUnitsPricingEditor, UNSAVED_UNITS, type UnitsEditorHandle } from './master-units-pricing-editor.tsx';
@@ -75,7 +76,11 @@ export function UnitsScreen() {
   );
   if (!id) return frame(<EmptyState icon="cube-outline" title="Select a product to configure its units." />);
   if (isElsewhere) return frame(<ProductNotHere />);
-  const save = (payload: UomConfiguratorPayload) => persistUomConfiguratorPayload(id, payload);
+  const save = async (payload: UomConfiguratorPayload): Promise<boolean> => {
+    if (details && !(await agreesToUnitCost(payload, details.product.cost_cents, details.currency))) return false;
+    await persistUomConfiguratorPayload(id, payload);
+    return true;
+  };
   return (
     <PermissionGate right={CHANGE_PRODUCTS} frame={frame}>
       {guided ? (
@@ -84,7 +89,11 @@ export function UnitsScreen() {
           mode="edit"
           productId={id}
           productName={details?.product.name}
-          onSave={(payload) => save(payload).then(reportSaved)}
+          onSave={async (payload) => {
+            const isSaved = await save(payload);
+            if (isSaved) reportSaved();
+            return isSaved;
+          }}
           onCancel={() => setGuided(false)}
         />
       ) : (

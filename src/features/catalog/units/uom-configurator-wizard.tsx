@@ -23,7 +23,8 @@ interface WizardProps {
   productId?: string;
   productName?: string;
   initialPayload?: UomConfiguratorPayload;
-  onSave(payload: UomConfiguratorPayload): Promise<void>;
+  /** False: it was called off. */
+  onSave(payload: UomConfiguratorPayload): Promise<unknown>;
   onCancel(): void;
 }
 
@@ -50,7 +51,7 @@ export function UomConfiguratorWizard(props: WizardProps) {
     const problem = guidedSetupProblem(setup);
     if (problem) return showInfo(problem.title, problem.message);
     try {
-      await onSave(await resolveGuidedSetup(setup, stored.data.catalog));
+      if ((await onSave(await resolveGuidedSetup(setup, stored.data.catalog))) === false) return;
       edit.clear();
     } catch (error) {
       reportSaveFailure(TAG, error);

@@ -7,7 +7,7 @@ import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { normalizeStoreDevice, type StoreDevice } from './store-device.ts';
+import { normalizeStoreDevice, type StoreDevice, UNKNOWN_DEVICE } from './store-device.ts';
 
 async function write(failure: string, work: (db: LocalDb) => Promise<unknown>): Promise<void> {
   await attempt(`[DeviceService] Failed to ${failure}`, () => withDbTransaction(work, { changed: ['store_devices'] }));
@@ -64,7 +64,8 @@ export const removeCachedDevice = (storeId: string, deviceId: string): Promise<v
 export async function listCachedDevices(storeId: string | null | undefined): Promise<StoreDevice[]> {
   const sql = `
     SELECT id, device_id AS deviceId, fingerprint, label, platform_id AS platformId, device_name AS deviceName, platform,
-           status, registered_at AS registeredAt, last_seen_at AS lastSeenAt, created_at AS createdAt, updated_at AS updatedAt
+           status, registered_at AS registeredAt, last_seen_at AS lastSeenAt, created_at AS createdAt, updated_at AS updatedAt,
+           COALESCE(NULLIF(device_name, '${UNKNOWN_DEVICE}'), label) AS hardwareLabel
     FROM store_devices WHERE store_id = ? AND deleted_at IS NULL
     ORDER BY ${sqliteOrderableTimestampSql('COALESCE(registered_at, created_at)')}`;
   const rows = await attempt('[DeviceService] Failed to read cached devices', () =>

@@ -48,6 +48,7 @@ test('a blocked device stays blocked at all outlets after a sign-out, without a 
 
 test('the local list follows what the server has accepted', async () => {
   await deviceService.listDevices(adum.id);
+  expect(await cached()).toMatchObject({ hardwareLabel: 'FRONT' });
   await deviceService.renameDevice(adum.id, deviceId, 'Front counter');
   await expect(deviceService.updateStatus(adum.id, deviceId, 'blocked')).rejects.toMatchObject({
     reason: 'cannot_block_current_device',

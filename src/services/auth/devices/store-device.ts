@@ -27,6 +27,8 @@ export interface StoreDevice {
   hardwareLabel: string | null;
 }
 
+export const UNKNOWN_DEVICE = 'Unknown Device';
+
 export function normalizeStoreDevice(given: JsonRecord): StoreDevice {
   const deviceId = firstText(given.deviceId, given.id) ?? 'unknown';
   const parts = deviceId.split('_');
@@ -39,7 +41,7 @@ export function normalizeStoreDevice(given: JsonRecord): StoreDevice {
     fingerprint,
     label: firstText(given.label, parts.at(-1)) ?? '',
     platformId: firstText(given.platformId, fingerprint.split('_')[1]) ?? 'UNKNOWN',
-    deviceName: firstText(given.deviceName) ?? 'Unknown Device',
+    deviceName: firstText(given.deviceName) ?? UNKNOWN_DEVICE,
     platform: firstText(given.platform) ?? 'unknown',
     status: firstText(given.status) ?? 'active',
     registeredAt: firstText(given.registeredAt) ?? nowIso(),

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { barcodeDoubt } from '#lib/barcode.ts';
+import { barcodeDoubt, typedBarcode } from '#lib/barcode.ts';
 import { parseBulkProductsCsv, parseBulkProductsFile } from '../offered.ts';
 import { bulkRowHasWarning, createEmptyBulkRow, isBulkRowBlank } from './bulk-row.ts';
 import { amountInCell, cleanCell } from './cells.ts';
@@ -170,3 +170,8 @@ test('blank rows, rows below cost and stock that is on record', () => {
   ];
   expect(findBulkStockDuplicateRows(rows, saved).map((found) => found.row)).toEqual([rows[0]]);
 });
+
+test.each([
+  ['603 4000 ', '6034000'],
+  ['AB 12', 'AB 12'],
+])('a barcode that is typed as %j is kept as %j', (typed, kept) => expect(typedBarcode(typed)).toBe(kept));

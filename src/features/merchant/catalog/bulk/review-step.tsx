@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { barcodeDoubt } from '#lib/barcode.ts';
+import { barcodeDoubt, barcodeWarning } from '#lib/barcode.ts';
 import { formatPrice } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { readMoney } from '#lib/typed-number.ts';
@@ -61,8 +61,8 @@ function doubtAbout(
   }
   if (isShortenedBarcode(row.barcode))
     return `The spreadsheet shortened its barcode to "${row.barcode}": it will not scan.`;
-  const doubt = barcodeDoubt(row.barcode.trim());
-  if (doubt) return `${doubt.message}. It will not scan.`;
+  const warning = barcodeWarning(row.barcode);
+  if (warning) return warning;
   const { refusal } = readBulkStock(row);
   if (refusal) return `Stock "${row.stockQty}" will not be recorded. ${refusal}.`;
   if (row.cost.trim() && readMoney(row.cost).value === null)
