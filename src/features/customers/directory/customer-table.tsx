@@ -105,7 +105,7 @@ export function CustomerTable({ rows, currencyCode, coveredIds, empty, onOpen, o
       align: 'right',
       render(customer) {
         const cents = balanceOf(customer);
-        if (cents === 0) return quiet(isToClaim(customer) ? null : 'Paid');
+        if (cents === 0) return quiet(isToClaim(customer) || customer.is_default ? null : 'Paid');
         return (
           <>
             <Money

@@ -29,12 +29,15 @@ export function CartTools() {
         <Button
           variant="ghost"
           size="sm"
-          icon="pricetag-outline"
           aria-label="Dynamic Pricing"
+          className={styles.tool}
           disabled={isEmpty}
           onPress={agreePrices}
         >
-          Discount
+          <span className={styles.discount}>
+            <Icon name="pricetag-outline" />
+            <span>Discount</span>
+          </span>
         </Button>
       </Tooltip>
       <Tooltip text="Clear cart">
