@@ -24,7 +24,7 @@ const WORDS = {
     askKeep: 'Write this off?',
   },
   packed: {
-    title: (money: string) => `${money} was handed back for goods that were packed after all`,
+    title: (money: string) => `${money} was refunded for goods that were packed after all`,
     about: 'One packer found goods missing, another packed all of them. Ask what the customer got. ',
     back: 'Got all, and paid again',
     keep: 'Leave the refund',
