@@ -126,7 +126,7 @@ const repFigures = {
   ...repMoney,
   takings_cents: note(
     cents,
-    'van sales and collected money; what pays a van sale counts once, with the first of the two',
+    'van sales and collected money; a sale and the money that pays it count once, on the day of whichever came first',
   ),
 };
 

@@ -4,7 +4,7 @@ import { nonNegativeCents } from '#lib/money.ts';
 import { decidedRefundTakenBackId } from '#lib/trade/money/ledger-ids.ts';
 import { wayOfTender } from '#lib/trade/money/money-back.ts';
 import { IN_CASH } from '#lib/trade/money/payment-methods.ts';
-import { refundsOf } from '#lib/trade/money/refunds.ts';
+import { paidOutCents } from '#lib/trade/money/refunds.ts';
 import { NOTHING_SUPPLIED, voidedNotes } from '#lib/trade/orders/order-notes.ts';
 import { planShortSupply } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, clamp, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
@@ -21,12 +21,10 @@ import { hasShortPickDecision } from './short-pick.ts';
 const wasPaidAtTill = (cloud: Cloud, saleId: string): boolean =>
   (cloud.db.get('sale_tenders', saleId)?.tender_cents ?? 0) > 0;
 
-/** To store credit a return gives nothing that a void could pay again. */
 const returnedCents = (cloud: Cloud, saleId: string): number =>
-  sumBy(cloud.db.where('sale_returns', { sale_id: saleId, status: 'completed' }), ({ id }) => {
-    const { store_credit = 0, ...paid } = refundsOf(cloud.db.get('transactions', id) ?? {});
-    return sumBy(Object.values(paid), (cents) => cents ?? 0);
-  });
+  sumBy(cloud.db.where('sale_returns', { sale_id: saleId, status: 'completed' }), ({ id }) =>
+    paidOutCents(cloud.db.get('transactions', id) ?? {}),
+  );
 
 const isPaidBack = (transaction: Row<'transactions'> | undefined): boolean => transaction?.outcome === 'voided';
 

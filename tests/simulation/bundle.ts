@@ -7,7 +7,8 @@ export async function bundlePage(): Promise<string> {
     configFile: false,
     logLevel: 'error',
     ssr: { noExternal: true },
-    define: { 'process.env.NODE_ENV': '"production"' },
+    // The script has no file whose address it could ask for.
+    define: { 'process.env.NODE_ENV': '"production"', 'import.meta.url': '"simulated:page"' },
     build: {
       ssr: join(import.meta.dirname, 'page.ts'),
       write: false,

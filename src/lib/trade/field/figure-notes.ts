@@ -5,7 +5,7 @@ export const RETURNED_WHEN = '“Returned” is what came back of van sales, on 
 
 export const VAN_AND_COLLECTED = 'Van + collected';
 
-export const COUNTED_ONCE = `“${VAN_AND_COLLECTED}” counts money that pays a van sale once, on the day of the first of the two.`;
+export const COUNTED_ONCE = `“${VAN_AND_COLLECTED}” counts a van sale and the money that pays it once, on the day of whichever came first.`;
 
 export const COUNTED_WHEN =
   'An order counts under Booked on the day it was booked, and under Van on the day it is delivered. A cheque counts on the day it clears. What is changed, voided, cancelled or bounces later counts on that later day, so a past day stays as it was and a later sum may be below zero.';

@@ -16,7 +16,7 @@ import {
   voidOnAccount,
 } from '#lib/trade/money/money-back.ts';
 import { PAID_LATER } from '#lib/trade/money/payment-methods.ts';
-import { refundsOf } from '#lib/trade/money/refunds.ts';
+import { paidOutCents, refundsOf } from '#lib/trade/money/refunds.ts';
 import { CANCELLED } from '#lib/trade/orders/called-off.ts';
 import { UserError } from '#lib/user-error.ts';
 import { asRecord, isEqual, sumBy } from '#lib/values.ts';
@@ -99,7 +99,7 @@ async function planVoid(db: LocalDb, sale: Sale) {
   const account = await readSaleAccount(sale.id, db);
   const { money, back, hasAccount } = await readVoid(db, sale, account);
   const returns = await standingReturnsOf(sale.id, db);
-  const refundedCents = sumBy(returns, (row) => Math.abs(row.total_cents) - (refundsOf(row).store_credit ?? 0));
+  const refundedCents = sumBy(returns, paidOutCents);
   const tender = await tenderOf(db, sale, money, back);
   return {
     answer: {
