@@ -260,7 +260,7 @@ export const transactions: EntityHandler = {
       const isNamed = named && named !== actor.userId && !mayDo(work, NAME_SELLER);
       if (isNamed && cloud.db.get('transactions', id)?.cashier_id === named) tellNamedSeller(work, named);
       awaitDebts(cloud, id);
-      holdFundsAgain(cloud, id);
+      if (!isVoided(sent)) holdFundsAgain(cloud, id);
     }
     letVoidReplaceCancellation(cloud, id);
     const at = timeHere(cloud, sent.updated_at, work.clockAheadMs);
