@@ -5,7 +5,7 @@ const PRIORITY = oneOf('normal', 'high', 'urgent');
 const message = record('Message', {
   id: text,
   type: note(
-    oneOf('announcement', 'overruled_change', 'late_sales', 'received_twice', 'named_sales'),
+    oneOf('announcement', 'overruled_change', 'late_sales', 'received_twice', 'named_sales', 'earlier_day'),
     'all but announcements come from the cloud itself, with who won, sold or sent it as the sender',
   ),
   subject: text,

@@ -1,7 +1,7 @@
 // Whoever has left an outlet may still hold what they sold there, on a device that had no line until now. It is taken
 // as they made it, and those who run the outlet read what came.
 
-import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
+import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
@@ -10,10 +10,12 @@ import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { save } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
+import { lastSyncOf } from '../../devices/syncs.ts';
 import { type Actor, can, membershipOf } from '../../members/access.ts';
 import { displayName } from '../../members/members.ts';
 import { sendMessage } from '../../messages/send.ts';
 import { isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
+import { madeSinceMsOf } from './made-at.ts';
 import { type Operation, rowIdOf, type Work } from './operation.ts';
 
 const ORDERS = ['sales', 'orders', 'order_cancellations'];
@@ -95,14 +97,16 @@ function tellLine(
   else sendMessage(cloud, { ...content, body: `${content.body}\n\n${line}`, priority: 'normal' }, readers);
 }
 
+const leadersOf = (cloud: Cloud, store_id: string): Row<'store_members'>[] =>
+  cloud.db
+    .where('store_members', { store_id, status: 'active', deleted_at: null })
+    .filter(({ role }) => RUNS_OUTLET.includes(role));
+
 export function tellOfLateSale(work: Work): void {
   const { cloud, actor } = work;
   const line = lineOf(work);
   const sender = membershipOf(cloud, actor.store.id, actor.userId);
   if (!line || !sender || sender.status === 'active') return;
-  const readers = cloud.db
-    .where('store_members', { store_id: actor.store.id, status: 'active', deleted_at: null })
-    .filter(({ role }) => RUNS_OUTLET.includes(role));
   const name = displayName(cloud, actor.userId);
   const content = {
     store_id: actor.store.id,
@@ -111,7 +115,29 @@ export function tellOfLateSale(work: Work): void {
     subject: `Late sales by ${name}`,
     body: `The access of ${name} to this outlet has ended. These sales were made before that, on a device without a network, and have arrived only now. They count. Please see whether they are right.`,
   };
-  tellLine(cloud, content, readers, line);
+  tellLine(cloud, content, leadersOf(cloud, actor.store.id), line);
+}
+
+/** The drawer of that day was counted without it, and today's is not expected to hold its cash. */
+export function tellOfEarlierDay(work: Work): void {
+  const { cloud, actor, clockAheadMs } = work;
+  const { id: store_id, timezone } = actor.store;
+  const soldMs = (parseTimeMs(transactionOf(work).created_at) ?? Infinity) - clockAheadMs;
+  if (soldMs >= lastSyncOf(cloud, store_id).madeAfterMs) return;
+  const sinceMs = madeSinceMsOf(cloud, work, store_id);
+  if (soldMs >= sinceMs || formatStoreDate(toIso(soldMs), timezone) === formatStoreDate(toIso(sinceMs), timezone))
+    return;
+  const line = lineOf(work);
+  const sender = membershipOf(cloud, store_id, actor.userId);
+  if (!line || !sender) return;
+  const content = {
+    store_id,
+    sender_member_id: sender.id,
+    type: 'earlier_day',
+    subject: `Sales of an earlier day, sent by ${displayName(cloud, actor.userId)}`,
+    body: 'Their till had been in touch since, and had not sent them. They count on the day that they name, whose drawer may have been counted already. Please see whether they are right.',
+  };
+  tellLine(cloud, content, leadersOf(cloud, store_id), line);
 }
 
 /** A shared till can't prove who had signed in on it without a network, so whoever is named reads what counts as theirs. */

@@ -68,8 +68,11 @@ export function noteSent(cloud: Cloud, storeId: string, operations: Operation[],
   noteNewestRow(cloud, storeId, Math.max(0, ...madeMs.filter((ms) => ms <= cloud.now())));
 }
 
+/** Up to then its device had sent all that was made on it. */
+export const madeSinceMsOf = (cloud: Cloud, operation: Operation, storeId: string): number =>
+  cloud.db.get('held_up_rows', heldUpId(operation))?.made_after_ms ?? lastSyncOf(cloud, storeId).madeAfterMs;
+
 export function judgedMsOf(cloud: Cloud, operation: Operation, storeId: string): number {
-  const heldUp = cloud.db.get('held_up_rows', heldUpId(operation));
-  const sinceMs = heldUp?.made_after_ms ?? lastSyncOf(cloud, storeId).madeAfterMs;
+  const sinceMs = madeSinceMsOf(cloud, operation, storeId);
   return Math.min(Math.max(claimedMsOf(operation), sinceMs, recordMadeMs(cloud, operation)), cloud.now());
 }

@@ -61,7 +61,7 @@ import {
 } from '../../sales/transactions.ts';
 import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
-import { tellNamedSeller } from './late-sales.ts';
+import { tellNamedSeller, tellOfEarlierDay } from './late-sales.ts';
 import { madeMsOf } from './later-changes.ts';
 import {
   type Ask,
@@ -259,6 +259,7 @@ export const transactions: EntityHandler = {
       const named = firstText(sent.cashier_id);
       const isNamed = named && named !== actor.userId && !mayDo(work, NAME_SELLER);
       if (isNamed && cloud.db.get('transactions', id)?.cashier_id === named) tellNamedSeller(work, named);
+      tellOfEarlierDay(work);
       awaitDebts(cloud, id);
       if (!isVoided(sent)) holdFundsAgain(cloud, id);
     }
