@@ -1,9 +1,10 @@
 // A new till is given the sales of the last month. The older ones follow page by page, newest first, while people sell.
 import { deleteAppState, getAppState, setAppState } from '#db/app-state.ts';
+import { sharedDb } from '#db/connection.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { singleFlight } from '#lib/async.ts';
-import { asRecord, asRecords, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
+import { asRecord, asRecords, firstText, isEqual, isRecord, type JsonRecord } from '#lib/values.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { isEnginePaused } from '#services/outbox/sync-pause.ts';
@@ -46,28 +47,36 @@ export async function salesAreHereSince(storeId: string | null, db?: LocalDb): P
   return state && (firstText(state.next?.created_at) ?? state.since);
 }
 
+/** A download that has begun meanwhile brings them too. */
+const isStill = async (storeId: string, state: OlderSales, db: LocalDb): Promise<boolean> =>
+  isEqual(await readState(storeId, db), state);
+
+/** It looks at all sales, part by part, and people sell meanwhile. */
+async function endOlderSales(storeId: string, state: OlderSales): Promise<void> {
+  await legacyLocalToSales(sharedDb, storeId);
+  await withDbTransaction(async (db) => {
+    if (await isStill(storeId, state, db)) await noteOlderSales(storeId, null, db);
+  });
+}
+
 async function copyNextPage(storeId: string, state: OlderSales): Promise<OlderSales | null> {
   const target = { storeId, deviceId: await getOrCreateDeviceId() };
   const answer = await requestPull(target, { older_sales: true, older_sales_before: state.next });
   const page = answer.older_sales;
   if (!isRecord(page) || !Array.isArray(page.changes)) throw new Error('The cloud sent no older sales');
   const next = isRecord(page.next) ? page.next : null;
-  return withDbTransaction(
+  const isLast = await withDbTransaction(
     async (db) => {
-      // A download that has begun meanwhile brings them too.
-      if ((await readState(storeId, db))?.next?.id !== state.next?.id) return null;
+      if (!(await isStill(storeId, state, db))) return false;
       // As changes, because the feed may have brought a newer state while the page was on its way.
       await applyChanges(asRecords(page.changes).map(normalizeOplogChange), await openApplyContext(db, storeId));
-      if (next) {
-        await setAppState(keyOf(storeId), JSON.stringify({ ...state, next }), db);
-        return { ...state, next };
-      }
-      await legacyLocalToSales(db, storeId);
-      await noteOlderSales(storeId, null, db);
-      return null;
+      if (next) await setAppState(keyOf(storeId), JSON.stringify({ ...state, next }), db);
+      return !next;
     },
     { changed: TABLES, source: 'background-sync', reason: 'older-sales', label: 'older-sales' },
   );
+  if (isLast) await endOlderSales(storeId, state);
+  return readState(storeId);
 }
 
 /** What has arrived is kept: after a broken line the next cycle goes on from there. */
