@@ -184,7 +184,7 @@ export async function compareYears(years: number): Promise<void> {
   const [young, old] = [join(SHELF, 'young.db'), join(SHELF, `old-${copies}.db`)];
   const log = console.log;
   // The services tell what they heal, line by line.
-  Object.assign(console, { log: () => {}, info: () => {} });
+  Object.assign(console, { log: () => {}, info: () => {}, debug: () => {} });
   const making = async (file: string, make: (unfinished: string) => Promise<void>) => {
     if (existsSync(file)) return;
     log(`Making ${file}, once`);
