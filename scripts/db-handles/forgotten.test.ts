@@ -43,6 +43,13 @@ test.each([
     'withDbTransaction',
   ],
   ['a function that is given one', 'const sell = async (id: string, db?: LocalDb) => { await count(id); };', 'count'],
+  ["a page's query", 'const Page = () => useLocalQuery(async () => count("rice"), []);', 'count'],
+  ["a page's report", 'const Page = () => useTillReport({ load: (scope) => count("rice") });', 'count'],
+  [
+    'a call that has another way without one',
+    'const either = (db?: LocalDb) => (db ? count("rice", db) : countAll()); const sell = (db: LocalDb) => either();',
+    'either',
+  ],
   ['one by a field', 'const sell = async ({ db }: Sale) => { await count("rice", undefined); };', 'count'],
 ])('a forgotten db is found in %s', (_, body, name) => {
   expect(faultsOf(body)).toEqual([

@@ -11,6 +11,9 @@ const SHARED_HANDLE = 'sharedDb';
 /** They take a function for later, when the transaction has ended. */
 const LATER = new Set(['afterCommit', 'setTimeout', 'setInterval', 'queueMicrotask', 'addEventListener', 'subscribe']);
 
+/** The function that they run is given a `db`, by which a page knows which tables to follow. */
+const QUERIES = new Set(['useLocalQuery', 'useKeptQuery', 'useLocalPages', 'useTillReport']);
+
 const isNothing = (node: Node | undefined): boolean =>
   !node ||
   (node.type === 'Identifier' && node.name === 'undefined') ||
@@ -38,7 +41,7 @@ function typesWithHandle(sources: Sources): (type: string) => boolean {
 
 /** Each as "path:line what is wrong". */
 export function findForgottenHandles(sources: Sources): string[] {
-  const { modules, calledBy } = openProject(sources);
+  const { modules, find, calledBy } = openProject(sources);
   const hasHandle = typesWithHandle(sources);
 
   /** The type of a parameter. That of a callback's parameters doesn't count, nor does a single field. */
@@ -69,7 +72,9 @@ export function findForgottenHandles(sources: Sources): string[] {
     if (call.type !== 'CallExpression') return false;
     const { at, isField } = handleAt(target.file, target.node);
     if (at < 0) return false;
-    if (call.arguments.some((each) => each.type === 'SpreadElement')) return true;
+    const isAmong = (each: Node) =>
+      each.type === 'SpreadElement' ? each.argument.type === 'Identifier' : mentions(each, 'db');
+    if (call.arguments.some((each) => each.type === 'SpreadElement')) return call.arguments.some(isAmong);
     const given = call.arguments[at];
     if (!given || isNothing(given)) return false;
     if (!isField || given.type !== 'ObjectExpression') return true;
@@ -79,7 +84,7 @@ export function findForgottenHandles(sources: Sources): string[] {
   };
 
   /** The calls that a function waits for or makes at once, without those of functions that get a handle of their own. */
-  const callsIn = (file: string, fn: FunctionNode): Node[] => {
+  const callsIn = (file: string, fn: FunctionNode, isGivenOne: boolean): Node[] => {
     const calls: Node[] = [];
     const look = (node: Node, isRun: boolean) => {
       if (isFunction(node)) {
@@ -88,7 +93,7 @@ export function findForgottenHandles(sources: Sources): string[] {
         return;
       }
       if (node.type === 'UnaryExpression' && node.operator === 'void') return;
-      if (node.type === 'ConditionalExpression' && mentions(node.test, 'db')) {
+      if (isGivenOne && node.type === 'ConditionalExpression' && mentions(node.test, 'db')) {
         for (const side of [node.consequent, node.alternate]) if (mentions(side, 'db')) look(side, false);
         return;
       }
@@ -120,7 +125,7 @@ export function findForgottenHandles(sources: Sources): string[] {
     if (before !== undefined) return before;
     known.set(node, null);
     if (file === WAITING.file && name === WAITING.name) known.set(node, [name]);
-    for (const call of known.get(node) ? [] : callsIn(file, node)) {
+    for (const call of known.get(node) ? [] : callsIn(file, node, false)) {
       if (call.type === 'Identifier') {
         known.set(node, [name]);
         break;
@@ -134,12 +139,27 @@ export function findForgottenHandles(sources: Sources): string[] {
     return known.get(node) ?? null;
   };
 
+  const reading = new Set<Node>();
+  for (const [file, { program }] of modules) {
+    walk(program, (node) => {
+      if (node.type !== 'CallExpression' || node.callee.type !== 'Identifier' || !QUERIES.has(node.callee.name)) return;
+      const settings = node.arguments.flatMap((each) => (each.type === 'ObjectExpression' ? each.properties : []));
+      const loads = settings.flatMap((each) =>
+        each.type === 'Property' && namesIn(each.key)[0] === 'load' ? [each.value] : [],
+      );
+      for (const given of [...node.arguments, ...loads]) {
+        const read = given.type === 'Identifier' ? find({ file, name: given.name })?.node : given;
+        if (read && isFunction(read)) reading.add(read);
+      }
+    });
+  }
+
   const faults = new Set<string>();
   for (const [file, { program }] of modules) {
     if (file === OPENS_TRANSACTIONS) continue;
     walk(program, (node) => {
-      if (!isFunction(node) || handleAt(file, node).at < 0) return;
-      for (const call of callsIn(file, node)) {
+      if (!isFunction(node) || (handleAt(file, node).at < 0 && !reading.has(node))) return;
+      for (const call of callsIn(file, node, true)) {
         const target = calledBy(file, call);
         if (!target || getsHandle(call, target)) continue;
         const way = wayToDatabase(target);

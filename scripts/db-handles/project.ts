@@ -88,6 +88,16 @@ export function openProject(sources: Sources) {
     modules.set(file, module);
   }
 
+  // A screen's functions stand inside it.
+  for (const { file, program, functions, links } of modules.values()) {
+    if (!file.startsWith('src/features/')) continue;
+    walk(program, (node) => {
+      const named = node.type === 'FunctionDeclaration' ? node : node.type === 'VariableDeclarator' ? node.init : null;
+      const name = named && 'id' in node && node.id?.type === 'Identifier' ? node.id.name : '';
+      if (named && isFunction(named) && !functions.has(name) && !links.has(name)) functions.set(name, named);
+    });
+  }
+
   const find = ({ file, name }: Place, steps = 0): Declared | null => {
     const module = modules.get(file);
     if (!module || steps > LONGEST_WAY) return null;
@@ -149,5 +159,5 @@ export function openProject(sources: Sources) {
     return found && isPassedOn ? (calledBy(found.file, unwrapped(body)) ?? found) : found;
   };
 
-  return { modules, calledBy };
+  return { modules, find, calledBy };
 }

@@ -18,11 +18,19 @@ function tablesReadBy(sql: string): Promise<string[]> {
   return asked;
 }
 
+const followers = new WeakSet<LocalDb>();
+
+/** Whether somebody wrote while a page was reading. */
+export const isFollowing = (db: LocalDb): boolean => followers.has(db);
+
 /** Like the shared handle. `tables` gains those that are read with it. */
-export const followingDb = (tables: Set<string>): LocalDb =>
-  createHandle(async (statement) => {
+export function followingDb(tables: Set<string>): LocalDb {
+  const db = createHandle(async (statement) => {
     if (statement.op !== 'first' && statement.op !== 'all') return sendInTurn(statement);
     const [answer, read] = await Promise.all([sendInTurn(statement), tablesReadBy(statement.sql)]);
     for (const table of read) tables.add(table);
     return answer;
   });
+  followers.add(db);
+  return db;
+}

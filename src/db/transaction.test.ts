@@ -40,7 +40,8 @@ test('a stranger neither sees an open transaction nor loses a write with its rol
 test('joined work is saved and announced with the outermost commit, or not at all', async () => {
   const heard: string[][] = [];
   const unsubscribe = localDataEvents.subscribe(({ tables }) => heard.push(tables));
-  const inner = (db: LocalDb) => withDbTransaction((db) => put('inner', db), { db, changed: ['sales', 'sales'] });
+  const inner = (db: LocalDb) =>
+    withDbTransaction((db) => put('inner', db), { db, changed: ['sales', 'sales'], reason: 'order-cancel' });
 
   await expect(withDbTransaction((db) => inner(db).then(() => putAndFail('outer', db)))).rejects.toThrow('refused');
   expect(await saved()).toEqual([]);

@@ -7,19 +7,45 @@ import { acquireLease } from './queue.ts';
 import type { TableName } from './schema/index.ts';
 import type { LocalDb } from './types.ts';
 
+/** Those who listen for them count on their tables, whether or not each was written. */
+type FixedEvent =
+  | 'allocation-kept-as-credit'
+  | 'allocation-paid-state'
+  | 'allocation-server-row'
+  | 'allocation-server-wins'
+  | 'allocation_push_rejected'
+  | 'balance-allocation-server-row'
+  | 'balance_allocation_push_rejected'
+  | 'cheque-status'
+  | 'credit-transaction'
+  | 'CUSTOMER_MERGED'
+  | 'customer-claim'
+  | 'drop-customer-removal'
+  | 'inventory-adjustment'
+  | 'merchant-identity'
+  | 'order-cancel'
+  | 'outlet-config-tax-saved'
+  | 'payment-allocations'
+  | 'payment-with-allocations'
+  | 'product-deleted'
+  | 'record-purchase'
+  | 'sale-payment-settled'
+  | 'sale-transition'
+  | 'use-credit-allocations';
+
 interface TransactionOptions {
   /** The caller's handle. When it is a transaction's, the work joins that transaction. */
   db?: LocalDb;
-  /** Announced by themselves once the outermost transaction has committed. */
-  changed?: readonly TableName[];
   /** Takes the tables that were written, and announces them later: for one of many transactions that follow each other. */
   gather?: Set<string>;
   source?: LocalDataSource;
-  reason?: string;
   label?: string;
   /** What `askAhead` has read for it. The work may then run twice, and is saved once. */
   foreseen?: Answers | null;
 }
+
+/** What is written is announced by itself. `changed` is for an event with tables of its own beside that. */
+type Announcement = { changed?: undefined; reason?: string } | { changed: readonly TableName[]; reason: FixedEvent };
 
 type Work<T> = (db: LocalDb) => Promise<T>;
 
@@ -64,7 +90,7 @@ function notify(callback: () => void): void {
  * All of `work` is saved, or none. Everything inside must be given the `db` that it receives: any other statement
  * waits until the transaction has ended.
  */
-export async function withDbTransaction<T>(work: Work<T>, options: TransactionOptions = {}): Promise<T> {
+export async function withDbTransaction<T>(work: Work<T>, options: TransactionOptions & Announcement = {}): Promise<T> {
   const { db: given, changed, source = 'local-write' } = options;
   const label = options.label ?? options.reason ?? 'anonymous';
   const announcing: Work<T> = (db) => {

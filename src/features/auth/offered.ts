@@ -5,7 +5,7 @@ import { usePermission } from './use-permission.ts';
 
 export function useStorePermissions(storeId?: string | null) {
   const { role, loading, can } = usePermission(storeId);
-  const warehouse = useLocalQuery(['inventory_locations'], hasWarehouse, [storeId]);
+  const warehouse = useLocalQuery((db) => hasWarehouse(db), [storeId]);
   const canManageInventoryProducts = (['create', 'update', 'delete'] as const).some((action) =>
     can('products', action),
   );

@@ -20,8 +20,7 @@ const db = useTestDatabase();
 vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);
 
 const settle = (change?: () => unknown) => act(() => Promise.resolve(change?.()).then(() => sleep(20)));
-const changeMembership = (sql: string) =>
-  settle(() => withDbTransaction((db) => db.run(sql), { changed: ['store_members'] }));
+const changeMembership = (sql: string) => settle(() => withDbTransaction((db) => db.run(sql)));
 
 const Check = ({ frames }: { frames: PermissionHandle[] }) => void frames.push(usePermission());
 

@@ -56,8 +56,7 @@ export const useSeesCost = (): boolean => usePermission().can(...SEES_COST_PAIR)
 
 export function useSalesRepJob(storeId: string | null | undefined, userId: string | null | undefined) {
   const role = useLocalQuery(
-    ['store_members'],
-    async () => (storeId ? getStoreMembershipRole(storeId, userId) : null),
+    async (db) => (storeId ? getStoreMembershipRole(storeId, userId, db) : null),
     [storeId, userId],
   );
   if (!storeId || !userId) return { isSalesRep: false, resolved: true };

@@ -1,4 +1,5 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
+import type { LocalDb } from '#db/types.ts';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { personName } from '#lib/trade/people/person-name.ts';
@@ -6,7 +7,7 @@ import { useNetworkStatus } from '#platform/use-network-status.ts';
 import type { BayloftLiveContext } from '#services/bayloft/live-types.ts';
 import type { BayloftSnapshot } from '#services/bayloft/model.ts';
 import { forgetWarehouseScope, placeRightsKey } from '#services/bayloft/places.ts';
-import { BAYLOFT_LOCAL_TABLES, emptySnapshot, loadFirstLook, loadSnapshot } from '#services/bayloft/snapshot.ts';
+import { emptySnapshot, loadFirstLook, loadSnapshot } from '#services/bayloft/snapshot.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { useOnShown } from '#ui/index.ts';
 
@@ -37,25 +38,19 @@ export function useSnapshot() {
   const [firstLook, setFirstLook] = useState<Held>();
   const lookedFor = useRef<string>(null);
 
-  async function read(): Promise<Held | undefined> {
+  async function read(db?: LocalDb): Promise<Held | undefined> {
     if (!storeId || rightsLoading) return undefined;
     if (lookedFor.current !== owner) {
       lookedFor.current = owner;
-      setFirstLook({ owner, turn: 0, snapshot: await loadFirstLook(context) });
+      setFirstLook({ owner, turn: 0, snapshot: await loadFirstLook(context, db) });
     }
-    return { owner, turn: ++turns.current, snapshot: await loadSnapshot(context) };
+    return { owner, turn: ++turns.current, snapshot: await loadSnapshot(context, db) };
   }
 
   // Only the cloud knows which warehouses serve the outlet, so the network's return is a reason to load.
   const { isOnline } = useNetworkStatus();
   // `can` is new each time the rights are confirmed, which is no reason to read a whole catalog again.
-  const load = useLocalQuery(BAYLOFT_LOCAL_TABLES, read, [
-    owner,
-    actorName,
-    placeRightsKey(can),
-    rightsLoading,
-    isOnline,
-  ]);
+  const load = useLocalQuery(read, [owner, actorName, placeRightsKey(can), rightsLoading, isOnline]);
 
   // A hidden screen hears of no sale, so what it held is old until the next load.
   const [leftAtTurn, setLeftAtTurn] = useState(0);

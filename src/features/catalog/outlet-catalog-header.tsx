@@ -6,7 +6,7 @@ import { Text, WORDS_TO_COME } from '#ui/index.ts';
 /** Names the catalog that an outlet sells from, by default the open one. */
 export function OutletCatalogHeader({ storeId }: { storeId?: string | null }) {
   const id = useAuthStore((state) => storeId || state.selectedStore?.id);
-  const header = useLocalQuery(['stores'], async () => id && resolveOutletCatalogHeader(id), [id]);
+  const header = useLocalQuery(async (db) => id && resolveOutletCatalogHeader(id, db), [id]);
   if (!id) return null;
   return (
     <Text as="p" variant="sm" weight="semiBold" tone="neutral" lines={1}>

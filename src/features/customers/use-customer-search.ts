@@ -11,8 +11,7 @@ const PAGE_SIZE = 50;
 /** Balances update live, but the rows keep their order, or a tap could land on the wrong customer. */
 function useLiveBalances(customers: Customer[] | undefined): Customer[] | undefined {
   const { data, loading } = useLocalQuery(
-    ['customers', 'credit_transactions'],
-    () => getCustomerBalanceSnapshots(customers?.map(({ id }) => id) ?? []),
+    (db) => getCustomerBalanceSnapshots(customers?.map(({ id }) => id) ?? [], db),
     [customers],
   );
   return useMemo(() => {
@@ -28,11 +27,14 @@ export function useCustomerSearch(storeId: string, text: string, excludeDefault:
   const [shown, setShown] = useState({ text, limit: PAGE_SIZE });
   const limit = shown.text === text ? shown.limit : PAGE_SIZE;
 
-  const { data, loading, error } = useLocalQuery(['store_members', 'customer_service_covers'], async () => {
-    const ownerBook = isSalesRepJob(await getStoreMembershipRole(storeId, viewerUserId)) ? 'book' : 'all';
-    const found = await quickSearch(storeId, text, { ownerBook, viewerUserId }, limit);
-    return { rows: found.filter((row) => !(excludeDefault && row.is_default)), hasMore: found.length === limit };
-  }, [storeId, viewerUserId, text, limit, excludeDefault]);
+  const { data, loading, error } = useLocalQuery(
+    async (db) => {
+      const ownerBook = isSalesRepJob(await getStoreMembershipRole(storeId, viewerUserId, db)) ? 'book' : 'all';
+      const found = await quickSearch(storeId, text, { ownerBook, viewerUserId }, limit, db);
+      return { rows: found.filter((row) => !(excludeDefault && row.is_default)), hasMore: found.length === limit };
+    },
+    [storeId, viewerUserId, text, limit, excludeDefault],
+  );
   return {
     rows: useLiveBalances(data?.rows),
     searching: loading,

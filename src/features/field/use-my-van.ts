@@ -8,11 +8,7 @@ import { useFieldIds } from './gate/field-actor.ts';
 export function useMyVan({ quiet = true } = {}) {
   const { storeId, userId } = useFieldIds();
   const [remote, setRemote] = useState<{ van?: RemoteVan }>({});
-  const query = useLocalQuery(
-    ['inventory_balances', 'inventory_locations', 'inventory_adjustments', 'inventory', 'products'],
-    () => readMyVan(storeId, userId, remote.van),
-    [storeId, userId, remote],
-  );
+  const query = useLocalQuery((db) => readMyVan(storeId, userId, remote.van, db), [storeId, userId, remote]);
 
   async function refresh(): Promise<void> {
     if (storeId) setRemote({ van: await askForMyVan(storeId, { suppressPermissionDenied: quiet }) });

@@ -12,7 +12,7 @@ type UomId = string | null | undefined;
 /** Words stock in the packs of these products. While another set loads, the last one stays in use. */
 export function usePackagingStacks(productIds: readonly UomId[]) {
   const key = [...new Set(productIds.filter(Boolean))].sort().join(',');
-  const { data } = useLocalQuery(['product_uom_stacks'], () => getProductUomStacksLocal(key.split(',')), [key]);
+  const { data } = useLocalQuery((db) => getProductUomStacksLocal(key.split(','), db), [key]);
   return useMemo(() => {
     const getStack = (productId: string) => data?.get(productId) ?? [];
     const getUnits = (productId: string) => stackRowsToPackagingUnits(getStack(productId));

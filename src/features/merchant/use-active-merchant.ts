@@ -65,9 +65,10 @@ export function useActiveMerchantId(explicit?: string | null): { merchantId: str
 
 /** The business's name: the device's at once, the cloud's when it has answered. */
 export function useMerchantIdentity(merchantId: string | null): string | null {
-  const local = useLocalQuery(['merchants'], async () => (merchantId ? readLocalMerchantIdentity(merchantId) : null), [
-    merchantId,
-  ]);
+  const local = useLocalQuery(
+    async (db) => (merchantId ? readLocalMerchantIdentity(merchantId, db) : null),
+    [merchantId],
+  );
   const mine = useCloudQuery(myMerchantsQuery, merchantId ? {} : null);
   if (!merchantId) return null;
   const listed = pickListedMerchantForIdentity(merchantId, mine.data ?? []);

@@ -43,7 +43,7 @@ const MAYBE_SENT = 'Your message may have been sent. Send it again, also with ch
 export function ComposeModal({ storeId, onClose, onSent }: { storeId: string; onClose(): void; onSent(): void }) {
   const [formId] = useState(newSyncUuid);
   const userId = useAuthStore((state) => state.user?.id);
-  const members = useLocalQuery(['store_members'], () => staffService.listMembers(storeId), [storeId]);
+  const members = useLocalQuery((db) => staffService.listMembers(storeId, db), [storeId]);
   const [leftOut, setLeftOut] = useState<string[]>([]);
   const [priority, setPriority] = useState<MessagePriority>('normal');
   const [subject, setSubject] = useState('');

@@ -123,7 +123,7 @@ const NO_ACTIVITY = (
 
 export function NotificationsScreen() {
   const unreadMessages = useMessageStore((state) => state.unreadCount);
-  const history = useLocalQuery([], notificationHistoryService.getAll, []);
+  const history = useLocalQuery((db) => notificationHistoryService.getAll(db), [], { once: true });
   useOnShown(() => useNotificationStore.getState().markAllAsRead());
   const clear = useAction(async () => {
     const question = 'Are you sure you want to clear all notification history?';

@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { attempt } from '#lib/attempt.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
@@ -21,10 +22,12 @@ import { MetaTitle, Row, Spinner, Stack, StatusBadge, Text } from '#ui/index.ts'
 /** As when it was taken at one till while another cancelled the order. */
 const NOT_USED_LABEL = 'Not used for this order. It stays on the customer’s account.';
 
-async function loadPayments(saleId: string) {
+async function loadPayments(saleId: string, db?: LocalDb) {
   const [shares, legacy] = await Promise.all([
-    attempt('[OrderSalePaymentsSection] allocation trail failed', () => listSalePaymentApplications(saleId)),
-    attempt('[OrderSalePaymentsSection] legacy payment trail failed', () => listLegacySaleLinkedLedgerPayments(saleId)),
+    attempt('[OrderSalePaymentsSection] allocation trail failed', () => listSalePaymentApplications(saleId, db)),
+    attempt('[OrderSalePaymentsSection] legacy payment trail failed', () =>
+      listLegacySaleLinkedLedgerPayments(saleId, db),
+    ),
   ]);
   return {
     shares: (shares ?? []).filter(({ status }) => ['applied', 'pending'].includes(status)),
@@ -74,9 +77,7 @@ function Payment(props: { payment: SalePayment; currency: string; kind: string; 
 
 export function OrderSalePaymentsSection(props: { saleId: string; currencyCode: string; paidCents: number }) {
   const { saleId, currencyCode: currency, paidCents } = props;
-  const { data, loading } = useLocalQuery(['payment_allocations', 'credit_transactions'], () => loadPayments(saleId), [
-    saleId,
-  ]);
+  const { data, loading } = useLocalQuery((db) => loadPayments(saleId, db), [saleId]);
   if (loading) return <Spinner />;
   if (!data || data.shares.length + data.legacy.length === 0) return null;
   const applied = sumBy(data.shares, (share) => (share.status === 'applied' ? share.amountCents : 0));

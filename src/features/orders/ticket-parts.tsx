@@ -101,7 +101,7 @@ interface PurchasedItemsProps {
 
 /** With what has come back since. */
 export function PurchasedItems({ order: { id, storeId, items }, currency }: PurchasedItemsProps) {
-  const { data: sale } = useLocalQuery(['transactions', 'sales'], () => loadReturnableSale(storeId, id), [storeId, id]);
+  const { data: sale } = useLocalQuery((db) => loadReturnableSale(storeId, id, db), [storeId, id]);
   const returned = new Map(sale?.items.map((line) => [line.id, line.returnedQuantity]));
   const about = (item: TicketItem) =>
     dotted(

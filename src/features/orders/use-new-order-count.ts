@@ -5,15 +5,6 @@ import { salesService } from '#services/sales/records/sales-service.ts';
 import { useAttentionStore } from '#stores/attention-store.ts';
 import { useOrderViewer } from './use-order-viewer.ts';
 
-export const ORDER_DATA = [
-  'transactions',
-  'transaction_items',
-  'orders',
-  'order_items',
-  'sales',
-  'sale_items',
-] as const;
-
 const RECOUNT_MS = 5 * MINUTE_MS;
 
 /** The orders in the viewer's queue that nobody has started on. A failed count keeps the last one. */
@@ -21,8 +12,7 @@ export function useNewOrders(): number | undefined {
   const { storeId, scope } = useOrderViewer();
   const { cashierId, includeUnassigned } = scope;
   const { data, reload } = useLocalQuery(
-    ORDER_DATA,
-    async () => (storeId ? salesService.countNewFulfilmentQueueOrders(storeId, cashierId, includeUnassigned) : 0),
+    async (db) => (storeId ? salesService.countNewFulfilmentQueueOrders(storeId, cashierId, includeUnassigned, db) : 0),
     [storeId, cashierId, includeUnassigned],
   );
   useEffect(() => {

@@ -106,10 +106,7 @@ function MemberRow({ partner, member }: { partner: Partner; member: PartnerMembe
 function AddMember({ partner, members }: { partner: Partner; members: PartnerMember[] }) {
   const { storeId, outletName } = useGatedScope();
   const [search, setSearch] = useState('');
-  const found = useLocalQuery(['customers'], () => searchMerchantProfilesForPartner(storeId, search), [
-    storeId,
-    search,
-  ]);
+  const found = useLocalQuery((db) => searchMerchantProfilesForPartner(storeId, search, db), [storeId, search]);
 
   async function send(match: MerchantProfileMatch, move: boolean): Promise<void> {
     try {

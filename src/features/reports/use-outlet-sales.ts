@@ -3,7 +3,6 @@ import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { bucketSalesTrend, readOutletBook } from '#services/reports/dashboard.ts';
 import { averageCents } from '#services/reports/till/breakdown-csv.ts';
 import type { QuickDateId } from './frame/date-presets.ts';
-import { OUTLET_BOOK_TABLES } from './use-till-report.ts';
 import { useTillDatePreset } from './use-till-report-gate.ts';
 
 interface Options {
@@ -19,19 +18,22 @@ export function useOutletSales(
 ) {
   const timezone = useStoreTimezone(storeId);
   const range = useTillDatePreset(timezone, preset);
-  const query = useLocalQuery(OUTLET_BOOK_TABLES, async () => {
-    if (!storeId) return undefined;
-    const book = await readOutletBook({ storeId, cashierId, range, timezone }, { totalsOnly });
-    const basketCents = averageCents(book.totalSales, book.visitCount);
-    return {
-      ...book,
-      basketCents,
-      points: bucketSalesTrend(book.trend, { range, timezone }),
-      storeId,
-      cashierId,
-      preset,
-    };
-  }, [storeId, cashierId, preset, range.start, range.end, timezone]);
+  const query = useLocalQuery(
+    async (db) => {
+      if (!storeId) return undefined;
+      const book = await readOutletBook({ storeId, cashierId, range, timezone }, { totalsOnly }, db);
+      const basketCents = averageCents(book.totalSales, book.visitCount);
+      return {
+        ...book,
+        basketCents,
+        points: bucketSalesTrend(book.trend, { range, timezone }),
+        storeId,
+        cashierId,
+        preset,
+      };
+    },
+    [storeId, cashierId, preset, range.start, range.end, timezone],
+  );
   const isOurs =
     query.data?.storeId === storeId &&
     query.data.cashierId === cashierId &&

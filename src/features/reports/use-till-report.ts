@@ -1,6 +1,6 @@
 // What every report of the open outlet does alike: check the right, read the device, tell of a failure, export.
 import { type DependencyList, useEffect, useState } from 'react';
-import type { TableName } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { useRoute, useSafeBackHandler } from '#features/shell/navigation.tsx';
@@ -15,22 +15,6 @@ import { type PageHeaderExportMenu, showSuccessToast, showWarningToast, useActio
 import type { QuickDateId } from './frame/date-presets.ts';
 import { reportAt } from './hub/hub-entries.ts';
 import { REPORTS_HUB, useTillDatePreset, useTillReportDenial, useTillReportGate } from './use-till-report-gate.ts';
-
-export const SALES_REPORT_TABLES: readonly TableName[] = [
-  'sales',
-  'sale_items',
-  'sale_returns',
-  'transactions',
-  'transaction_items',
-];
-
-/** Whether something is paid on a sale is told by its customer's account too. */
-export const OUTLET_BOOK_TABLES: readonly TableName[] = [
-  ...SALES_REPORT_TABLES,
-  'payment_allocations',
-  'use_credit_allocations',
-  'credit_transactions',
-];
 
 export interface TillReportScope {
   storeId: string;
@@ -56,11 +40,11 @@ export interface TillReportSettings<Data> {
   denyQuietly?: boolean;
   /** The period that it opens with. A report of how things stand now has none. */
   preset?: QuickDateId;
-  load(scope: TillReportScope): Promise<Data>;
+  load(scope: TillReportScope, db: LocalDb): Promise<Data>;
+  /** Of one without a period that looks at past sales. */
+  ofAllSales?: boolean;
   /** Its big figure is a sum of the period's sales, which other pages give otherwise: the line that joins them shows. */
   joinsSums?: boolean;
-  /** It is read again when one of these changes: those of sales by default. */
-  tables?: readonly TableName[];
   /** What else `load` depends on. */
   deps?: DependencyList;
   /** False while something that `load` needs is not known yet. */
@@ -82,12 +66,7 @@ export interface TillReportExport {
 }
 
 export function useTillReport<Data>(settings: TillReportSettings<Data>) {
-  const {
-    tables = settings.joinsSums ? OUTLET_BOOK_TABLES : SALES_REPORT_TABLES,
-    deps = [],
-    ready = true,
-    loadFailed,
-  } = settings;
+  const { deps = [], ready = true, loadFailed } = settings;
   const { name, permission } = identityOf(useRoute().pathname, settings.permission);
   const gate = useTillReportGate(permission, settings.alsoAllowedBy);
   const { storeId, userId, canView } = gate;
@@ -102,13 +81,17 @@ export function useTillReport<Data>(settings: TillReportSettings<Data>) {
   // The hub says it in place of the notice.
   useTillReportDenial(gate, settings.denyQuietly ? { quietly: true, to: REPORTS_HUB } : {});
 
-  const query = useLocalQuery([...tables, 'sync_queue'], async () => {
-    if (!storeId || !canView || !ready) return null;
-    const scope = { storeId, userId, preset, range, timezone };
-    const [data, pendingSyncCount] = await Promise.all([settings.load(scope), countPendingSync(storeId)]);
-    const sums = settings.joinsSums ? (await readOutletBook(scope, { totalsOnly: true })).sums : undefined;
-    return { ...scope, data, sums, pendingSyncCount, asOf: nowIso() };
-  }, [storeId, userId, canView, ready, preset, range.start, range.end, timezone, ...deps]);
+  const query = useLocalQuery(
+    async (db) => {
+      if (!storeId || !canView || !ready) return null;
+      const scope = { storeId, userId, preset, range, timezone };
+      const [data, pendingSyncCount] = await Promise.all([settings.load(scope, db), countPendingSync(storeId, db)]);
+      const sums = settings.joinsSums ? (await readOutletBook(scope, { totalsOnly: true }, db)).sums : undefined;
+      return { ...scope, data, sums, pendingSyncCount, asOf: nowIso() };
+    },
+    [storeId, userId, canView, ready, preset, range.start, range.end, timezone, ...deps],
+    { also: ['sync_queue'] },
+  );
   const { error } = query;
   useEffect(() => {
     if (!error) return;
@@ -178,7 +161,7 @@ export function useTillReport<Data>(settings: TillReportSettings<Data>) {
       timezone,
       asOf: answer?.asOf,
       pendingSyncCount: answer?.pendingSyncCount,
-      salesFrom: tables.includes('sales') ? (settings.preset ? range.start : null) : undefined,
+      salesFrom: settings.preset ? range.start : settings.ofAllSales ? null : undefined,
       ...(settings.preset && {
         dateRangeId: picked ? 'custom' : preset,
         defaultDateRangeId: settings.preset,

@@ -4,6 +4,6 @@ import { pickReceiptPhone, resolveReceiptPhone } from '#services/sales/receipt-d
 
 /** The outlet's own phone at once; without one, its owner's as soon as that is read. */
 export function useReceiptPhone(store: { id?: string | null; phone?: string | null } | null): string | null {
-  const found = useLocalQuery(['users', 'store_members'], () => resolveReceiptPhone(store), [store?.id, store?.phone]);
+  const found = useLocalQuery((db) => resolveReceiptPhone(store, db), [store?.id, store?.phone]);
   return found.loading || found.error ? pickReceiptPhone(store?.phone) : (found.data ?? null);
 }

@@ -105,7 +105,7 @@ function UsageReport({ report }: { report: Report }) {
 
 export function DataUsageScreen() {
   const [range, setRange] = useState('7d');
-  const report = useLocalQuery([], async () => readNetworkUsage(range), [range]);
+  const report = useLocalQuery(async () => readNetworkUsage(range), [range]);
   return (
     <Page maxWidth={FORM_SCREEN_SETTINGS_MAX_WIDTH} onBack={useSafeBackHandler()} onRefresh={report.reload}>
       <Stack gap="xs">

@@ -11,11 +11,10 @@ const WHAT_GOES =
 /** Shown only while there is something to do: samples to clear, or an empty outlet to fill. */
 export function SampleDataSection({ storeId }: { storeId: string }) {
   const { data } = useLocalQuery(
-    ['products', 'store_products', 'store_settings'],
-    async () => ({
-      products: (await demoDataService.getDemoDataStatus(storeId)).demoProductCount,
-      wasSeededHere: await demoDataService.shouldShowClearDemoButton(storeId),
-      isEmpty: await demoDataService.sellsNothing(storeId),
+    async (db) => ({
+      products: (await demoDataService.getDemoDataStatus(storeId, db)).demoProductCount,
+      wasSeededHere: await demoDataService.shouldShowClearDemoButton(storeId, db),
+      isEmpty: await demoDataService.sellsNothing(storeId, db),
     }),
     [storeId],
   );

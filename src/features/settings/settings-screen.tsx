@@ -81,7 +81,7 @@ async function askAndSignOut(): Promise<void> {
 export function SettingsScreen() {
   const store = useAuthStore((state) => state.selectedStore);
   const { can, role } = usePermission();
-  const storage = useLocalQuery([], getStoragePersistenceSnapshot, []).data;
+  const storage = useLocalQuery(() => getStoragePersistenceSnapshot(), []).data;
   const update = useUpdateCheck();
   const signOut = useAction(askAndSignOut);
   return (

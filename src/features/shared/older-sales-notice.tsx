@@ -13,7 +13,7 @@ interface Props {
 export function OlderSalesNotice({ from }: Props) {
   const store = useAuthStore((state) => state.selectedStore);
   const storeId = store?.id ?? null;
-  const { data: since } = useLocalQuery(['sales'], () => salesAreHereSince(storeId), [storeId]);
+  const { data: since } = useLocalQuery((db) => salesAreHereSince(storeId, db), [storeId]);
   if (!since || (from && from.slice(0, 10) > since.slice(0, 10))) return null;
   return (
     <Banner icon="cloud-download-outline">

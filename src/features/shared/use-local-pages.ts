@@ -1,5 +1,5 @@
 import { type DependencyList, useMemo, useState } from 'react';
-import type { TableName } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
 import { useAction } from '#ui/index.ts';
 import { useLocalQuery } from './use-local-query.ts';
 
@@ -13,14 +13,13 @@ interface KeyedPage {
 
 /** The pages of a list that have been scrolled through. */
 export function useLocalPages<Page extends KeyedPage>(
-  tables: readonly TableName[],
-  load: (page: { cursor?: Cursor; limit?: number }) => Promise<Page>,
+  load: (page: { cursor?: Cursor; limit?: number }, db?: LocalDb) => Promise<Page>,
   deps: DependencyList,
 ) {
   // Reading again after a change takes as many rows as are shown, so that the list stays where it was scrolled to.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the caller names what `load` depends on
   const shown = useMemo((): { limit?: number } => ({}), deps);
-  const first = useLocalQuery(tables, () => load(shown), [shown]);
+  const first = useLocalQuery((db) => load(shown, db), [shown]);
   const [grown, setGrown] = useState<{ from: Page; page: Page }>();
   const page = grown && grown.from === first.data ? grown.page : first.data;
 

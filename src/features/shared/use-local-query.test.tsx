@@ -20,10 +20,14 @@ const reads: PromiseWithResolvers<string>[] = [];
 let query: LocalQuery<string> | undefined;
 
 function Screen({ search }: { search: string }) {
-  query = useLocalQuery(['customers'], () => {
-    reads.push(Promise.withResolvers());
-    return reads.at(-1)!.promise;
-  }, [search]);
+  query = useLocalQuery(
+    () => {
+      reads.push(Promise.withResolvers());
+      return reads.at(-1)!.promise;
+    },
+    [search],
+    { also: ['sync_queue'] },
+  );
   return null;
 }
 
@@ -48,8 +52,8 @@ test('a query keeps its data while it reads, drops stale answers and reads once 
   expect(query).toMatchObject({ data: 'Kofi', loading: false });
   expect(reads).toHaveLength(3);
 
-  await step(() => ['customers', 'customers'].forEach(change));
-  await step(() => change('customers'));
+  await step(() => ['sync_queue', 'sync_queue'].forEach(change));
+  await step(() => change('sync_queue'));
   expect(reads).toHaveLength(4);
   await step(() => reads[3]!.reject(new Error('busy')));
   expect(query).toMatchObject({ data: 'Kofi', error: { message: 'busy' } });
@@ -73,7 +77,7 @@ const seen: string[] = [];
 let taxRead = Promise.withResolvers<string>();
 
 function TaxScreen({ outlet }: { outlet: string }) {
-  const { data, loading } = useKeptQuery(kept, ['stores'], () => taxRead.promise, outlet);
+  const { data, loading } = useKeptQuery(kept, () => taxRead.promise, outlet);
   seen.push(loading ? 'loading' : `${data}`);
   return null;
 }
@@ -97,14 +101,14 @@ let rows = [{ id: 'ama', owes: { cents: 500 } }];
 const drawn = new Set<typeof rows | undefined>();
 
 function Debtors() {
-  drawn.add(useLocalQuery(['customers'], async () => structuredClone(rows), []).data);
+  drawn.add(useLocalQuery(async () => structuredClone(rows), [], { also: ['sync_queue'] }).data);
   return null;
 }
 
 test('an answer that says the same again stays the same object, and one that differs deep inside does not', async () => {
   const read = () =>
     act(async () => {
-      localDataEvents.emit({ tables: ['customers'], source: 'local-write', reason: 'test' });
+      localDataEvents.emit({ tables: ['sync_queue'], source: 'local-write', reason: 'test' });
       await sleep(40);
     });
   await act(async () => createRoot(document.createElement('div')).render(<Debtors />));
@@ -118,7 +122,7 @@ test('an answer that says the same again stays the same object, and one that dif
 const shared = useTestDatabase();
 const owed: (string | undefined)[] = [];
 
-/** Notes down as it reads, which must not make it read again. */
+/** Stores something as it reads, as those do that ask the cloud. */
 async function readDebt(db: LocalDb) {
   await db.run("UPDATE customers SET notes = 'seen'");
   const sql = `SELECT c.name || ' ' || sum(t.amount_cents) AS debt FROM credit_transactions t
@@ -128,11 +132,11 @@ async function readDebt(db: LocalDb) {
 }
 
 function Debt() {
-  useLocalQuery([], readDebt, []);
+  useLocalQuery(readDebt, []);
   return null;
 }
 
-test('whatever is written shows on an open screen that reads it by a join', async () => {
+test('whatever is written shows on an open screen that reads it by a join, and two that store as they read come to rest', async () => {
   const at = nowIso();
   await insertRow('customers', { id: 'ama', store_id: 'osu', name: 'Ama', created_at: at, updated_at: at }, shared);
   const owe = (id: string, db: LocalDb) =>
@@ -154,5 +158,10 @@ test('whatever is written shows on an open screen that reads it by a join', asyn
   await after(() => updateRow('customers', 'ama', { name: 'Ama Mensah' }));
   await after(() => setAppState('theme', 'dark'));
   expect(owed).toEqual(['Ama 500', 'Ama 1000', 'Ama Mensah 1000']);
+
+  await after(() => createRoot(document.createElement('div')).render(<Debt />));
+  const atRest = owed.length;
+  await after(() => sleep(100));
+  expect(owed).toHaveLength(atRest);
   await act(async () => root.unmount());
 });

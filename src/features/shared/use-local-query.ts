@@ -1,7 +1,6 @@
 import { type DependencyList, useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react';
 import { localDataEvents } from '#db/events.ts';
-import { followingDb } from '#db/following.ts';
-import type { TableName } from '#db/schema/index.ts';
+import { followingDb, isFollowing } from '#db/following.ts';
 import type { LocalDb } from '#db/types.ts';
 import { isEqual } from '#lib/values.ts';
 import { offerStorageFix } from '#services/cloud/quick-fix.ts';
@@ -57,22 +56,28 @@ function startReading(read: () => Promise<void>, burstMs: number) {
   return { request, stop };
 }
 
-/**
- * Runs `load`, and again when `deps` change or somebody has written to a table that it has read with its `db`, or to one
- * of `tables`.
- */
+interface QueryOptions {
+  /** For the one thing that is being worked on. A change is then read before the lists queue up for theirs. */
+  ahead?: boolean;
+  /** Later changes are not read, as where somebody fills in a form that began with the answer. */
+  once?: boolean;
+  /** These change with every sale, so only a page that shows them follows them. */
+  also?: readonly ('sync_queue' | 'audit_logs')[];
+}
+
+/** Runs `load`, and again when `deps` change or somebody has written to a table that it has read with its `db`. */
 export function useLocalQuery<T>(
-  tables: readonly TableName[],
   load: (db: LocalDb) => Promise<T>,
   deps: DependencyList,
-  /** `ahead`: for the one thing that is being worked on. A change is then read before the lists queue up for theirs. */
-  { ahead = false } = {},
+  { ahead = false, once = false, also = [] }: QueryOptions = {},
 ): LocalQuery<T> {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the caller names what `load` depends on
   const question = useMemo(() => ({ load }), deps);
   const [answer, setAnswer] = useState<Answer<T>>({ question: null, data: undefined, error: null });
   const reader = useRef<{ request(): void }>(null);
-  const isNamed = useEffectEvent((table: string) => tables.some((name) => name === table));
+  const isFollowed = useEffectEvent(
+    (table: string, read: Set<string>) => !once && (read.has(table) || also.some((name) => name === table)),
+  );
 
   useEffect(() => {
     let isCurrent = true;
@@ -80,11 +85,18 @@ export function useLocalQuery<T>(
     let followed = new Set<string>();
     const written = new Set<string>();
     let db: LocalDb | null = null;
-    const isFollowed = (table: string) => followed.has(table) || isNamed(table);
+    let read = new Set<string>();
+    let writesAsItReads = false;
+    /** It wrote to what it had read before. Once more is then enough. */
+    let isOvertaken = false;
+    let isRepeated = false;
+    const concernsUs = (tables: Iterable<string>) => [...tables].some((table) => isFollowed(table, followed));
     const reading = startReading(
       async () => {
         written.clear();
-        const read = new Set<string>();
+        read = new Set();
+        isRepeated = isOvertaken;
+        isOvertaken = false;
         try {
           db = followingDb(read);
           const data = await question.load(db);
@@ -102,16 +114,21 @@ export function useLocalQuery<T>(
           if (isCurrent) setAnswer(({ data }) => ({ question, data, error }));
         }
         db = null;
-        if ([...written].some(isFollowed)) reading.request();
+        if (isOvertaken || concernsUs(written)) reading.request();
       },
       ahead ? 0 : BURST_MS,
     );
     reader.current = reading;
     const unsubscribe = localDataEvents.subscribe(({ tables, by }) => {
-      // What it tidies up as it reads is in its answer, and would have it read forever.
-      if (by && by === db) return;
+      // Two that store something as they read would have each other read forever, and one would itself.
+      if (by && by === db) {
+        writesAsItReads = true;
+        isOvertaken ||= !isRepeated && tables.some((table) => isFollowed(table, read));
+        return;
+      }
+      if (by && writesAsItReads && isFollowing(by)) return;
       for (const table of tables) written.add(table);
-      if (tables.some(isFollowed)) reading.request();
+      if (concernsUs(tables)) reading.request();
     });
     return () => {
       isCurrent = false;
@@ -136,17 +153,16 @@ export function useLocalQuery<T>(
  */
 export function useKeptQuery<Key, T>(
   kept: Map<Key, T>,
-  tables: readonly TableName[],
-  load: (key: Key) => Promise<T>,
+  load: (key: Key, db: LocalDb) => Promise<T>,
   key: Key,
 ): LocalQuery<T> {
-  const read = async () => {
-    const answer = await load(key);
+  const read = async (db: LocalDb) => {
+    const answer = await load(key, db);
     const last = kept.get(key);
     if (last !== undefined && isEqual(last, answer)) return last;
     kept.set(key, answer);
     return answer;
   };
-  const query = useLocalQuery(tables, read, [key]);
+  const query = useLocalQuery(read, [key]);
   return kept.has(key) ? { ...query, data: kept.get(key), loading: false } : query;
 }

@@ -6,7 +6,7 @@ import { useLocalQuery } from './use-local-query.ts';
 
 /** What this device holds of an outlet, whose download may end while the screen is open. Undefined at first. */
 export const useLocalStatus = (storeId: string): LocalStoreStatus | undefined =>
-  useLocalQuery(['stores'], () => getLocalStoreStatus(storeId), [storeId]).data;
+  useLocalQuery((db) => getLocalStoreStatus(storeId, undefined, db), [storeId]).data;
 
 /** A tab that was closed meanwhile does not say so. */
 const LONGEST_SILENCE_MS = 30 * SECOND_MS;

@@ -4,8 +4,6 @@ import { useLocalQuery } from './use-local-query.ts';
 
 /** What people call the orders of a list that holds only their ids. */
 export function useOrderNumbers(saleIds: readonly string[]): (saleId: string) => string {
-  const read = useLocalQuery(['transactions'], async () => ({ numberOf: await readOrderNumbers(saleIds) }), [
-    saleIds.join(),
-  ]);
+  const read = useLocalQuery(async (db) => ({ numberOf: await readOrderNumbers(saleIds, db) }), [saleIds.join()]);
   return read.data?.numberOf ?? ((saleId) => orderNumber(saleId, null));
 }

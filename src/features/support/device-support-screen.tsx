@@ -61,7 +61,7 @@ export function DeviceSupportScreen() {
   const [summary, setSummary] = useState<string>();
   const userId = useAuthStore((state) => state.user?.id);
   const sync = useSyncQueueIndicator();
-  const reports = useLocalQuery([], () => readReports(userId), [isReporting, sync.summary, userId]).data;
+  const reports = useLocalQuery(() => readReports(userId), [isReporting, sync.summary, userId]).data;
   const update = useAction(checkForUpdate);
   const diagnose = useAction(async () => setSummary(await getAuthStoreDiagnosticSummary()));
   return (

@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // What the status screen says of the device itself: the rescue file, and its storage.
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { ClearOfflineDataButton } from '#features/support/clear-offline-data-button.tsx';
@@ -97,7 +98,7 @@ async function askForProtection(): Promise<void> {
 
 /** Before a sale is lost, and where somebody looks whose sales have not gone up. */
 export function StorageProtection() {
-  const storage = useLocalQuery([], getStoragePersistenceSnapshot, []);
+  const storage = useLocalQuery(() => getStoragePersistenceSnapshot(), []);
   const ask = useAction(async () => {
     await askForProtection();
     storage.reload();
@@ -114,8 +115,8 @@ export function StorageProtection() {
   );
 }
 
-const readStorage = async () => ({
-  snapshot: await getDeviceStorageSnapshot(),
+const readStorage = async (db?: LocalDb) => ({
+  snapshot: await getDeviceStorageSnapshot(db),
   protection: (await getStoragePersistenceSnapshot()).state,
   deviceId: await getOrCreateDeviceId(),
   isAppSaved: await isWholeAppSaved(),
@@ -148,7 +149,7 @@ const freeSpace = () =>
   );
 
 export function DeviceStorageSection({ canManage }: { canManage: boolean }) {
-  const storage = useLocalQuery([], readStorage, []);
+  const storage = useLocalQuery(readStorage, [], { once: true });
   const { run, busy } = useAction(async (tidy: () => Promise<void>) => {
     await tidy();
     storage.reload();

@@ -1,7 +1,7 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { countChangesWaiting } from '#services/outbox/whole-changes.ts';
-import { listReviewCards, REVIEWED_TABLES, reviewIntro } from '#services/sync/review/review-cards.ts';
+import { listReviewCards, reviewIntro } from '#services/sync/review/review-cards.ts';
 import { EmptyState, LoadState, Page } from '#ui/index.ts';
 import { ReviewCards } from './review-card.tsx';
 import { WaitsForOthers } from './status-rows.tsx';
@@ -10,8 +10,8 @@ import { useDecider } from './use-sync-access.ts';
 
 export function SyncReviewScreen() {
   const decider = useDecider();
-  const review = useLocalQuery(REVIEWED_TABLES, () => listReviewCards(decider), [decider]);
-  const changes = useLocalQuery(['sync_queue'], () => countChangesWaiting(decider), [decider]);
+  const review = useLocalQuery((db) => listReviewCards(decider, db), [decider], { also: ['sync_queue'] });
+  const changes = useLocalQuery((db) => countChangesWaiting(decider, db), [decider], { also: ['sync_queue'] });
   return (
     <Page
       subtitle={review.data?.length ? reviewIntro(review.data) : undefined}

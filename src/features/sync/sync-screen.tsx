@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
@@ -19,7 +20,7 @@ import {
   uploadsUnderWay,
 } from '#services/sync/health/status.ts';
 import { describeTrouble } from '#services/sync/health/trouble.ts';
-import { listReviewCards, REVIEWED_TABLES, reviewIntro } from '#services/sync/review/review-cards.ts';
+import { listReviewCards, reviewIntro } from '#services/sync/review/review-cards.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import {
   getPendingPullUserMessage,
@@ -50,13 +51,13 @@ import { useDecider, useSyncAccess } from './use-sync-access.ts';
 
 const LEFT_HERE = 'What was left on this device alone stays here.';
 
-async function readSync(storeId: string | null, decider: Decider) {
+async function readSync(storeId: string | null, decider: Decider, db?: LocalDb) {
   const [status, changes, cards, sales, keptHere] = await Promise.all([
-    getOwnerSyncStatusSnapshot(undefined, decider),
-    countChangesWaiting(decider),
-    listReviewCards(decider),
-    sumUnsentSales(storeId, decider),
-    countKeptHere(),
+    getOwnerSyncStatusSnapshot(undefined, decider, db),
+    countChangesWaiting(decider, db),
+    listReviewCards(decider, db),
+    sumUnsentSales(storeId, decider, db),
+    countKeptHere(db),
   ]);
   const waitingCount = countUnderWay(changes);
   return { ...status, changes, cards, sales, keptHere, waiting: uploadsUnderWay(status.outbound), waitingCount };
@@ -144,7 +145,9 @@ function WaitingPanel({ sync }: { sync: Sync | undefined }) {
 export function SyncScreen() {
   const storeId = useAuthStore((state) => state.selectedStore?.id ?? null);
   const decider = useDecider();
-  const sync = useLocalQuery([...REVIEWED_TABLES, 'audit_logs'], () => readSync(storeId, decider), [storeId, decider]);
+  const sync = useLocalQuery((db) => readSync(storeId, decider, db), [storeId, decider], {
+    also: ['sync_queue', 'audit_logs'],
+  });
   return (
     <WorkPage
       {...useHeading(sync.data)}

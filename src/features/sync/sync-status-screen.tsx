@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
@@ -18,7 +19,7 @@ import {
   sumUnsentSales,
   uploadsUnderWay,
 } from '#services/sync/health/status.ts';
-import { listReviewCards, REVIEWED_TABLES, reviewIntro } from '#services/sync/review/review-cards.ts';
+import { listReviewCards, reviewIntro } from '#services/sync/review/review-cards.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { openQuickFixAssistant } from '#stores/quick-fix-store.ts';
 import { getPendingPullUserMessage, useSyncAttentionStore } from '#stores/sync-attention-store.ts';
@@ -47,12 +48,12 @@ import { SyncStatusIcon } from './sync-status-icon.tsx';
 import { timeText } from './time-text.ts';
 import { useDecider, useSyncAccess } from './use-sync-access.ts';
 
-async function readStatus(signal: PullSignal, storeId: string | null, decider: Decider) {
+async function readStatus(signal: PullSignal, storeId: string | null, decider: Decider, db?: LocalDb) {
   const [status, changes, cards, sales] = await Promise.all([
-    getOwnerSyncStatusSnapshot(signal, decider),
-    countChangesWaiting(decider),
-    listReviewCards(decider),
-    sumUnsentSales(storeId, decider),
+    getOwnerSyncStatusSnapshot(signal, decider, db),
+    countChangesWaiting(decider, db),
+    listReviewCards(decider, db),
+    sumUnsentSales(storeId, decider, db),
   ]);
   return { ...status, changes, cards, sales, waiting: uploadsUnderWay(status.outbound) };
 }
@@ -178,11 +179,11 @@ function OutletStatus() {
     pendingPullReason: reason,
     pendingPullMessage: getPendingPullUserMessage(reason, upgradeMessage),
   };
-  const status = useLocalQuery([...REVIEWED_TABLES, 'audit_logs'], () => readStatus(signal, storeId, decider), [
-    ...Object.values(signal),
-    storeId,
-    decider,
-  ]);
+  const status = useLocalQuery(
+    (db) => readStatus(signal, storeId, decider, db),
+    [...Object.values(signal), storeId, decider],
+    { also: ['sync_queue', 'audit_logs'] },
+  );
   return (
     <LoadState of={status}>
       {(status) => (

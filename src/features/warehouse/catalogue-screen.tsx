@@ -34,7 +34,7 @@ export function CatalogueScreen() {
   const { can } = usePermission();
   const seesCost = useSeesCost();
   const products = useOutletProducts();
-  const units = useLocalQuery(['global_units'], () => loadGlobalUnitCatalog('[CatalogueScreen]'), []).data;
+  const units = useLocalQuery((db) => loadGlobalUnitCatalog('[CatalogueScreen]', db), []).data;
   const [search, setSearch] = useState('');
   const shown = useMemo(
     () => products.data?.filter((item) => holdsSearch(search, item.name, skuOf(item), item.barcode)) ?? [],

@@ -28,14 +28,8 @@ export function WarehouseStockScreen() {
   const { can } = usePermission();
   const { warehouse, options, choose, isLoading } = useChosenWarehouse();
   // The outlet's products need not wait until the cloud has said which warehouses there are.
-  const sold = useLocalQuery(['products', 'store_products'], async () => (storeId ? listOutletStock(storeId) : []), [
-    storeId,
-  ]);
-  const held = useLocalQuery(
-    ['inventory_balances', 'products'],
-    async () => (warehouse ? listHeldStock(warehouse.id) : undefined),
-    [warehouse?.id],
-  );
+  const sold = useLocalQuery(async (db) => (storeId ? listOutletStock(storeId, db) : []), [storeId]);
+  const held = useLocalQuery(async (db) => (warehouse ? listHeldStock(warehouse.id, db) : undefined), [warehouse?.id]);
   // While one of them loads, its `data` is still that of the last warehouse or outlet.
   const isLast = held.loading || sold.loading;
   const items = useMemo(

@@ -20,8 +20,7 @@ export type OutletProduct = Pick<ProductListRow, (typeof COLUMNS)[number]>;
 export function useOutletProducts() {
   const storeId = useScopeOutletId();
   return useLocalQuery(
-    ['products', 'store_products'],
-    async () => (storeId ? productService.getProductColumns(storeId, COLUMNS) : []),
+    async (db) => (storeId ? productService.getProductColumns(storeId, COLUMNS, db) : []),
     [storeId],
   );
 }

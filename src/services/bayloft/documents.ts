@@ -2,6 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { listOf } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
 import { withoutDust } from '#lib/quantity.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
@@ -145,9 +146,10 @@ function documentKey(row: LedgerRow): string {
 export async function projectDocuments(
   { storeId }: Pick<BayloftLiveContext, 'storeId'>,
   places: BayloftSnapshot['locations'],
+  db?: LocalDb,
 ): Promise<BayloftDocument[]> {
   const warehouses = listOf(places.filter(({ locationType }) => locationType === 'warehouse').map(({ id }) => id));
-  const rows = await withLocalDb((db) => db.all<LedgerRow>(RECENT_SQL, [storeId, warehouses]));
+  const rows = await withLocalDb((db) => db.all<LedgerRow>(RECENT_SQL, [storeId, warehouses]), db);
   return [...Map.groupBy(rows.filter(mapAdjustmentToDocType), documentKey).values()].flatMap(toDocument);
 }
 
@@ -174,6 +176,7 @@ const MOVED_ON_FLOOR_SQL = `
 /** For each place, the products that are not there now but have been. */
 export function loadStockRecords(
   grid: Pick<BayloftSnapshot, 'storeId' | 'locations' | 'products' | 'balances'>,
+  db?: LocalDb,
 ): Promise<StockRecord[]> {
   return Promise.all(
     grid.locations.map(async ({ id: placeId, locationType }) => {
@@ -182,7 +185,7 @@ export function loadStockRecords(
         locationType === 'floor'
           ? [MOVED_ON_FLOOR_SQL, [listOf(absent), placeId, grid.storeId]]
           : [MOVED_ELSEWHERE_SQL, [placeId]];
-      const moved = await withLocalDb((db) => db.all<{ productId: string }>(sql, values));
+      const moved = await withLocalDb((db) => db.all<{ productId: string }>(sql, values), db);
       return { placeId, lines: moved.filter(({ productId }) => absent.has(productId)) };
     }),
   );

@@ -2,6 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { firstText } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
@@ -31,19 +32,23 @@ export const orderedStockLocations = <Place extends { locationType: string }>(pl
 export const filterWarehouseIdsForOutlet = (localIds: readonly string[], serverIds: readonly string[]): string[] =>
   localIds.filter((id) => serverIds.includes(id));
 
-async function loadFloor(storeId: string): Promise<BayloftPlace[]> {
+async function loadFloor(storeId: string, db?: LocalDb): Promise<BayloftPlace[]> {
   const sql = `SELECT * FROM inventory_locations WHERE store_id = ? AND ${FLOOR_LOCATION_SQL} AND deleted_at IS NULL`;
-  const row = await withLocalDb((db) => db.first<Location>(sql, [storeId]));
+  const row = await withLocalDb((db) => db.first<Location>(sql, [storeId]), db);
   if (!row) return [];
   const [name, isSellable] = [row.name || 'Floor', row.is_sellable !== 0];
   return [{ id: row.id, name, code: FLOOR_LOCATION_CODE, locationType: 'floor', isSellable }];
 }
 
-const localWarehouseIds = ({ can, actorUserId }: BayloftLiveContext, merchantId: string): Promise<string[]> =>
+const localWarehouseIds = (
+  { can, actorUserId }: BayloftLiveContext,
+  merchantId: string,
+  db?: LocalDb,
+): Promise<string[]> =>
   withLocalDb(async (db) => {
     const scope = await warehouseScopeIn(merchantId, actorUserId ?? '', grantsAllWarehouses(can), db);
     return scope.accessibleWarehouseIds;
-  });
+  }, db);
 
 /** The floor can be counted without the cloud, so a dead line must not keep it waiting. */
 const CLOUD_PATIENCE_MS = 3000;
@@ -57,8 +62,13 @@ export function forgetWarehouseScope(): void {
 }
 
 /** The warehouses' ids, each with its scope tag. Where the cloud is out of reach, what the device knows stands. */
-async function loadOutletWarehouseScope(context: BayloftLiveContext, merchantId: string, askCloud: boolean) {
-  const ids = await localWarehouseIds(context, merchantId);
+async function loadOutletWarehouseScope(
+  context: BayloftLiveContext,
+  merchantId: string,
+  askCloud: boolean,
+  db?: LocalDb,
+) {
+  const ids = await localWarehouseIds(context, merchantId, db);
   const untagged = new Map<string, string | null>(ids.map((id) => [id, null]));
   if (ids.length === 0 || !askCloud || !(await isOnline())) return untagged;
   const question = [context.storeId, context.actorUserId, merchantId, ...ids].join();
@@ -79,11 +89,11 @@ async function loadOutletWarehouseScope(context: BayloftLiveContext, merchantId:
   }
 }
 
-async function loadWarehouses(context: BayloftLiveContext, askCloud: boolean): Promise<BayloftPlace[]> {
+async function loadWarehouses(context: BayloftLiveContext, askCloud: boolean, db?: LocalDb): Promise<BayloftPlace[]> {
   if (!context.merchantId) return [];
   const places: BayloftPlace[] = [];
-  for (const [id, scopeTag] of await loadOutletWarehouseScope(context, context.merchantId, askCloud)) {
-    const row = await getRow('inventory_locations', id);
+  for (const [id, scopeTag] of await loadOutletWarehouseScope(context, context.merchantId, askCloud, db)) {
+    const row = await getRow('inventory_locations', id, db);
     if (!row) continue;
     const [code, isSellable] = [row.code ?? '', Boolean(row.is_sellable)];
     places.push({ id, name: row.name, code, locationType: 'warehouse', isSellable, scopeTag });
@@ -96,8 +106,8 @@ const VANS_SQL = `
   FROM inventory_locations l LEFT JOIN users u ON u.id = l.assigned_user_id
   WHERE l.store_id = ? AND l.location_type = 'agent_bag' AND l.deleted_at IS NULL ORDER BY l.name`;
 
-async function loadVans({ storeId, actorUserId, can }: BayloftLiveContext): Promise<BayloftPlace[]> {
-  const rows = await withLocalDb((db) => db.all<Location & { assignee: string | null }>(VANS_SQL, [storeId]));
+async function loadVans({ storeId, actorUserId, can }: BayloftLiveContext, db?: LocalDb): Promise<BayloftPlace[]> {
+  const rows = await withLocalDb((db) => db.all<Location & { assignee: string | null }>(VANS_SQL, [storeId]), db);
   return rows
     .filter((row) => seesAllVans(can) || (actorUserId && row.assigned_user_id === actorUserId))
     .map((row) => ({
@@ -109,9 +119,13 @@ async function loadVans({ storeId, actorUserId, can }: BayloftLiveContext): Prom
     }));
 }
 
-export async function loadPlaces(context: BayloftLiveContext, { askCloud = true } = {}): Promise<BayloftPlace[]> {
-  const floor = await loadFloor(context.storeId);
-  const warehouses = await loadWarehouses(context, askCloud);
-  const others = [...warehouses, ...(await loadVans(context))].filter(({ id }) => id !== floor[0]?.id);
+export async function loadPlaces(
+  context: BayloftLiveContext,
+  { askCloud = true } = {},
+  db?: LocalDb,
+): Promise<BayloftPlace[]> {
+  const floor = await loadFloor(context.storeId, db);
+  const warehouses = await loadWarehouses(context, askCloud, db);
+  const others = [...warehouses, ...(await loadVans(context, db))].filter(({ id }) => id !== floor[0]?.id);
   return orderedStockLocations([...floor, ...others]);
 }

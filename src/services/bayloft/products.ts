@@ -2,6 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
 import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
 import { firstText } from '#lib/values.ts';
 import { pendingLocalImagePath } from '#platform/images/image-paths.ts';
@@ -27,8 +28,12 @@ const COLUMNS = [
   'image_path',
 ] as const;
 
-const selectProducts = (storeId: string, where: Parameters<typeof selectInventoryColumns>[3], limit?: number) =>
-  selectInventoryColumns(COLUMNS, FLOOR_QTY_PLAN, storeId, where, limit);
+const selectProducts = (
+  storeId: string,
+  where: Parameters<typeof selectInventoryColumns>[3],
+  limit?: number,
+  db?: LocalDb,
+) => selectInventoryColumns(COLUMNS, FLOOR_QTY_PLAN, storeId, where, limit, db);
 
 type ProductRow = Awaited<ReturnType<typeof selectProducts>>[number];
 
@@ -51,12 +56,14 @@ const labelOf = (...names: (string | null | undefined)[]) => (firstText(...names
 const costGhs = (cents: number | null) => (cents && cents > 0 ? Math.round(cents) / 100 : null);
 
 /** By the listed products rather than by who owns them: goods of another outlet's catalog come in cartons too. */
-async function loadProductUnits(items: readonly ProductRow[]): Promise<Map<string, BayloftUnit[]>> {
-  const [names, stacked] = await withLocalDb((db) =>
-    Promise.all([
-      db.all<UnitName>('SELECT id, abbreviation, name FROM global_units'),
-      db.all<StackedUnit>(STACKS_SQL, [listOf(items.map(({ id }) => id))]),
-    ]),
+async function loadProductUnits(items: readonly ProductRow[], db?: LocalDb): Promise<Map<string, BayloftUnit[]>> {
+  const [names, stacked] = await withLocalDb(
+    (db) =>
+      Promise.all([
+        db.all<UnitName>('SELECT id, abbreviation, name FROM global_units'),
+        db.all<StackedUnit>(STACKS_SQL, [listOf(items.map(({ id }) => id))]),
+      ]),
+    db,
   );
   const labels = new Map(names.map(({ id, abbreviation, name }) => [id, labelOf(abbreviation, name)]));
   const byProduct = new Map<string, BayloftUnit[]>();
@@ -87,8 +94,8 @@ function withAutoCost(unit: BayloftUnit, baseCostGhs: number): BayloftUnit {
   return cost === null ? unit : { ...unit, buyCostGhs: roundMoney(cost), costIsAuto: true };
 }
 
-async function withUnits(items: ProductRow[]): Promise<ListedProduct[]> {
-  const units = await loadProductUnits(items);
+async function withUnits(items: ProductRow[], db?: LocalDb): Promise<ListedProduct[]> {
+  const units = await loadProductUnits(items, db);
   return items.map((row) => {
     const [first = { id: row.base_uom_id || 'unit', label: 'Unit', factor: 1 }, ...others] = units.get(row.id) ?? [];
     const unitCostGhs = (row.cost_cents ?? 0) / 100;
@@ -111,20 +118,24 @@ async function withUnits(items: ProductRow[]): Promise<ListedProduct[]> {
 }
 
 /** All of them, by name: a product that is left out could be neither scanned nor counted. */
-export async function loadProducts(storeId: string, after?: ProductRow): Promise<ListedProduct[]> {
+export async function loadProducts(storeId: string, after?: ProductRow, db?: LocalDb): Promise<ListedProduct[]> {
   const where = buildInventoryListFilterClause({ storeId, cursor: after }, { includeCursor: true });
-  const page = await selectProducts(storeId, where, PAGE_SIZE);
+  const page = await selectProducts(storeId, where, PAGE_SIZE, db);
   const isLast = page.length < PAGE_SIZE;
   // The database reads on while this page is put together.
-  const [listed, rest] = await Promise.all([withUnits(page), isLast ? [] : loadProducts(storeId, page.at(-1))]);
+  const [listed, rest] = await Promise.all([withUnits(page, db), isLast ? [] : loadProducts(storeId, page.at(-1), db)]);
   return [...listed, ...rest];
 }
 
 /** The top of the list, and after it those of `alsoIds` that are not among them. */
-export async function loadFirstProducts(storeId: string, alsoIds: readonly string[]): Promise<ListedProduct[]> {
+export async function loadFirstProducts(
+  storeId: string,
+  alsoIds: readonly string[],
+  db?: LocalDb,
+): Promise<ListedProduct[]> {
   const all = buildInventoryListFilterClause({ storeId });
-  const top = await selectProducts(storeId, all, FIRST_SCREENS);
+  const top = await selectProducts(storeId, all, FIRST_SCREENS, db);
   const others = listOf(alsoIds.filter((id) => !byId(top, id)));
   const where = { clause: `p.id IN ${SQL_LIST} AND ${all.clause}`, bindParams: [others, ...all.bindParams] };
-  return withUnits([...top, ...(await selectProducts(storeId, where))]);
+  return withUnits([...top, ...(await selectProducts(storeId, where, undefined, db))], db);
 }

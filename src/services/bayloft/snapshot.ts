@@ -1,20 +1,13 @@
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
+import type { LocalDb } from '#db/types.ts';
 import { firstNumber } from '#lib/values.ts';
 import { resolveMerchantId } from '#services/auth/selected-store.ts';
-import { STOCK_TABLES } from '../inventory/stock-rows.ts';
 import { loadStockRecords, projectDocuments } from './documents.ts';
 import type { BayloftLiveContext } from './live-types.ts';
 import { type BayloftBalances, type BayloftPlace, type BayloftSnapshot, emptyPlaceQty } from './model.ts';
 import { loadPlaces } from './places.ts';
 import { type ListedProduct, loadFirstProducts, loadProducts } from './products.ts';
-
-export const BAYLOFT_LOCAL_TABLES = [
-  ...STOCK_TABLES,
-  'inventory_locations',
-  'product_uom_stacks',
-  'store_settings',
-] as const;
 
 export const emptySnapshot = (context: Omit<BayloftLiveContext, 'can'>): BayloftSnapshot => ({
   storeId: context.storeId,
@@ -33,14 +26,14 @@ export const resolvePlaceGridQty = (locationType: string, floorQty: unknown, bal
   firstNumber(locationType === 'floor' ? floorQty : balanceQty) ?? 0;
 
 /** By place, then by product. */
-async function loadPlaceBalances(places: readonly BayloftPlace[], productIds?: readonly string[]) {
+async function loadPlaceBalances(places: readonly BayloftPlace[], productIds?: readonly string[], db?: LocalDb) {
   const sql = `
     SELECT product_id, SUM(quantity_base) AS quantity FROM inventory_balances
     WHERE location_id = ? ${productIds ? `AND product_id IN ${SQL_LIST}` : ''} GROUP BY product_id`;
   const ids = productIds ? [listOf(productIds)] : [];
   const stored = new Map<string, Map<string, number>>();
   for (const { id } of places) {
-    const rows = await withLocalDb((db) => db.all<{ product_id: string; quantity: number }>(sql, [id, ...ids]));
+    const rows = await withLocalDb((db) => db.all<{ product_id: string; quantity: number }>(sql, [id, ...ids]), db);
     stored.set(id, new Map(rows.map(({ product_id, quantity }) => [product_id, quantity])));
   }
   return stored;
@@ -51,10 +44,11 @@ async function withStock(
   base: BayloftSnapshot,
   listed: readonly ListedProduct[],
   productIds?: readonly string[],
+  db?: LocalDb,
 ): Promise<BayloftSnapshot> {
   const { locations } = base;
   const others = locations.filter(({ locationType }) => locationType !== 'floor');
-  const stored = await loadPlaceBalances(others, productIds);
+  const stored = await loadPlaceBalances(others, productIds, db);
   const balances: BayloftBalances = {};
   for (const { product, floorQty } of listed) {
     const row = emptyPlaceQty();
@@ -66,29 +60,30 @@ async function withStock(
   return { ...base, products: listed.map(({ product }) => product), balances };
 }
 
-async function loadPlacesAndDocuments(asked: BayloftLiveContext, options?: { askCloud: boolean }) {
-  const merchantId = asked.merchantId ?? (await resolveMerchantId(asked.storeId));
+async function loadPlacesAndDocuments(asked: BayloftLiveContext, options?: { askCloud: boolean }, db?: LocalDb) {
+  const merchantId = asked.merchantId ?? (await resolveMerchantId(asked.storeId, db));
   const context = { ...asked, merchantId };
-  const locations = await loadPlaces(context, options);
+  const locations = await loadPlaces(context, options, db);
   const floor = locations.find(({ locationType }) => locationType === 'floor') ?? null;
-  return { ...emptySnapshot(context), floor, locations, documents: await projectDocuments(context, locations) };
+  return { ...emptySnapshot(context), floor, locations, documents: await projectDocuments(context, locations, db) };
 }
 
-export async function loadSnapshot(context: BayloftLiveContext): Promise<BayloftSnapshot> {
+export async function loadSnapshot(context: BayloftLiveContext, db?: LocalDb): Promise<BayloftSnapshot> {
   // The cloud is asked first, so that the figures are not old by the time a slow answer comes.
-  const base = await loadPlacesAndDocuments(context);
-  const grid = await withStock(base, await loadProducts(context.storeId));
-  return { ...grid, stockRecords: await loadStockRecords(grid) };
+  const base = await loadPlacesAndDocuments(context, undefined, db);
+  const grid = await withStock(base, await loadProducts(context.storeId, undefined, db), undefined, db);
+  return { ...grid, stockRecords: await loadStockRecords(grid, db) };
 }
 
 /** Enough to draw the top of the stock list and the history, from the device alone. Nothing may be saved on it. */
-export async function loadFirstLook(context: BayloftLiveContext): Promise<BayloftSnapshot> {
-  const base = await loadPlacesAndDocuments(context, { askCloud: false });
+export async function loadFirstLook(context: BayloftLiveContext, db?: LocalDb): Promise<BayloftSnapshot> {
+  const base = await loadPlacesAndDocuments(context, { askCloud: false }, db);
   const moved = base.documents.flatMap(({ lines }) => lines.map(({ productId }) => productId));
-  const listed = await loadFirstProducts(context.storeId, moved);
+  const listed = await loadFirstProducts(context.storeId, moved, db);
   return withStock(
     base,
     listed,
     listed.map(({ product }) => product.id),
+    db,
   );
 }

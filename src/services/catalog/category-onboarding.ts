@@ -31,16 +31,18 @@ async function countProducts(db: LocalDb, storeId: string) {
   return { total, classified, unclassified: total - classified };
 }
 
-const getProductCounts = (storeId: string) => withLocalDb((db) => countProducts(db, storeId));
+const getProductCounts = (storeId: string, db?: LocalDb) => withLocalDb((db) => countProducts(db, storeId), db);
 
-async function getStatus(storeId: string) {
-  const settings = await getRow('store_settings', storeId);
-  const { total, classified, unclassified } = await getProductCounts(storeId);
-  const labels = await withLocalDb((db) =>
-    db.first<{ count: number }>(
-      'SELECT COUNT(*) AS count FROM product_categories WHERE store_id = ? AND is_active = 1',
-      [storeId],
-    ),
+async function getStatus(storeId: string, db?: LocalDb) {
+  const settings = await getRow('store_settings', storeId, db);
+  const { total, classified, unclassified } = await getProductCounts(storeId, db);
+  const labels = await withLocalDb(
+    (db) =>
+      db.first<{ count: number }>(
+        'SELECT COUNT(*) AS count FROM product_categories WHERE store_id = ? AND is_active = 1',
+        [storeId],
+      ),
+    db,
   );
   const firstInventoryVisitAt = settings?.first_inventory_visit_at || null;
   const categorySetupCompletedAt = settings?.category_setup_completed_at || null;

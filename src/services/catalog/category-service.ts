@@ -37,7 +37,7 @@ function columnsOf({ name, description, sortOrder, isActive }: LabelFields) {
 
 async function write<T>(action: string, work: (db: LocalDb) => Promise<T>): Promise<T> {
   await assertCanMutateOffline();
-  return withDbTransaction(work, { changed: [TABLE], reason: `category:${action}` });
+  return withDbTransaction(work, { reason: `category:${action}` });
 }
 
 const readLabel = async (id: string, db: LocalDb) => (await getRow(TABLE, id, db)) as ShelfLabel;
@@ -73,12 +73,14 @@ export const deleteCategory = (id: string): Promise<boolean> =>
     return (await edit(id, { is_active: 0, deleted_at: now, updated_at: now }, db)) !== null;
   });
 
-export const getCategories = (storeId: string): Promise<ShelfLabel[]> =>
-  withLocalDb((db) =>
-    db.all<ShelfLabel>(
-      `SELECT * FROM ${TABLE} WHERE store_id = ? AND is_active = 1 AND deleted_at IS NULL ORDER BY sort_order, name`,
-      [storeId],
-    ),
+export const getCategories = (storeId: string, db?: LocalDb): Promise<ShelfLabel[]> =>
+  withLocalDb(
+    (db) =>
+      db.all<ShelfLabel>(
+        `SELECT * FROM ${TABLE} WHERE store_id = ? AND is_active = 1 AND deleted_at IS NULL ORDER BY sort_order, name`,
+        [storeId],
+      ),
+    db,
   );
 
 const OFFERED_SQL = `

@@ -39,7 +39,7 @@ export const getGlobalUnits = (signal?: AbortSignal): Promise<GlobalUnit[]> =>
 async function keep(unit: GlobalUnit): Promise<GlobalUnit> {
   const row = { ...enteredRow('global_units', unit), id: unit.id };
   await attempt('[warehouseService] Could not store the unit:', () =>
-    withDbTransaction((db) => upsertRow('global_units', row, db), { changed: ['global_units'], reason: 'unit-save' }),
+    withDbTransaction((db) => upsertRow('global_units', row, db), { reason: 'unit-save' }),
   );
   return unit;
 }
@@ -66,6 +66,6 @@ export function createUnitOnDevice(fields: Omit<UnitFields, 'is_active'>, db?: L
       );
       return unit.id;
     },
-    { db, changed: ['global_units'], reason: 'unit-create' },
+    { db, reason: 'unit-create' },
   );
 }

@@ -1,5 +1,4 @@
 import { deleteRow, upsertRows } from '#db/rows.ts';
-import type { TableName } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
@@ -35,7 +34,7 @@ const commonColumns = (row: MirroredRow, now: string) => ({
   updated_at: row.updated_at ?? now,
 });
 
-const announcing = (table: TableName, reason: string) => ({ changed: [table], reason, label: `catalog:${reason}` });
+const named = (reason: string) => ({ reason, label: `catalog:${reason}` });
 
 export async function syncStoreProductsLocally(listings: readonly MirroredListing[], db?: LocalDb): Promise<void> {
   if (listings.length === 0) return;
@@ -47,7 +46,7 @@ export async function syncStoreProductsLocally(listings: readonly MirroredListin
       await upsertRows('store_products', listed, db);
       for (const row of rows) if (!row.is_active) await deleteRow('store_products', row, db);
     },
-    { db, ...announcing('store_products', 'store-products-local-sync') },
+    { db, ...named('store-products-local-sync') },
   );
 }
 
@@ -65,7 +64,7 @@ export async function syncStoreProductSellOptionsLocally(
   }));
   await withDbTransaction((db) => upsertRows('store_product_sell_options', rows, db), {
     db,
-    ...announcing('store_product_sell_options', 'store-product-sell-options-local-sync'),
+    ...named('store-product-sell-options-local-sync'),
   });
 }
 
@@ -82,6 +81,6 @@ export function applyOutletMarketplaceAvailabilityLocally(
         await db.run(`UPDATE ${table} SET marketplace_enabled = ? WHERE store_id = ?`, [enabled, storeId]);
       }
     },
-    { db, changed: tables, reason: 'outlet-marketplace-availability' },
+    { db, reason: 'outlet-marketplace-availability' },
   );
 }

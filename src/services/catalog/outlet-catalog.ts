@@ -2,6 +2,7 @@
 import { getAppState, setAppState } from '#db/app-state.ts';
 import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
+import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { firstText } from '#lib/values.ts';
 import { type CatalogOutlet, listMerchantCatalogs, type MerchantCatalog } from '../cloud/business/catalogs.ts';
@@ -36,21 +37,21 @@ export const catalogsOrNone = async (merchantId: Text): Promise<MerchantCatalog[
   [];
 
 /** The cloud is asked for the name once; after that sync keeps it current. */
-export async function resolveOutletCatalogHeader(storeId: string): Promise<string> {
-  const store = await getRow('stores', storeId);
+export async function resolveOutletCatalogHeader(storeId: string, db?: LocalDb): Promise<string> {
+  const store = await getRow('stores', storeId, db);
   const catalogId = firstText(store?.catalog_id);
-  let name = firstText(await getAppState(storeCatalogNameKey(storeId)));
+  let name = firstText(await getAppState(storeCatalogNameKey(storeId), db));
   if (catalogId && !name) {
     const catalogs = await catalogsOrNone(firstText(store?.merchant_id));
     name = firstText(catalogs.find(({ id }) => id === catalogId)?.name);
-    const keep = async () => name && setAppState(storeCatalogNameKey(storeId), name);
+    const keep = async () => name && setAppState(storeCatalogNameKey(storeId), name, db);
     await attempt('[catalog] Could not keep the name:', keep);
   }
   return formatOutletCatalogHeader(catalogId, name);
 }
 
-export async function readOutletCatalog(storeId: string) {
-  const store = await getRow('stores', storeId);
+export async function readOutletCatalog(storeId: string, db?: LocalDb) {
+  const store = await getRow('stores', storeId, db);
   return { catalogId: firstText(store?.catalog_id) ?? '', merchantId: firstText(store?.merchant_id) };
 }
 

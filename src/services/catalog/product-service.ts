@@ -1,6 +1,7 @@
 import * as v from 'valibot';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
 import { shortestSpelling } from '#lib/barcode.ts';
 import { UserError } from '#lib/user-error.ts';
 import { isFlagOn, isRecord } from '#lib/values.ts';
@@ -62,9 +63,10 @@ async function fetchProducts(storeId: string): Promise<ProductListRow[]> {
 async function getProductColumns<Column extends keyof ProductListRow>(
   storeId: string,
   columns: readonly Column[],
+  db?: LocalDb,
 ): Promise<Pick<ProductListRow, Column>[]> {
   try {
-    const local = await listSellableColumns(storeId, columns);
+    const local = await listSellableColumns(storeId, columns, undefined, db);
     if (local.length > 0) return local;
   } catch (error) {
     console.warn('[productService] Local database query failed, falling back to API:', error);
@@ -96,7 +98,7 @@ async function getProduct(storeId: string, productId: string): Promise<ProductLi
   }
 }
 
-const getById = (productId: string): Promise<Row<'products'> | null> => getRow('products', productId);
+const getById = (productId: string, db?: LocalDb): Promise<Row<'products'> | null> => getRow('products', productId, db);
 
 async function getSellOptions(productId: string, storeId?: string | null): Promise<SellOptions> {
   const product = await getById(productId).catch((error) => {

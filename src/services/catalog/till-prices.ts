@@ -6,14 +6,6 @@ import { type Discount, resolvePosUnitPriceCents } from '#lib/trade/money/produc
 import { enrichLocalSellOptions, type SellOption, type WithSellOptions } from './sell-options.ts';
 import { localBaseUnitPriceSql } from './unit-price.ts';
 
-/** What it follows from. */
-export const TILL_PRICE_TABLES = [
-  'products',
-  'product_uom_stacks',
-  'store_product_sell_options',
-  'store_settings',
-] as const;
-
 interface Priced extends Discount {
   id: string;
   price_cents: number;

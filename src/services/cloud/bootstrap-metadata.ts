@@ -16,9 +16,9 @@ export const getBootstrapMetadataKey = (storeId: string): string => `store_boots
 
 export const lastBootstrapKey = (storeId: string): string => `bootstrap:last_time:${storeId}`;
 
-export async function getBootstrapMetadata(storeId: string): Promise<BootstrapMetadata | null> {
+export async function getBootstrapMetadata(storeId: string, db?: LocalDb): Promise<BootstrapMetadata | null> {
   const key = getBootstrapMetadataKey(storeId);
-  const saved = await attempt('[StoreService] Failed to read the download mark', () => getAppState(key));
+  const saved = await attempt('[StoreService] Failed to read the download mark', () => getAppState(key, db));
   // Earlier versions kept the mark in the page's storage.
   const stored = asRecord(saved ?? (await secureStorage.getItem(key)));
   const version = firstText(stored.version);

@@ -106,18 +106,26 @@ export function getCustomersByStore(options: CustomerListOptions, db?: LocalDb):
 }
 
 /** For the till: the walk-in first; then, without a text, whoever bought last. */
-export function quickSearch(storeId: string, text: string, scope?: BookScope, limit = 10): Promise<Customer[]> {
+export function quickSearch(
+  storeId: string,
+  text: string,
+  scope?: BookScope,
+  limit = 10,
+  db?: LocalDb,
+): Promise<Customer[]> {
   const { sql, params } = joinConditions('AND', [
     where(`c.store_id = ? AND ${ACTIVE}`, storeId),
     matching(['c.name', 'c.phone', 'institution.name'], text),
     viewerBookSql(scope),
   ]);
   const order = text.trim() ? 'c.name' : 'c.last_purchase_at DESC NULLS LAST, c.name';
-  return withLocalDb((db) =>
-    db.all<Customer>(`SELECT ${COLUMNS} FROM ${TABLES} WHERE ${sql} ORDER BY c.is_default DESC, ${order} LIMIT ?`, [
-      ...params,
-      limit,
-    ]),
+  return withLocalDb(
+    (db) =>
+      db.all<Customer>(`SELECT ${COLUMNS} FROM ${TABLES} WHERE ${sql} ORDER BY c.is_default DESC, ${order} LIMIT ?`, [
+        ...params,
+        limit,
+      ]),
+    db,
   );
 }
 

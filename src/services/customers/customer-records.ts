@@ -96,7 +96,7 @@ async function assertNoDuplicate(storeId: string, candidate: CustomerCandidate, 
 }
 
 const writeCustomer = <T>(label: string, work: (db: LocalDb) => Promise<T>): Promise<T> =>
-  withDbTransaction(work, { changed: ['customers'], label });
+  withDbTransaction(work, { label });
 
 export async function createCustomer(input: NewCustomer): Promise<Customer> {
   await assertCanMutateOffline();

@@ -4,6 +4,7 @@ import { upsertRows } from '#db/rows.ts';
 import { coerceRow } from '#db/schema/coerce.ts';
 import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { asRecord, asRecords, firstText, isFlagOn, type JsonRecord, parseJson } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -37,7 +38,7 @@ export async function fetchNamedRows(path: string): Promise<JsonRecord[]> {
 
 function keep(table: 'institutions' | 'departments', fetched: JsonRecord[]): Promise<void> {
   const rows = fetched.map((row) => coerceRow(table, row));
-  return withDbTransaction((db) => upsertRows(table, rows, db), { changed: [table] });
+  return withDbTransaction((db) => upsertRows(table, rows, db));
 }
 
 export const refreshInstitutions = (storeId: string) =>
@@ -57,20 +58,24 @@ export const refreshDepartments = (institution_id: string) =>
     );
   });
 
-export const listInstitutions = (storeId: string) =>
-  withLocalDb((db) =>
-    db.all<Row<'institutions'>>(
-      `SELECT * FROM institutions WHERE deleted_at IS NULL AND COALESCE(outlet_store_id, ?1) = ?1
+export const listInstitutions = (storeId: string, db?: LocalDb) =>
+  withLocalDb(
+    (db) =>
+      db.all<Row<'institutions'>>(
+        `SELECT * FROM institutions WHERE deleted_at IS NULL AND COALESCE(outlet_store_id, ?1) = ?1
          AND (merchant_id IS NULL OR merchant_id = (SELECT merchant_id FROM stores WHERE id = ?1))
        ORDER BY name COLLATE NOCASE`,
-      [storeId],
-    ),
+        [storeId],
+      ),
+    db,
   );
 
-export const listDepartments = (institutionId: string | null) =>
-  withLocalDb((db) =>
-    db.all<Row<'departments'>>(
-      'SELECT * FROM departments WHERE institution_id = ? AND deleted_at IS NULL ORDER BY name COLLATE NOCASE',
-      [institutionId],
-    ),
+export const listDepartments = (institutionId: string | null, db?: LocalDb) =>
+  withLocalDb(
+    (db) =>
+      db.all<Row<'departments'>>(
+        'SELECT * FROM departments WHERE institution_id = ? AND deleted_at IS NULL ORDER BY name COLLATE NOCASE',
+        [institutionId],
+      ),
+    db,
   );

@@ -2,7 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
-import type { SqlParams } from '#db/types.ts';
+import type { LocalDb, SqlParams } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { normalizePhoneDigits } from '#lib/dial-codes.ts';
 import { customerFacingMerchantName } from '#lib/trade/people/merchant-name.ts';
@@ -39,7 +39,7 @@ interface OwnerCandidate {
   phone: string | null;
 }
 
-const all = <T>(sql: string, params: SqlParams) => withLocalDb((db) => db.all<T>(sql, params));
+const all = <T>(sql: string, params: SqlParams, db?: LocalDb) => withLocalDb((db) => db.all<T>(sql, params), db);
 
 const OWNED_BUSINESSES = `SELECT DISTINCT c.id, c.name, 'business' AS kind, c.credit_balance_cents, NULL AS profile_id
   FROM customer_profile_contacts contact
@@ -116,6 +116,7 @@ export async function searchOutletPersonOwners(
   text: string,
   limit = 6,
   scope?: BookScope,
+  db?: LocalDb,
 ): Promise<OwnerCandidate[]> {
   if (!storeId || text.trim().length < 2) return [];
   const digits = normalizePhoneDigits(text);
@@ -126,5 +127,6 @@ export async function searchOutletPersonOwners(
      WHERE store_id = ? AND deleted_at IS NULL AND is_active = 1 AND is_default = 0 AND party_type IN ('person', '')
        AND (name LIKE ? OR phone LIKE ?) AND ${book.sql} ORDER BY name COLLATE NOCASE LIMIT ?`,
     [storeId, `%${text.trim().replace(/[%_]/g, '')}%`, phonePattern, ...book.params, limit],
+    db,
   );
 }

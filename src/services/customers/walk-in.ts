@@ -11,7 +11,7 @@ import { sumBy } from '#lib/values.ts';
 import { enqueue, enqueueEdit } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { requireCustomer } from './customer-list.ts';
-import { repointCustomerRows, repointTillAfterCommit, TABLES_FOLLOWING_A_MERGE } from './server-merge.ts';
+import { repointCustomerRows, repointTillAfterCommit } from './server-merge.ts';
 import type { Customer } from './types.ts';
 import { DUPLICATE_DEFAULT_MERGE_REASON } from './upload-payloads.ts';
 
@@ -90,7 +90,6 @@ export async function getOrCreateDefaultCustomer(storeId: string, db?: LocalDb):
     soleWalkInId(await walkInRows(storeId, db)) ??
     (await withDbTransaction((db) => settleWalkIn(storeId, db), {
       db,
-      changed: ['customers', ...TABLES_FOLLOWING_A_MERGE],
       label: `getOrCreateDefaultCustomer:${storeId}`,
     }));
   return requireCustomer(id, db);

@@ -10,7 +10,6 @@ export {
   getVisitMetrics,
   listActiveStoreVisits,
   listVisits,
-  VISIT_TABLES,
   type VisitMetrics,
   visitHasWork,
   wasBegunHere,

@@ -25,8 +25,8 @@ export function getWarehouseLocationsForMerchant(merchantId: string, db?: LocalD
   return withLocalDb((db) => db.all<WarehouseLocation>(sql, [merchantId]), db);
 }
 
-export function getVanLocations(storeId: string): Promise<{ id: string; name: string }[]> {
+export function getVanLocations(storeId: string, db?: LocalDb): Promise<{ id: string; name: string }[]> {
   const sql = `SELECT id, COALESCE(NULLIF(name, ''), 'Van') AS name FROM inventory_locations
                WHERE store_id = ? AND location_type = 'agent_bag' AND deleted_at IS NULL ORDER BY name`;
-  return withLocalDb((db) => db.all(sql, [storeId]));
+  return withLocalDb((db) => db.all(sql, [storeId]), db);
 }

@@ -5,7 +5,7 @@ import type { LocalDb } from '#db/types.ts';
 import { nowIso, toIso } from '#lib/time.ts';
 import { cloudNowMs } from '../cloud/clock.ts';
 import { BALANCES_STOCK_AUTHORITY, findFloorLocationId, readStockAuthority } from './floor-stock.ts';
-import { type LocatedFigure, STOCK_TABLES, writeBalances, writeOutletStock } from './stock-rows.ts';
+import { type LocatedFigure, writeBalances, writeOutletStock } from './stock-rows.ts';
 import { withUnsentStock } from './unsent-stock.ts';
 
 /** A movement that the cloud has carried out already. Applying it queues nothing. */
@@ -99,6 +99,6 @@ export function adoptServerLocationBalances(movements: readonly ConfirmedMovemen
       await recordInLedger(movements, known, db);
       await writeFigures(await withUnsentStock(figuresOf(movements, known), db), db);
     },
-    { db, changed: STOCK_TABLES, ...EVENT },
+    { db, ...EVENT },
   );
 }

@@ -17,7 +17,7 @@ import {
   floorLocationMatchSql,
   readStockAuthority,
 } from './floor-stock.ts';
-import { readBalances, readOutletStocks, STOCK_TABLES, writeBalances, writeOutletStock } from './stock-rows.ts';
+import { readBalances, readOutletStocks, writeBalances, writeOutletStock } from './stock-rows.ts';
 
 interface CloudFigure {
   storeId: string;
@@ -175,7 +175,7 @@ export async function takeBackUnsentMovement(row: OutboxRow, db: LocalDb): Promi
     await moveShelf(movement, -movement.change, -1, db);
     await deleteRow('inventory_adjustments', String(movement.adjustmentId), db);
   };
-  await withDbTransaction(takeBack, { db, changed: STOCK_TABLES, reason: 'inventory-movement-taken-back' });
+  await withDbTransaction(takeBack, { db, reason: 'inventory-movement-taken-back' });
 }
 
 /** Movements that came back from a backup. The shelf holds those that the ledger knows; a new database has no shelf yet. */

@@ -47,13 +47,14 @@ export async function resolveWarehouseScope(
   userId: string | null | undefined,
   storeId: string | null | undefined,
   isGranted: boolean,
+  db?: LocalDb,
 ): Promise<WarehouseScope> {
   if (!userId || !storeId) return NO_WAREHOUSES;
   try {
     return await withLocalDb(async (db) => {
       const merchantId = await resolveMerchantId(storeId, db);
       return merchantId ? warehouseScopeIn(merchantId, userId, isGranted, db) : NO_WAREHOUSES;
-    });
+    }, db);
   } catch (error) {
     console.warn('[useLocationScope] Failed to resolve warehouse scope', error);
     return NO_WAREHOUSES;
@@ -63,15 +64,15 @@ export async function resolveWarehouseScope(
 export const scopeAllowsLocation = (scope: WarehouseScope, locationId: string | null | undefined): boolean =>
   !!locationId && (scope.hasFullBusinessWarehouseAccess || scope.accessibleWarehouseIds.includes(locationId));
 
-export async function listOutletWarehouses(storeId: string) {
-  const merchantId = await resolveMerchantId(storeId);
-  return merchantId ? getWarehouseLocationsForMerchant(merchantId) : [];
+export async function listOutletWarehouses(storeId: string, db?: LocalDb) {
+  const merchantId = await resolveMerchantId(storeId, db);
+  return merchantId ? getWarehouseLocationsForMerchant(merchantId, db) : [];
 }
 
 /** The outlet's own warehouses and those of its business. */
-export async function countReachableWarehouses(storeId: string): Promise<number> {
+export async function countReachableWarehouses(storeId: string, db?: LocalDb): Promise<number> {
   const sql = `SELECT count(*) AS count FROM inventory_locations
     WHERE deleted_at IS NULL AND location_type = 'warehouse'
       AND (store_id = ?1 OR merchant_id = (SELECT merchant_id FROM stores WHERE id = ?1))`;
-  return (await withLocalDb((db) => db.first<{ count: number }>(sql, [storeId])))?.count ?? 0;
+  return (await withLocalDb((db) => db.first<{ count: number }>(sql, [storeId]), db))?.count ?? 0;
 }

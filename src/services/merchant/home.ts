@@ -1,6 +1,7 @@
 // What the business's home shows. Every read of the device is time-boxed: a busy database must not hold the page.
 import { isDbBusyError } from '#db/errors.ts';
 import { getRow } from '#db/rows.ts';
+import type { LocalDb } from '#db/types.ts';
 import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { isOnline } from '#platform/network.ts';
@@ -108,12 +109,12 @@ const dismissalKey = (storeId: string) => `merchant:channel_prompt_dismissed:${s
 export const dismissChannelPrompt = (storeId: string): void => keyValueStorage.setItem(dismissalKey(storeId), '1');
 
 /** The first owned outlet that has no store channel, and whose reminder was not dismissed. */
-export async function findOutletWithoutChannel(outlets: Outlets): Promise<StoreMembershipSummary | null> {
+export async function findOutletWithoutChannel(outlets: Outlets, db?: LocalDb): Promise<StoreMembershipSummary | null> {
   for (const outlet of outlets) {
     if (outlet.role.trim().toLowerCase() !== 'owner' || keyValueStorage.getItem(dismissalKey(outlet.id)) === '1')
       continue;
     if (resolvePlatformChannelId({ platform_channel_id: outlet.platformChannelId })) continue;
-    if (!resolvePlatformChannelId(await getRow('stores', outlet.id))) return outlet;
+    if (!resolvePlatformChannelId(await getRow('stores', outlet.id, db))) return outlet;
   }
   return null;
 }

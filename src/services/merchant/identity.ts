@@ -1,5 +1,6 @@
 import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
 import { isPlaceholderMerchantName } from '#lib/trade/people/merchant-name.ts';
@@ -21,8 +22,8 @@ export const merchantIdentityLabel = (identity: MerchantIdentity | null | undefi
 export const pickListedMerchantForIdentity = <Listed extends { id: string }>(id: string, listed: readonly Listed[]) =>
   listed.find((merchant) => merchant.id === id);
 
-export async function readLocalMerchantIdentity(merchantId: string): Promise<MerchantIdentity | null> {
-  const row = await getRow('merchants', merchantId);
+export async function readLocalMerchantIdentity(merchantId: string, db?: LocalDb): Promise<MerchantIdentity | null> {
+  const row = await getRow('merchants', merchantId, db);
   return row && { name: row.name, legal_name: row.legal_name };
 }
 
@@ -38,29 +39,26 @@ export async function persistMerchantIdentityLocally(merchant: Merchant): Promis
   const now = nowIso();
   const known = { ...(name && { name }), ...(legal_name && { legal_name }), ...(owner_user_id && { owner_user_id }) };
   await attempt('[MerchantService] The identity was not saved', () =>
-    withDbTransaction(
-      async (db) => {
-        if (await getRow('merchants', id, db))
-          return void (await updateRow('merchants', id, { ...known, updated_at: now }, db));
-        if (!owner_user_id) return;
-        const row = {
-          id,
-          name: firstText(merchant.name) ?? 'Merchant',
-          slug: merchant.slug ?? null,
-          owner_user_id,
-          entity_type: merchant.entity_type ?? 'individual',
-          legal_name,
-          tin: merchant.tin ?? null,
-          kyc_status: merchant.kyc_status ?? 'not_started',
-          status: merchant.status ?? 'active',
-          version: merchant.version ?? 1,
-          created_at: merchant.created_at ?? now,
-          updated_at: merchant.updated_at ?? now,
-        };
-        await insertRow('merchants', row, db);
-      },
-      { changed: ['merchants'] },
-    ),
+    withDbTransaction(async (db) => {
+      if (await getRow('merchants', id, db))
+        return void (await updateRow('merchants', id, { ...known, updated_at: now }, db));
+      if (!owner_user_id) return;
+      const row = {
+        id,
+        name: firstText(merchant.name) ?? 'Merchant',
+        slug: merchant.slug ?? null,
+        owner_user_id,
+        entity_type: merchant.entity_type ?? 'individual',
+        legal_name,
+        tin: merchant.tin ?? null,
+        kyc_status: merchant.kyc_status ?? 'not_started',
+        status: merchant.status ?? 'active',
+        version: merchant.version ?? 1,
+        created_at: merchant.created_at ?? now,
+        updated_at: merchant.updated_at ?? now,
+      };
+      await insertRow('merchants', row, db);
+    }, {}),
   );
 }
 

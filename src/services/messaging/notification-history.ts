@@ -88,9 +88,9 @@ function cleanup(db?: LocalDb): Promise<unknown> {
 let isInitialized = false;
 
 /** The table comes with the schema; what is left to do is to drop what has grown old since the last page. */
-async function initialize(): Promise<void> {
+async function initialize(db?: LocalDb): Promise<void> {
   if (isInitialized) return;
-  await cleanup();
+  await cleanup(db);
   isInitialized = true;
   console.log(`${TAG} Initialized`);
 }
@@ -109,10 +109,10 @@ const IS_FOR_USER = `COALESCE(data ->> '$.user_id', ?1) = ?1`;
 
 const reader = () => useAuthStore.getState().user?.id ?? '';
 
-async function list(where = 'true', params: SqlParams = []): Promise<NotificationHistoryItem[]> {
-  await initialize();
+async function list(where = 'true', params: SqlParams = [], db?: LocalDb): Promise<NotificationHistoryItem[]> {
+  await initialize(db);
   const sql = `SELECT * FROM notification_history WHERE ${IS_FOR_USER} AND ${where} ${NEWEST_FIRST}`;
-  return (await withLocalDb((db) => db.all<HistoryRow>(sql, [reader(), ...params]))).map(mapRowToItem);
+  return (await withLocalDb((db) => db.all<HistoryRow>(sql, [reader(), ...params]), db)).map(mapRowToItem);
 }
 
 const unwritten: HistoryRow[] = [];
@@ -144,7 +144,7 @@ export const notificationHistoryService = {
     await updateRow('notification_history', id, { action, action_at: nowIso() });
   },
 
-  getAll: () => list(),
+  getAll: (db?: LocalDb) => list(undefined, undefined, db),
   getByStore: (storeId: string) => list('store_id = ?2', [storeId]),
   getCount: async (): Promise<number> => (await list()).length,
   /** What people read, without the sync's own events. */

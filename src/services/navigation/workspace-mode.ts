@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
 import type { WorkspaceMode } from '#stores/workspace-mode-store.ts';
 
@@ -12,9 +13,9 @@ interface ModeInput {
 
 export const workspaceModeForMemberRole = (role: Text): WorkspaceMode => (role === 'agent' ? 'field' : 'till');
 
-export async function loadWorkspaceJobRole(input: { memberRole?: Text; storeId: Text; userId: Text }) {
+export async function loadWorkspaceJobRole(input: { memberRole?: Text; storeId: Text; userId: Text }, db?: LocalDb) {
   const { memberRole, storeId, userId } = input;
-  return memberRole?.trim() || (storeId && userId ? await getStoreMembershipRole(storeId, userId) : null);
+  return memberRole?.trim() || (storeId && userId ? await getStoreMembershipRole(storeId, userId, db) : null);
 }
 
 /** The job decides. The mode asked for counts only where no job is known. */

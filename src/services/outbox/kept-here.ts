@@ -14,7 +14,7 @@ export const SQL_KEPT_HERE = `(sync_status = 'synced' AND conflict_resolution IS
 /** Records that online never gets. */
 export const SQL_MADE_HERE_ALONE = `(${SQL_KEPT_HERE} AND operation = 'create')`;
 
-export const countKeptHere = (): Promise<number> => countOutboxRows(SQL_KEPT_HERE);
+export const countKeptHere = (db?: LocalDb): Promise<number> => countOutboxRows(SQL_KEPT_HERE, undefined, db);
 
 /** The record differs from the cloud's by what waits here, or was left here. Only the feed can lay the two together. */
 export const hasOwnVersion = async (entityType: string, entityId: string, db: LocalDb): Promise<boolean> =>

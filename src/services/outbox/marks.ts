@@ -18,7 +18,7 @@ interface FailureDetails {
 
 /** Runs work that writes to the outbox in a transaction, and tells the screens afterwards. */
 export const withOutboxWrite = <T>(work: (db: LocalDb) => Promise<T>, db?: LocalDb): Promise<T> =>
-  withDbTransaction(work, { db, changed: ['sync_queue'] });
+  withDbTransaction(work, { db });
 
 const runOnOutbox = async (sql: string, params: SqlParams, db?: LocalDb): Promise<number> =>
   (await withOutboxWrite((db) => db.run(sql, params), db)).changes;

@@ -112,5 +112,5 @@ const needsHealing = async (db: LocalDb) =>
 /** Replaces placeholders in the sale and ledger tables and in their unsent uploads, all or none. */
 export async function healLocalPlaceholderIds(db?: LocalDb): Promise<{ rewritten: number; requeued: number }> {
   if (!(await withLocalDb(needsHealing, db))) return { rewritten: 0, requeued: 0 };
-  return withDbTransaction(rewrite, { db, changed: TABLES, label: 'heal-local-placeholder-ids' });
+  return withDbTransaction(rewrite, { db, label: 'heal-local-placeholder-ids' });
 }

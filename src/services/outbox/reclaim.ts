@@ -1,5 +1,6 @@
 // A row that keeps failing must neither block the queue nor be lost: it goes to Review, or is retried after a pause.
 import { withLocalDb } from '#db/connection.ts';
+import type { LocalDb } from '#db/types.ts';
 import { MINUTE_MS, nowMs, toIso } from '#lib/time.ts';
 import { updateOutboxWhere } from './marks.ts';
 import { MAX_PUSH_ATTEMPTS, SQL_NO_FAULT, SQL_WAITING, sqlNotTerminal } from './rules.ts';
@@ -69,13 +70,15 @@ interface ProcessingDiagnostics {
   maxRetryCount: number;
 }
 
-export async function getProcessingDiagnostics(): Promise<ProcessingDiagnostics> {
-  const found = await withLocalDb((db) =>
-    db.first<ProcessingDiagnostics>(
-      `SELECT COUNT(*) AS count, MIN(COALESCE(processing_started_at, created_at)) AS oldestStartedAt,
+export async function getProcessingDiagnostics(db?: LocalDb): Promise<ProcessingDiagnostics> {
+  const found = await withLocalDb(
+    (db) =>
+      db.first<ProcessingDiagnostics>(
+        `SELECT COUNT(*) AS count, MIN(COALESCE(processing_started_at, created_at)) AS oldestStartedAt,
               COALESCE(MAX(retry_count), 0) AS maxRetryCount
        FROM sync_queue WHERE sync_status = 'processing'`,
-    ),
+      ),
+    db,
   );
   return found ?? { count: 0, oldestStartedAt: null, maxRetryCount: 0 };
 }

@@ -2,6 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
 import { normalizeStoreTargets, type StoreTarget } from '#lib/trade/people/store-targets.ts';
 import { firstText, isFlagOn, type JsonRecord, parseJson } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
@@ -73,8 +74,8 @@ async function readCachedStores(): Promise<CachedStoreSummary[]> {
 export const listCachedStores = (): Promise<CachedStoreSummary[]> =>
   readCachedStores().catch(orElse([], 'Failed to list cached stores'));
 
-export async function getLocalStore(storeId: string): Promise<LocalStore | null> {
-  const store = await getRow('stores', storeId).catch(orElse(null, 'Failed to get local store:'));
+export async function getLocalStore(storeId: string, db?: LocalDb): Promise<LocalStore | null> {
+  const store = await getRow('stores', storeId, db).catch(orElse(null, 'Failed to get local store:'));
   return store && { ...store, is_active: isFlagOn(store.is_active), target: normalizeStoreTargets(store.target) };
 }
 

@@ -24,7 +24,7 @@ async function putProfile(storeId: string, body: object, signedOut: string): Pro
 }
 
 async function mirror(storeId: string, row: Partial<Row<'stores'>>, held: Partial<SelectedStore>): Promise<void> {
-  await withDbTransaction((db) => updateRow('stores', storeId, row, db), { changed: ['stores'] });
+  await withDbTransaction((db) => updateRow('stores', storeId, row, db));
   const { selectedStore } = useAuthStore.getState();
   if (selectedStore?.id === storeId) setSelectedStore({ ...selectedStore, ...held });
 }

@@ -1,6 +1,7 @@
 // Who can be added to a partner: the outlet's named, active customers on this device.
 import { withLocalDb } from '#db/connection.ts';
 import { escapeLike } from '#db/like.ts';
+import type { LocalDb } from '#db/types.ts';
 import { customerPhoneKey, storedPhonePart } from '#lib/trade/people/phone-keys.ts';
 export const MEMBER_SEARCH_MIN_LENGTH = 2;
 
@@ -22,7 +23,7 @@ const searchSql = (byPhoneKey: boolean) => `
     AND (c.name LIKE ? ESCAPE '\\' OR COALESCE(c.phone, '') LIKE ? ESCAPE '\\' ${byPhoneKey ? 'OR p.phone_key = ?' : ''})
   ORDER BY c.name COLLATE NOCASE, c.phone COLLATE NOCASE LIMIT 20`;
 
-export async function searchMerchantProfilesForPartner(storeId: string | null, query: string) {
+export async function searchMerchantProfilesForPartner(storeId: string | null, query: string, db?: LocalDb) {
   const text = query.trim();
   if (!storeId || text.length < MEMBER_SEARCH_MIN_LENGTH) return [];
   return withLocalDb(async (db) => {
@@ -38,5 +39,5 @@ export async function searchMerchantProfilesForPartner(storeId: string | null, q
       console.warn('[PartnerMembers] Searching without profiles:', error);
       return db.all<MerchantProfileMatch>(searchSql(false), [storeId, name, phone]);
     }
-  });
+  }, db);
 }

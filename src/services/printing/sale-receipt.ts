@@ -1,5 +1,6 @@
 // What a screen calls to print a sale. It stays light: the printer service loads with the first receipt.
 import { getRow } from '#db/rows.ts';
+import type { LocalDb } from '#db/types.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { clearingOf } from '#lib/trade/money/ledger-rows.ts';
 import { clearedDebtCents, refundsOf, returnedTaxCents } from '#lib/trade/money/refunds.ts';
@@ -42,9 +43,9 @@ import type { PrintOptions, PrintResult } from './types.ts';
 type PrintableSale = ReceiptTransaction & ReceiptSale & { store_id: string; items: readonly ReceiptItem[] };
 
 /** The sale's own copy stays "pending"; the ledger knows what became of the money. */
-async function withClearing(sale: PrintableSale): Promise<PrintableSale> {
+async function withClearing(sale: PrintableSale, db?: LocalDb): Promise<PrintableSale> {
   if (!isToClear(sale)) return sale;
-  const taken = (await readSaleAccount(sale.id)).rows.find((row) => clearingOf(row) !== null);
+  const taken = (await readSaleAccount(sale.id, db)).rows.find((row) => clearingOf(row) !== null);
   if (!taken) return sale;
   return { ...sale, metadata: { ...asRecord(sale.metadata), cheque_details: taken.cheque_details } };
 }
@@ -53,11 +54,11 @@ async function withClearing(sale: PrintableSale): Promise<PrintableSale> {
  * What went back for goods that were missing: store credit first, then money. Without it the sums of the slip would not
  * come to its total.
  */
-async function withRefundForMissing(sale: PrintableSale): Promise<PrintableSale> {
+async function withRefundForMissing(sale: PrintableSale, db?: LocalDb): Promise<PrintableSale> {
   const details = asRecord(sale.metadata);
   const spentCents = isFlagOn(details.isPartial) ? 0 : creditAppliedCentsFromMetadata(details);
-  const credit = spentCents > 0 && (await getRow('credit_transactions', codShortSupplyCreditIdForSale(sale.id)));
-  const refund = await getRow('transactions', shortRefundIdForSale(sale.id));
+  const credit = spentCents > 0 && (await getRow('credit_transactions', codShortSupplyCreditIdForSale(sale.id), db));
+  const refund = await getRow('transactions', shortRefundIdForSale(sale.id), db);
   const metadata = {
     ...details,
     ...(credit && { creditApplied: Math.max(0, spentCents - Math.abs(credit.amount_cents)) }),
@@ -80,12 +81,12 @@ function withAllGoods(refund: PrintableSale): PrintableSale {
 }
 
 /** A return belongs to a sale, and gives back its taxes in the shares that the customer was charged. */
-async function withOriginal(given: PrintableSale) {
+async function withOriginal(given: PrintableSale, db?: LocalDb) {
   const sale = asRecord(given.metadata).type === 'return' ? withAllGoods(given) : given;
   const { type, originalTransactionId } = asRecord(sale.metadata);
   const originalId = type === 'return' && firstText(originalTransactionId);
   if (!originalId) return { sale };
-  const [original, projected] = [await getRow('transactions', originalId), await getRow('sales', originalId)];
+  const [original, projected] = [await getRow('transactions', originalId, db), await getRow('sales', originalId, db)];
   const charged = asRecord(projected?.tax_breakdown ?? asRecord(original?.metadata).tax_breakdown).components;
   const givenBack = shareTax(charged, Math.abs(sale.tax_cents ?? 0)).map((tax) => ({ ...tax, cents: -tax.cents }));
   return {
@@ -100,16 +101,19 @@ function titleOf(sale: PrintableSale): string {
   return asRecord(sale.metadata).type === 'return' ? 'Cancelled Return' : 'Cancelled Sale';
 }
 
-export async function receiptOf(given: PrintableSale): Promise<{ receipt: ReceiptData; timezone?: string | null }> {
-  const { sale, originalNumber } = await withOriginal(given);
+export async function receiptOf(
+  given: PrintableSale,
+  db?: LocalDb,
+): Promise<{ receipt: ReceiptData; timezone?: string | null }> {
+  const { sale, originalNumber } = await withOriginal(given, db);
   const [{ generateStoreInfo }, store, settings] = await Promise.all([
     import('./receipt/formatter.ts'),
-    getRow('stores', sale.store_id),
-    getRow('store_settings', sale.store_id),
+    getRow('stores', sale.store_id, db),
+    getRow('store_settings', sale.store_id, db),
   ]);
-  const printed = await withRefundForMissing(await withClearing(sale));
+  const printed = await withRefundForMissing(await withClearing(sale, db), db);
   const receipt = {
-    store: generateStoreInfo({ name: 'Store', ...store, phone: await resolveReceiptPhone(store) }),
+    store: generateStoreInfo({ name: 'Store', ...store, phone: await resolveReceiptPhone(store, db) }),
     transaction: { ...printed, status: buildReceiptStatus(printed) },
     items: sale.items,
     customer: buildReceiptCustomerInfo(sale),
@@ -127,10 +131,10 @@ function documentOf({ id, store_id: storeId, metadata }: PrintableSale) {
 }
 
 /** The slip as text, with the stamp that the device holds. */
-export async function previewSaleReceipt(sale: PrintableSale): Promise<string> {
+export async function previewSaleReceipt(sale: PrintableSale, db?: LocalDb): Promise<string> {
   const { formatReceipt } = await import('./receipt/formatter.ts');
-  const { receipt, timezone } = await receiptOf(sale);
-  const stamp = await loadReceiptFiscalOptions(documentOf(sale), { askCloud: false });
+  const { receipt, timezone } = await receiptOf(sale, db);
+  const stamp = await loadReceiptFiscalOptions(documentOf(sale), { askCloud: false }, db);
   return formatReceipt(receipt, '80mm', { timezone, ...stamp }).plainText;
 }
 

@@ -2,7 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { ifKeptHere, rowsKeptHere } from '#db/kept-here.ts';
 import { sqliteOrderableTimestamp } from '#db/timestamps.ts';
-import type { SqlParams } from '#db/types.ts';
+import type { LocalDb, SqlParams } from '#db/types.ts';
 import {
   addCalendarDay,
   businessDateInTimezone,
@@ -345,17 +345,20 @@ export function sumSalesBetween(
   fromMs: number,
   untilMs: number,
   timezone: string | null,
+  db?: LocalDb,
 ): Promise<CommercialSale[]> {
-  const read = <T>(sql: string, values?: SqlParams) => readInParts<T>(sql, storeId, fromMs, untilMs, { values });
+  const read = <T>(sql: string, values?: SqlParams) => readInParts<T>(sql, storeId, fromMs, untilMs, { values }, db);
   const clock = clockOf(fromMs, untilMs, resolveStoreTimezone(timezone));
-  return withLocalDb(() =>
-    readBoth(
-      async () => [
-        ...(await read<SalesRow>(PLAIN_SUMS_SQL, clock)),
-        ...(await read<SalesRow>(salesSql(`NOT ${IS_PLAIN}`))),
-      ],
-      (condition) => read(legacySql(condition)),
-    ),
+  return withLocalDb(
+    () =>
+      readBoth(
+        async () => [
+          ...(await read<SalesRow>(PLAIN_SUMS_SQL, clock)),
+          ...(await read<SalesRow>(salesSql(`NOT ${IS_PLAIN}`))),
+        ],
+        (condition) => read(legacySql(condition)),
+      ),
+    db,
   );
 }
 
@@ -365,7 +368,8 @@ export async function sumCommercialSales(
   start: string,
   end: string,
   timezone: string | null,
+  db?: LocalDb,
 ): Promise<SalesSum[]> {
-  const sales = await sumSalesBetween(storeId, ...windowOf(start, end), timezone);
+  const sales = await sumSalesBetween(storeId, ...windowOf(start, end), timezone, db);
   return sales.map((sale) => ({ ...sale, date: dateOf(sale, timezone) }));
 }

@@ -1,5 +1,6 @@
 // An outlet's sales in a period, for the home and the head of the reports.
 import { withLocalDb } from '#db/connection.ts';
+import type { LocalDb } from '#db/types.ts';
 import {
   businessDaysBounds,
   formatDayOfMonth,
@@ -19,10 +20,14 @@ interface Period {
   timezone: string;
 }
 
-export function readOutletBook({ storeId, cashierId, range, timezone }: Period, options?: { totalsOnly: boolean }) {
+export function readOutletBook(
+  { storeId, cashierId, range, timezone }: Period,
+  options?: { totalsOnly: boolean },
+  db?: LocalDb,
+) {
   const { startIso, endExclusiveIso } = businessDaysBounds(range.start, range.end, timezone);
   const endIso = toIso(Date.parse(endExclusiveIso) - 1);
-  return withLocalDb((db) => readBook(db, { storeId, cashierId, startIso, endIso }, options));
+  return withLocalDb((db) => readBook(db, { storeId, cashierId, startIso, endIso }, options), db);
 }
 
 const [USUAL_OPENING, USUAL_LAST_HOUR] = [8, 17];

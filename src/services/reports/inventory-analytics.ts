@@ -1,5 +1,6 @@
 // How stock moved between two instants of the device's clock.
 import { withLocalDb } from '#db/connection.ts';
+import type { LocalDb } from '#db/types.ts';
 import { startOfMondayWeek } from '#lib/calendar/business-dates.ts';
 import { nowMs, toIso } from '#lib/time.ts';
 import { CHANGE_TYPE_SQL, ONE_CHANGE_SQL } from '#lib/trade/goods/stock-count.ts';
@@ -63,7 +64,7 @@ const SUM_NAMES = Object.keys(SUMS) as (keyof typeof SUMS)[];
 const summarySql = (changes: string) =>
   `SELECT ${SUM_NAMES.map((name) => `${SUMS[name]} AS ${name}`).join(', ')} FROM (SELECT ${changes})`;
 
-export async function getStockMovementSummary(query: MovementQuery): Promise<StockMovementSummary> {
+export async function getStockMovementSummary(query: MovementQuery, db?: LocalDb): Promise<StockMovementSummary> {
   const { storeId, productId = null } = query;
   const [from, until] = periodOf(query);
   const others = summarySql(
@@ -73,9 +74,10 @@ export async function getStockMovementSummary(query: MovementQuery): Promise<Sto
     `sum(m.quantity_change) AS quantity, 'correction' AS type, m.reference_type FROM ${COUNTS}`,
   );
   const parts = [
-    ...(await readInParts<StockMovementSummary>(others, storeId, from, until, { values: [productId] })),
-    ...(await withLocalDb((db) =>
-      db.all<StockMovementSummary>(counts, [storeId, toIso(from), toIso(until), productId]),
+    ...(await readInParts<StockMovementSummary>(others, storeId, from, until, { values: [productId] }, db)),
+    ...(await withLocalDb(
+      (db) => db.all<StockMovementSummary>(counts, [storeId, toIso(from), toIso(until), productId]),
+      db,
     )),
   ];
   return Object.fromEntries(
@@ -99,7 +101,7 @@ const CHANGE_COLUMNS = `m.product_id, m.location_id, ${CHANGE_TYPE_SQL} AS adjus
   m.reference_id`;
 
 /** Newest first. */
-export async function getInventoryMovements(query: MovementQuery): Promise<InventoryMovement[]> {
+export async function getInventoryMovements(query: MovementQuery, db?: LocalDb): Promise<InventoryMovement[]> {
   const sql = `
     WITH change AS (
       SELECT * FROM (SELECT m.id, ${CHANGE_COLUMNS}, m.quantity_change FROM ${OTHERS} ORDER BY m.created_at DESC LIMIT ?5)
@@ -114,7 +116,7 @@ export async function getInventoryMovements(query: MovementQuery): Promise<Inven
   type Stored = InventoryMovement & Record<'reference_id' | 'payment_ref', string | null>;
   const [from, until] = periodOf(query);
   const values = [query.storeId, toIso(from), toIso(until), query.productId ?? null, query.limit ?? -1];
-  const rows = await withLocalDb((db) => db.all<Stored>(sql, values));
+  const rows = await withLocalDb((db) => db.all<Stored>(sql, values), db);
   return rows.map(({ reference_id, payment_ref, reason, ...row }) => ({
     ...row,
     reason: reason && reference_id ? withOrderNumber(reason, reference_id, payment_ref) : reason,

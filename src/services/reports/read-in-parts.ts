@@ -1,5 +1,5 @@
 import { withLocalDb } from '#db/connection.ts';
-import type { SqlParams } from '#db/types.ts';
+import type { LocalDb, SqlParams } from '#db/types.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
 import { clamp } from '#lib/values.ts';
 
@@ -39,13 +39,16 @@ export function readInParts<T>(
   fromMs: number,
   untilMs: number,
   { enough = Number.POSITIVE_INFINITY, values = [] }: { enough?: number; values?: SqlParams } = {},
+  db?: LocalDb,
 ): Promise<T[]> {
-  return withLocalDb((db) =>
-    inParts(
-      fromMs,
-      untilMs,
-      (since, until) => db.all<T>(sql, [storeId, toIso(since), toIso(until), ...values]),
-      enough,
-    ),
+  return withLocalDb(
+    (db) =>
+      inParts(
+        fromMs,
+        untilMs,
+        (since, until) => db.all<T>(sql, [storeId, toIso(since), toIso(until), ...values]),
+        enough,
+      ),
+    db,
   );
 }

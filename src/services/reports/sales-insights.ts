@@ -1,5 +1,5 @@
 // What sold between two instants of the device's clock: by product, by category and by day. Returns are not taken off.
-import type { SqlParams } from '#db/types.ts';
+import type { LocalDb, SqlParams } from '#db/types.ts';
 import { businessDateInTimezone } from '#lib/calendar/business-dates.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { chosenLabelSql, shelfJoinSql, shelfLabelSql } from '#lib/trade/goods/shelf-labels.ts';
@@ -42,11 +42,11 @@ const SOURCES = [
 type SqlOf = (source: (typeof SOURCES)[number]) => string;
 
 /** The sums of each part of the period, still to be added up. */
-async function readSums<Sum>(query: AnalyticsQuery, sqlOf: SqlOf, values?: SqlParams): Promise<Sum[]> {
+async function readSums<Sum>(query: AnalyticsQuery, sqlOf: SqlOf, values?: SqlParams, db?: LocalDb): Promise<Sum[]> {
   const [from, until] = periodOf(query);
   const sums: Sum[][] = [];
   for (const source of SOURCES)
-    sums.push(await readInParts<Sum>(sqlOf(source), query.storeId, from, until, { values }));
+    sums.push(await readInParts<Sum>(sqlOf(source), query.storeId, from, until, { values }, db));
   return sums.flat();
 }
 
@@ -125,8 +125,9 @@ const PRODUCTS: SqlOf = (source) => `
 /** The best sellers first, of one cashier or of all. */
 export async function getProductPerformance(
   query: AnalyticsQuery & { cashierId?: string | null },
+  db?: LocalDb,
 ): Promise<ProductPerformance[]> {
-  const sold = await readSums<SoldProduct>(query, PRODUCTS, [query.cashierId ?? null]);
+  const sold = await readSums<SoldProduct>(query, PRODUCTS, [query.cashierId ?? null], db);
   return [...Map.groupBy(sold, (sum) => sum.product_id ?? sum.name).values()]
     .map((sums) => {
       const { product_id, name, sku, lastAt } = sums.reduce((last, sum) => (sum.lastAt > last.lastAt ? sum : last));
@@ -155,8 +156,8 @@ const CATEGORIES: SqlOf = (source) => `
   WHERE ${source.counts} AND ${source.quantity} <> 0 GROUP BY label`;
 
 /** The best sellers first. */
-export async function getCategoryPerformance(query: AnalyticsQuery): Promise<CategoryPerformance[]> {
-  const sold = await readSums<Sold & { productIds: string }>(query, CATEGORIES);
+export async function getCategoryPerformance(query: AnalyticsQuery, db?: LocalDb): Promise<CategoryPerformance[]> {
+  const sold = await readSums<Sold & { productIds: string }>(query, CATEGORIES, undefined, db);
   return [...Map.groupBy(sold, (sum) => sum.label).values()]
     .map((sums) => {
       const productIds = new Set(sums.flatMap((sum): (string | null)[] => JSON.parse(sum.productIds)));
@@ -193,12 +194,12 @@ const ITEMS: SqlOf = ({ tickets, lines, link, counts, soldAt, quantity }) => `
   GROUP BY began, unit`;
 
 /** By the outlet's business days, the newest first. */
-export async function getDailySalesSummary(query: AnalyticsQuery): Promise<DailySales[]> {
-  const timezone = await loadStoreTimezone(query.storeId);
+export async function getDailySalesSummary(query: AnalyticsQuery, db?: LocalDb): Promise<DailySales[]> {
+  const timezone = await loadStoreTimezone(query.storeId, db);
   const clock = clockOf(Date.parse(query.startDate ?? ''), Date.parse(query.endDate ?? ''), timezone);
   const dateOf = ({ began }: { began: number }) => businessDateInTimezone(began, timezone);
-  const tickets = await readSums<{ began: number; cents: number; tickets: number }>(query, TICKETS, clock);
-  const items = await readSums<{ began: number; unit: string; quantity: number }>(query, ITEMS, clock);
+  const tickets = await readSums<{ began: number; cents: number; tickets: number }>(query, TICKETS, clock, db);
+  const items = await readSums<{ began: number; unit: string; quantity: number }>(query, ITEMS, clock, db);
   const itemsByDate = Map.groupBy(items, dateOf);
   return [...Map.groupBy(tickets, dateOf)]
     .map(([date, own]) => {

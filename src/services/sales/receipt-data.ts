@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // The parts of a receipt that are not simply copied from the sale.
 
 import { nonNegativeCents } from '#lib/money.ts';
@@ -56,10 +57,11 @@ export const pickReceiptPhone = (phone: Text, fallback?: Text): string | null =>
 /** The outlet's phone, else its owner's. */
 export async function resolveReceiptPhone(
   store: { id?: Text; phone?: Text } | null | undefined,
+  db?: LocalDb,
 ): Promise<string | null> {
   const own = pickReceiptPhone(store?.phone);
   if (own || !store?.id) return own;
-  return pickReceiptPhone((await getStoreOwner(store.id))?.phone);
+  return pickReceiptPhone((await getStoreOwner(store.id, db))?.phone);
 }
 
 // Match the whole name, or a customer called Walkington would be taken for a walk-in and left off the receipt.

@@ -1,5 +1,6 @@
 import * as v from 'valibot';
 import { getAppState, setAppState } from '#db/app-state.ts';
+import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowMs } from '#lib/time.ts';
 import { asRecord, asRecords, firstText } from '#lib/values.ts';
@@ -35,9 +36,9 @@ const builtInCountries = (): Country[] => [
   { code: 'CM', name: 'Cameroon', currency_code: 'XAF', tax_rate: 19.25, banks: [] },
 ];
 
-export const cachedCountries = () =>
+export const cachedCountries = (db?: LocalDb) =>
   attempt(`${TAG} Could not read the saved countries:`, async () => {
-    const { countries } = asRecord(await getAppState(CACHE_KEY));
+    const { countries } = asRecord(await getAppState(CACHE_KEY, db));
     if (!Array.isArray(countries)) return undefined;
     const named = asRecords(countries).filter(({ code }) => typeof code === 'string');
     return v.parse(Countries, named);

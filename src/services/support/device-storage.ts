@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // How much the app keeps on this device, in figures and in words.
 
 import { getAppState } from '#db/app-state.ts';
@@ -40,48 +41,60 @@ export interface DeviceStorageSnapshot {
   generatedAt: string;
 }
 
-async function readFigure(sql: string, params: (string | null)[] = []): Promise<number | null> {
-  return (await withLocalDb((db) => db.first<{ figure: number }>(sql, params)))?.figure ?? null;
+async function readFigure(sql: string, params: (string | null)[] = [], db?: LocalDb): Promise<number | null> {
+  return (await withLocalDb((db) => db.first<{ figure: number }>(sql, params), db))?.figure ?? null;
 }
 
-async function countProducts(storeId: string | null): Promise<number> {
+async function countProducts(storeId: string | null, db?: LocalDb): Promise<number> {
   const sql = 'SELECT COUNT(*) AS figure FROM products WHERE deleted_at IS NULL AND (?1 IS NULL OR store_id = ?1)';
-  return (await readFigure(sql, [storeId])) ?? 0;
+  return (await readFigure(sql, [storeId], db)) ?? 0;
 }
 
 // e.g. time = 'created_at'
-const readEnd = async (end: 'min' | 'max', time: string, table: string, storeId: string): Promise<number> => {
+const readEnd = async (
+  end: 'min' | 'max',
+  time: string,
+  table: string,
+  storeId: string,
+  db?: LocalDb,
+): Promise<number> => {
   const sql = `SELECT ${end}(${time}) AS figure FROM ${table} WHERE store_id = ?`;
-  return parseTimeMs(await readFigure(sql, [storeId])) ?? 0;
+  return parseTimeMs(await readFigure(sql, [storeId], db)) ?? 0;
 };
 
 /** By the index alone, in parts: a sale must not wait until years of them are counted. */
-async function countSales(table: 'sales' | 'transactions', storeId: string | null): Promise<number> {
-  if (!storeId) return (await readFigure(`SELECT COUNT(*) AS figure FROM ${table}`)) ?? 0;
+async function countSales(table: 'sales' | 'transactions', storeId: string | null, db?: LocalDb): Promise<number> {
+  if (!storeId) return (await readFigure(`SELECT COUNT(*) AS figure FROM ${table}`, undefined, db)) ?? 0;
   const time = table === 'sales' ? 'placed_at' : 'created_at';
-  const [first, last] = [await readEnd('min', time, table, storeId), await readEnd('max', time, table, storeId)];
+  const [first, last] = [
+    await readEnd('min', time, table, storeId, db),
+    await readEnd('max', time, table, storeId, db),
+  ];
   const sql = `SELECT COUNT(*) AS figure FROM ${table} WHERE store_id = ? AND ${time} >= ? AND ${time} < ?`;
-  return sumBy(await readInParts<{ figure: number }>(sql, storeId, first, last + 1), ({ figure }) => figure);
+  return sumBy(
+    await readInParts<{ figure: number }>(sql, storeId, first, last + 1, undefined, db),
+    ({ figure }) => figure,
+  );
 }
 
-async function readLastSuccessfulSync(storeId: string | null): Promise<string | null> {
-  const values = await Promise.all(successfulSyncFreshnessKeys(storeId).map((key) => getAppState(key)));
+async function readLastSuccessfulSync(storeId: string | null, db?: LocalDb): Promise<string | null> {
+  const values = await Promise.all(successfulSyncFreshnessKeys(storeId).map((key) => getAppState(key, db)));
   return values.find(Boolean) ?? null;
 }
 
-export async function getDeviceStorageSnapshot(): Promise<DeviceStorageSnapshot> {
+export async function getDeviceStorageSnapshot(db?: LocalDb): Promise<DeviceStorageSnapshot> {
   const storeId = (await attempt(`${TAG} No store id`, () => secureStorage.getCurrentStoreId())) ?? null;
   const sizeSql = 'SELECT page_count * page_size AS figure FROM pragma_page_count, pragma_page_size';
   const [cdn, http, size, productCount, saleCount, transactionCount, syncQueue, lastSuccessfulSyncAt] =
     await Promise.all([
       measureCdnCacheFromWindow(),
       attempt(`${TAG} No HTTP cache size`, () => getDesktopHostApi()?.getHttpCacheStats()),
-      attempt(`${TAG} No database size`, () => readFigure(sizeSql)),
-      countProducts(storeId),
-      countSales('sales', storeId),
-      countSales('transactions', storeId),
-      getSummary(),
-      readLastSuccessfulSync(storeId),
+      attempt(`${TAG} No database size`, () => readFigure(sizeSql, undefined, db)),
+      countProducts(storeId, db),
+      countSales('sales', storeId, db),
+      countSales('transactions', storeId, db),
+      getSummary(db),
+      readLastSuccessfulSync(storeId, db),
     ]);
   return {
     dbBytesApprox: size ?? null,

@@ -84,7 +84,6 @@ export async function freeUpDeviceSpace({ keepDays = KEEP_DAYS } = {}) {
 
   const before = await withLocalDb(readSize);
   const trimmed = await withDbTransaction((db) => deleteOldSales(storeId, toIso(nowMs() - keepDays * DAY_MS), db), {
-    changed: ['transactions', 'transaction_items', 'sales', 'sale_items', 'orders', 'inventory_adjustments'],
     label: 'free-up-space',
   });
   // New sales take this room at once.

@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // Who may agree a price below the list, and what they need to know for it.
 
 import { withLocalDb } from '#db/connection.ts';
@@ -47,8 +48,8 @@ const APPROVERS_SQL = `
   WHERE m.store_id = ? AND ${OWNER_OR_MANAGER.sql('LOWER(TRIM(m.role))')} AND ${SQL_MAY_WORK}
   ORDER BY label`;
 
-export const listApprovers = (storeId: string): Promise<Approver[]> =>
-  withLocalDb((db) => db.all<Approver>(APPROVERS_SQL, [storeId]));
+export const listApprovers = (storeId: string, db?: LocalDb): Promise<Approver[]> =>
+  withLocalDb((db) => db.all<Approver>(APPROVERS_SQL, [storeId]), db);
 
 export const approvalBy = (approverUserId: string): AgreedPriceApproval => ({ approverUserId, approvedAt: nowIso() });
 
@@ -67,7 +68,7 @@ const UNIT_COST_SQL = `
   WHERE p.id = ?1`;
 
 /** What one sell unit costs the outlet, by line id; null where nobody knows. */
-export function loadUnitCosts(lines: readonly CartItem[]): Promise<Map<string, number | null>> {
+export function loadUnitCosts(lines: readonly CartItem[], db?: LocalDb): Promise<Map<string, number | null>> {
   return withLocalDb(async (db) => {
     const costs = lines.map(async ({ id, product_id, selected_uom_id, conversion_factor }) => {
       const row = await db.first<{ cost: number | null }>(UNIT_COST_SQL, [
@@ -78,5 +79,5 @@ export function loadUnitCosts(lines: readonly CartItem[]): Promise<Map<string, n
       return [id, row?.cost == null ? null : Math.round(row.cost)] as const;
     });
     return new Map(await Promise.all(costs));
-  });
+  }, db);
 }

@@ -73,9 +73,9 @@ const readTiers = (db: LocalDb, productId: string) =>
 
 const tiersPath = (productId: string) => apiPath`/products/${productId}/price-tiers`;
 
-export async function getProductPriceTiers(productId: string): Promise<Required<ProductPriceTier>[]> {
+export async function getProductPriceTiers(productId: string, db?: LocalDb): Promise<Required<ProductPriceTier>[]> {
   const local = await attempt(`${TAG} Local getProductPriceTiers failed, falling back to API:`, async () =>
-    v.parse(Tiers, await withLocalDb((db) => readTiers(db, productId))),
+    v.parse(Tiers, await withLocalDb((db) => readTiers(db, productId), db)),
   );
   return local ?? checked(Tiers, apiClient.get(tiersPath(productId)));
 }
@@ -115,7 +115,6 @@ export async function saveProductPriceTiers(
   await assertCanMutateOffline();
   try {
     await withDbTransaction((db) => writeTiers(db, productId, tiers), {
-      changed: ['product_price_tiers'],
       reason: 'price-tiers-save',
     });
   } catch (error) {

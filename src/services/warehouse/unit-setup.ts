@@ -1,6 +1,7 @@
 // Between a product's stored units and volume prices, and what the editors of units hold.
 import { getRow } from '#db/rows.ts';
 import type { EnteredColumn } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { UserError } from '#lib/user-error.ts';
 import { getGlobalUnits } from '../catalog/global-units.ts';
@@ -176,8 +177,8 @@ export async function saveUnitsDraft(productId: string, draft: UnitsDraft): Prom
 }
 
 /** The base price and cost are the product's own where its base row has none. */
-export async function readUnitSetup(productId: string) {
-  const [rows, product] = await Promise.all([getProductUomStack(productId), productService.getById(productId)]);
+export async function readUnitSetup(productId: string, db?: LocalDb) {
+  const [rows, product] = await Promise.all([getProductUomStack(productId, db), productService.getById(productId, db)]);
   const payload = buildPayloadFromStack(rows, product?.base_uom_id ?? null);
   payload.basePriceCents ||= product?.price_cents ?? 0;
   const buyCostCents = payload.baseAdvanced?.buyCostCents || product?.cost_cents;
@@ -194,10 +195,11 @@ export async function loadUnitsDraft(
   productId: string,
   loadCatalog: () => Promise<CatalogUnit[]>,
   initialBaseName = '',
+  db?: LocalDb,
 ): Promise<UnitsDraft> {
-  const { rows, payload } = await readUnitSetup(productId);
+  const { rows, payload } = await readUnitSetup(productId, db);
   const tiers = await attempt('[MasterUnitsPricingEditor] price tiers load failed', () =>
-    getProductPriceTiers(productId),
+    getProductPriceTiers(productId, db),
   );
   const names = new Map(rows.map((row) => [row.uom_id, row.uom_name || row.display_name]));
   const known = [payload.baseUomId, ...names.keys()].every((id) => names.get(id)) ? [] : await loadCatalog();
@@ -211,8 +213,8 @@ export async function loadUnitsDraft(
 
 export const readSharedUnits = async (): Promise<CatalogUnit[]> => (await getGlobalUnits()).map(catalogUnitOf);
 
-export async function loadGuidedSetup(productId: string, productName = '') {
-  const [shared, { rows, payload }] = await Promise.all([readSharedUnits(), readUnitSetup(productId)]);
+export async function loadGuidedSetup(productId: string, productName = '', db?: LocalDb) {
+  const [shared, { rows, payload }] = await Promise.all([readSharedUnits(), readUnitSetup(productId, db)]);
   // A unit is found again by either of its names. Otherwise a pack with a name of its own would become another unit,
   // and lose its outlets' prices.
   const own = rows.flatMap(({ uom_id: id, uom_name, display_name }) =>

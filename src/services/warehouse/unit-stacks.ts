@@ -59,13 +59,13 @@ export type UomStackEntry = { uom_id: string } & {
 };
 
 // A left join: a pack whose unit has not arrived yet must still be read, or the next save would delete it.
-function readStacks(productIds: string[]): Promise<UomStackRow[]> {
+function readStacks(productIds: string[], db?: LocalDb): Promise<UomStackRow[]> {
   return queryInChunks(productIds, async (ids, placeholders) => {
     const sql = `SELECT s.*, u.name AS uom_name, u.abbreviation AS uom_abbr
       FROM product_uom_stacks s LEFT JOIN global_units u ON u.id = s.uom_id
       WHERE s.product_id IN (${placeholders}) AND s.deleted_at IS NULL
       ORDER BY s.product_id, s.display_order, s.conversion_factor, s.created_at`;
-    return v.parse(v.array(UomStackRow), await withLocalDb((db) => db.all(sql, ids)));
+    return v.parse(v.array(UomStackRow), await withLocalDb((db) => db.all(sql, ids), db));
   });
 }
 
@@ -77,16 +77,19 @@ export function getProductUomStackFromApi(productId: string): Promise<UomStackRo
 }
 
 /** The cloud is asked only when the device has no row. */
-export async function getProductUomStack(productId: string): Promise<UomStackRow[]> {
+export async function getProductUomStack(productId: string, db?: LocalDb): Promise<UomStackRow[]> {
   const local = await attempt(`${TAG} Local getProductUomStack failed, falling back to API:`, () =>
-    readStacks([productId]),
+    readStacks([productId], db),
   );
   return local?.length ? local : getProductUomStackFromApi(productId);
 }
 
-export async function getProductUomStacksLocal(productIds: readonly string[]): Promise<Map<string, UomStackRow[]>> {
+export async function getProductUomStacksLocal(
+  productIds: readonly string[],
+  db?: LocalDb,
+): Promise<Map<string, UomStackRow[]>> {
   const ids = [...new Set(productIds.map((id) => id.trim()).filter(Boolean))];
-  const rows = await attempt(`${TAG} getProductUomStacksLocal failed:`, () => readStacks(ids));
+  const rows = await attempt(`${TAG} getProductUomStacksLocal failed:`, () => readStacks(ids, db));
   return Map.groupBy(rows ?? [], (row) => row.product_id);
 }
 
@@ -192,7 +195,6 @@ export async function saveProductUomStack(
   }
   try {
     await withDbTransaction((db) => writeStack(db, productId, stack, baseUomId), {
-      changed: ['products', 'product_uom_stacks'],
       reason: 'unit-stack-save',
     });
     return { success: true, ...base };

@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD, type StockStatus } from '#lib/trade/goods/stock-status.ts';
 import { listSellableColumns } from '../catalog/product-list.ts';
 import { getWarehouseStockDetailsByLocation } from '../inventory/location-stock.ts';
@@ -32,9 +33,12 @@ export const warehouseStockStatus = (item: WarehouseStockItem): StockStatus =>
   classifyStockStatus(item.stock_quantity, item.low_stock_threshold);
 
 /** The products that the warehouse has a balance of, summed over the outlets that it stands under. */
-export async function listHeldStock(warehouseId: string): Promise<WarehouseStockItem[]> {
+export async function listHeldStock(warehouseId: string, db?: LocalDb): Promise<WarehouseStockItem[]> {
   const held = new Map<string, WarehouseStockItem>();
-  for (const { product_id: id, quantity_base, ...product } of await getWarehouseStockDetailsByLocation(warehouseId)) {
+  for (const { product_id: id, quantity_base, ...product } of await getWarehouseStockDetailsByLocation(
+    warehouseId,
+    db,
+  )) {
     held.set(id, {
       ...product,
       id,
@@ -45,7 +49,7 @@ export async function listHeldStock(warehouseId: string): Promise<WarehouseStock
   return [...held.values()];
 }
 
-export const listOutletStock = (storeId: string) => listSellableColumns(storeId, COLUMNS);
+export const listOutletStock = (storeId: string, db?: LocalDb) => listSellableColumns(storeId, COLUMNS, undefined, db);
 
 type OutletStock = Awaited<ReturnType<typeof listOutletStock>>;
 

@@ -1,4 +1,5 @@
 import { withLocalDb } from '#db/connection.ts';
+import type { LocalDb } from '#db/types.ts';
 import { addCalendarDay, businessDateInTimezone } from '#lib/calendar/index.ts';
 import { DAY_MS, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
 import { isoWeekdayOf, weekdayLabel } from '#lib/trade/field/calendar.ts';
@@ -55,10 +56,11 @@ const EVENTS_SQL = `
  * The deliveries and transfers that moved goods at a warehouse in the last month, whichever outlet they were for: each
  * device of the business has its movements. The newest come first.
  */
-export async function listWarehouseEvents(warehouseId: string): Promise<WarehouseEvent[]> {
+export async function listWarehouseEvents(warehouseId: string, db?: LocalDb): Promise<WarehouseEvent[]> {
   const since = toIso(nowMs() - 30 * DAY_MS);
-  const rows = await withLocalDb((db) =>
-    db.all<Omit<WarehouseEvent, 'reference'> & { reason: string | null }>(EVENTS_SQL, [warehouseId, since]),
+  const rows = await withLocalDb(
+    (db) => db.all<Omit<WarehouseEvent, 'reference'> & { reason: string | null }>(EVENTS_SQL, [warehouseId, since]),
+    db,
   );
   return rows.map(({ reason, ...row }) => ({
     ...row,

@@ -116,8 +116,7 @@ const placeOnShelf: Plan = async (till, dice) => {
   const place = { storeId, productId, shelfLabelId: label.id };
   return {
     told: `puts ${short(productId)} on ${label.name}`,
-    act: () =>
-      page.withDbTransaction((db) => page.placeOnShelf(db, place), { changed: ['store_products', 'products'] }),
+    act: () => page.withDbTransaction((db) => page.placeOnShelf(db, place)),
     proof: ['SELECT 1 FROM store_products WHERE product_id = ? AND shelf_label_id = ?', productId, label.id],
     book() {},
   };

@@ -74,7 +74,7 @@ function PasscodeIsThere() {
 export function PasscodeSetupScreen() {
   const addsStore = useOnboardingStore(({ data }) => Boolean(data.skipPasscodeCreation && data.existingUserId));
   const userId = useAuthStore((state) => state.user?.id);
-  const isSet = useLocalQuery(['user_passcodes'], async () => Boolean(userId && (await hasPasscode(userId))), [userId]);
+  const isSet = useLocalQuery(async (db) => Boolean(userId && (await hasPasscode(userId, db))), [userId]);
   if (addsStore) return <Redirect href="/(auth)/store-setup" />;
   return <LoadState of={isSet}>{(isThere) => (isThere ? <PasscodeIsThere /> : <PasscodeSetup />)}</LoadState>;
 }

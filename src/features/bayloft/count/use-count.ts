@@ -43,8 +43,7 @@ export function useCount() {
   const place = byId(locations, placeId);
   const times = countTimesFromLines(lines);
   const { data: moved } = useLocalQuery(
-    ['inventory_adjustments'],
-    async () => place && readMovedSince(storeId, place, times),
+    async (db) => place && readMovedSince(storeId, place, times, db),
     [storeId, place?.id, JSON.stringify(times)],
   );
   const movedSince = ({ productId, countedAt }: CountLine) => (countedAt ? moved?.get(productId) : undefined);

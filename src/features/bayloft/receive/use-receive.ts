@@ -53,7 +53,7 @@ export function useReceive(suppliers: BayloftSupplier[], onSaved: (receipt: Rece
   const [paper, setPaper] = useKept('receive', BLANK);
   const [refusal, setRefusal] = useState<string | null>(null);
   // Today's, also on a till that has been open since yesterday.
-  const nextRef = useLocalQuery(['inventory_adjustments'], readNextInvoiceRef, []).data ?? defaultInvoiceRef();
+  const nextRef = useLocalQuery((db) => readNextInvoiceRef(db), []).data ?? defaultInvoiceRef();
   const { supplierId, invoiceRef = nextRef, date = todayDateValue() } = paper;
   const linkIsNews = linkedPlaceId !== undefined && linkedPlaceId !== paper.linkedPlaceId;
   // A chosen place that has gone is refused, never replaced by the floor.

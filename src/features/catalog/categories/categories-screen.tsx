@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react';
+import type { LocalDb } from '#db/types.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { UserError } from '#lib/user-error.ts';
@@ -20,16 +21,18 @@ import {
 import { ShelfLabelEditor } from './shelf-label-editor.tsx';
 
 /** The outlet's own, then those that its register shows because shared products came with them. */
-async function readLabels(storeId: string): Promise<ShelfLabel[]> {
-  const own = await categoryService.getAll(storeId);
-  const others = (await categoryService.getOffered(storeId)).filter(({ name }) => !own.some((o) => o.name === name));
+async function readLabels(storeId: string, db?: LocalDb): Promise<ShelfLabel[]> {
+  const own = await categoryService.getAll(storeId, db);
+  const others = (await categoryService.getOffered(storeId, undefined, db)).filter(
+    ({ name }) => !own.some((o) => o.name === name),
+  );
   return [...own, ...others];
 }
 
-async function loadLabels(openStoreId: string | null) {
+async function loadLabels(openStoreId: string | null, db?: LocalDb) {
   try {
     const storeId = openStoreId ?? (await secureStorage.getCurrentStoreId());
-    return { storeId, labels: storeId ? await readLabels(storeId) : [] };
+    return { storeId, labels: storeId ? await readLabels(storeId, db) : [] };
   } catch (cause) {
     console.error('Error loading categories:', cause);
     throw new UserError('Failed to load categories', { cause });
@@ -49,7 +52,7 @@ async function remove({ id, name }: ShelfLabel): Promise<void> {
 export function CategoriesScreen() {
   const openStoreId = useAuthStore(activeStoreId);
   const outletName = useAuthStore((state) => state.selectedStore?.name);
-  const shelves = useLocalQuery(['product_categories', 'store_products'], () => loadLabels(openStoreId), [openStoreId]);
+  const shelves = useLocalQuery((db) => loadLabels(openStoreId, db), [openStoreId]);
   const [editing, setEditing] = useState<{ label?: ShelfLabel } | null>(null);
 
   const hasNoStore = !shelves.loading && shelves.data !== undefined && !shelves.data.storeId;

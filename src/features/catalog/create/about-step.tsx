@@ -51,8 +51,7 @@ const heldBy = (name: string | null) => (name === null ? null : `Already used on
 function SimilarProducts({ form, home, savedId }: AboutStepProps) {
   const query = form.name.trim();
   const { data } = useLocalQuery(
-    ['products'],
-    () => productService.findSimilarProducts({ ...home, query, excludeProductId: savedId }),
+    (db) => productService.findSimilarProducts({ ...home, query, excludeProductId: savedId }, db),
     [query, home.storeId, home.merchantId, savedId],
   );
   if (query.length < CREATE_PRODUCT_SIMILAR_NAME_MIN_CHARS || !data?.length) return null;
@@ -97,8 +96,7 @@ export function AboutStep(props: AboutStepProps) {
   const { storeId } = home;
   const [dialog, setDialog] = useState<'scanner' | 'category' | null>(null);
   const shelfLabels = useLocalQuery(
-    ['product_categories'],
-    async () => (storeId ? categoryService.getOffered(storeId) : []),
+    async (db) => (storeId ? categoryService.getOffered(storeId, undefined, db) : []),
     [storeId],
   );
   const close = () => setDialog(null);

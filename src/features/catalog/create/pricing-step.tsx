@@ -44,7 +44,7 @@ function MarginBadge({ price, cost, selectedUnit, currencySymbol }: PricingStepP
 export function ProductSimplePricingStep(props: PricingStepProps) {
   const { productName, productSku, selectedUnit, taxPreview, taxExempt, disabled, onSelectedUnitChange } = props;
   const { currencyCode, currencySymbol } = props;
-  const catalog = useLocalQuery([], () => loadGlobalUnitCatalog(), []);
+  const catalog = useLocalQuery((db) => loadGlobalUnitCatalog(undefined, db), [], { once: true });
   const offerDefault = useEffectEvent(
     (units: CatalogUnit[]) => selectedUnit ?? onSelectedUnitChange(pickDefaultBaseUnit(units, productName)),
   );

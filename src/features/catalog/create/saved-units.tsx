@@ -12,7 +12,7 @@ interface SavedUnitsProps {
 
 /** Whoever counts the opening stock in singles needs to see what each pack holds. */
 export function SavedUnits({ productId, currency, ...manage }: SavedUnitsProps) {
-  const { data } = useLocalQuery(['product_uom_stacks'], () => getProductUomStack(productId), [productId]);
+  const { data } = useLocalQuery((db) => getProductUomStack(productId, db), [productId]);
   if (!data) return null;
   return <ProductUnitsSummary {...manage} items={data} formatCurrency={(cents) => formatCurrency(cents, currency)} />;
 }

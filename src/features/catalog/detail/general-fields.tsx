@@ -24,7 +24,7 @@ import type { ProductEditor } from './use-product-editor.ts';
 
 export function useCategoryLabel(leafId: string | null): string | undefined {
   const read = async () => leafId && attempt('[ProductDetail] No category label:', () => getGlobalTaxonomyIndex());
-  const index = useLocalQuery([], read, [leafId]).data;
+  const index = useLocalQuery(read, [leafId]).data;
   const leaf = index ? index.leaves.find(({ id }) => id === leafId) : undefined;
   return leaf && leafLabel(leaf);
 }

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react';
+import type { LocalDb } from '#db/types.ts';
 import { type PermissionHandle, usePermission } from '#features/auth/use-permission.ts';
 import { useIsForAnotherBusiness } from '#features/merchant/use-outlet-picker.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
@@ -8,11 +9,7 @@ import { UserError } from '#lib/user-error.ts';
 import { dotted } from '#lib/values.ts';
 import { acknowledge } from '#platform/alerts.ts';
 import { canDeleteProducts } from '#services/catalog/products/delete-product.ts';
-import {
-  loadProductDetails,
-  PRODUCT_DETAIL_TABLES,
-  type ProductDetails,
-} from '#services/catalog/products/product-details.ts';
+import { loadProductDetails, type ProductDetails } from '#services/catalog/products/product-details.ts';
 import { chargeWith, storedPriceInputs } from '#services/catalog/products/product-edits.ts';
 import { syncEvents } from '#services/outbox/sync-events.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
@@ -154,9 +151,9 @@ function Workspace({ details, currency, access, onBack, onDeleted }: WorkspacePr
   );
 }
 
-async function load(productId: string, storeId: string | null) {
+async function load(productId: string, storeId: string | null, db?: LocalDb) {
   try {
-    return await loadProductDetails(productId, storeId);
+    return await loadProductDetails(productId, storeId, db);
   } catch (cause) {
     console.error('[ProductDetailScreen] Failed to load:', cause);
     throw new UserError('Unable to load product details. Please try again.', { cause });
@@ -167,7 +164,7 @@ export function ProductDetailScreen({ productId }: { productId: string }) {
   const storeId = useAuthStore(activeStoreId);
   const isAway = useIsForAnotherBusiness();
   const workspaceMode = useWorkspaceModeStore((state) => state.mode);
-  const query = useLocalQuery(PRODUCT_DETAIL_TABLES, () => load(productId, storeId), [productId, storeId]);
+  const query = useLocalQuery((db) => load(productId, storeId, db), [productId, storeId]);
   const found = query.data?.product.id === productId ? query.data : null;
   const isElsewhere = useIsElsewhere(found?.merchantId);
   const details = isElsewhere ? null : found;

@@ -74,7 +74,7 @@ function StatusSheet({ details, onClose }: SheetProps) {
 
 function DeleteSheet({ details, role, onClose, onDeleted }: SheetProps & Omit<StatusCardProps, 'details'>) {
   const { id: productId, name } = details.product;
-  const impact = useLocalQuery([], () => getProductDeleteImpact(productId), [productId]);
+  const impact = useLocalQuery((db) => getProductDeleteImpact(productId, db), [productId], { once: true });
   const [typed, setTyped] = useState('');
   const matches = deleteNameMatches(typed, name);
   const remove = useAction(async () => {

@@ -5,11 +5,9 @@ import { loadGlobalUnitCatalog } from '#services/catalog/units/unit-catalog.ts';
 import type { UnitsDraft } from '#services/catalog/units/units-draft.ts';
 import { loadUnitsDraft } from '#services/warehouse/unit-setup.ts';
 
-const TABLES = ['products', 'product_uom_stacks', 'product_price_tiers', 'global_units'] as const;
-
 /** A product's units, which follow the stored rows except where they are edited. */
 export function useUnitsEdit(productId: string) {
-  const query = useLocalQuery(TABLES, () => loadUnitsDraft(productId, loadGlobalUnitCatalog), [productId]);
+  const query = useLocalQuery((db) => loadUnitsDraft(productId, loadGlobalUnitCatalog, undefined, db), [productId]);
   const stored = query.data;
   const edit = useStoredEdit(stored);
   const [dirty, setDirty] = useState(false);

@@ -7,12 +7,9 @@ import {
   queryStoreProductsStats,
   type StockFilter,
 } from '#services/catalog/list/store-products.ts';
-import { TILL_PRICE_TABLES } from '#services/catalog/till-prices.ts';
 import { triggerForegroundSync, triggerThrottledSync } from '#services/outbox/triggers.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { showInfo, useAction, useOnShown } from '#ui/index.ts';
-
-const TABLES = [...TILL_PRICE_TABLES, 'store_products', 'inventory', 'inventory_balances', 'stores'] as const;
 
 export function useStoreProducts() {
   const storeId = useAuthStore((state) => state.selectedStore?.id ?? '');
@@ -20,13 +17,12 @@ export function useStoreProducts() {
   const { searched, stockFilter, activityFilter } = filters;
 
   const list = useLocalPages(
-    TABLES,
-    (page) => queryStoreProductsPage({ storeId, search: searched, stockFilter, activityFilter, ...page }),
+    (page, db) => queryStoreProductsPage({ storeId, search: searched, stockFilter, activityFilter, ...page }, db),
     [storeId, searched, stockFilter, activityFilter],
   );
   // The figures read every product's stock, so the rows go first.
   const countedAt = list.data && storeId;
-  const stats = useLocalQuery(TABLES, async () => (countedAt ? queryStoreProductsStats(countedAt) : null), [countedAt]);
+  const stats = useLocalQuery(async (db) => (countedAt ? queryStoreProductsStats(countedAt, db) : null), [countedAt]);
 
   useOnShown(() => void triggerThrottledSync(5 * MINUTE_MS));
 

@@ -1,4 +1,5 @@
 import { type ReactNode, type Ref, useImperativeHandle, useState } from 'react';
+import type { LocalDb } from '#db/types.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoredEdit } from '#features/shared/use-stored-edit.ts';
 import { sleep } from '#lib/async.ts';
@@ -52,7 +53,11 @@ interface EditorProps {
   ref?: Ref<UnitsEditorHandle>;
 }
 
-async function firstDraft(props: EditorProps, loadCatalog: () => Promise<CatalogUnit[]>): Promise<UnitsDraft> {
+async function firstDraft(
+  props: EditorProps,
+  loadCatalog: () => Promise<CatalogUnit[]>,
+  db?: LocalDb,
+): Promise<UnitsDraft> {
   const { mode, productId, productName = '', initialBaseUnitName = '', initialPayload, demoMode } = props;
   const startWith = (name: string, sellPriceCents?: number): UnitsDraft => ({
     base: { ...packDraftOf(unitNamed([], name), { sellPriceCents }), expanded: true },
@@ -60,7 +65,7 @@ async function firstDraft(props: EditorProps, loadCatalog: () => Promise<Catalog
     otherTiers: [],
   });
   if (demoMode) return startWith('Bottle', 2500);
-  if (mode !== 'create' && productId) return loadUnitsDraft(productId, loadCatalog, initialBaseUnitName);
+  if (mode !== 'create' && productId) return loadUnitsDraft(productId, loadCatalog, initialBaseUnitName, db);
   if (!initialPayload)
     return startWith(initialBaseUnitName.trim() || (guessBaseUnitFromProductName(productName) ?? ''));
   const units = await loadCatalog();
@@ -80,8 +85,7 @@ export function MasterUnitsPricingEditor(props: EditorProps) {
   const [catalogLoad] = useState(() => loadGlobalUnitCatalog(TAG));
   const loadCatalog = () => catalogLoad;
   const stored = useLocalQuery(
-    ['products', 'product_uom_stacks', 'product_price_tiers'],
-    () => firstDraft(props, loadCatalog).catch((error) => reportLoadFailure(TAG, error)),
+    (db) => firstDraft(props, loadCatalog, db).catch((error) => reportLoadFailure(TAG, error)),
     [mode, productId],
   );
   const edit = useStoredEdit(stored.data);

@@ -133,7 +133,7 @@ function AddPackSheet(props: {
   onClose(): void;
 }) {
   const { recent, loadCatalog, ...sheet } = props;
-  const { data: catalog } = useLocalQuery([], loadCatalog, []);
+  const { data: catalog } = useLocalQuery(() => loadCatalog(), []);
   const pills = buildQuickUnitPills({ ...sheet, recent, catalogNames: catalog?.map(({ name }) => name) });
   return (
     <UnitSheet {...sheet} title="Add a pack" catalog={catalog ?? []} loading={!catalog}>

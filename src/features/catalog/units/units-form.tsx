@@ -15,7 +15,7 @@ interface UnitsFormProps extends PackSectionProps {
 export function UnitsForm(props: UnitsFormProps) {
   const { draft, loadCatalog, isReadonly, onChange } = props;
   const { base, packs } = draft;
-  const { data: catalog } = useLocalQuery([], loadCatalog, []);
+  const { data: catalog } = useLocalQuery(() => loadCatalog(), []);
   return (
     <Stack gap="group">
       <UnitsChainStrip

@@ -1,15 +1,11 @@
 import { type ReactNode, useRef, useState } from 'react';
+import type { LocalDb } from '#db/types.ts';
 import { PermissionGate } from '#features/shared/permission-gate.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { pathOf, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { CHANGE_PRODUCTS } from '#features/shell/routing/route-rights.ts';
 import { formatCurrency } from '#lib/money.ts';
-import {
-  chargeHere,
-  loadProductDetails,
-  PRODUCT_DETAIL_TABLES,
-  type ProductDetails,
-} from '#services/catalog/products/product-details.ts';
+import { chargeHere, loadProductDetails, type ProductDetails } from '#services/catalog/products/product-details.ts';
 import type { UomConfiguratorPayload } from '#services/catalog/units/unit-payload.ts';
 import { persistUomConfiguratorPayload } from '#services/warehouse/unit-setup.ts';
 import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
@@ -53,8 +49,8 @@ export function UnitsScreen() {
   const id = params.productId || params.id;
   const editor = useRef<UnitsEditorHandle>(null);
   const storeId = useAuthStore(activeStoreId);
-  const read = async () => (id ? loadProductDetails(id, storeId) : null);
-  const details = useLocalQuery(PRODUCT_DETAIL_TABLES, read, [id, storeId]).data;
+  const read = async (db?: LocalDb) => (id ? loadProductDetails(id, storeId, db) : null);
+  const details = useLocalQuery(read, [id, storeId]).data;
   const { merchantId } = params;
   const ofProduct = id && pathOf({ pathname: '/product/[id]', params: { id, merchantId } });
   const goBack = useSafeBackHandler(ofProduct || '/merchant/catalogs');

@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoredEdit } from '#features/shared/use-stored-edit.ts';
 import { guidedSetupProblem, resolveGuidedSetup, setupFromPayload } from '#services/catalog/units/guided-setup.ts';
@@ -28,8 +29,8 @@ interface WizardProps {
   onCancel(): void;
 }
 
-async function load({ mode, productId, productName, initialPayload }: WizardProps) {
-  if (mode !== 'create' && productId) return loadGuidedSetup(productId, productName);
+async function load({ mode, productId, productName, initialPayload }: WizardProps, db?: LocalDb) {
+  if (mode !== 'create' && productId) return loadGuidedSetup(productId, productName, db);
   const catalog = await readSharedUnits();
   return { catalog, setup: setupFromPayload(initialPayload, catalog) };
 }
@@ -38,8 +39,7 @@ async function load({ mode, productId, productName, initialPayload }: WizardProp
 export function UomConfiguratorWizard(props: WizardProps) {
   const { mode, productId, productName, onSave, onCancel } = props;
   const stored = useLocalQuery(
-    ['products', 'product_uom_stacks'],
-    () => load(props).catch((error) => reportLoadFailure(TAG, error)),
+    (db) => load(props, db).catch((error) => reportLoadFailure(TAG, error)),
     [mode, productId],
   );
   const edit = useStoredEdit(stored.data?.setup, productId && `guided-units:${productId}`);

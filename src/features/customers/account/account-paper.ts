@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // What of an account leaves the screen: a receipt, the history as a file, the way to an order.
 import { errorMessage } from '#lib/values.ts';
 import { downloadTextFileInBrowser } from '#platform/download.ts';
@@ -20,15 +21,18 @@ import { useAuthStore } from '#stores/auth-store.ts';
 import { showErrorToast, showWarningToast } from '#ui/index.ts';
 
 /** With the balance that the rows lead to: read later, it would be ahead of them or behind. */
-export async function readHistory(customerId: string) {
+export async function readHistory(customerId: string, db?: LocalDb) {
   const [customer, rows, useCreditGroups] = await Promise.all([
-    getCustomerById(customerId),
-    getCreditHistory(customerId, null),
-    listUseCreditHistoryGroups(customerId),
+    getCustomerById(customerId, db),
+    getCreditHistory(customerId, null, db),
+    listUseCreditHistoryGroups(customerId, db),
   ]);
   const standing = rows.filter((row) => !row.deleted_at);
-  const transactions = await withChequesToGiveBack(customerId, standing);
-  const numberOf = await readOrderNumbers(transactions.flatMap((row) => resolveCreditOrderId(row) ?? []));
+  const transactions = await withChequesToGiveBack(customerId, standing, db);
+  const numberOf = await readOrderNumbers(
+    transactions.flatMap((row) => resolveCreditOrderId(row) ?? []),
+    db,
+  );
   return { transactions, useCreditGroups, numberOf, balanceCents: customer?.credit_balance_cents ?? 0 };
 }
 

@@ -44,8 +44,7 @@ export function CreditTransactionAllocationLines(props: AllocationLinesProps) {
     onViewOrder,
   } = props;
   const { data, loading } = useLocalQuery(
-    ['payment_allocations', 'payment_balance_allocations'],
-    () => Promise.all([listCreditTransactionAllocations(id), creditTransactionHasAllocationRows(id)]),
+    (db) => Promise.all([listCreditTransactionAllocations(id, db), creditTransactionHasAllocationRows(id, db)]),
     [id],
   );
   if (loading) return <Spinner size={14} />;

@@ -50,11 +50,7 @@ export function CreditTab(props: CreditTabProps) {
   const [filter, setFilter] = useState('all');
   const [query, setQuery] = useState('');
   const isWide = useMinWidth(TABLE_MIN_WIDTH);
-  const history = useLocalQuery(
-    ['credit_transactions', 'customers', 'sales', 'use_credit_allocations'],
-    () => readHistory(customer.id),
-    [customer.id],
-  );
+  const history = useLocalQuery((db) => readHistory(customer.id, db), [customer.id]);
   const lines = useMemo((): Line[] => {
     const { transactions = [], useCreditGroups = [], balanceCents = 0 } = history.data ?? {};
     const rows = filterCreditTransactions(withBalancesAfter(transactions, balanceCents), { filter, query });

@@ -74,8 +74,7 @@ export function CustomerDetailScreen(props: CustomerDetailScreenProps) {
   const goBack = useSafeBackHandler(customerDetailBackFallback(props.returnToHub));
   const onBack = props.onDismiss ?? goBack;
   const read = useLocalQuery(
-    ['customers', 'customer_profiles', 'customer_profile_contacts', 'customer_service_covers', 'store_members'],
-    () => readCustomerProfile(storeId, viewerId, customerId),
+    (db) => readCustomerProfile(storeId, viewerId, customerId, db),
     [storeId, viewerId, customerId],
   );
   // What was read for the person who had the till before is not shown to this one.

@@ -45,7 +45,9 @@ function CustomerPartnerGroupLine({
   storeId: string;
   canOpen: boolean;
 }) {
-  const { data: group } = useLocalQuery([], () => readPartnerGroup(storeId, customerId), [storeId, customerId]);
+  const { data: group } = useLocalQuery((db) => readPartnerGroup(storeId, customerId, db), [storeId, customerId], {
+    once: true,
+  });
   if (!group) return null;
   const open = () => router.push({ pathname: '/partners/[id]', params: { id: group.partnerId } });
   return (

@@ -65,8 +65,7 @@ interface OwedPanelProps {
 export function OwedPanel({ profile: { customer, business }, currencyCode, nextStep }: OwedPanelProps) {
   const { id, store_id, credit_balance_cents: balance } = customer;
   const debt = useLocalQuery(
-    ['customers', 'sales', 'credit_transactions', 'payment_allocations', 'payment_balance_allocations'],
-    async () => (await listCustomerDebtLines(store_id, id)).lines,
+    async (db) => (await listCustomerDebtLines(store_id, id, undefined, db)).lines,
     [store_id, id],
   );
   const limit = business?.limitCents ?? null;

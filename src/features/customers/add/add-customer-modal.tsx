@@ -46,7 +46,7 @@ function OpenForm({ storeId, searchText = '', ownBookOnly, onClose, onSuccess }:
   const { form, formError, setFormError, report, matches, isPhoneTaken } = useAddCustomer(storeId, searchText, finish);
   const [startsNamed] = useState(form.values.name !== '');
   const institutions = useInstitutions(storeId);
-  const { data: reps = [] } = useLocalQuery(['store_members'], () => listSalesReps(storeId), [storeId]);
+  const { data: reps = [] } = useLocalQuery((db) => listSalesReps(storeId, db), [storeId]);
   const partyType = partyTypeOf(form.values);
 
   function finish(customer: Customer, options?: { existing: true }) {

@@ -16,11 +16,11 @@ interface BusinessFieldsProps {
 export function BusinessFields({ storeId, scope, form }: BusinessFieldsProps) {
   const { owner, ownerText } = form.values;
   const text = owner ? '' : ownerText;
-  const { data: people = [] } = useLocalQuery([], () => searchOutletPersonOwners(storeId, text, 6, scope), [
-    storeId,
-    text,
-    scope.ownerBook,
-  ]);
+  const { data: people = [] } = useLocalQuery(
+    (db) => searchOutletPersonOwners(storeId, text, 6, scope, db),
+    [storeId, text, scope.ownerBook],
+    { once: true },
+  );
   return (
     <>
       <Grid min={200}>

@@ -23,7 +23,7 @@ export function useInstitutions(storeId: string) {
   useEffect(() => {
     if (isOnline) void refreshInstitutions(storeId);
   }, [storeId, isOnline]);
-  return useLocalQuery(['institutions'], () => listInstitutions(storeId), [storeId]).data ?? [];
+  return useLocalQuery((db) => listInstitutions(storeId, db), [storeId]).data ?? [];
 }
 
 interface OrganisationFieldsProps {
@@ -39,7 +39,7 @@ export function OrganisationFields({ form, partyType, institutions }: Organisati
   useEffect(() => {
     if (isOnline && employerId) void refreshDepartments(employerId);
   }, [employerId, isOnline]);
-  const { data: departments = [] } = useLocalQuery(['departments'], () => listDepartments(employerId), [employerId]);
+  const { data: departments = [] } = useLocalQuery((db) => listDepartments(employerId, db), [employerId]);
   if (partyType === 'business' || institutions.length === 0) return null;
 
   const { required, ...copy } = customerOrgFieldCopy(partyType);

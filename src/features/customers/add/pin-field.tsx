@@ -24,7 +24,7 @@ interface PinFieldProps {
 }
 
 function usePinTownWarning(storeId: string, town: string, pin: Coordinates | null): string | null {
-  const { data: country = '' } = useLocalQuery([], () => storeCountryCode(storeId), [storeId]);
+  const { data: country = '' } = useLocalQuery((db) => storeCountryCode(storeId, db), [storeId], { once: true });
   return customerPinTownWarning(town, pin, { checkGhanaBounds: ['', 'GH', '233'].includes(country) });
 }
 

@@ -67,9 +67,7 @@ function ChequeQueueRow(props: { cheque: ChequeRow; currencyCode: string; select
 }
 
 export function ChequesScreen({ storeId, currencyCode, countryCode }: ChequesScreenProps) {
-  const cheques = useLocalQuery(['credit_transactions', 'customers', 'sales'], () => listStoreCheques(storeId), [
-    storeId,
-  ]);
+  const cheques = useLocalQuery((db) => listStoreCheques(storeId, db), [storeId]);
   const banks = useChequeBanks(countryCode);
   const [filter, setFilter] = useState<ChequeFilter>('all');
   const [search, setSearch] = useState('');

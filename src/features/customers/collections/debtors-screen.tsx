@@ -47,8 +47,7 @@ export function OutletDebtorsScreen(props: OutletDebtorsScreenProps) {
   const { storeId, currencyCode, viewerUserId, role, detail } = props;
   const scope = customerDueListScopeForMembership({ viewerUserId, role });
   const debtors = useLocalQuery(
-    ['customers', 'credit_transactions', 'customer_service_covers'],
-    () => listCustomerOutstandingRows(storeId, scope),
+    (db) => listCustomerOutstandingRows(storeId, scope, db),
     [storeId, scope?.viewerUserId],
   );
   const [search, setSearch] = useState('');

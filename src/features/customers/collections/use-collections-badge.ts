@@ -22,8 +22,7 @@ export function useCollectionsDrawerBadge(): CollectionsMenuBadge {
   const { role, loading } = usePermission();
   const bookScope = customerDueListScopeForMembership({ viewerUserId, role });
   const { data: badge, reload } = useLocalQuery(
-    ['credit_transactions', 'transactions', 'sales', 'customers'],
-    async () => (storeId && !loading ? loadCollectionsMenuBadge(storeId, { bookScope }) : NOTHING),
+    async (db) => (storeId && !loading ? loadCollectionsMenuBadge(storeId, { bookScope }, db) : NOTHING),
     [storeId, viewerUserId, loading, bookScope?.ownerBook],
   );
 

@@ -4,7 +4,6 @@ import { dotted, errorMessage } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { type AssignmentCover, listAssignmentCovers } from '#services/customers/books/assignment.ts';
 import { endCover } from '#services/customers/books/covers.ts';
-import { BOOK_TABLES } from '#services/customers/books/refresh.ts';
 import {
   Button,
   type Column,
@@ -28,7 +27,7 @@ import {
 } from './assignment-labels.ts';
 
 export function ActiveCovers({ storeId }: { storeId: string }) {
-  const covers = useLocalQuery([...BOOK_TABLES, 'users'], () => listAssignmentCovers(storeId), [storeId]);
+  const covers = useLocalQuery((db) => listAssignmentCovers(storeId, db), [storeId]);
   const { isMobile } = useResponsive();
   const [endingId, setEndingId] = useState<string | null>(null);
 

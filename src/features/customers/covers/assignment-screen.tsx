@@ -27,11 +27,12 @@ interface WorkstationProps {
 function AssignmentWorkstation({ storeId, initialView, initialMode, customerId }: WorkstationProps) {
   const [view, setView] = useState(initialView);
   const { isMobile } = useResponsive();
-  const openCovers = useLocalQuery(['customer_service_covers'], () => countOpenAssignmentCovers(storeId), [storeId]);
-  const asked = useLocalQuery([], async () => (customerId ? getAssignmentCustomer(storeId, customerId) : null), [
-    storeId,
-    customerId,
-  ]);
+  const openCovers = useLocalQuery((db) => countOpenAssignmentCovers(storeId, db), [storeId]);
+  const asked = useLocalQuery(
+    async (db) => (customerId ? getAssignmentCustomer(storeId, customerId, db) : null),
+    [storeId, customerId],
+    { once: true },
+  );
 
   return (
     <Page

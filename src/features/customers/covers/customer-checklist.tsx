@@ -6,7 +6,6 @@ import {
   countAssignmentCustomers,
   listAssignmentCustomers,
 } from '#services/customers/books/assignment.ts';
-import { BOOK_TABLES } from '#services/customers/books/refresh.ts';
 import { ALL_ROWS, type BookRow, ownerFilterKey } from '#services/customers/books/rows.ts';
 import {
   Checkbox,
@@ -60,11 +59,10 @@ export function CustomerChecklist({ storeId, assignment, footer }: CustomerCheck
   const limit = search.trim() ? ALL_ROWS : ASSIGNMENT_LIST_LIMIT;
   const sourceKey = ownerFilterKey(source);
   const customers = useLocalQuery(
-    [...BOOK_TABLES, 'users'],
-    async () => ({
+    async (db) => ({
       sourceKey,
-      rows: await listAssignmentCustomers(storeId, source, limit),
-      total: await countAssignmentCustomers(storeId, source),
+      rows: await listAssignmentCustomers(storeId, source, limit, db),
+      total: await countAssignmentCustomers(storeId, source, db),
     }),
     [storeId, sourceKey, limit],
   );

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import type { LocalDb } from '#db/types.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { firstText } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
@@ -9,7 +10,6 @@ import {
   destDisplayName,
   listAssignmentReps,
 } from '#services/customers/books/assignment.ts';
-import { BOOK_TABLES } from '#services/customers/books/refresh.ts';
 import { type BookRow, countUnownedBookCustomers, type OwnerFilter } from '#services/customers/books/rows.ts';
 import { confirm, showErrorToast, showInfo, showSuccessToast, useAction } from '#ui/index.ts';
 import {
@@ -24,11 +24,11 @@ import {
   summaryTypeLabel,
 } from './assignment-labels.ts';
 
-async function loadRoster(storeId: string) {
+async function loadRoster(storeId: string, db?: LocalDb) {
   const [reps, poolCount, totalCount] = await Promise.all([
-    listAssignmentReps(storeId),
-    countUnownedBookCustomers(storeId),
-    countAssignmentCustomers(storeId, { kind: 'all' }),
+    listAssignmentReps(storeId, db),
+    countUnownedBookCustomers(storeId, db),
+    countAssignmentCustomers(storeId, { kind: 'all' }, db),
   ]);
   return { reps, poolCount, totalCount };
 }
@@ -37,7 +37,7 @@ export type Roster = Awaited<ReturnType<typeof loadRoster>>;
 
 /** The move that is being put together: whose customers, which of them, to whom and why. */
 export function useAssignment(storeId: string, initialMode: AssignmentMode, initialCustomer: BookRow | null) {
-  const roster = useLocalQuery([...BOOK_TABLES, 'store_members', 'users'], () => loadRoster(storeId), [storeId]);
+  const roster = useLocalQuery((db) => loadRoster(storeId, db), [storeId]);
   const [source, setSource] = useState<OwnerFilter>(
     initialCustomer ? sourceFromOwnerId(initialCustomer.ownerUserId) : { kind: 'all' },
   );

@@ -105,12 +105,12 @@ function Directory({ purpose, storeId, currencyCode, userId, book }: OpenDirecto
   const limit = shown.question === question ? shown.limit : PAGE_SIZE;
   const list = useLocalQuery(
     // Read once after an import, not between all its chunks.
-    isImporting ? [] : ['customers', 'customer_service_covers', 'sync_queue'],
-    async () =>
+    async (db) =>
       book.roleResolved
-        ? getCustomersByStore({ store_id: storeId, query, limit, ...filter.options, ...scope })
+        ? getCustomersByStore({ store_id: storeId, query, limit, ...filter.options, ...scope }, db)
         : undefined,
     [storeId, question, limit, isImporting, book.roleResolved],
+    { once: isImporting, also: ['sync_queue'] },
   );
 
   // A rep who was sent here to pick a shop for some action goes straight on to it.

@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react';
+import type { LocalDb } from '#db/types.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
@@ -14,19 +15,18 @@ import {
   ownerBookFilterKey,
   parseOwnerBookFilter,
 } from '#services/customers/books/owner-book.ts';
-import { BOOK_TABLES } from '#services/customers/books/refresh.ts';
 
 type MaybeId = string | null | undefined;
 
 const NO_BOOK = { jobRole: null, coveringOwners: [] as CoveringOwner[], coveredCustomerIds: new Set<string>() };
 
-async function loadBook(storeId: MaybeId, userId: MaybeId) {
+async function loadBook(storeId: MaybeId, userId: MaybeId, db?: LocalDb) {
   if (!storeId || !userId) return NO_BOOK;
-  const jobRole = await getStoreMembershipRole(storeId, userId);
+  const jobRole = await getStoreMembershipRole(storeId, userId, db);
   if (!isSalesRepJob(jobRole)) return { ...NO_BOOK, jobRole };
   const [coveringOwners, coveredCustomerIds] = await Promise.all([
-    listCoveringOwners(storeId, userId),
-    listCoveredCustomerIds(storeId, userId),
+    listCoveringOwners(storeId, userId, db),
+    listCoveredCustomerIds(storeId, userId, db),
   ]);
   return { jobRole, coveringOwners, coveredCustomerIds };
 }
@@ -36,8 +36,7 @@ const filterOf = (book: string | null | undefined) => parseOwnerBookFilter(book,
 /** The viewer's job and the parts of their book. List nothing before `roleResolved`: a rep would see the whole outlet. */
 export function useCustomerOwnerBook(storeId: MaybeId, userId: MaybeId, initialBook?: string | null) {
   const { data, error, reload } = useLocalQuery(
-    [...BOOK_TABLES, 'store_members'],
-    async () => ({ storeId, userId, book: await loadBook(storeId, userId) }),
+    async (db) => ({ storeId, userId, book: await loadBook(storeId, userId, db) }),
     [storeId, userId],
   );
   // What was read for the person who had the till before says nothing about this one.

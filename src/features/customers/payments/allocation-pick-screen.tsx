@@ -5,7 +5,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { UNREADABLE } from '#lib/typed-number.ts';
 import { errorMessage } from '#lib/values.ts';
 import { showErrorToast, showWarningToast } from '#platform/toast.ts';
-import { DEBT_TABLES, listUnpaidCustomerOrders } from '#services/sales/allocations/debt-lines.ts';
+import { listUnpaidCustomerOrders } from '#services/sales/allocations/debt-lines.ts';
 import {
   type AllocationLine,
   allocationStateFromLines,
@@ -44,9 +44,9 @@ export function PaymentAllocationPickScreen(props: PickScreenProps) {
   // A second attempt to save must find the orders as the first did.
   const [isTried, setTried] = useState(false);
   const debt = useLocalQuery(
-    isTried ? [] : DEBT_TABLES,
-    () => listUnpaidCustomerOrders(storeId, customerId, { includeWaiting: true, includeCoveredForCredit }),
+    (db) => listUnpaidCustomerOrders(storeId, customerId, { includeWaiting: true, includeCoveredForCredit }, db),
     [storeId, customerId, includeCoveredForCredit],
+    { once: isTried },
   );
   const orders = debt.data?.filter((line) => line.pickable) ?? [];
   const available = paymentCents + creditBudgetCents;

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react';
 import { flushSync } from 'react-dom';
+import type { LocalDb } from '#db/types.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { formatCurrency } from '#lib/money.ts';
@@ -19,7 +20,7 @@ import { getCustomerById } from '#services/customers/customer-list.ts';
 import type { CreditTransaction } from '#services/customers/types.ts';
 import { openDrawerForCash } from '#services/printing/triggers.ts';
 import { recordCustomerSettlement } from '#services/sales/allocations/customer-payments.ts';
-import { DEBT_TABLES, listCustomerDebtLines } from '#services/sales/allocations/debt-lines.ts';
+import { listCustomerDebtLines } from '#services/sales/allocations/debt-lines.ts';
 import {
   type AllocationLine,
   isEarlierBalanceLineId,
@@ -63,11 +64,11 @@ interface Pending {
   print: boolean;
 }
 
-async function loadAccount(storeId: string, customerId: string, firstSaleId?: string) {
+async function loadAccount(storeId: string, customerId: string, firstSaleId?: string, db?: LocalDb) {
   const [customer, methods, debt] = await Promise.all([
-    getCustomerById(customerId),
-    resolveStoreLedgerEnabled(storeId),
-    listCustomerDebtLines(storeId, customerId, { includeCoveredForCredit: true }),
+    getCustomerById(customerId, db),
+    resolveStoreLedgerEnabled(storeId, db),
+    listCustomerDebtLines(storeId, customerId, { includeCoveredForCredit: true }, db),
   ]);
   return {
     ...collectFormSnapshot(customer),
@@ -95,10 +96,9 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
     data: account,
     loading,
     error,
-  } = useLocalQuery(isTried ? [] : DEBT_TABLES, () => loadAccount(storeId, customerId, firstSaleId), [
-    storeId,
-    customerId,
-  ]);
+  } = useLocalQuery((db) => loadAccount(storeId, customerId, firstSaleId, db), [storeId, customerId], {
+    once: isTried,
+  });
   const isAsTold = useAccountAsTold(customerId, currencyCode);
   useEffect(() => {
     if (error) showErrorToast(errorMessage(error, 'Customer account is unavailable.'));

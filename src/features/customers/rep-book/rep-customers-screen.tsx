@@ -4,7 +4,6 @@ import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { knownCurrency } from '#lib/money.ts';
 import { phoneText } from '#lib/phone.ts';
 import { CUSTOMER_COVER_BADGE } from '#services/customers/books/labels.ts';
-import { BOOK_TABLES } from '#services/customers/books/refresh.ts';
 import { listManagerRepBook } from '#services/customers/books/rep-book.ts';
 import { type BookRow, parseOwnerFilter } from '#services/customers/books/rows.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
@@ -100,8 +99,7 @@ function RepCustomers({ storeId, currency }: { storeId: string; currency: string
   const { isMobile } = useResponsive();
   const [{ filterKey, query, limit }, setAsked] = useState({ filterKey: 'all', query: '', limit: PAGE_SIZE });
   const book = useLocalQuery(
-    [...BOOK_TABLES, 'credit_transactions', 'store_members', 'users'],
-    () => listManagerRepBook(storeId, { filter: parseOwnerFilter(filterKey), query, limit }),
+    (db) => listManagerRepBook(storeId, { filter: parseOwnerFilter(filterKey), query, limit }, db),
     [storeId, filterKey, query, limit],
   );
   const narrow = (key: string, text: string) => setAsked({ filterKey: key, query: text, limit: PAGE_SIZE });

@@ -9,7 +9,9 @@ import type { ActivityFormProps } from './activity-form.ts';
 
 /** The van's products, and those that are ticked, in the order of ticking. */
 export function useVanTicks({ storeId, agentUserId }: ActivityFormProps) {
-  const van = useLocalQuery([], () => listLocalBagStock(storeId, agentUserId), [storeId, agentUserId]);
+  const van = useLocalQuery((db) => listLocalBagStock(storeId, agentUserId, db), [storeId, agentUserId], {
+    once: true,
+  });
   const [ticked, setTicked] = useState<readonly string[]>([]);
   const [search, setSearch] = useState('');
   const toggle = (id: string) => setTicked((ids) => toggled(ids, id));

@@ -34,12 +34,10 @@ function RepHome() {
   const van = useMyVan();
   const bagLocationId = van.data?.gate.locationId;
   const today = useToday(timezone);
-  const day = useLocalQuery(['agent_visits', 'agent_duty_sessions'], () => loadRepDay(storeId, userId, bagLocationId), [
-    storeId,
-    userId,
-    bagLocationId,
-    today,
-  ]);
+  const day = useLocalQuery(
+    (db) => loadRepDay(storeId, userId, bagLocationId, db),
+    [storeId, userId, bagLocationId, today],
+  );
   const { activeVisit = null, session = null, undoable = null } = day.data ?? {};
   const duty = useDutyActions({ session, undoable });
 

@@ -7,7 +7,7 @@ import type { Coordinates } from '#platform/capabilities/location.ts';
 import { router } from '#platform/navigation.ts';
 import { rankNextStop } from '#services/field/home/next-stop.ts';
 import type { NextStopShop, RouteStop } from '#services/field/home/route.ts';
-import { buildFieldHome, EMPTY_FIELD_HOME, FIELD_HOME_TABLES } from '#services/field/home/snapshot.ts';
+import { buildFieldHome, EMPTY_FIELD_HOME } from '#services/field/home/snapshot.ts';
 import {
   Banner,
   Button,
@@ -72,8 +72,7 @@ function Dashboard(props: DashboardProps) {
   const today = useToday();
   // Whose figures these are depends on the rights: read before those are known, they would have to be read again.
   const read = useLocalQuery(
-    FIELD_HOME_TABLES,
-    async () => (rightsLoading ? undefined : buildFieldHome({ storeId, agentUserId: userId, readAll })),
+    async (db) => (rightsLoading ? undefined : buildFieldHome({ storeId, agentUserId: userId, readAll }, db)),
     [readAll, rightsLoading, today],
   );
   const snapshot = { ...read, loading: read.loading || rightsLoading };

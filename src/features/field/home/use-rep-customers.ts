@@ -5,7 +5,6 @@ import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import {
   EMPTY_FIELD_REP_OUTSTANDING,
   loadFieldRepOutstanding,
-  OUTSTANDING_TABLES,
   readLocalFieldRepOutstanding,
 } from '#services/field/home/outstanding.ts';
 import { countLocalRecruiting } from '#services/field/home/recruiting.ts';
@@ -13,8 +12,8 @@ import { countLocalRecruiting } from '#services/field/home/recruiting.ts';
 /** A failed load keeps the last figures. On a weak signal the device's own stand in until the cloud has answered. */
 export function useFieldRepOutstanding(storeId: string, agentUserId: string) {
   const [rep, deps] = [{ storeId, agentUserId }, [storeId, agentUserId]];
-  const asked = useLocalQuery(OUTSTANDING_TABLES, () => loadFieldRepOutstanding(rep), deps);
-  const local = useLocalQuery(OUTSTANDING_TABLES, () => readLocalFieldRepOutstanding(rep), deps);
+  const asked = useLocalQuery((db) => loadFieldRepOutstanding(rep, db), deps);
+  const local = useLocalQuery((db) => readLocalFieldRepOutstanding(rep, db), deps);
   const known = asked.data ?? local.data;
   return {
     ...(known ?? EMPTY_FIELD_REP_OUTSTANDING),
@@ -28,9 +27,6 @@ export function useFieldRepOutstanding(storeId: string, agentUserId: string) {
 
 export function useFieldHomeMyCustomers({ storeId, userId }: { storeId: string; userId: string }) {
   const { role } = usePermission(storeId);
-  const { data, error } = useLocalQuery(['customers'], () => countLocalRecruiting({ storeId, userId }), [
-    storeId,
-    userId,
-  ]);
+  const { data, error } = useLocalQuery((db) => countLocalRecruiting({ storeId, userId }, db), [storeId, userId]);
   return { visible: isSalesRepJob(role) && !error, recruited: data?.created ?? 0, book: data?.owned ?? 0 };
 }

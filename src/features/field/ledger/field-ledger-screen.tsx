@@ -9,7 +9,6 @@ import { counted } from '#lib/quantity.ts';
 import { nowMs, parseTimeMs } from '#lib/time.ts';
 import { RETURNS_STAY_IN } from '#lib/trade/field/figure-notes.ts';
 import { dotted } from '#lib/values.ts';
-import { VISIT_TABLES } from '#services/field/agent-visit-service.ts';
 import {
   type FieldLedgerDrill,
   fieldLedgerHref,
@@ -118,11 +117,7 @@ function StoreFieldLedgerPanel({ drill }: { drill: FieldLedgerDrill }) {
   const today = businessDateInTimezone(nowMs(), timezone);
   const [chosenDay, setDay] = useState(drill.dateYmd);
   const day = chosenDay ?? today;
-  const ledger = useLocalQuery(
-    [...VISIT_TABLES, 'sale_items'],
-    async () => ({ day, rows: await loadFieldLedger(storeId, day) }),
-    [storeId, day],
-  );
+  const ledger = useLocalQuery(async (db) => ({ day, rows: await loadFieldLedger(storeId, day, db) }), [storeId, day]);
   const rows = ledger.data?.day === day ? ledger.data.rows : undefined;
   const seeAll = () => router.replace(fieldLedgerHref({ dateYmd: day }));
 

@@ -7,7 +7,6 @@ import { formatCurrency } from '#lib/money.ts';
 import { RETURNS_STAY_IN } from '#lib/trade/field/figure-notes.ts';
 import { formatDwellSeconds } from '#lib/trade/field/visit-map.ts';
 import { sumBy, toggled } from '#lib/values.ts';
-import { VISIT_TABLES } from '#services/field/agent-visit-service.ts';
 import { loadMapVisits, MAP_VISIT_LIMIT, type MapPeriod } from '#services/field/visits/map-day.ts';
 import {
   Button,
@@ -73,11 +72,7 @@ export function AgentMapScreen() {
   const [selectedId, select] = useState<string | null>(null);
   const [isListOpen, setListOpen] = useState(false);
   const today = useToday(useStoreTimezone(storeId));
-  const day = useLocalQuery([...VISIT_TABLES, 'stores'], () => loadMapVisits(storeId, period), [
-    storeId,
-    period,
-    today,
-  ]);
+  const day = useLocalQuery((db) => loadMapVisits(storeId, period, db), [storeId, period, today]);
 
   const { reps, stops, markers, routes } = mapStops(day.data?.visits ?? []);
   const focus = focused.filter((id) => reps.some((rep) => rep.id === id));

@@ -11,7 +11,7 @@ import { visitsForTillBanner } from './oversight-models.ts';
 export function OpenVisitBanner() {
   const { storeId, userId } = useFieldIds();
   const sellingAt = useCartStore((cart) => cart.activeVisit?.visitId);
-  const open = useLocalQuery(['agent_visits'], () => listActiveStoreVisits(storeId), [storeId]).data;
+  const open = useLocalQuery((db) => listActiveStoreVisits(storeId, db), [storeId]).data;
   const [visit] = visitsForTillBanner(open ?? [], userId);
   // Whoever sells at a visit is there: what was read at the last shop would push the goods down for a moment.
   if (!visit || sellingAt) return null;

@@ -12,7 +12,6 @@ import {
   getVisitBreakdown,
   isOwnVisit,
   listActiveStoreVisits,
-  VISIT_TABLES,
 } from '#services/field/agent-visit-service.ts';
 import { formatDutyStartTime } from '#services/field/duty/duty-clock.ts';
 import { END_VISIT_FAILED_TITLE, type UnproductiveReason } from '#services/field/visits/productivity.ts';
@@ -35,7 +34,7 @@ const customerOf = (visit: AgentVisit) => firstText(visit.customer_name) ?? 'Cus
 
 function ForceEndVisit({ visit, currency, onClose }: { visit: AgentVisit; currency: string; onClose(): void }) {
   const { storeId, userId } = useFieldIds();
-  const breakdown = useLocalQuery(VISIT_TABLES, () => getVisitBreakdown(visit.id), [visit.id]);
+  const breakdown = useLocalQuery((db) => getVisitBreakdown(visit.id, db), [visit.id]);
   const end = useAction(async (unproductiveReason: UnproductiveReason | null) => {
     try {
       // No position: where the manager sits is not where the visit ended.
@@ -63,7 +62,7 @@ function ForceEndVisit({ visit, currency, onClose }: { visit: AgentVisit; curren
 export function StoreOpenVisitsPanel() {
   const { storeId, userId } = useFieldIds();
   const [currency, timezone] = [useTillCurrency(), useStoreTimezone(storeId)];
-  const visits = useLocalQuery(['agent_visits', 'customers', 'users'], () => listActiveStoreVisits(storeId), [storeId]);
+  const visits = useLocalQuery((db) => listActiveStoreVisits(storeId, db), [storeId]);
   const [endingId, setEndingId] = useState<string | null>(null);
   const ending = visits.data?.find(({ id }) => id === endingId);
   const close = () => setEndingId(null);

@@ -31,8 +31,7 @@ function useTodayRoster() {
   const timezone = useStoreTimezone(storeId);
   const today = useToday(timezone);
   const entries = useLocalQuery(
-    ['agent_duty_sessions', 'users'],
-    () => listTodayDutySessions({ storeId, currentUserId: userId, readAll: true }),
+    (db) => listTodayDutySessions({ storeId, currentUserId: userId, readAll: true }, db),
     [storeId, userId, today],
   );
   /** With the day, where it is not today's: a phone that stays off leaves its day open. */

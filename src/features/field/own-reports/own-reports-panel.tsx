@@ -7,12 +7,8 @@ import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { tillBusinessRange } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
-import {
-  ACTIVITY_REPORT_TABLES,
-  loadOwnMerchandisingReport,
-  loadOwnStockCountReport,
-} from '#services/field/reports/activity-loaders.ts';
-import { loadFieldOwnReport, OWN_REPORT_TABLES } from '#services/field/reports/own-report.ts';
+import { loadOwnMerchandisingReport, loadOwnStockCountReport } from '#services/field/reports/activity-loaders.ts';
+import { loadFieldOwnReport } from '#services/field/reports/own-report.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { LoadState, Page, Stack, Tabs } from '#ui/index.ts';
 import { useToday } from '../use-today.ts';
@@ -35,15 +31,18 @@ export function FieldOwnReportsPanel() {
   const [preset, setPreset] = useState<QuickDateId>('thisWeek');
   const [view, setView] = useState<(typeof VIEWS)[number]['id']>('fieldwork');
 
-  const reports = useLocalQuery([...OWN_REPORT_TABLES, ...ACTIVITY_REPORT_TABLES], async () => {
-    const { start: fromDate, end: toDate } = tillBusinessRange(preset, timezone);
-    const range = { storeId, userId, fromDate, toDate };
-    return {
-      fieldwork: await loadFieldOwnReport(range),
-      merchandising: await loadOwnMerchandisingReport(range),
-      counts: await loadOwnStockCountReport(range),
-    };
-  }, [storeId, userId, preset, timezone, today]);
+  const reports = useLocalQuery(
+    async (db) => {
+      const { start: fromDate, end: toDate } = tillBusinessRange(preset, timezone);
+      const range = { storeId, userId, fromDate, toDate };
+      return {
+        fieldwork: await loadFieldOwnReport(range, db),
+        merchandising: await loadOwnMerchandisingReport(range, db),
+        counts: await loadOwnStockCountReport(range, db),
+      };
+    },
+    [storeId, userId, preset, timezone, today],
+  );
 
   return (
     <Page

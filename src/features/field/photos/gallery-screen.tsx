@@ -28,8 +28,7 @@ export function FieldMerchandisingGalleryScreen() {
   const [search, setSearch] = useState('');
   const { start: fromDate, end: toDate } = useTillDatePreset(useStoreTimezone(storeId), preset);
   const photos = useLocalQuery(
-    ['agent_visit_activities'],
-    () => loadShelfPhotos({ storeId, viewer, customerId, fromDate, toDate }, merchantId),
+    (db) => loadShelfPhotos({ storeId, viewer, customerId, fromDate, toDate }, merchantId, db),
     [key, customerId, fromDate, toDate, merchantId],
   );
 

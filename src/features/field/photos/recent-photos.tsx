@@ -14,8 +14,7 @@ const SHELF_PHOTOS_ROUTE = '/field-merchandising-gallery';
 function useRecentPhotos(days: number, customerId?: string) {
   const { storeId, viewer, key } = usePhotoViewer();
   const photos = useLocalQuery(
-    ['agent_visit_activities', 'agent_visits'],
-    () => loadRecentShelfPhotos({ storeId, viewer, customerId }, days),
+    (db) => loadRecentShelfPhotos({ storeId, viewer, customerId }, days, db),
     [key, days, customerId],
   );
   return { scope: viewer.scope, tiles: (!photos.loading && photos.data) || [], isKnown: !photos.loading };

@@ -130,7 +130,7 @@ function FocusCard({ row, stored, error, onChange, onRemove }: FocusCardProps) {
 type Loaded = Awaited<ReturnType<typeof focusProductsQuery.fetch>>;
 
 function FocusForm({ storeId, unsaved, month, loaded }: EditorProps & { month: string; loaded: Loaded }) {
-  const products = useLocalQuery(['products', 'store_products'], () => listLocalSellableProducts(storeId), [storeId]);
+  const products = useLocalQuery((db) => listLocalSellableProducts(storeId, undefined, db), [storeId]);
   const form = useForm({
     initial: { rows: loaded.rows },
     async onSubmit({ rows }) {

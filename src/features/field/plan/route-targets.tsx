@@ -167,11 +167,7 @@ function RepRoutes({ reps, ...editor }: EditorProps & { reps: readonly { id: str
   const hasDay = Boolean(day.weekday || day.date) && !isOver;
   const saved = useCloudQuery(planRouteQuery, hasDay ? { storeId, ...day } : null);
   const route = useSteadyAnswer(saved, JSON.stringify(day), unsaved.dirty);
-  const choices = useLocalQuery(
-    ['customers', 'agent_routes', 'agent_route_stops'],
-    () => loadRouteChoices(storeId, agentUserId),
-    [storeId, agentUserId],
-  );
+  const choices = useLocalQuery((db) => loadRouteChoices(storeId, agentUserId, db), [storeId, agentUserId]);
 
   return (
     <>

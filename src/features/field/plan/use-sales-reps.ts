@@ -3,7 +3,7 @@ import { listSalesReps } from '#services/customers/books/cover-reads.ts';
 
 export const useSalesReps = (storeId: string) =>
   useLocalQuery(
-    ['store_members', 'users'],
-    async () => (await listSalesReps(storeId)).map(({ userId, displayName }) => ({ id: userId, label: displayName })),
+    async (db) =>
+      (await listSalesReps(storeId, db)).map(({ userId, displayName }) => ({ id: userId, label: displayName })),
     [storeId],
   );

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import type { LocalDb } from '#db/types.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { errorMessage } from '#lib/values.ts';
 import {
@@ -6,7 +7,6 @@ import {
   discardBlankVisit,
   endVisit,
   getVisitBreakdown,
-  VISIT_TABLES,
   visitHasWork,
   wasBegunHere,
 } from '#services/field/agent-visit-service.ts';
@@ -30,8 +30,9 @@ interface EndOwnVisitProps {
 
 /** Ends the visit. One at which nothing was done ends with a reason, or is discarded as begun by mistake. */
 export function EndOwnVisit({ visit, currency, onCancel, onEnded }: EndOwnVisitProps) {
-  const load = () => Promise.all([getVisitBreakdown(visit.id), visitHasWork(visit.id), wasBegunHere(visit.id)]);
-  const work = useLocalQuery(VISIT_TABLES, load, [visit.id]);
+  const load = (db?: LocalDb) =>
+    Promise.all([getVisitBreakdown(visit.id, db), visitHasWork(visit.id, db), wasBegunHere(visit.id, db)]);
+  const work = useLocalQuery(load, [visit.id]);
   const [breakdown, hasWork, isBegunHere] = work.data ?? [];
   const blank = isBlankVisitBreakdown(breakdown) && !hasWork;
   const [discarding, setDiscarding] = useState(false);

@@ -36,11 +36,7 @@ const History = ({ title, rows }: { title: string; rows: ReactNode[] }) =>
   );
 
 export function StopBrief({ storeId, customerId, currency }: Record<'storeId' | 'customerId' | 'currency', string>) {
-  const brief = useLocalQuery(
-    ['customers', 'customer_profiles', 'sales', 'sale_items', 'credit_transactions'],
-    () => loadStopHubCustomerBrief(storeId, customerId),
-    [storeId, customerId],
-  );
+  const brief = useLocalQuery((db) => loadStopHubCustomerBrief(storeId, customerId, db), [storeId, customerId]);
   const ledgerRow = (row: Row<'credit_transactions'>) => (
     <ListRow
       key={row.id}

@@ -71,8 +71,8 @@ function Stop({ visit, gate, onWriting }: StopProps) {
   const currency = useTillCurrency();
   const [view, setView] = useState<FieldHubAction | null>(null);
   const [asking, setAsking] = useState<'still_here' | 'end' | null>(null);
-  const customer = useLocalQuery(['customers'], () => getCustomerById(customerId), [customerId]).data;
-  const activities = useLocalQuery(['agent_visit_activities'], () => countVisitActivities(visitId), [visitId]).data;
+  const customer = useLocalQuery((db) => getCustomerById(customerId, db), [customerId]).data;
+  const activities = useLocalQuery((db) => countVisitActivities(visitId, db), [visitId]).data;
   /** The order that waits for its money, when Collect was opened from it. */
   const [firstSaleId, setFirstSaleId] = useState<string>();
 
@@ -217,11 +217,14 @@ export function StopHubScreen() {
     return () => setShowing(null);
   });
   const writingAt = useRef<string>(null);
-  const open = useLocalQuery(['agent_visits', 'agent_duty_sessions', 'customers'], async () => {
-    const visit = await visitOrUnfinished(storeId, userId, writingAt.current);
-    if (visit?.id !== writingAt.current) writingAt.current = null;
-    return visit;
-  }, [storeId, userId, showing]);
+  const open = useLocalQuery(
+    async (db) => {
+      const visit = await visitOrUnfinished(storeId, userId, writingAt.current, db);
+      if (visit?.id !== writingAt.current) writingAt.current = null;
+      return visit;
+    },
+    [storeId, userId, showing],
+  );
   function setWriting(visitId: string | null) {
     writingAt.current = visitId;
     if (!visitId) open.reload();

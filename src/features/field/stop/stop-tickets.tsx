@@ -123,8 +123,7 @@ function Ticket({ ticket, next, ...props }: StopTicketsProps & { ticket: Fulfilm
 export function StopTickets(props: StopTicketsProps) {
   const { store_id, customer_id, agent_user_id: actorId } = props.visit;
   const tickets = useLocalQuery(
-    ['sales', 'sale_items', 'orders', 'transactions', 'credit_transactions'],
-    () => loadCustomerTickets(store_id, customer_id, { actorId, online: props.online }),
+    (db) => loadCustomerTickets(store_id, customer_id, { actorId, online: props.online }, db),
     [store_id, customer_id, actorId, props.online],
   );
   const empty = <EmptyState icon="cube-outline" title="Nothing to deliver here" className={props.emptyClassName} />;

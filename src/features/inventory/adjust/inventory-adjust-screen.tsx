@@ -1,10 +1,10 @@
 import type { ReactNode } from 'react';
 import { useEffect, useEffectEvent } from 'react';
+import type { LocalDb } from '#db/types.ts';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { getInventoryProductById } from '#services/catalog/stock/inventory-list.ts';
-import { STOCK_TABLES } from '#services/inventory/stock-rows.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { Button, EmptyState, Page, Row, Spinner, showInfo, Text } from '#ui/index.ts';
 import { INVENTORY_ROUTE, mayAdjustFloorStock } from '../inventory-links.ts';
@@ -12,11 +12,11 @@ import { useWarehouseAvailability } from '../scope/use-warehouse-availability.ts
 import { StockAdjustmentForm } from './stock-adjustment-form.tsx';
 
 /** The product, or why there is none. */
-async function loadProduct(storeId: string | undefined, productId: string | undefined) {
+async function loadProduct(storeId: string | undefined, productId: string | undefined, db?: LocalDb) {
   if (!productId) return 'No product selected.';
   if (!storeId) return 'No store selected.';
   try {
-    return (await getInventoryProductById(storeId, productId)) ?? 'Product not found in this store.';
+    return (await getInventoryProductById(storeId, productId, db)) ?? 'Product not found in this store.';
   } catch (error) {
     console.error('[InventoryAdjustScreen] Failed to load product:', error);
     return 'Could not load product for adjustment.';
@@ -31,8 +31,7 @@ export function InventoryAdjustScreen() {
   const rights = usePermission();
   const { hasWarehouseNodes } = useWarehouseAvailability();
   const { data: product = 'Product not found.', loading } = useLocalQuery(
-    STOCK_TABLES,
-    () => loadProduct(storeId, productId),
+    (db) => loadProduct(storeId, productId, db),
     [storeId, productId],
   );
 

@@ -1,4 +1,5 @@
 import { useRef } from 'react';
+import type { LocalDb } from '#db/types.ts';
 import { Chips } from '#features/shared/chips.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { roundQuantity } from '#lib/quantity.ts';
@@ -70,9 +71,9 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
   const keyOf = useRequestKey();
   /** By the request's key: when the change was made, by the cloud's clock. A repeat must say the same. */
   const sent = useRef(new Map<string, string | undefined>());
-  const readStock = async () => (await getWarehouseStockByLocation(locationId)).get(productId) ?? 0;
-  const { data: product } = useLocalQuery(['products'], () => getInventoryProductById(storeId, productId), []);
-  const { data: quantity } = useLocalQuery(['inventory_balances'], readStock, []);
+  const readStock = async (db?: LocalDb) => (await getWarehouseStockByLocation(locationId, db)).get(productId) ?? 0;
+  const { data: product } = useLocalQuery((db) => getInventoryProductById(storeId, productId, db), []);
+  const { data: quantity } = useLocalQuery(readStock, []);
   const stacks = usePackagingStacks([productId]);
   const units = stacks.getUnits(productId);
   // With several, 5 may be cartons or sachets: only who types it knows.

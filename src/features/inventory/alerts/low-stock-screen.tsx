@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import type { LocalDb } from '#db/types.ts';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { ShortageRow } from '#features/catalog/list/stock-badge.tsx';
 import { Chips } from '#features/shared/chips.tsx';
@@ -6,21 +7,20 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import type { InventoryProduct } from '#services/catalog/stock/inventory-list.ts';
 import { listStockAlerts } from '#services/catalog/stock/stock-alerts.ts';
-import { STOCK_TABLES } from '#services/inventory/stock-rows.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { EmptyState, LoadState, NoResults, Page, Stack, VirtualList } from '#ui/index.ts';
 import { adjustStockHref, INVENTORY_ROUTE, mayAdjustFloorStock } from '../inventory-links.ts';
 import { usePackagingStacks } from '../use-packaging-stacks.ts';
 
-async function loadAlerts(storeId: string) {
-  const { out, low } = await listStockAlerts(storeId);
+async function loadAlerts(storeId: string, db?: LocalDb) {
+  const { out, low } = await listStockAlerts(storeId, db);
   return { all: [...out, ...low], out, low };
 }
 
 export function InventoryLowStockScreen() {
   const storeId = useAuthStore((auth) => auth.selectedStore?.id ?? '');
   const mayAdjust = mayAdjustFloorStock(usePermission().can);
-  const alerts = useLocalQuery(STOCK_TABLES, () => loadAlerts(storeId), [storeId]);
+  const alerts = useLocalQuery((db) => loadAlerts(storeId, db), [storeId]);
   const stacks = usePackagingStacks(alerts.data?.all.map(({ id }) => id) ?? []);
   const [shown, setShown] = useState<'all' | 'out' | 'low'>('all');
 

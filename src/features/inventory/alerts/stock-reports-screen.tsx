@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import type { LocalDb } from '#db/types.ts';
 import type { QuickDateId } from '#features/reports/frame/date-presets.ts';
 import { DatePresets } from '#features/reports/frame/report-controls.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
@@ -34,15 +35,15 @@ import { usePackagingStacks } from '../use-packaging-stacks.ts';
 
 const MOST_ROWS = 500;
 
-async function loadReport(storeId: string, preset: string, productId?: string) {
+async function loadReport(storeId: string, preset: string, productId?: string, db?: LocalDb) {
   const { label, ...period } = inventoryReportPeriod(preset);
   const query = { storeId, productId, ...period, limit: MOST_ROWS };
-  const product = productId ? await getInventoryProductById(storeId, productId) : null;
+  const product = productId ? await getInventoryProductById(storeId, productId, db) : null;
   return {
     label,
     product,
-    summary: await getStockMovementSummary(query),
-    movements: await getInventoryMovements(query),
+    summary: await getStockMovementSummary(query, db),
+    movements: await getInventoryMovements(query, db),
   };
 }
 
@@ -55,11 +56,7 @@ export function InventoryReportsScreen() {
   const storeId = useAuthStore((auth) => auth.selectedStore?.id ?? '');
   const { productId } = useRouteParams();
   const [preset, setPreset] = useState<QuickDateId>('thisMonth');
-  const report = useLocalQuery(['inventory_adjustments'], () => loadReport(storeId, preset, productId), [
-    storeId,
-    preset,
-    productId,
-  ]);
+  const report = useLocalQuery((db) => loadReport(storeId, preset, productId, db), [storeId, preset, productId]);
   const product = report.data?.product;
   const stacks = usePackagingStacks([productId, ...(report.data?.movements.map((row) => row.product_id) ?? [])]);
   const changeOf = (row: InventoryMovement) =>

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import type { LocalDb } from '#db/types.ts';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useLocalPages } from '#features/shared/use-local-pages.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
@@ -20,10 +21,8 @@ import {
   withUnitNames,
 } from '#services/catalog/stock/inventory-grid.ts';
 import type { InventoryStockFilter } from '#services/catalog/stock/inventory-list.ts';
-import { TILL_PRICE_TABLES } from '#services/catalog/till-prices.ts';
 import { locationScopeLabel } from '#services/inventory/location-options.ts';
 import { stackRowsToPackagingUnits } from '#services/inventory/packaging.ts';
-import { STOCK_TABLES } from '#services/inventory/stock-rows.ts';
 import { getProductUomStacksLocal } from '#services/warehouse/unit-stacks.ts';
 import { useAuthStore } from '#stores/auth-store.ts';
 import { showInfo, useAction } from '#ui/index.ts';
@@ -37,11 +36,12 @@ import { columnsFor } from './columns.ts';
 import { useInventoryColumnPrefs } from './use-column-prefs.ts';
 import { useInventoryPlaces } from './use-inventory-places.ts';
 
-const TABLES = [...STOCK_TABLES, ...TILL_PRICE_TABLES, 'store_products', 'product_categories'] as const;
-
 /** Stock in words of its packs may take a second line, so rows come with them: later they would move. */
-async function withPacks(rows: readonly InventoryGridRow[]) {
-  const stacks = await getProductUomStacksLocal(rows.map(({ id }) => id));
+async function withPacks(rows: readonly InventoryGridRow[], db?: LocalDb) {
+  const stacks = await getProductUomStacksLocal(
+    rows.map(({ id }) => id),
+    db,
+  );
   return rows.map((row) => ({ ...row, packs: stackRowsToPackagingUnits(stacks.get(row.id) ?? []) }));
 }
 
@@ -63,14 +63,13 @@ export function useInventoryGrid() {
   const { searched: search, stockFilter, activityFilter } = filters;
   const query = { storeId, search, stockFilter, activityFilter };
   const pages = useLocalPages(
-    TABLES,
-    async (page) => {
+    async (page, db) => {
       if (plan && !productId) {
-        const found = await queryInventoryGridPage(plan, { ...query, ...page });
-        return { ...found, items: await withPacks(found.items), plan };
+        const found = await queryInventoryGridPage(plan, { ...query, ...page }, db);
+        return { ...found, items: await withPacks(found.items, db), plan };
       }
-      const row = plan && productId ? await queryInventoryGridRowById(plan, { storeId, productId }) : null;
-      return { items: await withPacks(row ? [row] : []), nextCursor: null, totalMatching: row ? 1 : 0, plan };
+      const row = plan && productId ? await queryInventoryGridRowById(plan, { storeId, productId }, db) : null;
+      return { items: await withPacks(row ? [row] : [], db), nextCursor: null, totalMatching: row ? 1 : 0, plan };
     },
     [plan, storeId, productId, search, stockFilter, activityFilter],
   );
@@ -78,10 +77,10 @@ export function useInventoryGrid() {
   const page = plan && pages.data?.plan === plan ? pages.data : undefined;
   // The figures read every product's stock, so the rows go first.
   const countedPlan = page && plan;
-  const stats = useLocalQuery(TABLES, async () => countedPlan && queryInventoryGridStats(countedPlan, { storeId }), [
-    countedPlan,
-    storeId,
-  ]);
+  const stats = useLocalQuery(
+    async (db) => countedPlan && queryInventoryGridStats(countedPlan, { storeId }, db),
+    [countedPlan, storeId],
+  );
   const rows = page?.items ?? [];
 
   /** Keeps the rows themselves: searching for the next product takes the picked ones off the list. */

@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react';
+import type { LocalDb } from '#db/types.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import {
   type InventoryScope,
@@ -13,11 +14,11 @@ import { useLocationScope } from '../scope/use-location-scope.ts';
 
 const ALL: InventoryScope = { kind: 'all' };
 
-const loadPlaces = async (storeId: string) => ({
-  floorLocationId: await getFloorLocationId(storeId),
-  isolationLocationId: await getIsolationLocationId(storeId),
-  vans: await getVanLocations(storeId),
-  warehouses: await listOutletWarehouses(storeId),
+const loadPlaces = async (storeId: string, db?: LocalDb) => ({
+  floorLocationId: await getFloorLocationId(storeId, db),
+  isolationLocationId: await getIsolationLocationId(storeId, db),
+  vans: await getVanLocations(storeId, db),
+  warehouses: await listOutletWarehouses(storeId, db),
 });
 
 /** The places to choose from, the chosen one, and the plan that counts its stock (null until the places are known). */
@@ -25,7 +26,7 @@ export function useInventoryPlaces(storeId: string) {
   const { accessibleWarehouseIds: warehouseIds, isLoading } = useLocationScope();
   // The names are the device's, so that nothing waits for a network; the cloud only adds its tags.
   const { warehouses: tagged } = useDefaultWarehouse();
-  const places = useLocalQuery(['inventory_locations'], () => loadPlaces(storeId), [storeId]);
+  const places = useLocalQuery((db) => loadPlaces(storeId, db), [storeId]);
   const [choice, setChoice] = useState({ storeId, scope: ALL });
 
   const { vans = [], warehouses = [], floorLocationId = null, isolationLocationId } = places.data ?? {};

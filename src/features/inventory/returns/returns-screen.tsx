@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import type { LocalDb } from '#db/types.ts';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { Chips } from '#features/shared/chips.tsx';
 import { OlderSalesNotice } from '#features/shared/older-sales-notice.tsx';
@@ -63,15 +64,15 @@ const LINKS: (PageHeaderAction & { key: Path })[] = [
   },
 ];
 
-async function loadReturns(storeId: string | undefined) {
-  const lines = storeId ? await queryReturnLines(storeId, null) : [];
+async function loadReturns(storeId: string | undefined, db?: LocalDb) {
+  const lines = storeId ? await queryReturnLines(storeId, null, db) : [];
   return { log: buildReturnLog(lines), products: buildProductReturnSummaries(lines) };
 }
 
 export function InventoryReturnsScreen() {
   const store = useAuthStore((auth) => auth.selectedStore);
   const { can } = usePermission();
-  const returns = useLocalQuery(['transactions', 'transaction_items'], () => loadReturns(store?.id), [store?.id]);
+  const returns = useLocalQuery((db) => loadReturns(store?.id, db), [store?.id]);
   useSyncEnd(returns.reload);
   const [view, setView] = useState<ReturnsView>('log');
   const [kpi, setKpi] = useState<ReturnsKpi>('all');

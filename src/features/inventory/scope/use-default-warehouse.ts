@@ -12,10 +12,10 @@ export function useDefaultWarehouse() {
   const viewer = `${useAuthStore((auth) => auth.user?.id)}:${storeId}`;
   const scope = useLocationScope();
   const { data, reload } = useLocalQuery(
-    [],
-    async () =>
-      scope.isLoading ? null : { viewer, list: storeId ? await listVisibleWarehouses(storeId, scope) : NONE },
+    async (db) =>
+      scope.isLoading ? null : { viewer, list: storeId ? await listVisibleWarehouses(storeId, scope, db) : NONE },
     [viewer, scope],
+    { once: true },
   );
   const isLoading = data?.viewer !== viewer;
   const warehouses = data?.viewer === viewer ? data.list : NONE;

@@ -19,8 +19,7 @@ export function useLocationScope() {
   const permission = usePermission(storeId);
   const isGranted = grantsAllWarehouses(permission.can);
   const { data, loading, reload } = useLocalQuery(
-    ['inventory_locations', 'location_assignments'],
-    () => resolveWarehouseScope(userId, storeId, isGranted),
+    (db) => resolveWarehouseScope(userId, storeId, isGranted, db),
     [userId, storeId, isGranted],
   );
   useSyncEnd(reload);

@@ -9,8 +9,7 @@ const FAILED = '[useWarehouseAvailability] Failed to resolve warehouse nodes';
 export function useWarehouseAvailability() {
   const storeId = useAuthStore((auth) => auth.selectedStore?.id);
   const { data, loading, reload } = useLocalQuery(
-    ['inventory_locations'],
-    async () => (storeId ? attempt(FAILED, () => countReachableWarehouses(storeId)) : 0),
+    async (db) => (storeId ? attempt(FAILED, () => countReachableWarehouses(storeId, db)) : 0),
     [storeId],
   );
   useSyncEnd(reload);

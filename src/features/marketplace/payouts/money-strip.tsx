@@ -14,12 +14,10 @@ const NOTHING = {
 
 /** The last figures stay while the next are read. */
 function usePayoutMoneyPicture(storeId: string, { start, end }: PayoutRange, revision: unknown) {
-  const { data } = useLocalQuery(['sales', 'orders'], () => loadPayoutMoneyPicture(storeId, { start, end }), [
-    storeId,
-    start,
-    end,
-    revision,
-  ]);
+  const { data } = useLocalQuery(
+    (db) => loadPayoutMoneyPicture(storeId, { start, end }, db),
+    [storeId, start, end, revision],
+  );
   return { ...(data ?? NOTHING), ready: data !== undefined };
 }
 

@@ -107,9 +107,7 @@ export function usePayOut({ storeId, currency, holds, keys, onSelect }: PayOutSe
   });
 
   const unanswered = mayPay && !review ? unansweredPayout(storeId) : null;
-  const { data: isUnverified } = useLocalQuery(['merchants', 'stores'], () => isVerificationMissing(storeId), [
-    storeId,
-  ]);
+  const { data: isUnverified } = useLocalQuery((db) => isVerificationMissing(storeId, db), [storeId]);
   const unverified = mayPay && isUnverified && (
     <Banner
       tone="warning"

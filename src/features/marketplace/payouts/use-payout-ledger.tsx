@@ -9,7 +9,6 @@ import { buildPayoutLedgerRows } from '#services/marketplace/payouts/ledger.ts';
 import { loadSaleHolds } from '#services/marketplace/payouts/sale-holds.ts';
 import { payoutSourcesQuery } from '#services/marketplace/queries.ts';
 import { collectPaymentsToRecords } from '#services/reports/orders/account-collects.ts';
-import { ORDER_REPORT_TABLES } from '#services/reports/orders/tickets.ts';
 import { Banner, Button, OfflineNotice, useAction } from '#ui/index.ts';
 import { PayoutCountdown, usePayoutChecks } from './countdown.tsx';
 import type { PayoutPeriod } from './period.tsx';
@@ -36,9 +35,8 @@ export function usePayoutLedger(storeId: string, { start, end }: PayoutPeriod) {
   const { collected, activity, recent } = cloud.data ?? {};
   const question = `${storeId}:${start}:${end}:${Boolean(activity)}`;
   const sales = useLocalQuery(
-    ORDER_REPORT_TABLES,
-    async () =>
-      cloud.loading ? undefined : { question, holds: await loadSaleHolds(storeId, { start, end }, activity) },
+    async (db) =>
+      cloud.loading ? undefined : { question, holds: await loadSaleHolds(storeId, { start, end }, activity, db) },
     [question, activity, cloud.loading],
   );
   // The list of one period must not stand under the name of another, nor a sum that lacks the cloud's half.

@@ -24,7 +24,7 @@ export function DevicesScreen() {
 
 function DeviceList({ storeId }: { storeId: string | null }) {
   const devices = useCloudQuery(devicesQuery, { storeId });
-  const ownDeviceId = useLocalQuery([], readOwnDeviceId, []).data;
+  const ownDeviceId = useLocalQuery(readOwnDeviceId, []).data;
   const { isOnline } = useNetworkStatus();
   return (
     <>

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import type { LocalDb } from '#db/types.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { attempt, attemptSync } from '#lib/attempt.ts';
@@ -8,9 +9,11 @@ import { Banner, Button, IconButton, Row } from '#ui/index.ts';
 
 export function MerchantStoreChannelPrompt({ outlets }: { outlets: HomeOutlet[] }) {
   const { isOnline } = useNetworkStatus();
-  const find = () =>
-    attempt('[MerchantStoreChannelPrompt] Failed to resolve channel status', () => findOutletWithoutChannel(outlets));
-  const { data: outlet } = useLocalQuery([], find, [outlets, isOnline]);
+  const find = (db?: LocalDb) =>
+    attempt('[MerchantStoreChannelPrompt] Failed to resolve channel status', () =>
+      findOutletWithoutChannel(outlets, db),
+    );
+  const { data: outlet } = useLocalQuery(find, [outlets, isOnline], { once: true });
   const [dismissedId, setDismissedId] = useState<string>();
   if (!isOnline || !outlet || outlet.id === dismissedId) return null;
 

@@ -13,7 +13,7 @@ import { useActiveMerchantId } from '../use-active-merchant.ts';
 export function OrganisationProfileScreen() {
   const active = useActiveMerchantId();
   const storeId = useAuthStore((state) => state.selectedStore?.id);
-  const saved = useLocalQuery(['stores'], async () => (storeId ? getLocalStore(storeId) : null), [storeId]);
+  const saved = useLocalQuery(async (db) => (storeId ? getLocalStore(storeId, db) : null), [storeId]);
   const known = !active.loading && (active.merchantId !== null || !saved.loading);
   const merchantId = known ? (active.merchantId ?? saved.data?.merchant_id) : null;
   const business = useCloudQuery(organisationQuery, merchantId ? { merchantId } : null);

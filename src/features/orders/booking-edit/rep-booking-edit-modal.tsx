@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import type { LocalDb } from '#db/types.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoredEdit } from '#features/shared/use-stored-edit.ts';
 import { formatCurrency } from '#lib/money.ts';
@@ -47,11 +48,11 @@ interface RepBookingEditModalProps {
   onSaved?(): void;
 }
 
-async function loadBooking(storeId: string, orderId: string) {
-  const context = await loadRepBookingEditContext(storeId, orderId).catch((cause) => {
+async function loadBooking(storeId: string, orderId: string, db?: LocalDb) {
+  const context = await loadRepBookingEditContext(storeId, orderId, db).catch((cause) => {
     throw new UserError(bookingEditErrorMessage(cause, 'Could not load this order.'), { cause });
   });
-  return { ...context, taxConfig: await loadOutletTax(storeId), money: await readSaleMoney(orderId) };
+  return { ...context, taxConfig: await loadOutletTax(storeId, db), money: await readSaleMoney(orderId, db) };
 }
 
 export function RepBookingEditModal({
@@ -62,7 +63,9 @@ export function RepBookingEditModal({
   onSaved,
 }: RepBookingEditModalProps) {
   const { isOnline } = useNetworkStatus();
-  const booking = useLocalQuery([], () => loadBooking(storeId, order.id), [storeId, order.id, isOnline]);
+  const booking = useLocalQuery((db) => loadBooking(storeId, order.id, db), [storeId, order.id, isOnline], {
+    once: true,
+  });
   const edit = useStoredEdit<EditLine[]>(booking.data?.items.map(bookedLine));
   const [agreed, setAgreed] = useState(false);
   const [failure, setFailure] = useState<string | null>(null);

@@ -22,7 +22,7 @@ interface CancelOrderSheetProps {
 }
 
 export function CancelOrderSheet({ saleId, busy, onClose, ...props }: CancelOrderSheetProps) {
-  const preview = useLocalQuery(['sales', 'credit_transactions'], () => loadOrderCancelMoneyPreview(saleId), [saleId]);
+  const preview = useLocalQuery((db) => loadOrderCancelMoneyPreview(saleId, db), [saleId]);
   const plan = preview.data ?? null;
   const { headline, detail } = cancelMoneyLines(plan, props.formatMoney, props.customerName);
   const paysDebt = plan && partOffDebt(plan.storeCreditCents, plan.otherDebtCents, props.formatMoney);

@@ -4,7 +4,6 @@ import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { isTicketClosed, loadLiveCounterTickets } from '#services/sales/fulfillment/counter/counter-ticket.ts';
 import { buildCounterMockTickets } from '#services/sales/fulfillment/counter/preview-tickets.ts';
 import { Banner, Button, EmptyState, LoadState, Page, WORDS_TO_COME } from '#ui/index.ts';
-import { DESK_TABLES } from '../desk/use-order-list.ts';
 import { useOrderViewer } from '../use-order-viewer.ts';
 import { CounterQueue, QueueStrip } from './counter-queue.tsx';
 import { CounterTicketPage } from './counter-ticket-page.tsx';
@@ -15,10 +14,10 @@ export function CounterModeScreen() {
   const [selectedId, setSelectedId] = useState<string | null>(null);
   const [heldIds, setHeldIds] = useState<readonly string[]>([]);
   const [wantsPreview, setWantsPreview] = useState(false);
-  const live = useLocalQuery(DESK_TABLES, () => loadLiveCounterTickets(storeId, undefined, scope), [
-    storeId,
-    JSON.stringify(scope),
-  ]);
+  const live = useLocalQuery(
+    (db) => loadLiveCounterTickets(storeId, undefined, scope, db),
+    [storeId, JSON.stringify(scope)],
+  );
 
   // A real order ends the preview.
   const isPreview = wantsPreview && live.data?.length === 0;

@@ -6,16 +6,14 @@ import { applyTicketCommand } from '#services/sales/fulfillment/tickets/commands
 import { loadFulfilmentTicket } from '#services/sales/fulfillment/tickets/load-tickets.ts';
 import type { TicketCommand } from '#services/sales/fulfillment/tickets/types.ts';
 import { inFull } from '../asked-sum.ts';
-import { DESK_TABLES } from '../desk/use-order-list.ts';
 import { useServeViewer, useTicketCommands } from '../serve/use-ticket-commands.ts';
 
 export function useCounterSteps(storeId: string, saleId: string, currency: string) {
   const viewer = useServeViewer();
-  const query = useLocalQuery(DESK_TABLES, () => loadFulfilmentTicket({ storeId, saleId, viewer }), [
-    storeId,
-    saleId,
-    JSON.stringify(viewer),
-  ]);
+  const query = useLocalQuery(
+    (db) => loadFulfilmentTicket({ storeId, saleId, viewer }, db),
+    [storeId, saleId, JSON.stringify(viewer)],
+  );
   const order = query.data ?? null;
   const apply = (command: TicketCommand) => applyTicketCommand({ ticketId: saleId, storeId, command, viewer });
   const commands = useTicketCommands(order, apply, currency);

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import type { LocalDb } from '#db/types.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { counted } from '#lib/quantity.ts';
 import { showWarningToast } from '#platform/toast.ts';
@@ -10,9 +11,11 @@ import { type Assignee, type Assignment, assigneeName } from './assigning.ts';
 
 const TITLES = { single: 'Assign', batch: 'Batch & assign', reassign: 'Reassign' };
 
-async function loadAssignees({ storeId, userId, role }: OrderViewer): Promise<Assignee[]> {
+async function loadAssignees({ storeId, userId, role }: OrderViewer, db?: LocalDb): Promise<Assignee[]> {
   try {
-    const members = await staffService.fetchMembersFromServer(storeId).catch(() => staffService.listMembers(storeId));
+    const members = await staffService
+      .fetchMembersFromServer(storeId, undefined, db)
+      .catch(() => staffService.listMembers(storeId, db));
     return members.filter(
       (member) => member.status === 'active' && (canAssignOrdersToOtherStaff(role) || member.userId === userId),
     );
@@ -31,7 +34,7 @@ interface AssignSheetProps extends Pick<Assignment, 'mode'> {
 }
 
 export function AssignSheet({ mode, orders, viewer, busy, onClose, onAssign }: AssignSheetProps) {
-  const members = useLocalQuery([], () => loadAssignees(viewer), [viewer.storeId]);
+  const members = useLocalQuery((db) => loadAssignees(viewer, db), [viewer.storeId], { once: true });
   const [chosenId, setChosenId] = useState(viewer.userId);
   const chosen = members.data?.find(({ userId }) => userId === chosenId) ?? members.data?.[0];
   return (

@@ -38,7 +38,7 @@ import { stepsOf } from './order-steps.ts';
 import styles from './orders.module.css';
 import { useOrderActions } from './use-order-actions.tsx';
 import { useOrderCorrections } from './use-order-corrections.tsx';
-import { DESK_TABLES, NO_FILTERS, type OrderFilters, useOrderList } from './use-order-list.ts';
+import { NO_FILTERS, type OrderFilters, useOrderList } from './use-order-list.ts';
 
 /** From here a row has room for its stage between the name and the amount. */
 const WIDE_ROWS_MIN = 1024;
@@ -90,12 +90,9 @@ export function OrdersScreen() {
     },
     [onUse],
   );
-  const open = useLocalQuery(
-    DESK_TABLES,
-    async () => (openId ? loadDeskOrder(storeId, openId) : null),
-    [storeId, openId],
-    { ahead: true },
-  );
+  const open = useLocalQuery(async (db) => (openId ? loadDeskOrder(storeId, openId, db) : null), [storeId, openId], {
+    ahead: true,
+  });
   const actions = useOrderActions({ viewer, ...place, clearSelection });
   const corrections = useOrderCorrections(viewer, place.currency);
   // Only what is in view: a filter must not hide an order that a bulk action would still change.

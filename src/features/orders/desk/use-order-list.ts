@@ -9,11 +9,8 @@ import { loadOrderDesk, repairOrderDesk } from '#services/sales/fulfillment/orde
 import type { SalesRecord } from '#services/sales/records/types.ts';
 import { filterBySaleOrigin, type SaleOrigin } from '#services/sales/sale-origin.ts';
 import type { DayRange } from '#ui/index.ts';
-import { ORDER_DATA } from '../use-new-order-count.ts';
 import type { OrderViewer } from '../use-order-viewer.ts';
 import { batchLabel, customerTitle, displayStage } from './order-words.ts';
-
-export const DESK_TABLES = [...ORDER_DATA, 'customers', 'credit_transactions', 'payment_allocations'] as const;
 
 export const DATE_PRESETS = [
   { id: 'all', label: 'All time' },
@@ -65,7 +62,7 @@ export function useOrderList({ storeId, scope }: OrderViewer, filters: OrderFilt
   const search = useDeferredValue(filters.search.trim().toLowerCase());
   // A search must also find an order that was closed long ago.
   const query = { storeId, ...scope, ...windowOf(filters, timeZone), limit: search ? undefined : pages * PAGE_SIZE };
-  const desk = useLocalQuery(DESK_TABLES, () => loadOrderDesk(query).catch(failToLoad), [JSON.stringify(query)]);
+  const desk = useLocalQuery((db) => loadOrderDesk(query, db).catch(failToLoad), [JSON.stringify(query)]);
 
   const { reload } = desk;
   const isShown = desk.data !== undefined;

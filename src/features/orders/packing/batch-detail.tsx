@@ -7,7 +7,6 @@ import { router } from '#platform/navigation.ts';
 import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { NO_FULFIL_PERMISSION_MESSAGE } from '#services/sales/fulfillment/delivery/delivery.ts';
-import { BATCH_TABLES } from '#services/sales/fulfillment/stages/batch-rows.ts';
 import {
   type BatchDetail,
   getFulfillmentBatch,
@@ -32,7 +31,6 @@ import { AssignSheet } from '../desk/assign-sheet.tsx';
 import styles from '../queue.module.css';
 import { DetailHeading, StepFooter } from '../queue-frame.tsx';
 import { FulfillmentStatusMark } from '../status-mark.tsx';
-import { ORDER_DATA } from '../use-new-order-count.ts';
 import { useOrderViewer } from '../use-order-viewer.ts';
 import { formatWarehouseBatchStatus, type ListedBatch, warehouseBatchMetaLine } from './batch-words.ts';
 
@@ -67,13 +65,13 @@ export function BatchDetailPane({ batch, onBack }: { batch: ListedBatch; onBack?
   const [isReassigning, setReassigning] = useState(false);
 
   // The device answers at once; the cloud also knows the orders that have not come down yet.
-  const local = useLocalQuery([...ORDER_DATA, ...BATCH_TABLES], () => readOnDevice(batch), [id]);
+  const local = useLocalQuery((db) => readOnDevice(batch, db), [id]);
   const asksCloud = isOnline && batch.synced === 1;
-  const remote = useLocalQuery([], async () => (asksCloud ? getFulfillmentBatch(storeId, id) : null), [
-    id,
-    asksCloud,
-    status,
-  ]);
+  const remote = useLocalQuery(
+    async (db) => (asksCloud ? getFulfillmentBatch(storeId, id, db) : null),
+    [id, asksCloud, status],
+    { once: true },
+  );
   const isIncomplete = (local.data?.items.length ?? 0) < batch.order_count;
   const detail = isIncomplete && asksCloud ? { ...remote, data: remote.data ?? undefined } : local;
 

@@ -32,7 +32,6 @@ import { useAction } from '#ui/index.ts';
 import { deliveryTimeOn } from '../delivery-day.ts';
 import { tellShortRefunds } from '../short-refunds.ts';
 import { useSupplyDrafts } from '../supply-line.tsx';
-import { ORDER_DATA } from '../use-new-order-count.ts';
 import { useOrderViewer } from '../use-order-viewer.ts';
 import { setTicks, usePackingStore } from './packing-store.ts';
 
@@ -48,10 +47,17 @@ export function usePackingQueue() {
 
   // A packer packs whatever has been picked, whoever sold it.
   const scope = canFulfil && !isSalesRepJob(viewer.role) ? {} : viewer.scope;
-  const orders = useLocalQuery([...ORDER_DATA, 'customers'], () => {
-    const { startDate, endDate } = createStoreDatePresetRange(preset, timeZone);
-    return loadPackingOrders({ storeId, ...scope, ...toStoreFilterInstants(startDate, endDate, timeZone) }, statuses);
-  }, [storeId, JSON.stringify(scope), preset, statuses, timeZone]);
+  const orders = useLocalQuery(
+    (db) => {
+      const { startDate, endDate } = createStoreDatePresetRange(preset, timeZone);
+      return loadPackingOrders(
+        { storeId, ...scope, ...toStoreFilterInstants(startDate, endDate, timeZone) },
+        statuses,
+        db,
+      );
+    },
+    [storeId, JSON.stringify(scope), preset, statuses, timeZone],
+  );
   const allPages = useMemo(() => buildPackingPages(orders.data ?? [], timeZone), [orders.data, timeZone]);
   const checklist = useMemo(
     () => standingTicks(allPages, ticks, tickedQuantities),

@@ -1,8 +1,9 @@
 import { useEffect, useState } from 'react';
+import type { LocalDb } from '#db/types.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
-import { BATCH_TABLES, listLocalFulfillmentBatches } from '#services/sales/fulfillment/stages/batch-rows.ts';
+import { listLocalFulfillmentBatches } from '#services/sales/fulfillment/stages/batch-rows.ts';
 import { listFulfillmentBatches } from '#services/sales/fulfillment/stages/batches.ts';
 import {
   Banner,
@@ -27,8 +28,8 @@ import {
 } from './batch-words.ts';
 
 /** The cloud's batches are stored as they arrive, but without their orders. */
-const askForSizes = async (storeId: string) =>
-  new Map((await listFulfillmentBatches(storeId)).map((batch) => [batch.id, batch.order_count]));
+const askForSizes = async (storeId: string, db?: LocalDb) =>
+  new Map((await listFulfillmentBatches(storeId, undefined, db)).map((batch) => [batch.id, batch.order_count]));
 
 const forgetLink = () => router.setParams({ batchId: null });
 
@@ -37,8 +38,10 @@ export function WarehouseBatchScreen() {
   const { isOnline } = useNetworkStatus();
   const isSplit = useQueueSplit();
   const [openId, setOpenId] = useState<string | null>(null);
-  const local = useLocalQuery(BATCH_TABLES, () => listLocalFulfillmentBatches(storeId), [storeId]);
-  const cloud = useLocalQuery([], async () => (isOnline ? askForSizes(storeId) : null), [storeId, isOnline]);
+  const local = useLocalQuery((db) => listLocalFulfillmentBatches(storeId, db), [storeId]);
+  const cloud = useLocalQuery(async (db) => (isOnline ? askForSizes(storeId, db) : null), [storeId, isOnline], {
+    once: true,
+  });
   const batches = (local.data ?? []).map((batch) => ({
     ...batch,
     order_count: cloud.data?.get(batch.id) ?? batch.order_count,

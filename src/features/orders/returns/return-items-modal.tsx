@@ -5,7 +5,6 @@ import type { SaleMoney } from '#lib/trade/money/money-back.ts';
 import { IN_PLACE_OF_CASH, type InPlaceOfCash, WAYS_IN_PLACE } from '#lib/trade/money/refunds.ts';
 import { sumBy } from '#lib/values.ts';
 import { confirm, showUntilRead } from '#platform/alerts.ts';
-import { STOCK_TABLES } from '#services/inventory/stock-rows.ts';
 import { openDrawerForCash } from '#services/printing/triggers.ts';
 import { isNamedCustomerOf } from '#services/sales/fulfillment/orders/cancel-eligibility.ts';
 import { OtherMoneyBack } from '#services/sales/money-back/other-money-back.ts';
@@ -108,8 +107,7 @@ export function ReturnItemsModal({ sale, money, currency, onClose, onReturned }:
   const isExchange = refundMethod === 'replacement' && quote.ok;
   const exchanged = JSON.stringify(isExchange && items);
   const missing = useLocalQuery(
-    STOCK_TABLES,
-    () => listMissingReplacements(sale.storeId, isExchange ? quote.lines : []),
+    (db) => listMissingReplacements(sale.storeId, isExchange ? quote.lines : [], db),
     [exchanged],
   );
   const left = sumBy(sale.items, (line) => line.returnableQuantity - (quantities[line.id] ?? 0));

@@ -7,7 +7,6 @@ import { salesService } from '#services/sales/records/sales-service.ts';
 import { Button, Row } from '#ui/index.ts';
 import { RepBookingEditModal } from '../booking-edit/rep-booking-edit-modal.tsx';
 import { useCancelOrder } from '../cancel/use-cancel-order.tsx';
-import { ORDER_DATA } from '../use-new-order-count.ts';
 import { useOrderViewer } from '../use-order-viewer.ts';
 
 export function TicketCorrections({
@@ -22,10 +21,7 @@ export function TicketCorrections({
   const { id, storeId } = ticket;
   const { userId, role } = useOrderViewer();
   const { can } = usePermission();
-  const { data: order = null } = useLocalQuery(ORDER_DATA, () => salesService.getSaleDetail(storeId, id), [
-    storeId,
-    id,
-  ]);
+  const { data: order = null } = useLocalQuery((db) => salesService.getSaleDetail(storeId, id, db), [storeId, id]);
   const cancelling = useCancelOrder(currency);
   const [isEditing, setEditing] = useState(false);
   return (

@@ -1,11 +1,11 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import type { LocalDb } from '#db/types.ts';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { applyTicketCommand } from '#services/sales/fulfillment/tickets/commands.ts';
 import { loadFulfilmentQueue, loadFulfilmentTicket } from '#services/sales/fulfillment/tickets/load-tickets.ts';
 import type { FulfilmentTicket, TicketCommand, TicketLine } from '#services/sales/fulfillment/tickets/types.ts';
 import { fulfilmentQueueIncludeUnassigned } from '#services/sales/order-queue-scope.ts';
-import { DESK_TABLES } from '../desk/use-order-list.ts';
 import { canOpenAsTicket, pickSelectedTicketId } from './ticket-route.ts';
 import { useServeViewer } from './use-ticket-commands.ts';
 
@@ -22,16 +22,16 @@ export function useServeQueue(storeId: string, { focusSaleId }: { focusSaleId: s
   const heldId = useRef<string>(null);
   const newFocus = () => (focusSaleId === honouredId.current ? null : focusSaleId);
 
-  async function load(): Promise<FulfilmentTicket[]> {
+  async function load(db?: LocalDb): Promise<FulfilmentTicket[]> {
     if (!storeId) return [];
     const includeUnassigned = fulfilmentQueueIncludeUnassigned(onlyMine, viewer.jobRole);
-    const queue = await loadFulfilmentQueue({ storeId, viewer, excludeSettled: true, onlyMine, includeUnassigned });
+    const queue = await loadFulfilmentQueue({ storeId, viewer, excludeSettled: true, onlyMine, includeUnassigned }, db);
     const saleId = newFocus() ?? heldId.current;
     if (!saleId || queue.some(({ id }) => id === saleId)) return queue;
-    const extra = await loadFulfilmentTicket({ storeId, saleId, viewer });
+    const extra = await loadFulfilmentTicket({ storeId, saleId, viewer }, db);
     return extra && (saleId === heldId.current || canOpenAsTicket(extra.stage)) ? [extra, ...queue] : queue;
   }
-  const query = useLocalQuery(DESK_TABLES, load, [storeId, JSON.stringify(viewer), onlyMine, focusSaleId]);
+  const query = useLocalQuery(load, [storeId, JSON.stringify(viewer), onlyMine, focusSaleId]);
   const { data, loading } = query;
 
   const choose = useEffectEvent((listed: FulfilmentTicket[]) => {

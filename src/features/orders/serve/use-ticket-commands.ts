@@ -24,7 +24,11 @@ const RECHECK_MS = 5 * SECOND_MS;
 export function useServeViewer(): TicketViewer {
   const { storeId, userId, role: jobRole, canFulfil, canTakePayment, permissionsReady } = useOrderViewer();
   const online = useNetworkStatus().isOnline;
-  const { data: blocked = false, reload } = useLocalQuery([], () => isOfflineMutationBlocked(), [storeId, online]);
+  const { data: blocked = false, reload } = useLocalQuery(
+    (db) => isOfflineMutationBlocked(undefined, db),
+    [storeId, online],
+    { once: true },
+  );
   // The block ends with the first sync, some time after the network is back.
   useEffect(() => {
     if (!blocked) return;

@@ -6,7 +6,6 @@ import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { dotted } from '#lib/values.ts';
 import { asPacked } from '#services/sales/records/linked-money.ts';
 import { salesService } from '#services/sales/records/sales-service.ts';
-import { SALE_TABLES } from '#services/sales/transactions/stored-sale.ts';
 import {
   Banner,
   Button,
@@ -55,11 +54,14 @@ function ChangeCalculator({ dueCents, currency }: { dueCents: number; currency: 
 export function InboxDetailPane(props: { record: InboxOrder; storeId: string; currency: string; onClose(): void }) {
   const { record, storeId, currency, onClose } = props;
   const isSample = isSampleOrderId(record.id);
-  const detail = useLocalQuery<InboxDetail | null>(SALE_TABLES, async () => {
-    if (isSample) return getSampleSaleDetail(record.id);
-    const sale = await salesService.getSaleDetail(storeId, record.id);
-    return sale && asPacked(sale);
-  }, [storeId, record.id]);
+  const detail = useLocalQuery<InboxDetail | null>(
+    async (db) => {
+      if (isSample) return getSampleSaleDetail(record.id);
+      const sale = await salesService.getSaleDetail(storeId, record.id, db);
+      return sale && asPacked(sale);
+    },
+    [storeId, record.id],
+  );
   const order = detail.data ?? record;
   const header = (
     <DetailHeading

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import type { LocalDb } from '#db/types.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
@@ -9,7 +10,6 @@ import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { endOfDay, startOfDay } from '#services/reports/orders/date-presets.ts';
 import { asPacked } from '#services/sales/records/linked-money.ts';
 import { salesService } from '#services/sales/records/sales-service.ts';
-import { SALE_TABLES } from '#services/sales/transactions/stored-sale.ts';
 import {
   Button,
   Card,
@@ -43,11 +43,11 @@ const NOTHING = {
   open: { title: 'No open orders', description: "Everything is delivered. Switch to Today to see this day's work." },
 };
 
-async function loadList(storeId: string, view: keyof typeof NOTHING): Promise<InboxOrder[]> {
+async function loadList(storeId: string, view: keyof typeof NOTHING, db?: LocalDb): Promise<InboxOrder[]> {
   if (!storeId) return [];
   const day = view === 'today' && { startDate: startOfDay(new Date()), endDate: endOfDay(new Date()) };
   const waiting = { fulfilmentQueueOnly: true, excludeSettledClean: !day, excludeCancelled: true };
-  return (await salesService.getSalesRecords({ storeId, ...waiting, ...day })).map(asPacked);
+  return (await salesService.getSalesRecords({ storeId, ...waiting, ...day }, db)).map(asPacked);
 }
 
 export function OrdersSimpleScreen() {
@@ -56,7 +56,7 @@ export function OrdersSimpleScreen() {
   const [view, setView] = useState<keyof typeof NOTHING>('today');
   const [isDemo, setDemo] = useState(false);
   const [selected, setSelected] = useState<InboxOrder | null>(null);
-  const orders = useLocalQuery(SALE_TABLES, () => loadList(storeId, view), [storeId, view]);
+  const orders = useLocalQuery((db) => loadList(storeId, view, db), [storeId, view]);
   const shown = isDemo ? { ...orders, data: SAMPLE_SALES_RECORDS, error: null } : orders;
   const refresh = useAction(() =>
     attempt('[orders-simple] Sync failed', () => triggerForegroundSync()).then(orders.reload),

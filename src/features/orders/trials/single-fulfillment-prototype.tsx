@@ -211,7 +211,9 @@ function Timeline({ order, onChange, onBack }: OrderProps & { onBack?(): void })
 
 export function SingleFulfillmentPrototype() {
   const { storeId } = useOrderViewer();
-  const live = useLocalQuery([], async () => (await loadLatestSales({ storeId })).map(toTimelineOrder), [storeId]);
+  const live = useLocalQuery(async (db) => (await loadLatestSales({ storeId }, db)).map(toTimelineOrder), [storeId], {
+    once: true,
+  });
   const [changed, setChanged] = useState<Record<string, TimelineOrder>>({});
   const [openedId, setOpenedId] = useState<string | null>(null);
   const isSplit = useQueueSplit();

@@ -183,7 +183,7 @@ function TicketPane({
 
 export function WalkUpSaleScreen() {
   const { storeId } = useOrderViewer();
-  const loaded = useLocalQuery([], () => loadWalkUpTickets(storeId), [storeId]);
+  const loaded = useLocalQuery((db) => loadWalkUpTickets(storeId, db), [storeId], { once: true });
   const [changed, setChanged] = useState<Record<string, WalkUpTicket>>({});
   const [openedId, setOpenedId] = useState<string | null>(null);
   const isSplit = useQueueSplit();

@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // The tickets of the walk-up trial. They are values held by the screen; nothing here is saved.
 import { phoneText } from '#lib/phone.ts';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
@@ -138,23 +139,26 @@ export function saleToWalkUpTicket(sale: SalesDetail): WalkUpTicket {
 }
 
 /** The newest twenty that stand, each with its lines as they were packed. */
-export async function loadLatestSales(query: SalesRecordQuery): Promise<SalesDetail[]> {
+export async function loadLatestSales(query: SalesRecordQuery, db?: LocalDb): Promise<SalesDetail[]> {
   if (!query.storeId) return [];
-  const records = await salesService.getSalesRecords({ ...query, excludeCancelled: true, limit: 20 });
-  const details = await Promise.all(records.map(({ id }) => salesService.getSaleDetail(query.storeId, id)));
-  const openOf = await readOpenOrders(records.map(({ id }) => id));
+  const records = await salesService.getSalesRecords({ ...query, excludeCancelled: true, limit: 20 }, db);
+  const details = await Promise.all(records.map(({ id }) => salesService.getSaleDetail(query.storeId, id, db)));
+  const openOf = await readOpenOrders(
+    records.map(({ id }) => id),
+    db,
+  );
   return Promise.all(
     details
       .filter((detail) => detail !== null)
       .map(async (detail) => {
-        const [paymentMethod = detail.paymentMethod] = await readPaidBy(detail, openOf(detail.id));
+        const [paymentMethod = detail.paymentMethod] = await readPaidBy(detail, openOf(detail.id), db);
         return { ...asPacked(detail), paymentMethod };
       }),
   );
 }
 
-export async function loadWalkUpTickets(storeId: string): Promise<readonly WalkUpTicket[]> {
-  const sales = await loadLatestSales({ storeId, fulfilmentQueueOnly: true, includeUnassigned: true });
+export async function loadWalkUpTickets(storeId: string, db?: LocalDb): Promise<readonly WalkUpTicket[]> {
+  const sales = await loadLatestSales({ storeId, fulfilmentQueueOnly: true, includeUnassigned: true }, db);
   return sales.length > 0 ? sales.map(saleToWalkUpTicket) : WALK_UP_SALE_SEED;
 }
 

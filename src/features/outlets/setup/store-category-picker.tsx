@@ -31,7 +31,7 @@ export function StoreCategoryPicker({
 }: PickerProps) {
   const selected = useAuthStore((state) => state.selectedStore);
   const storeId = props.storeId || selected?.id;
-  const local = useLocalQuery(['stores'], async () => (storeId ? getLocalStore(storeId) : null), [storeId]);
+  const local = useLocalQuery(async (db) => (storeId ? getLocalStore(storeId, db) : null), [storeId]);
   const store = local.data ?? (selected?.id === storeId ? selected : null);
   const channels = useCloudQuery(platformChannelsQuery, {});
   const [channelId, setChannelId] = useDraft(initialCategoryId ?? null);

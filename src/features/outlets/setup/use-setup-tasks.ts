@@ -13,8 +13,7 @@ export function useSetupTasks() {
   const userId = useAuthStore((state) => state.user?.id);
   const { isOnline } = useNetworkStatus();
   const { data, loading, reload } = useLocalQuery(
-    ['store_members'],
-    async () => ({ userId, storeId: store?.id, tasks: await listSetupTasks(store, userId) }),
+    async (db) => ({ userId, storeId: store?.id, tasks: await listSetupTasks(store, userId, db) }),
     [store?.id, store?.merchant_id, store?.logo_url, store?.banner_image_url, userId, isOnline],
   );
   // On a shared till the next user must not see the owner's list while their own is built.

@@ -43,7 +43,7 @@ function Checklist({ done }: { done: WizardProgress }) {
 }
 
 export function FinishStep({ store }: StepProps) {
-  const progress = useLocalQuery(['stores'], () => readWizardProgress(store), [store]);
+  const progress = useLocalQuery((db) => readWizardProgress(store, db), [store]);
   const done = progress.data;
   const missing = done && REQUIRED_STEPS.find((step) => !done[step]);
   const [error, setError] = useState<string>();

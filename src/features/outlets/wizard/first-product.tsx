@@ -10,8 +10,7 @@ const report = (error: unknown) => showInfo('Error', errorMessage(error, 'Could 
 
 export function useFirstProduct(storeId: string | undefined) {
   const status = useLocalQuery(
-    ['products', 'store_products'],
-    async () => (storeId ? categoryOnboardingService.getStatus(storeId) : null),
+    async (db) => (storeId ? categoryOnboardingService.getStatus(storeId, db) : null),
     [storeId],
   );
   return {

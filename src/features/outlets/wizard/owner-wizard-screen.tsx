@@ -31,7 +31,7 @@ const STEPS: Record<OwnerWizardStep, ComponentType<StepProps>> = {
 };
 
 function Opening({ store }: StepProps) {
-  const progress = useLocalQuery([], () => readWizardProgress(store), [store]);
+  const progress = useLocalQuery((db) => readWizardProgress(store, db), [store], { once: true });
   return (
     <SignupPage title="Set up your store" description={store.name}>
       <LoadState of={progress}>{(done) => <Redirect href={ownerWizardHref(openingStep(done, store.id))} />}</LoadState>

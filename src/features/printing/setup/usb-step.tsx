@@ -7,7 +7,7 @@ import { PrinterSupportCopyButton } from '../support-copy-button.tsx';
 import type { Pairing } from './pairing.ts';
 
 export function UsbStep({ pair, busy, notice, noneChosen, onBack, onClose }: Pairing) {
-  const search = useLocalQuery([], discoverUsbCandidates, []);
+  const search = useLocalQuery(() => discoverUsbCandidates(), []);
   const footer = (
     <>
       <Button variant="secondary" title="Back" disabled={busy} onPress={onBack} />

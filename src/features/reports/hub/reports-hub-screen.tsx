@@ -34,11 +34,10 @@ import styles from './reports-hub.module.css';
 function useHubEntries(storeId: string | undefined): TillHubEntry[] | undefined {
   const { can, loading } = usePermission();
   const { isOnline } = useNetworkStatus();
-  const fetched = useLocalQuery([], async () => (storeId ? getReportCatalog(storeId, can) : null), [
-    storeId,
-    can,
-    isOnline,
-  ]);
+  const fetched = useLocalQuery(
+    async () => (storeId ? getReportCatalog(storeId, can) : null),
+    [storeId, can, isOnline],
+  );
   // The cards do not wait for a slow network.
   const saved = useMemo(() => (storeId ? readCachedReportCatalog(storeId) : null), [storeId]);
   const catalog = (!fetched.loading && fetched.data) || saved;
@@ -50,7 +49,9 @@ export function ReportsHubScreen() {
   const goBack = useSafeBackHandler();
   const { search, ...find } = useReportSearch();
   const entries = useHubEntries(store?.id);
-  const pending = useLocalQuery(['sync_queue'], async () => (store ? countPendingSync(store.id) : 0), [store?.id]);
+  const pending = useLocalQuery(async (db) => (store ? countPendingSync(store.id, db) : 0), [store?.id], {
+    also: ['sync_queue'],
+  });
 
   const shown = entries?.filter(find.fits) ?? [];
 

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import type { LocalDb } from '#db/types.ts';
 import { OlderSalesNotice } from '#features/shared/older-sales-notice.tsx';
 import { formatStoreDate } from '#lib/calendar/index.ts';
 import { counted } from '#lib/quantity.ts';
@@ -49,12 +50,17 @@ export const insightsBasis = (tab: InsightsTab): string =>
     : 'Before coupons. Returns are not taken off.';
 
 /** Only what the tab shows: each goes through all sales of the period. */
-export async function readInsights(storeId: string, tab: InsightsTab, period: Insights['period']): Promise<Insights> {
+export async function readInsights(
+  storeId: string,
+  tab: InsightsTab,
+  period: Insights['period'],
+  db?: LocalDb,
+): Promise<Insights> {
   await whenUnlocked();
   const query = { storeId, ...period };
-  if (tab === 'products') return { period, tab, rows: await getProductPerformance(query) };
-  if (tab === 'categories') return { period, tab, rows: await getCategoryPerformance(query) };
-  return { period, tab, rows: await getDailySalesSummary(query) };
+  if (tab === 'products') return { period, tab, rows: await getProductPerformance(query, db) };
+  if (tab === 'categories') return { period, tab, rows: await getCategoryPerformance(query, db) };
+  return { period, tab, rows: await getDailySalesSummary(query, db) };
 }
 
 /** The last tab stays until the next one is read, but not when that fails. */
@@ -67,7 +73,7 @@ export function InsightsScreen() {
     permission: 'reports:view_sales',
     preset: 'thisMonth',
     // The period is by the device's own clock, unlike that of the other reports.
-    load: ({ storeId, preset }) => readInsights(storeId, tab, inventoryReportPeriod(preset)),
+    load: ({ storeId, preset }, db) => readInsights(storeId, tab, inventoryReportPeriod(preset), db),
     deps: [tab],
   });
   const { frame, gate } = report;

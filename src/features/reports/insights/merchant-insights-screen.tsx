@@ -11,7 +11,6 @@ import { useAuthStore } from '#stores/auth-store.ts';
 import { Banner, EmptyState, LoadState, Section, Tabs } from '#ui/index.ts';
 import type { QuickDateId } from '../frame/date-presets.ts';
 import { DatePresets } from '../frame/report-controls.tsx';
-import { SALES_REPORT_TABLES } from '../use-till-report.ts';
 import { useTillDatePreset } from '../use-till-report-gate.ts';
 import type { InsightsTab } from './insights-export.ts';
 import {
@@ -52,12 +51,10 @@ function OutletInsights({ storeId, preset, tab }: { storeId: string; preset: Qui
   const { start, end } = useTillDatePreset(timezone, preset);
   const { startIso: startDate, endExclusiveIso } = businessDaysBounds(start, end, timezone);
   const endDate = toIso(Date.parse(endExclusiveIso) - 1);
-  const read = useLocalQuery(SALES_REPORT_TABLES, () => readInsights(storeId, tab, { startDate, endDate }), [
-    tab,
-    storeId,
-    startDate,
-    endDate,
-  ]);
+  const read = useLocalQuery(
+    (db) => readInsights(storeId, tab, { startDate, endDate }, db),
+    [tab, storeId, startDate, endDate],
+  );
   return (
     <>
       {open?.id === storeId ? (

@@ -36,10 +36,10 @@ export function DeliveryDetail({ ticket, place, onDismiss }: { ticket: OrderTick
   const saving = useDeliveryEdit('save delivery fee');
   const settlement = useDeliverySettlement(id);
   const print = useAction(() => printTicketReceipt(deliveryReceiptOf(ticket)));
-  const suggested = useLocalQuery(['store_settings'], () => loadSuggestedDeliveryFee(storeId, valueCents), [
-    storeId,
-    valueCents,
-  ]).data;
+  const suggested = useLocalQuery(
+    (db) => loadSuggestedDeliveryFee(storeId, valueCents, db),
+    [storeId, valueCents],
+  ).data;
 
   const money = (cents: number) => formatCurrency(cents, place.currency);
   const date = deliveryDateOf(ticket);

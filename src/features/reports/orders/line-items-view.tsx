@@ -14,7 +14,6 @@ import {
 } from '#services/reports/orders/product-sales.ts';
 import { ORDER_REPORT_STATUS_OPTIONS } from '#services/reports/orders/statuses.ts';
 import { customerLabelOf, referenceOf } from '#services/reports/orders/ticket-words.ts';
-import { ORDER_REPORT_TABLES } from '#services/reports/orders/tickets.ts';
 import {
   isStandingSale,
   isToPick,
@@ -165,8 +164,7 @@ export function LineItemsView(props: ViewProps) {
   const { sums, query } = report;
   const isCapped = Boolean(sums);
   const whole = useLocalQuery(
-    ORDER_REPORT_TABLES,
-    async () => (isCapped && query.data ? loadSoldProducts(props.scope, query.data.range) : null),
+    async (db) => (isCapped && query.data ? loadSoldProducts(props.scope, query.data.range, db) : null),
     [isCapped, query.data?.range.startDate?.getTime(), query.data?.range.endDate?.getTime()],
   );
   const products = (isCapped && whole.data?.products) || ofLines;

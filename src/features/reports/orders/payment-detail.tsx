@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // What Outstanding opens beside its list: a customer, or one of their orders.
 import { usePermission } from '#features/auth/use-permission.ts';
 import { buildCustomerDetailHref } from '#features/customers/account/detail-href.ts';
@@ -13,7 +14,7 @@ import { canRecordCustomerPayment } from '#services/customers/collecting/collect
 import type { CustomerOutstandingRow } from '#services/customers/collecting/debtors.ts';
 import { canCollect } from '#services/reports/orders/collect-payment.ts';
 import { customerLabelOf, methodLabelOf, referenceOf } from '#services/reports/orders/ticket-words.ts';
-import { loadOrderTicket, ORDER_REPORT_TABLES, type OrderTicket } from '#services/reports/orders/tickets.ts';
+import { loadOrderTicket, type OrderTicket } from '#services/reports/orders/tickets.ts';
 import { feeToCollectCents } from '#services/reports/orders/view-rows.ts';
 import { readOpenSales } from '#services/sales/allocations/open-orders.ts';
 import { Banner, Button, LoadState } from '#ui/index.ts';
@@ -21,8 +22,8 @@ import { useDeliverySettlement } from './use-delivery-edit.ts';
 import { type OrderReportState, SALE_NOT_HERE } from './use-order-report.ts';
 import { openInOrders, SETTLE_LABEL } from './use-ticket-actions.tsx';
 
-async function unpaidOrders(customerId: string) {
-  const orders = (await readOpenSales({ customerIds: [customerId] })).filter((order) => openCents(order) > 0);
+async function unpaidOrders(customerId: string, db?: LocalDb) {
+  const orders = (await readOpenSales({ customerIds: [customerId] }, db)).filter((order) => openCents(order) > 0);
   return orders.reverse().map(({ sale, ...order }) => ({
     id: sale.id,
     orderDate: sale.created_at,
@@ -45,7 +46,7 @@ export function DebtorDetail({ report, ...detail }: DebtorDetailProps) {
   const { customerId } = detail.customer;
   const { can } = usePermission();
   // From the account, since an old debt may lie beyond the newest tickets that the report reads.
-  const unpaid = useLocalQuery(ORDER_REPORT_TABLES, () => unpaidOrders(customerId), [customerId]);
+  const unpaid = useLocalQuery((db) => unpaidOrders(customerId, db), [customerId]);
   const isNarrowed = report.preset !== 'all' || report.filterCount > 0;
   return (
     <LoadState of={unpaid}>
@@ -74,7 +75,7 @@ export function PaymentDetail({ report: { scope, place }, saleId, onSettle, onDi
   const { can } = usePermission();
   const isSplit = useQueueSplit();
   const fee = useDeliverySettlement(saleId);
-  const read = useLocalQuery(ORDER_REPORT_TABLES, () => loadOrderTicket(scope, saleId), [scope.cashierId, saleId]);
+  const read = useLocalQuery((db) => loadOrderTicket(scope, saleId, db), [scope.cashierId, saleId]);
   const money = (cents: number) => formatCurrency(cents, place.currency);
 
   function body(ticket: OrderTicket | null) {

@@ -52,11 +52,7 @@ const LISTS = [
 function useDebtors({ filtered, preset }: ReturnType<typeof useOrderReport>) {
   const { storeId, userId, role } = useOrderViewer();
   const book = customerDueListScopeForMembership({ viewerUserId: userId, role });
-  const read = useLocalQuery(
-    ['customers', 'credit_transactions', 'customer_service_covers'],
-    () => listCustomerOutstandingRows(storeId, book),
-    [storeId, book?.viewerUserId],
-  );
+  const read = useLocalQuery((db) => listCustomerOutstandingRows(storeId, book, db), [storeId, book?.viewerUserId]);
   const rows = buildPaymentFollowUpCustomerRows({
     customers: read.data?.map((row) => ({ ...row, customerDueCents: row.dueCents })) ?? [],
     tickets: filtered,

@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { previewSaleReceipt } from '#services/printing/sale-receipt.ts';
 import { loadHistoryReceipt, printTicketReceipt } from '#services/reports/orders/ticket-receipts.ts';
@@ -6,14 +7,14 @@ import type { OrderTicket } from '#services/reports/orders/tickets.ts';
 import { Button, LoadState, Sheet, useAction } from '#ui/index.ts';
 import styles from './order-report.module.css';
 
-async function load(ticket: OrderTicket) {
-  const sale = await loadHistoryReceipt(ticket);
-  return { sale, text: await previewSaleReceipt(sale) };
+async function load(ticket: OrderTicket, db?: LocalDb) {
+  const sale = await loadHistoryReceipt(ticket, db);
+  return { sale, text: await previewSaleReceipt(sale, db) };
 }
 
 /** The slip as it will come out of the printer. */
 export function ReceiptPreview({ ticket, onClose }: { ticket: OrderTicket; onClose(): void }) {
-  const receipt = useLocalQuery(['fiscal_events'], () => load(ticket), [ticket]);
+  const receipt = useLocalQuery((db) => load(ticket, db), [ticket]);
   const print = useAction(() => receipt.data && printTicketReceipt(receipt.data.sale));
   const footer = (
     <>

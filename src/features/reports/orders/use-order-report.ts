@@ -10,7 +10,6 @@ import type { OrderReportStatusKey } from '#services/reports/orders/statuses.ts'
 import { searchTextOf } from '#services/reports/orders/ticket-words.ts';
 import {
   loadOrderReport,
-  ORDER_REPORT_TABLES,
   type OrderReport,
   type OrderTicket,
   type TicketScope,
@@ -54,13 +53,10 @@ export function useOrderReport({ scope, focusSaleId, day }: ViewProps, rules: Vi
   const focusId = normalizeSaleIdForMatch(focusSaleId);
   const { allToDeliver, owingOnly } = rules;
   const wanted = { focusSaleId: focusId, allToDeliver, owingOnly };
-  const read = useLocalQuery(ORDER_REPORT_TABLES, () => loadOrderReport(scope, preset, wanted), [
-    scope.storeId,
-    scope.cashierId,
-    preset,
-    focusId,
-    allToDeliver,
-  ]);
+  const read = useLocalQuery(
+    (db) => loadOrderReport(scope, preset, wanted, db),
+    [scope.storeId, scope.cashierId, preset, focusId, allToDeliver],
+  );
   useEffect(() => {
     if (read.error) showWarningToast('Could not load this report. Pull to refresh.');
   }, [read.error]);

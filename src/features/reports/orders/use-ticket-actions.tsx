@@ -37,8 +37,7 @@ export type TicketActions = ReturnType<typeof useTicketActions>;
 export function useTicketCorrections(ticket: OrderTicket, { corrections }: TicketActions) {
   const { can } = usePermission();
   const read = useLocalQuery(
-    ['transactions', 'sales', 'orders', 'credit_transactions'],
-    async () => (isReturnTicket(ticket) ? null : loadSaleToReturn(ticket.storeId, ticket.id)),
+    async (db) => (isReturnTicket(ticket) ? null : loadSaleToReturn(ticket.storeId, ticket.id, db)),
     [ticket.id],
   );
   const { sale: record = null, refusal = null } = (read.loading ? null : read.data) ?? {};

@@ -14,7 +14,7 @@ export function CategorySalesScreen() {
     preset: 'thisMonth',
     joinsSums: true,
     loadFailed: 'Could not load category sales from this device.',
-    load: ({ storeId, range }) => listCategorySales(storeId, range.start, range.end),
+    load: ({ storeId, range }, db) => listCategorySales(storeId, range.start, range.end, db),
   });
   const [selected, setSelected] = useState<string>();
   const { data: rows = [], money, mode } = report;

@@ -23,11 +23,15 @@ const openAccount = (row: CollectionDueRow) => router.push(buildCustomerDetailHr
 export function CollectionsDueScreen() {
   const report = useTillReport({
     loadFailed: 'Could not load collections from this device.',
-    tables: ['customers', 'credit_transactions', 'store_members'],
-    load: async ({ storeId, userId }) =>
-      listCollectionsDue(storeId, nowMs(), {
-        salesRepViewerId: (await isViewerSalesRep(storeId, userId)) ? userId : null,
-      }),
+    load: async ({ storeId, userId }, db) =>
+      listCollectionsDue(
+        storeId,
+        nowMs(),
+        {
+          salesRepViewerId: (await isViewerSalesRep(storeId, userId, db)) ? userId : null,
+        },
+        db,
+      ),
   });
   const [search, setSearch] = useState('');
   const { data: debtors = [], money } = report;

@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 import { ShortNote } from '#features/shared/short-note.tsx';
 import { titleOf } from '#features/shell/routing/pages.ts';
 import { businessRangeOf, formatBusinessDates } from '#lib/calendar/index.ts';
@@ -39,12 +40,12 @@ const NO_CASH: CashDrawer = {
   withRepsCents: 0,
 };
 
-async function loadDayClose(period: Period) {
+async function loadDayClose(period: Period, db?: LocalDb) {
   const { storeId, range, timezone } = period;
-  const sales = await sumSales(period);
+  const sales = await sumSales(period, db);
   const close = computeDayClose(sales, timezone, range.dates);
-  const received = await loadReceived(sales, close);
-  return { close, received, drawer: await loadCashDrawer(storeId, range.start, range.end, timezone) };
+  const received = await loadReceived(sales, close, db);
+  return { close, received, drawer: await loadCashDrawer(storeId, range.start, range.end, timezone, db) };
 }
 
 export function DayCloseScreen() {

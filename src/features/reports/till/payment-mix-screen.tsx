@@ -10,7 +10,7 @@ export function PaymentMixScreen() {
     preset: 'today',
     joinsSums: true,
     loadFailed: 'Could not load payment mix from this device.',
-    load: loadDayTotals,
+    load: (scope, db) => loadDayTotals(scope, undefined, db),
   });
   const { close } = report.data ?? NO_TOTALS;
   return (

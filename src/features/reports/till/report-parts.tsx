@@ -10,8 +10,6 @@ import type { StockOnHand } from '#services/reports/till/stock-reports.ts';
 import { type Column, Money } from '#ui/index.ts';
 import type { KpiItem } from '../frame/kpi-row.tsx';
 
-export const STOCK_TABLES = ['products', 'inventory', 'inventory_balances'] as const;
-
 const CHARTED_ROWS = 8;
 
 export const formatCount = (count: number): string => numberText(Math.round(count));

@@ -22,9 +22,12 @@ export function ReturnsDiscountsScreen() {
   const report = useTillReport({
     preset: 'thisMonth',
     loadFailed: 'Could not load returns and discounts from this device.',
-    async load(period) {
+    async load(period, db) {
       const { storeId, range, timezone } = period;
-      const [sales, agreed] = await Promise.all([sumSales(period), listAgreedSales(storeId, range.start, range.end)]);
+      const [sales, agreed] = await Promise.all([
+        sumSales(period, db),
+        listAgreedSales(storeId, range.start, range.end, db),
+      ]);
       const close = computeDayClose(sales, timezone, range.dates);
       return { close, rows: withAgreedSales(listConcessions(sales, close), agreed) };
     },

@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 import { previousTillBusinessRange } from '#lib/calendar/index.ts';
 import { counted } from '#lib/quantity.ts';
 import { sumCommercialSales } from '#services/reports/commercial-sales.ts';
@@ -20,11 +21,13 @@ import { countColumn, formatCount, kpi, moneyColumn } from './report-parts.tsx';
 
 const DELTA_COLORS = { up: 'var(--success-ink)', down: 'var(--danger-ink)', flat: undefined };
 
-async function loadCashiers({ storeId, range, timezone, preset }: Period & { preset: string }) {
+async function loadCashiers({ storeId, range, timezone, preset }: Period & { preset: string }, db?: LocalDb) {
   const sparklineDates = sparklineDatesForRange(range.dates);
-  const sales = await sumCommercialSales(storeId, sparklineDates[0] ?? range.start, range.end, timezone);
+  const sales = await sumCommercialSales(storeId, sparklineDates[0] ?? range.start, range.end, timezone, db);
   const close = computeDayClose(sales, timezone, range.dates);
-  const before = (await loadDayTotals({ storeId, timezone, range: previousTillBusinessRange(preset, timezone) })).close;
+  const before = (
+    await loadDayTotals({ storeId, timezone, range: previousTillBusinessRange(preset, timezone) }, undefined, db)
+  ).close;
   return {
     close,
     rows: buildCashierPerformance({ sales, timezone, dates: range.dates, sparklineDates }),

@@ -12,8 +12,8 @@ export function SalesByHourScreen() {
     preset: 'today',
     joinsSums: true,
     loadFailed: 'Could not load hourly sales from this device.',
-    load: async ({ storeId, range, timezone }) =>
-      bucketSalesByHour(await listHourlySalePoints(storeId, range.start, range.end), timezone),
+    load: async ({ storeId, range, timezone }, db) =>
+      bucketSalesByHour(await listHourlySalePoints(storeId, range.start, range.end, db), timezone),
   });
   const { data: hours = [], money } = report;
   const withSales = hours.filter((hour) => hour.tickets > 0);

@@ -17,7 +17,6 @@ import {
   onHandText,
   openProduct,
   rankingBars,
-  STOCK_TABLES,
 } from './report-parts.tsx';
 
 const SLOW_DAYS = 14;
@@ -37,8 +36,8 @@ const deadValueOf = (row: SlowStock): number => row.deadValueCents;
 export function SlowStockScreen() {
   const report = useTillReport({
     loadFailed: 'Could not load slow stock from this device.',
-    tables: [...STOCK_TABLES, 'sales'],
-    load: ({ storeId }) => listSlowStock(storeId, SLOW_DAYS),
+    ofAllSales: true,
+    load: ({ storeId }, db) => listSlowStock(storeId, SLOW_DAYS, db),
   });
   const { data: rows = [], money } = report;
   const [oldest] = rows;

@@ -23,16 +23,7 @@ import { buildPieCells } from '#ui/charts/index.ts';
 import { ListRow } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';
-import {
-  countColumn,
-  formatCount,
-  kpi,
-  moneyColumn,
-  onHandColumn,
-  onHandText,
-  openProduct,
-  STOCK_TABLES,
-} from './report-parts.tsx';
+import { countColumn, formatCount, kpi, moneyColumn, onHandColumn, onHandText, openProduct } from './report-parts.tsx';
 
 const STOCK_ON_HAND_SEARCH_PLACEHOLDER = 'Search product, SKU, or category';
 
@@ -43,8 +34,7 @@ const csvName = (stem: string): string => `${stem}_${nowIso().slice(0, 10)}.csv`
 function useStockReport(lowOnly: boolean) {
   const report = useTillReport({
     loadFailed: 'Could not load stock from this device.',
-    tables: STOCK_TABLES,
-    load: ({ storeId }) => listStockOnHand(storeId, { lowOnly }),
+    load: ({ storeId }, db) => listStockOnHand(storeId, { lowOnly }, db),
   });
   const [searchQuery, onSearchChange] = useState('');
   const frame = { ...report.frame, searchQuery, onSearchChange, searchPlaceholder: STOCK_ON_HAND_SEARCH_PLACEHOLDER };

@@ -7,16 +7,7 @@ import { buildPieCells } from '#ui/charts/index.ts';
 import { ListRow } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';
-import {
-  formatCount,
-  kpi,
-  moneyColumn,
-  OutletMoney,
-  onHandColumn,
-  onHandText,
-  openProduct,
-  STOCK_TABLES,
-} from './report-parts.tsx';
+import { formatCount, kpi, moneyColumn, OutletMoney, onHandColumn, onHandText, openProduct } from './report-parts.tsx';
 
 const atCost = (row: StockValuation): number => row.costValueCents;
 const atRetail = (row: StockValuation): number => row.retailValueCents;
@@ -25,8 +16,7 @@ export function StockValuationScreen() {
   const report = useTillReport({
     permission: 'reports:view_inventory',
     loadFailed: 'Could not load the stock value from this device.',
-    tables: STOCK_TABLES,
-    load: ({ storeId }) => listInventoryValuation(storeId),
+    load: ({ storeId }, db) => listInventoryValuation(storeId, db),
   });
   const { data = [], money, mode } = report;
   const seesCost = useSeesCost();

@@ -17,9 +17,9 @@ export function TaxReportScreen() {
     denyQuietly: true,
     preset: 'thisMonth',
     ready: isNoticeKnown,
-    async load({ storeId, preset }) {
+    async load({ storeId, preset }, db) {
       const window = taxWindowOf(preset);
-      return { from: window.from.slice(0, 10), rows: await loadTaxReport(storeId, window) };
+      return { from: window.from.slice(0, 10), rows: await loadTaxReport(storeId, window, db) };
     },
   });
   const { error, money } = report;

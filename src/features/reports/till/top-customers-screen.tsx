@@ -35,9 +35,9 @@ export function TopCustomersScreen() {
   const report = useTillReport({
     preset: 'thisMonth',
     loadFailed: 'Could not load top customers from this device.',
-    load: async ({ storeId, userId, range }) => ({
-      isSalesRep: await isViewerSalesRep(storeId, userId),
-      customers: await listTopCustomers(storeId, range.start, range.end),
+    load: async ({ storeId, userId, range }, db) => ({
+      isSalesRep: await isViewerSalesRep(storeId, userId, db),
+      customers: await listTopCustomers(storeId, range.start, range.end, db),
     }),
   });
   const [wantsWalkIn, setWantsWalkIn] = useState(false);

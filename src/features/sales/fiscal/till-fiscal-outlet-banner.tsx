@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent } from 'react';
+import type { LocalDb } from '#db/types.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
@@ -40,13 +41,13 @@ async function reprint(storeId: string, again: boolean): Promise<void> {
 /** What the cloud says later than this shows at the next visit: a notice must not push away what is being pressed. */
 const CLOUD_WAIT_MS = SECOND_MS;
 
-async function readBadge(storeId: string) {
+async function readBadge(storeId: string, db?: LocalDb) {
   await withTimeoutOr(
-    attempt('[Fiscal] Could not catch up:', () => catchUpFiscalEvents(storeId)),
+    attempt('[Fiscal] Could not catch up:', () => catchUpFiscalEvents(storeId, db)),
     CLOUD_WAIT_MS,
     undefined,
   );
-  return { ...(await loadTillFiscalBadge(storeId)), slips: await loadReprintNeededEvents(storeId) };
+  return { ...(await loadTillFiscalBadge(storeId, db)), slips: await loadReprintNeededEvents(storeId, db) };
 }
 
 /** They stay on the list until somebody who may change the outlet's settings takes them off. */
@@ -65,7 +66,9 @@ function PrintedSlips({ slips }: { slips: readonly FiscalEvent[] }) {
 export function TillFiscalOutletBanner({ onKnown }: { onKnown?(): void }) {
   const storeId = useAuthStore((state) => state.selectedStore?.id);
   const { isOnline } = useNetworkStatus();
-  const badge = useLocalQuery([], async () => (storeId ? readBadge(storeId) : null), [storeId, isOnline]);
+  const badge = useLocalQuery(async (db) => (storeId ? readBadge(storeId, db) : null), [storeId, isOnline], {
+    once: true,
+  });
   const tellKnown = useEffectEvent(() => onKnown?.());
   useEffect(() => {
     if (!badge.loading) tellKnown();

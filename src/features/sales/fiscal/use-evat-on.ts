@@ -3,4 +3,4 @@ import { isGhanaEvatOn } from '#services/sales/fiscal/outlet-mode.ts';
 
 /** Whether the outlet's sales are stamped; not before that is read. */
 export const useEvatOn = (storeId: string): boolean =>
-  useLocalQuery(['store_settings', 'stores'], () => isGhanaEvatOn(storeId), [storeId]).data ?? false;
+  useLocalQuery((db) => isGhanaEvatOn(storeId, undefined, db), [storeId]).data ?? false;

@@ -15,7 +15,7 @@ const evatOfOutlets = new Map<string, Awaited<ReturnType<typeof loadOutletEvat>>
 /** Whether the open outlet's sales are stamped, and by whom. */
 export function useOutletEvat() {
   const storeId = useAuthStore((state) => state.selectedStore?.id) ?? '';
-  return useKeptQuery(evatOfOutlets, ['fiscal_events', 'store_settings', 'stores'], loadOutletEvat, storeId);
+  return useKeptQuery(evatOfOutlets, (key, db) => loadOutletEvat(key, db), storeId);
 }
 
 /** A receipt's E-VAT stamp: at once what the device holds, then what the cloud has to add. */
@@ -31,13 +31,11 @@ export function useFiscalPrintArtifact(
   const outlet = useOutletEvat();
   const { evatEnabled: evatOn = false, fiscalMode: outletMode = null } = (!outlet.loading && outlet.data) || {};
   const local = useLocalQuery(
-    ['fiscal_events'],
-    async () => (storeId && saleId ? loadLocalFiscalEventForSale(storeId, saleId, kind) : null),
+    async (db) => (storeId && saleId ? loadLocalFiscalEventForSale(storeId, saleId, kind, db) : null),
     asked,
   );
   const fetched = useLocalQuery(
-    ['fiscal_events', 'sales'],
-    async () => (receipt && saleId ? loadFiscalArtifactForReceipt(receipt) : null),
+    async (db) => (receipt && saleId ? loadFiscalArtifactForReceipt(receipt, db) : null),
     asked,
   );
   // While another receipt is being read, the last answer is not its stamp.

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import type { LocalDb } from '#db/types.ts';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useOrderNumbers } from '#features/shared/use-order-numbers.ts';
@@ -42,9 +43,9 @@ const STATES = [
 
 const NO_REFUNDS = { waiting: [], decided: [], cases: [] };
 
-async function readRefunds(storeId: string) {
-  const [waiting, decided] = [await listWaitingRefunds(storeId), await listDecidedRefunds(storeId)];
-  return { waiting, decided, cases: await listPaidTwice(storeId) };
+async function readRefunds(storeId: string, db?: LocalDb) {
+  const [waiting, decided] = [await listWaitingRefunds(storeId, db), await listDecidedRefunds(storeId, db)];
+  return { waiting, decided, cases: await listPaidTwice(storeId, db) };
 }
 
 const refresh = () => refreshQueries(reconciliationIssuesQuery);
@@ -87,7 +88,7 @@ export function PaymentIssuesScreen() {
   const [currency, timeZone] = [useTillCurrency(), useStoreTimezone(storeId)];
   const [state, setState] = useState('open');
   // They are on the device, so they show without a network too.
-  const refunds = useLocalQuery(['sync_queue', 'transactions', 'customers'], () => readRefunds(storeId), [storeId]);
+  const refunds = useLocalQuery((db) => readRefunds(storeId, db), [storeId], { also: ['sync_queue'] });
   const { waiting, decided, cases } = refunds.data ?? NO_REFUNDS;
   const open = cases.filter(({ closed }) => !closed);
   const isOpen = state === 'open';

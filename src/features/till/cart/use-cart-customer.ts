@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { showErrorToast } from '#platform/toast.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
@@ -9,9 +10,9 @@ import { effectiveCartCustomerId, useCartStore } from '#stores/cart-store.ts';
 /** The last one chosen or read, so that the next screen knows them at once while the row is read again. */
 let lastKnown: Customer | null = null;
 
-async function read(id: string | null): Promise<Customer | null> {
+async function read(id: string | null, db?: LocalDb): Promise<Customer | null> {
   if (!id) return null;
-  lastKnown = await getCustomerById(id);
+  lastKnown = await getCustomerById(id, db);
   return lastKnown;
 }
 
@@ -31,7 +32,7 @@ function choose(customer: Customer | null): void {
 /** Who the sale on the till is for; null for a walk-in. `loading`: the cart names somebody who isn't read yet. */
 export function useCartCustomer() {
   const id = useCartStore(effectiveCartCustomerId);
-  const { data, loading } = useLocalQuery(['customers', 'credit_transactions'], () => read(id), [id]);
+  const { data, loading } = useLocalQuery((db) => read(id, db), [id]);
   const customer = [data, lastKnown].find((known) => known?.id === id) ?? null;
   return { customer, loading: id !== null && !customer && loading, choose };
 }

@@ -1,5 +1,6 @@
 // The state of one opening of the payment sheet.
 import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react';
+import type { LocalDb } from '#db/types.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { attempt } from '#lib/attempt.ts';
 import { formatCurrency } from '#lib/money.ts';
@@ -8,7 +9,7 @@ import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import { errorMessage } from '#lib/values.ts';
 import { showAlert } from '#platform/alerts.ts';
 import type { Customer } from '#services/customers/types.ts';
-import { DEBT_TABLES, listCustomerDebtLines } from '#services/sales/allocations/debt-lines.ts';
+import { listCustomerDebtLines } from '#services/sales/allocations/debt-lines.ts';
 import type { FulfillmentMode } from '#services/sales/delivery-fields.ts';
 import { chargesChanged } from '#services/sales/payments/online/open-charges.ts';
 import { foreseeUnderWay } from '#services/sales/payments/online/under-way.ts';
@@ -135,9 +136,9 @@ export function useCheckout(input: CheckoutInput) {
   }, [storeId, payerId]);
 
   const isInDebt = named && readBalance(customer.credit_balance_cents).dueCents > 0;
-  const readAwaiting = async () =>
-    payerId && isInDebt ? (await listCustomerDebtLines(storeId, payerId)).awaitingCents : 0;
-  const { data: awaitingCents = 0 } = useLocalQuery(DEBT_TABLES, readAwaiting, [storeId, payerId, isInDebt]);
+  const readAwaiting = async (db?: LocalDb) =>
+    payerId && isInDebt ? (await listCustomerDebtLines(storeId, payerId, undefined, db)).awaitingCents : 0;
+  const { data: awaitingCents = 0 } = useLocalQuery(readAwaiting, [storeId, payerId, isInDebt]);
 
   const { floorLocationId } = policy;
   useEffect(() => {

@@ -15,8 +15,7 @@ export function usePartnerCoupon(metadata: PaymentMetadata, items: SaleLinePaylo
   const { store_id, customer_id, partner_id, subtotal_cents, total_cents } = metadata;
   // A partner may have coupons and no price book, which is all that the sale itself knows of them.
   const group = useLocalQuery(
-    ['partners', 'partner_members', 'partner_outlets'],
-    async () => (customer_id ? readPartnerGroup(store_id, customer_id) : null),
+    async (db) => (customer_id ? readPartnerGroup(store_id, customer_id, db) : null),
     [store_id, customer_id],
   );
   const partnerId = partner_id ?? group.data?.partnerId;

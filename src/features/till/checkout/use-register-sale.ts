@@ -95,7 +95,7 @@ export function useRegisterSale() {
   const tax = useOutletTax();
   const currencyCode = useTillCurrency();
   const lock = useOfflineSalesLock();
-  const policy = useKeptQuery(policyOfOutlets, ['store_settings', 'inventory_locations'], loadTenderPolicy, storeId);
+  const policy = useKeptQuery(policyOfOutlets, (key, db) => loadTenderPolicy(key, db), storeId);
   const { showReceipt, ...receipt } = useReceipt();
   const [showCustomerModal, setShowCustomerModal] = useState(false);
   const opening = useRef(false);

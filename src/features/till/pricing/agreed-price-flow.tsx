@@ -18,7 +18,7 @@ export function AgreedPriceFlow({ onClose }: { onClose(): void }) {
   const { can, loading, grantCache } = usePermission();
   const cashierId = useCartStore((cart) => cart.userId);
   const storeId = useCartStore((cart) => cart.storeId);
-  const approvers = useLocalQuery(['store_members'], async () => (storeId ? listApprovers(storeId) : []), [storeId]);
+  const approvers = useLocalQuery(async (db) => (storeId ? listApprovers(storeId, db) : []), [storeId]);
   const [given, setGiven] = useState<AgreedPriceApproval>();
   // Held here, so that what was typed is still there after a second approval.
   const [bargain, setBargain] = useState<Bargain>({ drafts: {}, targetCents: null });

@@ -35,7 +35,7 @@ export function PricingSheet({ approval, bargain, onChange, onClose }: PricingSh
   const { drafts, targetCents } = bargain;
   const items = useCartStore((cart) => cart.items);
   const currency = useTillCurrency();
-  const costs = useLocalQuery([], () => loadUnitCosts(items), [items]).data;
+  const costs = useLocalQuery((db) => loadUnitCosts(items, db), [items], { once: true }).data;
 
   const lines = items.map(({ id, quantity, price_cents }) => ({ id, quantity, unitPriceCents: price_cents }));
   const prices = pricesForTotal(mergePriceDraftsIntoLines(lines, drafts), targetCents ?? 0);

@@ -88,7 +88,7 @@ function NoGoods({ failed, fromVan, reload }: ReturnType<typeof useCatalog>) {
   const { can } = usePermission();
   const storeId = useAuthStore(activeStoreId) ?? '';
   const mayList = mayOpen('/merchant/outlets', can) && can('products', 'update');
-  const unlisted = useLocalQuery(['products'], async () => mayList && hasCatalogProducts(storeId), [mayList, storeId]);
+  const unlisted = useLocalQuery(async (db) => mayList && hasCatalogProducts(storeId, db), [mayList, storeId]);
   if (failed)
     return (
       <EmptyState icon="alert-circle-outline" title="Products did not load" actionLabel="Try again" onAction={reload} />

@@ -11,8 +11,7 @@ import styles from './register.module.css';
 export function OutletMissingBanner() {
   const storeId = useAuthStore((state) => state.selectedStore?.id);
   const isMissing = useLocalQuery(
-    ['stores', 'store_settings'],
-    async () => storeId !== undefined && isOutletMissing(await getSyncRecoveryState(storeId)),
+    async (db) => storeId !== undefined && isOutletMissing(await getSyncRecoveryState(storeId, db)),
     [storeId],
   );
   const [progress, setProgress] = useState('');

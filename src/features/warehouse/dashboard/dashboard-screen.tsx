@@ -91,8 +91,8 @@ const timesOf = (events: readonly WarehouseEvent[], kind: WarehouseEvent['kind']
   events.filter((event) => event.kind === kind).map(({ at }) => at);
 
 function Panels({ warehouseId }: { warehouseId: string }) {
-  const stock = useLocalQuery(['inventory_balances', 'products'], () => listHeldStock(warehouseId), [warehouseId]);
-  const events = useLocalQuery(['inventory_adjustments'], () => listWarehouseEvents(warehouseId), [warehouseId]);
+  const stock = useLocalQuery((db) => listHeldStock(warehouseId, db), [warehouseId]);
+  const events = useLocalQuery((db) => listWarehouseEvents(warehouseId, db), [warehouseId]);
   return (
     <>
       <Grid min={340} gap="md" align="stretch">

@@ -55,7 +55,7 @@ function TransferForm({ storeId, onDone }: { storeId: string; onDone(): void }) 
   const { paper, change: changePaper, setLines, warehouse, options, choose } = form;
   const { destinationStoreId = storeId || null, notes, lines } = paper;
   const sourceId = warehouse?.id ?? null;
-  const stock = useLocalQuery(['inventory_balances'], () => getWarehouseStockByLocation(sourceId ?? ''), [sourceId]);
+  const stock = useLocalQuery((db) => getWarehouseStockByLocation(sourceId ?? '', db), [sourceId]);
   const [tried, setTried] = useState(false);
   const haveOf = ({ product }: TransferLine) => (product && stock.data?.get(product.id)) || 0;
 

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import type { LocalDb } from '#db/types.ts';
 import { ProductNotHere, useIsElsewhere } from '#features/catalog/detail/product-not-here.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoredEdit } from '#features/shared/use-stored-edit.ts';
@@ -45,8 +46,8 @@ const NEW_ROW = {
   warehouse_enabled: true,
 };
 
-async function readSettings(productId: string) {
-  const [rows, product] = await Promise.all([getProductUomStack(productId), productService.getById(productId)]);
+async function readSettings(productId: string, db?: LocalDb) {
+  const [rows, product] = await Promise.all([getProductUomStack(productId, db), productService.getById(productId, db)]);
   const baseUomId = product?.base_uom_id ?? rows.find((row) => row.conversion_factor === 1)?.uom_id ?? null;
   return { rows, baseUomId, name: product?.name, merchantId: product?.merchant_id };
 }
@@ -58,9 +59,9 @@ export function ProductUnitSettingsScreen() {
 
 function UnitSettings({ productId }: { productId: string }) {
   const goBack = useSafeBackHandler('/warehouse/catalogue');
-  const stored = useLocalQuery(['product_uom_stacks', 'products'], () => readSettings(productId), [productId]);
+  const stored = useLocalQuery((db) => readSettings(productId, db), [productId]);
   const isElsewhere = useIsElsewhere(stored.data?.merchantId);
-  const shared = useLocalQuery(['global_units'], () => loadGlobalUnitCatalog(), []);
+  const shared = useLocalQuery((db) => loadGlobalUnitCatalog(undefined, db), []);
   const edit = useStoredEdit<Draft>(stored.data, `units:${productId}`);
   const [creating, setCreating] = useState(false);
   const { rows, baseUomId }: Draft = edit.value ?? { rows: [], baseUomId: null };

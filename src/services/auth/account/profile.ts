@@ -23,7 +23,7 @@ export async function refreshProfileFromServer(): Promise<AuthUser | null> {
   if (!user || (await secureStorage.getUserId()) !== askedFor) return null;
   await attempt('[AuthService] Failed to persist recovered user identity:', () => storeIdentity(user));
   await attempt('[AuthService] Failed to mirror refreshed profile locally:', () =>
-    withDbTransaction((db) => upsertLocalUserRow(db, user), { changed: ['users'] }),
+    withDbTransaction((db) => upsertLocalUserRow(db, user)),
   );
   return user;
 }
@@ -59,7 +59,7 @@ function mirrorProfile(user: AuthUser): Promise<void> {
     last_name: user.last_name || null,
     updated_at: nowIso(),
   };
-  return withDbTransaction((db) => upsertRow('users', row, db), { changed: ['users'] });
+  return withDbTransaction((db) => upsertRow('users', row, db));
 }
 
 export async function updateProfile(changes: ProfileChanges): Promise<{ token: string; user: AuthUser }> {

@@ -10,7 +10,7 @@ import type { JsonRecord } from '#lib/values.ts';
 import { normalizeStoreDevice, type StoreDevice, UNKNOWN_DEVICE } from './store-device.ts';
 
 async function write(failure: string, work: (db: LocalDb) => Promise<unknown>): Promise<void> {
-  await attempt(`[DeviceService] Failed to ${failure}`, () => withDbTransaction(work, { changed: ['store_devices'] }));
+  await attempt(`[DeviceService] Failed to ${failure}`, () => withDbTransaction(work));
 }
 
 export function saveLocalSnapshot(storeId: string, devices: StoreDevice[]): Promise<void> {

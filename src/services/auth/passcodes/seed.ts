@@ -51,14 +51,11 @@ export async function seedOfflinePasscodeAfterLogin(input: {
   const { user, passcode, store, membershipId, role } = input;
   if (!isSixDigits(passcode)) return;
   await attempt('[passcodeService] Failed to seed offline passcode after login', () =>
-    withDbTransaction(
-      async (db) => {
-        await saveSignedInUser(db, user, input.loginPhone);
-        await storePasscode(db, user.id, passcode, input.passcodeMeta);
-        if (store) await seedMembership(db, user.id, { id: store.id, name: store.name, membershipId, role });
-      },
-      { changed: ['users', 'store_members'] },
-    ),
+    withDbTransaction(async (db) => {
+      await saveSignedInUser(db, user, input.loginPhone);
+      await storePasscode(db, user.id, passcode, input.passcodeMeta);
+      if (store) await seedMembership(db, user.id, { id: store.id, name: store.name, membershipId, role });
+    }, {}),
   );
 }
 
@@ -66,16 +63,13 @@ export async function seedOfflinePasscodeAfterLogin(input: {
 export async function seedOfflineMembershipsForUser(userId: string, stores: MembershipSeed[]): Promise<void> {
   if (!stores.some((store) => store.membershipId)) return;
   await attempt('[passcodeService] Failed to seed offline memberships for user', () =>
-    withDbTransaction(
-      async (db) => {
-        for (const store of stores) await seedMembership(db, userId, store);
-        await db.run(`UPDATE store_members SET is_active = 0 WHERE user_id = ? AND store_id NOT IN ${SQL_LIST}`, [
-          userId,
-          listOf(stores.map((store) => store.id)),
-        ]);
-      },
-      { changed: ['store_members'] },
-    ),
+    withDbTransaction(async (db) => {
+      for (const store of stores) await seedMembership(db, userId, store);
+      await db.run(`UPDATE store_members SET is_active = 0 WHERE user_id = ? AND store_id NOT IN ${SQL_LIST}`, [
+        userId,
+        listOf(stores.map((store) => store.id)),
+      ]);
+    }, {}),
   );
 }
 
@@ -88,6 +82,6 @@ export async function endOfflineMembership(userId: string, storeId: string | nul
          WHERE user_id = ?1 AND store_id = COALESCE(?2, store_id) AND status = 'active'`,
         [userId, storeId, reason === 'suspended' ? 'suspended' : 'revoked', nowIso()],
       ),
-    { changed: ['store_members'] },
+    {},
   );
 }

@@ -46,18 +46,15 @@ export async function storePasscode(
 
 /** For a passcode that the server has just refused. A mistyped one matches no hash and deletes nothing. */
 export async function forgetRefusedPasscode(userId: string, passcode: string): Promise<void> {
-  await withDbTransaction(
-    async (db) => {
-      const stored = await getRow('user_passcodes', userId, db);
-      if (stored && matchesHash(stored, passcode)) await deleteRow('user_passcodes', userId, db);
-    },
-    { changed: ['user_passcodes'] },
-  );
+  await withDbTransaction(async (db) => {
+    const stored = await getRow('user_passcodes', userId, db);
+    if (stored && matchesHash(stored, passcode)) await deleteRow('user_passcodes', userId, db);
+  }, {});
 }
 
 /** Whether this device can check the passcode of this person. */
-export const hasPasscode = async (userId: string): Promise<boolean> =>
-  Boolean((await getRow('user_passcodes', userId))?.passcode_hash);
+export const hasPasscode = async (userId: string, db?: LocalDb): Promise<boolean> =>
+  Boolean((await getRow('user_passcodes', userId, db))?.passcode_hash);
 
 export async function isPasscodeRotationPending(userId: string): Promise<boolean> {
   const row = await withLocalDb((db) =>

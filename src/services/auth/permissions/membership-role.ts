@@ -1,4 +1,5 @@
 import { withLocalDb } from '#db/connection.ts';
+import { isTransactionHandle } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { type UnbrickBudget, withUnbrickRetryBudget } from '#db/unbrick.ts';
 import { SQL_MAY_WORK } from '../passcodes/local-users.ts';
@@ -48,10 +49,11 @@ export async function lookupStoreMembershipRole(
   storeId: MaybeId,
   userId: MaybeId,
   retry: UnbrickBudget = { maxAttempts: 3, baseDelayMs: 200, budgetMs: 2000 },
+  db?: LocalDb,
 ): Promise<MemberRoleLookup> {
   if (!userId) return { role: null, status: 'ok' };
   try {
-    const query = () => withLocalDb((db) => queryMembership(db, storeId, userId));
+    const query = () => withLocalDb((db) => queryMembership(db, storeId, userId), db);
     return await withUnbrickRetryBudget('membership-role', query, retry);
   } catch (error) {
     console.warn('[useStorePermissions] Membership lookup unresolved — unknown, not deny', error);
@@ -61,11 +63,13 @@ export async function lookupStoreMembershipRole(
 
 /** Inside a transaction, pass its `db`. */
 export async function getStoreMembershipRole(storeId: MaybeId, userId: MaybeId, db?: LocalDb): Promise<RoleKey | null> {
-  return (await (db && userId ? queryMembership(db, storeId, userId) : lookupStoreMembershipRole(storeId, userId)))
-    .role;
+  const found = await (isTransactionHandle(db) && userId
+    ? queryMembership(db, storeId, userId)
+    : lookupStoreMembershipRole(storeId, userId, undefined, db));
+  return found.role;
 }
 
-export async function hasWarehouse(): Promise<boolean> {
+export async function hasWarehouse(db?: LocalDb): Promise<boolean> {
   const sql = `SELECT 1 FROM inventory_locations WHERE deleted_at IS NULL AND location_type = 'warehouse'`;
-  return (await withLocalDb((db) => db.first(sql))) !== null;
+  return (await withLocalDb((db) => db.first(sql), db)) !== null;
 }

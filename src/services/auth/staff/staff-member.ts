@@ -1,4 +1,5 @@
 import { withLocalDb } from '#db/connection.ts';
+import type { LocalDb } from '#db/types.ts';
 import { personName } from '#lib/trade/people/person-name.ts';
 import { formatPhoneForStorage } from '#lib/trade/people/phone-keys.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
@@ -63,18 +64,24 @@ export const staffMemberFromEntry = ({ member, passcode }: StaffEntry): StaffMem
   toStaffMember(member, asRecord(member.user), passcode ?? asRecord(member.passcode_status));
 
 /** From the local copy, suspended and removed members included. */
-export async function readLocalMembers(storeId: string, memberId: string | null = null): Promise<StaffMember[]> {
-  const rows = await withLocalDb((db) =>
-    db.all<JsonRecord>(
-      `SELECT m.id, m.store_id, m.user_id, m.role, m.status, u.username, u.email, u.phone, u.first_name, u.last_name,
+export async function readLocalMembers(
+  storeId: string,
+  memberId: string | null = null,
+  db?: LocalDb,
+): Promise<StaffMember[]> {
+  const rows = await withLocalDb(
+    (db) =>
+      db.all<JsonRecord>(
+        `SELECT m.id, m.store_id, m.user_id, m.role, m.status, u.username, u.email, u.phone, u.first_name, u.last_name,
               p.passcode_hash, p.version, p.requires_rotation, p.last_rotated_at, p.updated_at, p.updated_by
        FROM store_members m
        LEFT JOIN users u ON u.id = m.user_id
        LEFT JOIN user_passcodes p ON p.user_id = m.user_id
        WHERE m.store_id = ? AND m.id = COALESCE(?, m.id) AND m.deleted_at IS NULL
        ORDER BY COALESCE(u.first_name, u.username) COLLATE NOCASE`,
-      [storeId, memberId],
-    ),
+        [storeId, memberId],
+      ),
+    db,
   );
   return rows.map((row) => toStaffMember(row, row, row));
 }

@@ -50,16 +50,14 @@ const staff = (storeId: string): string => apiPath`/stores/${storeId}/staff`;
 const one = (storeId: string, memberId: string): string => apiPath`/stores/${storeId}/staff/${memberId}`;
 
 /** The server has already accepted the change, so a failure to update the local copy must not fail the call. */
-async function mirror(work: (db: LocalDb) => Promise<unknown>): Promise<void> {
-  await attempt('[StaffService] Failed to mirror the change locally', () =>
-    withDbTransaction(work, { changed: ['store_members', 'users', 'user_passcodes'] }),
-  );
+async function mirror(work: (db: LocalDb) => Promise<unknown>, db?: LocalDb): Promise<void> {
+  await attempt('[StaffService] Failed to mirror the change locally', () => withDbTransaction(work, { db }));
 }
 
-const mirrorEntries = (storeId: string, entries: StaffEntry[]) =>
+const mirrorEntries = (storeId: string, entries: StaffEntry[], db?: LocalDb) =>
   mirror(async (db) => {
     for (const { member, passcode } of entries) await upsertMemberRecord(storeId, member, passcode, db);
-  });
+  }, db);
 
 /** It was typed on this device, so their first sign-in here needs no network. */
 const mirrorPasscode = ({ member }: StaffEntry, passcode: string) =>
@@ -83,13 +81,13 @@ export const staffService = {
   getMember,
 
   /** From this device, suspended and removed members included. */
-  listMembers: (storeId: string): Promise<StaffMember[]> => readLocalMembers(storeId),
+  listMembers: (storeId: string, db?: LocalDb): Promise<StaffMember[]> => readLocalMembers(storeId, undefined, db),
 
-  async fetchMembersFromServer(storeId: string, { refreshLocal = true } = {}): Promise<StaffMember[]> {
+  async fetchMembersFromServer(storeId: string, { refreshLocal = true } = {}, db?: LocalDb): Promise<StaffMember[]> {
     await requireSignIn('load staff');
     const reply = await apiClient.get<{ members?: StaffEntry[] } | null>(`${staff(storeId)}?include_suspended=true`);
     const entries = Array.isArray(reply?.members) ? reply.members : [];
-    if (refreshLocal) await mirrorEntries(storeId, entries);
+    if (refreshLocal) await mirrorEntries(storeId, entries, db);
     return entries.map(staffMemberFromEntry);
   },
 

@@ -8,13 +8,7 @@ import { isOnline } from '#platform/network.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { triggerThrottledSync } from '#services/outbox/triggers.ts';
 import { readUploadableImage } from './cdn-upload.ts';
-import {
-  getProductImageById,
-  getProductImages,
-  IMAGE_TABLES,
-  makeRoomForPrimary,
-  type ProductImageRow,
-} from './image-rows.ts';
+import { getProductImageById, getProductImages, makeRoomForPrimary, type ProductImageRow } from './image-rows.ts';
 import { type ImageUploadRequest, imageUploadQueue, isProductUnsent, queuePhoto } from './upload-queue.ts';
 
 /** How long somebody is kept waiting. After that the photo goes up behind their back. */
@@ -54,7 +48,6 @@ export async function addProductImage(photo: NewPhoto): Promise<ProductImageRow>
   await assertCanMutateOffline();
   const bytes = await readUploadableImage(photo.localUri);
   const { uploadId, row } = await withDbTransaction((db) => writePhoto(db, bytes, photo), {
-    changed: IMAGE_TABLES,
     reason: 'product-image:add',
   });
   if (await isOnline()) await withTimeoutOr(sendNow(photo.productId), PATIENCE_MS, undefined);

@@ -13,7 +13,6 @@ import { ImageUploadError, type ImageUploadResult, uploadToCdn } from './cdn-upl
 import {
   copyOntoProduct,
   getProductImageById,
-  IMAGE_TABLES,
   makeRoomForPrimary,
   queueImageDelete,
   uploadedColumns,
@@ -23,7 +22,7 @@ import { editUploads, type ImageUploadItem, patchUpload, readUploads } from './u
 
 const Registered = orNull(v.object({ image: v.object({ id: v.string() }) }));
 
-const WRITE = { changed: IMAGE_TABLES, reason: 'product-image:uploaded' };
+const WRITE = { reason: 'product-image:uploaded' };
 
 /** Where the photo stands now: it may have been moved while it waited. */
 export async function placeOf(item: ImageUploadItem, db?: LocalDb) {

@@ -10,8 +10,6 @@ import type { ImageUploadResult } from './cdn-upload.ts';
 
 export type ProductImageRow = Row<'product_images'>;
 
-export const IMAGE_TABLES = ['product_images', 'products'] as const;
-
 export function getProductImages(productId: string, db?: LocalDb): Promise<ProductImageRow[]> {
   const sql =
     'SELECT * FROM product_images WHERE product_id = ? AND deleted_at IS NULL ORDER BY display_order, created_at';

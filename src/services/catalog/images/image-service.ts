@@ -15,7 +15,6 @@ import {
   getProductImageById,
   getProductImages,
   getThumbnailUrl,
-  IMAGE_TABLES,
   queueImageDelete,
   removeImageRow,
   uploadedColumns,
@@ -25,7 +24,7 @@ import { imageUploadQueue } from './upload-queue.ts';
 
 async function write<T>(action: string, work: (db: LocalDb) => Promise<T>): Promise<T> {
   await assertCanMutateOffline();
-  return withDbTransaction(work, { changed: IMAGE_TABLES, reason: `product-image:${action}` });
+  return withDbTransaction(work, { reason: `product-image:${action}` });
 }
 
 const queue = <Payload extends { id: string }>(db: LocalDb, operation: OutboxOperation, payload: Payload) =>

@@ -9,7 +9,7 @@ import { pendingLocalImagePath } from '#platform/images/image-paths.ts';
 import { optimiseImageAsset } from '#platform/images/prepare-image.ts';
 import { attachMediaToProduct, type MediaAsset } from '../media-library.ts';
 import { updateProduct } from '../products/update-product.ts';
-import { copyOntoProduct, getProductImages, IMAGE_TABLES, type ProductImageRow } from './image-rows.ts';
+import { copyOntoProduct, getProductImages, type ProductImageRow } from './image-rows.ts';
 import { productImageService as images } from './image-service.ts';
 import type { ImageUploadItem } from './upload-items.ts';
 import { imageUploadQueue } from './upload-queue.ts';
@@ -62,7 +62,7 @@ export async function addGalleryPhoto(productId: string, asset: MediaAsset, conf
       await upsertRow('product_images', photo, db);
       if (makePrimary) await copyOntoProduct(db, productId, photo);
     },
-    { changed: IMAGE_TABLES, reason: 'product-image:attach' },
+    { reason: 'product-image:attach' },
   );
 }
 

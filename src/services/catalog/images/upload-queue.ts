@@ -14,7 +14,7 @@ import { countOutboxRows } from '#services/outbox/queries.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { ImageUploadError, readUploadableImage } from './cdn-upload.ts';
 import { deliverPhoto } from './deliver-photo.ts';
-import { getProductImageById, IMAGE_TABLES, removeImageRow } from './image-rows.ts';
+import { getProductImageById, removeImageRow } from './image-rows.ts';
 import { keepPhoto } from './kept-photos.ts';
 import { dropUploads, editUploads, type ImageUploadItem, knownUploads, patchUpload } from './upload-items.ts';
 
@@ -188,7 +188,7 @@ const removeFromQueue = (id: string): Promise<void> =>
       if (row) await removeImageRow(db, row);
       await dropUploads((each) => each.id === id, db);
     },
-    { changed: IMAGE_TABLES, reason: 'product-image:unqueued' },
+    { reason: 'product-image:unqueued' },
   );
 
 const revive = (id: string) => setStatus(id, { status: 'pending', retryCount: 0, ...NO_ERROR });

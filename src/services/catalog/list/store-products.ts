@@ -1,5 +1,6 @@
 // The outlet's product list, a page at a time.
 import { withLocalDb } from '#db/connection.ts';
+import type { LocalDb } from '#db/types.ts';
 import { shortestSpelling } from '#lib/barcode.ts';
 import { classifyStockStatus, LOW_STOCK_THRESHOLD_SQL, type StockStatus } from '#lib/trade/goods/stock-status.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/inventory/floor-stock.ts';
@@ -131,7 +132,7 @@ const toListRow = (row: PageRow, [base, ...extraSellPrices]: StoreProductSellPri
   extraSellPrices,
 });
 
-export function queryStoreProductsPage(request: PageRequest): Promise<StoreProductsPage> {
+export function queryStoreProductsPage(request: PageRequest, db?: LocalDb): Promise<StoreProductsPage> {
   const { storeId, stockFilter = 'all', activityFilter = 'active', cursor, limit = STORE_PRODUCTS_PAGE_SIZE } = request;
   const search = request.search?.trim();
   return withLocalDb(async (db) => {
@@ -172,15 +173,15 @@ export function queryStoreProductsPage(request: PageRequest): Promise<StoreProdu
       hasMore: last !== undefined,
       totalMatching: count?.n ?? kept.length,
     };
-  });
+  }, db);
 }
 
 /** Of the active products, whatever the list is filtered by. */
-export const queryStoreProductsStats = (storeId: string): Promise<StoreProductsStats> =>
+export const queryStoreProductsStats = (storeId: string, db?: LocalDb): Promise<StoreProductsStats> =>
   withLocalDb(async (db) => {
     const { from, stockJoins, activity } = sourceOf(await isCatalogListingMode(db, storeId));
     const sql = `SELECT COUNT(*) AS totalProducts, COUNT(*) FILTER (WHERE ${STOCK_CONDITIONS.in_stock}) AS inStock,
                         COUNT(*) FILTER (WHERE ${STOCK_CONDITIONS.expiring}) AS expiring
                  FROM ${from} ${stockJoins} WHERE ${activity.active}`;
     return (await db.first<StoreProductsStats>(sql, [storeId])) as StoreProductsStats;
-  });
+  }, db);

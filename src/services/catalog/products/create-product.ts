@@ -153,6 +153,6 @@ export async function createProduct(input: NewProduct, db?: LocalDb): Promise<Pr
       await openStock(db, input, product.id);
       return product;
     },
-    { db, changed: ['products', 'inventory', 'store_products', 'product_uom_stacks'], reason: 'product:create' },
+    { db, reason: 'product:create' },
   );
 }

@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // Takes a product off every till for good. Past sales keep its name.
 
 import { withLocalDb } from '#db/connection.ts';
@@ -32,9 +33,9 @@ const OPEN_ORDERS = `SELECT COUNT(DISTINCT o.id) AS n FROM order_items oi JOIN o
     AND lower(COALESCE(o.status, 'pending')) NOT IN ('completed', 'delivered', 'refunded', 'rejected', 'failed')`;
 
 /** A figure that cannot be read counts as 0. */
-export async function getProductDeleteImpact(productId: string): Promise<ProductDeleteImpact> {
+export async function getProductDeleteImpact(productId: string, db?: LocalDb): Promise<ProductDeleteImpact> {
   async function figure(sql: string): Promise<number> {
-    const read = () => withLocalDb((db) => db.first<{ n: number | null }>(sql, [productId]));
+    const read = () => withLocalDb((db) => db.first<{ n: number | null }>(sql, [productId]), db);
     return (await attempt('[productService] Could not count:', read))?.n ?? 0;
   }
   return {

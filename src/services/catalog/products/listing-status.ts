@@ -16,7 +16,7 @@ import { activeStoreId } from '#stores/auth-store.ts';
 import { isCatalogListingMode } from '../listing-mode.ts';
 import { queueProductEdit } from '../sync-payloads.ts';
 
-const CHANGED = ['products', 'store_products'] as const;
+const _CHANGED = ['products', 'store_products'] as const;
 
 /** A listing that is there keeps its price and its marketplace switch. */
 export async function writeListing(db: LocalDb, storeId: string, productId: string, isActive: boolean): Promise<void> {
@@ -57,19 +57,21 @@ export async function toggleActiveStatus(productId: string, isActive: boolean, s
       }
       requestSync(db);
     },
-    { changed: CHANGED, reason: 'product:status' },
+    { reason: 'product:status' },
   );
 }
 
 /** Whether the outlet's catalog has goods: an outlet that lists none of them has nothing to sell. */
-export const hasCatalogProducts = async (storeId: string): Promise<boolean> =>
+export const hasCatalogProducts = async (storeId: string, db?: LocalDb): Promise<boolean> =>
   Boolean(
-    await withLocalDb((db) =>
-      db.first(
-        `SELECT 1 FROM products p JOIN stores s ON s.catalog_id = p.catalog_id
+    await withLocalDb(
+      (db) =>
+        db.first(
+          `SELECT 1 FROM products p JOIN stores s ON s.catalog_id = p.catalog_id
        WHERE s.id = ? AND p.deleted_at IS NULL AND p.is_active = 1 AND p.is_demo = 0 LIMIT 1`,
-        [storeId],
-      ),
+          [storeId],
+        ),
+      db,
     ),
   );
 
@@ -99,7 +101,7 @@ export async function unlistProduct(productId: string, storeId?: string | null):
       if (!isKnownToCloud) await queueListing(db, outlet, productId, false);
       requestSync(db);
     },
-    { changed: CHANGED, reason: 'product:unlist' },
+    { reason: 'product:unlist' },
   );
   return true;
 }
@@ -114,7 +116,7 @@ export const writeListActivatedProductLocal = writeActive(1);
 export const writeListDeactivatedProductLocal = writeActive(0);
 
 const announced = (write: ReturnType<typeof writeActive>, reason: string) => async (productId?: string | null) => {
-  if (productId) await withDbTransaction((db) => write(db, productId), { changed: ['products'], reason });
+  if (productId) await withDbTransaction((db) => write(db, productId), { reason });
 };
 
 export const applyListActivatedProductLocally = announced(writeListActivatedProductLocal, 'product:list-activate');

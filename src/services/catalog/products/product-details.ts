@@ -44,18 +44,6 @@ export interface ProductSyncState {
 
 export type ProductDetails = NonNullable<Awaited<ReturnType<typeof loadProductDetails>>>;
 
-export const PRODUCT_DETAIL_TABLES = [
-  'products',
-  'store_products',
-  'store_product_sell_options',
-  'product_uom_stacks',
-  'product_images',
-  'product_categories',
-  'inventory',
-  'inventory_balances',
-  'store_settings',
-] as const;
-
 async function readUnits(db: LocalDb, product: Row<'products'>, storeId: string): Promise<ProductUnit[]> {
   type Flag = 'allow_buying' | 'allow_selling' | 'is_fractional' | 'at_till';
   const rows = await db.all<Omit<ProductUnit, Flag> & Record<Flag, number>>(
@@ -157,7 +145,7 @@ export async function ifOfProduct(
 }
 
 /** Null when the device has no such product. */
-export const loadProductDetails = (productId: string, atStoreId: string | null) =>
+export const loadProductDetails = (productId: string, atStoreId: string | null, db?: LocalDb) =>
   withLocalDb(async (db) => {
     const stored = await getRow('products', productId, db);
     if (!stored) return null;
@@ -197,4 +185,4 @@ export const loadProductDetails = (productId: string, atStoreId: string | null) 
       hasStockHistory: await readHasStockHistory(db, productId, storeId),
       syncState: await readSyncState(db, productId),
     };
-  });
+  }, db);

@@ -245,5 +245,5 @@ export const saveProductEdits = ({ id, store_id }: DetailedProduct, edits: reado
         await insertRow('inventory_audit', { id: newSyncUuid(), ...row }, db);
       }
     },
-    { changed: ['inventory_audit', 'store_products'], reason: 'product:update' },
+    { reason: 'product:update' },
   );

@@ -1,5 +1,6 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { Row } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
 import type { ProductScope } from './code-lookups.ts';
 
 const SHORTEST_QUERY = 3;
@@ -18,7 +19,7 @@ export function rankSimilarProductNames<T extends { name: string }>(query: strin
     .slice(0, limit);
 }
 
-export async function findSimilarProducts(search: ProductScope & { query: string; limit?: number }) {
+export async function findSimilarProducts(search: ProductScope & { query: string; limit?: number }, db?: LocalDb) {
   const { storeId = null, merchantId = null, excludeProductId = null, limit } = search;
   const query = search.query.trim();
   if (query.length < SHORTEST_QUERY || !(storeId || merchantId)) return [];
@@ -28,6 +29,9 @@ export async function findSimilarProducts(search: ProductScope & { query: string
     WHERE ${storeId ? '(sp.store_id IS NOT NULL OR p.store_id = ?1)' : 'p.merchant_id = ?2'}
       AND p.deleted_at IS NULL AND p.id IS NOT ?3 AND instr(lower(p.name), lower(?4))
     ORDER BY instr(lower(p.name), lower(?4)) > 1, p.name COLLATE NOCASE LIMIT 20`;
-  const rows = await withLocalDb((db) => db.all<SimilarProduct>(sql, [storeId, merchantId, excludeProductId, query]));
+  const rows = await withLocalDb(
+    (db) => db.all<SimilarProduct>(sql, [storeId, merchantId, excludeProductId, query]),
+    db,
+  );
   return rankSimilarProductNames(query, rows, limit);
 }

@@ -74,6 +74,6 @@ export async function updateProduct(fields: ProductFields & { id: string }, db?:
       requestSync(db);
       return product;
     },
-    { db, changed: ['products', 'product_uom_stacks'], reason: 'product:update' },
+    { db, reason: 'product:update' },
   );
 }

@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // The rows and figures of the inventory tab.
 import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
 import { withEach } from '#lib/values.ts';
@@ -60,17 +61,19 @@ export type InventoryGridRow = ReturnType<typeof toGridRow>;
 export async function queryInventoryGridPage(
   plan: InventoryQtyPlan,
   query: InventoryGridQuery,
+  db?: LocalDb,
 ): Promise<InventoryPage<InventoryGridRow>> {
-  const page = await listInventoryProducts(query, plan);
+  const page = await listInventoryProducts(query, plan, db);
   const prices = await readTillPrices(
     query.storeId,
     page.items.map(({ id }) => id),
+    db,
   );
   return { ...page, items: page.items.map((product) => toGridRow(product, prices.get(product.id))) };
 }
 
-export async function queryInventoryGridStats(plan: InventoryQtyPlan, { storeId }: { storeId: string }) {
-  const { totalValue, ...counts } = await getInventoryStats(storeId, plan);
+export async function queryInventoryGridStats(plan: InventoryQtyPlan, { storeId }: { storeId: string }, db?: LocalDb) {
+  const { totalValue, ...counts } = await getInventoryStats(storeId, plan, db);
   return { ...counts, totalValueCents: totalValue };
 }
 
@@ -88,9 +91,10 @@ export async function withUnitNames(rows: readonly InventoryFileRow[]) {
 export async function queryInventoryGridRowById(
   plan: InventoryQtyPlan,
   { storeId, productId }: { storeId: string; productId: string },
+  db?: LocalDb,
 ): Promise<InventoryGridRow | null> {
   const { clause, bindParams } = buildInventoryListFilterClause({ storeId, activityFilter: 'all' });
   const where = { clause: `${clause} AND p.id = ?`, bindParams: [...bindParams, productId] };
-  const [product] = await selectInventoryProducts(plan, storeId, where);
-  return product ? toGridRow(product, (await readTillPrices(storeId, [productId])).get(productId)) : null;
+  const [product] = await selectInventoryProducts(plan, storeId, where, undefined, db);
+  return product ? toGridRow(product, (await readTillPrices(storeId, [productId], db)).get(productId)) : null;
 }

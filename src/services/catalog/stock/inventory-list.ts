@@ -134,33 +134,39 @@ export const selectInventoryProducts = (
 ): Promise<InventoryProduct[]> => selectInventoryColumns(OWN_COLUMNS, plan, storeId, where, limit, db);
 
 // e.g. params = { storeId: '' }
-async function countMatching(plan: InventoryQtyPlan, params: InventoryListParams): Promise<number> {
+async function countMatching(plan: InventoryQtyPlan, params: InventoryListParams, db?: LocalDb): Promise<number> {
   const where = buildInventoryListFilterClause(params, { qtySql: plan.qtySql });
   // Counting reads every product, so it is spared the stock where no filter asks for it.
   const joins = (params.stockFilter ?? 'all') === 'all' ? null : planJoinsAt(plan, params.storeId);
   const sql = `SELECT count(*) AS count FROM products p ${joins?.sql ?? ''} ${SHELF_JOIN} WHERE ${where.clause}`;
   const values = [...(joins?.bindParams ?? []), params.storeId, ...where.bindParams];
-  return (await withLocalDb((db) => db.first<{ count: number }>(sql, values)))?.count ?? 0;
+  return (await withLocalDb((db) => db.first<{ count: number }>(sql, values), db))?.count ?? 0;
 }
 
 export async function listInventoryProducts(
   params: InventoryListParams,
   plan = FLOOR_QTY_PLAN,
+  db?: LocalDb,
 ): Promise<InventoryPage<InventoryProduct>> {
   const { storeId, cursor, limit = INVENTORY_PAGE_SIZE } = params;
   const where = buildInventoryListFilterClause(params, { includeCursor: true, qtySql: plan.qtySql });
-  const rows = await selectInventoryProducts(plan, storeId, where, limit + 1);
+  const rows = await selectInventoryProducts(plan, storeId, where, limit + 1, db);
   const items = rows.slice(0, limit);
   const last = rows.length > limit ? items.at(-1) : undefined;
   return {
     items,
     nextCursor: last ? { name: last.name, id: last.id } : null,
     hasMore: last !== undefined,
-    totalMatching: last || cursor ? await countMatching(plan, params) : items.length,
+    totalMatching: last || cursor ? await countMatching(plan, params, db) : items.length,
   };
 }
 
-export async function measureStock(plan: InventoryQtyPlan, storeId: string, where: Clause): Promise<InventoryStats> {
+export async function measureStock(
+  plan: InventoryQtyPlan,
+  storeId: string,
+  where: Clause,
+  db?: LocalDb,
+): Promise<InventoryStats> {
   const joins = planJoinsAt(plan, storeId);
   const counting = (filter: StockStatus) => `count(*) FILTER (WHERE ${stockFilterSql('p.qty', filter)})`;
   // Materialized, so that each product's quantity is worked out once.
@@ -172,12 +178,12 @@ export async function measureStock(plan: InventoryQtyPlan, storeId: string, wher
            ${counting('out_of_stock')} AS outOfStock, total(p.cents * p.qty) AS totalValue
     FROM held p`;
   const values = [storeId, ...joins.bindParams, ...where.bindParams];
-  return (await withLocalDb((db) => db.first<InventoryStats>(sql, values))) as InventoryStats;
+  return (await withLocalDb((db) => db.first<InventoryStats>(sql, values), db)) as InventoryStats;
 }
 
 /** Of the active products, whatever the list is filtered by. */
-export const getInventoryStats = (storeId: string, plan = FLOOR_QTY_PLAN): Promise<InventoryStats> =>
-  measureStock(plan, storeId, buildInventoryListFilterClause({ storeId }));
+export const getInventoryStats = (storeId: string, plan = FLOOR_QTY_PLAN, db?: LocalDb): Promise<InventoryStats> =>
+  measureStock(plan, storeId, buildInventoryListFilterClause({ storeId }), db);
 
 export async function getInventoryProductById(
   storeId: string,

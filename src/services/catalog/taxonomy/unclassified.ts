@@ -1,6 +1,7 @@
 // An outlet's products that have no category yet.
 import { withLocalDb } from '#db/connection.ts';
 import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
 import { chunk } from '#lib/values.ts';
 import { updateProduct } from '../products/update-product.ts';
 import type { TaxonomyLeaf } from './taxonomy-index.ts';
@@ -11,7 +12,7 @@ const SAVED_AT_ONCE = 50;
 const OF_OUTLET = 'FROM products p WHERE p.store_id = ? AND p.is_active = 1 AND p.deleted_at IS NULL';
 const UNCLASSIFIED = `${OF_OUTLET} AND p.taxonomy_leaf_id IS NULL`;
 
-export const readUnclassifiedProducts = (storeId: string) =>
+export const readUnclassifiedProducts = (storeId: string, db?: LocalDb) =>
   withLocalDb(async (db) => {
     const sql = `SELECT p.id, p.name ${UNCLASSIFIED} ORDER BY p.name ASC`;
     const [products, all] = await Promise.all([
@@ -19,7 +20,7 @@ export const readUnclassifiedProducts = (storeId: string) =>
       db.first<{ total: number }>(`SELECT COUNT(*) AS total ${OF_OUTLET}`, [storeId]),
     ]);
     return { products, total: all?.total ?? 0 };
-  });
+  }, db);
 
 export async function classifyProducts(choices: readonly { id: string; subcategoryId: string }[]): Promise<void> {
   for (const some of chunk(choices, SAVED_AT_ONCE)) {
@@ -27,7 +28,7 @@ export async function classifyProducts(choices: readonly { id: string; subcatego
       async (db) => {
         for (const choice of some) await updateProduct(choice, db);
       },
-      { changed: ['products'], reason: 'product:classify' },
+      { reason: 'product:classify' },
     );
   }
 }

@@ -1,5 +1,6 @@
 // The units that all businesses share. A unit is known by its name: two with the same key are the same.
 import { withLocalDb } from '#db/connection.ts';
+import type { LocalDb } from '#db/types.ts';
 import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { SECOND_MS } from '#lib/time.ts';
@@ -65,14 +66,15 @@ export const catalogUnitOf = ({ id, name, abbreviation }: UnitRow): CatalogUnit 
 });
 
 /** The cloud's list, else the device's, else none. Never fails. */
-export async function loadGlobalUnitCatalog(logTag = TAG): Promise<CatalogUnit[]> {
+export async function loadGlobalUnitCatalog(logTag = TAG, db?: LocalDb): Promise<CatalogUnit[]> {
   const asked = attempt(`${logTag} API global units failed; trying local`, () => getGlobalUnits());
   const fetched = await withTimeoutOr(asked, CLOUD_PATIENCE_MS, undefined);
   if (fetched?.length) return fetched.filter((unit) => unit.is_active && unit.name).map(catalogUnitOf);
 
   const stored = await attempt(`${logTag} local global units failed`, () =>
-    withLocalDb((db) =>
-      db.all<UnitRow>('SELECT id, name, abbreviation FROM global_units WHERE COALESCE(is_active, 1) = 1'),
+    withLocalDb(
+      (db) => db.all<UnitRow>('SELECT id, name, abbreviation FROM global_units WHERE COALESCE(is_active, 1) = 1'),
+      db,
     ),
   );
   return (stored ?? []).map(catalogUnitOf).sort(byName);

@@ -1,6 +1,7 @@
 // One customer as a viewer may see them.
 import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
+import type { LocalDb } from '#db/types.ts';
 import { firstNumber, firstText } from '#lib/values.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
@@ -19,9 +20,9 @@ const OWNER_NAME = `SELECT person.display_name AS name FROM customer_profile_con
   JOIN customer_profiles person ON person.id = contact.person_profile_id
   WHERE contact.business_profile_id = ? AND contact.role = 'owner' AND COALESCE(contact.deleted_at, '') = ''`;
 
-async function readBusiness(customer: Customer) {
-  const known = await readBusinessProfile(customer);
-  const owner = await withLocalDb((db) => db.first<{ name: string | null }>(OWNER_NAME, [customer.profile_id]));
+async function readBusiness(customer: Customer, db?: LocalDb) {
+  const known = await readBusinessProfile(customer, db);
+  const owner = await withLocalDb((db) => db.first<{ name: string | null }>(OWNER_NAME, [customer.profile_id]), db);
   return {
     type: firstText(known.business_type),
     ownerName: firstText(owner?.name, known.owner_name),
@@ -35,11 +36,12 @@ export const resolveCustomerDetailMode = (jobRole: string | null, isCovering: bo
   isSalesRepJob(jobRole) && !isCovering && isUnclaimedCustomer(customer) ? 'unclaimed_cleanup' : 'normal';
 
 /** Null for a customer who is not here, is another outlet's, or stands outside a Sales Rep's book. */
-export async function readCustomerProfile(storeId: string, viewerId: string, askedId: string) {
-  const customer = (await getCustomerById(askedId)) ?? (await getCustomerById(survivingCustomerId(askedId)));
-  if (customer?.store_id !== storeId || !(await canViewerOpenCustomer(storeId, viewerId, customer, true))) return null;
-  const jobRole = await getStoreMembershipRole(storeId, viewerId);
-  const covers = await listOpenCoversForCustomer(storeId, customer.id);
+export async function readCustomerProfile(storeId: string, viewerId: string, askedId: string, db?: LocalDb) {
+  const customer = (await getCustomerById(askedId, db)) ?? (await getCustomerById(survivingCustomerId(askedId), db));
+  if (customer?.store_id !== storeId || !(await canViewerOpenCustomer(storeId, viewerId, customer, true, db)))
+    return null;
+  const jobRole = await getStoreMembershipRole(storeId, viewerId, db);
+  const covers = await listOpenCoversForCustomer(storeId, customer.id, db);
   const isCovering = covers.some((cover) => cover.rep_user_id === viewerId);
   const [cover] = covers;
   const ownerId = customer.primary_owner_id;
@@ -49,11 +51,11 @@ export async function readCustomerProfile(storeId: string, viewerId: string, ask
     viewerId,
     jobRole,
     mode: resolveCustomerDetailMode(jobRole, isCovering, customer),
-    repName: ownerDisplayOrPool(ownerId, ownerId ? await getRow('users', ownerId) : null),
-    cover: cover && { id: cover.id, repName: ownerDisplayName(await getRow('users', cover.rep_user_id)) },
-    business: customer.party_type === 'business' ? await readBusiness(customer) : null,
+    repName: ownerDisplayOrPool(ownerId, ownerId ? await getRow('users', ownerId, db) : null),
+    cover: cover && { id: cover.id, repName: ownerDisplayName(await getRow('users', cover.rep_user_id, db)) },
+    business: customer.party_type === 'business' ? await readBusiness(customer, db) : null,
   };
 }
 
-export const readPartnerGroup = (storeId: string, customerId: string) =>
-  withLocalDb((db) => loadCustomerPartnerGroup(db, { storeId, customerId }));
+export const readPartnerGroup = (storeId: string, customerId: string, db?: LocalDb) =>
+  withLocalDb((db) => loadCustomerPartnerGroup(db, { storeId, customerId }), db);

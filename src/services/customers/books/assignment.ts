@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // Moving many customers between Sales Reps and the pool.
 import { errorMessage } from '#lib/values.ts';
 import {
@@ -56,39 +57,47 @@ export const ASSIGNMENT_LIST_LIMIT = 200;
 export const destDisplayName = (userId: string | null, reps: readonly SalesRepOption[]): string =>
   userId ? (reps.find((rep) => rep.userId === userId)?.displayName ?? UNNAMED_REP) : STORE_POOL_DEST.displayName;
 
-export const countAssignmentCustomers = (storeId: string, source: OwnerFilter): Promise<number> =>
-  countBookRows(bookCondition(storeId, source));
+export const countAssignmentCustomers = (storeId: string, source: OwnerFilter, db?: LocalDb): Promise<number> =>
+  countBookRows(bookCondition(storeId, source), db);
 
-export const countOpenAssignmentCovers = async (storeId: string): Promise<number> =>
-  (await listOpenCoversForStore(storeId)).length;
+export const countOpenAssignmentCovers = async (storeId: string, db?: LocalDb): Promise<number> =>
+  (await listOpenCoversForStore(storeId, db)).length;
 
-export async function listAssignmentReps(storeId: string): Promise<AssignmentRep[]> {
+export async function listAssignmentReps(storeId: string, db?: LocalDb): Promise<AssignmentRep[]> {
   const [reps, covers, leaveIds] = await Promise.all([
-    listBookOwners(storeId),
-    listOpenCoversForStore(storeId),
-    listLeaveOwnerIds(storeId),
+    listBookOwners(storeId, db),
+    listOpenCoversForStore(storeId, db),
+    listLeaveOwnerIds(storeId, db),
   ]);
   return Promise.all(
     reps.map(async (rep) => ({
       ...rep,
-      bookCount: await countAssignmentCustomers(storeId, { kind: 'owner', ownerUserId: rep.userId }),
+      bookCount: await countAssignmentCustomers(storeId, { kind: 'owner', ownerUserId: rep.userId }, db),
       coveringCount: covers.filter((cover) => cover.rep_user_id === rep.userId).length,
       onLeave: leaveIds.has(rep.userId),
     })),
   );
 }
 
-export const listAssignmentCustomers = (storeId: string, source: OwnerFilter, limit = ASSIGNMENT_LIST_LIMIT) =>
-  readBookRows(bookCondition(storeId, source), { limit });
+export const listAssignmentCustomers = (
+  storeId: string,
+  source: OwnerFilter,
+  limit = ASSIGNMENT_LIST_LIMIT,
+  db?: LocalDb,
+) => readBookRows(bookCondition(storeId, source), { limit }, db);
 
-export async function getAssignmentCustomer(storeId: string, customerId: string): Promise<BookRow | null> {
+export async function getAssignmentCustomer(
+  storeId: string,
+  customerId: string,
+  db?: LocalDb,
+): Promise<BookRow | null> {
   const where = bookCondition(storeId, { kind: 'all' }, { sql: 'c.id = ?', params: [customerId] });
-  return (await readBookRows(where, { limit: 1 }))[0] ?? null;
+  return (await readBookRows(where, { limit: 1 }, db))[0] ?? null;
 }
 
-export async function listAssignmentCovers(storeId: string): Promise<AssignmentCover[]> {
+export async function listAssignmentCovers(storeId: string, db?: LocalDb): Promise<AssignmentCover[]> {
   const where = { sql: 'shown.store_id = ? AND c.deleted_at IS NULL', params: [storeId] };
-  return (await readBookRows(where, { perCover: true })) as AssignmentCover[];
+  return (await readBookRows(where, { perCover: true }, db)) as AssignmentCover[];
 }
 
 export const historyEntry = (

@@ -13,7 +13,7 @@ import { apiPath, withQuery } from '#services/cloud/api-request.ts';
 import { checked, numericOrNull, textOrNull } from '#services/cloud/reply.ts';
 import { uploadFirst } from '#services/outbox/upload-first.ts';
 import { OPEN_COVER } from './cover-reads.ts';
-import { BOOK_TABLES, hasErrorCode, refreshCustomerBookIfCoverRequired } from './refresh.ts';
+import { hasErrorCode, refreshCustomerBookIfCoverRequired } from './refresh.ts';
 
 export const START_COVER_FAILED = 'Failed to start cover.';
 export const TRANSFER_FAILED = 'Failed to transfer ownership.';
@@ -48,8 +48,7 @@ export type OwnerHistoryEntry = v.InferOutput<typeof OwnerHistoryEntry>;
 
 const customerPath = (storeId: string, customerId: string) => apiPath`/stores/${storeId}/customers/${customerId}`;
 
-const writeBook = (reason: string, work: (db: LocalDb) => Promise<unknown>) =>
-  withDbTransaction(work, { changed: BOOK_TABLES, reason });
+const writeBook = (reason: string, work: (db: LocalDb) => Promise<unknown>) => withDbTransaction(work, { reason });
 
 async function storeCover(cover: CoverRecord, storeId: string, customerId: string, db: LocalDb): Promise<void> {
   const { id, rep_user_id, starts_at, created_by, ends_at, reason, deleted_at } = cover;

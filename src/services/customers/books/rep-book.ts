@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // The managers' view of all the reps' customers.
 
 import { CONTACT_COLUMNS, matching } from '../customer-list.ts';
@@ -48,15 +49,16 @@ function buildManagerRepBookChips(reps: SalesRepOption[], leaveIds: Set<string>,
 export async function listManagerRepBook(
   storeId: string,
   options: { filter?: OwnerFilter; limit?: number; offset?: number; query?: string } = {},
+  db?: LocalDb,
 ): Promise<ManagerRepBookPage> {
   const { filter = { kind: 'all' }, limit = 50, offset = 0, query = '' } = options;
   const where = bookCondition(storeId, filter, matching(SEARCHED, query.trim()));
   const [totalCount, rows, reps, leaveIds, unowned] = await Promise.all([
-    countBookRows(where),
-    readBookRows(where, { limit, offset }),
-    listBookOwners(storeId),
-    listLeaveOwnerIds(storeId),
-    countUnownedBookCustomers(storeId),
+    countBookRows(where, db),
+    readBookRows(where, { limit, offset }, db),
+    listBookOwners(storeId, db),
+    listLeaveOwnerIds(storeId, db),
+    countUnownedBookCustomers(storeId, db),
   ]);
   const chips = buildManagerRepBookChips(reps, leaveIds, unowned > 0);
   return { rows, totalCount, hasMore: offset + rows.length < totalCount, chips };

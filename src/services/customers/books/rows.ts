@@ -1,5 +1,6 @@
 // A customer with their owner and their latest open cover, as the managers' screens list them.
 import { withLocalDb } from '#db/connection.ts';
+import type { LocalDb } from '#db/types.ts';
 import { firstText } from '#lib/values.ts';
 import { ASSIGNABLE, OPEN_COVER } from './cover-reads.ts';
 import { ownerDisplayName, ownerDisplayOrPool, territoryLabel } from './labels.ts';
@@ -82,10 +83,15 @@ export const bookCondition = (storeId: string, filter: OwnerFilter, ...more: Con
   ]);
 
 /** By name. With `perCover`, only covered customers, once for each of their open covers. */
-export async function readBookRows(where: Condition, { limit = ALL_ROWS, offset = 0, perCover = false } = {}) {
-  const rows = await withLocalDb((db) =>
-    db.all<Joined>(
-      `SELECT c.id, c.name, c.phone, c.town, c.address, institution.name AS institution, c.updated_at AS updatedAt,
+export async function readBookRows(
+  where: Condition,
+  { limit = ALL_ROWS, offset = 0, perCover = false } = {},
+  db?: LocalDb,
+) {
+  const rows = await withLocalDb(
+    (db) =>
+      db.all<Joined>(
+        `SELECT c.id, c.name, c.phone, c.town, c.address, institution.name AS institution, c.updated_at AS updatedAt,
          c.primary_owner_id AS ownerUserId, c.total_visits AS orderCount, c.credit_balance_cents AS dueCents,
          shown.id AS coverId, shown.rep_user_id AS coverRepUserId, shown.reason AS coverReason,
          owner.first_name AS owner_first, owner.last_name AS owner_last, owner.username AS owner_username,
@@ -94,18 +100,20 @@ export async function readBookRows(where: Condition, { limit = ALL_ROWS, offset 
        LEFT JOIN users owner ON owner.id = c.primary_owner_id
        LEFT JOIN users rep ON rep.id = shown.rep_user_id
        WHERE ${where.sql} ORDER BY c.name, c.id LIMIT ? OFFSET ?`,
-      [...where.params, limit, offset],
-    ),
+        [...where.params, limit, offset],
+      ),
+    db,
   );
   return rows.map(toBookRow);
 }
 
-export async function countBookRows({ sql, params }: Condition): Promise<number> {
-  const row = await withLocalDb((db) =>
-    db.first<{ count: number }>(`SELECT COUNT(*) AS count FROM ${CUSTOMERS} WHERE ${sql}`, params),
+export async function countBookRows({ sql, params }: Condition, db?: LocalDb): Promise<number> {
+  const row = await withLocalDb(
+    (db) => db.first<{ count: number }>(`SELECT COUNT(*) AS count FROM ${CUSTOMERS} WHERE ${sql}`, params),
+    db,
   );
   return row?.count ?? 0;
 }
 
-export const countUnownedBookCustomers = (storeId: string): Promise<number> =>
-  countBookRows(bookCondition(storeId, { kind: 'pool' }));
+export const countUnownedBookCustomers = (storeId: string, db?: LocalDb): Promise<number> =>
+  countBookRows(bookCondition(storeId, { kind: 'pool' }), db);

@@ -54,6 +54,6 @@ export const uploadWaitingChequePhotos = singleFlight(async (): Promise<void> =>
     triedAt.set(id, nowMs());
     const photo = parseChequeDetails((await getRow(LEDGER, id))?.cheque_details)?.photo_url;
     const url = photo?.startsWith('data:') && (await uploadChequePhoto(photo));
-    if (url) await withDbTransaction((db) => saveAddress(db, id, url), { changed: [LEDGER], reason: 'cheque-photo' });
+    if (url) await withDbTransaction((db) => saveAddress(db, id, url), { reason: 'cheque-photo' });
   }
 });

@@ -1,6 +1,7 @@
 // The outlet's cheques as a list: what needs attention, and what may be done next.
 import { withLocalDb } from '#db/connection.ts';
 import type { Row } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
 import { DAY_MS, nowMs, parseTimeMs } from '#lib/time.ts';
 import { chequeStatus, clearingSql, mayStillClearSql } from '#lib/trade/money/ledger-rows.ts';
 import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
@@ -90,13 +91,13 @@ export const IS_TO_GIVE_BACK = `(${clearingSql('entry')} = 'pending' AND (coales
 const IS_OF_STORE = `entry.store_id = ? AND entry.type IN ${CLEARS_LATER.list} AND entry.deleted_at IS NULL`;
 
 /** Newest first. */
-export async function listStoreCheques(storeId: string): Promise<ChequeRow[]> {
+export async function listStoreCheques(storeId: string, db?: LocalDb): Promise<ChequeRow[]> {
   const sql = `SELECT entry.*, ${IS_TO_GIVE_BACK} AS is_called_off, customer.name AS customer_name,
       ${personNameSql('u')} AS recorder_name
     FROM credit_transactions entry
     LEFT JOIN customers customer ON customer.id = entry.customer_id LEFT JOIN users u ON u.id = entry.recorded_by
     WHERE ${IS_OF_STORE} ORDER BY entry.created_at DESC, entry.rowid DESC`;
-  return (await withLocalDb((db) => db.all<NamedCreditRow>(sql, [storeId]))).map(chequeRowFromCreditRow);
+  return (await withLocalDb((db) => db.all<NamedCreditRow>(sql, [storeId]), db)).map(chequeRowFromCreditRow);
 }
 
 type AccountRow = Pick<Row<'credit_transactions'>, 'id' | 'cheque_details'>;
@@ -105,10 +106,11 @@ type AccountRow = Pick<Row<'credit_transactions'>, 'id' | 'cheque_details'>;
 export async function withChequesToGiveBack<Entry extends AccountRow>(
   customerId: string,
   rows: readonly Entry[],
+  db?: LocalDb,
 ): Promise<Entry[]> {
   const sql = `SELECT id FROM credit_transactions entry
     WHERE customer_id = ? AND deleted_at IS NULL AND ${IS_TO_GIVE_BACK}`;
-  const found = await withLocalDb((db) => db.all<{ id: string }>(sql, [customerId]));
+  const found = await withLocalDb((db) => db.all<{ id: string }>(sql, [customerId]), db);
   const marked = (row: Entry): Entry => {
     const details = { ...parseChequeDetails(row.cheque_details), status: TO_GIVE_BACK };
     return { ...row, cheque_details: serializeChequeDetails(details) };
@@ -116,10 +118,10 @@ export async function withChequesToGiveBack<Entry extends AccountRow>(
   return rows.map((row) => (found.some(({ id }) => id === row.id) ? marked(row) : row));
 }
 
-export async function countOpenChequesForStore(storeId: string): Promise<number> {
+export async function countOpenChequesForStore(storeId: string, db?: LocalDb): Promise<number> {
   const sql = `SELECT COUNT(*) AS count FROM credit_transactions entry WHERE ${IS_OF_STORE}
     AND ${mayStillClearSql('entry')} AND NOT ${IS_TO_GIVE_BACK}`;
-  return (await withLocalDb((db) => db.first<{ count: number }>(sql, [storeId])))?.count ?? 0;
+  return (await withLocalDb((db) => db.first<{ count: number }>(sql, [storeId]), db))?.count ?? 0;
 }
 
 /** Whole days from today to the date, both by the UTC calendar. */

@@ -64,15 +64,18 @@ export async function queryStoreOutstandingCredit(storeId: string, scope?: DueBo
 export async function listCustomerOutstandingRows(
   storeId: string,
   scope?: DueBookScope,
+  db?: LocalDb,
 ): Promise<CustomerOutstandingRow[]> {
   const { sql, params } = debtorsOf(storeId, scope);
-  const rows = await withLocalDb((db) =>
-    db.all<Omit<CustomerOutstandingRow, 'isActive'> & { isActive: number }>(
-      `SELECT c.id AS customerId, COALESCE(NULLIF(trim(c.name), ''), 'Customer') AS name, c.phone,
+  const rows = await withLocalDb(
+    (db) =>
+      db.all<Omit<CustomerOutstandingRow, 'isActive'> & { isActive: number }>(
+        `SELECT c.id AS customerId, COALESCE(NULLIF(trim(c.name), ''), 'Customer') AS name, c.phone,
          c.credit_balance_cents AS dueCents, c.is_active AS isActive
        FROM customers c WHERE ${sql} ORDER BY c.credit_balance_cents DESC, c.name COLLATE NOCASE`,
-      params,
-    ),
+        params,
+      ),
+    db,
   );
   return rows.map((row) => ({ ...row, isActive: row.isActive === 1 }));
 }
@@ -104,16 +107,18 @@ export function formatCollectionAge(openSince: string | null | undefined, now: D
 export const countPaymentFollowUpTickets = async (
   storeId: string | null | undefined,
   options: { bookScope?: DueBookScope } = {},
-): Promise<number> => (storeId ? (await queryStoreOutstandingCredit(storeId, options.bookScope)).debtorCount : 0);
+  db?: LocalDb,
+): Promise<number> => (storeId ? (await queryStoreOutstandingCredit(storeId, options.bookScope, db)).debtorCount : 0);
 
 /** Cheques are counted over the whole outlet, debtors within the book. */
 export async function loadCollectionsMenuBadge(
   storeId: string,
   options: { bookScope?: DueBookScope } = {},
+  db?: LocalDb,
 ): Promise<CollectionsMenuBadge> {
   const [openCheques, debtors] = await Promise.all([
-    countOpenChequesForStore(storeId),
-    attempt('[collections] Debtors could not be counted:', () => countPaymentFollowUpTickets(storeId, options)),
+    countOpenChequesForStore(storeId, db),
+    attempt('[collections] Debtors could not be counted:', () => countPaymentFollowUpTickets(storeId, options, db)),
   ]);
   return { openCheques, paymentFollowUp: debtors ?? 0, total: openCheques + (debtors ?? 0) };
 }

@@ -68,14 +68,13 @@ export function voidCustomerTransaction(
         await recordCreditTransaction(customerId, storeId, sign * cents, 'adjustment', options, db);
       }
     },
-    { db, changed: ['customers'], label: `voidCustomerTransaction:${customerId}` },
+    { db, label: `voidCustomerTransaction:${customerId}` },
   );
 }
 
 export function adjustForPartialReturn(customerId: string, refundCents: number, db?: LocalDb): Promise<void> {
   return withDbTransaction((db) => takeBack(customerId, refundCents, 0, db), {
     db,
-    changed: ['customers'],
     label: `adjustForPartialReturn:${customerId}`,
   });
 }

@@ -4,6 +4,7 @@ import { insertRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { wordsOf } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
@@ -24,13 +25,15 @@ type Stored = Row<'agent_visit_activities'>;
 
 export type VisitActivity = Omit<Stored, 'payload' | 'synced' | 'deleted_at'> & { payload: JsonRecord };
 
-export const countVisitActivities = async (visitId: string): Promise<number> =>
+export const countVisitActivities = async (visitId: string, db?: LocalDb): Promise<number> =>
   (
-    await withLocalDb((db) =>
-      db.first<{ count: number }>(
-        'SELECT COUNT(*) AS count FROM agent_visit_activities WHERE visit_id = ? AND deleted_at IS NULL',
-        [visitId],
-      ),
+    await withLocalDb(
+      (db) =>
+        db.first<{ count: number }>(
+          'SELECT COUNT(*) AS count FROM agent_visit_activities WHERE visit_id = ? AND deleted_at IS NULL',
+          [visitId],
+        ),
+      db,
     )
   )?.count ?? 0;
 
@@ -78,6 +81,6 @@ export async function recordVisitActivity(input: {
       requestSync(db);
       return activity;
     },
-    { changed: ['agent_visit_activities'], reason: 'recordVisitActivity' },
+    { reason: 'recordVisitActivity' },
   );
 }

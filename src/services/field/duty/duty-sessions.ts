@@ -65,9 +65,9 @@ export const canUndoDuty = (session?: AgentDutySession | null, now: Instant = no
   session ? canUndoSelfCheckout(checkoutOf(session, now)) : false;
 
 /** The rep's last End day, while it can be taken back. An open day goes before it, and so does whatever ended later. */
-export async function findUndoableDutySession(storeId: string, userId: string, now: Instant = nowMs()) {
+export async function findUndoableDutySession(storeId: string, userId: string, now: Instant = nowMs(), db?: LocalDb) {
   const lastEnd = `agent_user_id = ? AND status = 'checked_out' ORDER BY checkout_at DESC, undo_used LIMIT 1`;
-  const [session] = await selectSessions(storeId, lastEnd, [userId]);
+  const [session] = await selectSessions(storeId, lastEnd, [userId], db);
   return session && canUndoDuty(session, now) ? session : null;
 }
 
@@ -79,19 +79,22 @@ const DAY_SQL = `
   ORDER BY d.checkin_at`;
 
 /** Those begun on the outlet's today, or before it and not ended by then, the earliest first. */
-export async function listTodayDutySessions(filter: {
-  storeId: string;
-  currentUserId: string;
-  readAll?: boolean;
-  timezone?: string | null;
-  now?: Instant;
-}): Promise<AgentDutySession[]> {
-  const timezone = filter.timezone ?? (await loadStoreTimezone(filter.storeId));
+export async function listTodayDutySessions(
+  filter: {
+    storeId: string;
+    currentUserId: string;
+    readAll?: boolean;
+    timezone?: string | null;
+    now?: Instant;
+  },
+  db?: LocalDb,
+): Promise<AgentDutySession[]> {
+  const timezone = filter.timezone ?? (await loadStoreTimezone(filter.storeId, db));
   const today = storeLocalCalendarDate(filter.now ?? nowMs(), timezone);
   if (!today) return [];
   const { startIso, endExclusiveIso } = storeLocalDayBounds(today, timezone);
   const params = [filter.storeId, filter.readAll ? null : filter.currentUserId || '', startIso, endExclusiveIso];
-  return (await withLocalDb((db) => db.all<SessionRow>(DAY_SQL, params))).map(toSession);
+  return (await withLocalDb((db) => db.all<SessionRow>(DAY_SQL, params), db)).map(toSession);
 }
 
 export async function queueSession(operation: 'create' | 'update', session: AgentDutySession, db: LocalDb) {

@@ -54,13 +54,13 @@ export async function changeSession(
 }
 
 /** Needs no fix: without one the day ends where it began. */
-export async function checkoutDutySession(input: CheckoutInput): Promise<AgentDutySession> {
+export async function checkoutDutySession(input: CheckoutInput, db?: LocalDb): Promise<AgentDutySession> {
   const { storeId, agentUserId, kind = 'self', allowManage, coords, captureGps } = input;
-  await assertCanMutateOffline();
+  await assertCanMutateOffline(db);
   const refusal = allowManage ? null : DUTY_DAY_COPY.ownEndDayOnly;
-  const { agent_user_id: repId } = await requireSession(input, refusal);
+  const { agent_user_id: repId } = await requireSession(input, refusal, db);
   const fix = await chooseFix(storeId, { coords, captureGps });
-  await autoEndForgottenVisits(storeId, repId, input.timezone);
+  await autoEndForgottenVisits(storeId, repId, input.timezone, undefined, db);
 
   return withDbTransaction(
     async (db) => {
@@ -88,7 +88,7 @@ export async function checkoutDutySession(input: CheckoutInput): Promise<AgentDu
         await changeSession(twin, { ...end, undo_used: 1 }, db);
       return ended;
     },
-    { changed: ['agent_duty_sessions'], reason: 'checkoutDutySession' },
+    { db, reason: 'checkoutDutySession' },
   );
 }
 
@@ -110,14 +110,17 @@ interface Inference {
 }
 
 /** Ends a day that was left open, at the midnight that followed its start. */
-export async function inferForgottenDuty(input: Inference & { agentUserId: string }) {
+export async function inferForgottenDuty(input: Inference & { agentUserId: string }, db?: LocalDb) {
   const { storeId, agentUserId, now = nowMs() } = input;
-  const open = await findOpenDutySession(storeId, agentUserId);
-  const timezone = input.timezone ?? (await loadStoreTimezone(storeId));
+  const open = await findOpenDutySession(storeId, agentUserId, db);
+  const timezone = input.timezone ?? (await loadStoreTimezone(storeId, db));
   if (!open || !shouldInferForgottenCheckout({ checkinAt: open.checkin_at, now, timezone })) {
     return { session: open, inferred: false };
   }
   const checkoutAt = nextStoreLocalMidnightIso(open.checkin_at, timezone) ?? undefined;
   const end = { kind: 'inferred', checkoutAt, coords: null, timezone } as const;
-  return { session: await checkoutDutySession({ ...end, sessionId: open.id, storeId, agentUserId }), inferred: true };
+  return {
+    session: await checkoutDutySession({ ...end, sessionId: open.id, storeId, agentUserId }, db),
+    inferred: true,
+  };
 }

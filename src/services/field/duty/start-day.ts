@@ -42,7 +42,7 @@ async function assertOffDuty(storeId: string, agentUserId: string, db?: LocalDb)
 }
 
 const writeDay = <T>(reason: string, work: (db: LocalDb) => Promise<T>): Promise<T> =>
-  withDbTransaction(work, { changed: ['agent_duty_sessions'], reason });
+  withDbTransaction(work, { reason });
 
 export async function startDutySession(input: StartDayInput): Promise<AgentDutySession> {
   const { storeId, agentUserId, timezone, checkinAt } = input;

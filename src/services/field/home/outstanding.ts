@@ -1,7 +1,7 @@
 // What the customers in a rep's book still owe: one ticket for each whole balance.
 import * as v from 'valibot';
 import { withLocalDb } from '#db/connection.ts';
-import type { TableName } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
 import { isInBusinessDateSet, tillBusinessRange } from '#lib/calendar/index.ts';
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
@@ -14,15 +14,6 @@ import { type CollectionDueRow, formatCollectionAge } from '#services/customers/
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { listCollectionsDue } from '#services/sales/allocations/collections-due.ts';
 import { formatPaymentFollowUpMethodLabel } from '#services/sales/allocations/follow-up.ts';
-
-export const OUTSTANDING_TABLES: TableName[] = [
-  'sales',
-  'transactions',
-  'orders',
-  'customers',
-  'credit_transactions',
-  'customer_service_covers',
-];
 
 export interface FieldRepOutstandingTicket {
   /** The customer's id, as the ticket stands for their whole balance. */
@@ -91,24 +82,29 @@ async function fetchFieldRepOutstandingFromServer(storeId: string): Promise<Coll
   }));
 }
 
-async function hasUnsentMoney(): Promise<boolean> {
+async function hasUnsentMoney(db?: LocalDb): Promise<boolean> {
   const sql = `SELECT 1 FROM sync_queue WHERE entity_type IN ('credit_transactions', 'transactions') AND ${SQL_OPEN}`;
-  return (await withLocalDb((db) => db.first(`${sql} LIMIT 1`))) !== null;
+  return (await withLocalDb((db) => db.first(`${sql} LIMIT 1`), db)) !== null;
 }
 
 type Rep = { storeId: string; agentUserId: string };
 
-export const readLocalFieldRepOutstanding = async ({ storeId, agentUserId }: Rep): Promise<FieldRepOutstanding> =>
+export const readLocalFieldRepOutstanding = async (
+  { storeId, agentUserId }: Rep,
+  db?: LocalDb,
+): Promise<FieldRepOutstanding> =>
   fieldRepOutstandingFromCustomerBalances(
-    await listCollectionsDue(storeId, nowMs(), { salesRepViewerId: agentUserId }),
+    await listCollectionsDue(storeId, nowMs(), { salesRepViewerId: agentUserId }, db),
   );
 
-export async function loadFieldRepOutstanding(rep: Rep): Promise<FieldRepOutstanding> {
+export async function loadFieldRepOutstanding(rep: Rep, db?: LocalDb): Promise<FieldRepOutstanding> {
   const [storeId, agentUserId] = [rep.storeId.trim(), rep.agentUserId.trim()];
   if (!storeId || !agentUserId) return EMPTY_FIELD_REP_OUTSTANDING;
   // The cloud has not heard of money that was just collected, and would have the rep ask for it again.
-  const rows = (await hasUnsentMoney()) ? null : await fetchFieldRepOutstandingFromServer(storeId);
-  return rows ? fieldRepOutstandingFromCustomerBalances(rows) : readLocalFieldRepOutstanding({ storeId, agentUserId });
+  const rows = (await hasUnsentMoney(db)) ? null : await fetchFieldRepOutstandingFromServer(storeId);
+  return rows
+    ? fieldRepOutstandingFromCustomerBalances(rows)
+    : readLocalFieldRepOutstanding({ storeId, agentUserId }, db);
 }
 
 /** A ticket without a date never passes. */

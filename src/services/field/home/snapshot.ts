@@ -2,7 +2,6 @@
 
 import { withLocalDb } from '#db/connection.ts';
 import { bookCollections } from '#db/money-book.ts';
-import type { TableName } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { resolveStoreTimezone } from '#lib/time-zone.ts';
@@ -32,24 +31,6 @@ import {
   sumTakingsSince,
   type Taking,
 } from './windows.ts';
-
-export const FIELD_HOME_TABLES: TableName[] = [
-  'agent_visits',
-  'agent_duty_sessions',
-  'agent_visit_activities',
-  'agent_routes',
-  'agent_route_stops',
-  'agent_targets',
-  'outlet_product_sales_targets',
-  'sales',
-  'sale_items',
-  'credit_transactions',
-  'payment_allocations',
-  'customers',
-  'customer_service_covers',
-  'products',
-  'product_categories',
-];
 
 export interface FieldHomeSnapshot extends Round {
   today: VisitMetrics;
@@ -131,17 +112,20 @@ async function readTargets(db: LocalDb, scope: Scope, repId: string, windows: Fi
 }
 
 /** With `readAll` the figures are the whole outlet's; the route, the book and the goals stay the rep's own. */
-export async function buildFieldHome(input: {
-  storeId: string;
-  agentUserId: string;
-  readAll?: boolean;
-  now?: Date | number;
-}): Promise<FieldHomeSnapshot> {
+export async function buildFieldHome(
+  input: {
+    storeId: string;
+    agentUserId: string;
+    readAll?: boolean;
+    now?: Date | number;
+  },
+  db?: LocalDb,
+): Promise<FieldHomeSnapshot> {
   const { storeId, agentUserId } = input;
   const readAll = input.readAll === true;
   const scope: Scope = [storeId, readAll ? null : agentUserId];
   const windows = fieldHomeWindows(input.now);
-  await bookCollections();
+  await bookCollections(db);
 
   async function readTopAccountsByPreset(db: LocalDb) {
     const timezone = resolveStoreTimezone(
@@ -181,5 +165,5 @@ export async function buildFieldHome(input: {
       topAccounts: topAccountsByPreset.thisWeek,
       topAccountsByPreset,
     };
-  });
+  }, db);
 }

@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // One business day of an outlet's work on the road, line by line: what its figures on the scoreboard are made of. Only
 // what is stamped with a visit counts.
 
@@ -125,9 +126,9 @@ function moneyRow([first, ...others]: [Moved, ...Moved[]]): FieldLedgerRow[] {
 }
 
 /** Newest first. */
-export async function loadFieldLedger(storeId: string, dateYmd: string): Promise<FieldLedgerRow[]> {
-  const timezone = await loadStoreTimezone(storeId);
-  await bookCollections();
+export async function loadFieldLedger(storeId: string, dateYmd: string, db?: LocalDb): Promise<FieldLedgerRow[]> {
+  const timezone = await loadStoreTimezone(storeId, db);
+  await bookCollections(db);
   const { startIso, endExclusiveIso } = storeLocalDayBounds(dateYmd, timezone);
   const dayOf = (time: string) => businessDateInTimezone(parseTimeMs(time) ?? 0, timezone);
   const [money, cheques, visits] = await withLocalDb((db) => {
@@ -139,7 +140,7 @@ export async function loadFieldLedger(storeId: string, dateYmd: string): Promise
         VISITS_SQL,
       ),
     ]);
-  });
+  }, db);
   const moved = [...Map.groupBy(money, ({ kind, id }) => `${kind}:${id}`).values()] as [Moved, ...Moved[]][];
   const cameIn = new Set(money.map(({ id }) => id));
   const rows: FieldLedgerRow[] = [

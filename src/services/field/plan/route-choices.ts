@@ -1,4 +1,5 @@
 import { withLocalDb } from '#db/connection.ts';
+import type { LocalDb } from '#db/types.ts';
 import { readPlannedStopCounts } from './plan-reads.ts';
 
 export interface RouteCustomer {
@@ -16,8 +17,11 @@ const CUSTOMERS_SQL = `
   WHERE store_id = ?1 AND deleted_at IS NULL AND NOT COALESCE(is_default, 0) ORDER BY isOwn DESC, name COLLATE NOCASE`;
 
 /** Whom a rep's round can call on, their own customers first, and how many stops each weekday has. */
-export const loadRouteChoices = (storeId: string, repId: string) =>
-  withLocalDb(async (db) => ({
-    customers: await db.all<RouteCustomer>(CUSTOMERS_SQL, [storeId, repId]),
-    stopCounts: (await readPlannedStopCounts(db, storeId, repId)).weekdayStopCounts,
-  }));
+export const loadRouteChoices = (storeId: string, repId: string, db?: LocalDb) =>
+  withLocalDb(
+    async (db) => ({
+      customers: await db.all<RouteCustomer>(CUSTOMERS_SQL, [storeId, repId]),
+      stopCounts: (await readPlannedStopCounts(db, storeId, repId)).weekdayStopCounts,
+    }),
+    db,
+  );

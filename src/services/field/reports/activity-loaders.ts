@@ -1,8 +1,8 @@
+import type { LocalDb } from '#db/types.ts';
 // The merchandising and the stock counts that were recorded at visits, newest first.
 
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
-import type { TableName } from '#db/schema/index.ts';
 import { attempt } from '#lib/attempt.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { wallClock } from '#lib/time-zone.ts';
@@ -21,8 +21,6 @@ import {
   type ShelfPhotoFilters,
 } from './activity-rows.ts';
 import { type OwnReportRange, type ReportRange, rangeBounds } from './range.ts';
-
-export const ACTIVITY_REPORT_TABLES: TableName[] = ['agent_visit_activities', 'agent_visits', 'customers', 'products'];
 
 interface StoredActivity extends PersonNames {
   id: string;
@@ -51,11 +49,13 @@ function localMinute(stored: string): string {
 
 type ActivityType = FieldActivityRow['activityType'];
 
-async function readActivities(range: ReportRange, activityType: ActivityType, only: ShelfPhotoFilters) {
+async function readActivities(range: ReportRange, activityType: ActivityType, only: ShelfPhotoFilters, db?: LocalDb) {
   const { storeId } = range;
   const narrowed = [firstText(only.agentId), firstText(only.customerId)];
-  const rows = await withLocalDb(async (db) =>
-    db.all<StoredActivity>(ACTIVITIES_SQL, [storeId, activityType, ...(await rangeBounds(range, db)), ...narrowed]),
+  const rows = await withLocalDb(
+    async (db) =>
+      db.all<StoredActivity>(ACTIVITIES_SQL, [storeId, activityType, ...(await rangeBounds(range, db)), ...narrowed]),
+    db,
   );
   return rows.map(
     (row): FieldActivityRow => ({
@@ -73,33 +73,39 @@ async function readActivities(range: ReportRange, activityType: ActivityType, on
   );
 }
 
-async function readOwnActivities(range: OwnReportRange, type: ActivityType): Promise<FieldActivityRow[]> {
-  const rows = await readActivities(range, type, { agentId: requireOwnReportAgent(range.userId) });
+async function readOwnActivities(range: OwnReportRange, type: ActivityType, db?: LocalDb): Promise<FieldActivityRow[]> {
+  const rows = await readActivities(range, type, { agentId: requireOwnReportAgent(range.userId) }, db);
   return rows.map((row) => ({ ...row, agentName: 'You' }));
 }
 
-export async function loadOwnMerchandisingReport(range: OwnReportRange) {
-  const rows = await readOwnActivities(range, 'merchandising');
+export async function loadOwnMerchandisingReport(range: OwnReportRange, db?: LocalDb) {
+  const rows = await readOwnActivities(range, 'merchandising', db);
   const ids = rows.flatMap((row) => merchandisingProductIds(row.payload));
   const sql = `SELECT id, TRIM(name) AS name FROM products WHERE id IN ${SQL_LIST}`;
   const products = await attempt('[FieldReports] Product names could not be read:', () =>
-    withLocalDb((db) => db.all<{ id: string; name: string }>(sql, [listOf(ids)])),
+    withLocalDb((db) => db.all<{ id: string; name: string }>(sql, [listOf(ids)]), db),
   );
   const names = new Map(products?.map(({ id, name }) => [id, name]));
   return rows.map((row) => expandMerchandisingRow(row, names));
 }
 
-export const loadOwnStockCountReport = async (range: OwnReportRange) =>
-  (await readOwnActivities(range, 'stock_count')).flatMap(expandStockCountRows);
+export const loadOwnStockCountReport = async (range: OwnReportRange, db?: LocalDb) =>
+  (await readOwnActivities(range, 'stock_count', db)).flatMap(expandStockCountRows);
 
-export async function loadStoreMerchandisingPhotos(range: ReportRange & { filters?: ShelfPhotoFilters }) {
+export async function loadStoreMerchandisingPhotos(range: ReportRange & { filters?: ShelfPhotoFilters }, db?: LocalDb) {
   const { storeId, filters = {} } = range;
-  const rows = await readActivities(range, 'merchandising', filters);
+  const rows = await readActivities(range, 'merchandising', filters, db);
   return filterMerchandisingPhotos(rows.flatMap(expandMerchandisingPhotos), { ...filters, storeId });
 }
 
-export const loadOwnMerchandisingPhotos = async (range: OwnReportRange & { customerId?: string | null }) =>
-  loadStoreMerchandisingPhotos({
-    ...range,
-    filters: { agentId: requireOwnReportAgent(range.userId), customerId: range.customerId },
-  });
+export const loadOwnMerchandisingPhotos = async (
+  range: OwnReportRange & { customerId?: string | null },
+  db?: LocalDb,
+) =>
+  loadStoreMerchandisingPhotos(
+    {
+      ...range,
+      filters: { agentId: requireOwnReportAgent(range.userId), customerId: range.customerId },
+    },
+    db,
+  );

@@ -1,25 +1,15 @@
+import type { LocalDb } from '#db/types.ts';
 // A rep's own fieldwork over some days, from the device alone.
 
 import { withLocalDb } from '#db/connection.ts';
 import { bookCollections } from '#db/money-book.ts';
-import type { TableName } from '#db/schema/index.ts';
 import { eachDateKey } from '#lib/trade/field/calendar.ts';
 import { ofVisits } from '#lib/trade/field/dated-money-sql.ts';
 import { countPlannedRouteStops, derivePercentGoal, fieldworkRates, goalForDays } from '#lib/trade/field/goals.ts';
 import { type TakingsKind, takingsSql } from '#lib/trade/field/takings-sql.ts';
 import { readCheckIns, readEndedVisits, readPlannedStopCounts, readTargetGoals } from '../plan/plan-reads.ts';
-import { VISIT_TABLES } from '../visits/visit-lists.ts';
 import { requireOwnReportAgent } from './access.ts';
 import { type OwnReportRange, rangeBounds } from './range.ts';
-
-export const OWN_REPORT_TABLES: TableName[] = [
-  ...VISIT_TABLES,
-  'agent_duty_sessions',
-  'agent_routes',
-  'agent_route_stops',
-  'agent_targets',
-  'sale_returns',
-];
 
 export const formatOwnFieldworkPct = (pct: number | null): string => (pct === null ? '—' : `${pct}%`);
 
@@ -100,11 +90,11 @@ const ASKED = ofVisits('v.agent_user_id = ?2 AND v.deleted_at IS NULL', (time) =
 const MONEY_SQL = `SELECT kind, SUM(cents) AS cents FROM (${takingsSql(ASKED, 'booked', 'returned')}) GROUP BY kind`;
 
 /** The goals are those of the month in which the range begins. */
-export async function loadFieldOwnReport(range: OwnReportRange): Promise<FieldOwnReport> {
+export async function loadFieldOwnReport(range: OwnReportRange, db?: LocalDb): Promise<FieldOwnReport> {
   const agentUserId = requireOwnReportAgent(range.userId);
   const { storeId, fromDate, toDate } = range;
   const monthKey = fromDate.slice(0, 7);
-  await bookCollections();
+  await bookCollections(db);
   return withLocalDb(async (db) => {
     const [from, until] = await rangeBounds(range, db);
     const params = [storeId, agentUserId, from, until];
@@ -128,5 +118,5 @@ export async function loadFieldOwnReport(range: OwnReportRange): Promise<FieldOw
       countedTwiceCents: 0 - sumOf('twice'),
       returnedCents: sumOf('returned'),
     });
-  });
+  }, db);
 }

@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // The shelf photos that somebody may see, newest first.
 import { attempt } from '#lib/attempt.ts';
 import { isoDateOf, shiftIsoDate } from '#lib/trade/field/calendar.ts';
@@ -14,19 +15,29 @@ interface PhotoQuestion extends ReportRange {
   customerId?: string | null;
 }
 
-async function loadLocalPhotos({ viewer, customerId, ...range }: PhotoQuestion): Promise<ShelfPhotoTile[]> {
+async function loadLocalPhotos(
+  { viewer, customerId, ...range }: PhotoQuestion,
+  db?: LocalDb,
+): Promise<ShelfPhotoTile[]> {
   if (viewer.scope === 'none' || !range.storeId) return [];
   return viewer.scope === 'own'
-    ? loadOwnMerchandisingPhotos({ ...range, customerId, userId: viewer.agentUserId })
-    : loadStoreMerchandisingPhotos({ ...range, filters: { customerId } });
+    ? loadOwnMerchandisingPhotos({ ...range, customerId, userId: viewer.agentUserId }, db)
+    : loadStoreMerchandisingPhotos({ ...range, filters: { customerId } }, db);
 }
 
 /** From the device, of the last so many days. */
-export const loadRecentShelfPhotos = (question: Omit<PhotoQuestion, 'fromDate' | 'toDate'>, days: number) =>
-  loadLocalPhotos({ ...question, fromDate: shiftIsoDate(isoDateOf(), -days), toDate: isoDateOf() });
+export const loadRecentShelfPhotos = (
+  question: Omit<PhotoQuestion, 'fromDate' | 'toDate'>,
+  days: number,
+  db?: LocalDb,
+) => loadLocalPhotos({ ...question, fromDate: shiftIsoDate(isoDateOf(), -days), toDate: isoDateOf() }, db);
 
 /** A manager gets the cloud's; the device's, when the cloud does not answer. */
-export async function loadShelfPhotos(question: PhotoQuestion, merchantId: string | null): Promise<ShelfPhotoTile[]> {
+export async function loadShelfPhotos(
+  question: PhotoQuestion,
+  merchantId: string | null,
+  db?: LocalDb,
+): Promise<ShelfPhotoTile[]> {
   const { viewer, storeId, customerId, fromDate: from, toDate: to } = question;
   if (viewer.scope === 'store' && merchantId && storeId) {
     const report = await attempt('[ShelfPhotos] No report from the cloud; showing the photos on the device', () =>
@@ -39,5 +50,5 @@ export async function loadShelfPhotos(question: PhotoQuestion, merchantId: strin
     );
     if (report) return filterMerchandisingPhotos(galleryTilesFromApiRows(report.rows), { customerId });
   }
-  return loadLocalPhotos(question);
+  return loadLocalPhotos(question, db);
 }

@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // Where a shop stands, from the device alone: balance, terms, and its last orders, payments and charges.
 
 import { withLocalDb } from '#db/connection.ts';
@@ -79,8 +80,11 @@ const MONEY_LABELS = new Map([
   ['completed', 'Paid'],
 ]);
 
-async function withMoneyLabels(orders: readonly OrderRow[]) {
-  const openOf = await readOpenOrders(orders.map(({ id }) => id));
+async function withMoneyLabels(orders: readonly OrderRow[], db?: LocalDb) {
+  const openOf = await readOpenOrders(
+    orders.map(({ id }) => id),
+    db,
+  );
   return orders.map((order) => {
     const unpaid = order.paymentMethod === 'on_account' ? 'On account' : 'Unpaid';
     const own = MONEY_LABELS.get(statusWord(order.buyerPaymentStatus)) ?? unpaid;
@@ -89,7 +93,11 @@ async function withMoneyLabels(orders: readonly OrderRow[]) {
   });
 }
 
-export async function loadStopHubCustomerBrief(storeId: string, customerId: string): Promise<StopHubCustomerBrief> {
+export async function loadStopHubCustomerBrief(
+  storeId: string,
+  customerId: string,
+  db?: LocalDb,
+): Promise<StopHubCustomerBrief> {
   const ids = [storeId, customerId];
   const [account, orders, payments, charges] = await withLocalDb((db) => {
     const ledger = (types: readonly string[]) =>
@@ -100,10 +108,10 @@ export async function loadStopHubCustomerBrief(storeId: string, customerId: stri
       ledger(PAYMENT_ENTRIES.words),
       ledger(STOP_HUB_CHARGE_TYPES),
     ]);
-  });
+  }, db);
   return {
     ...(account ?? { creditBalanceCents: 0, creditLimitCents: null, paymentTermsDays: null }),
-    orders: await withMoneyLabels(orders),
+    orders: await withMoneyLabels(orders, db),
     payments,
     charges,
   };

@@ -1,6 +1,7 @@
 // A shop's booked orders, and handing one over from the van.
 import { withLocalDb } from '#db/connection.ts';
 import type { Row } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { IS_OPEN_TICKET, LIVE_SALE_PRED } from '#lib/trade/field/work-sql.ts';
 import { countText } from '#lib/trade/goods/unit-counts.ts';
@@ -28,8 +29,8 @@ const OPEN_TICKETS_SQL = `
   WHERE s.store_id = ? AND s.customer_id = ? AND ${LIVE_SALE_PRED} AND ${IS_OPEN_TICKET}
   ORDER BY s.placed_at DESC`;
 
-export const listCustomerOpenTickets = (storeId: string, customerId: string) =>
-  withLocalDb((db) => db.all<OpenTicketRow>(OPEN_TICKETS_SQL, [storeId, customerId]));
+export const listCustomerOpenTickets = (storeId: string, customerId: string, db?: LocalDb) =>
+  withLocalDb((db) => db.all<OpenTicketRow>(OPEN_TICKETS_SQL, [storeId, customerId]), db);
 
 interface Rep {
   actorId: string;
@@ -37,19 +38,24 @@ interface Rep {
   jobRole?: string | null;
 }
 
-const viewerOf = async ({ actorId, online, jobRole = null }: Rep): Promise<TicketViewer> => ({
+const viewerOf = async ({ actorId, online, jobRole = null }: Rep, db?: LocalDb): Promise<TicketViewer> => ({
   userId: actorId,
   canFulfil: true,
   canTakePayment: true,
-  deviceWritable: !(await isOfflineMutationBlocked()),
+  deviceWritable: !(await isOfflineMutationBlocked(undefined, db)),
   online,
   jobRole,
 });
 
 /** The open tickets with their goods and what is to be collected. */
-export async function loadCustomerTickets(storeId: string, customerId: string, rep: Rep): Promise<FulfilmentTicket[]> {
-  const [rows, viewer] = await Promise.all([listCustomerOpenTickets(storeId, customerId), viewerOf(rep)]);
-  const tickets = await Promise.all(rows.map(({ id }) => loadFulfilmentTicket({ storeId, saleId: id, viewer })));
+export async function loadCustomerTickets(
+  storeId: string,
+  customerId: string,
+  rep: Rep,
+  db?: LocalDb,
+): Promise<FulfilmentTicket[]> {
+  const [rows, viewer] = await Promise.all([listCustomerOpenTickets(storeId, customerId, db), viewerOf(rep, db)]);
+  const tickets = await Promise.all(rows.map(({ id }) => loadFulfilmentTicket({ storeId, saleId: id, viewer }, db)));
   return tickets.filter((ticket) => ticket !== null);
 }
 

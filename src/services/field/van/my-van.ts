@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // The signed-in rep's van: the cloud says which one it is where it can, and the device's copy says what is in it.
 import { firstText, sumBy } from '#lib/values.ts';
 import { type BagStockLine, getLocalAgentBagLocation, listLocalBagStock } from '#services/inventory/van-stock.ts';
@@ -30,10 +31,10 @@ export async function askForMyVan(
 export const resolveAssignedFieldStockId = (ids: { remoteBagId?: string | null; localBagId?: string | null }) =>
   firstText(ids.remoteBagId === undefined ? ids.localBagId : ids.remoteBagId);
 
-export async function readMyVan(storeId: string, userId: string, remote?: RemoteVan): Promise<MyVan> {
+export async function readMyVan(storeId: string, userId: string, remote?: RemoteVan, db?: LocalDb): Promise<MyVan> {
   const [local, stock] = await Promise.all([
-    getLocalAgentBagLocation(storeId, userId),
-    listLocalBagStock(storeId, userId),
+    getLocalAgentBagLocation(storeId, userId, db),
+    listLocalBagStock(storeId, userId, db),
   ]);
   const lines = remote === null ? [] : stock;
   const unitCount = Number(sumBy(lines, (line) => line.quantity_base).toFixed(4));

@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 import { readActiveVisit } from '#services/customers/active-visit.ts';
 import { autoEndForgottenVisits } from './end-visit.ts';
 import { refreshActiveVisitsFromServer } from './server-check.ts';
@@ -16,11 +17,12 @@ export async function getActiveVisit(
   storeId: string,
   userId: string,
   options: Options = {},
+  db?: LocalDb,
 ): Promise<AgentVisit | null> {
-  await autoEndForgottenVisits(storeId, userId, options.timezone);
-  const check = refreshActiveVisitsFromServer(storeId);
+  await autoEndForgottenVisits(storeId, userId, options.timezone, undefined, db);
+  const check = refreshActiveVisitsFromServer(storeId, db);
   if (options.syncFromServer) await check;
   const row =
-    (await readActiveVisit(storeId, userId)) ?? (options.readAll ? await readActiveVisit(storeId, null) : null);
+    (await readActiveVisit(storeId, userId, db)) ?? (options.readAll ? await readActiveVisit(storeId, null, db) : null);
   return row && toAgentVisit(row);
 }

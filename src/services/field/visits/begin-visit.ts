@@ -109,7 +109,7 @@ async function begin(input: Replacing, { endOpenVisit }: { endOpenVisit: boolean
       }
       return insertVisit(input, fix, db);
     },
-    { changed: ['agent_visits', 'customers'], reason: 'beginVisit' },
+    { reason: 'beginVisit' },
   );
 }
 

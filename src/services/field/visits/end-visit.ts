@@ -97,7 +97,7 @@ async function addEndPosition({ store_id, id }: AgentVisit): Promise<void> {
       };
       await queueVisitUpdate(await saveEnd(visit, position, db), db);
     },
-    { changed: ['agent_visits'], reason: 'endVisitPosition' },
+    { reason: 'endVisitPosition' },
   );
 }
 
@@ -126,7 +126,7 @@ export async function endVisit(input: EndVisitInput, db?: LocalDb): Promise<Agen
       if (locates) afterCommit(db, () => void attempt('[agent-visits] No end position', () => addEndPosition(visit)));
       return visit;
     },
-    { db, changed: ['agent_visits'], reason: 'endVisit' },
+    { db, reason: 'endVisit' },
   );
 }
 
@@ -146,12 +146,13 @@ export async function autoEndForgottenVisits(
   agentUserId: string,
   zone?: string | null,
   now: Instant = nowMs(),
+  db?: LocalDb,
 ): Promise<string[]> {
-  const open = await readActiveVisit(storeId, agentUserId);
+  const open = await readActiveVisit(storeId, agentUserId, db);
   if (!open) return [];
-  const timezone = zone ?? (await loadStoreTimezone(storeId));
+  const timezone = zone ?? (await loadStoreTimezone(storeId, db));
   const isForgotten = shouldInferForgottenCheckout({ checkinAt: open.started_at, now, timezone });
-  const forcedEnd = isForgotten ? null : await findForcedEndOfDay(storeId, agentUserId);
+  const forcedEnd = isForgotten ? null : await findForcedEndOfDay(storeId, agentUserId, db);
   if (!isForgotten && !forcedEnd) return [];
 
   return withDbTransaction(
@@ -170,7 +171,7 @@ export async function autoEndForgottenVisits(
       await queueVisitUpdate(await saveEnd(visit, end, db), db);
       return [visit.id];
     },
-    { changed: ['agent_visits'], reason: 'endForgottenVisit' },
+    { db, reason: 'endForgottenVisit' },
   );
 }
 
@@ -214,7 +215,7 @@ export async function discardBlankVisit(
       await enqueue({ entityType: 'agent_visits', entityId: visitId, operation: 'delete', payload }, db);
       requestSync(db);
     },
-    { db, changed: ['agent_visits', 'customers'], reason: 'discardBlankVisit' },
+    { db, reason: 'discardBlankVisit' },
   );
   return { discarded: true };
 }
@@ -235,6 +236,6 @@ export async function leaveVisit({ reason, ...visit }: LeaveVisitInput, db?: Loc
       const why = { notes: 'Ended to start another visit.', unproductiveReason: reason ?? 'other' } as const;
       await endVisit({ ...visit, ...why, coords: null }, db);
     },
-    { db, changed: ['agent_visits', 'customers'], reason: 'leaveVisit' },
+    { db, reason: 'leaveVisit' },
   );
 }

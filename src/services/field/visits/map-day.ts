@@ -1,5 +1,6 @@
 // The outlet's visits of a period, as the map of the Sales Reps shows them.
 import { getRow } from '#db/rows.ts';
+import type { LocalDb } from '#db/types.ts';
 import { addCalendarDay, businessDateInTimezone, storeLocalDayBounds } from '#lib/calendar/index.ts';
 import { nowMs } from '#lib/time.ts';
 import { mapPoint } from '#lib/trade/field/visit-map.ts';
@@ -14,12 +15,12 @@ const PERIODS = { today: [0, 0], yesterday: [-1, -1], week: [-6, 0] } as const;
 export type MapPeriod = keyof typeof PERIODS;
 
 /** The earliest first. `isCut` when there are earlier ones that did not fit. */
-export async function loadMapVisits(storeId: string, period: MapPeriod) {
-  const [store, timezone] = await Promise.all([getRow('stores', storeId), loadStoreTimezone(storeId)]);
+export async function loadMapVisits(storeId: string, period: MapPeriod, db?: LocalDb) {
+  const [store, timezone] = await Promise.all([getRow('stores', storeId, db), loadStoreTimezone(storeId, db)]);
   const today = businessDateInTimezone(nowMs(), timezone);
   const day = (offset: number) => storeLocalDayBounds(addCalendarDay(today, offset), timezone);
   const [since, until] = [day(PERIODS[period][0]).startIso, day(PERIODS[period][1]).endExclusiveIso];
-  const listed = await listVisits({ storeId, currentUserId: '', readAll: true, since, limit: MAP_VISIT_LIMIT });
+  const listed = await listVisits({ storeId, currentUserId: '', readAll: true, since, limit: MAP_VISIT_LIMIT }, db);
   const position = mapPoint(store?.latitude, store?.longitude);
   return {
     since,

@@ -1,7 +1,6 @@
 // Compares the open visits on this device with the cloud's: a manager may have ended one from the office.
 import * as v from 'valibot';
 import { withLocalDb } from '#db/connection.ts';
-import { localDataEvents } from '#db/events.ts';
 import { getRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
@@ -72,28 +71,29 @@ async function applyServerVisit(storeId: string, visit: v.InferOutput<typeof Ser
   return true;
 }
 
-async function compareWithServer(storeId: string): Promise<void> {
+async function compareWithServer(storeId: string, db?: LocalDb): Promise<void> {
   const askedAt = nowIso();
   // Read before asking: a visit that goes up while the answer is on its way is rightly not in it.
-  const expectedIds = (await listDelivered(storeId, askedAt)).map(({ id }) => id);
+  const expectedIds = (await listDelivered(storeId, askedAt, db)).map(({ id }) => id);
   const path = `${apiPath`/stores/${storeId}/agent-visits`}?status=active&limit=${LIMIT}`;
   const quiet = { suppressPermissionDenied: true, suppressExpectedNotFoundLog: true };
   const { data } = await checked(Reply, apiClient.get(path, undefined, quiet));
   const listedIds = data.map(({ id }) => id);
   const missingIds = data.length < LIMIT ? localActiveIdsMissingFromServer(expectedIds, listedIds) : [];
 
-  const changes = await withDbTransaction(async (db) => {
-    let changes = await endVisitsMissingFromServer(storeId, missingIds, askedAt, db);
-    for (const visit of data) changes += Number(await applyServerVisit(storeId, visit, db));
-    return changes;
-  });
-  if (changes > 0) localDataEvents.emit({ tables: ['agent_visits'], source: 'background-sync', reason: 'visit-check' });
+  await withDbTransaction(
+    async (db) => {
+      await endVisitsMissingFromServer(storeId, missingIds, askedAt, db);
+      for (const visit of data) await applyServerVisit(storeId, visit, db);
+    },
+    { db, source: 'background-sync', reason: 'visit-check' },
+  );
 }
 
-async function runCheck(storeId: string, check: Check): Promise<void> {
+async function runCheck(storeId: string, check: Check, db?: LocalDb): Promise<void> {
   try {
     if (!(await isOnline())) return;
-    await compareWithServer(storeId);
+    await compareWithServer(storeId, db);
     check.finishedAt = nowMs();
   } catch (error) {
     check.unsupported = hasApiStatus(error, 404, 405, 501);
@@ -105,10 +105,10 @@ async function runCheck(storeId: string, check: Check): Promise<void> {
 }
 
 /** Never fails. Callers share a check that is under way. */
-export async function refreshActiveVisitsFromServer(storeId: string): Promise<void> {
+export async function refreshActiveVisitsFromServer(storeId: string, db?: LocalDb): Promise<void> {
   const check = checks.get(storeId) ?? { finishedAt: 0 };
   checks.set(storeId, check);
   if (!storeId || check.unsupported) return;
-  if (Math.abs(nowMs() - check.finishedAt) >= THROTTLE_MS) check.running ??= runCheck(storeId, check);
+  if (Math.abs(nowMs() - check.finishedAt) >= THROTTLE_MS) check.running ??= runCheck(storeId, check, db);
   await check.running;
 }

@@ -1,5 +1,4 @@
 import { withLocalDb } from '#db/connection.ts';
-import type { TableName } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowMs, toIso } from '#lib/time.ts';
 import { ofVisits } from '#lib/trade/field/dated-money-sql.ts';
@@ -10,16 +9,6 @@ import { clamp } from '#lib/values.ts';
 import { countOutboxRows } from '#services/outbox/queries.ts';
 import { strikeRatePercent, type VisitBreakdown } from './productivity.ts';
 import { type AgentVisit, toAgentVisit, type VisitRow } from './visit.ts';
-
-/** What the reads of this file depend on. */
-export const VISIT_TABLES: TableName[] = [
-  'agent_visits',
-  'agent_visit_activities',
-  'sales',
-  'credit_transactions',
-  'payment_allocations',
-  'customers',
-];
 
 interface Viewer {
   storeId: string;
@@ -54,16 +43,17 @@ const listSql = (where: string) => `
 /** Newest first. */
 export async function listVisits(
   filter: Viewer & { agentUserId?: string | null; since?: string | null; limit?: number },
+  db?: LocalDb,
 ): Promise<AgentVisit[]> {
   const rep = filter.readAll ? filter.agentUserId || null : filter.currentUserId || '';
   const params = [filter.storeId, rep, filter.since ?? '', clamp(Math.trunc(filter.limit ?? 100), 1, 500)];
-  const rows = await withLocalDb((db) => db.all<VisitRow>(`${listSql('v.started_at >= ?3')} LIMIT ?4`, params));
+  const rows = await withLocalDb((db) => db.all<VisitRow>(`${listSql('v.started_at >= ?3')} LIMIT ?4`, params), db);
   return rows.map(toAgentVisit);
 }
 
 /** Of every rep, with their names. */
-export async function listActiveStoreVisits(storeId: string): Promise<AgentVisit[]> {
-  const rows = await withLocalDb((db) => db.all<VisitRow>(listSql(`v.status = 'active'`), [storeId, null]));
+export async function listActiveStoreVisits(storeId: string, db?: LocalDb): Promise<AgentVisit[]> {
+  const rows = await withLocalDb((db) => db.all<VisitRow>(listSql(`v.status = 'active'`), [storeId, null]), db);
   return rows.map(toAgentVisit);
 }
 

@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // An outlet's escrow money in four figures. A source that fails adds nothing and is flagged.
 import { attempt } from '#lib/attempt.ts';
 import { sumBy } from '#lib/values.ts';
@@ -33,9 +34,9 @@ export function summarizePayoutMoney(money: {
 
 export type PayoutMoneyTotals = ReturnType<typeof summarizePayoutMoney>;
 
-async function loadOpenPayoutBalances(storeId: string, range: PayoutRange, log: EscrowLog) {
+async function loadOpenPayoutBalances(storeId: string, range: PayoutRange, log: EscrowLog, db?: LocalDb) {
   const [sales, collected] = await Promise.all([
-    attempt('[Payouts] Could not read the sales:', () => loadSaleHolds(storeId, range, log)),
+    attempt('[Payouts] Could not read the sales:', () => loadSaleHolds(storeId, range, log, db)),
     listCollectEscrow(storeId),
   ]);
   const records = [...(sales ?? []), ...collectPaymentsToRecords(storeId, collected.success ? collected.payments : [])];
@@ -46,9 +47,9 @@ async function loadOpenPayoutBalances(storeId: string, range: PayoutRange, log: 
   };
 }
 
-export async function loadPayoutMoneyPicture(storeId: string, range: PayoutRange) {
-  const activity = await loadEscrowLog(storeId, range);
-  const { totals, sourceErrors } = await loadOpenPayoutBalances(storeId, range, activity);
+export async function loadPayoutMoneyPicture(storeId: string, range: PayoutRange, db?: LocalDb) {
+  const activity = await loadEscrowLog(storeId, range, db);
+  const { totals, sourceErrors } = await loadOpenPayoutBalances(storeId, range, activity, db);
   const ofPeriod = activity.rows.filter(({ createdAt }) => isInPayoutRange(createdAt, range));
   return {
     totals: { ...totals, sentCents: sentCentsFromActivity(ofPeriod) },

@@ -1,6 +1,7 @@
 // Paying out: the cloud says what the holds come to, the user agrees, and exactly that is sent, once.
 import * as v from 'valibot';
 import { withLocalDb } from '#db/connection.ts';
+import type { LocalDb } from '#db/types.ts';
 import { asRecord, firstText, isRecord } from '#lib/values.ts';
 import { durableStorage } from '#platform/durable-storage.ts';
 import { isRefusal } from '#services/cloud/api-error.ts';
@@ -32,10 +33,10 @@ function refused({ error, message, missing }: { error?: unknown; message?: strin
   };
 }
 
-export async function isVerificationMissing(storeId: string): Promise<boolean> {
+export async function isVerificationMissing(storeId: string, db?: LocalDb): Promise<boolean> {
   const sql = `SELECT 1 FROM stores JOIN merchants ON merchants.id = stores.merchant_id
     WHERE stores.id = ? AND merchants.kyc_status <> 'approved'`;
-  return Boolean(await withLocalDb((db) => db.first(sql, [storeId])));
+  return Boolean(await withLocalDb((db) => db.first(sql, [storeId]), db));
 }
 
 export async function reviewPayout(selection: PayoutSelection) {

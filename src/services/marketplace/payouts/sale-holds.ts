@@ -2,6 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { bookRemainingMoney } from '#db/money-book.ts';
+import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { storeInstantMillis } from '#lib/calendar/index.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
@@ -65,10 +66,10 @@ const SENT_BACK = `SELECT sale_id AS id, 0 - sum(cents) AS cents FROM money_move
   WHERE sale_id IN ${SQL_LIST} AND place = 'provider' AND kind = 'refund' GROUP BY 1`;
 
 /** Money that returns sent back the way it came, by sale. Cash from the drawer leaves the hold as it is. */
-async function readSentBack(sales: readonly OrderTicket[]) {
-  await bookRemainingMoney();
+async function readSentBack(sales: readonly OrderTicket[], db?: LocalDb) {
+  await bookRemainingMoney(db);
   const ids = listOf(sales.map(({ id }) => id));
-  const rows = await withLocalDb((db) => db.all<{ id: string; cents: number }>(SENT_BACK, [ids]));
+  const rows = await withLocalDb((db) => db.all<{ id: string; cents: number }>(SENT_BACK, [ids]), db);
   const bySale = new Map(rows.map(({ id, cents }) => [id, cents]));
   return (id: string): number => bySale.get(id) ?? 0;
 }
@@ -104,7 +105,12 @@ function partsOf(sale: OrderTicket, { taken, refunded, paid, underWay }: Record<
 export type EscrowLog = EscrowHistoryResult<EscrowActivityEvent> & { since?: string | null };
 
 /** Every open hold, and the paid-out ones of the period. Without the log, amounts are worked out from the sales alone. */
-export async function loadSaleHolds(storeId: string, range: PayoutRange, log?: EscrowLog): Promise<OrderTicket[]> {
+export async function loadSaleHolds(
+  storeId: string,
+  range: PayoutRange,
+  log?: EscrowLog,
+  db?: LocalDb,
+): Promise<OrderTicket[]> {
   const events = log?.rows ?? [];
   const payments = events.filter((event) => event.saleId && isEscrowActivityIngressEvent(event.eventType));
   const takenOf = centsBySale(payments);
@@ -112,9 +118,9 @@ export async function loadSaleHolds(storeId: string, range: PayoutRange, log?: E
   const reversedOf = centsBySale(events.filter(({ eventType }) => eventType === 'payout_reversed'));
   const underWayOf = centsBySale(events.filter(isAwaitedPayout));
   const escrow = { start: range.start ?? null, end: range.end ?? null };
-  const { orders } = await readTickets({ storeId, escrow, includeSaleIds: payments.map(({ saleId }) => saleId) });
+  const { orders } = await readTickets({ storeId, escrow, includeSaleIds: payments.map(({ saleId }) => saleId) }, db);
   const sales = orders.filter((sale) => !isReturnTicket(sale));
-  const refundedOf = await readSentBack(sales);
+  const refundedOf = await readSentBack(sales, db);
   return sales.flatMap((sale) => {
     const [taken, refunded] = [takenOf(sale.id), refundedOf(sale.id)];
     const isKnown = taken > 0 && isInPayoutRange(sale.orderDate, { start: log?.since });
@@ -133,14 +139,14 @@ export async function loadSaleHolds(storeId: string, range: PayoutRange, log?: E
  * Only the log says how much of a sale was paid by phone, and that may be days after the sale. So it is read until
  * now, and back to the oldest hold that is open or named in it.
  */
-export async function loadEscrowLog(storeId: string, { start }: PayoutRange): Promise<EscrowLog> {
+export async function loadEscrowLog(storeId: string, { start }: PayoutRange, db?: LocalDb): Promise<EscrowLog> {
   if (!start) return escrowHistoryService.listActivity(storeId);
   // A wallet is charged before its sale is made.
   const from = Date.parse(start) - DAY_MS;
   const log = { ...(await escrowHistoryService.listActivity(storeId, { start: toIso(from) })), since: start };
   if (!log.success) return log;
   const named = new Set(log.rows.map(({ saleId }) => saleId));
-  const holds = await attempt('[Payouts] Could not read the sales:', () => loadSaleHolds(storeId, { start }, log));
+  const holds = await attempt('[Payouts] Could not read the sales:', () => loadSaleHolds(storeId, { start }, log, db));
   const oldest = (holds ?? [])
     .filter((hold) => !isMarketplaceHold(hold) && (payoutOpenBucket(hold) || named.has(hold.id)))
     .reduce((least, hold) => Math.min(least, storeInstantMillis(hold.orderDate) || least), Date.parse(start));

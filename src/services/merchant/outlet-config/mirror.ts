@@ -15,9 +15,7 @@ const FAILED = '[OutletConfig] Could not copy the save to this device';
 
 /** A device that never downloaded the outlet has no row, and needs none. */
 export const mirrorShopSettings = (storeId: string, columns: Partial<Row<'store_settings'>>) =>
-  attempt(FAILED, () =>
-    withDbTransaction((db) => updateRow('store_settings', storeId, columns, db), { changed: ['store_settings'] }),
-  );
+  attempt(FAILED, () => withDbTransaction((db) => updateRow('store_settings', storeId, columns, db)));
 
 function savedTaxConfiguration(answered: unknown, stored: unknown, form: OutletForm): JsonRecord | null {
   const isGhana = isGhanaOutletForm(form);

@@ -1,5 +1,6 @@
 // What an outlet still lacks of the set-up that this version needs.
 import { getRow } from '#db/rows.ts';
+import type { LocalDb } from '#db/types.ts';
 import { isAmbiguousStoreAudience } from '#lib/trade/people/store-targets.ts';
 import { firstText } from '#lib/values.ts';
 import { isBareTeamMemberRole } from '#services/auth/permissions/jobs.ts';
@@ -40,14 +41,15 @@ export async function getStoreMigrationStatus(
   userId: string | null | undefined,
   user?: AuthUser | null,
   store?: SelectedStore | null,
+  db?: LocalDb,
 ): Promise<StoreMigrationStatus> {
-  const role = await getStoreMembershipRole(storeId, userId);
+  const role = await getStoreMembershipRole(storeId, userId, db);
   const isOwner = role === 'owner';
   // Without a job they are told nothing of the set-up, and have no till to wait for.
   const isTold = !isBareTeamMemberRole(role);
   const missing = {
     missingPlatformCategory: isTold && !resolvePlatformChannelId(store),
-    missingStorePhone: isTold && !firstText((await getRow('stores', storeId))?.phone, store?.phone),
+    missingStorePhone: isTold && !firstText((await getRow('stores', storeId, db))?.phone, store?.phone),
     missingOwnerLastName: isOwner && !firstText(user?.last_name),
     missingStoreAudience: isTold && needsStoreAudienceMigration(store?.target),
   };
@@ -55,9 +57,9 @@ export async function getStoreMigrationStatus(
 }
 
 /** For the signed-in member and the selected store. */
-export function getHeldMigrationStatus(storeId: string): Promise<StoreMigrationStatus> {
+export function getHeldMigrationStatus(storeId: string, db?: LocalDb): Promise<StoreMigrationStatus> {
   const { user, selectedStore } = useAuthStore.getState();
-  return getStoreMigrationStatus(storeId, user?.id, user, selectedStore);
+  return getStoreMigrationStatus(storeId, user?.id, user, selectedStore, db);
 }
 
 /** The outlet's status, and notes with it that its owner has finished the set-up. */

@@ -1,5 +1,6 @@
 // What the owner of the open outlet has still to do.
 import { getRow } from '#db/rows.ts';
+import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { isOnline } from '#platform/network.ts';
 import { jobMayAutoFetchMerchantOrg } from '#services/auth/permissions/jobs.ts';
@@ -34,20 +35,24 @@ function brandingTask(store: SelectedStore): RankedTask {
 }
 
 /** Whether the business has handed in what its verification needs. Undefined when the cloud cannot be asked. */
-export async function readVerification(store: SelectedStore): Promise<boolean | undefined> {
-  const businessId = await resolveMerchantId(store.id);
+export async function readVerification(store: SelectedStore, db?: LocalDb): Promise<boolean | undefined> {
+  const businessId = await resolveMerchantId(store.id, db);
   if (!businessId || !(await isOnline())) return undefined;
   const read = () => getBusinessKycSummary(businessId, { suppressPermissionDenied: true });
   const summary = await attempt('[SetupTasks] The verification status is unknown', read);
-  const entityType = (await getRow('merchants', businessId))?.entity_type ?? 'individual';
+  const entityType = (await getRow('merchants', businessId, db))?.entity_type ?? 'individual';
   return summary && hasHandedInAll({ entityType, kycStatus: summary.kyc_status, documents: summary.documents ?? [] });
 }
 
 /** The most pressing first. */
-export async function listSetupTasks(store: SelectedStore | null, userId?: string): Promise<RankedTask[]> {
-  if (!store || !jobMayAutoFetchMerchantOrg(await loadWorkspaceJobRole({ storeId: store.id, userId }))) return [];
+export async function listSetupTasks(
+  store: SelectedStore | null,
+  userId?: string,
+  db?: LocalDb,
+): Promise<RankedTask[]> {
+  if (!store || !jobMayAutoFetchMerchantOrg(await loadWorkspaceJobRole({ storeId: store.id, userId }, db))) return [];
   return [
-    ...((await readVerification(store)) === false ? [VERIFY] : []),
+    ...((await readVerification(store, db)) === false ? [VERIFY] : []),
     ...(storeNeedsBranding(store) ? [brandingTask(store)] : []),
   ];
 }

@@ -1,5 +1,6 @@
 // The steps of the owner's set-up: which are done, and which comes next.
 import { getRow } from '#db/rows.ts';
+import type { LocalDb } from '#db/types.ts';
 import { attemptSync } from '#lib/attempt.ts';
 import { router } from '#platform/navigation.ts';
 import { tabStorage } from '#platform/storage.ts';
@@ -37,13 +38,19 @@ const OPENING_ORDER = [
   'verification',
 ] as const;
 
-async function isVerificationDone(store: SelectedStore): Promise<boolean> {
-  const isKnown = await readVerification(store);
-  return isKnown ?? isKycSubmitted((await getRow('merchants', (await resolveMerchantId(store.id)) ?? ''))?.kyc_status);
+async function isVerificationDone(store: SelectedStore, db?: LocalDb): Promise<boolean> {
+  const isKnown = await readVerification(store, db);
+  return (
+    isKnown ??
+    isKycSubmitted((await getRow('merchants', (await resolveMerchantId(store.id, db)) ?? '', db))?.kyc_status)
+  );
 }
 
-async function readRequiredProgress(storeId: string): Promise<Pick<WizardProgress, (typeof REQUIRED_STEPS)[number]>> {
-  const status = await getHeldMigrationStatus(storeId);
+async function readRequiredProgress(
+  storeId: string,
+  db?: LocalDb,
+): Promise<Pick<WizardProgress, (typeof REQUIRED_STEPS)[number]>> {
+  const status = await getHeldMigrationStatus(storeId, db);
   return {
     profile: !status.missingOwnerLastName,
     'store-details': !status.missingPlatformCategory,
@@ -52,11 +59,11 @@ async function readRequiredProgress(storeId: string): Promise<Pick<WizardProgres
   };
 }
 
-export const readWizardProgress = async (store: SelectedStore): Promise<WizardProgress> => ({
-  ...(await readRequiredProgress(store.id)),
+export const readWizardProgress = async (store: SelectedStore, db?: LocalDb): Promise<WizardProgress> => ({
+  ...(await readRequiredProgress(store.id, db)),
   branding: !storeNeedsBranding(store),
-  products: (await categoryOnboardingService.getProductCounts(store.id)).total > 0,
-  verification: await isVerificationDone(store),
+  products: (await categoryOnboardingService.getProductCounts(store.id, db)).total > 0,
+  verification: await isVerificationDone(store, db),
 });
 
 type OptionalStep = 'branding' | 'verification';

@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // Takes the money that a ticket still owes, by whichever way its tender needs.
 import { attempt } from '#lib/attempt.ts';
 import { formatCurrency } from '#lib/money.ts';
@@ -55,10 +56,13 @@ export const canCollect = (ticket: OrderTicket): boolean =>
   (!isMarketplaceChannel(ticket.saleChannel) || PAID_LATER.includes(ticket.paymentMethod));
 
 /** What the customer owes in all. Null where the ticket's money does not go on their account. */
-export async function accountDueCents({ id, customerId, paymentMethod }: OrderTicket): Promise<number | null> {
-  const isBooked = (await readOpenOrder(id)).isOnAccount && paymentMethod !== 'cod';
+export async function accountDueCents(
+  { id, customerId, paymentMethod }: OrderTicket,
+  db?: LocalDb,
+): Promise<number | null> {
+  const isBooked = (await readOpenOrder(id, db)).isOnAccount && paymentMethod !== 'cod';
   if (!customerId || !(isBooked || paymentMethod === 'on_account')) return null;
-  return readBalance((await getCustomerById(customerId))?.credit_balance_cents).dueCents;
+  return readBalance((await getCustomerById(customerId, db))?.credit_balance_cents).dueCents;
 }
 
 /** Only the cloud records the cash of a marketplace order. */

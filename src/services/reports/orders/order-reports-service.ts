@@ -1,4 +1,5 @@
 import { withLocalDb } from '#db/connection.ts';
+import type { LocalDb } from '#db/types.ts';
 import { parseStoreInstant, type StoreTimestamp } from '#lib/calendar/index.ts';
 import { DAY_MS, nowMs } from '#lib/time.ts';
 import { distinctIds } from '#services/sales/allocations/linked-ledger.ts';
@@ -71,7 +72,7 @@ const countByStatus = (orders: readonly OrderReportRow[]) =>
   ) as OrderReportSnapshot['statusCounts'];
 
 export const orderReportsService = {
-  getSnapshot: (query: OrderReportQuery): Promise<OrderReportSnapshot> =>
+  getSnapshot: (query: OrderReportQuery, db?: LocalDb): Promise<OrderReportSnapshot> =>
     withLocalDb(async (db) => {
       const includedIds = distinctIds(query.includeSaleIds ?? []);
       const { rows, isCapped } = query.escrow
@@ -99,5 +100,5 @@ export const orderReportsService = {
         statusCounts: countByStatus(orders),
         isCapped,
       };
-    }),
+    }, db),
 };

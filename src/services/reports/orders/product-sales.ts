@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 import type { StoreDateRange } from '#lib/calendar/index.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { toIso } from '#lib/time.ts';
@@ -79,9 +80,9 @@ function productRowOf(sold: ProductPerformance): ProductSalesRow {
 }
 
 /** All of a period, however many lines that has. */
-export async function loadSoldProducts({ storeId, cashierId }: TicketScope, range: StoreDateRange) {
-  const [startDate, endDate] = (await spanOf(storeId, range)).map(toIso);
-  const sold = await getProductPerformance({ storeId, cashierId, startDate, endDate });
+export async function loadSoldProducts({ storeId, cashierId }: TicketScope, range: StoreDateRange, db?: LocalDb) {
+  const [startDate, endDate] = (await spanOf(storeId, range, db)).map(toIso);
+  const sold = await getProductPerformance({ storeId, cashierId, startDate, endDate }, db);
   return { products: sold.map(productRowOf), units: unitsText(sold.flatMap(unitsSold)) };
 }
 

@@ -129,10 +129,10 @@ export async function readStoredOrders(db: LocalDb, scope: OrderScope) {
 }
 
 /** Not delivered yet, however long ago they were ordered. */
-export const listSaleIdsToDeliver = async (storeId: string): Promise<string[]> => {
+export const listSaleIdsToDeliver = async (storeId: string, db?: LocalDb): Promise<string[]> => {
   const sql = `SELECT id FROM sales WHERE store_id = ? AND ${SALE_IS_ORDER}
     AND +fulfillment_status IN ${OPEN_STAGES.list} AND NOT ${UNDONE.sql('lifecycle_status')}`;
-  return (await withLocalDb((db) => db.all<{ id: string }>(sql, [storeId]))).map(({ id }) => id);
+  return (await withLocalDb((db) => db.all<{ id: string }>(sql, [storeId]), db)).map(({ id }) => id);
 };
 
 export interface EscrowScope {

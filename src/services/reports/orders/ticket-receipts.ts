@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // A past sale on paper once more, and the receipt that goes out with a delivery.
 import { wholeCents } from '#lib/money.ts';
 import { showInfo } from '#platform/alerts.ts';
@@ -65,8 +66,8 @@ const withoutMissing = (sale: TicketReceipt, order: OrderTicket) =>
     order.items.map((item) => item.unavailableSelectedQuantity),
   );
 
-export async function loadHistoryReceipt(row: OrderTicket): Promise<TicketReceipt> {
-  const sale = isReturnTicket(row) ? null : await loadReturnableSale(row.storeId, row.id);
+export async function loadHistoryReceipt(row: OrderTicket, db?: LocalDb): Promise<TicketReceipt> {
+  const sale = isReturnTicket(row) ? null : await loadReturnableSale(row.storeId, row.id, db);
   const returned = new Map(sale?.items.map((item) => [item.id, item.returnedQuantity]));
   return withoutMissing(receiptSaleOf(row, returned), row);
 }

@@ -1,6 +1,7 @@
 // All tickets of a period, for the totals above a list that stops before its end.
 import { withLocalDb } from '#db/connection.ts';
 import { queryInChunks } from '#db/in-chunks.ts';
+import type { LocalDb } from '#db/types.ts';
 import { type StoreDateRange, storeInstantMillis } from '#lib/calendar/index.ts';
 import { openCents } from '#lib/trade/orders/open-orders.ts';
 import { loadSaleLinkedLedgerBySale, SALES_AT_ONCE } from '#services/sales/allocations/linked-ledger.ts';
@@ -18,25 +19,29 @@ export type TicketSum = MoneyTicket &
   };
 
 /** Of all time: from the first ticket to the last. */
-export async function spanOf(storeId: string, { startDate, endDate }: StoreDateRange): Promise<[number, number]> {
+export async function spanOf(
+  storeId: string,
+  { startDate, endDate }: StoreDateRange,
+  db?: LocalDb,
+): Promise<[number, number]> {
   const ends = `SELECT (SELECT min(created_at) FROM transactions WHERE store_id = ?1) AS first,
     (SELECT max(created_at) FROM transactions WHERE store_id = ?1) AS last`;
-  const stored = await withLocalDb((db) => db.first<Record<'first' | 'last', string | null>>(ends, [storeId]));
+  const stored = await withLocalDb((db) => db.first<Record<'first' | 'last', string | null>>(ends, [storeId]), db);
   return [startDate ?? stored?.first, endDate ?? stored?.last].map((at) => storeInstantMillis(at) || 0) as [
     number,
     number,
   ];
 }
 
-export async function sumTickets({ storeId, cashierId }: TicketScope, range: StoreDateRange) {
-  const [from, to] = await spanOf(storeId, range);
-  const all = await sumSalesBetween(storeId, from, to + 1, await loadStoreTimezone(storeId));
+export async function sumTickets({ storeId, cashierId }: TicketScope, range: StoreDateRange, db?: LocalDb) {
+  const [from, to] = await spanOf(storeId, range, db);
+  const all = await sumSalesBetween(storeId, from, to + 1, await loadStoreTimezone(storeId, db), db);
   const sales = all.filter((sale) => !cashierId || sale.soldById === cashierId);
   // What was added up is paid, and no account knows of it.
   const ids = sales.flatMap((sale) => (sale.tickets ? [] : sale.id));
-  const ledgers = await loadSaleLinkedLedgerBySale(ids);
+  const ledgers = await loadSaleLinkedLedgerBySale(ids, db);
   const readDues = async (part: string[]) => {
-    const openOf = await readOpenOrders(part);
+    const openOf = await readOpenOrders(part, db);
     return part.map((id) => [id, openCents(openOf(id))] as const);
   };
   const dueOf = new Map(await queryInChunks(ids, readDues, SALES_AT_ONCE));

@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // The rows of the order reports, with what each still owes.
 import { toStoreFilterInstants } from '#lib/calendar/index.ts';
 import { wholeCents } from '#lib/money.ts';
@@ -28,16 +29,6 @@ export interface TicketScope extends Pick<OrderReportQuery, 'storeId' | 'cashier
   /** The Sales Rep who is looking. */
   repId?: string | null;
 }
-
-export const ORDER_REPORT_TABLES = [
-  'transactions',
-  'sales',
-  'orders',
-  'customers',
-  'credit_transactions',
-  'payment_allocations',
-  'use_credit_allocations',
-] as const;
 
 export const isReturnTicket = (row: Partial<Pick<OrderReportRow, 'metadata'>>): boolean =>
   row.metadata?.type === 'return';
@@ -81,14 +72,15 @@ function toTicket(row: OrderReportRow, order: OpenOrder): OrderTicket {
   return { ...row, dueCents: openCents(order), awaitingCents: order.awaitingCents, moneyStatusLabel };
 }
 
-export async function readTickets({ repId, ...query }: OrderReportQuery & Pick<TicketScope, 'repId'>) {
-  const snapshot = await orderReportsService.getSnapshot(query);
+export async function readTickets({ repId, ...query }: OrderReportQuery & Pick<TicketScope, 'repId'>, db?: LocalDb) {
+  const snapshot = await orderReportsService.getSnapshot(query, db);
   const ids = snapshot.orders.map(({ id }) => id);
-  const [ledgers, openOf] = [await loadSaleLinkedLedgerBySale(ids), await readOpenOrders(ids)];
+  const [ledgers, openOf] = [await loadSaleLinkedLedgerBySale(ids, db), await readOpenOrders(ids, db)];
   const outside = repId
     ? await listOutsideBook(
         snapshot.orders.map((row) => row.customerId),
         repId,
+        db,
       )
     : new Set();
   const orders = snapshot.orders.map((row) => ({
@@ -108,20 +100,21 @@ export async function loadOrderReport(
   scope: TicketScope,
   preset: OrderPeriod,
   { focusSaleId, allToDeliver, owingOnly }: Wanted = {},
+  db?: LocalDb,
 ) {
   const { startDate, endDate } = createPresetRange(preset);
-  const range = toStoreFilterInstants(startDate, endDate, await loadStoreTimezone(scope.storeId));
-  const toDeliver = allToDeliver && preset === 'all' ? await listSaleIdsToDeliver(scope.storeId) : [];
+  const range = toStoreFilterInstants(startDate, endDate, await loadStoreTimezone(scope.storeId, db));
+  const toDeliver = allToDeliver && preset === 'all' ? await listSaleIdsToDeliver(scope.storeId, db) : [];
   const includeSaleIds = [focusSaleId, ...toDeliver];
   const wanted = { includeSaleIds, owingOnly, ordersOnly: allToDeliver };
-  const report = await readTickets({ ...scope, ...range, unbounded: preset === 'all', ...wanted });
-  return { ...report, range, sums: report.isCapped && !allToDeliver ? await sumTickets(scope, range) : null };
+  const report = await readTickets({ ...scope, ...range, unbounded: preset === 'all', ...wanted }, db);
+  return { ...report, range, sums: report.isCapped && !allToDeliver ? await sumTickets(scope, range, db) : null };
 }
 
 export type OrderReport = Awaited<ReturnType<typeof loadOrderReport>>;
 
 /** However old it is. */
-export async function loadOrderTicket(scope: TicketScope, saleId: string): Promise<OrderTicket | null> {
-  const { orders } = await readTickets({ ...scope, maxRows: 1, includeSaleIds: [saleId] });
+export async function loadOrderTicket(scope: TicketScope, saleId: string, db?: LocalDb): Promise<OrderTicket | null> {
+  const { orders } = await readTickets({ ...scope, maxRows: 1, includeSaleIds: [saleId] }, db);
   return orders.find(({ id }) => id === saleId) ?? null;
 }

@@ -2,6 +2,7 @@
 // no guide to that: it follows paid cash sales, and knows nothing of part payments, collections and refunds.
 import { withLocalDb } from '#db/connection.ts';
 import { bookRemainingMoney } from '#db/money-book.ts';
+import type { LocalDb } from '#db/types.ts';
 import { businessDaysBounds } from '#lib/calendar/index.ts';
 import type { Movement, MovementKind } from '#lib/trade/money/movements.ts';
 import { sumBy } from '#lib/values.ts';
@@ -61,12 +62,13 @@ export async function loadCashDrawer(
   start: string,
   end: string,
   timezone: string,
+  db?: LocalDb,
 ): Promise<CashDrawer> {
   const { startIso: from, endExclusiveIso: until } = businessDaysBounds(start, end, timezone);
-  await bookRemainingMoney();
-  const moved = await readInParts<Sum>(CASH, storeId, Date.parse(from), Date.parse(until));
+  await bookRemainingMoney(db);
+  const moved = await readInParts<Sum>(CASH, storeId, Date.parse(from), Date.parse(until), undefined, db);
   const voidedIds = JSON.stringify(moved.flatMap(({ voidedId }) => voidedId ?? []));
-  const undone = await withLocalDb((db) => db.all<Sum>(SOLD_AND_VOIDED, [voidedIds, from, until]));
+  const undone = await withLocalDb((db) => db.all<Sum>(SOLD_AND_VOIDED, [voidedIds, from, until]), db);
 
   const inDrawer = moved.filter(({ place }) => place === 'drawer');
   const lines: Record<Line, number> = { salesCents: 0, collectedCents: 0, refundedCents: 0, voidedCents: 0 };

@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 import { loadSaleLinkedLedgerBySale } from '#services/sales/allocations/linked-ledger.ts';
 import { salesHeldHeaderCents, salesReceivedHeaderCents } from '../orders/ticket-money.ts';
 import { type AnySale, countedSales, type DayClose } from './day-close.ts';
@@ -10,8 +11,11 @@ export interface Received {
 }
 
 /** Of the sales and returns that the day close counts. */
-export async function loadReceived(sales: readonly AnySale[], close: DayClose): Promise<Received> {
+export async function loadReceived(sales: readonly AnySale[], close: DayClose, db?: LocalDb): Promise<Received> {
   const tickets = countedSales(sales, close.timezone, close.businessDates).map(({ ticket }) => ticket);
-  const ledgers = await loadSaleLinkedLedgerBySale(tickets.map(({ id }) => id));
+  const ledgers = await loadSaleLinkedLedgerBySale(
+    tickets.map(({ id }) => id),
+    db,
+  );
   return { paidCents: salesReceivedHeaderCents(tickets, ledgers), heldCents: salesHeldHeaderCents(tickets, ledgers) };
 }

@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // Sales by customer, by category and by hour. Returns are not taken off.
 
 import { rowsKeptHere } from '#db/kept-here.ts';
@@ -77,16 +78,24 @@ async function readRange<T extends { placedAt: string }>(
   start: string,
   end: string,
   { byTheDay = false } = {},
+  db?: LocalDb,
 ): Promise<T[]> {
-  const timezone = await attempt('[local-reports] time zone not read', () => loadStoreTimezone(storeId));
+  const timezone = await attempt('[local-reports] time zone not read', () => loadStoreTimezone(storeId, db));
   const bounds = businessDaysBounds(start, end, timezone);
   const [opening, closing] = [Date.parse(bounds.startIso), Date.parse(bounds.endExclusiveIso)];
   const { startIso, endIso } = paddedUtcWindow(start, end);
 
   const read = (sql: string) =>
-    readInParts<T>(sql, storeId, Date.parse(startIso), Date.parse(endIso) + 1, {
-      values: byTheDay ? clockOf(opening, closing, resolveStoreTimezone(timezone)) : [],
-    });
+    readInParts<T>(
+      sql,
+      storeId,
+      Date.parse(startIso),
+      Date.parse(endIso) + 1,
+      {
+        values: byTheDay ? clockOf(opening, closing, resolveStoreTimezone(timezone)) : [],
+      },
+      db,
+    );
 
   const found: T[][] = [];
   for (const sql of queries) found.push(await rowsKeptHere(() => read(sql)));
@@ -118,9 +127,14 @@ const netOf = (row: { netCents: number }): number => wholeCents(row.netCents);
 
 const byNet = (a: { netCents: number }, b: { netCents: number }): number => b.netCents - a.netCents;
 
-export async function listTopCustomers(storeId: string, start: string, end: string): Promise<TopCustomer[]> {
+export async function listTopCustomers(
+  storeId: string,
+  start: string,
+  end: string,
+  db?: LocalDb,
+): Promise<TopCustomer[]> {
   type Bought = Omit<TopCustomer, 'name' | 'isDefault'> & { placedAt: string; name: string | null; isDefault: unknown };
-  const tickets = await readRange<Bought>(CUSTOMER_QUERIES, storeId, start, end, { byTheDay: true });
+  const tickets = await readRange<Bought>(CUSTOMER_QUERIES, storeId, start, end, { byTheDay: true }, db);
   // A sale to nobody in particular has the walk-in customer's id or none, depending on what recorded it.
   const walkInId = tickets.find(({ isDefault }) => isDefault === 1)?.customerId ?? null;
   return [...Map.groupBy(tickets, (ticket) => ticket.customerId || walkInId)]
@@ -185,9 +199,14 @@ const CATEGORY_QUERIES = [
   ),
 ];
 
-export async function listCategorySales(storeId: string, start: string, end: string): Promise<CategorySales[]> {
+export async function listCategorySales(
+  storeId: string,
+  start: string,
+  end: string,
+  db?: LocalDb,
+): Promise<CategorySales[]> {
   type OfDay = Omit<CategorySales, 'sold'> & { placedAt: string } & ({ unit: string } | { unit: null; units: string });
-  const days = await readRange<OfDay>(CATEGORY_QUERIES, storeId, start, end, { byTheDay: true });
+  const days = await readRange<OfDay>(CATEGORY_QUERIES, storeId, start, end, { byTheDay: true }, db);
   return [...Map.groupBy(days, (day) => day.category)]
     .map(([category, own]) => ({
       category,
@@ -221,11 +240,16 @@ const AGREED_QUERIES = TICKETS.map(
 );
 
 /** The sales at agreed prices, and how much less than the public price each of them came to. */
-export const listAgreedSales = (storeId: string, start: string, end: string): Promise<AgreedSale[]> =>
-  readRange<AgreedSale>(AGREED_QUERIES, storeId, start, end);
+export const listAgreedSales = (storeId: string, start: string, end: string, db?: LocalDb): Promise<AgreedSale[]> =>
+  readRange<AgreedSale>(AGREED_QUERIES, storeId, start, end, undefined, db);
 
-export async function listHourlySalePoints(storeId: string, start: string, end: string): Promise<HourlySalePoint[]> {
-  const points = await readRange<HourlySalePoint>(POINT_QUERIES, storeId, start, end);
+export async function listHourlySalePoints(
+  storeId: string,
+  start: string,
+  end: string,
+  db?: LocalDb,
+): Promise<HourlySalePoint[]> {
+  const points = await readRange<HourlySalePoint>(POINT_QUERIES, storeId, start, end, undefined, db);
   return points.map((point) => ({ placedAt: point.placedAt, netCents: netOf(point) }));
 }
 

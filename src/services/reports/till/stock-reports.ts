@@ -2,7 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { rowsKeptHere } from '#db/kept-here.ts';
-import type { SqlParams } from '#db/types.ts';
+import type { LocalDb, SqlParams } from '#db/types.ts';
 import { wholeCents } from '#lib/money.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { holdsSearch } from '#lib/search.ts';
@@ -59,8 +59,8 @@ const NEVER_SOLD_DAYS = 9999;
 const COLUMNS = ['id', 'name', 'cost_cents', 'shelf_label_name', 'stock_quantity', 'base_unit'] as const;
 
 /** By the outlet's listings: a product's own `store_id` only says where it was made. */
-const readProducts = <Column extends keyof SellableColumns>(storeId: string, ...also: Column[]) =>
-  rowsKeptHere(() => listSellableColumns(storeId, [...COLUMNS, ...also]));
+const readProducts = <Column extends keyof SellableColumns>(storeId: string, also: Column[] = [], db?: LocalDb) =>
+  rowsKeptHere(() => listSellableColumns(storeId, [...COLUMNS, ...also], undefined, db));
 
 const stockRow = (product: Pick<SellableColumns, (typeof COLUMNS)[number]>): StockRow => ({
   productId: product.id,
@@ -106,10 +106,10 @@ interface LastSale {
   soldAt: string;
 }
 
-const readSales = <Sale = LastSale>(sql: string, ...values: SqlParams): Promise<Sale[]> =>
-  rowsKeptHere(() => withLocalDb((db) => db.all<Sale>(sql, values)));
+const readSales = <Sale = LastSale>(sql: string, values: SqlParams, db?: LocalDb): Promise<Sale[]> =>
+  rowsKeptHere(() => withLocalDb((db) => db.all<Sale>(sql, values), db));
 
-async function readRecentSales(storeId: string): Promise<Map<string, string>> {
+async function readRecentSales(storeId: string, db?: LocalDb): Promise<Map<string, string>> {
   const last = new Map<string, string>();
   const now = nowMs();
   const timeAgo = (days: number) => toIso(now - days * DAY_MS);
@@ -119,7 +119,11 @@ async function readRecentSales(storeId: string): Promise<Map<string, string>> {
     RECENT_PARTS.map(async (days, part) => {
       const next = RECENT_PARTS[part + 1];
       const until = next ? timeAgo(next) : '9999';
-      for (const { soldAt, productIds } of await readSales<Sales>(RECENT_SALES_SQL, storeId, timeAgo(days), until)) {
+      for (const { soldAt, productIds } of await readSales<Sales>(
+        RECENT_SALES_SQL,
+        [storeId, timeAgo(days), until],
+        db,
+      )) {
         for (const id of productIds?.split('\n') ?? []) last.set(id, soldAt);
       }
     }),
@@ -132,11 +136,11 @@ function daysSince(time: string | null): number | null {
   return ms === null ? null : Math.max(0, Math.floor((nowMs() - ms) / DAY_MS));
 }
 
-export async function listSlowStock(storeId: string, minDays = 14): Promise<SlowStock[]> {
+export async function listSlowStock(storeId: string, minDays = 14, db?: LocalDb): Promise<SlowStock[]> {
   // One that has just arrived without its row in `sales` gets it here.
-  await withLocalDb((db) => legacyLocalToSales(db, storeId, null, { reach: 'sample' }));
+  await withLocalDb((db) => legacyLocalToSales(db, storeId, null, { reach: 'sample' }), db);
   // The page goes through the sales while the database still reads the stock.
-  const [products, lastSales] = await Promise.all([readProducts(storeId), readRecentSales(storeId)]);
+  const [products, lastSales] = await Promise.all([readProducts(storeId, undefined, db), readRecentSales(storeId, db)]);
   const slowUntil = toIso(nowMs() - minDays * DAY_MS);
   // What sold since then drops out before anything is made of it.
   const stock = products
@@ -146,7 +150,7 @@ export async function listSlowStock(storeId: string, minDays = 14): Promise<Slow
 
   const others = stock.map((row) => row.productId).filter((id) => !lastSales.has(id));
   for (const ids of chunk(others, PRODUCTS_AT_ONCE)) {
-    const sales = await readSales(LAST_SALES_SQL, storeId, listOf(ids));
+    const sales = await readSales(LAST_SALES_SQL, [storeId, listOf(ids)], db);
     for (const { productId, soldAt } of sales) lastSales.set(productId, soldAt);
   }
 
@@ -160,8 +164,8 @@ export async function listSlowStock(storeId: string, minDays = 14): Promise<Slow
     .sort((a, b) => idleDays(b) - idleDays(a) || b.deadValueCents - a.deadValueCents);
 }
 
-export const listInventoryValuation = async (storeId: string): Promise<StockValuation[]> =>
-  (await readProducts(storeId, 'price_cents'))
+export const listInventoryValuation = async (storeId: string, db?: LocalDb): Promise<StockValuation[]> =>
+  (await readProducts(storeId, ['price_cents'], db))
     .map((product) => {
       const row = stockRow(product);
       const retailValueCents = wholeCents(row.onHand * wholeCents(product.price_cents));
@@ -170,8 +174,8 @@ export const listInventoryValuation = async (storeId: string): Promise<StockValu
     .filter(isInHand)
     .sort(byCostValue);
 
-export async function listStockOnHand(storeId: string, { lowOnly = false } = {}): Promise<StockOnHand[]> {
-  const rows = (await readProducts(storeId, 'sku', 'barcode', 'low_stock_threshold')).map((product) => {
+export async function listStockOnHand(storeId: string, { lowOnly = false } = {}, db?: LocalDb): Promise<StockOnHand[]> {
+  const rows = (await readProducts(storeId, ['sku', 'barcode', 'low_stock_threshold'], db)).map((product) => {
     const row = stockRow(product);
     const threshold = firstNumber(product.low_stock_threshold) ?? DEFAULT_LOW_STOCK_THRESHOLD;
     const sku = firstText(product.sku) ?? '';

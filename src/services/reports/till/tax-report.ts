@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // The tax to remit for a period, by component. A return counts in the period of its sale.
 
 import { withLocalDb } from '#db/connection.ts';
@@ -71,10 +72,15 @@ function componentsOf({ components }: Stored) {
   });
 }
 
-export async function loadTaxReport(storeId: string, { from, to }: TaxWindow): Promise<TaxComponentRow[]> {
+export async function loadTaxReport(
+  storeId: string,
+  { from, to }: TaxWindow,
+  db?: LocalDb,
+): Promise<TaxComponentRow[]> {
   // A return made on this device has no `sale_returns` row until then.
-  await withLocalDb((db) => legacyLocalToSales(db, storeId, null, { reach: 'sample' }));
-  const read = <T>(sql: string) => readInParts<Stored & T>(sql, storeId, Date.parse(from), Date.parse(to) + 1);
+  await withLocalDb((db) => legacyLocalToSales(db, storeId, null, { reach: 'sample' }), db);
+  const read = <T>(sql: string) =>
+    readInParts<Stored & T>(sql, storeId, Date.parse(from), Date.parse(to) + 1, undefined, db);
   const sales = await read<{ taxCents: number; missingCents: number }>(SALES);
   const returns = await rowsKeptHere(() =>
     read<{ totalCents: number; taxCents: number; refundCents: number }>(RETURNS),

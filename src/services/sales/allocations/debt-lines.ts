@@ -17,10 +17,6 @@ import { firstText, sumBy } from '#lib/values.ts';
 import { type AllocationLine, buildOldestFirstAllocationLines, EARLIER_BALANCE_LINE_ID } from './lines.ts';
 import { readSaleAccounts } from './linked-ledger.ts';
 import { type OpenSale, readOpenSales } from './open-orders.ts';
-import { SHARE_TABLES } from './shares.ts';
-
-/** Whose changes change what a customer owes, and on which orders. */
-export const DEBT_TABLES = ['customers', 'credit_transactions', 'use_credit_allocations', ...SHARE_TABLES] as const;
 
 export const EARLIER_BALANCE_LINE_LABEL = 'Earlier balance (not on an order)';
 export const AWAITING_CHEQUE_LINE_LABEL = `Waiting on ${WAITED_FOR}`;

@@ -58,7 +58,7 @@ export async function paidInWords(saleId: string, db?: LocalDb): Promise<string>
 }
 
 /** Money that was booked on the sale without a share. What was given beyond its total paid something else. */
-export async function listLegacySaleLinkedLedgerPayments(saleId: string): Promise<LegacySalePayment[]> {
+export async function listLegacySaleLinkedLedgerPayments(saleId: string, db?: LocalDb): Promise<LegacySalePayment[]> {
   const rows = await all<LegacySalePayment & { cause: string | null }>(
     `SELECT abs(payment.amount_cents) AS amountCents, payment.cause, payment.request_key AS requestKey,
        ${paymentColumns('payment.recorded_by')}
@@ -68,6 +68,7 @@ export async function listLegacySaleLinkedLedgerPayments(saleId: string): Promis
        AND id NOT IN (SELECT credit_transaction_id FROM payment_allocations WHERE sale_id = ?1 AND deleted_at IS NULL)
      ORDER BY created_at`,
     [saleId],
+    db,
   );
   return rows.filter((row) => !isBeyondSale(row));
 }
@@ -80,7 +81,7 @@ const IS_OTHER_TILLS = `lower(trim(share.status)) = 'reversed' AND EXISTS (SELEC
   WHERE other.credit_transaction_id = share.credit_transaction_id AND other.sale_id = share.sale_id
     AND other.deleted_at IS NULL AND lower(trim(other.status)) <> 'reversed')`;
 
-export const listCreditTransactionAllocations = (paymentId: string): Promise<PaymentShare[]> =>
+export const listCreditTransactionAllocations = (paymentId: string, db?: LocalDb): Promise<PaymentShare[]> =>
   all(
     `SELECT saleId, orderRef, amount_cents AS amountCents, lower(trim(status)) AS status FROM (
        SELECT sale_id AS saleId, (SELECT NULLIF(trim(payment_ref), '') FROM transactions WHERE id = sale_id) AS orderRef,
@@ -91,11 +92,12 @@ export const listCreditTransactionAllocations = (paymentId: string): Promise<Pay
        FROM payment_balance_allocations WHERE credit_transaction_id = ?1 AND deleted_at IS NULL
      ) ORDER BY created_at`,
     [paymentId, EARLIER_BALANCE_LINE_ID],
+    db,
   );
 
 /** Deleted shares count: the payment was split once. */
-export async function creditTransactionHasAllocationRows(paymentId: string): Promise<boolean> {
+export async function creditTransactionHasAllocationRows(paymentId: string, db?: LocalDb): Promise<boolean> {
   const sql = `SELECT 1 FROM payment_allocations WHERE credit_transaction_id = ?1
     UNION SELECT 1 FROM payment_balance_allocations WHERE credit_transaction_id = ?1`;
-  return (await all(sql, [paymentId])).length > 0;
+  return (await all(sql, [paymentId], db)).length > 0;
 }

@@ -19,7 +19,6 @@ import { SALE_ENTITY_TYPES, saleMirrorEntityIds } from '#services/outbox/entity.
 import { hasOpenOutbox } from '#services/outbox/queries.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { salesService } from '../records/sales-service.ts';
-import { SALE_TABLES } from '../transactions/stored-sale.ts';
 
 export const BOOKING_EDIT_SYNCING_MESSAGE = 'This order is still syncing. Try again in a moment.';
 const BOOKING_CHANGED_MESSAGE = 'Somebody else has changed this order meanwhile. Look through it again, then save.';
@@ -56,7 +55,7 @@ const SELL_RULES = `SELECT stack.min_sell_quantity, stack.max_sell_quantity, sta
   FROM product_uom_stacks stack JOIN products product ON product.id = stack.product_id
   WHERE product.id = ? AND stack.uom_id = COALESCE(?, product.base_uom_id) AND stack.deleted_at IS NULL`;
 
-function readLocalCopy(storeId: string, orderId: string) {
+function readLocalCopy(storeId: string, orderId: string, db?: LocalDb) {
   return withLocalDb(async (db) => {
     const order = await salesService.getSaleDetail(storeId, orderId, db);
     if (!order?.itemRows.length) return null;
@@ -67,12 +66,16 @@ function readLocalCopy(storeId: string, orderId: string) {
     }
     const totals = { subtotal_cents: order.subtotalCents, tax_cents: order.taxCents, total_cents: order.totalCents };
     return { items, products: [], totals };
-  });
+  }, db);
 }
 
-export async function loadRepBookingEditContext(storeId: string, orderId: string): Promise<BookingEditContext> {
+export async function loadRepBookingEditContext(
+  storeId: string,
+  orderId: string,
+  db?: LocalDb,
+): Promise<BookingEditContext> {
   async function localCopy(readOnly: boolean) {
-    const copy = await readLocalCopy(storeId, orderId);
+    const copy = await readLocalCopy(storeId, orderId, db);
     if (!copy) throw new UserError(readOnly ? OFFLINE_BOOKING_EDIT_NOTE : BOOKING_EDIT_SYNCING_MESSAGE);
     return { ...copy, readOnly };
   }
@@ -136,7 +139,6 @@ export async function saveRepBookingEdit(edit: {
   const body = { store_id: storeId, items, customer_confirmed: edit.customerConfirmed };
   const saved = await checked(Saved, apiClient.patch(apiPath`/orders/${orderId}/booking`, body));
   await withDbTransaction((db) => adopt(db, orderId, saved), {
-    changed: [...SALE_TABLES, 'customers'],
     reason: 'booking-edit',
     label: `saveRepBookingEdit:${orderId}`,
   });

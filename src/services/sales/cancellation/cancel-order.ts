@@ -169,8 +169,8 @@ export async function undoRefusedCancellation(saleId: string, code: string): Pro
 }
 
 /** Null when the cancellation gives nothing back. */
-export async function loadOrderCancelMoneyPreview(saleId: string): Promise<CancelMoney | null> {
-  const money = await readSaleMoney(saleId);
+export async function loadOrderCancelMoneyPreview(saleId: string, db?: LocalDb): Promise<CancelMoney | null> {
+  const money = await readSaleMoney(saleId, db);
   const back = moneyBack(money, 'cancel');
   const { owed, store_credit: storeCreditCents, cheque: chequeCents } = back;
   const owedClearedCents = money.isOnAccount ? owed : 0;

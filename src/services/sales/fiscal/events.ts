@@ -3,7 +3,7 @@ import * as v from 'valibot';
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { upsertRow, upsertRows } from '#db/rows.ts';
-import type { SqlParams } from '#db/types.ts';
+import type { LocalDb, SqlParams } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { firstNumber, firstText } from '#lib/values.ts';
 import { flag } from '#services/cloud/reply.ts';
@@ -52,16 +52,16 @@ function rowOf(event: GivenFields) {
   return { ...Object.fromEntries(given), updated_at: nowIso(), deleted_at: null };
 }
 
-export async function upsertLocalFiscalEvent(event: GivenFields): Promise<void> {
-  await upsertRow('fiscal_events', rowOf(event));
+export async function upsertLocalFiscalEvent(event: GivenFields, db?: LocalDb): Promise<void> {
+  await upsertRow('fiscal_events', rowOf(event), db);
 }
 
-export async function upsertLocalFiscalEvents(events: readonly GivenFields[]): Promise<void> {
-  await upsertRows('fiscal_events', events.map(rowOf));
+export async function upsertLocalFiscalEvents(events: readonly GivenFields[], db?: LocalDb): Promise<void> {
+  await upsertRows('fiscal_events', events.map(rowOf), db);
 }
 
-async function loadEvents(sql: string, params: SqlParams): Promise<FiscalEvent[]> {
-  return v.parse(v.array(fiscalEventSchema), await withLocalDb((db) => db.all(sql, params)));
+async function loadEvents(sql: string, params: SqlParams, db?: LocalDb): Promise<FiscalEvent[]> {
+  return v.parse(v.array(fiscalEventSchema), await withLocalDb((db) => db.all(sql, params), db));
 }
 
 /** The cloud asks for some slips again; the others left this device without their stamp. */
@@ -70,17 +70,18 @@ const IS_OWED = `(reprint_needed = 1 OR
 const OF_OUTLET = 'FROM fiscal_events WHERE store_id = ? AND deleted_at IS NULL';
 const NEWEST_FIRST = 'ORDER BY updated_at DESC, rowid DESC';
 
-export const loadLocalFiscalEventsForSale = (storeId: string, saleId: string): Promise<FiscalEvent[]> =>
-  loadEvents(`SELECT * ${OF_OUTLET} AND sale_id = ? ${NEWEST_FIRST}`, [storeId, saleId]);
+export const loadLocalFiscalEventsForSale = (storeId: string, saleId: string, db?: LocalDb): Promise<FiscalEvent[]> =>
+  loadEvents(`SELECT * ${OF_OUTLET} AND sale_id = ? ${NEWEST_FIRST}`, [storeId, saleId], db);
 
-export const loadReprintNeededEvents = (storeId: string): Promise<FiscalEvent[]> =>
-  loadEvents(`SELECT * ${OF_OUTLET} AND ${IS_OWED} AND status = 'stamped' ${NEWEST_FIRST} LIMIT 40`, [
-    storeId,
-    listOf(owedSlips()),
-  ]);
+export const loadReprintNeededEvents = (storeId: string, db?: LocalDb): Promise<FiscalEvent[]> =>
+  loadEvents(
+    `SELECT * ${OF_OUTLET} AND ${IS_OWED} AND status = 'stamped' ${NEWEST_FIRST} LIMIT 40`,
+    [storeId, listOf(owedSlips())],
+    db,
+  );
 
-export const loadOpenFiscalEvents = (storeId: string): Promise<FiscalEvent[]> =>
-  loadEvents(`SELECT * ${OF_OUTLET} AND (reprint_needed = 1 OR status <> 'stamped') ${NEWEST_FIRST}`, [storeId]);
+export const loadOpenFiscalEvents = (storeId: string, db?: LocalDb): Promise<FiscalEvent[]> =>
+  loadEvents(`SELECT * ${OF_OUTLET} AND (reprint_needed = 1 OR status <> 'stamped') ${NEWEST_FIRST}`, [storeId], db);
 
 /** An event may count in two of them. */
 export interface TillFiscalBadge {
@@ -95,7 +96,7 @@ const BADGE_SQL = `
          COUNT(*) FILTER (WHERE status IN ('failed', 'callback_needed')) AS failed
   ${OF_OUTLET}`;
 
-export async function loadTillFiscalBadge(storeId: string): Promise<TillFiscalBadge> {
-  const badge = await withLocalDb((db) => db.first<TillFiscalBadge>(BADGE_SQL, [listOf(owedSlips()), storeId]));
+export async function loadTillFiscalBadge(storeId: string, db?: LocalDb): Promise<TillFiscalBadge> {
+  const badge = await withLocalDb((db) => db.first<TillFiscalBadge>(BADGE_SQL, [listOf(owedSlips()), storeId]), db);
   return badge ?? { reprintNeeded: 0, pending: 0, failed: 0 };
 }

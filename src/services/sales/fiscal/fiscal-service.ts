@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // What the till asks of the cloud about fiscal documents.
 
 import * as v from 'valibot';
@@ -15,19 +16,23 @@ import { cacheOutletFiscalMode } from './outlet-mode.ts';
 
 const eventsReply = v.looseObject({ events: listOf(fiscalEventSchema) });
 
-async function fetchEventsOfSale(storeId: string, saleId: string): Promise<FiscalEvent[]> {
+async function fetchEventsOfSale(storeId: string, saleId: string, db?: LocalDb): Promise<FiscalEvent[]> {
   const { events } = await checked(eventsReply, apiClient.get(apiPath`/stores/${storeId}/fiscal/sales/${saleId}`));
   // The newest is written last, so that the device lists them as the cloud does.
-  for (const event of events.toReversed()) await upsertLocalFiscalEvent({ ...event, store_id: storeId });
-  await tellOfPrints(events, await loadLocalFiscalEventsForSale(storeId, saleId));
+  for (const event of events.toReversed()) await upsertLocalFiscalEvent({ ...event, store_id: storeId }, db);
+  await tellOfPrints(events, await loadLocalFiscalEventsForSale(storeId, saleId, db), db);
   return events;
 }
 
 /** The cloud's list where it can be had, else the device's. */
-export async function refreshFiscalEventsForSale(storeId: string, saleId: string): Promise<FiscalEvent[]> {
+export async function refreshFiscalEventsForSale(
+  storeId: string,
+  saleId: string,
+  db?: LocalDb,
+): Promise<FiscalEvent[]> {
   const fetched =
-    (await isOnline()) && (await attempt('[Fiscal] Refresh failed:', () => fetchEventsOfSale(storeId, saleId)));
-  return fetched && fetched.length > 0 ? fetched : loadLocalFiscalEventsForSale(storeId, saleId);
+    (await isOnline()) && (await attempt('[Fiscal] Refresh failed:', () => fetchEventsOfSale(storeId, saleId, db)));
+  return fetched && fetched.length > 0 ? fetched : loadLocalFiscalEventsForSale(storeId, saleId, db);
 }
 
 const eventReply = v.looseObject({ event: v.nullish(fiscalEventSchema, null) });
@@ -45,22 +50,33 @@ export async function actOnFiscalEvent(
 }
 
 /** Whoever lacks the right may still reprint; the slip then stays on the list, with its time. */
-export async function markFiscalReprintDone(storeId: string, eventId: string, printed_at = nowIso()): Promise<void> {
+export async function markFiscalReprintDone(
+  storeId: string,
+  eventId: string,
+  printed_at = nowIso(),
+  db?: LocalDb,
+): Promise<void> {
   try {
     const quietly = { suppressPermissionDenied: true };
     const event = await actOnFiscalEvent(storeId, eventId, 'reprint-done', { printed_at }, quietly);
-    if (event) await upsertLocalFiscalEvent({ ...event, store_id: storeId });
+    if (event) await upsertLocalFiscalEvent({ ...event, store_id: storeId }, db);
   } catch (error) {
     if (!hasApiStatus(error, 403)) throw error;
   }
 }
 
 /** What was printed here while the cloud was out of reach. */
-export async function tellOfPrints(fromCloud: readonly FiscalEvent[], held: readonly FiscalEvent[]): Promise<void> {
+export async function tellOfPrints(
+  fromCloud: readonly FiscalEvent[],
+  held: readonly FiscalEvent[],
+  db?: LocalDb,
+): Promise<void> {
   for (const { id, store_id, reprinted_at } of held) {
     const isUntold = fromCloud.some((event) => event.id === id && !event.reprinted_at && event.reprint_needed);
     if (reprinted_at && isUntold)
-      await attempt('[Fiscal] Could not mark the reprint:', () => markFiscalReprintDone(store_id, id, reprinted_at));
+      await attempt('[Fiscal] Could not mark the reprint:', () =>
+        markFiscalReprintDone(store_id, id, reprinted_at, db),
+      );
   }
 }
 

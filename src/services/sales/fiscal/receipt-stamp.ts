@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // Which of a sale's fiscal documents a receipt carries.
 
 import { updateRow } from '#db/rows.ts';
@@ -61,8 +62,12 @@ function ownEvent(events: readonly FiscalEvent[], kind: ReceiptKind): FiscalEven
   return pickFiscalEventForReceipt(fitting, kind);
 }
 
-export const loadLocalFiscalEventForSale = async (storeId: string, saleId: string, kind: ReceiptKind = {}) =>
-  ownEvent(await loadLocalFiscalEventsForSale(storeId, saleId), kind);
+export const loadLocalFiscalEventForSale = async (
+  storeId: string,
+  saleId: string,
+  kind: ReceiptKind = {},
+  db?: LocalDb,
+) => ownEvent(await loadLocalFiscalEventsForSale(storeId, saleId, db), kind);
 
 export const normalizeFiscalPrintArtifact = (event: FiscalEvent, outletMode?: string | null): FiscalPrintArtifact => ({
   ...event,
@@ -70,22 +75,28 @@ export const normalizeFiscalPrintArtifact = (event: FiscalEvent, outletMode?: st
 });
 
 /** Asks the cloud only while the device lacks the stamp. */
-export async function loadFiscalArtifactForReceipt(receipt: ReceiptOfSale): Promise<FiscalPrintArtifact | null> {
+export async function loadFiscalArtifactForReceipt(
+  receipt: ReceiptOfSale,
+  db?: LocalDb,
+): Promise<FiscalPrintArtifact | null> {
   const { storeId, saleId } = receipt;
-  const outletMode = await getOutletFiscalMode(storeId);
-  const local = await loadLocalFiscalEventForSale(storeId, saleId, receipt);
+  const outletMode = await getOutletFiscalMode(storeId, db);
+  const local = await loadLocalFiscalEventForSale(storeId, saleId, receipt, db);
   const isReady = local?.status === 'stamped' && local.qr_payload;
-  const event = isReady ? local : ownEvent(await refreshFiscalEventsForSale(storeId, saleId), receipt);
+  const event = isReady ? local : ownEvent(await refreshFiscalEventsForSale(storeId, saleId, db), receipt);
   return event && normalizeFiscalPrintArtifact(event, outletMode);
 }
 
 /** On a line that is up but dead, the customer does not wait longer than this for a stamp. */
 const STAMP_WAIT_MS = 2000;
 
-async function waitForStamp(receipt: ReceiptOfSale): Promise<void> {
+async function waitForStamp(receipt: ReceiptOfSale, db?: LocalDb): Promise<void> {
   const patience = Promise.withResolvers<void>();
   const timer = setTimeout(patience.resolve, STAMP_WAIT_MS);
-  await Promise.race([attempt('[Fiscal] No stamp:', () => loadFiscalArtifactForReceipt(receipt)), patience.promise]);
+  await Promise.race([
+    attempt('[Fiscal] No stamp:', () => loadFiscalArtifactForReceipt(receipt, db)),
+    patience.promise,
+  ]);
   clearTimeout(timer);
 }
 
@@ -108,17 +119,20 @@ export async function waitForNewStamp(receipt: ReceiptOfSale): Promise<void> {
   }
 }
 
-export async function loadOutletEvat(storeId: string) {
-  const [evatEnabled, fiscalMode] = await Promise.all([isGhanaEvatOn(storeId), getOutletFiscalMode(storeId)]);
+export async function loadOutletEvat(storeId: string, db?: LocalDb) {
+  const [evatEnabled, fiscalMode] = await Promise.all([
+    isGhanaEvatOn(storeId, undefined, db),
+    getOutletFiscalMode(storeId, db),
+  ]);
   return { evatEnabled, fiscalMode };
 }
 
 /** What a receipt's print options say about E-VAT. */
-export async function loadReceiptFiscalOptions(receipt: ReceiptOfSale, { askCloud = true } = {}) {
+export async function loadReceiptFiscalOptions(receipt: ReceiptOfSale, { askCloud = true } = {}, db?: LocalDb) {
   const { storeId, saleId } = receipt;
-  const { evatEnabled, fiscalMode } = await loadOutletEvat(storeId);
-  if (askCloud && fiscalMode) await waitForStamp(receipt);
-  const event = await loadLocalFiscalEventForSale(storeId, saleId, receipt);
+  const { evatEnabled, fiscalMode } = await loadOutletEvat(storeId, db);
+  if (askCloud && fiscalMode) await waitForStamp(receipt, db);
+  const event = await loadLocalFiscalEventForSale(storeId, saleId, receipt, db);
   return { evatEnabled, fiscalMode, fiscal: event && normalizeFiscalPrintArtifact(event, fiscalMode) };
 }
 

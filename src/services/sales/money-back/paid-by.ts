@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // How an order was placed and how it was paid are two things: one sold on account may be paid by phone.
 
 import { CLEARS_LATER, PAID_LATER } from '#lib/trade/money/payment-methods.ts';
@@ -10,11 +11,12 @@ import { readSaleMoney } from './read-sale-money.ts';
 export async function readPaidBy(
   sale: { id: string; paymentMethod: string; metadata?: unknown },
   order: OpenOrder,
+  db?: LocalDb,
 ): Promise<string[]> {
   if (openCents(order) > 0) return [];
   const isPaidAtOnce = !order.isOnAccount && !PAID_LATER.includes(sale.paymentMethod);
   if (isPaidAtOnce && creditAppliedCentsFromMetadata(sale.metadata) === 0) return [sale.paymentMethod];
-  const { paid } = await readSaleMoney(sale.id);
+  const { paid } = await readSaleMoney(sale.id, db);
   // A cheque would go back as store credit, but it was not paid by that.
   const tenders = Map.groupBy(paid, ({ way, entry }) => (CLEARS_LATER.includes(entry) ? String(entry) : way));
   return [...tenders]

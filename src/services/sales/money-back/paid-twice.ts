@@ -5,12 +5,12 @@ import { getRow, updateRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { PAID_BACK_TWICE } from '#db/schema/index-conditions.ts';
 import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { type PaidTwice, type PaidTwiceEnd, paidTwiceOf, withPaidTwiceClosed } from '#lib/trade/money/paid-twice.ts';
 import { UserError } from '#lib/user-error.ts';
 import { asRecord, sumBy } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
-import { SALE_TABLES } from '../transactions/stored-sale.ts';
 import { queueTransactionChange } from '../transactions/upload.ts';
 
 export interface PaidTwiceCase extends PaidTwice {
@@ -24,7 +24,7 @@ const WITH_CASES = `SELECT *, (SELECT name FROM customers WHERE id = customer_id
   FROM transactions WHERE store_id = ? AND deleted_at IS NULL AND ${PAID_BACK_TWICE}`;
 
 /** The newest first, open and closed. */
-export const listPaidTwice = (storeId: string): Promise<PaidTwiceCase[]> =>
+export const listPaidTwice = (storeId: string, db?: LocalDb): Promise<PaidTwiceCase[]> =>
   withLocalDb(async (db) => {
     const rows = await db.all<Row<'transactions'> & { customerName: string | null }>(WITH_CASES, [storeId]);
     const cases = rows.flatMap((row) =>
@@ -36,7 +36,7 @@ export const listPaidTwice = (storeId: string): Promise<PaidTwiceCase[]> =>
       })),
     );
     return cases.sort((a, b) => b.at.localeCompare(a.at));
-  });
+  }, db);
 
 export async function openPaidTwiceCents(transactionId: string): Promise<number> {
   const row = await getRow('transactions', transactionId);
@@ -57,5 +57,5 @@ export function endPaidTwice({ transactionId, at }: PaidTwiceCase, end: PaidTwic
     await updateRow('transactions', row.id, { metadata: JSON.stringify({ ...metadata, paidTwice }), updated_at }, db);
     await queueTransactionChange(db, { ...row, updated_at }, { metadata: JSON.stringify({ paidTwice: closing }) });
   };
-  return withDbTransaction(close, { changed: SALE_TABLES, label: `endPaidTwice:${transactionId}` });
+  return withDbTransaction(close, { label: `endPaidTwice:${transactionId}` });
 }

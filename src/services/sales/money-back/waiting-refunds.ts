@@ -20,7 +20,7 @@ import { accountHolderId } from '#services/customers/account-holder.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { REFUND_DECLINED_MESSAGE } from '../returns/codes.ts';
 import { IS_CALLED_OFF } from '../transactions/returns-sql.ts';
-import { getTransaction, SALE_TABLES, type TransactionWithItems } from '../transactions/stored-sale.ts';
+import { getTransaction, type TransactionWithItems } from '../transactions/stored-sale.ts';
 import { queueTransaction, queueTransactionChange } from '../transactions/upload.ts';
 import { keepSpentCredit } from './keep-spent-credit.ts';
 import { OtherMoneyBack } from './other-money-back.ts';
@@ -84,8 +84,8 @@ function waitingRefundOf(row: Row): WaitingRefund {
   };
 }
 
-export const listWaitingRefunds = (storeId: string): Promise<WaitingRefund[]> =>
-  withLocalDb(async (db) => (await readWaiting(storeId, db)).map(waitingRefundOf));
+export const listWaitingRefunds = (storeId: string, db?: LocalDb): Promise<WaitingRefund[]> =>
+  withLocalDb(async (db) => (await readWaiting(storeId, db)).map(waitingRefundOf), db);
 
 type Decision = 'cash' | 'store_credit';
 
@@ -103,7 +103,7 @@ const DECIDED = `SELECT t.*, (SELECT name FROM customers WHERE id = t.customer_i
     AND ${jsonOrEmpty('t.metadata')} ->> '$.decidedRefund.at' IS NOT NULL
   ORDER BY ${jsonOrEmpty('t.metadata')} ->> '$.decidedRefund.at' DESC LIMIT 100`;
 
-export const listDecidedRefunds = (storeId: string): Promise<DecidedRefund[]> =>
+export const listDecidedRefunds = (storeId: string, db?: LocalDb): Promise<DecidedRefund[]> =>
   withLocalDb(async (db) => {
     const rows = await db.all<Row>(DECIDED, [storeId]);
     return rows.map((row) => {
@@ -119,7 +119,7 @@ export const listDecidedRefunds = (storeId: string): Promise<DecidedRefund[]> =>
         at: String(at),
       };
     });
-  });
+  }, db);
 
 /** The money of `row` as it is recorded once it goes `way`. */
 function decided(
@@ -163,7 +163,6 @@ export function decideWaitingRefund(storeId: string, id: string, way: Decision, 
     await recordCreditTransaction(holderId, storeId, -cents, 'credit', entry, db);
   };
   return withDbTransaction(decide, {
-    changed: [...SALE_TABLES, 'sync_queue'],
     reason: 'return-items',
     label: `decideWaitingRefund:${id}`,
   });

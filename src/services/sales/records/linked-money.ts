@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // What is still owed on an order, with all that its customer has paid.
 import { nonNegativeCents } from '#lib/money.ts';
 import { HELD_IN_ESCROW } from '#lib/trade/money/payment-methods.ts';
@@ -56,8 +57,12 @@ export const withOpenMoney = <T extends SalesRecord>(record: T, order: OpenOrder
 
 export async function withLinkedPaymentMoney<T extends SalesRecord>(
   records: readonly T[],
+  db?: LocalDb,
 ): Promise<WithLinkedDue<T>[]> {
-  const openOf = await readOpenOrders(records.map(({ id }) => id));
+  const openOf = await readOpenOrders(
+    records.map(({ id }) => id),
+    db,
+  );
   return records.map((record) => withOpenMoney(record, openOf(record.id)));
 }
 

@@ -44,16 +44,21 @@ function selectSales(db: LocalDb, source: SaleSource, { where, params }: Filter,
 function read<T>(
   query: SalesRecordQuery,
   work: (db: LocalDb, source: SaleSource, filter: Filter) => Promise<T>,
+  db?: LocalDb,
 ): Promise<T> {
   return withLocalDb(async (db) => {
     const source = await sourceOf(db, query.storeId);
     return work(db, source, salesFilter(query, source));
-  });
+  }, db);
 }
 
 /** Newest first. */
-const getSalesRecords = (query: SalesRecordQuery): Promise<SalesRecord[]> =>
-  read(query, async (db, source, filter) => (await selectSales(db, source, filter, query.limit)).map(toSalesRecord));
+const getSalesRecords = (query: SalesRecordQuery, db?: LocalDb): Promise<SalesRecord[]> =>
+  read(
+    query,
+    async (db, source, filter) => (await selectSales(db, source, filter, query.limit)).map(toSalesRecord),
+    db,
+  );
 
 async function firstFound<T>(find: (source: SaleSource) => Promise<T[]>): Promise<T[]> {
   const projected = await find(PROJECTED);
@@ -141,6 +146,7 @@ function countNewFulfilmentQueueOrders(
   storeId: string,
   cashierId?: string | null,
   includeUnassigned?: boolean,
+  db?: LocalDb,
 ): Promise<number> {
   return read(
     { storeId, cashierId, includeUnassigned, excludeCancelled: true },
@@ -150,6 +156,7 @@ function countNewFulfilmentQueueOrders(
       const sql = `SELECT count(*) AS count FROM ${source.from} WHERE ${where} AND ${isNew}`;
       return (await db.first<{ count: number }>(sql, params))?.count ?? 0;
     },
+    db,
   );
 }
 

@@ -18,7 +18,7 @@ import { showInfo } from '#platform/alerts.ts';
 import { liftOfflineReadOnly } from '#services/auth/session/offline-read-only.ts';
 import { accountHolderId } from '#services/customers/account-holder.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
-import { getTransaction, readOrderNumber, SALE_TABLES } from '../transactions/stored-sale.ts';
+import { getTransaction, readOrderNumber } from '../transactions/stored-sale.ts';
 import { queueTransaction } from '../transactions/upload.ts';
 import { moveReturnStock, returnedSaleIdOf } from './return-stock.ts';
 import { refreshOriginalReturnStatus } from './returned-so-far.ts';
@@ -90,6 +90,6 @@ export async function compensateRejectedReturn(returnId: string, code = 'OVER_RE
     return { row, currency: (await getRow('sales', returnedSaleIdOf(row), db))?.currency };
   };
   const label = `compensateRejectedReturn:${returnId}`;
-  const undone = await withDbTransaction(undo, { changed: SALE_TABLES, label });
+  const undone = await withDbTransaction(undo, { label });
   if (undone) await tellOfPaidRefund(undone.row, code, knownCurrency(undone.currency));
 }

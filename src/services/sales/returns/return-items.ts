@@ -17,7 +17,7 @@ import { getIsolationLocationId } from '#services/inventory/locations.ts';
 import { OtherMoneyBack } from '../money-back/other-money-back.ts';
 import { readSaleMoney } from '../money-back/read-sale-money.ts';
 import { lineRow } from '../transactions/sale-rows.ts';
-import { assertLinesAreHere, SALE_TABLES, type TransactionWithItems } from '../transactions/stored-sale.ts';
+import { assertLinesAreHere, type TransactionWithItems } from '../transactions/stored-sale.ts';
 import { queueTransaction } from '../transactions/upload.ts';
 import { quoteReturn, type RequestedReturnItem, type ReturnQuote } from './quote.ts';
 import { refundsBy } from './refund-tender.ts';
@@ -183,7 +183,6 @@ export function returnItems(input: NewReturn): Promise<ReturnQuote> {
     return quote;
   };
   return withDbTransaction(record, {
-    changed: SALE_TABLES,
     reason: 'return-items',
     label: `returnItems:${input.saleId}`,
   });

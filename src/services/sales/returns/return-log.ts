@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // What customers brought back, and whether it went to the floor or to the Isolation Depot.
 
 import { withLocalDb } from '#db/connection.ts';
@@ -54,8 +55,12 @@ const RETURN_LINES_SQL = `
   ORDER BY ${sqliteOrderableTimestamp('t.created_at')} DESC, t.id DESC LIMIT ?`;
 
 /** Newest first. `null` reads all of them, as totals need. */
-export async function queryReturnLines(storeId: string, mostLines: number | null = MOST_LINES): Promise<ReturnLine[]> {
-  const lines = await withLocalDb((db) => db.all<ReturnLine>(RETURN_LINES_SQL, [storeId, mostLines ?? -1]));
+export async function queryReturnLines(
+  storeId: string,
+  mostLines: number | null = MOST_LINES,
+  db?: LocalDb,
+): Promise<ReturnLine[]> {
+  const lines = await withLocalDb((db) => db.all<ReturnLine>(RETURN_LINES_SQL, [storeId, mostLines ?? -1]), db);
   return lines.map((line) => ({ ...line, hasPendingSync: Boolean(line.hasPendingSync) }));
 }
 

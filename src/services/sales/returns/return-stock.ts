@@ -67,12 +67,16 @@ export async function moveReturnStock(db: LocalDb, row: Return, way: 'record' | 
  * Of goods that are to be exchanged, those that the floor can't replace. What comes back sellable may go straight out
  * again.
  */
-export async function listMissingReplacements(storeId: string, lines: readonly QuoteLine[]): Promise<string[]> {
+export async function listMissingReplacements(
+  storeId: string,
+  lines: readonly QuoteLine[],
+  db?: LocalDb,
+): Promise<string[]> {
   const worn = lines.filter((line) => line.productId && line.condition !== 'sellable');
   const sql = `SELECT p.id, ${CANONICAL_FLOOR_STOCK_EXPR} AS quantity FROM products p ${floorStockJoinsSql('?1')}
     WHERE p.id IN (SELECT value FROM json_each(?2))`;
   const params = [storeId, listOf(worn.flatMap(({ productId }) => productId ?? []))];
-  const shelf = await withLocalDb((db) => db.all<{ id: string; quantity: number }>(sql, params));
+  const shelf = await withLocalDb((db) => db.all<{ id: string; quantity: number }>(sql, params), db);
   const left = new Map(shelf.map(({ id, quantity }) => [id, quantity]));
   return worn
     .filter((line) => (left.get(line.productId ?? '') ?? 0) < line.baseQuantity)

@@ -148,5 +148,5 @@ export function refreshOriginalReturnStatus(saleId: string, db?: LocalDb): Promi
     await updateRow('sales', saleId, { buyer_payment_status, lifecycle_status, updated_at }, db);
     await updateRow('transactions', saleId, { payment_status, updated_at }, db);
   };
-  return withDbTransaction(refresh, { db, changed: ['sales', 'transactions'], reason: 'return-status' });
+  return withDbTransaction(refresh, { db, reason: 'return-status' });
 }

@@ -4,7 +4,6 @@ import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { detailsOf, inBothStyles, readOrderRows, writeOrderChange } from '../fulfillment/orders/order-rows.ts';
-import { SALE_TABLES } from './stored-sale.ts';
 
 const WAITING = ['placed', 'pending'];
 
@@ -32,7 +31,6 @@ export function assignTransaction(id: string, assigneeId: string, db?: LocalDb):
   };
   return withDbTransaction(assign, {
     db,
-    changed: SALE_TABLES,
     reason: 'assign-sale',
     label: `assignTransaction:${id}`,
   });

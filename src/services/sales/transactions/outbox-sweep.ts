@@ -1,5 +1,6 @@
 // A safety check: a sale that was rung up here, is unsent and has no outbox row is queued again.
 import { withLocalDb } from '#db/connection.ts';
+import type { LocalDb } from '#db/types.ts';
 import { singleFlight } from '#lib/async.ts';
 import { requeueTransaction } from './upload.ts';
 
@@ -14,9 +15,9 @@ const nothingSwept = () => ({ scanned: 0, requeued: 0, failed: 0, unconfirmed: 0
 type SweepResult = ReturnType<typeof nothingSwept>;
 
 /** Sales that look unsent but were not rung up here. They are never uploaded: they point at a fault in sync. */
-export async function countUnconfirmedLocalOrphans(): Promise<number> {
+export async function countUnconfirmedLocalOrphans(db?: LocalDb): Promise<number> {
   const sql = `SELECT COUNT(*) AS count ${ORPHANS} AND sale.upload_intent = 0`;
-  return (await withLocalDb((db) => db.first<{ count: number }>(sql)))?.count ?? 0;
+  return (await withLocalDb((db) => db.first<{ count: number }>(sql), db))?.count ?? 0;
 }
 
 async function requeueOrphans(result: SweepResult): Promise<void> {

@@ -13,7 +13,6 @@ import { resolveOrderAssigneeOnCreate } from '../order-queue-scope.ts';
 import { buildTransactionMetadata } from './metadata.ts';
 import { lineRow, salesRow, transactionRow } from './sale-rows.ts';
 import { planSaleStock } from './sale-stock.ts';
-import { SALE_TABLES } from './stored-sale.ts';
 import type { LocalSaleInput } from './types.ts';
 import { transactionEntry } from './upload.ts';
 
@@ -106,7 +105,7 @@ async function writeSale(db: LocalDb, sale: LocalSaleInput, stock: StockPlan): P
 export function recordNewSale(sale: LocalSaleInput, stock: StockPlan, db: LocalDb): Promise<void> {
   return withDbTransaction(
     async (db) => writeSale(db, { ...sale, cashierId: await resolveSaleCashierOnCreate(db, sale) }, stock),
-    { db, changed: SALE_TABLES, reason: 'record-sale' },
+    { db, reason: 'record-sale' },
   );
 }
 

@@ -28,7 +28,7 @@ export async function restoreNulledCashierIds(): Promise<number> {
         await db.runMany(`UPDATE ${table} SET cashier_id = ? WHERE id = ? AND COALESCE(cashier_id, '') = ''`, values);
       }
     },
-    { changed: tables, source: 'background-sync', reason: 'restore-cashiers' },
+    { source: 'background-sync', reason: 'restore-cashiers' },
   );
   return lost.length;
 }

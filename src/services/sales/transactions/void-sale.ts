@@ -9,7 +9,7 @@ import { UserError } from '#lib/user-error.ts';
 import { asRecord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { giveBackSaleStock } from './sale-stock.ts';
-import { assertLinesAreHere, getTransaction, SALE_TABLES } from './stored-sale.ts';
+import { assertLinesAreHere, getTransaction } from './stored-sale.ts';
 import { queueTransaction } from './upload.ts';
 
 interface VoidedMoney {
@@ -53,6 +53,6 @@ export function voidTransaction(
       await giveBackSaleStock(db, { ...sale, ...changes });
       await queueTransaction(db, { ...sale, ...changes }, { operation: 'create' });
     },
-    { db, changed: SALE_TABLES, reason: 'void-sale', label: `voidTransaction:${id}` },
+    { db, reason: 'void-sale', label: `voidTransaction:${id}` },
   );
 }

@@ -13,28 +13,30 @@ import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { getOrCreateDefaultCustomer } from '#services/customers/walk-in.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
-import { deleteSamples, SAMPLE_TABLES } from './clear.ts';
+import { deleteSamples } from './clear.ts';
 import { insertSamples } from './seed.ts';
 
 const TAG = '[DemoDataService]';
 
 async function change<T>(operation: string, label: string, work: (db: LocalDb) => Promise<T>): Promise<T> {
   try {
-    return await withDbTransaction(work, { label, changed: SAMPLE_TABLES });
+    return await withDbTransaction(work, { label });
   } catch (error) {
     console.error(`${TAG} ${operation}() FAILED ✗`, error);
     throw error;
   }
 }
 
-async function count(sql: string, storeId: string): Promise<number> {
-  return (await withLocalDb((db) => db.first<{ n: number }>(`SELECT COUNT(*) AS n FROM ${sql}`, [storeId])))?.n ?? 0;
+async function count(sql: string, storeId: string, db?: LocalDb): Promise<number> {
+  return (
+    (await withLocalDb((db) => db.first<{ n: number }>(`SELECT COUNT(*) AS n FROM ${sql}`, [storeId]), db))?.n ?? 0
+  );
 }
 
-async function getDemoDataStatus(storeId: string) {
-  const settings = await getRow('store_settings', storeId);
+async function getDemoDataStatus(storeId: string, db?: LocalDb) {
+  const settings = await getRow('store_settings', storeId, db);
   const samplesIn = (table: string) =>
-    count(`${table} WHERE store_id = ? AND is_demo = 1 AND deleted_at IS NULL`, storeId);
+    count(`${table} WHERE store_id = ? AND is_demo = 1 AND deleted_at IS NULL`, storeId, db);
   return {
     hasBeenSeeded: Boolean(settings?.demo_data_seeded_at),
     seededAt: settings?.demo_data_seeded_at || null,
@@ -80,17 +82,17 @@ export const demoDataService = {
     return result;
   },
 
-  async shouldShowClearDemoButton(storeId: string): Promise<boolean> {
-    const status = await getDemoDataStatus(storeId);
+  async shouldShowClearDemoButton(storeId: string, db?: LocalDb): Promise<boolean> {
+    const status = await getDemoDataStatus(storeId, db);
     const remaining = status.demoProductCount + status.demoCustomerCount + status.demoCategoryCount;
     return status.hasBeenSeeded && !status.hasBeenCleared && remaining > 0;
   },
 
   /** Samples are for an outlet that sells nothing yet; among real goods they would be rung up by mistake. */
-  async sellsNothing(storeId: string): Promise<boolean> {
+  async sellsNothing(storeId: string, db?: LocalDb): Promise<boolean> {
     const sold = `products p WHERE deleted_at IS NULL AND (store_id = ?1
       OR EXISTS (SELECT 1 FROM store_products sp WHERE sp.store_id = ?1 AND sp.product_id = p.id AND sp.is_active = 1))`;
-    return (await count(sold, storeId)) === 0;
+    return (await count(sold, storeId, db)) === 0;
   },
 
   /** An outlet that sells from listings shows only what the cloud lists, so there the cloud makes the samples. */

@@ -8,7 +8,6 @@ import { applySyncedTransactionRows } from './tables/sales.ts';
 export const saveSyncedTransaction = (transaction: JsonRecord, items: JsonRecord[], db?: LocalDb): Promise<void> =>
   withDbTransaction((db) => applySyncedTransactionRows(db, [{ ...transaction, items }], nowIso()), {
     db,
-    changed: ['transactions', 'transaction_items'],
     source: 'background-sync',
     label: `saveSyncedTransaction:${transaction.id}`,
   });

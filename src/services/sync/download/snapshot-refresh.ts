@@ -1,22 +1,20 @@
 // Sets one kind of figure right from a snapshot, when it has drifted from the cloud's. Each is one transaction.
 
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
-import type { TableName } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { openApplyContext } from '../apply/apply-change.ts';
 import { settleArrivedMovements } from '../apply/arrived-movements.ts';
 import { applyMappedRows } from '../apply/mapped-row.ts';
 import { textOf, valuesOf } from '../apply/stored-rows.ts';
-import { ALLOCATION_TABLES, type AllocationTable } from '../apply/tables/ledger.ts';
+import type { AllocationTable } from '../apply/tables/ledger.ts';
 import { balanceKeyOf, readFloors, writeBalances } from '../apply/tables/stock.ts';
 import { type ImportRun, type Rows, withStore } from './import/import-run.ts';
 import { importPaymentAllocationSnapshot, replaceCreditLedger } from './import/ledger.ts';
 import { importMovements, parkProvisional, replaceInventory } from './import/stock.ts';
 
-function refresh<T>(storeId: string, changed: readonly TableName[], work: (run: ImportRun) => Promise<T>): Promise<T> {
+function refresh<T>(storeId: string, work: (run: ImportRun) => Promise<T>): Promise<T> {
   return withDbTransaction(async (db) => work({ ...(await openApplyContext(db, storeId)), storeId }), {
-    changed,
     source: 'background-sync',
     reason: 'snapshot-refresh',
   });
@@ -49,7 +47,7 @@ export async function applyServerCreditSnapshot(
   allocations: Partial<Record<AllocationTable, Rows>> = {},
 ): Promise<number> {
   if (!storeId || customers.length === 0) return 0;
-  await refresh(storeId, ['customers', 'credit_transactions', ...ALLOCATION_TABLES], async (run) => {
+  await refresh(storeId, async (run) => {
     await writeCustomerSummaries(run, customers);
     await replaceCreditLedger(run, customers, creditRows);
     await importPaymentAllocationSnapshot(run, allocations);
@@ -63,7 +61,7 @@ export async function applyServerInventorySnapshot(
   { inventory, inventory_adjustments = [] }: { inventory: Rows; inventory_adjustments?: Rows },
 ): Promise<number> {
   if (!storeId || inventory.length === 0) return 0;
-  await refresh(storeId, ['inventory', 'inventory_adjustments', 'products'], async (opened) => {
+  await refresh(storeId, async (opened) => {
     const run = await settleArrivedMovements(opened, valuesOf(inventory_adjustments, 'id'));
     await replaceInventory(run, inventory);
     await parkProvisional(run, 'inventory', inventory);
@@ -75,7 +73,7 @@ export async function applyServerInventorySnapshot(
 /** Does nothing while the outlet has unsent stock changes. Returns the rows written plus those deleted. */
 export async function applyServerBalancesSnapshot(storeId: string, rows: Rows): Promise<number> {
   if (!storeId) return 0;
-  return refresh(storeId, ['inventory_balances', 'inventory', 'products'], async (run) => {
+  return refresh(storeId, async (run) => {
     if ([...run.work.idsOf('inventory')].some((entityId) => entityId.startsWith(`${storeId}:`))) return 0;
     const own = withStore(rows, storeId).filter((row) => row.store_id === storeId && balanceKeyOf(row));
     const kept = [...new Map(own.map((row) => [balanceKeyOf(row), row])).values()];

@@ -55,7 +55,7 @@ export async function refreshCatalogFromServer(
       const protectedProductIds = [...unsentBefore, ...(await readProtectedProductIds(db, storeId))];
       return applyCatalogListingEnvelope(db, storeId, envelope, { protectedProductIds });
     },
-    { changed: ['store_products', 'store_product_sell_options'], source: 'background-sync', reason: 'catalog-refresh' },
+    { source: 'background-sync', reason: 'catalog-refresh' },
   );
   await stamp(STAMP_KEY);
   const listings = asRecords(envelope.listings);

@@ -127,9 +127,7 @@ test('a balance that goes wrong right after a refresh is not taken for agreed', 
   await open();
   const { id, cents } = await aDebtor();
   const spoil = () =>
-    withDbTransaction((tx) => tx.run('UPDATE customers SET credit_balance_cents = 77 WHERE id = ?', [id]), {
-      changed: ['customers'],
-    });
+    withDbTransaction((tx) => tx.run('UPDATE customers SET credit_balance_cents = 77 WHERE id = ?', [id]));
   await spoil();
   const stop = localDataEvents.subscribe(({ reason }) => {
     if (reason !== 'snapshot-refresh') return;

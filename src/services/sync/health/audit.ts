@@ -87,7 +87,7 @@ export function logSyncAudit(result: SyncCycleResult, db?: LocalDb): Promise<voi
       db,
     );
   };
-  return withDbTransaction(write, { db, changed: ['audit_logs'], source: 'background-sync', label: 'sync-audit' });
+  return withDbTransaction(write, { db, source: 'background-sync', label: 'sync-audit' });
 }
 
 function toActivity(row: Row<'audit_logs'>) {
@@ -110,7 +110,7 @@ function toActivity(row: Row<'audit_logs'>) {
 
 export type SyncActivityEntry = ReturnType<typeof toActivity>;
 
-export async function listRecentSyncActivity(limit = 25): Promise<SyncActivityEntry[]> {
+export async function listRecentSyncActivity(limit = 25, db?: LocalDb): Promise<SyncActivityEntry[]> {
   const sql = `SELECT * FROM audit_logs WHERE entity_type = 'sync' ${NEWEST_FIRST} LIMIT ?`;
-  return (await withLocalDb((db) => db.all<Row<'audit_logs'>>(sql, [limit]))).map(toActivity);
+  return (await withLocalDb((db) => db.all<Row<'audit_logs'>>(sql, [limit]), db)).map(toActivity);
 }

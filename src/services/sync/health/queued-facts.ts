@@ -2,6 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { Row } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { payloadStoreId, queueRecordId } from '#services/outbox/entity.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
@@ -18,13 +19,13 @@ type LookedUpTable =
   | 'product_categories'
   | 'global_units';
 
-async function selectFor<T>(sql: string, ids: Id[]): Promise<T[]> {
+async function selectFor<T>(sql: string, ids: Id[], db?: LocalDb): Promise<T[]> {
   const distinct = [...new Set(ids)].filter(Boolean);
-  return distinct.length === 0 ? [] : withLocalDb((db) => db.all<T>(sql, [listOf(distinct)]));
+  return distinct.length === 0 ? [] : withLocalDb((db) => db.all<T>(sql, [listOf(distinct)]), db);
 }
 
-export async function rowsById<T extends LookedUpTable>(table: T, ids: Id[]): Promise<Map<Id, Row<T>>> {
-  const rows = await selectFor<Row<T> & { id: string }>(`SELECT * FROM ${table} WHERE id IN ${SQL_LIST}`, ids);
+export async function rowsById<T extends LookedUpTable>(table: T, ids: Id[], db?: LocalDb): Promise<Map<Id, Row<T>>> {
+  const rows = await selectFor<Row<T> & { id: string }>(`SELECT * FROM ${table} WHERE id IN ${SQL_LIST}`, ids, db);
   return new Map(rows.map((row) => [row.id, row]));
 }
 
@@ -61,11 +62,12 @@ function namedIds(
 }
 
 /** A record that is gone from this device may still be named by one of its uploads; the newest counts. */
-async function namesInOutbox(entityType: 'customers' | 'agent_visits', ids: Id[]) {
+async function namesInOutbox(entityType: 'customers' | 'agent_visits', ids: Id[], db?: LocalDb) {
   const rows = await selectFor<Pick<OutboxRow, 'entity_id' | 'payload'>>(
     `SELECT entity_id, payload FROM sync_queue WHERE entity_type = '${entityType}' AND entity_id IN ${SQL_LIST}
      ORDER BY rowid DESC LIMIT 200`,
     ids,
+    db,
   );
   const names = new Map<Id, { name: string; phone: string | null }>();
   for (const row of rows) {
@@ -79,31 +81,32 @@ async function namesInOutbox(entityType: 'customers' | 'agent_visits', ids: Id[]
 }
 
 /** The facts for each row, in the order of the rows. */
-export async function lookUpQueuedFacts(rows: OutboxRow[]): Promise<QueuedFacts[]> {
+export async function lookUpQueuedFacts(rows: OutboxRow[], db?: LocalDb): Promise<QueuedFacts[]> {
   const named = rows.map(namedIds);
   const idsOf = (kind: keyof (typeof named)[number]) => named.map((ids) => ids[kind]);
   const [products, sales, orders, visits, labels, units, lines] = await Promise.all([
-    rowsById('products', idsOf('product')),
-    rowsById('transactions', idsOf('sale')),
-    rowsById('orders', idsOf('order')),
-    rowsById('agent_visits', idsOf('visit')),
-    rowsById('product_categories', idsOf('label')),
-    rowsById('global_units', idsOf('unit')),
+    rowsById('products', idsOf('product'), db),
+    rowsById('transactions', idsOf('sale'), db),
+    rowsById('orders', idsOf('order'), db),
+    rowsById('agent_visits', idsOf('visit'), db),
+    rowsById('product_categories', idsOf('label'), db),
+    rowsById('global_units', idsOf('unit'), db),
     selectFor<{ saleId: string; name: string; quantity: number }>(
       `SELECT transaction_id AS saleId, product_name AS name, quantity FROM transaction_items
        WHERE transaction_id IN ${SQL_LIST} AND deleted_at IS NULL AND product_name <> '' ORDER BY created_at, rowid`,
       idsOf('sale'),
+      db,
     ),
   ]);
   const storeIds = rows.map(
     (row, index) => sales.get(named[index]?.sale)?.store_id ?? payloadStoreId(asRecord(row.payload)),
   );
-  const stores = await rowsById('stores', storeIds);
+  const stores = await rowsById('stores', storeIds, db);
   const customerIds = named.map((ids) => (sales.get(ids.sale) ?? visits.get(ids.visit))?.customer_id ?? ids.customer);
-  const customers = await rowsById('customers', customerIds);
+  const customers = await rowsById('customers', customerIds, db);
   const isNameless = (_: Id, index: number) => !firstText(customers.get(customerIds[index])?.name);
-  const queuedCustomers = await namesInOutbox('customers', customerIds.filter(isNameless));
-  const queuedVisits = await namesInOutbox('agent_visits', idsOf('visit').filter(isNameless));
+  const queuedCustomers = await namesInOutbox('customers', customerIds.filter(isNameless), db);
+  const queuedVisits = await namesInOutbox('agent_visits', idsOf('visit').filter(isNameless), db);
 
   return named.map((ids, index) => {
     const customer = customers.get(customerIds[index]);

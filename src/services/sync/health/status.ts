@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // What the sync screens show: what waits to go up, what is known of what comes down, and the last cycles.
 
 import { getAppStateValues } from '#db/app-state-values.ts';
@@ -82,14 +83,15 @@ export type OutboundStatusItem = ReturnType<typeof toOutboundItem>;
 export async function listOutboundStatusItems(
   limit = 100,
   decider?: Decider,
+  db?: LocalDb,
 ): Promise<{ items: OutboundStatusItem[]; truncated: boolean }> {
   const [isOfOthers, params] = sqlIsOfOtherBusiness(decider);
   const sql = `SELECT *, ${SQL_CHANGE_ID} AS change_id, ${SQL_SALE_ID} AS sale_id, ${SQL_NEEDS_REVIEW} AS needs_review FROM sync_queue WHERE ${SQL_OPEN} AND NOT ${isOfOthers}
     ORDER BY CASE sync_status WHEN 'failed' THEN 0 WHEN 'processing' THEN 1 ELSE 2 END, rowid LIMIT ?`;
-  const rows = await withLocalDb((db) => db.all<OpenRow>(sql, [...params, limit + 1]));
+  const rows = await withLocalDb((db) => db.all<OpenRow>(sql, [...params, limit + 1]), db);
   const truncated = rows.splice(limit).length > 0;
-  const facts = await lookUpQueuedFacts(rows);
-  const disputed = await withLocalDb((db) => Promise.all(rows.map((row) => findOtherVersion(row, db))));
+  const facts = await lookUpQueuedFacts(rows, db);
+  const disputed = await withLocalDb((db) => Promise.all(rows.map((row) => findOtherVersion(row, db))), db);
   return { items: rows.map((row, index) => toOutboundItem(row, disputed[index] !== null, facts[index])), truncated };
 }
 
@@ -103,6 +105,7 @@ export const uploadsUnderWay = (outbound: OutboundStatusItem[]): OutboundStatusI
 export async function sumUnsentSales(
   storeId: string | null,
   decider?: Decider,
+  db?: LocalDb,
 ): Promise<{ count: number; cents: number }> {
   const [isOfOthers, params] = sqlIsOfOtherBusiness(decider);
   const sql = `SELECT COUNT(*) AS count, total(total_cents) AS cents FROM transactions
@@ -111,7 +114,7 @@ export async function sumUnsentSales(
       WHERE ${SQL_OPEN} AND entity_type = 'transactions' AND operation = 'create' AND NOT ${isOfOthers})
     AND +store_id = COALESCE(?, store_id)`;
   return (
-    (await withLocalDb((db) => db.first<{ count: number; cents: number }>(sql, [...params, storeId]))) ?? {
+    (await withLocalDb((db) => db.first<{ count: number; cents: number }>(sql, [...params, storeId]), db)) ?? {
       count: 0,
       cents: 0,
     }
@@ -129,15 +132,14 @@ const MAY_BE_BEHIND =
 const CANNOT_LIST =
   'This device cannot list every online change that has not arrived yet. After Sync now, waiting downloads clear when the last successful sync time updates.';
 
-export async function getPullStatusSnapshot({
-  hasPendingPullSignal = false,
-  pendingPullReason = null,
-  pendingPullMessage = null,
-}: PullSignal = {}) {
+export async function getPullStatusSnapshot(
+  { hasPendingPullSignal = false, pendingPullReason = null, pendingPullMessage = null }: PullSignal = {},
+  db?: LocalDb,
+) {
   const storeId = await secureStorage.getCurrentStoreId().catch(() => null);
   const pullKey = storeId ? lastPullAtKeyForStore(storeId) : KEYS.LAST_PULL_AT;
   const successKey = storeId ? lastSuccessfulSyncAtKeyForStore(storeId) : KEYS.LAST_SUCCESSFUL_SYNC_AT;
-  const state = await getAppStateValues([pullKey, successKey, ...Object.values(KEYS)]);
+  const state = await getAppStateValues([pullKey, successKey, ...Object.values(KEYS)], db);
   return {
     lastPullAt: state[pullKey] ?? state[KEYS.LAST_PULL_AT] ?? null,
     lastSuccessfulSyncAt: state[successKey] ?? state[KEYS.LAST_SUCCESSFUL_SYNC_AT] ?? null,
@@ -153,14 +155,14 @@ export async function getPullStatusSnapshot({
 }
 
 /** With what this person may see of the uploads; without one, with all. */
-export async function getOwnerSyncStatusSnapshot(signal?: PullSignal, decider?: Decider) {
+export async function getOwnerSyncStatusSnapshot(signal?: PullSignal, decider?: Decider, db?: LocalDb) {
   const [summary, outbound, activity, pull, processingDiagnostics, unconfirmedLocalOrphans] = await Promise.all([
-    getSummary(),
-    listOutboundStatusItems(undefined, decider),
-    listRecentSyncActivity(),
-    getPullStatusSnapshot(signal),
-    getProcessingDiagnostics(),
-    countUnconfirmedLocalOrphans(),
+    getSummary(db),
+    listOutboundStatusItems(undefined, decider, db),
+    listRecentSyncActivity(undefined, db),
+    getPullStatusSnapshot(signal, db),
+    getProcessingDiagnostics(db),
+    countUnconfirmedLocalOrphans(db),
   ]);
   return {
     summary,

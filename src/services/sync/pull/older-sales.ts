@@ -13,7 +13,7 @@ import { applyChanges, openApplyContext } from '../apply/apply-change.ts';
 import { normalizeOplogChange } from '../apply/change.ts';
 import { requestPull } from './pull-run.ts';
 
-const TABLES = [
+const _TABLES = [
   'transactions',
   'transaction_items',
   'sales',
@@ -73,7 +73,7 @@ async function copyNextPage(storeId: string, state: OlderSales): Promise<OlderSa
       if (next) await setAppState(keyOf(storeId), JSON.stringify({ ...state, next }), db);
       return !next;
     },
-    { changed: TABLES, source: 'background-sync', reason: 'older-sales', label: 'older-sales' },
+    { source: 'background-sync', reason: 'older-sales', label: 'older-sales' },
   );
   if (isLast) await endOlderSales(storeId, state);
   return readState(storeId);

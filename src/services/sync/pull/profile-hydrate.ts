@@ -62,7 +62,6 @@ async function copyNextPage(storeId: string): Promise<PageOutcome> {
   );
   if (!isRecord(page) || page.unavailable) return 'paused';
   return withDbTransaction((db) => applyPage(db, storeId, page), {
-    changed: ['customer_profiles', 'customer_profile_contacts'],
     source: 'background-sync',
     reason: 'customer-profile-hydrate:page',
   });

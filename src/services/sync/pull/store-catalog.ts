@@ -21,7 +21,7 @@ async function applyStoreCatalogSnapshot(storeId: string, catalogId: string | nu
       else if (name) await setAppState(nameKey, name, db);
       if (switched) await setAppState(catalogDownloadKey(storeId), '1', db);
     },
-    { changed: ['stores'], source: 'background-sync', reason: 'pull:store-catalog' },
+    { source: 'background-sync', reason: 'pull:store-catalog' },
   );
   return switched;
 }

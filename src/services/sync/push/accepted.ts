@@ -44,7 +44,7 @@ async function markLocalRecordsSynced(accepted: Answered[], db: LocalDb): Promis
         await db.runMany('UPDATE transactions SET synced = 1, upload_intent = 0, updated_at = ? WHERE id = ?', sales);
         await db.runMany('UPDATE sales SET synced = 1, updated_at = ? WHERE id = ? AND synced = 0', sales);
       },
-      { db, changed: ['transactions', 'sales'], source: 'background-sync', reason: 'push-accepted' },
+      { db, source: 'background-sync', reason: 'push-accepted' },
     );
   }
   for (const table of FIELD_TABLES) {

@@ -25,7 +25,6 @@ async function adoptVersion(id: string, server: Record<string, unknown>, db: Loc
   const { credit_balance_cents, ...details } = coerceRow('customers', omitCustomerDerivedStats(server));
   await withDbTransaction((db) => updateRow('customers', id, details, db), {
     db,
-    changed: ['customers'],
     source: 'background-sync',
   });
 }

@@ -81,6 +81,6 @@ export function adoptServerStock(figures: readonly StockFigure[], db: LocalDb): 
       // Colleagues' movements may be in the figures long before the feed brings them.
       for (const storeId of new Set(figures.map((figure) => figure.storeId))) await confirmStock(db, storeId);
     },
-    { db, changed: ['inventory', 'products'], source: 'background-sync', reason: 'push-stock-adopted' },
+    { db, source: 'background-sync', reason: 'push-stock-adopted' },
   );
 }

@@ -32,5 +32,5 @@ export async function adoptServerCodShortSupplyRow(serverRow: unknown, db?: Loca
     if (local.customer_id) await moveBalance(local.customer_id, difference, changes.updated_at, db);
     return 'adopted';
   };
-  return withDbTransaction(adopt, { db, changed: ['credit_transactions', 'customers'], source: 'background-sync' });
+  return withDbTransaction(adopt, { db, source: 'background-sync' });
 }

@@ -21,7 +21,6 @@ import {
   pick,
 } from '#lib/values.ts';
 import { resolveAndValidateCreditTransactionScope } from '#services/customers/ledger/credit-scope.ts';
-import { STOCK_TABLES } from '#services/inventory/stock-rows.ts';
 import { putBackUnsentMovements } from '#services/inventory/unsent-stock.ts';
 import { isEdit, LOCAL_BEFORE, replacedFields, toWire } from '#services/outbox/edit-payload.ts';
 import { queueRecordId } from '#services/outbox/entity.ts';
@@ -305,7 +304,7 @@ export async function importRescuePack(
       const queueInserted = inserted.length;
       return { queueInserted, queueSkipped: pack.queue.length - queueInserted, relatedInserted, overtaken };
     },
-    { changed: [...RELATED.map(({ table }) => table), ...STOCK_TABLES, 'sync_queue'], label: 'rescue:import-queue' },
+    { label: 'rescue:import-queue' },
   );
   return { ...counts, leftOut: await namesOf(overtaken) };
 }

@@ -31,7 +31,7 @@ import { isListingRefused, SQL_OPEN, SQL_QUEUE_ORDER, SQL_WAITING } from '#servi
 import { requestSync } from '#services/outbox/triggers.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
 import { isPartOfSale, SQL_SALE_ID } from '#services/outbox/whole-changes.ts';
-import { ORDER_TABLES, takeBackOrderChange } from '#services/sales/fulfillment/orders/order-rows.ts';
+import { takeBackOrderChange } from '#services/sales/fulfillment/orders/order-rows.ts';
 import { writeServerRows } from '../apply/apply-change.ts';
 import { findParkedRow } from '../apply/dead-letters.ts';
 import { countBothPayments, isPaidTwice } from './paid-twice.ts';
@@ -163,7 +163,7 @@ async function adoptServerCopy(row: OutboxRow): Promise<void> {
       const copy = (await findOtherVersion(row, db)) ?? (await findParkedRow(db, table, key));
       if (copy?.id) await writeServerRows(db, table, [copy]);
     },
-    { changed: [table], reason: 'review-keep-server' },
+    { reason: 'review-keep-server' },
   );
 }
 
@@ -194,11 +194,11 @@ async function undoHere({ entity_type, entity_id, payload }: OutboxRow, db: Loca
   if (!isUndoneHere(entity_type, change) || (await hasPending(entity_type, entity_id, db))) return;
   const table = OUTLET_TABLES.find((name) => name === entity_type);
   if (!table) {
-    await withDbTransaction((db) => takeBackOrderChange(db, entity_id, change), { db, changed: ORDER_TABLES });
+    await withDbTransaction((db) => takeBackOrderChange(db, entity_id, change), { db });
     return;
   }
   const before = coerceRow(table, asRecord(change[LOCAL_BEFORE]));
-  await withDbTransaction((db) => updateRow(table, coerceRow(table, change), before, db), { db, changed: [table] });
+  await withDbTransaction((db) => updateRow(table, coerceRow(table, change), before, db), { db });
 }
 
 /** Gives up what belongs to no sale, and what it did to the stock here. */

@@ -2,6 +2,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import type { TableName } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { formatDayOfMonth } from '#lib/calendar/index.ts';
 import { formatCurrency, knownCurrency } from '#lib/money.ts';
@@ -48,33 +49,36 @@ export function describeOrderForCard(order: {
   return `the order of ${date}${amount}`;
 }
 
-async function find<T extends TableName>(table: T, ids: unknown[]) {
+async function find<T extends TableName>(table: T, ids: unknown[], db?: LocalDb) {
   const id = firstText(...ids);
-  return id ? attempt(LOOKUP_FAILED, () => getRow(table, id)) : null;
+  return id ? attempt(LOOKUP_FAILED, () => getRow(table, id, db)) : null;
 }
 
-const findReceipt = (saleId: string | null) =>
+const findReceipt = (saleId: string | null, db?: LocalDb) =>
   attempt(LOOKUP_FAILED, () =>
-    withLocalDb((db) =>
-      db.first<{ receipt_number: string }>(
-        'SELECT receipt_number FROM receipts WHERE transaction_id = ? AND deleted_at IS NULL ORDER BY generated_at DESC',
-        [saleId],
-      ),
+    withLocalDb(
+      (db) =>
+        db.first<{ receipt_number: string }>(
+          'SELECT receipt_number FROM receipts WHERE transaction_id = ? AND deleted_at IS NULL ORDER BY generated_at DESC',
+          [saleId],
+        ),
+      db,
     ),
   );
 
 export async function lookUpOrphanPayment(
   payload: JsonRecord,
   lastError: string | null,
+  db?: LocalDb,
 ): Promise<OrphanPaymentDetails> {
   const [customer, entry, sale, store, receipt] = await Promise.all([
-    find('customers', [payload.customer_id]),
-    find('credit_transactions', [payload.credit_transaction_id]),
-    find('sales', [payload.sale_id]),
-    find('stores', [payload.tenant_id, payload.store_id]),
-    findReceipt(firstText(payload.sale_id)),
+    find('customers', [payload.customer_id], db),
+    find('credit_transactions', [payload.credit_transaction_id], db),
+    find('sales', [payload.sale_id], db),
+    find('stores', [payload.tenant_id, payload.store_id], db),
+    findReceipt(firstText(payload.sale_id), db),
   ]);
-  const collector = await find('users', [entry?.recorded_by, payload.recorded_by]);
+  const collector = await find('users', [entry?.recorded_by, payload.recorded_by], db);
   const currency = knownCurrency(store?.currency_code);
   const needsDecider = lastError === ALLOCATION_DECIDER_NEEDED_MESSAGE;
   return {

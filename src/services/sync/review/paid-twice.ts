@@ -22,6 +22,6 @@ export async function countBothPayments(row: OutboxRow, online: JsonRecord, db: 
       await patchOutboxRows(row.id, { ...FRESH_START, entity_id: apart.id, payload: JSON.stringify(payload) }, db);
       await writeServerRows(db, 'credit_transactions', [online]);
     },
-    { db, changed: ['credit_transactions', 'customers'], reason: 'review-count-both' },
+    { db, reason: 'review-count-both' },
   );
 }

@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // Review as a person goes through it: one card for each change, a sale with its goods and its debt being one.
 import { type Decider, groupByChange, isPartOfSale } from '#services/outbox/whole-changes.ts';
 import { inDeviceWords } from '../health/device-words.ts';
@@ -29,11 +30,8 @@ function toCard([item, ...others]: NeedsReviewItem[]): ReviewCard[] {
   return [{ item, others, explanation: { ...explanation, details: [...new Set(details)].join('\n') || null } }];
 }
 
-/** What the cards tell of: the other version may come by the feed, long after the change was refused. */
-export const REVIEWED_TABLES = ['sync_queue', 'products', 'product_uom_stacks', 'customers', 'store_settings'] as const;
-
-export const listReviewCards = async (decider?: Decider): Promise<ReviewCard[]> =>
-  groupByChange(await listNeedsReview(SHOWN_ROWS, decider)).flatMap(toCard);
+export const listReviewCards = async (decider?: Decider, db?: LocalDb): Promise<ReviewCard[]> =>
+  groupByChange(await listNeedsReview(SHOWN_ROWS, decider, db)).flatMap(toCard);
 
 export const countSendable = (cards: ReviewCard[]): number =>
   cards.filter(({ item, explanation }) => canBeSentAgain(item, explanation)).length;

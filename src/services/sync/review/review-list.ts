@@ -101,9 +101,13 @@ interface Known {
   currency?: string | null;
 }
 
-async function toItem(row: ReviewRow, { customer, productName, currency }: Known): Promise<NeedsReviewItem> {
+async function toItem(
+  row: ReviewRow,
+  { customer, productName, currency }: Known,
+  db?: LocalDb,
+): Promise<NeedsReviewItem> {
   const parsed = parseJson(row.payload);
-  const server = await withLocalDb((db) => findOtherVersion(row, db));
+  const server = await withLocalDb((db) => findOtherVersion(row, db), db);
   // What an edit does not name is on this phone as it is online.
   const payload = { ...(isEdit(parsed) && server), ...asRecord(parsed) };
   const name = firstText(
@@ -133,7 +137,7 @@ async function toItem(row: ReviewRow, { customer, productName, currency }: Known
   if (row.entity_type === 'customers' && customer?.name) {
     item.localPayload = { ...payload, name: payload.name || customer.name, phone: payload.phone || customer.phone };
   }
-  if (isOrphanPaymentReviewItem(item)) item.orphanPayment = await lookUpOrphanPayment(payload, row.last_error);
+  if (isOrphanPaymentReviewItem(item)) item.orphanPayment = await lookUpOrphanPayment(payload, row.last_error, db);
   return item;
 }
 
@@ -144,21 +148,21 @@ const asToldRow = (row: ReviewRow): OutboxRow =>
     : row;
 
 /** The changes that wait for a person's choice, newest conflict first. */
-export async function listNeedsReview(limit = 20, decider?: Decider): Promise<NeedsReviewItem[]> {
+export async function listNeedsReview(limit = 20, decider?: Decider, db?: LocalDb): Promise<NeedsReviewItem[]> {
   const [isTheirs, params] = sqlIsTheirs(decider);
   const userId = useAuthStore.getState().user?.id;
   const sql = `SELECT *, ${SQL_SALE_ID} AS sale_id, ${SQL_CHANGE_ID} AS change_id FROM sync_queue WHERE ${SQL_NEEDS_REVIEW} AND ${isTheirs}
     ORDER BY COALESCE(last_conflict_at, client_timestamp) DESC LIMIT ?`;
-  const rows = await withLocalDb((db) => db.all<ReviewRow>(sql, [...params, limit]));
-  const customers = await rowsById('customers', rows.map(customerIdOf));
+  const rows = await withLocalDb((db) => db.all<ReviewRow>(sql, [...params, limit]), db);
+  const customers = await rowsById('customers', rows.map(customerIdOf), db);
   const told = rows.map(asToldRow);
-  const facts = await lookUpQueuedFacts(told);
+  const facts = await lookUpQueuedFacts(told, db);
   const summaries = told.map((row, index) =>
     summarizeQueuedChange(row.entity_type, row.operation, row.payload, facts[index]),
   );
   return Promise.all(
     rows.map(async (row, index) => ({
-      ...(await toItem(row, { customer: customers.get(customerIdOf(row)), ...facts[index] })),
+      ...(await toItem(row, { customer: customers.get(customerIdOf(row)), ...facts[index] }, db)),
       saleId: row.sale_id,
       isColleagues: row.created_by_user_id !== null && row.created_by_user_id !== userId,
       summary: summaries[index],

@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // Which tenders an outlet takes, which of them fit a sale, and where each leads.
 import { attempt } from '#lib/attempt.ts';
 import { CLEARS_LATER, METHOD_NAMES, PAYMENT_METHODS, type PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
@@ -15,11 +16,11 @@ export interface TenderPolicy {
 
 export const CASH_ONLY: TenderPolicy = { tenders: ['cash'], floorLocationId: null };
 
-async function readPolicy(storeId: string): Promise<TenderPolicy> {
+async function readPolicy(storeId: string, db?: LocalDb): Promise<TenderPolicy> {
   const [allowed, onAccounts, floorLocationId] = await Promise.all([
-    resolveStorePosPaymentMethods(storeId),
-    resolveStoreLedgerEnabled(storeId),
-    getFloorLocationId(storeId),
+    resolveStorePosPaymentMethods(storeId, db),
+    resolveStoreLedgerEnabled(storeId, db),
+    getFloorLocationId(storeId, db),
   ]);
   const tenders = new Set<PaymentMethodId>([
     ...allowed.filter((id) => !TENDERS[id].requiresOnline),
@@ -31,9 +32,11 @@ async function readPolicy(storeId: string): Promise<TenderPolicy> {
 }
 
 /** A till that can't read its policy still takes cash. */
-export async function loadTenderPolicy(storeId: string | null): Promise<TenderPolicy> {
+export async function loadTenderPolicy(storeId: string | null, db?: LocalDb): Promise<TenderPolicy> {
   if (!storeId) return CASH_ONLY;
-  return (await attempt('[PaymentCheckout] Failed to load payment methods', () => readPolicy(storeId))) ?? CASH_ONLY;
+  return (
+    (await attempt('[PaymentCheckout] Failed to load payment methods', () => readPolicy(storeId, db))) ?? CASH_ONLY
+  );
 }
 
 /** Cash on delivery comes last: it is not a row like the others but books at once. */

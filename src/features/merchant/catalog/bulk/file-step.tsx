@@ -33,9 +33,7 @@ interface FileStepProps {
 
 export function FileStep({ storeId, fileName, shelfLabelId, onShelfLabel, onList, onTypeIn }: FileStepProps) {
   const [error, setError] = useState<string>();
-  const labels = useLocalQuery(['product_categories'], async () => (storeId ? getOfferedCategories(storeId) : []), [
-    storeId,
-  ]);
+  const labels = useLocalQuery(async (db) => (storeId ? getOfferedCategories(storeId, undefined, db) : []), [storeId]);
 
   const read = useAction(async ([file]: [File, ...File[]]) => {
     try {

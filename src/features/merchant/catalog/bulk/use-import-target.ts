@@ -20,7 +20,7 @@ export function useImportTarget(merchantId: string) {
   const storeId = originStoreId === openId ? openId : null;
 
   const catalogs = useCloudQuery(merchantCatalogsQuery, { merchantId });
-  const outlet = useLocalQuery(['stores'], async () => (storeId ? readOutletCatalog(storeId) : null), [storeId]);
+  const outlet = useLocalQuery(async (db) => (storeId ? readOutletCatalog(storeId, db) : null), [storeId]);
   const [chosenId, chooseCatalog] = useState<string>();
   const usable = catalogs.data?.filter(({ is_active }) => is_active !== false) ?? [];
   const ofOutlet = usable.find(({ assigned_stores }) => assigned_stores.some(({ id }) => id === originStoreId));

@@ -45,7 +45,7 @@ function Classify({ storeId }: { storeId: string }) {
   const [picks, setPicks] = useState<Record<string, string>>({});
   const [savingIds, setSavingIds] = useState<string[]>([]);
   const { known, see, readAll } = useSuggestions(storeId);
-  const outlet = useLocalQuery(['products'], () => readUnclassifiedProducts(storeId), [storeId]);
+  const outlet = useLocalQuery((db) => readUnclassifiedProducts(storeId, db), [storeId]);
   const taxonomy = useCloudQuery(classifyLeavesQuery, {});
 
   const { channels = [], all = null, byChannel = {} } = taxonomy.data ?? {};

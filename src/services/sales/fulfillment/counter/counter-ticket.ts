@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // An order as the counter shows it: one flat record that needs no further reads.
 
 import { calendarDaysAgo, formatStoreDay, formatStoreTime } from '#lib/calendar/index.ts';
@@ -161,21 +162,24 @@ export function toCounterTicket(
   };
 }
 
-export async function loadLiveCounterTickets(storeId: string, limit = 12, scope: OrderQueueScope = {}) {
+export async function loadLiveCounterTickets(storeId: string, limit = 12, scope: OrderQueueScope = {}, db?: LocalDb) {
   const query = { storeId, ...scope, fulfilmentQueueOnly: true, excludeCancelled: true, limit: QUEUE_READ_LIMIT };
-  const sales = (await salesService.getSalesRecords(query)).sort(
+  const sales = (await salesService.getSalesRecords(query, db)).sort(
     (a, b) => Number(isDelivered(a)) - Number(isDelivered(b)),
   );
   const shown = sales.slice(0, limit);
-  const openOf = await readOpenOrders(shown.map(({ id }) => id));
+  const openOf = await readOpenOrders(
+    shown.map(({ id }) => id),
+    db,
+  );
   return Promise.all(
     shown.map(async (sale) => {
-      const detail = await salesService.getSaleDetail(storeId, sale.id).catch((error) => {
+      const detail = await salesService.getSaleDetail(storeId, sale.id, db).catch((error) => {
         console.warn('[counter] Could not read the lines of', sale.id, error);
         return null;
       });
       const order = openOf(sale.id);
-      return toCounterTicket(sale, detail?.items ?? [], order, await readPaidBy(sale, order));
+      return toCounterTicket(sale, detail?.items ?? [], order, await readPaidBy(sale, order, db));
     }),
   );
 }

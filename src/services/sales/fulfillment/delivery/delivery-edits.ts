@@ -13,7 +13,6 @@ import {
   detailsOf,
   inBothStyles,
   isCalledOff,
-  ORDER_TABLES,
   type OrderRows,
   readOrderRows,
   stageOf,
@@ -36,8 +35,8 @@ export function parseDeliveryFeeText(text: string): number | null {
   return refusal ? null : (value ?? 0);
 }
 
-export async function loadSuggestedDeliveryFee(storeId: string, goodsCents: number): Promise<number> {
-  const settings = await getRow('store_settings', storeId);
+export async function loadSuggestedDeliveryFee(storeId: string, goodsCents: number, db?: LocalDb): Promise<number> {
+  const settings = await getRow('store_settings', storeId, db);
   return getSuggestedDeliveryChargeCents(parseDeliveryPricingPolicy(settings?.delivery_pricing_policy), goodsCents);
 }
 
@@ -49,7 +48,7 @@ function editOrder(saleId: string, name: string, edit: (db: LocalDb, rows: Order
     if (isCalledOff(rows)) throw new UserError('This order was cancelled.');
     await edit(db, rows);
   };
-  return withDbTransaction(work, { changed: ORDER_TABLES, label: `orderReport:${name}:${saleId}` });
+  return withDbTransaction(work, { label: `orderReport:${name}:${saleId}` });
 }
 
 const goodsOf = (row: Record<'subtotal_cents' | 'tax_cents' | 'total_cents', number | null>): number =>

@@ -1,5 +1,6 @@
 // What the order desk lists, and the figures it shows of an order.
 import { sharedDb } from '#db/connection.ts';
+import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
@@ -39,32 +40,38 @@ export const orderStatusOf = (order: SalesRecord): string | null =>
 export const orderOwing = (order: WithLinkedDue) => orderMoneyFigures(order, { settled: isOrderCalledOff(order) });
 
 /** Every order that still needs something, however old, and the newest `limit` of all. */
-export async function loadOrderDesk(query: SalesRecordQuery): Promise<{ orders: WithLinkedDue[]; hasOlder: boolean }> {
+export async function loadOrderDesk(
+  query: SalesRecordQuery,
+  db?: LocalDb,
+): Promise<{ orders: WithLinkedDue[]; hasOlder: boolean }> {
   const queue = { ...query, fulfilmentQueueOnly: true };
-  const newest = await salesService.getSalesRecords(queue);
+  const newest = await salesService.getSalesRecords(queue, db);
   const hasOlder = newest.length === query.limit;
   const open = hasOlder
-    ? await salesService.getSalesRecords({
-        ...queue,
-        limit: undefined,
-        excludeSettledClean: true,
-        excludeCancelled: true,
-      })
+    ? await salesService.getSalesRecords(
+        {
+          ...queue,
+          limit: undefined,
+          excludeSettledClean: true,
+          excludeCancelled: true,
+        },
+        db,
+      )
     : [];
   const all = new Map([...newest, ...open].map((order) => [order.id, order]));
-  return { orders: await withLinkedPaymentMoney([...all.values()]), hasOlder };
+  return { orders: await withLinkedPaymentMoney([...all.values()], db), hasOlder };
 }
 
-export async function loadDeskOrder(storeId: string, saleId: string) {
-  const detail = await salesService.getSaleDetail(storeId, saleId);
+export async function loadDeskOrder(storeId: string, saleId: string, db?: LocalDb) {
+  const detail = await salesService.getSaleDetail(storeId, saleId, db);
   if (!detail) return null;
-  const open = await readOpenOrder(saleId);
+  const open = await readOpenOrder(saleId, db);
   const order = withOpenMoney(detail, open);
   const isShort = (order.shortSupplyGoodsCents ?? 0) > 0 && !isOrderCalledOff(order);
-  const short = isShort ? await readShortRefund(saleId) : null;
+  const short = isShort ? await readShortRefund(saleId, db) : null;
   return {
     ...order,
-    paidBy: await readPaidBy(order, open),
+    paidBy: await readPaidBy(order, open, db),
     collectableCents: Math.max(0, orderOwing(order).owedCents - (order.awaitingCents ?? 0)),
     shortRefundedCents: short?.refundedCents ?? 0,
     shortCreditedCents: short?.creditedCents ?? 0,

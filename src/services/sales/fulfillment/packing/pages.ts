@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // What a packer works from: one page for each customer, with everything that the customer has ordered.
 import { formatStoreDate } from '#lib/calendar/index.ts';
 import { roundQuantity } from '#lib/quantity.ts';
@@ -44,12 +45,13 @@ export interface PackingPage {
 export async function loadPackingOrders(
   query: SalesRecordQuery,
   statuses: readonly PackingStatusKey[],
+  db?: LocalDb,
 ): Promise<PackingOrder[]> {
   const keys: readonly string[] = statuses.length > 0 ? statuses : PACKING_LIST_STATUS_KEYS;
   const open = { ...query, fulfilmentQueueOnly: true, excludeCancelled: true, excludeSettledClean: true };
-  const details = (await salesService.getSalesRecords(open))
+  const details = (await salesService.getSalesRecords(open, db))
     .filter((order) => keys.includes(resolveFulfillmentVisualKey(order.fulfillmentStatus)))
-    .map(({ id }) => salesService.getSaleDetail(query.storeId, id));
+    .map(({ id }) => salesService.getSaleDetail(query.storeId, id, db));
   return (await Promise.all(details)).filter((order) => order !== null);
 }
 

@@ -8,7 +8,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import type { FulfillmentStage } from '#lib/trade/orders/fulfillment-stage.ts';
-import { inBothStyles, ORDER_TABLES, readOrderRows, writeOrderChange } from '../orders/order-rows.ts';
+import { inBothStyles, readOrderRows, writeOrderChange } from '../orders/order-rows.ts';
 import { writeSaleTransition } from './transition.ts';
 
 export type FulfillmentBatch = Row<'fulfillment_batches'>;
@@ -17,7 +17,7 @@ export const BATCH_TABLES = ['fulfillment_batches', 'fulfillment_batch_items'] a
 
 export type SaleSyncState = 'all_synced' | 'all_unsynced' | 'mixed' | 'unknown';
 
-export function getSaleSyncState(storeId: string, saleIds: readonly string[]): Promise<SaleSyncState> {
+export function getSaleSyncState(storeId: string, saleIds: readonly string[], db?: LocalDb): Promise<SaleSyncState> {
   const ids = new Set(saleIds);
   return withLocalDb(async (db) => {
     for (const table of ['sales', 'transactions']) {
@@ -29,7 +29,7 @@ export function getSaleSyncState(storeId: string, saleIds: readonly string[]): P
       return uploaded === ids.size ? 'all_synced' : 'mixed';
     }
     return 'unknown';
-  });
+  }, db);
 }
 
 /** Without sale ids the batch keeps those it has: a listed batch comes without them. */
@@ -46,7 +46,7 @@ export function storeBatch(batch: FulfillmentBatch, saleIds: readonly string[], 
       listOf(saleIds),
     ]);
   };
-  return withDbTransaction(store, { db, changed: BATCH_TABLES, reason: 'fulfillment-batch' });
+  return withDbTransaction(store, { db, reason: 'fulfillment-batch' });
 }
 
 export async function saleIdsOfBatch(batchId: string, db?: LocalDb): Promise<string[]> {
@@ -72,14 +72,16 @@ export async function putBackUnsentBatches(unsent: readonly UnsentBatch[], db: L
   }
 }
 
-export const listLocalFulfillmentBatches = (storeId: string) =>
-  withLocalDb((db) =>
-    db.all<FulfillmentBatch & { order_count: number }>(
-      `SELECT *, (SELECT count(*) FROM fulfillment_batch_items WHERE batch_id = batch.id) AS order_count
+export const listLocalFulfillmentBatches = (storeId: string, db?: LocalDb) =>
+  withLocalDb(
+    (db) =>
+      db.all<FulfillmentBatch & { order_count: number }>(
+        `SELECT *, (SELECT count(*) FROM fulfillment_batch_items WHERE batch_id = batch.id) AS order_count
        FROM fulfillment_batches batch WHERE store_id = ? AND status IN ('processing', 'packing', 'packed')
        ORDER BY ${sqliteOrderableTimestamp('created_at')} DESC`,
-      [storeId],
-    ),
+        [storeId],
+      ),
+    db,
   );
 
 export const closeBatch = (batchId: string, db: LocalDb) =>
@@ -113,5 +115,5 @@ export function applyLocalFulfillmentBatchUpdates(update: BatchUpdate, db?: Loca
       await writeOrderChange(db, await readOrderRows(saleId, db), link);
     }
   };
-  return withDbTransaction(apply, { db, changed: ORDER_TABLES, reason: 'fulfillment-batch' });
+  return withDbTransaction(apply, { db, reason: 'fulfillment-batch' });
 }

@@ -3,6 +3,7 @@ import * as v from 'valibot';
 import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
 import { createChain } from '#lib/async.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
@@ -88,7 +89,12 @@ const batchesPath = (storeId: string) => apiPath`/stores/${storeId}/fulfillment-
 const batchPath = (storeId: string, batchId: string) => apiPath`/stores/${storeId}/fulfillment-batches/${batchId}`;
 
 /** Stores the batch and brings its orders to `stage`, all or none. */
-const keep = (batch: FulfillmentBatch, saleIds: readonly string[], stage?: 'processing' | 'packing' | 'packed') =>
+const keep = (
+  batch: FulfillmentBatch,
+  saleIds: readonly string[],
+  stage?: 'processing' | 'packing' | 'packed',
+  db?: LocalDb,
+) =>
   withDbTransaction(
     async (db) => {
       await storeBatch(batch, saleIds, db);
@@ -97,7 +103,7 @@ const keep = (batch: FulfillmentBatch, saleIds: readonly string[], stage?: 'proc
       const actorId = useAuthStore.getState().user?.id;
       await applyLocalFulfillmentBatchUpdates({ ...step, actorId, upload: !batch.synced }, db);
     },
-    { label: `fulfillment-batch:${batch.id}` },
+    { db, label: `fulfillment-batch:${batch.id}` },
   );
 
 async function makeOnDevice({ storeId, saleIds, assignedTo, cashierId }: BatchRequest): Promise<CreatedBatch> {
@@ -162,77 +168,92 @@ export async function createFulfillmentBatch(request: BatchRequest): Promise<Cre
 const STEP_PATHS = { packing: 'mark-picked', packed: 'mark-packed' };
 
 /** Makes a device's batch in the cloud, once its orders are there. It keeps its id and code where the cloud allows. */
-async function publish({ id, store_id, code, status, assigned_to }: FulfillmentBatch): Promise<void> {
-  const sale_ids = await saleIdsOfBatch(id);
-  if ((await getSaleSyncState(store_id, sale_ids)) !== 'all_synced') return;
+async function publish({ id, store_id, code, status, assigned_to }: FulfillmentBatch, db?: LocalDb): Promise<void> {
+  const sale_ids = await saleIdsOfBatch(id, db);
+  if ((await getSaleSyncState(store_id, sale_ids, db)) !== 'all_synced') return;
   let { batch } = await checked(Created, apiClient.post(batchesPath(store_id), { id, code, sale_ids, assigned_to }));
   const step = Object.entries(STEP_PATHS).find(([stage]) => stage === status)?.[1];
   if (step) ({ batch } = await checked(Detail, apiClient.post(`${batchPath(store_id, batch.id)}/${step}`, {})));
-  await withDbTransaction(async (db) => {
-    // A step that was taken here meanwhile goes up with the next try.
-    const latest = await getRow('fulfillment_batches', id, db);
-    if (batch.id === id && (latest?.status !== status || latest.assigned_to !== assigned_to)) return;
-    if (batch.id !== id) await closeBatch(id, db);
-    await storeBatch(batch, sale_ids, db);
-  });
+  await withDbTransaction(
+    async (db) => {
+      // A step that was taken here meanwhile goes up with the next try.
+      const latest = await getRow('fulfillment_batches', id, db);
+      if (batch.id === id && (latest?.status !== status || latest.assigned_to !== assigned_to)) return;
+      if (batch.id !== id) await closeBatch(id, db);
+      await storeBatch(batch, sale_ids, db);
+    },
+    { db },
+  );
 }
 
 const inTurn = createChain();
 
 /** One run at a time, or a sync and the warehouse list would each make the same batch. */
-export const publishDeviceBatches = (storeId: string): Promise<void> => inTurn(() => publishAll(storeId));
+export const publishDeviceBatches = (storeId: string, db?: LocalDb): Promise<void> =>
+  inTurn(() => publishAll(storeId, db));
 
-async function publishAll(storeId: string): Promise<void> {
-  for (const batch of await listLocalFulfillmentBatches(storeId)) {
+async function publishAll(storeId: string, db?: LocalDb): Promise<void> {
+  for (const batch of await listLocalFulfillmentBatches(storeId, db)) {
     if (batch.synced) continue;
-    await publish(batch).catch((error) =>
+    await publish(batch, db).catch((error) =>
       console.warn('[fulfillment-batch] Could not upload batch', batch.code, error),
     );
   }
 }
 
-export async function listFulfillmentBatches(storeId: string, options: { status?: string; activeOnly?: boolean } = {}) {
-  await publishDeviceBatches(storeId);
-  const known = await listLocalFulfillmentBatches(storeId);
+export async function listFulfillmentBatches(
+  storeId: string,
+  options: { status?: string; activeOnly?: boolean } = {},
+  db?: LocalDb,
+) {
+  await publishDeviceBatches(storeId, db);
+  const known = await listLocalFulfillmentBatches(storeId, db);
   const query = new URLSearchParams({
     ...(options.status && { status: options.status }),
     ...(options.activeOnly === false && { active: '0' }),
   });
   const reply = apiClient.get(`${batchesPath(storeId)}${query.size > 0 ? `?${query}` : ''}`);
   const { batches } = await checked(v.looseObject({ batches: listOf(Batch) }), reply);
-  await withDbTransaction(async (db) => {
-    for (const batch of batches) await storeBatch(batch, [], db);
-    if (options.status) return;
-    // An ended batch is simply no longer listed. Left open here, it would be back whenever the network is gone.
-    const ended = known.filter(({ id, synced }) => synced && !batches.some((batch) => batch.id === id));
-    for (const batch of ended) await storeBatch({ ...batch, status: 'closed' }, [], db);
-  });
+  await withDbTransaction(
+    async (db) => {
+      for (const batch of batches) await storeBatch(batch, [], db);
+      if (options.status) return;
+      // An ended batch is simply no longer listed. Left open here, it would be back whenever the network is gone.
+      const ended = known.filter(({ id, synced }) => synced && !batches.some((batch) => batch.id === id));
+      for (const batch of ended) await storeBatch({ ...batch, status: 'closed' }, [], db);
+    },
+    { db },
+  );
   return batches;
 }
 
-export const readOnDevice = (batch: FulfillmentBatch): Promise<BatchDetail> =>
-  withLocalDb(async (db) => ({
-    batch,
-    items: await db.all(
-      `SELECT item.sale_id, sale.fulfillment_status AS status, customer.name AS customer_name, sale.total_cents
+export const readOnDevice = (batch: FulfillmentBatch, db?: LocalDb): Promise<BatchDetail> =>
+  withLocalDb(
+    async (db) => ({
+      batch,
+      items: await db.all(
+        `SELECT item.sale_id, sale.fulfillment_status AS status, customer.name AS customer_name, sale.total_cents
        FROM fulfillment_batch_items item JOIN sales sale ON sale.id = item.sale_id
        LEFT JOIN customers customer ON customer.id = sale.customer_id WHERE item.batch_id = ?`,
-      [batch.id],
-    ),
-    pick_lines: pickLinesOf(await db.all<PickRow>(PICK_LINES_SQL, [batch.id])),
-  }));
+        [batch.id],
+      ),
+      pick_lines: pickLinesOf(await db.all<PickRow>(PICK_LINES_SQL, [batch.id])),
+    }),
+    db,
+  );
 
-async function deviceBatch(batchId: string): Promise<FulfillmentBatch | null> {
-  const batch = await getRow('fulfillment_batches', batchId);
+async function deviceBatch(batchId: string, db?: LocalDb): Promise<FulfillmentBatch | null> {
+  const batch = await getRow('fulfillment_batches', batchId, db);
   return batch?.synced === 0 ? batch : null;
 }
 
-async function keepReply(reply: Promise<unknown>, stage?: keyof typeof STEP_PATHS): Promise<BatchDetail> {
+async function keepReply(reply: Promise<unknown>, stage?: keyof typeof STEP_PATHS, db?: LocalDb): Promise<BatchDetail> {
   const detail = await checked(Detail, reply);
   await keep(
     detail.batch,
     detail.items.map((item) => item.sale_id),
     stage,
+    db,
   );
   return detail;
 }
@@ -243,9 +264,9 @@ async function changeOnDevice(batch: FulfillmentBatch, stage?: keyof typeof STEP
   return readOnDevice(changed);
 }
 
-export async function getFulfillmentBatch(storeId: string, batchId: string): Promise<BatchDetail> {
-  const own = await deviceBatch(batchId);
-  return own ? readOnDevice(own) : keepReply(apiClient.get(batchPath(storeId, batchId)));
+export async function getFulfillmentBatch(storeId: string, batchId: string, db?: LocalDb): Promise<BatchDetail> {
+  const own = await deviceBatch(batchId, db);
+  return own ? readOnDevice(own, db) : keepReply(apiClient.get(batchPath(storeId, batchId)), undefined, db);
 }
 
 async function advance(storeId: string, batchId: string, stage: keyof typeof STEP_PATHS): Promise<BatchDetail> {

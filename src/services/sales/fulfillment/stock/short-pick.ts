@@ -214,7 +214,7 @@ export async function commitShortPick(pick: ShortPick): Promise<{ quote: ShortPi
       refund: isShort && !(isToBook && !tender) ? { saleId, back, tender, ...account } : null,
     };
   };
-  const changed = [...ORDER_TABLES, ...SALE_TABLES, 'order_items'] as const;
+  const _changed = [...ORDER_TABLES, ...SALE_TABLES, 'order_items'] as const;
   const label = `commitShortPick:${saleId}`;
-  return { quote: await withDbTransaction(decide, { changed, reason: 'short-pick', label }) };
+  return { quote: await withDbTransaction(decide, { reason: 'short-pick', label }) };
 }

@@ -13,14 +13,7 @@ import { readDeliveryFieldsFromSource } from '../../delivery-fields.ts';
 import { salesService } from '../../records/sales-service.ts';
 import type { SaleItemRow } from '../../records/types.ts';
 import { assertLinesAreHere } from '../../transactions/stored-sale.ts';
-import {
-  detailsOf,
-  inBothStyles,
-  isCalledOff,
-  ORDER_TABLES,
-  readOrderRows,
-  writeOrderChange,
-} from '../orders/order-rows.ts';
+import { detailsOf, inBothStyles, isCalledOff, readOrderRows, writeOrderChange } from '../orders/order-rows.ts';
 
 const REASONS = {
   floor: 'Delivery sale pack (floor)',
@@ -116,7 +109,6 @@ async function capture(db: LocalDb, request: CaptureRequest): Promise<StockMovem
 export async function captureDeliverySaleStock(request: CaptureRequest, db?: LocalDb) {
   const adjustments = await withDbTransaction((db) => capture(db, request), {
     db,
-    changed: ORDER_TABLES,
     reason: 'stock-capture',
     label: `captureDeliverySaleStock:${request.saleId}`,
   });

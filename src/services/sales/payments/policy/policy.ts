@@ -24,7 +24,8 @@ const POLICY_KEY = 'pos_payment_policy';
 export const methodsKey = (storeId: string) => `pos_payment_methods_cache:${storeId}`;
 const ledgerKey = (storeId: string) => `pos_ledger_enabled_cache:${storeId}`;
 
-export const readCache = async (key: string): Promise<unknown> => parseJson(await getAppState(key)) ?? null;
+export const readCache = async (key: string, db?: LocalDb): Promise<unknown> =>
+  parseJson(await getAppState(key, db)) ?? null;
 
 const cacheList = (key: string, methods: readonly unknown[], db?: LocalDb): Promise<void> =>
   setAppState(key, JSON.stringify({ methods, cachedAt: nowMs() }), db);
@@ -32,8 +33,8 @@ const cacheList = (key: string, methods: readonly unknown[], db?: LocalDb): Prom
 export const cacheGlobalPosPaymentPolicy = (policy: unknown): Promise<void> =>
   setAppState(POLICY_KEY, JSON.stringify(parseRemotePosPaymentPolicy(policy)));
 
-export const getCachedGlobalPosPaymentPolicy = async (): Promise<PosPaymentPolicy> =>
-  parseRemotePosPaymentPolicy(await readCache(POLICY_KEY));
+export const getCachedGlobalPosPaymentPolicy = async (db?: LocalDb): Promise<PosPaymentPolicy> =>
+  parseRemotePosPaymentPolicy(await readCache(POLICY_KEY, db));
 
 export const cacheStorePaymentMethods = (storeId: string, methods: readonly unknown[], db?: LocalDb): Promise<void> =>
   cacheList(methodsKey(storeId), methods, db);
@@ -41,24 +42,24 @@ export const cacheStorePaymentMethods = (storeId: string, methods: readonly unkn
 export const cacheStoreLedgerEnabled = (storeId: string, methods: readonly unknown[], db?: LocalDb): Promise<void> =>
   cacheList(ledgerKey(storeId), ledgerMethodsIn(methods), db);
 
-export async function getCachedStoreLedgerEnabled(storeId: string): Promise<LedgerMethod[] | null> {
-  const cached = await readCache(ledgerKey(storeId));
+export async function getCachedStoreLedgerEnabled(storeId: string, db?: LocalDb): Promise<LedgerMethod[] | null> {
+  const cached = await readCache(ledgerKey(storeId), db);
   return cached === null ? null : ledgerMethodsIn(asRecord(cached).methods);
 }
 
 export const getStorePaymentOverrideRaw = async (storeId: string, db?: LocalDb): Promise<unknown> =>
   parseJson((await getRow('store_settings', storeId, db))?.pos_payment_methods) ?? null;
 
-const readPolicyAndOverride = (storeId: string) =>
-  Promise.all([getCachedGlobalPosPaymentPolicy(), getStorePaymentOverrideRaw(storeId)]);
+const readPolicyAndOverride = (storeId: string, db?: LocalDb) =>
+  Promise.all([getCachedGlobalPosPaymentPolicy(db), getStorePaymentOverrideRaw(storeId, db)]);
 
-export const resolveStorePosPaymentMethods = async (storeId: string): Promise<PosPaymentMethod[]> =>
-  resolveEffectiveMethods(...(await readPolicyAndOverride(storeId)));
+export const resolveStorePosPaymentMethods = async (storeId: string, db?: LocalDb): Promise<PosPaymentMethod[]> =>
+  resolveEffectiveMethods(...(await readPolicyAndOverride(storeId, db)));
 
-export async function resolveStoreLedgerEnabled(storeId: string): Promise<LedgerMethod[]> {
-  const [policy, override] = await readPolicyAndOverride(storeId);
+export async function resolveStoreLedgerEnabled(storeId: string, db?: LocalDb): Promise<LedgerMethod[]> {
+  const [policy, override] = await readPolicyAndOverride(storeId, db);
   if (override !== null) return resolveEffectiveLedger(policy, override);
-  return (await getCachedStoreLedgerEnabled(storeId)) ?? availableLedgerMethods(policy);
+  return (await getCachedStoreLedgerEnabled(storeId, db)) ?? availableLedgerMethods(policy);
 }
 
 /** Keeps a choice that the cloud already holds, so nothing is queued. */
@@ -78,7 +79,7 @@ export function persistStorePosPaymentOverride(
       await cacheStorePaymentMethods(storeId, methods, db);
       if (ledger_enabled) await cacheStoreLedgerEnabled(storeId, ledger_enabled, db);
     },
-    { changed: ['store_settings'], reason: 'pos-payment-override' },
+    { reason: 'pos-payment-override' },
   );
 }
 

@@ -1,4 +1,4 @@
-import type { LocalDataSource } from '#db/events.ts';
+import { type LocalDataSource, localDataEvents } from '#db/events.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { enteredRow } from '#db/schema/coerce.ts';
 import type { Row } from '#db/schema/index.ts';
@@ -19,8 +19,8 @@ export async function applyRetiredCatalogProductLocally(
   reason = 'product:retire',
 ): Promise<void> {
   if (!productId) return;
-  const changed = [products.table, ...products.touches];
-  await withDbTransaction((db) => writeRetiredCatalogProductLocal(db, productId), { changed, source, reason });
+  await withDbTransaction((db) => writeRetiredCatalogProductLocal(db, productId), { source, reason });
+  localDataEvents.emit({ tables: [products.table, ...products.touches], source, reason });
 }
 
 const either = (name: string, olderName: string) => (row: JsonRecord) =>

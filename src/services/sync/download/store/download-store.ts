@@ -41,7 +41,7 @@ import { restoreIntoNewDatabase } from '../../rescue/restore.ts';
 import { addMembers, type DownloadingUser } from '../import/members.ts';
 import { repairPlaceholderMerchantIfNeeded } from '../merchant-repair.ts';
 import { writingEarly } from '../receiving/early-writing.ts';
-import { normalizeBootstrapData, SNAPSHOT_TABLES, type StoreBootstrapData } from '../receiving/snapshot.ts';
+import { normalizeBootstrapData, type StoreBootstrapData } from '../receiving/snapshot.ts';
 import { fetchBootstrapEnvelope, fetchBootstrapStatus } from '../receiving/snapshot-request.ts';
 import { openImporter, type SnapshotImporter } from '../worker/importer.ts';
 import { isBootstrapFresh } from './local-status.ts';
@@ -148,9 +148,7 @@ async function download(
   // Without a job here one gets an empty outlet. It must not take a shared till's goods from those who sell.
   if (unchanged && isWithheld) {
     const { members } = envelope.payload;
-    await withDbTransaction((db) => addMembers(db, storeId, asRecords(members)), {
-      changed: ['store_members', 'users'],
-    });
+    await withDbTransaction((db) => addMembers(db, storeId, asRecords(members)));
   }
   if (unchanged) return unchanged;
 
@@ -176,7 +174,7 @@ async function download(
         await keepStatistics(db);
         return getRow('stores', storeId, db);
       },
-      { changed: SNAPSHOT_TABLES, source: 'bootstrap', reason, label: `bootstrap:${storeId}` },
+      { source: 'bootstrap', reason, label: `bootstrap:${storeId}` },
     );
   const store = await withBulkWriting(save);
   if (!store) throw new Error(`Attempted to activate unknown store ${storeId}`);

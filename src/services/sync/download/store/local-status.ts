@@ -1,3 +1,4 @@
+import type { LocalDb } from '#db/types.ts';
 // Whether an outlet is saved on this device, and how old that copy is.
 
 import { getAppState } from '#db/app-state.ts';
@@ -18,9 +19,16 @@ export interface LocalStoreStatus {
 /** Whether the outlet can be opened offline. A store row alone may be the stub that a sign-in left. */
 export const isSavedHere = ({ available, metadata }: LocalStoreStatus): boolean => available && metadata !== null;
 
-export async function getLocalStoreStatus(storeId: string, { throwOnBusy = false } = {}): Promise<LocalStoreStatus> {
+export async function getLocalStoreStatus(
+  storeId: string,
+  { throwOnBusy = false } = {},
+  db?: LocalDb,
+): Promise<LocalStoreStatus> {
   try {
-    return { available: (await getRow('stores', storeId)) !== null, metadata: await getBootstrapMetadata(storeId) };
+    return {
+      available: (await getRow('stores', storeId, db)) !== null,
+      metadata: await getBootstrapMetadata(storeId, db),
+    };
   } catch (error) {
     console.warn('[StoreService] Failed to read local store status', storeId, error);
     if (throwOnBusy && isDbBusyError(error)) throw error;

@@ -53,7 +53,6 @@ export function bootstrapStore(
       await upsertSampleProducts(run, sampleProducts);
     },
     {
-      changed: ['stores', 'store_settings', 'users', 'store_members', 'product_categories', 'products', 'inventory'],
       source: 'bootstrap',
       reason: `bootstrapStore:${storeId}`,
     },
