@@ -8,6 +8,13 @@ export const declaredDelimiter = (line: string): string | undefined => /^\s*"?se
 /** How headings are compared: "Tel. No (mobile)" is "telno". */
 export const headingKey = (heading: string): string => heading.toLowerCase().replace(/\(.*?\)|[^a-z0-9]/g, '');
 
+/** What an older encoding leaves of a text: it writes "?" for each letter that it lacks, as ɔ and ɛ. */
+export const inOldEncoding = (text: string): string =>
+  text.normalize('NFC').replace(/(?![€‚ƒ„…†‡ˆ‰Š‹ŒŽ‘’“”•–—˜™š›œžŸ])[\u0100-\u{10FFFF}]/gu, '?');
+
+/** "5.9E+12", which a spreadsheet writes for a long code or phone that it took for a number. */
+export const isShortenedNumber = (text: string): boolean => /^\d([.,]\d+)?E\+\d+$/i.test(text.trim());
+
 /** Of the line under a list that adds it up. */
 export const isSumLabel = (text: string): boolean => /^((grand|sub) ?)?totals?:?$/i.test(text.trim());
 

@@ -3,6 +3,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { attempt } from '#lib/attempt.ts';
 import { withoutLeadingZeros } from '#lib/barcode.ts';
+import { inOldEncoding } from '#lib/csv-reader.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { type Discount, fixedOfferOf } from '#lib/trade/money/product-prices.ts';
 import { readMoney } from '#lib/typed-number.ts';
@@ -161,15 +162,15 @@ const FILE_KEYS = {
   name: (name: string | null) => codeKey(cleanCell(name ?? '')),
 };
 
-/** The products that a cell means: those that have it as it stands, else those that have it with zeros before it. */
+/** The products that a cell means: those that have it as it stands, else those of which a spreadsheet leaves that. */
 function finder(products: readonly KnownProduct[], field: keyof typeof FILE_KEYS) {
   const keyOf = FILE_KEYS[field];
+  const bareOf = field === 'name' ? (name: string) => name : withoutLeadingZeros;
   const exact = Map.groupBy(products, (product) => keyOf(product[field]));
-  const bare = Map.groupBy(products, (product) => withoutLeadingZeros(keyOf(product[field])));
+  const damaged = Map.groupBy(products, (product) => inOldEncoding(bareOf(keyOf(product[field]))));
   return (row: BulkRow): KnownProduct[] => {
     const key = keyOf(row[field]);
-    if (!key) return [];
-    return exact.get(key) ?? (field === 'name' ? [] : (bare.get(withoutLeadingZeros(key)) ?? []));
+    return key ? (exact.get(key) ?? damaged.get(bareOf(key)) ?? []) : [];
   };
 }
 

@@ -1,6 +1,6 @@
 // A product list as rows to edit. A bad line is reported and left out; it never stops the others.
 import { csvCell } from '#lib/csv.ts';
-import { isSumLabel } from '#lib/csv-reader.ts';
+import { isShortenedNumber, isSumLabel } from '#lib/csv-reader.ts';
 import { withEach } from '#lib/values.ts';
 import { LISTED_TEXTS } from '../products/product-columns.ts';
 import { type BulkRow, createEmptyBulkRow, normalizeBulkUom } from './bulk-row.ts';
@@ -62,7 +62,7 @@ function amountText(cell: string): string | null {
 
 const repeatedSkus = (rows: readonly BulkRow[]): string[] =>
   [...Map.groupBy(rows, ({ sku }) => sku)]
-    .filter(([sku, holders]) => sku !== '' && holders.length > 1)
+    .filter(([sku, holders]) => sku !== '' && !isShortenedNumber(sku) && holders.length > 1)
     .slice(0, MOST_SKU_MESSAGES)
     .map(([sku, holders]) => `SKU ${sku} appears on ${holders.length} rows.`);
 

@@ -21,7 +21,7 @@ import {
   takePrices,
 } from './known-products.ts';
 import { publishBulkProducts } from './publish.ts';
-import { readOutletStockByCode } from './review.ts';
+import { readOutletStockByCode, reviewBulkImport } from './review.ts';
 
 const { cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
 
@@ -77,11 +77,11 @@ test('a file whose bad lines were corrected brings only those, and equal lines s
 
 test('a row of a product that is there already is told apart from one that was imported before', async () => {
   await publish(`${FILE}\nComb,2\nComb,2`);
-  const product = { name: 'Gari 1 kg', storeId, merchantId: DEMO_BUSINESS.id, catalogId: DEMO_BUSINESS.catalogId };
+  const product = { name: 'Gari fɔfɔ', storeId, merchantId: DEMO_BUSINESS.id, catalogId: DEMO_BUSINESS.catalogId };
   await productService.create({ ...product, priceCents: 1200 });
   await sync();
   const products = await readKnownProducts({ merchantId: DEMO_BUSINESS.id, catalogId: DEMO_BUSINESS.catalogId });
-  const { rows } = parseBulkProductsCsv(`${FILE}\nComb,2\nComb,2\nComb,3\ngari 1 kg,12\nKenkey,5`);
+  const { rows } = parseBulkProductsCsv(`${FILE}\nComb,2\nComb,2\nComb,3\ngari f?f?,12\nKenkey,5`);
   const known = findKnownRows(rows, products, DEMO_BUSINESS.catalogId);
   expect(rows.map(({ id }) => known.has(id))).toEqual([false, false, false, true, true, false]);
   const before = await readRowsImportedBefore(rows, DEMO_BUSINESS.catalogId);
@@ -122,6 +122,7 @@ test.each([
   ['without leading zeros', '\t', /^0+(?=\d+$)/, ''],
   ['with decimal commas', ';', /(?<=^\d+)\.(?=\d+$)/, ','],
   ['with codes in groups', ',', /(?<=^\d{6})(?=\d{6,7}$)/, ' '],
+  ['with long codes shortened', ',', /^603\d{10}$/, '6.03E+12'],
   ['with thousands marked', ',', /(?<=^\d+)(?=\d{3}\.\d\d$)/, ','],
 ])('the price list of each outlet that comes back %s changes nothing', async (_how, delimiter, lost, put) => {
   const odd = { ...BUSINESS, storeId, baseUomId: demoUnitId('Piece') };
@@ -134,8 +135,10 @@ test.each([
     await newDevice('abena', outlet);
     const rows = await rewrittenList(DEMO_OUTLETS[outlet].id, (cell) => cell.replace(lost, put), delimiter);
     expect(rows.find(({ name }) => name.startsWith('Zest'))?.price).toBe(outlet === 'tafo' ? '8.00' : '7.50');
-    const known = findKnownRows(rows, await readKnownProducts(BUSINESS, rows), BUSINESS.catalogId);
-    const { toAdd, toReprice } = planImport(rows, known, 'reprice');
+    const { ready } = reviewBulkImport(rows);
+    expect(ready).toEqual(rows);
+    const known = findKnownRows(ready, await readKnownProducts(BUSINESS, ready), BUSINESS.catalogId);
+    const { toAdd, toReprice } = planImport(ready, known, 'reprice');
     expect([...toAdd, ...toReprice]).toEqual([]);
   }
 });
@@ -217,6 +220,13 @@ test('a picture that cannot be attached is a note: the product and its stock are
   const { results } = await publish(FILE, { mediaAssetId: 'gone' });
   expect(results).toMatchObject([{ ok: true, note: expect.stringContaining('picture') }]);
   await expectOneWithItsStock();
+});
+
+test('a code that a spreadsheet has shortened is not saved', async () => {
+  await publish('name,price,barcode,sku\nComb,2,6.03E+12,6.03E+12\nSponge,2,6.03E+12,S-1');
+  await sync();
+  const saved = await cloud.cloud.db.column("SELECT sku || barcode FROM products WHERE name IN ('Comb', 'Sponge')");
+  expect(saved).toEqual([expect.not.stringContaining('E+'), expect.not.stringContaining('E+')]);
 });
 
 test('a refusal fails its row and queues nothing; the next row goes on', async () => {

@@ -28,7 +28,14 @@ import {
   unitNamed,
 } from '../units/unit-catalog.ts';
 import { type BulkRow, bulkRowSeed, isBulkRowValid, normalizeBulkUom, selectBulkRowsToPublish } from './bulk-row.ts';
-import { bulkStockOf, codeKey, missingBulkCatalogMessage, parseBulkStockQty, resolveBulkCostCents } from './review.ts';
+import {
+  bulkStockOf,
+  codeKey,
+  missingBulkCatalogMessage,
+  parseBulkStockQty,
+  resolveBulkCostCents,
+  wholeCode,
+} from './review.ts';
 
 const TAG = '[bulk-products]';
 /** A cashier on the same device does not notice so many. */
@@ -133,7 +140,7 @@ async function draftOf(row: BulkRow, run: Run) {
   if (!priceCents) throw new UserError('Invalid unit price.');
   const threshold = parseBulkStockQty(row.lowStockThreshold, DEFAULT_LOW_STOCK_THRESHOLD);
   return {
-    ...withEach({ name: row.name.trim() }, LISTED_TEXTS, (column) => firstText(row[column])),
+    ...withEach({ name: row.name.trim() }, LISTED_TEXTS, (column) => firstText(wholeCode(row[column]))),
     shelfLabelId: row.shelfLabelId ?? (await run.labelIdOf(row.shelfLabelName)),
     priceCents,
     costCents: resolveBulkCostCents(row.cost),

@@ -1,6 +1,7 @@
 // What is looked at before an import: rows that cannot go, and rows that look wrong.
 import { withLocalDb } from '#db/connection.ts';
 import { withoutLeadingZeros } from '#lib/barcode.ts';
+import { isShortenedNumber } from '#lib/csv-reader.ts';
 import { isWholeQuantity } from '#lib/quantity.ts';
 import { readMoney, readNumber, type TypedNumber, typingOf } from '#lib/typed-number.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
@@ -37,6 +38,9 @@ export const isPlaceholderCediPrice = (text: string): boolean => readMoney(text)
 /** How names and codes are compared. */
 export const codeKey = (code: string | null) => code?.trim().replace(/\s+/g, ' ').toLowerCase() ?? '';
 
+/** Shortened, the codes of many goods read alike: it is the code of none. */
+export const wholeCode = (code: string): string => (isShortenedNumber(code) ? '' : code);
+
 /** Also for a code that has lost its zeros. */
 export const bareCodeKey = (code: string | null) => withoutLeadingZeros(codeKey(code));
 
@@ -53,11 +57,11 @@ const sharedBy = (rows: readonly BulkRow[], keyOf: (row: BulkRow) => string): Ho
 
 export function reviewBulkImport(all: readonly BulkRow[], parseErrors: readonly string[] = []) {
   const rows = selectBulkRowsToPublish(all);
-  const duplicateSkus = sharedBy(rows, ({ sku }) => codeKey(sku)).map((holders) => ({
+  const duplicateSkus = sharedBy(rows, ({ sku }) => codeKey(wholeCode(sku))).map((holders) => ({
     sku: holders[0].sku.trim(),
     rows: holders,
   }));
-  const duplicateBarcodes = sharedBy(rows, ({ barcode }) => bareCodeKey(barcode)).map((holders) => ({
+  const duplicateBarcodes = sharedBy(rows, ({ barcode }) => bareCodeKey(wholeCode(barcode))).map((holders) => ({
     barcode: holders[0].barcode.trim(),
     rows: holders,
   }));

@@ -1,6 +1,6 @@
 // Sorting rows into ready, needs review and skipped. A row never changes a customer who is there already.
 
-import { isSumLabel } from '#lib/csv-reader.ts';
+import { inOldEncoding, isSumLabel } from '#lib/csv-reader.ts';
 import { joinNotes } from '#lib/trade/money/ledger-notes.ts';
 import { MAX_NAME_LENGTH, NAME_TOO_LONG_MESSAGE } from '../customer-records.ts';
 import type { BusinessTerms, PartyType } from '../types.ts';
@@ -175,13 +175,27 @@ function classify(source: ImportRow, known: Known, indexes: Indexes): ImportOutc
   return { ...skipped, status: 'ready', record, warnings: namesake ? [...warnings, namesake] : warnings };
 }
 
+/** "K?fi" is Kɔfi where the outlet knows a Kɔfi: a spreadsheet may have saved the list in an encoding without that letter. */
+function withLostLetters(rows: readonly ImportRow[], existing: readonly IndexedCustomer[]): readonly ImportRow[] {
+  const texts = existing.flatMap(({ name, town, address }) => [name, town, address].filter((text) => text != null));
+  const whole = new Map(
+    texts.filter((text) => inOldEncoding(text) !== text).map((text) => [inOldEncoding(text), text]),
+  );
+  const restore = <Text extends string | undefined>(text: Text) => whole.get(text ?? '') ?? text;
+  if (whole.size === 0) return rows;
+  return rows.map((row) => {
+    const { town, address } = row.texts;
+    return { ...row, name: restore(row.name), texts: { ...row.texts, town: restore(town), address: restore(address) } };
+  });
+}
+
 export function classifyCustomerImportRows(rows: readonly ImportRow[], known: Known): ImportOutcome[] {
   const indexes = {
     existing: new CustomerDuplicateIndex(known.storeCountry),
     file: new CustomerDuplicateIndex(known.storeCountry),
   };
   for (const customer of known.existing) indexes.existing.add(customer);
-  return rows.map((row) => classify(row, known, indexes));
+  return withLostLetters(rows, known.existing).map((row) => classify(row, known, indexes));
 }
 
 export function summarizeCustomerImport(outcomes: readonly ImportOutcome[]) {

@@ -1,7 +1,7 @@
 // Looking a row up among thousands by phone, e-mail or name.
 import { customerPhoneKey } from '#lib/trade/people/phone-keys.ts';
 import { statusWord } from '#lib/values.ts';
-import { shortenedNumber } from './phone.ts';
+import { shortenedForms } from './phone.ts';
 
 type Text = string | null | undefined;
 
@@ -67,8 +67,8 @@ export class CustomerDuplicateIndex {
     keepFirst(this.#byPhone, this.#kindKey(customer.phone, customer.party_type));
     keepFirst(this.#byEmail, statusWord(customer.email));
     const name = nameMatchKey(customer.name);
-    const shortened = shortenedNumber(customer.phone ?? '');
-    if (shortened) keepFirst(this.#byShortenedPhone, `${name} ${shortened}`);
+    for (const shortened of shortenedForms(customer.phone ?? ''))
+      keepFirst(this.#byShortenedPhone, `${name} ${shortened}`);
     if (GENERIC_NAMES.includes(name)) return;
     const namesakes = this.#byName.get(name) ?? { first: customer, bareAt: new Map() };
     this.#byName.set(name, namesakes);
@@ -79,7 +79,7 @@ export class CustomerDuplicateIndex {
 
   /** By their name and what a spreadsheet has left of their phone. */
   findShortenedPhone = (name: Text, cell: string) =>
-    this.#byShortenedPhone.get(`${nameMatchKey(name)} ${shortenedNumber(cell)}`);
+    this.#byShortenedPhone.get(`${nameMatchKey(name)} ${cell.replace(/\s/g, '').replace(',', '.').toLowerCase()}`);
 
   findEmail = (email: Text) => this.#byEmail.get(statusWord(email));
 

@@ -199,13 +199,17 @@ test('a book moves to another outlet by file, with all that was entered', async 
 test.each([
   ['as it left', (csv: string) => csv],
   ['with its long numbers shortened', (csv: string) => csv.replaceAll('+233244812717', '2.33245E+11')],
+  [
+    'from a narrow column, in an old encoding',
+    (csv: string) => csv.replaceAll('+233244812717', '2.33E+11').replace(/[ɔƐ]/g, '?'),
+  ],
   ['without pluses, by semicolons', (csv: string) => `\uFEFF${csv.replaceAll('+', '').replaceAll(',', ';')}\r\n;;;`],
 ])('a customer list that comes back %s adds nobody', async (_how, rewritten) => {
   await upsertRows('stores', [{ id: 's', name: 'Ikeja', country_code: 'NG' }]);
   await upsertRows('customers', [
-    { id: 'a', store_id: 's', name: 'Ama', phone: '+233244812717', address: 'Two\nlines' },
+    { id: 'a', store_id: 's', name: 'Kɔfi', phone: '+233244812717', address: 'Two\nlines' },
     { id: 'b', store_id: 's', name: 'Bola', phone: '+2348031234567' },
-    { id: 'c', store_id: 's', name: '=Corner', town: 'Tafo' },
+    { id: 'c', store_id: 's', name: '=Corner', town: 'Ɛjisu' },
   ]);
   const { outcomes } = await validateCustomersCsv('s', rewritten(await exportCustomersCsv('s')));
   expect(outcomes.map(({ status }) => status)).toEqual(['skipped', 'skipped', 'skipped']);

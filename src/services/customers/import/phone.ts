@@ -72,8 +72,11 @@ export function isFullOfPhones(cells: readonly string[]): boolean {
   return phones.length > 0 && phones.length >= filled.length * 0.8;
 }
 
-/** "2.33245E+11", as a spreadsheet shortens +233244812717; null for what is no such number. */
-export function shortenedNumber(text: string): string | null {
-  const number = Number(text.replace(/[\s+]/g, '').replace(',', '.'));
-  return number >= 1e11 ? number.toExponential(5) : null;
+const MOST_DECIMALS = 5;
+
+/** "2.33245e+11", "2.33e+11" and so on, as spreadsheets shorten +233244812717 to the width of its column. */
+export function shortenedForms(phone: string): string[] {
+  const number = Number(phone.replace(/[\s+]/g, ''));
+  if (!(number >= 1e11)) return [];
+  return Array.from({ length: MOST_DECIMALS + 1 }, (_, decimals) => number.toExponential(decimals));
 }

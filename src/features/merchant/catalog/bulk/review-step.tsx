@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { barcodeDoubt, barcodeWarning } from '#lib/barcode.ts';
+import { isShortenedNumber } from '#lib/csv-reader.ts';
 import { formatPrice } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { readMoney } from '#lib/typed-number.ts';
@@ -35,8 +36,6 @@ import { useBusinessCurrency } from '../../use-outlet-picker.ts';
 
 type Problem = { message: string; tone: 'danger' | 'warning' };
 
-const isShortenedBarcode = (barcode: string): boolean => /^\d([.,]\d+)?E\+\d+$/i.test(barcode.trim());
-
 /** What only looks wrong does not hold a row back. */
 function doubtAbout(
   row: BulkRow,
@@ -59,8 +58,9 @@ function doubtAbout(
     if (isAsItWas && choice !== 'add') return name && `You have it${name}: nothing changes.`;
     return `You already have it${name}: this would be a second one.`;
   }
-  if (isShortenedBarcode(row.barcode))
-    return `The spreadsheet shortened its barcode to "${row.barcode}": it will not scan.`;
+  const shortened = [row.barcode, row.sku].find(isShortenedNumber);
+  if (shortened)
+    return `The spreadsheet shortened its ${shortened === row.barcode ? 'barcode' : 'SKU'} to "${shortened}": type it, or it comes without.`;
   const warning = barcodeWarning(row.barcode);
   if (warning) return warning;
   const { refusal } = readBulkStock(row);
@@ -80,7 +80,8 @@ function problemsOf(
   const problems = new Map<string, Problem>();
   const note = (row: BulkRow, tone: Problem['tone'], message?: string) =>
     message && problems.set(row.id, { message, tone });
-  for (const row of repeatedNames) note(row, 'warning', 'A row above has this name: this would be a second product.');
+  for (const row of repeatedNames.filter(({ id }) => !context.known.has(id)))
+    note(row, 'warning', 'A row above has this name: this would be a second product.');
   for (const row of ready) note(row, 'warning', doubtAbout(row, context));
   for (const row of placeholderPrices) note(row, 'warning', 'A price of 1.00 looks like a placeholder.');
   for (const { sku, rows } of duplicateSkus) {
@@ -125,7 +126,7 @@ export function ReviewStep(props: ReviewStepProps) {
   const problems = problemsOf(review, { ...props, currency: useBusinessCurrency() });
   const listed = useEverIn(problems, leftOut);
   const adds = rows.filter(({ id }) => !known.has(id));
-  const doubtful = adds.filter(({ barcode }) => isShortenedBarcode(barcode) || barcodeDoubt(barcode.trim()));
+  const doubtful = adds.filter(({ barcode }) => isShortenedNumber(barcode) || barcodeDoubt(barcode.trim()));
   const asksBarcode = useEverIn(new Set([...doubtful, ...sharingBarcodes(review)].map(({ id }) => id)), NONE);
   const shortened = doubtful.flatMap((row) => {
     const barcode = barcodeDoubt(row.barcode.trim())?.likely;
