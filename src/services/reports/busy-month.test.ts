@@ -95,7 +95,7 @@ async function liveAMonth(): Promise<void> {
   await addSales([{ id: 'voided', lifecycle_status: 'voided' }], { payment_status: 'cancelled', outcome: 'voided' });
   await addSales([
     { id: 'coupon', discount_cents: 200, subtotal_cents: 700, total_cents: 800, amount_paid_cents: 800 },
-    { id: 'card too', source: json({ card_paid_cents: 300, amountReceivedCents: 700 }) },
+    { id: 'card too', source: json({ card_paid_cents: 300, amountReceivedCents: 700, isPartial: true }) },
     { id: 'credit', source: json({ creditApplied: 1000 }) },
     { id: 'returned' },
   ]);
