@@ -22,7 +22,10 @@ export function loadSqlite(): Promise<Sqlite3Static> {
   return loading;
 }
 
-/** The file with which the pool tries out whether the browser closes files at once. */
+/**
+ * The file with which the pool tries out whether the browser closes files at once. The name is the library's own: CONTRIBUTING
+ * says what to try after an update.
+ */
 const PROBE = '.opfs-sahpool-sync-check-';
 
 /**
