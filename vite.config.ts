@@ -3,13 +3,14 @@ import { defineConfig } from 'vite';
 import { codeSplitting } from './scripts/code-splitting.ts';
 import { downloadWorkerPlugin } from './scripts/download-worker-plugin.ts';
 import { kitPlugin } from './scripts/kit-plugin.ts';
+import { licencesPlugin } from './scripts/licences/licences-plugin.ts';
 import { colorMixFallback } from './scripts/pages/color-mix-fallback.ts';
 import { deliveryPlugin } from './scripts/pages/delivery-plugin.ts';
 import { sidePagesPlugin } from './scripts/pages/side-pages.ts';
 import { sqlitePlugin } from './scripts/sqlite-plugin.ts';
 
 export default defineConfig({
-  plugins: [react(), downloadWorkerPlugin(), kitPlugin(), deliveryPlugin(), sidePagesPlugin()],
+  plugins: [react(), downloadWorkerPlugin(), kitPlugin(), licencesPlugin(), deliveryPlugin(), sidePagesPlugin()],
   cacheDir: '.cache/vite',
   // Pre-bundling would part the module from the .wasm file beside it.
   optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },
@@ -26,6 +27,6 @@ export default defineConfig({
       checks: { ineffectiveDynamicImport: false, bundlerTimings: false },
     },
   },
-  worker: { format: 'es', plugins: () => [sqlitePlugin()] },
+  worker: { format: 'es', plugins: () => [sqlitePlugin(), licencesPlugin()] },
   css: { modules: { localsConvention: 'camelCaseOnly' }, postcss: { plugins: [colorMixFallback] } },
 });

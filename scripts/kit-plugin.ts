@@ -2,6 +2,7 @@ import { globSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import * as ionicons from 'ionicons/icons';
 import type { Plugin } from 'vite';
+import { takeIn } from './licences/licences-plugin.ts';
 
 const DRAWINGS: Record<string, string> = ionicons;
 const QUOTED_NAME = /(?<=['"`])[a-z][a-z\d-]*(?=['"`])/g;
@@ -44,6 +45,7 @@ export function kitPlugin(): Plugin {
       handler(_code, id) {
         const drawings = id.match(/\/(later-)?icon-drawings\.ts$/);
         if (!drawings) return { moduleSideEffects: false };
+        takeIn('ionicons');
         const { first, later } = iconsNamedInSources(root);
         return { code: drawingsOf(drawings[1] ? later : first).join('\n'), map: null, moduleSideEffects: false };
       },

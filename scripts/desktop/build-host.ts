@@ -2,6 +2,7 @@ import { cpSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { build } from 'vite';
 import manifest from '../../package.json' with { type: 'json' };
+import { licencesPlugin } from '../licences/licences-plugin.ts';
 
 const HOST_FOLDER = 'dist-host';
 
@@ -28,6 +29,7 @@ const bundle = (input: string, outDir: string, name: string, external: string[])
   build({
     configFile: false,
     publicDir: false,
+    plugins: [licencesPlugin()],
     logLevel: 'warn',
     ssr: { external, noExternal: true },
     build: {

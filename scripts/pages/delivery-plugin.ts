@@ -5,6 +5,7 @@ import { promisify } from 'node:util';
 import { brotliCompress } from 'node:zlib';
 import { minifySync, type Plugin } from 'vite';
 import { sumBy } from '../../src/lib/values.ts';
+import { LICENCES_FILE } from '../licences/licences-plugin.ts';
 import { configScript } from './config-script.ts';
 
 const WORKER = 'service-worker.js';
@@ -47,7 +48,7 @@ export function sealBuild(dir: string): string[] {
   const files = readdirSync(dir, { recursive: true, withFileTypes: true })
     .filter((entry) => entry.isFile())
     .map((entry) => relative(dir, join(entry.parentPath, entry.name)).replaceAll(sep, '/'))
-    .filter((file) => !BESIDE_THE_APP.test(file))
+    .filter((file) => !BESIDE_THE_APP.test(file) && file !== LICENCES_FILE)
     .sort();
   const hash = createHash('sha256');
   for (const file of files) hash.update(readFileSync(join(dir, file)));

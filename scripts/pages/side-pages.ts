@@ -4,6 +4,7 @@ import { writeFileSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { build, type Plugin, type Rolldown } from 'vite';
+import { licencesPlugin } from '../licences/licences-plugin.ts';
 import { pageAt } from './built-pages.ts';
 
 const designPage = (id: string, title: string) => ({ id, title, entry: `mockups/${id}/main.tsx` });
@@ -41,7 +42,7 @@ async function buildPages(outDir: string): Promise<void> {
     configFile: false,
     logLevel: 'warn',
     publicDir: false,
-    plugins: [react()],
+    plugins: [react(), licencesPlugin()],
     build: { outDir, emptyOutDir: false, assetsDir: 'side', rolldownOptions: { input } },
   })) as Rolldown.RolldownOutput;
   const chunks = output.filter((file) => file.type === 'chunk');
