@@ -33,8 +33,8 @@ const WITH_RETURNS = `SELECT product_id, ? AS location, round(sum(quantity_chang
 
 /** An order's goods leave from one shelf together. */
 const AGAINST_LINES = `SELECT product_id, (SELECT COALESCE(location_id, @floor) FROM inventory_adjustments
-    WHERE reference_id = @sale ORDER BY rowid LIMIT 1) AS location, round(sum(change), 6) AS change
-  FROM (SELECT product_id, quantity_change AS change FROM inventory_adjustments WHERE reference_id = @sale UNION ALL
+    WHERE reference_id = @sale ORDER BY rowid LIMIT 1) AS location, round(sum(moved), 6) AS change
+  FROM (SELECT product_id, quantity_change AS moved FROM inventory_adjustments WHERE reference_id = @sale UNION ALL
     SELECT product_id, COALESCE(fulfilled_selected_quantity * conversion_factor, base_quantity)
     FROM sale_items WHERE sale_id = @sale AND product_id IS NOT NULL AND deleted_at IS NULL)
   GROUP BY 1 HAVING change <> 0`;
@@ -57,13 +57,17 @@ export const isEvenedOut = (cloud: Cloud, sale: Sale): boolean =>
     ? !isHandedOver(cloud, sale) || hasMetReturn(cloud, sale)
     : Boolean(detailsOf(cloud, sale).bookingChangedAt) || isPackedTwice(cloud, sale.id);
 
+const unevenLines = (cloud: Cloud, { id, store_id }: Sale): Uneven[] =>
+  cloud.db.all<Uneven>(AGAINST_LINES, { sale: id, floor: floorId(store_id) });
+
+/** All goods that it is billed for have left the shelf. */
+export const hasTakenGoods = (cloud: Cloud, sale: Sale): boolean => unevenLines(cloud, sale).length === 0;
+
 export function evenOutChangedStock(cloud: Cloud, saleId: string | null): void {
   const sale = cloud.db.get('sales', saleId);
   if (!sale || isCalledOff(sale) || !isEvenedOut(cloud, sale)) return;
-  const { id, store_id } = sale;
   const isPacked = Boolean(detailsOf(cloud, sale).stockCapturedAt);
-  const uneven = cloud.db.all<Uneven>(AGAINST_LINES, { sale: id, floor: floorId(store_id) });
-  for (const { product_id, location, change } of uneven) {
+  for (const { product_id, location, change } of unevenLines(cloud, sale)) {
     const shelf = cloud.db.get('inventory_locations', location);
     // Until the order is packed, lines may still have to take theirs, but none too much.
     if (!shelf || (change > 0 && !isPacked)) continue;
@@ -73,7 +77,7 @@ export function evenOutChangedStock(cloud: Cloud, saleId: string | null): void {
       adjustment_type: 'correction',
       reason: 'Order changed while it was packed',
       reference_type: 'sale',
-      reference_id: id,
+      reference_id: sale.id,
     });
   }
 }

@@ -1,6 +1,7 @@
 // An order that is packed with less than was ordered. The first decision stands.
 
 import { withoutDust } from '#lib/quantity.ts';
+import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
 import { NOTHING_SUPPLIED, voidedNotes } from '#lib/trade/orders/order-notes.ts';
 import { planShortSupply } from '#lib/trade/orders/short-supply.ts';
 import { asRecord } from '#lib/values.ts';
@@ -8,6 +9,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import { floorId } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
+import { hasTakenGoods } from './order-stock.ts';
 import { refreshSale, type Sale } from './sale-state.ts';
 import { stageMetadata } from './stages.ts';
 import { recountPurchases } from './transactions.ts';
@@ -34,10 +36,15 @@ function putBackMissingGoods(cloud: Cloud, sale: Sale): void {
   }
 }
 
+/** Somebody has packed or sent it out whole, without a word about its lines, as earlier builds do. */
+const hasLeftWhole = (cloud: Cloud, sale: Sale): boolean =>
+  !cloud.db.get('orders', sale.id) && isAtOrPast(sale.fulfillment_status, 'packed') && hasTakenGoods(cloud, sale);
+
 export function decideShortPick(cloud: Cloud, sale: Sale, decision: unknown): void {
   const { id } = sale;
   if (hasShortPickDecision(cloud, id)) return;
-  const { lines, short, anythingShips } = planShortSupply(sale, linesOf(cloud, id), asRecord(decision).lines);
+  const decided = hasLeftWhole(cloud, sale) ? [] : asRecord(decision).lines;
+  const { lines, short, anythingShips } = planShortSupply(sale, linesOf(cloud, id), decided);
   const isShort = short.short_supply_goods_cents > 0;
   for (const line of lines) {
     save(cloud, 'sale_items', line);

@@ -22,6 +22,7 @@ import { loadDeskOrder } from '../fulfillment/orders/order-desk.ts';
 import { writeSaleTransition } from '../fulfillment/stages/transition.ts';
 import { commitShortPick } from '../fulfillment/stock/short-pick.ts';
 import { captureDeliverySaleStock } from '../fulfillment/stock/stock-capture.ts';
+import { applyTicketCommand } from '../fulfillment/tickets/commands.ts';
 import { endPaidTwice, listPaidTwice } from '../money-back/paid-twice.ts';
 import { paymentService } from '../payments/payment-service.ts';
 import { legacyLocalToSales } from '../projection/legacy-local-to-sales.ts';
@@ -237,6 +238,38 @@ describe.each([
     await sync();
     await expectEverywhere(expected);
   });
+});
+
+const viewer = { userId: cashierId, canFulfil: true, canTakePayment: true, deviceWritable: true, online: false };
+const gotEverything = (saleId: string) =>
+  applyTicketCommand({ ticketId: saleId, storeId, viewer, command: { type: 'confirm_goods' } });
+const sendOut = (saleId: string) =>
+  writeSaleTransition({ saleId, storeId, actorId: cashierId, stage: 'shipped', push: { kind: 'outbox' } });
+
+test.each<[string, (saleId: string) => Promise<unknown>, 'first' | 'second']>([
+  ['served whole', gotEverything, 'first'],
+  ['served whole', gotEverything, 'second'],
+  ['sent out without a look', sendOut, 'first'],
+])('an order %s is one case where another packer has paid a part of it back (%o, heard %s)', async (_, whole, when) => {
+  const saleId = await book();
+  await sync();
+  setOnline(false);
+  const takeUpWhole = layAside();
+  await newDevice();
+  setOnline(false);
+  await supply(saleId, 3);
+  await advance(saleId, 'packed');
+  const sendShort = layAside();
+  await takeUpWhole();
+  await whole(saleId);
+  const sendWhole = layAside();
+  for (const takeUp of when === 'first' ? [sendWhole, sendShort] : [sendShort, sendWhole]) {
+    await takeUp();
+    setOnline(true);
+    await sync();
+  }
+  expect(await listPaidTwice(storeId)).toMatchObject([{ saleId, cents: 4000, packed: true, closed: null }]);
+  await expectEverywhere(REFUNDED);
 });
 
 async function cashToCount(): Promise<number> {

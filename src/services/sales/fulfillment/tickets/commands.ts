@@ -5,7 +5,7 @@ import { dispatchOrder, markOrderDelivered } from '../delivery/delivery.ts';
 import { sendOrderStatus } from '../orders/order-api.ts';
 import { confirmMarketplaceCodPayment, settleAskedPayment, settleOutstandingSalePayment } from '../settlement.ts';
 import { type TransitionOutcome, writeSaleTransition } from '../stages/transition.ts';
-import { commitShortPick, isDecidedAlready, type ShortPickLine } from '../stock/short-pick.ts';
+import { buildFullSupplyLines, commitShortPick, isDecidedAlready, type ShortPickLine } from '../stock/short-pick.ts';
 import type { StockSource } from '../stock/stock-capture.ts';
 import { loadFulfilmentTicket } from './load-tickets.ts';
 import { checkTicketCommand, STEP_NOT_AVAILABLE, shouldNotifyPickupReadyOnPacked } from './steps.ts';
@@ -49,9 +49,11 @@ function effectsOf({ stage }: FulfilmentTicket, outcome: TransitionOutcome): Tic
   return effects;
 }
 
-async function confirmGoods(ticket: FulfilmentTicket, request: CommandRequest, lines?: readonly ShortPickLine[]) {
+async function confirmGoods(ticket: FulfilmentTicket, request: CommandRequest, found?: readonly ShortPickLine[]) {
   const step = stepOf(ticket, request);
   const effects: TicketEffect[] = [];
+  // Said too where all was found: at another till, somebody may miss a part of it and pay that back.
+  const lines = found ?? (step.isPos && ticket.lines.length > 0 ? buildFullSupplyLines(ticket.lines) : undefined);
   if (lines && ticket.lines.every((line) => line.fulfilledSelectedQuantity === null)) {
     const pick = { ...step, lines, isMarketplace: !step.isPos, online: request.viewer.online };
     const { quote } = await commitShortPick(pick).catch((error) => {
