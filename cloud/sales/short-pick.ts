@@ -38,7 +38,9 @@ function putBackMissingGoods(cloud: Cloud, sale: Sale): void {
 
 /** Somebody has packed or sent it out whole, without a word about its lines, as earlier builds do. */
 const hasLeftWhole = (cloud: Cloud, sale: Sale): boolean =>
-  !cloud.db.get('orders', sale.id) && isAtOrPast(sale.fulfillment_status, 'packed') && hasTakenGoods(cloud, sale);
+  !cloud.db.get('orders', sale.id) &&
+  isAtOrPast(sale.fulfillment_status ?? 'placed', 'packed') &&
+  hasTakenGoods(cloud, sale);
 
 export function decideShortPick(cloud: Cloud, sale: Sale, decision: unknown): void {
   const { id } = sale;

@@ -113,5 +113,18 @@ export const initialOpeningLines = (product: BayloftProduct, places: Places, key
 export const openingLinesHaveQty = (product: BayloftProduct, lines: Lines): boolean =>
   lines.some((line) => openingLineBaseQty(product, line) > 0);
 
+/** Somebody else has opened the place with another quantity since these were typed. */
+export const overtakenOpeningLines = (
+  product: BayloftProduct,
+  lines: Lines,
+  balances: BayloftBalances,
+  documents: Documents,
+): Lines =>
+  lines.filter((line) => {
+    const typed = openingLineBaseQty(product, line);
+    const isOpen = isOpeningEligibleAtPlace(product.id, line.placeId, balances, documents);
+    return typed > 0 && !isOpen && typed !== qtyAt(balances, product.id, line.placeId);
+  });
+
 export const productMatchesOpeningQuery = ({ name, sku, barcode, uoms }: BayloftProduct, query: string): boolean =>
   holdsSearch(query, name, sku, barcode, ...uoms.map(({ label }) => label));

@@ -5,7 +5,7 @@ import { counted } from '#lib/quantity.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
 import { countQtyError } from '#services/bayloft/count-lines.ts';
-import { type BayloftProduct, byId } from '#services/bayloft/model.ts';
+import { type BayloftProduct, byId, qtyAt } from '#services/bayloft/model.ts';
 import {
   eligibleOpeningPlaces,
   eligibleOpeningProducts,
@@ -14,9 +14,12 @@ import {
   mergeOpeningLinesToPlaceQty,
   OPENING_OFFLINE_HINT,
   type OpeningLine,
+  openingLineBaseQty,
   openingLinesHaveQty,
+  overtakenOpeningLines,
   productMatchesOpeningQuery,
 } from '#services/bayloft/opening-rules.ts';
+import { openingUnitsBadge } from '#services/bayloft/unit-words.ts';
 import { EmptyState, FORM_SCREEN_WIDE_MAX_WIDTH, OfflineNotice, useAction, VirtualList } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 import { BayloftScreen, toastStockSaved } from '../kit/bayloft-screen.tsx';
@@ -54,6 +57,26 @@ export function OpeningStockScreen() {
 
   const typed = offered.filter(({ id }) => drafts[id]).map((product) => ({ product, lines: linesOf(product) }));
   const filled = typed.filter(({ product, lines }) => openingLinesHaveQty(product, lines));
+
+  const overtaken = products.flatMap((product) =>
+    overtakenOpeningLines(product, drafts[product.id] ?? [], balances, stockRecords).map((line) => {
+      const [held, entered] = [qtyAt(balances, product.id, line.placeId), openingLineBaseQty(product, line)];
+      const place = byId(places, line.placeId)?.name ?? 'That place';
+      return `${product.name}: ${place} holds ${openingUnitsBadge(product, held)} by now, so your ${entered} were not added.`;
+    }),
+  );
+  const note = overtaken.length > 0 ? `${overtaken.join(' ')} Use Physical Count to correct it.` : null;
+
+  function dismiss(): void {
+    setRefusal(null);
+    if (refusal) return;
+    const isLeft = (product: BayloftProduct) => (line: OpeningLine) =>
+      !overtakenOpeningLines(product, [line], balances, stockRecords).length;
+    setDrafts((drafts) => {
+      const touched = products.filter(({ id }) => drafts[id]);
+      return Object.fromEntries(touched.map((product) => [product.id, drafts[product.id]?.filter(isLeft(product))]));
+    });
+  }
 
   const save = useAction(async () => {
     const [first] = filled;
@@ -96,7 +119,7 @@ export function OpeningStockScreen() {
       footer={
         offered.some((product) => linesOf(product).length > 0) && (
           <>
-            <RefusalNote reason={refusal} onDismiss={() => setRefusal(null)} />
+            <RefusalNote reason={refusal ?? note} onDismiss={dismiss} />
             {!productId && <p className="muted">{counted(filled.length, 'product')}</p>}
             <PrimaryButton label="Save opening" disabled={!isOnline} loading={save.busy} onPress={save.run} />
           </>
