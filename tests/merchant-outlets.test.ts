@@ -81,8 +81,6 @@ async function hireEfuaAtBantama(page: Page) {
   await page.getByLabel('Confirm passcode').fill(EFUA.passcode);
   await press(page, 'Create member');
   await press(page, 'OK');
-  await page.getByRole('button', { name: /Efua Sarpong/ }).click();
-  await page.getByRole('button', { name: /Change role/ }).click();
   await page.getByRole('radio', { name: /^Cashier/ }).click();
   await press(page, 'Save');
   await sees(page, 'Efua Sarpong is now Cashier');

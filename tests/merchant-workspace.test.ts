@@ -24,9 +24,6 @@ test('the owner hires somebody and makes them a Sales Rep with a van and a pack 
   await page.getByLabel('Confirm passcode').fill('135790');
   await press(page, 'Create member');
   await press(page, 'OK');
-
-  await page.getByRole('button', { name: /Efua Sarpong/ }).click();
-  await page.getByRole('button', { name: /Change role/ }).click();
   await page.getByRole('radio', { name: /^Sales Rep/ }).click();
   await page.getByRole('checkbox', { name: /^Counting/ }).check();
   await press(page, 'Save');

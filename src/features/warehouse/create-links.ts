@@ -10,3 +10,21 @@ export const addSupplier = (): void => router.push(newSupplierHref());
 
 export const addWarehouse = (): void =>
   router.push({ pathname: '/merchant/warehouses/create', params: { storeId: activeStoreId() } });
+
+/** What a delivery that has led to a new supplier gets from there. */
+let awaited: { supplierId?: string } | undefined;
+
+export function addSupplierOfDelivery(): void {
+  awaited = {};
+  addSupplier();
+}
+
+export function noteNewSupplier(supplierId: string): void {
+  if (awaited) awaited = { supplierId };
+}
+
+export function takeNewSupplier(): string | undefined {
+  const supplierId = awaited?.supplierId;
+  awaited = undefined;
+  return supplierId;
+}

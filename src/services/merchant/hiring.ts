@@ -2,8 +2,9 @@
 import { findCountryByCode, GHANA } from '#lib/dial-codes.ts';
 import { type PhoneValue, toE164 } from '#lib/phone.ts';
 import { asRecord } from '#lib/values.ts';
-import { confirm, showAlert } from '#platform/alerts.ts';
+import { acknowledge, confirm, showAlert } from '#platform/alerts.ts';
 import { TEAM_MEMBER_ROLE_KEY as role } from '#services/auth/permissions/jobs.ts';
+import { type StaffMember, staffMemberFromEntry } from '#services/auth/staff/staff-member.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';
 import { ApiError, apiErrorMessage, hasApiStatus } from '#services/cloud/api-error.ts';
 
@@ -58,15 +59,20 @@ export interface FoundUser {
   username: string;
 }
 
-type Hired = Parameters<typeof staffService.createMember>[1];
+type NewMember = Omit<Parameters<typeof staffService.createMember>[1], 'role'>;
 
-async function hire(storeId: string, member: Omit<Hired, 'role'>, name: string, formId: string): Promise<boolean> {
+/** Whoever has just been added still needs a job. */
+export type OnHired = (member: StaffMember) => void;
+
+async function hire(storeId: string, member: NewMember, name: string, formId: string, onHired?: OnHired) {
   try {
     const made = await staffService.createMember(storeId, { ...member, role }, formId);
     const news = made.reusedExistingUser
       ? 'Existing user added to this store successfully.'
       : 'Staff member created and added successfully.';
-    return say(true, 'Success', news);
+    await acknowledge('Success', news);
+    onHired?.(staffMemberFromEntry(made));
+    return true;
   } catch (error) {
     console.error('[UsersScreen] Failed to create member', error);
     const former = formerMemberId(error);
@@ -75,18 +81,29 @@ async function hire(storeId: string, member: Omit<Hired, 'role'>, name: string, 
   }
 }
 
-export async function createTeamMember(storeId: string, form: MemberForm, formId: string): Promise<boolean> {
+export async function createTeamMember(
+  storeId: string,
+  form: MemberForm,
+  formId: string,
+  onHired?: OnHired,
+): Promise<boolean> {
   const [firstName, lastName, { passcode }] = [form.firstName.trim(), form.lastName.trim(), form];
   if (!firstName || !lastName || !passcode) return say(false, 'Missing fields', 'Please fill in all fields.');
   if (!acceptsPasscode(passcode, form.confirmation)) return false;
   const member = { firstName, lastName, phone: toE164(form.phone), passcode };
-  return hire(storeId, member, `${firstName} ${lastName}`, formId);
+  return hire(storeId, member, `${firstName} ${lastName}`, formId, onHired);
 }
 
 /** Somebody who has an account keeps its name and passcode. */
-export function addAccountToTeam(storeId: string, user: FoundUser, phone: string, formId: string): Promise<boolean> {
+export function addAccountToTeam(
+  storeId: string,
+  user: FoundUser,
+  phone: string,
+  formId: string,
+  onHired?: OnHired,
+): Promise<boolean> {
   const firstName = user.firstName || user.username;
-  return hire(storeId, { firstName, phone }, firstName, formId);
+  return hire(storeId, { firstName, phone }, firstName, formId, onHired);
 }
 
 export async function inviteTeamMember(storeId: string, user: FoundUser, formId: string): Promise<boolean> {

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type Ref, useId, useMemo, useState } from 'react';
+import { type KeyboardEvent, type RefObject, useId, useMemo, useState } from 'react';
 import { ProductThumb } from '#features/shared/product-cells.tsx';
 import type { BayloftProduct } from '#services/bayloft/model.ts';
 import { searchProducts } from '#services/bayloft/product-search.ts';
@@ -9,13 +9,13 @@ import styles from './line-sheet.module.css';
 const MOST_SHOWN = 6;
 
 interface AddLineFieldProps {
-  ref: Ref<HTMLInputElement>;
+  field: RefObject<HTMLInputElement | null>;
   products: readonly BayloftProduct[];
   /** More products are on their way. */
   loading: boolean;
   query: string;
   onQuery(query: string): void;
-  /** Without a product: an empty line. */
+  /** Without a product: an empty line, with its list of products open. */
   onAdd(product?: BayloftProduct): void;
   /** Offered where nothing is found. */
   onNewProduct: (() => void) | false;
@@ -24,32 +24,39 @@ interface AddLineFieldProps {
 
 /** Takes a scan or a few letters; the arrows choose among what it finds, and Enter adds it. */
 export function AddLineField(props: AddLineFieldProps) {
-  const { ref, products, loading, query, onQuery, onAdd, onNewProduct, disabled } = props;
+  const { field, products, loading, query, onQuery, onAdd, onNewProduct, disabled } = props;
   const listId = useId();
   const [moved, setMoved] = useState({ query, by: 0 });
   const found = useMemo(() => searchProducts(products, query).slice(0, MOST_SHOWN), [products, query]);
   const active = moved.query === query ? moved.by % Math.max(1, found.length) : 0;
+
+  function addFound(): void {
+    if (found[active]) onAdd(found[active]);
+    // So that the next scan replaces a code that nothing has.
+    else {
+      field.current?.focus();
+      field.current?.select();
+    }
+  }
 
   function onKeyDown(event: KeyboardEvent<HTMLInputElement>): void {
     const step = { ArrowDown: 1, ArrowUp: found.length - 1 }[event.key];
     if (step !== undefined && found.length > 0) setMoved({ query, by: active + step });
     else if (event.key === 'Escape' && query) onQuery('');
     else if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
-    else if (found[active]) onAdd(found[active]);
-    // So that the next scan replaces a code that nothing has.
-    else event.currentTarget.select();
+    else addFound();
     event.preventDefault();
   }
 
   return (
     <div className={styles.adding}>
       <div className={styles.add}>
-        <Pressable tabIndex={-1} disabled={disabled} onPress={() => onAdd()}>
+        <Pressable tabIndex={-1} disabled={disabled} onPress={() => (query.trim() ? addFound() : onAdd())}>
           <Icon name="barcode-outline" />
           Add line item
         </Pressable>
         <input
-          ref={ref}
+          ref={field}
           role="combobox"
           aria-label="Add line item"
           aria-controls={listId}

@@ -54,6 +54,8 @@ export function LineSheet({ header, heading, columns, onAdd, busy, closed, child
     const field = sheet.current?.querySelector(`[data-line="${key}"] ${product ? '[data-qty]' : 'button'}`);
     if (field instanceof HTMLElement) field.focus();
     if (field instanceof HTMLInputElement) field.select();
+    // The name that is typed next is looked for in the list.
+    else if (field instanceof HTMLButtonElement) field.click();
   }
 
   function onScan(code: string): void {
@@ -86,7 +88,7 @@ export function LineSheet({ header, heading, columns, onAdd, busy, closed, child
     <fieldset ref={sheet} className={styles.sheet} disabled={busy}>
       <div className={styles.header}>{header}</div>
       <AddLineField
-        ref={search}
+        field={search}
         products={products}
         loading={hydrate === 'loading'}
         query={query}

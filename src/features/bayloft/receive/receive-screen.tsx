@@ -3,6 +3,7 @@ import { useSeesCost } from '#features/auth/use-permission.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { addSupplier } from '#features/warehouse/create-links.ts';
+import { NewSupplierLink } from '#features/warehouse/new-supplier-link.tsx';
 import { dollarsToCents } from '#lib/money.ts';
 import { errorMessage } from '#lib/values.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
@@ -151,6 +152,7 @@ function Delivery({ onSaved }: { onSaved(receipt: ReceiveReceipt): void }) {
           <>
             <SelectField
               label="Supplier"
+              hint={allowed && <NewSupplierLink onAdded={(supplierId) => change({ supplierId })} />}
               options={supplierOptions(suppliers)}
               value={supplierId}
               onChange={(supplierId) => change({ supplierId })}

@@ -67,7 +67,10 @@ export function useReceive(suppliers: BayloftSupplier[], onSaved: (receipt: Rece
     write(({ lines }) => ({ lines: next(lines) }));
   // A supplier or a day that was chosen yesterday, and led to nothing, must not pass for today's.
   useOnShown(() => {
-    if (paper.lines.length + paper.progress.length === 0 && paper.typedOn !== todayDateValue()) setPaper(BLANK);
+    const isOld = ({ typedOn }: DeliveryPaper) => typedOn !== todayDateValue();
+    // A new supplier may have been chosen in this same moment.
+    if (paper.lines.length + paper.progress.length === 0 && isOld(paper))
+      setPaper((paper) => (isOld(paper) ? BLANK : paper));
   });
 
   function add(product?: BayloftProduct): string {

@@ -1,4 +1,7 @@
 import { useState } from 'react';
+import { usePermission } from '#features/auth/use-permission.ts';
+import { router } from '#features/shell/navigation.tsx';
+import { mayOpen, titleOf } from '#features/shell/routing/pages.ts';
 import { nowIso } from '#lib/time.ts';
 import { STOCK_REASONS, type StockReason } from '#lib/trade/goods/stock-reasons.ts';
 import { dotted, errorMessage } from '#lib/values.ts';
@@ -47,6 +50,8 @@ const REASONS: Record<AdjustMode, StockReason[]> = {
   set: ['recount', 'damage', 'expiry', 'theft', 'correction'],
 };
 
+const RECEIVE_ROUTE = '/bayloft/receive';
+
 const HEADINGS = { add: 'Quantity to add', remove: 'Quantity to remove', set: 'Counted on the shelf' };
 
 type Entry = Pick<FloorAdjustment, 'mode' | 'total' | 'typedAt' | 'reason' | 'notes'>;
@@ -68,6 +73,7 @@ interface StockAdjustmentFormProps {
 export function StockAdjustmentForm({ product, intent, guidanceText, onClose, onSuccess }: StockAdjustmentFormProps) {
   const isOpening = intent === 'opening';
   const storeId = useAuthStore((auth) => auth.selectedStore?.id ?? '');
+  const { can } = usePermission();
   const stacks = usePackagingStacks([product.id]);
   const [saves, setSaves] = useState(0);
   const form = useForm<Entry>({
@@ -108,6 +114,18 @@ export function StockAdjustmentForm({ product, intent, guidanceText, onClose, on
       title={isOpening ? 'Opening stock' : 'Adjust Stock'}
       subtitle={guidanceText}
       onBack={onClose}
+      actions={
+        !isOpening &&
+        mayOpen(RECEIVE_ROUTE, can) && (
+          <Button
+            size="chrome"
+            variant="secondary"
+            icon="archive-outline"
+            title={titleOf(RECEIVE_ROUTE)}
+            onPress={() => router.push(RECEIVE_ROUTE)}
+          />
+        )
+      }
       onSubmit={form.submit}
       footer={
         <Button

@@ -4,7 +4,11 @@ import { untilLoaded } from '#features/reports/orders/stat-cards.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { sumBy } from '#lib/values.ts';
 import { escrowPayoutExportColumns } from '#services/marketplace/payouts/escrow-export.ts';
-import { isMarketplaceHold, payoutRowSelectionKey } from '#services/marketplace/payouts/hold-rules.ts';
+import {
+  canPayOutPosEscrowRow,
+  isMarketplaceHold,
+  payoutRowSelectionKey,
+} from '#services/marketplace/payouts/hold-rules.ts';
 import {
   buildPayoutCards,
   filterLedgerRows,
@@ -50,16 +54,23 @@ function EscrowPayoutOverviewScreen() {
   const ledger = usePayoutLedger(storeId, range);
   const { data, activityRows } = ledger;
   const all = useMemo(() => ({ rows: data ?? [], range, activityRows }), [data, range, activityRows]);
-  const cards = useMemo(() => buildPayoutCards(all), [all]);
+  // The marketplace pays out its own orders: that money is not to be sent from here.
+  const sendable = useMemo(
+    () => ({ ...all, rows: all.rows.filter(({ record }) => canPayOutPosEscrowRow(record)) }),
+    [all],
+  );
+  const cards = useMemo(() => ({ ...buildPayoutCards(all), held: buildPayoutCards(sendable).held }), [all, sendable]);
   // Money that can be sent now may have come in before the period.
   const filter = chosen ?? (cards.held.cents + cards.retryableFailed.cents > 0 ? 'available' : 'all');
   const { rows, figures, marketplaceCents } = useMemo(() => {
     return {
-      rows: filterLedgerRows(all.rows, filter, range).filter((row) => payoutRowMatchesSearch(row, search)),
+      rows: filterLedgerRows((filter === 'available' ? sendable : all).rows, filter, range).filter((row) =>
+        payoutRowMatchesSearch(row, search),
+      ),
       figures: payoutHeaderFigures({ ...all, search }),
       marketplaceCents: sumBy(all.rows, (row) => (row.state === 'held' && isMarketplaceHold(row) ? row.netCents : 0)),
     };
-  }, [all, range, filter, search]);
+  }, [all, sendable, range, filter, search]);
 
   const { held, retryableFailed: failed } = cards;
   const available = payoutAvailableCaptionParts({
@@ -177,8 +188,9 @@ function EscrowPayoutOverviewScreen() {
         )}
         {marketplaceCents > 0 && (
           <Text as="p" variant="sm" tone="muted">
-            {money(marketplaceCents)} of what is available is from marketplace orders. The marketplace releases that; it
-            cannot be sent from here.
+            {money(marketplaceCents)} from marketplace orders is held as well. The marketplace releases that; it cannot
+            be sent from here.{' '}
+            {filter !== 'held' && <LinkButton onPress={() => setFilter('held')}>Show all that is held</LinkButton>}
           </Text>
         )}
         <LoadState shape="table" of={ledger} empty={empty} isEmpty={() => rows.length === 0}>

@@ -10,6 +10,8 @@ import {
   Button,
   confirmLeave,
   FORM_SCREEN_SETTINGS_MAX_WIDTH,
+  Icon,
+  ListRow,
   Stack,
   Tabs,
   useConfirmLeave,
@@ -174,6 +176,21 @@ function OutletEditor({ outlet, query, loaded }: EditorProps) {
           {tab === 'storefront' && <StorefrontSection {...fields} storeId={outlet.storeId} isOwner={isOwner} />}
         </Stack>
       </ReadOnly>
+      {(tab === 'general' || tab === 'shipping') && (
+        <ListRow
+          variant="card"
+          leading={<Icon name="shield-checkmark-outline" />}
+          title="Selling rules"
+          subtitle="When the till refuses a sale instead of warning."
+          showChevron
+          onPress={() =>
+            router.push({
+              pathname: '/merchant/outlets/[storeId]',
+              params: { storeId: outlet.storeId, tab: 'delivery' },
+            })
+          }
+        />
+      )}
       {tab === 'warehouses' && <WarehousesSection draft={draft} sources={sources} canUpdate={canUpdate} />}
       {tab === 'suppliers' && <SuppliersSection draft={draft} sources={sources} canUpdate={canUpdate} />}
       {tab === 'catalog' && (

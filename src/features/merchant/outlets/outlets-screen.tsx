@@ -42,14 +42,6 @@ function OutletCard({ id: storeId, name, code, logoUrl, gap }: OutletCardProps) 
             title="Settings"
             onPress={() => router.push({ pathname: '/merchant/merchant-hub/outlets', params: { storeId } })}
           />
-          <Button
-            size="sm"
-            variant="ghost"
-            title="Selling rules"
-            onPress={() =>
-              router.push({ pathname: '/merchant/outlets/[storeId]', params: { storeId, tab: 'delivery' } })
-            }
-          />
           {gap && (
             <Button
               size="sm"

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useHeldForm } from '#features/shared/use-kept.ts';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { noteNewSupplier } from '#features/warehouse/create-links.ts';
 import { isEmail } from '#lib/email.ts';
 import { normalizePhoneDigits } from '#lib/phone.ts';
 import { UserError } from '#lib/user-error.ts';
@@ -98,14 +99,16 @@ function SupplierForm({ merchantId, outlet, supplier, goBack }: FormProps) {
       } else {
         const { name, ...details } = texts;
         const entry = { merchant_id: merchantId, store_id: outlet?.id, vendor_name: name, ...details };
+        const create = async (supplier: Parameters<typeof warehouseService.createSupplier>[0]) =>
+          noteNewSupplier((await warehouseService.createSupplier(supplier, form.entryId)).id);
         try {
-          await warehouseService.createSupplier(entry, form.entryId);
+          await create(entry);
         } catch (error) {
           if (!(error instanceof ApiError && error.code === 'SUPPLIER_EXISTS')) throw error;
           const answers = { confirmText: 'Use it', cancelText: 'Change the name' };
           if (!(await confirm('Use the one you have?', errorMessage(error), answers)))
             throw new FormError({ name: 'You have a supplier of this name' });
-          await warehouseService.createSupplier({ ...entry, use_existing: true }, form.entryId);
+          await create({ ...entry, use_existing: true });
         }
       }
       setSaved(true);

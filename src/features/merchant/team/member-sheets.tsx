@@ -48,12 +48,18 @@ function PasscodeFields({ field }: Pick<Form<{ passcode: string; confirmation: s
   );
 }
 
+interface Adding {
+  onClose(): void;
+  /** With whoever has been added and has no job yet; without, they were invited, or are back. */
+  onDone(hired?: StaffMember): void;
+}
+
 /** The phone comes first: somebody who has an account is invited, anybody else is created. */
 export function AddMemberSheet({
   store,
   onClose,
   onDone,
-}: Closing & { store: { id: string; name: string; country_code?: string | null } }) {
+}: Adding & { store: { id: string; name: string; country_code?: string | null } }) {
   // Holds for one number only: after a correction it must not invite the person found before.
   const [lookup, setLookup] = useState<{ phone: string; user: FoundUser | null; isAddedAtOnce?: boolean }>();
   const [formId] = useState(newSyncUuid);
@@ -67,26 +73,29 @@ export function AddMemberSheet({
         return setLookup({ phone, user: found ? user : null });
       }
       const { user, isAddedAtOnce } = lookup;
+      let hired: StaffMember | undefined;
+      const onHired = (member: StaffMember) => (hired = member);
       const add = () => {
-        if (!user) return createTeamMember(store.id, values, formId);
+        if (!user) return createTeamMember(store.id, values, formId, onHired);
         return isAddedAtOnce
-          ? addAccountToTeam(store.id, user, phone, formId)
+          ? addAccountToTeam(store.id, user, phone, formId, onHired)
           : inviteTeamMember(store.id, user, formId);
       };
-      if (await add()) onDone();
+      if (await add()) onDone(hired);
       // They may have been added all the same, and only the answer was lost.
       else await refreshTeam();
     },
   });
   const result = lookup?.phone === toE164(form.values.phone) ? lookup : undefined;
   const withAccount = result?.isAddedAtOnce ? 'Add to the team' : 'Send invitation';
+  const withInvitation = result?.user && !result.isAddedAtOnce;
   const next = !result ? 'Continue' : result.user ? withAccount : 'Create member';
 
   return (
     <Sheet
       visible
       title="Add member"
-      subtitle={`${store.name}. They start without a till job. Give them one under Change role.`}
+      subtitle={`${store.name}. ${withInvitation ? 'Choose their job once they have accepted.' : 'Next you choose their job.'}`}
       onClose={() => confirmLeave(form.dirty, onClose)}
       closeOnBackdrop={false}
       busy={form.busy}
@@ -104,7 +113,7 @@ export function AddMemberSheet({
             subtitle={result.isAddedAtOnce ? 'Keeps their own name and passcode' : 'Already has an account'}
           />
         )}
-        {result?.user && !result.isAddedAtOnce && (
+        {withInvitation && (
           <Button
             variant="ghost"
             title="Add without an invitation"
@@ -129,7 +138,7 @@ export function AddMemberSheet({
 }
 
 /** For an outlet that this device may not hold: its country, and so the dial code, comes from the cloud. */
-export function AddOutletMemberSheet({ outlet, ...closing }: Closing & { outlet: { id: string; name: string } }) {
+export function AddOutletMemberSheet({ outlet, ...closing }: Adding & { outlet: { id: string; name: string } }) {
   const country = useCloudQuery(outletCountryQuery, { storeId: outlet.id });
   if (country.data) return <AddMemberSheet store={{ ...outlet, ...country.data }} {...closing} />;
   return (

@@ -24,7 +24,7 @@ import { JobEditor } from './change-role-sheet.tsx';
 import { InvitationRow, MemberRow } from './member-rows.tsx';
 import { AddOutletMemberSheet } from './member-sheets.tsx';
 import { TEAM_ROUTE } from './team-view.ts';
-import { refreshTeam } from './use-member-actions.ts';
+import { refreshTeam, showHired } from './use-member-actions.ts';
 
 export const MerchantTeam = () => <WithMerchant>{(id) => <Team merchantId={id} />}</WithMerchant>;
 
@@ -63,9 +63,10 @@ function Team({ merchantId }: { merchantId: string }) {
         <AddOutletMemberSheet
           outlet={addingAt}
           onClose={() => setAddingAt(undefined)}
-          onDone={() => {
+          onDone={(hired) => {
             setAddingAt(undefined);
             void refreshTeam();
+            if (hired) void showHired(merchantId, hired).then(() => setEditing(hired));
           }}
         />
       )}

@@ -1,4 +1,4 @@
-import { refreshQueries } from '#features/shared/use-cloud-query.ts';
+import { editAnswer, refreshQueries } from '#features/shared/use-cloud-query.ts';
 import { attempt } from '#lib/attempt.ts';
 import { counted } from '#lib/quantity.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
@@ -9,10 +9,23 @@ import { apiErrorMessage } from '#services/cloud/api-error.ts';
 import { fetchCustomerRecruiting } from '#services/field/home/recruiting.ts';
 import { listFieldStock } from '#services/inventory/field-stock-api.ts';
 import { restoreTeamMember } from '#services/merchant/hiring.ts';
-import { merchantTeamQuery, outletInvitationsQuery, outletMembersQuery } from '#services/merchant/queries.ts';
+import {
+  jobChoicesQuery,
+  merchantTeamQuery,
+  outletInvitationsQuery,
+  outletMembersQuery,
+} from '#services/merchant/queries.ts';
 import { confirm, showAlert, useAction } from '#ui/index.ts';
 
 export const refreshTeam = () => refreshQueries(outletMembersQuery, outletInvitationsQuery, merchantTeamQuery);
+
+/** What the editor of jobs has read before does not know the new colleague, whose job it is to change next. */
+export async function showHired(merchantId: string | null, member: StaffMember): Promise<void> {
+  await editAnswer(jobChoicesQuery, { merchantId, storeId: member.storeId }, ({ members, ...choices }) => ({
+    ...choices,
+    members: [...members.filter(({ memberId }) => memberId !== member.memberId), member],
+  }));
+}
 
 export function useMemberActions() {
   const { run } = useAction((failure: string, write: () => Promise<unknown>) =>

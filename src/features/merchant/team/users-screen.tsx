@@ -34,7 +34,7 @@ import { StaffMemberDetailBody } from './member-detail.tsx';
 import { InvitationRow, MemberRow } from './member-rows.tsx';
 import { AddMemberSheet, PasscodeSheet } from './member-sheets.tsx';
 import * as team from './team-view.ts';
-import { refreshTeam, useMemberActions } from './use-member-actions.ts';
+import { refreshTeam, showHired, useMemberActions } from './use-member-actions.ts';
 
 type OpenSheet = { kind: 'add' } | { kind: 'job' | 'passcode'; member: StaffMember };
 
@@ -100,6 +100,13 @@ export function UsersScreen() {
     close();
     void refreshTeam();
   };
+  async function openHired(member: StaffMember): Promise<void> {
+    await showHired(store?.merchant_id ?? null, member);
+    setStatus('all');
+    setSelectedId(member.memberId);
+    setUnasked(false);
+    setSheet({ kind: 'job', member });
+  }
 
   const actions: PageHeaderAction[] = [];
   if (all.some(({ role }) => isSalesRepJob(role)) && mayOpen(team.FIELD_ACTIVITIES_ROUTE, can)) {
@@ -209,7 +216,16 @@ export function UsersScreen() {
           />
         }
       />
-      {sheet?.kind === 'add' && <AddMemberSheet store={store} onClose={close} onDone={done} />}
+      {sheet?.kind === 'add' && (
+        <AddMemberSheet
+          store={store}
+          onClose={close}
+          onDone={(hired) => {
+            done();
+            if (hired) void openHired(hired);
+          }}
+        />
+      )}
       {sheet?.kind === 'passcode' && (
         <PasscodeSheet member={sheet.member} isOwn={sheet.member.userId === userId} onClose={close} onDone={done} />
       )}

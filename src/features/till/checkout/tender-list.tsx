@@ -41,7 +41,7 @@ export function TenderList({ checkout }: { checkout: Checkout }) {
   const { can } = usePermission();
   const list = useRef<HTMLDivElement>(null);
   const chooseAt = (index: number) => tenders[index] && checkout.choose(tenders[index].id);
-  usePaymentDigitShortcuts(chooseAt, { within: list, enabled: tender !== 'cash' });
+  usePaymentDigitShortcuts(chooseAt, { within: list, allowInEditable: true, digitsAreTyped: tender === 'cash' });
   useAltDigits(chooseAt, list);
   const bookDelivery = useSinglePress(() => checkout.run(bookCashOnDelivery));
 

@@ -15,6 +15,8 @@ export interface ShortcutOptions {
   within?: RefObject<Element | null>;
   /** A character waits a moment, in case it is part of a scan, unless this is false. */
   waitForScan?: boolean;
+  /** Digits without Ctrl or Alt are an amount, whatever has the focus. */
+  digitsAreTyped?: boolean;
 }
 
 export function isInOtherDialog(target: EventTarget | null, within: ShortcutOptions['within']): boolean {
@@ -103,6 +105,7 @@ function useShortcuts(ids: readonly ShortcutId[], handler: (index: number) => vo
     if (options.inDialog ? isInOtherDialog(event.target, options.within) : hasOpenLayer()) return;
     if (isInTextField(event.target) && !(options.allowInEditable ?? worksInTextFields(id))) return;
     if (pressesFocusedControl(event) || typesIntoField(event)) return;
+    if (options.digitsAreTyped && /^Digit\d$/.test(chordFromKeyboardEvent(event))) return;
 
     event.preventDefault();
     if (belongsToWord) return;

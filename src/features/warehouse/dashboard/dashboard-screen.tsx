@@ -42,7 +42,7 @@ const MOST_ROWS = 6;
 
 const SECTIONS = [
   { label: 'Stock', icon: 'cube-outline', path: '/warehouse/inventory' },
-  { label: 'Receive Stock', icon: 'download-outline', path: '/warehouse/stock-receive' },
+  { label: 'Deliveries', icon: 'download-outline', path: '/warehouse/stock-receive' },
   { label: 'Transfers', icon: 'swap-horizontal-outline', path: '/warehouse/transfers' },
   { label: 'Catalogue', icon: 'book-outline', path: '/warehouse/catalogue' },
   { label: 'Suppliers', icon: 'people-outline', path: '/warehouse/suppliers' },

@@ -54,6 +54,7 @@ import styles from '../lines/lines.module.css';
 import { LinesEditor } from '../lines/lines-editor.tsx';
 import { PaperPage, showSaveFailure } from '../lines/paper-page.tsx';
 import { usePaper } from '../lines/use-paper.ts';
+import { NewSupplierLink } from '../new-supplier-link.tsx';
 import { useOutletProducts } from '../use-outlet-products.ts';
 
 const LIST = '/warehouse/stock-receive';
@@ -175,7 +176,7 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
 
   return (
     <PaperPage
-      subtitle="New entry"
+      subtitle="From a supplier into a warehouse"
       onBack={goBack}
       reads={[suppliers, products]}
       failure="Failed to load suppliers or products"
@@ -236,6 +237,7 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
           label="Supplier"
           placeholder="Select supplier"
           emptyText="No suppliers found."
+          hint={<NewSupplierLink onAdded={(supplierId) => changePaper({ supplierId })} />}
           options={suppliers.data?.map(({ id, vendor_name }) => ({ id, label: vendor_name })) ?? []}
           value={supplierId}
           onChange={(supplierId) => changePaper({ supplierId })}

@@ -62,7 +62,7 @@ export function StockReceiveScreen() {
 
   return (
     <RecordsPage
-      subtitle="Deliveries from suppliers"
+      subtitle="What suppliers have brought to a warehouse"
       actions={
         hasWarehouseNodes &&
         mayReceive && (
