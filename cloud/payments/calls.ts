@@ -89,6 +89,7 @@ export const gatewayCalls = {
       message: text,
       sale_id: orNull(text),
       credited_cents: note(maybe(cents), 'what paid no debt, and became store credit'),
+      owed_cents: note(maybe(cents), 'of the sale that it made, where store credit was spent meanwhile'),
       charge_proof: note(
         maybe(text),
         'once it is paid: goes into the `metadata` of a sale that the device makes with it',
@@ -166,6 +167,7 @@ export const walletCalls = {
       payment_ref: text,
       sale_id: orNull(text),
       credited_cents: note(maybe(cents), 'what paid no debt, and became store credit'),
+      owed_cents: note(maybe(cents), 'of the sale that it made, where store credit was spent meanwhile'),
       message: text,
     },
     refuses: {

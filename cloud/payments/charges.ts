@@ -195,6 +195,12 @@ function payOrder(cloud: Cloud, charge: Charge, sale: Sale): void {
   refreshSale(cloud, id);
 }
 
+/** Of the sale that it made, as its customer's store credit was spent while they decided. */
+export function leftOwingBy(cloud: Cloud, { id, sale_id }: Charge): number | undefined {
+  const made = cloud.db.get('transactions', sale_id);
+  return made?.payment_ref === id ? (firstNumber(asRecord(made.metadata).debtAmount) ?? undefined) : undefined;
+}
+
 /** It pays what its customer owes, and so no sale that names it. */
 export const paysAccount = ({ sale_id, customer_id, method }: Charge): boolean =>
   !sale_id && customer_id !== null && method === 'mobile_money';

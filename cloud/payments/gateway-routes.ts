@@ -16,7 +16,7 @@ import { readCheckout } from '../sales/details.ts';
 import { assertOwnRecords } from '../stores/own-records.ts';
 import { gatewayCalls } from './calls.ts';
 import { chargeProof } from './charge-proof.ts';
-import { CHARGE_MESSAGES, type Charge, chargeWallet, currentCharge, customerIdOf } from './charges.ts';
+import { CHARGE_MESSAGES, type Charge, chargeWallet, currentCharge, customerIdOf, leftOwingBy } from './charges.ts';
 
 const CARD_LAPSES_MS = 30 * MINUTE_MS;
 
@@ -99,7 +99,8 @@ export const gatewayRoutes = described(gatewayCalls, {
     const { status, sale_id, credited_cents } = charge;
     const charge_proof = status === 'success' ? chargeProof(call.cloud, charge) : undefined;
     const message = CHARGE_MESSAGES[status];
-    return { status, pending: status === 'pending', message, sale_id, credited_cents, charge_proof };
+    const owed_cents = leftOwingBy(call.cloud, charge);
+    return { status, pending: status === 'pending', message, sale_id, credited_cents, owed_cents, charge_proof };
   }),
 
   'GET /payments/checkout/:reference': open(checkoutPage),

@@ -2,6 +2,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
 import { asRecord, asRecords, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { described } from '../core/call.ts';
+import type { Cloud } from '../core/cloud.ts';
 import { pick, requireOneOf, requirePhone, requirePositive } from '../core/input.ts';
 import { conflict, found, invalid, Refusal } from '../core/refusal.ts';
 import { survivorId } from '../core/rows.ts';
@@ -19,6 +20,7 @@ import {
   currentCharge,
   customerIdOf,
   dueOn,
+  leftOwingBy,
   storeCreditOf,
   walletDigit,
 } from './charges.ts';
@@ -33,7 +35,8 @@ function walletOf(call: WorkCall) {
   return { actor, phone, amount_cents, checked: [actor.store.id, phone, channel, amount_cents].join() };
 }
 
-function answerOf({ id, status, flagged, sale_id, credited_cents }: Charge) {
+function answerOf(cloud: Cloud, charge: Charge) {
+  const { id, status, flagged, sale_id, credited_cents } = charge;
   const isPaid = status === 'success';
   const isPending = status === 'pending';
   const isFlagged = isPaid && flagged === 1;
@@ -46,6 +49,7 @@ function answerOf({ id, status, flagged, sale_id, credited_cents }: Charge) {
     payment_ref: id,
     sale_id,
     credited_cents,
+    owed_cents: leftOwingBy(cloud, charge),
     message: CHARGE_MESSAGES[status],
   };
 }
@@ -57,7 +61,7 @@ function receive(call: WorkCall) {
   const idempotency_key = firstText(body.idempotency_key);
   // Before the proof: a repeat gets its answer however late it comes.
   const known = idempotency_key && cloud.db.find('charges', { store_id, idempotency_key });
-  if (known) return answerOf(currentCharge(cloud, known.id));
+  if (known) return answerOf(cloud, currentCharge(cloud, known.id));
 
   const proof = readToken(cloud, 'wallet', body.registration_proof);
   if (!proof) throw conflict('The name check has expired. Check the wallet name again.', 'PROOF_EXPIRED');
@@ -88,7 +92,7 @@ function receive(call: WorkCall) {
   const owed_cents = payer ? sumBy(partsPaidBy(cloud, payer, amount_cents, orderId), ({ cents }) => cents) : 0;
   const about = { store_id, user_id: actor.userId, amount_cents, sale_id, customer_id, checkout, idempotency_key };
   const charge = { ...about, owed_cents };
-  const answer = answerOf(chargeWallet(cloud, phone, charge));
+  const answer = answerOf(cloud, chargeWallet(cloud, phone, charge));
   if (walletDigit(cloud, phone) !== '7') return answer;
   return Response.json({ error: 'The gateway did not answer.' }, { status: 504 });
 }

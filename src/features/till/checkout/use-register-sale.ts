@@ -3,6 +3,8 @@ import { flushSync } from 'react-dom';
 import { useSalesRepJob } from '#features/auth/use-permission.ts';
 import { useKeptQuery } from '#features/shared/use-local-query.ts';
 import { attempt } from '#lib/attempt.ts';
+import { formatCurrency, nonNegativeCents } from '#lib/money.ts';
+import { BY_PROVIDER } from '#lib/trade/money/payment-methods.ts';
 import type { TaxSettings } from '#lib/trade/money/tax.ts';
 import { acknowledge, showAlert, showUntilRead } from '#platform/alerts.ts';
 import { router } from '#platform/navigation.ts';
@@ -195,6 +197,12 @@ export function useRegisterSale() {
     const paidForMore = chargeOfCart() !== null && cartLacks(record.items);
     closeOpenSale(record.items, payOptions?.saleId);
     showReceipt(record);
+    const owedCents = BY_PROVIDER.includes(record.payment_method) ? nonNegativeCents(record.metadata.debtAmount) : 0;
+    if (owedCents > 0)
+      showUntilRead(
+        `${formatCurrency(owedCents, currencyCode)} of it is still owed`,
+        'The customer’s store credit was spent at another till while they paid. Ask for the rest, or leave it on their account.',
+      );
     if (paidForMore)
       showUntilRead(
         'The cart changed after the charge',

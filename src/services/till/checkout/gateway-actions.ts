@@ -78,6 +78,10 @@ async function finishOnce(subject: string, finish: () => Promise<TenderOutcome>)
   });
 }
 
+/** The customer's store credit was spent elsewhere while they paid. */
+const owing = (debtAmount: number, amountReceived: number) =>
+  debtAmount > 0 && { isPartial: true, debtAmount, amountReceived };
+
 /** The cloud has made the sale, unless store credit pays a part: that sale is recorded here. */
 export const finishCardSale = (charge: CardCharge): Promise<TenderOutcome> =>
   finishOnce(charge.subject, () => recordCardSale(charge));
@@ -102,7 +106,7 @@ async function recordCardSale(charge: CardCharge): Promise<TenderOutcome> {
   const receipt = {
     customerEmail: payment.customer?.email || email,
     creditApplied: nonNegativeCents(settled.creditApplied),
-    ...(debtAmount > 0 && { isPartial: true, debtAmount, amountReceived: amountCents }),
+    ...owing(debtAmount, amountCents),
   };
   const record = recordOf(payment, { method: 'card', receipt }, id, reference);
   return { kind: 'sold', record: { ...record, customer_email: email } };
@@ -133,9 +137,11 @@ export async function finishMobileMoneySale({ saleId, paymentRef }: DirectReceiv
 function mobileMoneySaleOf(charge: WalletCharge, saleId: string, paymentRef: string): TenderOutcome {
   const payment = paymentOf(charge);
   const { phone } = charge.request;
+  const debtAmount = nonNegativeCents(charge.owedCents);
   const receipt = {
     customerPhone: payment.customer?.phone || phone,
-    creditApplied: chargeOf(payment) - charge.amountCents,
+    creditApplied: chargeOf(payment) - charge.amountCents - debtAmount,
+    ...owing(debtAmount, charge.amountCents),
     store_funds_status: 'in_escrow',
     needsReview: charge.flagged,
   } as const;

@@ -27,7 +27,7 @@ import { buildCartLine } from '../cart/line.ts';
 import { updateQuantity } from '../cart/quantities.ts';
 import { SALE_STANDS_MESSAGE } from '../cart/standing.ts';
 import { withQuantity } from '../cart/unit.ts';
-import { chargeCard, verifyCard } from './gateway-actions.ts';
+import { chargeCard, finishMobileMoneySale, verifyCard } from './gateway-actions.ts';
 import { settleLeftCharges } from './left-charges.ts';
 import type { Payment } from './payment.ts';
 import { toSaleLine } from './sale-lines.ts';
@@ -80,6 +80,29 @@ async function customerWith(balance: number) {
   return id;
 }
 
+async function sale(customerId: string | null = null): Promise<Payment> {
+  useCartStore.setState({
+    storeId,
+    saleId: 'cart-1',
+    items: [rice],
+    checkout: { ...EMPTY_CART_CHECKOUT, customerId },
+  });
+  const cart = useCartStore.getState();
+  const customer = customerId ? await getCustomerById(customerId) : null;
+  const cashier = { id: DEMO_PEOPLE.akosua.id, username: 'akosua' };
+  return {
+    amount: 10000,
+    currency: 'GHS',
+    metadata: buildPaymentMetadata({ storeId, cashier, customer, cart, tax }),
+    checkoutFields: buildCheckoutFields(customer, cart),
+    items,
+    customer,
+    fulfillmentMode: 'take_now',
+    applyCredit: true,
+    chequesEnabled: false,
+  };
+}
+
 describe('mobile money', () => {
   const terms: MomoTerms = {
     amountCents: 10000,
@@ -130,6 +153,23 @@ describe('mobile money', () => {
         store_funds_status: 'in_escrow',
         tax_breakdown: { components: items[0]?.metadata.tax_components },
       });
+  });
+
+  test('who owes a part, as store credit was spent while the prompt was out, is named on the receipt', async () => {
+    const customerId = await customerWith(-3000);
+    wireSyncEngine();
+    await downloadAndBootstrapStore(storeId);
+    const memo = await sale(customerId);
+    const flow = createMomoFlow('cart:cart-1', { phone: '0244000000' });
+    const asked = { ...terms, customerId, amountCents: 7000, saleTotalCents: 10000, memo };
+    await flow.check(asked);
+    await flow.prompt(asked);
+    await cloud.change('credit_transactions', 'create', { id: 'c2', customer_id: customerId, amount_cents: 2000 });
+    await cloud.advanceClock(4000);
+    await flow.poll();
+    expect(await finishMobileMoneySale(flow.handOver()!)).toMatchObject({
+      record: { part_paid: true, metadata: { creditApplied: 1000, debtAmount: 2000, amountReceived: 7000 } },
+    });
   });
 
   test.each(['before', 'after'] as const)(
@@ -283,29 +323,6 @@ describe('mobile money', () => {
 });
 
 describe('card', () => {
-  async function sale(customerId: string | null = null): Promise<Payment> {
-    useCartStore.setState({
-      storeId,
-      saleId: 'cart-1',
-      items: [rice],
-      checkout: { ...EMPTY_CART_CHECKOUT, customerId },
-    });
-    const cart = useCartStore.getState();
-    const customer = customerId ? await getCustomerById(customerId) : null;
-    const cashier = { id: DEMO_PEOPLE.akosua.id, username: 'akosua' };
-    return {
-      amount: 10000,
-      currency: 'GHS',
-      metadata: buildPaymentMetadata({ storeId, cashier, customer, cart, tax }),
-      checkoutFields: buildCheckoutFields(customer, cart),
-      items,
-      customer,
-      fulfillmentMode: 'take_now',
-      applyCredit: true,
-      chequesEnabled: false,
-    };
-  }
-
   const charge = (payment: Payment) => chargeCard(payment, 'ama@example.com');
   const customerDoes = (what: string) =>
     cloud.call('POST', `/payments/checkout/${openCharges()[0]?.reference}/${what}`);

@@ -19,13 +19,13 @@ import {
 import { verifyPayment } from './gateway.ts';
 import { isDefinitiveMomoFailure, momoNetworkTheme, socketEventConfirmsMomoPayment } from './momo-rules.ts';
 import {
-  creditedCentsOf,
   forgetCharge,
   keepCharge,
   MOMO_REVIEW,
   makeWayForPayment,
   noteCharge,
   openChargeOf,
+  outcomeOf,
   type WalletCharge,
   wasTurnedDown,
 } from './open-charges.ts';
@@ -76,13 +76,15 @@ function openWalletChargeOf(subject: string): WalletCharge | null {
 /** What is known of a charge is kept when a later answer leaves it out. */
 function withAnswer(charge: WalletCharge, result: PaymentResult): WalletCharge {
   const { status, reference, transactionId } = result;
+  const { creditedCents = charge.creditedCents, owedCents = charge.owedCents } = outcomeOf(result);
   return {
     ...charge,
     reference: reference ?? charge.reference,
     saleId: transactionId ?? charge.saleId,
     flagged: status === 'double_payment_flagged' || charge.flagged,
     paid: status === 'completed' || charge.paid,
-    creditedCents: creditedCentsOf(result) ?? charge.creditedCents,
+    creditedCents,
+    owedCents,
   };
 }
 

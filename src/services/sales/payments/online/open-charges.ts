@@ -56,6 +56,8 @@ export interface WalletCharge extends Charge {
   flagged?: boolean;
   /** What of it paid no debt. */
   creditedCents?: number;
+  /** What the customer owes of the sale: their store credit was spent while they decided. */
+  owedCents?: number;
 }
 
 export type OpenCharge = CardCharge | WalletCharge;
@@ -91,15 +93,17 @@ export function forgetCharge(subject: string): void {
   if (charge) store(others);
 }
 
-export const creditedCentsOf = ({ data }: PaymentResult): number | undefined =>
-  firstNumber(data?.credited_cents) ?? undefined;
+export const outcomeOf = ({ data }: PaymentResult): Pick<WalletCharge, 'creditedCents' | 'owedCents'> => ({
+  creditedCents: firstNumber(data?.credited_cents) ?? undefined,
+  owedCents: firstNumber(data?.owed_cents) ?? undefined,
+});
 
 export function notePaid({ subject, reference }: OpenCharge, result: PaymentResult): void {
   const kept = openChargeOf(subject);
   if (!kept || kept.reference !== reference) return;
-  const credited = kept.method === 'mobile_money' && { creditedCents: creditedCentsOf(result) };
+  const outcome = kept.method === 'mobile_money' && outcomeOf(result);
   const { chargeProof, transactionId: saleId = kept.saleId } = result;
-  noteCharge({ ...kept, ...credited, saleId, chargeProof, paid: true });
+  noteCharge({ ...kept, ...outcome, saleId, chargeProof, paid: true });
 }
 
 /** Null unless the debt was gone, or smaller, when the money came. */
