@@ -5,6 +5,7 @@ import { readProducts } from '../cloud/business/page-query.ts';
 import { cloudQuery } from '../cloud/query.ts';
 import { listBusinessMedia, type MediaFilter } from './media-library.ts';
 import { listOutletsSharingCatalog } from './outlet-catalog.ts';
+import { readPriceGrid, tiersOf } from './price-update.ts';
 
 export const merchantCatalogsQuery = cloudQuery({
   name: 'catalog/catalogs',
@@ -59,6 +60,13 @@ export const branchUnitsQuery = cloudQuery({
   fetch: ({ merchantId, productId }: { merchantId: string; productId: string }) =>
     getProductStoreSellOptions(merchantId, productId),
   failure: 'Failed to load unit settings',
+});
+
+/** Of all its units. */
+export const volumePricesQuery = cloudQuery({
+  name: 'catalog/volume-prices',
+  fetch: async ({ merchantId, productId }: { merchantId: string; productId: string }) =>
+    new Map((await readPriceGrid(merchantId, new Set([productId]))).map((unit) => [unit.uom_id, tiersOf(unit)])),
 });
 
 export const businessShelfLabelsQuery = cloudQuery({

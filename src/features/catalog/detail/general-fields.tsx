@@ -73,6 +73,7 @@ export function GeneralFields({ details, editor }: { details: ProductDetails; ed
           <Grid min={140}>
             <NumberField
               label="Low stock from"
+              hint="At every outlet"
               {...typingOf(details.units.some((unit) => unit.uom_id === thresholdUomId && unit.is_fractional))}
               readOnly={readOnly}
               value={threshold}

@@ -307,7 +307,7 @@ export function TaxCard({ details, currency, editor }: EditorProps) {
       <Stack>
         <Switch
           label="Tax exempt"
-          hint="No tax is charged on this product."
+          hint="No tax is charged on this product, at any outlet."
           disabled={!editor.may.masters || editor.save.busy}
           checked={exempt.value}
           onChange={exempt.onChange}

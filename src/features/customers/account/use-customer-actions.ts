@@ -116,6 +116,7 @@ export function useCustomerActions(profile: CustomerProfile, host: Host) {
     host.onChanged();
   });
 
+  const isVisited = useCartStore((cart) => cart.activeVisit?.customerId === id);
   const isNamed = !customer.is_default && !customer.deleted_at;
   const mayAssign = isNamed && canManageFieldActivities(can);
   const mayOrder = isNamed && Boolean(customer.is_active) && !host.hideNewOrder && can('sales', 'create');
@@ -129,7 +130,7 @@ export function useCustomerActions(profile: CustomerProfile, host: Host) {
       isFieldWorkspace() &&
       canRunOwnVisits(can) && {
         key: 'visit',
-        label: 'Begin visit',
+        label: isVisited ? 'Resume visit' : 'Begin visit',
         icon: 'navigate-outline',
         onPress: () => router.push(fieldActionBeginHref({ customerId: id })),
       },

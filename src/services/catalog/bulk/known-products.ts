@@ -240,6 +240,12 @@ export const isOnOfferBelow = ({ product, priceCents }: KnownRow): boolean =>
 export const makesTiersIdle = (row?: KnownRow): boolean =>
   idleTiersNote(row?.product?.volumePrices ?? [], row?.priceCents) !== null;
 
+/** The list has nothing new about it. */
+export const isAsItWas = (row: BulkRow, known: ReadonlyMap<string, KnownRow>): boolean => {
+  const { product, chargedAt } = known.get(row.id) ?? {};
+  return Boolean(product) && (chargedAt !== undefined || readMoney(row.price).value === product?.priceCents);
+};
+
 export function planImport(ready: readonly BulkRow[], known: ReadonlyMap<string, KnownRow>, choice: KnownRowsChoice) {
   return {
     toAdd: choice === 'add' ? [...ready] : ready.filter(({ id }) => !known.has(id)),

@@ -196,16 +196,16 @@ test('a price from a file that an offer would hide is told, and ends the offer w
   expect(await cloud.row('products', id)).toMatchObject({ price_cents: 800, discount_price_cents: null });
 });
 
-test.each([true, false])('what is weighed or poured sells in parts (online: %s)', async (online) => {
+test.each([true, false])('what is weighed, poured or cut sells in parts (online: %s)', async (online) => {
   setOnline(online);
-  await publish('name,price,unit\nSalt,3,KG.\nPalm oil,9,Litre\nComb,2,piece');
+  await publish('name,price,unit\nSalt,3,KG.\nPalm oil,9,Litre\nCloth,20,Yards\nComb,2,piece');
   setOnline(true);
   await sync();
   const names = await cloud.cloud.db.column(
     `SELECT p.name FROM product_uom_stacks s JOIN products p ON p.id = s.product_id
-     WHERE s.is_fractional AND p.name IN ('Salt', 'Palm oil', 'Comb') ORDER BY p.name`,
+     WHERE s.is_fractional AND p.name IN ('Salt', 'Palm oil', 'Cloth', 'Comb') ORDER BY p.name`,
   );
-  expect(names).toEqual(['Palm oil', 'Salt']);
+  expect(names).toEqual(['Cloth', 'Palm oil', 'Salt']);
 });
 
 test('a shelf that the file names is made once, and holds its products', async () => {

@@ -31,9 +31,9 @@ export const normalizeUnitKey = (name: string): string =>
     .trimStart()
     .toLowerCase();
 
-/** Weighed or poured, so sold in parts too. */
+/** Weighed, poured or cut, so sold in parts too. */
 export const isMeasure = (name: string): boolean =>
-  /^(kgs?|kilos?|kilogram(me)?s?|g|gram(me)?s?|l|lt|ltr|lit(er|re)s?)$/.test(
+  /^(kgs?|kilos?|kilogram(me)?s?|gm?s?|gram(me)?s?|lbs?|pounds?|l|lt|ltrs?|lit(er|re)s?|m|met(er|re)s?|yds?|yards?)$/.test(
     normalizeUnitKey(name).replaceAll('.', ''),
   );
 

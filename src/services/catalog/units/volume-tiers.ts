@@ -90,11 +90,17 @@ export function closeTierRanges(tiers: readonly PriceTierDraft[], isFractional: 
 export type TierPrice = Pick<PriceTierDraft, 'minQuantity' | 'unitPriceCents'>;
 
 /** Of those that save nothing, as the price of a single one fell to theirs or below. Null where each still does. */
-export function idleTiersNote(tiers: readonly TierPrice[], priceCents: number | null | undefined): string | null {
+export function idleTiersNote(
+  tiers: readonly TierPrice[],
+  priceCents: number | null | undefined,
+  isOutletsOwn = false,
+): string | null {
   const idle = priceCents ? tiers.filter((tier) => tier.unitPriceCents >= priceCents) : [];
   if (idle.length === 0) return null;
   const from = idle.map(({ minQuantity }) => quantityText(minQuantity)).join(' and ');
-  return `One alone costs no more than ${counted(idle.length, 'volume price')}, from ${from} on. Lower ${idle.length === 1 ? 'it' : 'them'} too.`;
+  const fact = `One alone costs no more than ${counted(idle.length, 'volume price')}, from ${from} on.`;
+  // Volume prices hold at every outlet.
+  return isOutletsOwn ? fact : `${fact} Lower ${idle.length === 1 ? 'it' : 'them'} too.`;
 }
 
 function tierProblem({ uomId, minQuantity, maxQuantity, unitPriceCents, channel }: PriceTierDraft): string | null {

@@ -20,7 +20,7 @@ const TARGETS = {
   name: {
     label: 'Name',
     names:
-      'name customername customersname nameofcustomer fullname customer clientname client businessname shopname outletname companyname company',
+      'name names customername customersname nameofcustomer fullname fullnames customer clientname client businessname shopname outletname companyname company',
   },
   first_name: { label: 'First name', names: 'firstname givenname forename' },
   last_name: { label: 'Last name', names: 'lastname surname familyname' },

@@ -3,6 +3,7 @@ import { catalogProductsHref } from '#features/catalog/catalog-links.ts';
 import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { counted } from '#lib/quantity.ts';
 import { dotted, sumBy } from '#lib/values.ts';
+import { isAsItWas } from '#services/catalog/bulk/known-products.ts';
 import { bulkMappingIssues } from '#services/catalog/bulk/layout.ts';
 import type { BulkPublishSummary } from '#services/catalog/bulk/publish.ts';
 import { safeOutletWizardReturn } from '#services/merchant/outlet-wizard/steps.ts';
@@ -46,7 +47,7 @@ function BulkAdd({ merchantId }: { merchantId: string }) {
   const [summary, setSummary] = useState<BulkPublishSummary>();
 
   const publish = useBulkPublish({ merchantId, storeId, originStoreId, catalogId }, (result) => {
-    list.keepFailed(result);
+    list.keepFailed(result, (row) => isAsItWas(row, known));
     setSummary(result);
     setStep('import');
   });

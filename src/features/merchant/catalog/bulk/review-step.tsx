@@ -6,6 +6,7 @@ import { counted } from '#lib/quantity.ts';
 import { readMoney } from '#lib/typed-number.ts';
 import { type BulkRow, bulkRowHasWarning } from '#services/catalog/bulk/bulk-row.ts';
 import {
+  isAsItWas,
   isOnOfferBelow,
   type KnownRow,
   type KnownRowsChoice,
@@ -48,14 +49,13 @@ function doubtAbout(
 ): string | undefined {
   const known = knownRows.get(row.id);
   if (known) {
-    const { product, priceCents, chargedAt } = known;
+    const { product, priceCents } = known;
     // Found by its code, it may be another product altogether.
     const name = product && codeKey(product.name) !== codeKey(row.name) ? ` as ${product.name}` : '';
     const offer = isOnOfferBelow(known) ? `, on offer at ${formatPrice(product?.offerCents, currency)}` : '';
     if (product && priceCents)
-      return `You have it${name} at ${formatPrice(priceAt(product, here?.id), currency)}${offer}.`;
-    const isAsItWas = chargedAt !== undefined || readMoney(row.price).value === product?.priceCents;
-    if (isAsItWas && choice !== 'add') return name && `You have it${name}: nothing changes.`;
+      return `You have it${name} at ${formatPrice(priceAt(product, here?.id), currency)}${offer}.${bulkRowHasWarning(row) ? ' It would sell below its cost.' : ''}`;
+    if (isAsItWas(row, knownRows) && choice !== 'add') return name && `You have it${name}: nothing changes.`;
     return `You already have it${name}: this would be a second one.`;
   }
   const shortened = [row.barcode, row.sku].find(isShortenedNumber);
@@ -135,7 +135,8 @@ export function ReviewStep(props: ReviewStepProps) {
   const shown = rows.filter(({ id }) => listed.has(id));
   const { toAdd, toReprice } = planImport(review.ready, known, choice);
   const faulty = [...problems.values()].filter(({ tone }) => tone === 'danger').length;
-  const heldBack = faulty + review.ready.length - toAdd.length - toReprice.length;
+  const unchanged = choice === 'add' ? 0 : review.ready.filter((row) => isAsItWas(row, known)).length;
+  const heldBack = faulty + review.ready.length - toAdd.length - toReprice.length - unchanged;
 
   const taken = planImport(review.ready, known, 'reprice').toReprice;
   const repriced = taken.length;
@@ -238,6 +239,7 @@ export function ReviewStep(props: ReviewStepProps) {
       <PageStats
         items={[
           { label: 'Ready', value: String(toAdd.length + toReprice.length) },
+          ...(unchanged > 0 ? [{ label: 'Unchanged', value: String(unchanged) }] : []),
           { label: 'Held back', value: String(heldBack), tone: faulty ? 'danger' : undefined },
           { label: 'Left out', value: String(leftOut.size) },
         ]}

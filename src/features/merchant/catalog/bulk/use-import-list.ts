@@ -49,9 +49,10 @@ export function useImportList() {
       setLeftOut(leftOut.difference(new Set([row.id])));
     },
     toggle: ({ id }: BulkRow) => setLeftOut(leftOut.symmetricDifference(new Set([id]))),
-    keepFailed({ results }: BulkPublishSummary) {
+    /** `isDone` is true of rows that had nothing to bring. */
+    keepFailed({ results }: BulkPublishSummary, isDone: (row: BulkRow) => boolean) {
       const imported = new Set(results.filter(({ ok }) => ok).map(({ rowId }) => rowId));
-      setRows(selectBulkRowsToPublish(rows).filter(({ id }) => !imported.has(id)));
+      setRows(selectBulkRowsToPublish(rows).filter((row) => !imported.has(row.id) && !isDone(row)));
     },
     clear() {
       setFile(undefined);

@@ -1,4 +1,6 @@
 import { storeAudiencePlainLabel } from '#lib/trade/people/store-targets.ts';
+import { readMoney } from '#lib/typed-number.ts';
+import { idleTiersNote, type TierPrice } from '#services/catalog/units/volume-tiers.ts';
 import { MoneyField, moneyAsText, Row, StatusBadge, Text, type TextFieldProps } from '#ui/index.ts';
 
 export const BranchName = ({ branch }: { branch: { store_name: string | null; store_target: unknown } }) => (
@@ -8,6 +10,17 @@ export const BranchName = ({ branch }: { branch: { store_name: string | null; st
   </Row>
 );
 
-export const BranchPriceField = ({ value, onChange, ...field }: TextFieldProps) => (
-  <MoneyField prefix={undefined} align="start" {...field} {...moneyAsText(value, onChange)} />
+interface BranchPriceProps extends TextFieldProps {
+  /** Of the unit, which hold at this outlet too. */
+  volumePrices?: readonly TierPrice[];
+}
+
+export const BranchPriceField = ({ value, onChange, volumePrices = [], ...field }: BranchPriceProps) => (
+  <MoneyField
+    prefix={undefined}
+    align="start"
+    hint={idleTiersNote(volumePrices, readMoney(value).value, true) ?? undefined}
+    {...field}
+    {...moneyAsText(value, onChange)}
+  />
 );

@@ -12,6 +12,7 @@ import {
   businessCatalogQuery,
   merchantCatalogsQuery,
   outletMarketplaceQuery,
+  volumePricesQuery,
 } from '#services/catalog/queries.ts';
 import type { BusinessCatalogPage, CatalogProduct } from '#services/cloud/business/catalogs.ts';
 import {
@@ -59,7 +60,7 @@ interface ProductRowProps {
 }
 
 function ProductRow({ merchantId, product, currency, open, onToggle }: ProductRowProps) {
-  const { id, name, sku, listings, base_price_cents } = product;
+  const { id, name, sku, listings, base_price_cents, base_uom_id } = product;
   const activeStoreIds = listings.filter(({ is_active }) => is_active).map(({ store_id }) => store_id);
   const save = useAction(async (rows: StoreListingRow[]) => {
     // A branch that is sent unchanged would lose the price that its manager has set meanwhile.
@@ -76,6 +77,7 @@ function ProductRow({ merchantId, product, currency, open, onToggle }: ProductRo
       showErrorToast(errorMessage(error, 'Failed to save listings'));
     }
   });
+  const volumePrices = useCloudQuery(volumePricesQuery, open ? { merchantId, productId: id } : null).data;
   const row = useReveal<HTMLDivElement>(open);
   return (
     <Stack ref={row} className={styles.product}>
@@ -94,12 +96,18 @@ function ProductRow({ merchantId, product, currency, open, onToggle }: ProductRo
         <ProductStoreListingsEditor
           listings={listings}
           basePriceCents={base_price_cents}
+          volumePrices={volumePrices?.get(base_uom_id ?? '')}
           saving={save.busy}
           onSave={save.run}
         />
       )}
       {open && product.sellable_unit_count > 1 && (
-        <StoreProductSellOptionsSection businessId={merchantId} productId={id} activeStoreIds={activeStoreIds} />
+        <StoreProductSellOptionsSection
+          businessId={merchantId}
+          productId={id}
+          activeStoreIds={activeStoreIds}
+          volumePrices={volumePrices}
+        />
       )}
     </Stack>
   );

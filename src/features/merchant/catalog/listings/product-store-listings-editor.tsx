@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { formatPrice } from '#lib/money.ts';
 import type { StoreListingRow } from '#services/catalog/masters.ts';
 import { formatCents } from '#services/catalog/money-cells.ts';
+import type { TierPrice } from '#services/catalog/units/volume-tiers.ts';
 import type { ProductListing } from '#services/cloud/business/listings.ts';
 import { Banner, Button, Grid, Row, Stack, Switch, Text } from '#ui/index.ts';
 import { useBusinessCurrency, useOutletCurrency } from '../../use-outlet-picker.ts';
@@ -10,12 +11,19 @@ import { BranchName, BranchPriceField } from './branch-parts.tsx';
 interface ListingsEditorProps {
   listings: readonly ProductListing[];
   basePriceCents: number;
+  volumePrices?: readonly TierPrice[];
   saving: boolean;
   /** All rows, also those switched off. */
   onSave(rows: StoreListingRow[]): void;
 }
 
-export function ProductStoreListingsEditor({ listings, basePriceCents, saving, onSave }: ListingsEditorProps) {
+export function ProductStoreListingsEditor({
+  listings,
+  basePriceCents,
+  volumePrices,
+  saving,
+  onSave,
+}: ListingsEditorProps) {
   const [draft, setDraft] = useState<{ of: typeof listings; rows: (ProductListing & StoreListingRow)[] }>();
   const rows =
     draft?.of === listings
@@ -60,6 +68,7 @@ export function ProductStoreListingsEditor({ listings, basePriceCents, saving, o
               <BranchPriceField
                 label={`Branch price (${currencyAt(row.store_id)}) — optional`}
                 placeholder={`Same as catalog (${formatPrice(basePriceCents, currencyAt(row.store_id))})`}
+                volumePrices={volumePrices}
                 value={row.price_ghs}
                 onChange={(price_ghs) => change(row.store_id, { price_ghs })}
               />

@@ -6,6 +6,7 @@ import { errorMessage, isEqual } from '#lib/values.ts';
 import { saveBranchUnits } from '#services/catalog/masters.ts';
 import { formatCents } from '#services/catalog/money-cells.ts';
 import { branchUnitsQuery, businessCatalogQuery, outletMarketplaceQuery } from '#services/catalog/queries.ts';
+import type { TierPrice } from '#services/catalog/units/volume-tiers.ts';
 import type { OutletSellOptions } from '#services/cloud/business/listings.ts';
 import {
   Button,
@@ -28,11 +29,13 @@ interface SectionProps {
   businessId: string;
   productId: string;
   activeStoreIds: readonly string[];
+  /** By unit. */
+  volumePrices?: ReadonlyMap<string, readonly TierPrice[]>;
 }
 
 type Unit = OutletSellOptions['units'][number] & { price_ghs: string };
 
-function BranchUnits({ businessId, productId, branch }: SectionProps & { branch: OutletSellOptions }) {
+function BranchUnits({ businessId, productId, volumePrices, branch }: SectionProps & { branch: OutletSellOptions }) {
   const permission = usePermission(branch.store_id);
   const allowed = permission.can('products', 'update');
   const currency = useOutletCurrency()(branch.store_id);
@@ -94,6 +97,7 @@ function BranchUnits({ businessId, productId, branch }: SectionProps & { branch:
                 labelAt="hidden"
                 placeholder={`Catalog ${formatPrice(unit.master_sell_price_cents, currency)}`}
                 disabled={locked}
+                volumePrices={volumePrices?.get(unit.uom_id)}
                 value={unit.price_ghs}
                 onChange={(price_ghs) => change(unit, { price_ghs })}
               />
