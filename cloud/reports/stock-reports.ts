@@ -1,7 +1,7 @@
 // What stands on the outlets' floors, how it moved and what is on its way.
 import { roundQuantity } from '#lib/quantity.ts';
 import { CHANGE_TYPE_SQL, ONE_CHANGE_SQL } from '#lib/trade/goods/stock-count.ts';
-import { stockReasonText } from '#lib/trade/goods/stock-reasons.ts';
+import { LOSSES, stockReasonText } from '#lib/trade/goods/stock-reasons.ts';
 import { classifyStockStatus, LOW_STOCK_THRESHOLD_SQL } from '#lib/trade/goods/stock-status.ts';
 import { BASE_UNIT_SQL } from '#lib/trade/goods/unit-counts.ts';
 import { clamp, sumBy } from '#lib/values.ts';
@@ -152,7 +152,7 @@ const movementsOf = (scope: ReportScope, condition = 'TRUE', having = 'TRUE') =>
   }));
 
 /** Goods that go from the floor to isolation may yet come back, and a sale that is called off loses none. */
-const IS_LOSS = `(m.reference_type = 'count' OR m.adjustment_type IN ('damage', 'loss', 'correction', 'manual'))
+const IS_LOSS = `(m.reference_type = 'count' OR m.adjustment_type IN ${LOSSES.list})
   AND m.reference_type IS NOT 'void' AND coalesce(m.reason, '') NOT LIKE 'Floor removal (%'`;
 
 const costSql = (line: string) => `(SELECT round(total(${line}))

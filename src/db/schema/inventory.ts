@@ -1,3 +1,4 @@
+import { MOVEMENT_WORDS } from '../../lib/trade/goods/stock-reasons.ts';
 import { flag, index, integer, json, key, NOW, oneOf, real, table, text, time, versioned } from './declare.ts';
 
 /**
@@ -25,18 +26,7 @@ export const inventory_adjustments = table({
   product_id: text,
   store_id: text.orNull,
   location_id: text.orNull, // null = a movement of `inventory`
-  adjustment_type: oneOf(
-    'sale',
-    'restock',
-    'received',
-    'damage',
-    'loss',
-    'correction',
-    'manual',
-    'return',
-    'transfer',
-    'consignment',
-  ),
+  adjustment_type: oneOf(...MOVEMENT_WORDS),
   quantity_before: real.default(0), // base units
   quantity_after: real.default(0),
   quantity_change: real.default(0), // signed; not always after minus before

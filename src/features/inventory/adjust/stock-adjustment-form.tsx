@@ -3,11 +3,10 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { mayOpen, titleOf } from '#features/shell/routing/pages.ts';
 import { nowIso } from '#lib/time.ts';
-import { STOCK_REASONS, type StockReason } from '#lib/trade/goods/stock-reasons.ts';
+import { type AdjustMode, reasonsFor } from '#lib/trade/goods/stock-reasons.ts';
 import { dotted, errorMessage } from '#lib/values.ts';
 import { acknowledge } from '#platform/alerts.ts';
 import {
-  type AdjustMode,
   type FloorAdjustment,
   movesToIsolation,
   saveFloorAdjustment,
@@ -43,12 +42,6 @@ const MODES: Option<AdjustMode>[] = [
   { id: 'remove', label: 'Remove' },
   { id: 'set', label: 'Set count' },
 ];
-
-const REASONS: Record<AdjustMode, StockReason[]> = {
-  add: ['restock', 'found', 'correction'],
-  remove: ['damage', 'expiry', 'theft', 'correction'],
-  set: ['recount', 'damage', 'expiry', 'theft', 'correction'],
-};
 
 const RECEIVE_ROUTE = '/bayloft/receive';
 
@@ -158,7 +151,7 @@ export function StockAdjustmentForm({ product, intent, guidanceText, onClose, on
             options={MODES}
             value={mode}
             onChange={(next) =>
-              form.set({ mode: next, reason: REASONS[next].some((id) => id === reason) ? reason : null })
+              form.set({ mode: next, reason: reasonsFor(next).some(({ id }) => id === reason) ? reason : null })
             }
           />
         )}
@@ -175,7 +168,7 @@ export function StockAdjustmentForm({ product, intent, guidanceText, onClose, on
             <Choices
               label="Reason"
               layout="strip"
-              options={REASONS[mode].map((id) => ({ id, label: STOCK_REASONS[id] }))}
+              options={reasonsFor(mode)}
               value={reason}
               onChange={(reason) => form.set({ reason })}
             />

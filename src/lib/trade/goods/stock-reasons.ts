@@ -1,24 +1,65 @@
-/** Why somebody corrected stock by hand, as stored and as read. */
-export const STOCK_REASONS = {
-  restock: 'Restock',
-  found: 'Found stock',
-  correction: 'Correction',
-  recount: 'Physical count',
-  damage: 'Damaged',
-  expiry: 'Expired',
-  theft: 'Theft or loss',
-  opening: 'Opening stock',
+import { wordGroup } from '../word-group.ts';
+
+/** Each kind of stock movement by its stored word, and whether the goods that it takes away are lost to the shop. */
+const MOVEMENT_KINDS = {
+  sale: { isLoss: false },
+  restock: { isLoss: false },
+  received: { isLoss: false },
+  damage: { isLoss: true },
+  loss: { isLoss: true },
+  correction: { isLoss: true },
+  manual: { isLoss: true },
+  return: { isLoss: false },
+  transfer: { isLoss: false },
+  consignment: { isLoss: false },
 } as const;
 
-export type StockReason = keyof typeof STOCK_REASONS;
+type MovementKind = keyof typeof MOVEMENT_KINDS;
 
-const isReason = (word: string): word is StockReason => Object.hasOwn(STOCK_REASONS, word);
+export const MOVEMENT_WORDS = Object.keys(MOVEMENT_KINDS) as MovementKind[];
+
+export const LOSSES = wordGroup(
+  ...Object.entries(MOVEMENT_KINDS).flatMap(([kind, { isLoss }]) => (isLoss ? kind : [])),
+);
+
+/** What people do to the stock of a floor. */
+export type AdjustMode = 'add' | 'remove' | 'set';
+
+interface Reason {
+  label: string;
+  /** When it can be chosen. */
+  modes: readonly AdjustMode[];
+  /** Of a movement that takes goods away for it. */
+  kind: MovementKind;
+  /** Goods that are removed for it can't be sold, and wait in the Isolation Depot until somebody has looked at them. */
+  isolates?: true;
+}
+
+/** Why somebody corrected stock by hand, in the order in which they can be chosen. */
+const REASONS: Readonly<Record<string, Reason>> = {
+  restock: { label: 'Restock', modes: ['add'], kind: 'correction' },
+  found: { label: 'Found stock', modes: ['add'], kind: 'correction' },
+  recount: { label: 'Physical count', modes: ['set'], kind: 'correction' },
+  damage: { label: 'Damaged', modes: ['remove', 'set'], kind: 'damage', isolates: true },
+  expiry: { label: 'Expired', modes: ['remove', 'set'], kind: 'correction', isolates: true },
+  theft: { label: 'Theft or loss', modes: ['remove', 'set'], kind: 'loss' },
+  correction: { label: 'Correction', modes: ['add', 'remove', 'set'], kind: 'correction' },
+  opening: { label: 'Opening stock', modes: [], kind: 'correction' },
+};
+
+/** Undefined for a word of another build. */
+export const stockReason = (word: string | null): Reason | undefined =>
+  word !== null && Object.hasOwn(REASONS, word) ? REASONS[word] : undefined;
+
+export const reasonsFor = (mode: AdjustMode): { id: string; label: string }[] =>
+  Object.entries(REASONS).flatMap(([id, { label, modes }]) => (modes.includes(mode) ? { id, label } : []));
 
 /** "theft: from the back shelf", "Floor removal (damage)" */
 const STORED = /^((?:Floor removal|Isolated from floor) \()?([a-z]+)(?=[):]|$)/;
 
 /** A movement's reason, with its stored word as people read it. What else was typed there stays. */
 export const stockReasonText = (reason: string): string =>
-  reason.replace(STORED, (all, before: string | undefined, word: string) =>
-    isReason(word) ? (before ?? '') + STOCK_REASONS[word] : all,
-  );
+  reason.replace(STORED, (all, before: string | undefined, word: string) => {
+    const known = stockReason(word);
+    return known ? (before ?? '') + known.label : all;
+  });

@@ -3,6 +3,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
 import { countMetadata } from '#lib/trade/goods/stock-count.ts';
+import { type AdjustMode, stockReason } from '#lib/trade/goods/stock-reasons.ts';
 import { UserError } from '#lib/user-error.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
@@ -13,8 +14,6 @@ import type { PackagingUnit } from '#services/inventory/packaging.ts';
 import { readChangeSince } from '#services/inventory/since-count.ts';
 import { requireChange, requireStock, StockRefusal } from '#services/inventory/stock-entry.ts';
 import { getInventoryProductById, type InventoryProduct } from './inventory-list.ts';
-
-export type AdjustMode = 'add' | 'remove' | 'set';
 
 export interface FloorAdjustment {
   product: Pick<InventoryProduct, 'id' | 'stock_quantity' | 'base_uom_id'>;
@@ -30,7 +29,7 @@ export interface FloorAdjustment {
 }
 
 export const movesToIsolation = ({ mode, reason }: Pick<FloorAdjustment, 'mode' | 'reason'>): boolean =>
-  mode === 'remove' && (reason === 'damage' || reason === 'expiry');
+  mode === 'remove' && stockReason(reason)?.isolates === true;
 
 export const stockChangeOf = (mode: AdjustMode, total: number, current: number): number =>
   roundQuantity({ add: total, remove: -total, set: total - current }[mode]);
@@ -48,11 +47,8 @@ function checkedChange({ product, units, mode, total, reason }: FloorAdjustment,
   return change;
 }
 
-function typeOf(delta: number, reason: string | null) {
-  if (delta > 0) return 'received';
-  if (reason === 'theft') return 'loss';
-  return reason === 'damage' ? 'damage' : 'correction';
-}
+const kindOf = (delta: number, reason: string | null) =>
+  delta > 0 ? 'received' : (stockReason(reason)?.kind ?? 'correction');
 
 /** One transaction: no sale slips in between the reading and a count, and what leaves the floor reaches the depot. */
 export async function saveFloorAdjustment(entry: FloorAdjustment): Promise<void> {
@@ -77,7 +73,7 @@ export async function saveFloorAdjustment(entry: FloorAdjustment): Promise<void>
       const counted = entry.mode === 'set' && entry.total !== null ? { quantity: entry.total, at } : null;
       const movement = {
         delta,
-        adjustmentType: typeOf(delta, reason),
+        adjustmentType: kindOf(delta, reason),
         reason: `${reason}${notes}`,
         referenceType: entry.intent === 'opening' ? 'opening' : null,
         metadata: counted && countMetadata(counted),
