@@ -2,7 +2,7 @@
 import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { codedError } from '#lib/error-codes.ts';
-import { nowMs, SECOND_MS } from '#lib/time.ts';
+import { msSince, nowMs, SECOND_MS } from '#lib/time.ts';
 import { canAutoHealBaselineBreach, evaluateLocalSchemaBaseline, resetLocalSchemaBaselineState } from './baseline.ts';
 import { compactDatabase } from './compact.ts';
 import { databaseDriver } from './driver/index.ts';
@@ -72,8 +72,7 @@ function startSession(): Session {
   return started;
 }
 
-const isStaleFailure = ({ failedAt }: Session): boolean =>
-  failedAt !== null && Math.abs(nowMs() - failedAt) >= FAILURE_HOLDS_MS;
+const isStaleFailure = ({ failedAt }: Session): boolean => failedAt !== null && msSince(failedAt) >= FAILURE_HOLDS_MS;
 
 async function initialise(current: Session): Promise<Connection> {
   const connection = await current.opened;

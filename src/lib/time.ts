@@ -12,12 +12,18 @@ export function setClock(next: () => number = () => Date.now()): void {
 
 export const nowMs = (): number => clock();
 
-export interface Wait {
+/**
+ * How long ago that was: infinitely long where it never was. A time ahead was noted before the clock was set back, and
+ * counts by its distance, or it would hold things off until the clock has caught up.
+ */
+export const msSince = (thenMs: number | null): number => (thenMs === null ? Infinity : Math.abs(nowMs() - thenMs));
+
+interface Wait {
   sinceMs: number;
   waitMs: number;
 }
 
-/** What is left of a wait. It begins anew when the clock is set back, or it could last for days. */
+/** Of a wait that must be kept, as the cloud has asked for it. It begins anew when the clock is set back. */
 export function waitLeftMs(wait: Wait): number {
   wait.sinceMs = Math.min(wait.sinceMs, nowMs());
   return Math.max(0, wait.sinceMs + wait.waitMs - nowMs());

@@ -1,5 +1,5 @@
 import { lazy, Suspense, useEffect, useEffectEvent, useRef, useState } from 'react';
-import { MINUTE_MS, nowMs } from '#lib/time.ts';
+import { MINUTE_MS, msSince, nowMs } from '#lib/time.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { getNativePlatform, onNativeForeground } from '#platform/native.ts';
 import { APP_VERSION } from '#platform/version.ts';
@@ -29,7 +29,7 @@ export function useNativeUpdate({
 
   async function checkForUpdate(): Promise<ReinstallCheck | null> {
     if (!getNativePlatform()) return null;
-    if (Math.abs(nowMs() - lastCheckAt.current) < checkIntervalMinutes * MINUTE_MS) return updateInfo;
+    if (msSince(lastCheckAt.current) < checkIntervalMinutes * MINUTE_MS) return updateInfo;
     lastCheckAt.current = nowMs();
     setChecking(true);
     const check = withPolicy(...(await Promise.all([checkForReinstall(), fetchAppReleasePolicyInTime(APP_VERSION)])));

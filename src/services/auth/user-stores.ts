@@ -1,6 +1,6 @@
 import { withDbTransaction } from '#db/transaction.ts';
 import { attempt } from '#lib/attempt.ts';
-import { nowIso, nowMs, SECOND_MS } from '#lib/time.ts';
+import { msSince, nowIso, nowMs, SECOND_MS } from '#lib/time.ts';
 import { normalizeStoreTargets } from '#lib/trade/people/store-targets.ts';
 import { asRecords, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -86,7 +86,7 @@ export async function fetchUserStoresFromApi(): Promise<UserStoreEntry[]> {
 }
 
 export async function getUserStores({ force = false } = {}): Promise<UserStoreEntry[]> {
-  if (!force && cached && Math.abs(nowMs() - cached.at) < CACHE_MS) return cached.stores;
+  if (!force && cached && msSince(cached.at) < CACHE_MS) return cached.stores;
   if (!force && inFlight) return inFlight;
   const request = fetchUserStoresFromApi();
   inFlight = request;

@@ -2,7 +2,7 @@
 
 import { afterCommit } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { MINUTE_MS, nowMs, SECOND_MS, toIso } from '#lib/time.ts';
+import { MINUTE_MS, msSince, nowMs, SECOND_MS, toIso } from '#lib/time.ts';
 import { type SyncCycleResult, skippedResult } from './cycle-result.ts';
 import { outboxHooks } from './hooks.ts';
 import { isScheduleRunning } from './schedule.ts';
@@ -31,7 +31,7 @@ export async function triggerThrottledSync(
   trigger = 'manual',
 ): Promise<SyncCycleResult | null> {
   // The absolute difference: a clock that was set back would otherwise stop sync until it had caught up.
-  if (lastForegroundSyncAt !== null && Math.abs(nowMs() - lastForegroundSyncAt) < minIntervalMs) {
+  if (msSince(lastForegroundSyncAt) < minIntervalMs) {
     return skippedResult(trigger, 'Throttled');
   }
   return triggerForegroundSync(trigger, { userRequested: false }).catch((error) => {

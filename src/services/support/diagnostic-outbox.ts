@@ -3,7 +3,7 @@ import * as v from 'valibot';
 import { deleteAppState, getAppState, setAppState, UNSENT_PREFIX } from '#db/app-state.ts';
 import { singleFlight } from '#lib/async.ts';
 import { attempt, reportOf } from '#lib/attempt.ts';
-import { DAY_MS, MINUTE_MS, nowIso, nowMs, parseTimeMs, SECOND_MS } from '#lib/time.ts';
+import { DAY_MS, MINUTE_MS, msSince, nowIso, nowMs, parseTimeMs, SECOND_MS } from '#lib/time.ts';
 import { asRecord, asRecords, firstText, type JsonRecord, truncate } from '#lib/values.ts';
 import { isOnline, subscribeToNetworkStatus } from '#platform/network.ts';
 import { keyValueStorage } from '#platform/storage.ts';
@@ -67,7 +67,7 @@ export async function appendReport(report: QueuedReport): Promise<void> {
 
 function isDue({ attempts, lastAttemptAt }: QueuedReport): boolean {
   const last = parseTimeMs(lastAttemptAt);
-  return last === null || Math.abs(nowMs() - last) >= Math.min(MINUTE_MS, 5 * SECOND_MS * attempts);
+  return msSince(last) >= Math.min(MINUTE_MS, 5 * SECOND_MS * attempts);
 }
 
 /** Returns the ticket, where the cloud gives one. */

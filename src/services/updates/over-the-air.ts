@@ -1,6 +1,6 @@
 // Updates that a phone app takes without an installer. Elsewhere they are simply not enabled.
 import { createSignal } from '#lib/signal.ts';
-import { DAY_MS, MINUTE_MS, nowMs } from '#lib/time.ts';
+import { DAY_MS, MINUTE_MS, msSince, nowMs } from '#lib/time.ts';
 import { UserError } from '#lib/user-error.ts';
 import { errorMessage, firstNumber } from '#lib/values.ts';
 import { getNativePlatform, onNativeForeground } from '#platform/native.ts';
@@ -57,7 +57,7 @@ export async function checkForUpdates(): Promise<UpdateCheckResult> {
 export async function checkWithThrottle(minutes = 60): Promise<UpdateCheckResult> {
   try {
     const last = firstNumber(keyValueStorage.getItem(LAST_CHECK_KEY));
-    const since = last === null ? Infinity : Math.abs(nowMs() - last) / MINUTE_MS;
+    const since = msSince(last) / MINUTE_MS;
     if (since < minutes) {
       console.info(`${TAG} Skipping check, last check was ${since.toFixed(1)} mins ago`);
       return NO_UPDATE;

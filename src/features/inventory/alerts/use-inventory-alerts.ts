@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react';
 import { localDataEvents } from '#db/events.ts';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useSyncEnd } from '#features/shared/use-sync-end.ts';
-import { MINUTE_MS, nowMs } from '#lib/time.ts';
+import { MINUTE_MS, msSince, nowMs } from '#lib/time.ts';
 import { countStockAlerts } from '#services/catalog/stock/stock-alerts.ts';
 import { STOCK_TABLES } from '#services/inventory/stock-rows.ts';
 import { useAttentionStore } from '#stores/attention-store.ts';
@@ -26,7 +26,7 @@ localDataEvents.subscribe(({ tables }) => {
 });
 
 const isStillRight = (storeId: string) =>
-  last.storeId === storeId && !last.isOutdated && Math.abs(nowMs() - last.countedAt) < REFRESH_MS;
+  last.storeId === storeId && !last.isOutdated && msSince(last.countedAt) < REFRESH_MS;
 
 /**
  * Counting reads every product, so it goes by the clock and by syncs, and not after each sale. Most syncs of an idle

@@ -1,7 +1,7 @@
 // What one user may do at one outlet, put together from the membership row, the server's grants and the role table.
 import { localDataEvents } from '#db/events.ts';
 import { withTimeoutOr } from '#lib/async.ts';
-import { MINUTE_MS, nowMs, parseTimeMs, SECOND_MS } from '#lib/time.ts';
+import { MINUTE_MS, msSince, parseTimeMs, SECOND_MS } from '#lib/time.ts';
 import { pairOf, type Right } from '#lib/trade/people/rights.ts';
 import { type AuthStoreState, activeStoreId, useAuthStore } from '#stores/auth-store.ts';
 import { getOdStaffSession, odStaffAllowsAction } from '../console-session.ts';
@@ -153,7 +153,7 @@ function startWatch(subject: AccessSubject, online: boolean): Watch {
   function refresh(grantsLastMs = 0): void {
     if (!online || !storeId || !userId || asksServer || getOdStaffSession()) return;
     const fetchedMs = parseTimeMs(loadCachedPermissions(storeId, userId)?.fetchedAt) ?? 0;
-    if (Math.abs(nowMs() - fetchedMs) < grantsLastMs) return;
+    if (msSince(fetchedMs) < grantsLastMs) return;
     asksServer = true;
     // The reply arrives through `grantsChanged`. If none comes, the local result stays.
     const reply = refreshEffectivePermissions(storeId, userId).catch(() => null);

@@ -1,6 +1,6 @@
 import { singleFlight } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
-import { MINUTE_MS, nowMs } from '#lib/time.ts';
+import { MINUTE_MS, msSince, nowMs } from '#lib/time.ts';
 import { firstText } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
@@ -77,7 +77,7 @@ export async function noteSessionInUse(): Promise<void> {
 
 /** A 401 to any other call is then that call's own fault. */
 export const isSessionInUse = async (): Promise<boolean> =>
-  lastUse !== null && Math.abs(nowMs() - lastUse.at) < IN_USE_FOR_MS && lastUse.session === (await currentSession());
+  lastUse !== null && msSince(lastUse.at) < IN_USE_FOR_MS && lastUse.session === (await currentSession());
 
 let rejectedToken: string | null = null;
 

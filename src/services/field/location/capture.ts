@@ -1,6 +1,6 @@
 // Where the rep stands, as fast as it can be had: a fix of the last minute, then the device's last, then a fresh one.
 import { singleFlight, withTimeoutOr } from '#lib/async.ts';
-import { MINUTE_MS, nowMs, SECOND_MS } from '#lib/time.ts';
+import { MINUTE_MS, msSince, nowMs, SECOND_MS } from '#lib/time.ts';
 import {
   type Coordinates,
   captureCurrentCoordinates,
@@ -69,7 +69,7 @@ const sharedFreshFix = singleFlight(() => captureFreshFix(DEVICE));
 export async function captureCoords(options?: Partial<LocationSource> & { timeoutMs?: number }) {
   const source = { ...DEVICE, ...options };
   if (!(await within(PERMISSION_TIMEOUT_MS, source.requestPermission))) return null;
-  if (!options && last && Math.abs(nowMs() - last.at) <= MAX_AGE_MS) return last.fix;
+  if (!options && last && msSince(last.at) <= MAX_AGE_MS) return last.fix;
 
   const known = await within(LAST_KNOWN_TIMEOUT_MS, source.lastKnownPosition);
   const fix = isRough(known) ? null : toFix(known);

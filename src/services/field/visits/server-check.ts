@@ -4,7 +4,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { getRow, updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { nowIso, nowMs, SECOND_MS } from '#lib/time.ts';
+import { msSince, nowIso, nowMs, SECOND_MS } from '#lib/time.ts';
 import { isOnline } from '#platform/network.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
@@ -109,6 +109,6 @@ export async function refreshActiveVisitsFromServer(storeId: string, db?: LocalD
   const check = checks.get(storeId) ?? { finishedAt: 0 };
   checks.set(storeId, check);
   if (!storeId || check.unsupported) return;
-  if (Math.abs(nowMs() - check.finishedAt) >= THROTTLE_MS) check.running ??= runCheck(storeId, check, db);
+  if (msSince(check.finishedAt) >= THROTTLE_MS) check.running ??= runCheck(storeId, check, db);
   await check.running;
 }

@@ -3,7 +3,7 @@
 import { deleteAppState, getAppState, setAppState } from '#db/app-state.ts';
 import { compactDatabase } from '#db/compact.ts';
 import { sharedDb } from '#db/connection.ts';
-import { MINUTE_MS, nowMs } from '#lib/time.ts';
+import { MINUTE_MS, msSince } from '#lib/time.ts';
 import { getLastMeaningfulActivityMs } from '#services/auth/session/activity.ts';
 import { useCartStore } from '#stores/cart-store.ts';
 
@@ -13,7 +13,7 @@ const KEY = 'device_storage:to_pack';
 const QUIET_MS = 10 * MINUTE_MS;
 
 const isAnybodySelling = (): boolean =>
-  useCartStore.getState().items.length > 0 || Math.abs(nowMs() - (getLastMeaningfulActivityMs() ?? 0)) < QUIET_MS;
+  useCartStore.getState().items.length > 0 || msSince(getLastMeaningfulActivityMs() ?? 0) < QUIET_MS;
 
 export const packFileLater = (): Promise<void> => setAppState(KEY, '1');
 

@@ -2,7 +2,7 @@
 
 import { getAppState, setAppState } from '#db/app-state.ts';
 import { attempt } from '#lib/attempt.ts';
-import { DAY_MS, MINUTE_MS, nowIso, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
+import { DAY_MS, MINUTE_MS, msSince, nowIso, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
 import { refreshEffectivePermissions } from '#services/auth/permissions/grants.ts';
 import { flushSecurityAuditQueue } from '#services/auth/security-audit-queue.ts';
 import { isTransientCriticalConvergenceWarning } from '#services/auth/session/convergence-warning.ts';
@@ -51,7 +51,7 @@ export async function clearResolvedSyncWarnings(result: SyncCycleResult): Promis
 export async function purgeSyncedQueueDaily(): Promise<void> {
   if (useCartStore.getState().items.length > 0) return;
   const lastPurge = parseTimeMs(await getAppState(SYNC_STATE_KEYS.LAST_PURGE_AT));
-  if (lastPurge !== null && Math.abs(nowMs() - lastPurge) < DAY_MS) return;
+  if (msSince(lastPurge) < DAY_MS) return;
   const purged = await purgeSynced(toIso(nowMs() - KEEP_SYNCED_FOR_MS), { maxSyncedRows: KEEP_SYNCED_ROWS });
   await setAppState(SYNC_STATE_KEYS.LAST_PURGE_AT, nowIso());
   if (purged > 0) addBreadcrumb({ category: 'sync', message: 'purge-synced-queue', data: { purged } });
@@ -64,8 +64,7 @@ let lastCalls: { at: number; storeId: string | null } | null = null;
 function claimFollowUpCalls(result: SyncCycleResult, storeId: string | null, userRequested: boolean): boolean {
   if (result.status === 'skipped') return false;
   const isQuiet = result.status === 'success' && result.succeeded === 0 && !userRequested;
-  if (isQuiet && lastCalls?.storeId === storeId && Math.abs(nowMs() - lastCalls.at) < QUIET_CALLS_EVERY_MS)
-    return false;
+  if (isQuiet && lastCalls?.storeId === storeId && msSince(lastCalls.at) < QUIET_CALLS_EVERY_MS) return false;
   lastCalls = { at: nowMs(), storeId };
   return true;
 }

@@ -1,7 +1,7 @@
 // What must hold before anything is sent: a session that the cloud accepts, and agreement on the shape of the data.
 import { getLocalSchemaBaselineBreach } from '#db/baseline.ts';
 import { singleFlight } from '#lib/async.ts';
-import { MINUTE_MS, nowMs } from '#lib/time.ts';
+import { MINUTE_MS, msSince, nowMs } from '#lib/time.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import {
@@ -48,7 +48,7 @@ let agreed: { who: string; at: number } | null = null;
 export async function checkContract(storeId: string | null): Promise<string | null> {
   const deviceId = await getOrCreateDeviceId();
   const who = [deviceId, storeId, await secureStorage.getUserId(), await secureStorage.getAuthSessionId()].join();
-  if (agreed?.who === who && Math.abs(nowMs() - agreed.at) < HANDSHAKE_HOLDS_MS) return null;
+  if (agreed?.who === who && msSince(agreed.at) < HANDSHAKE_HOLDS_MS) return null;
 
   const handshake = await runSchemaHandshake({ deviceId, storeId });
   const attention = useSyncAttentionStore.getState();

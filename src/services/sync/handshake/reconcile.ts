@@ -3,7 +3,7 @@ import { isExclusiveDbAccessActive } from '#db/exclusive.ts';
 import type { LocalSchemaIntrospection } from '#db/introspection.ts';
 import { runLocalMigrations } from '#db/migrations.ts';
 import { withDbTurn } from '#db/turns.ts';
-import { MINUTE_MS, nowMs } from '#lib/time.ts';
+import { MINUTE_MS, msSince, nowMs } from '#lib/time.ts';
 import {
   reclaimLocalSchemaFaultDeadLettersIfHealApplied,
   reclaimLocalSchemaFaultRows,
@@ -36,7 +36,7 @@ export async function reconcileLocalSchema(reason: string, force = false): Promi
     console.info(`${TAG} Skipping local schema reconciliation (${why})`);
     return false;
   }
-  if (!force && Math.abs(nowMs() - lastRunAt) < COOLDOWN_MS) return false;
+  if (!force && msSince(lastRunAt) < COOLDOWN_MS) return false;
   lastRunAt = nowMs();
   try {
     await withDbTurn('maintenance', 'schema-reconcile', () => runLocalMigrations());

@@ -2,7 +2,7 @@
 import { deleteAppState, getAppState, setAppState } from '#db/app-state.ts';
 import { sharedDb } from '#db/connection.ts';
 import { withTimeoutOr } from '#lib/async.ts';
-import { MINUTE_MS, nowIso, nowMs, parseTimeMs, SECOND_MS } from '#lib/time.ts';
+import { MINUTE_MS, msSince, nowIso, parseTimeMs, SECOND_MS } from '#lib/time.ts';
 import { firstNumber } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { isEnginePaused, isSyncPaused } from '#services/outbox/sync-pause.ts';
@@ -50,7 +50,7 @@ export const differs = (server: unknown, local: number): boolean =>
 /** A stamp that lies far ahead was made before the clock was set back, and must not hold the healers off till then. */
 export async function isThrottled(stampKey: string): Promise<boolean> {
   const at = parseTimeMs(await getAppState(stampKey));
-  return at !== null && Math.abs(nowMs() - at) < REFRESH_EVERY_MS;
+  return msSince(at) < REFRESH_EVERY_MS;
 }
 
 export const stamp = (stampKey: string): Promise<void> => setAppState(stampKey, nowIso());

@@ -1,5 +1,5 @@
 // The cloud's own figures for an outlet, which the device compares its copy with.
-import { MINUTE_MS, nowMs } from '#lib/time.ts';
+import { MINUTE_MS, msSince, nowMs } from '#lib/time.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 
@@ -14,7 +14,7 @@ export function setLastPullServerCounts(counts: ServerCounts | null | undefined,
 
 /** Name the outlet, and those of another one are not returned. */
 export function getLastPullServerCounts(maxAgeMs = 5 * MINUTE_MS, storeId?: string | null): ServerCounts | null {
-  if (!lastPull || Math.abs(nowMs() - lastPull.at) > maxAgeMs) return null;
+  if (!lastPull || msSince(lastPull.at) > maxAgeMs) return null;
   return storeId && lastPull.storeId && storeId !== lastPull.storeId ? null : lastPull.counts;
 }
 

@@ -1,6 +1,6 @@
 // After the healers have run: is anything still different from the cloud, or stuck on its way there?
 import { sharedDb } from '#db/connection.ts';
-import { DAY_MS, MINUTE_MS, nowMs } from '#lib/time.ts';
+import { DAY_MS, MINUTE_MS, msSince, nowMs } from '#lib/time.ts';
 import { firstText } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { outletEntered, sessionEnded } from '#services/auth/hooks.ts';
@@ -45,7 +45,7 @@ async function lookForDifferences(storeId: string, counts: ServerCounts): Promis
   const figures = JSON.stringify(counts);
   const { isAnomalyActive, setResolutionState } = useSyncAnomalyStore.getState();
   const differed = listAnomalyKinds(last.differences).length > 0;
-  const isDue = Math.abs(nowMs() - last.comparedAt) >= COMPARE_EVERY_MS;
+  const isDue = msSince(last.comparedAt) >= COMPARE_EVERY_MS;
   if (!differed && (figures === last.agreedOn || !isDue)) return;
   if (isAnomalyActive) setResolutionState('checking');
   const differences = await compare(storeId, counts).catch((error): AnomalyDetails => {

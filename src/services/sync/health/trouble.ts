@@ -1,7 +1,7 @@
 // What keeps this till and its cloud apart while both are there, and since when.
 import { deleteAppState, getAppState, setAppState } from '#db/app-state.ts';
 import { formatRecentTime } from '#lib/calendar/index.ts';
-import { MINUTE_MS, nowMs } from '#lib/time.ts';
+import { MINUTE_MS, msSince, nowMs } from '#lib/time.ts';
 import { asRecord, firstNumber } from '#lib/values.ts';
 import { API_ERROR_REASON, ApiError, NETWORK_WANTS_LOG_IN_CODE } from '#services/cloud/api-error.ts';
 import type { CycleFault } from '#services/outbox/cycle-result.ts';
@@ -83,5 +83,5 @@ export function syncNotice(attention: { trouble: SyncTrouble | null; clockAheadM
   const clock = describeClock(clockAheadMs);
   if (clock) return clock;
   const since = Math.min(trouble?.uploadsSince ?? Infinity, trouble?.downloadsSince ?? Infinity);
-  return trouble && Math.abs(nowMs() - since) >= TELL_TROUBLE_AFTER_MS ? describeTrouble(trouble) : null;
+  return trouble && msSince(since) >= TELL_TROUBLE_AFTER_MS ? describeTrouble(trouble) : null;
 }

@@ -1,5 +1,5 @@
 import { reportOf } from '#lib/attempt.ts';
-import { MINUTE_MS, nowIso, nowMs } from '#lib/time.ts';
+import { MINUTE_MS, msSince, nowIso, nowMs } from '#lib/time.ts';
 import { asRecords, parseJson } from '#lib/values.ts';
 import { getDeviceMetadata, getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
@@ -62,7 +62,7 @@ const SEARCH_AGAIN_AFTER_MS = 10 * MINUTE_MS;
 let refusedAllAt: number | null = null;
 
 /** Rows can't be told from the cloud's own fault while it takes none of them, and finding that out costs many requests. */
-const isSearchedInVain = () => refusedAllAt !== null && Math.abs(nowMs() - refusedAllAt) < SEARCH_AGAIN_AFTER_MS;
+const isSearchedInVain = () => msSince(refusedAllAt) < SEARCH_AGAIN_AFTER_MS;
 
 /** A lone row may be at fault itself, unless the cloud sends nothing either. */
 function isOutage({ results, unsent }: PushResponse): boolean {

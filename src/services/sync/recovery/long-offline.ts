@@ -1,7 +1,7 @@
 // A device that has fallen too far behind downloads its outlet again, once its sales and stock changes are sent.
 import { getAppState, setAppState } from '#db/app-state.ts';
 import { reportOf } from '#lib/attempt.ts';
-import { DAY_MS, HOUR_MS, MINUTE_MS, nowIso, nowMs, parseTimeMs } from '#lib/time.ts';
+import { DAY_MS, HOUR_MS, MINUTE_MS, msSince, nowIso, nowMs, parseTimeMs } from '#lib/time.ts';
 import { triggerThrottledSync } from '#services/outbox/triggers.ts';
 import { fetchBootstrapStatus } from '../download/receiving/snapshot-request.ts';
 import { downloadAndBootstrapStore, isBootstrapInProgress } from '../download/store/download-store.ts';
@@ -32,7 +32,7 @@ const readRepeats = async (storeId: string): Promise<number> => Number(await get
 
 async function sinceLastRecoveryMs(storeId: string): Promise<number> {
   const lastAt = parseTimeMs(await getAppState(lastRecoveryKey(storeId)));
-  return lastAt === null ? Infinity : Math.abs(nowMs() - lastAt);
+  return msSince(lastAt);
 }
 
 async function noteRecovery(storeId: string): Promise<void> {

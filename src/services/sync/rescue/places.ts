@@ -1,6 +1,6 @@
 // Where the silent backup is kept. None of these places is inside the database.
 import { attempt } from '#lib/attempt.ts';
-import { MINUTE_MS, nowMs } from '#lib/time.ts';
+import { MINUTE_MS, msSince, nowMs } from '#lib/time.ts';
 import { asRecord } from '#lib/values.ts';
 import { deleteAppFile, hasAppFiles, readAppFile, writeAppFile } from '#platform/app-files.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
@@ -108,7 +108,7 @@ let timedOutAt = -Infinity;
 
 /** A pack that the line can't carry in time is left for later: it would only slow down the sales on their way up. */
 export const mayUpload = async (): Promise<boolean> =>
-  Math.abs(nowMs() - timedOutAt) >= REST_AFTER_TIMEOUT_MS && (await isOnline());
+  msSince(timedOutAt) >= REST_AFTER_TIMEOUT_MS && (await isOnline());
 
 function noteTimeout(error: unknown): never {
   if (error instanceof ApiError && error.reason === API_ERROR_REASON.NETWORK_TIMEOUT) timedOutAt = nowMs();

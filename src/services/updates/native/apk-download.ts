@@ -1,6 +1,6 @@
 // One download of a package. It pauses while the app is away, and leaves its partial file to the next one if it fails.
 import { attempt, attemptSync } from '#lib/attempt.ts';
-import { nowMs } from '#lib/time.ts';
+import { msSince, nowMs } from '#lib/time.ts';
 import { UserError } from '#lib/user-error.ts';
 import { clamp, errorMessage } from '#lib/values.ts';
 import { type AppState, type ResumableDownload, requireNativePlatform, type SavedDownload } from '#platform/native.ts';
@@ -199,7 +199,7 @@ export class ApkDownload {
     this.#progress = progress;
     this.#setPhase(this.#phase);
     attemptSync(`${TAG} Download progress listener failed`, () => this.#options.onProgress?.(progress));
-    if (downloadedBytes <= 0 || Math.abs(nowMs() - this.#snapshotWrittenAt) < SNAPSHOT_EVERY_MS) return;
+    if (downloadedBytes <= 0 || msSince(this.#snapshotWrittenAt) < SNAPSHOT_EVERY_MS) return;
     this.#snapshotWrittenAt = nowMs();
     this.#snapshot(this.#stateAt(bytesToResumeData(downloadedBytes)));
   }

@@ -1,6 +1,6 @@
 // What the cloud says about tenders and its gateway. Answers are kept in memory for five minutes.
 import * as v from 'valibot';
-import { nowMs } from '#lib/time.ts';
+import { msSince, nowMs } from '#lib/time.ts';
 import { isPaymentMethod, methodsWhere } from '#lib/trade/money/payment-methods.ts';
 import { firstText } from '#lib/values.ts';
 import { getCachedNetworkStatus } from '#platform/network.ts';
@@ -50,7 +50,7 @@ const methodsByStore = new Map<string | null, ListedMethod[]>();
 let config: GatewayConfig | null = null;
 let fetchedAt = 0;
 
-const isFresh = (): boolean => Math.abs(nowMs() - fetchedAt) < FRESH_MS;
+const isFresh = (): boolean => msSince(fetchedAt) < FRESH_MS;
 
 export function clearCache(): void {
   methodsByStore.clear();

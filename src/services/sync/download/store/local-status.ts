@@ -5,7 +5,7 @@ import { getAppState } from '#db/app-state.ts';
 import { withLocalDb } from '#db/connection.ts';
 import { isDbBusyError } from '#db/errors.ts';
 import { getRow } from '#db/rows.ts';
-import { MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
+import { MINUTE_MS, msSince, parseTimeMs } from '#lib/time.ts';
 import { type BootstrapMetadata, getBootstrapMetadata, lastBootstrapKey } from '#services/cloud/bootstrap-metadata.ts';
 
 const DEFAULT_INTERVAL_MINUTES = 60;
@@ -55,5 +55,5 @@ export async function getBootstrapInterval(storeId: string): Promise<number> {
 export async function isBootstrapFresh(storeId: string, force = false): Promise<boolean> {
   const lastAt = force ? null : await getLastBootstrapTime(storeId);
   // A time far ahead was stamped by a clock that ran wrong.
-  return lastAt !== null && Math.abs(nowMs() - lastAt) < (await getBootstrapInterval(storeId)) * MINUTE_MS;
+  return msSince(lastAt) < (await getBootstrapInterval(storeId)) * MINUTE_MS;
 }
