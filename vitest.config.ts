@@ -1,5 +1,4 @@
 import { defineConfig } from 'vitest/config';
-import { PATIENCE_MS } from './tests/support/patience.ts';
 
 export default defineConfig({
   cacheDir: '.cache/vitest',
@@ -9,10 +8,7 @@ export default defineConfig({
     onUnhandledError: ({ name, message }) =>
       !(name === 'EnvironmentTeardownError' && message.includes('"onUserConsoleLog"')),
     experimental: { fsModuleCache: true },
-    expect: { poll: { timeout: PATIENCE_MS } },
-    // Ends what hangs, also on a slow machine. Only those that try hundreds of cases need longer, and say so.
-    testTimeout: 600_000,
-    hookTimeout: 600_000,
+    setupFiles: 'tests/support/set-patience.ts',
     projects: [
       {
         extends: true,

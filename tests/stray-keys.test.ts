@@ -2,6 +2,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { watchActivity } from '#tests/activity.ts';
+import { HANG_MS } from '#tests/patience.ts';
 import { ROUTES, withId } from '#tests/routes.ts';
 import { goTo, press, scan, sees, unlock } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
@@ -61,35 +62,40 @@ const TAKES_GOODS =
 const KEEPS_TEXT =
   /^(\/merchant)?\/(bayloft\/(count|returns)|(quick-)?serve|orders-simple|partners\/sales|product\/units-demo)$/;
 
-test('on every screen a scan changes nothing unless a code is wanted, and Back asks about what was typed', async () => {
-  const page = await shop.openAs('abena', '/home');
-  const comesToRest = watchActivity(page);
-  const question = page.getByRole('alertdialog').getByText('Leave without saving?');
-  const faults: string[] = [];
-  let scans = 0;
-  for (const { path } of VISITED) {
-    await goTo(page, await withId(path, shop.cloud));
-    await comesToRest();
-    const { pathname } = new URL(page.url());
-    for (const [place, selector] of Object.entries(TAKES_GOODS.test(pathname) ? {} : PLACES)) {
-      if (!(await page.evaluate(focusOn, selector))) continue;
-      const before = await page.evaluate(whatStands);
-      const ends = ENDS[scans++ % ENDS.length] ?? [];
-      await scanWith(page, ends);
-      const after = await page.evaluate(whatStands);
-      if (after !== before) faults.push(`${path}, a scan (${ends}) with the focus on ${place}: ${before} -> ${after}`);
+test(
+  'on every screen a scan changes nothing unless a code is wanted, and Back asks about what was typed',
+  async () => {
+    const page = await shop.openAs('abena', '/home');
+    const comesToRest = watchActivity(page);
+    const question = page.getByRole('alertdialog').getByText('Leave without saving?');
+    const faults: string[] = [];
+    let scans = 0;
+    for (const { path } of VISITED) {
+      await goTo(page, await withId(path, shop.cloud));
+      await comesToRest();
+      const { pathname } = new URL(page.url());
+      for (const [place, selector] of Object.entries(TAKES_GOODS.test(pathname) ? {} : PLACES)) {
+        if (!(await page.evaluate(focusOn, selector))) continue;
+        const before = await page.evaluate(whatStands);
+        const ends = ENDS[scans++ % ENDS.length] ?? [];
+        await scanWith(page, ends);
+        const after = await page.evaluate(whatStands);
+        if (after !== before)
+          faults.push(`${path}, a scan (${ends}) with the focus on ${place}: ${before} -> ${after}`);
+      }
+      if (KEEPS_TEXT.test(pathname) || !(await page.evaluate(focusOn, PLACES['a field']))) continue;
+      await page.keyboard.type('12', { delay: 100 });
+      await page.evaluate(() => history.back());
+      const hasLeft = page.waitForURL((url) => url.pathname !== pathname);
+      await Promise.race([hasLeft, question.waitFor()]);
+      if (await question.isVisible()) await press(page, 'Leave');
+      else faults.push(`${path}: Back does not ask`);
+      await hasLeft;
     }
-    if (KEEPS_TEXT.test(pathname) || !(await page.evaluate(focusOn, PLACES['a field']))) continue;
-    await page.keyboard.type('12', { delay: 100 });
-    await page.evaluate(() => history.back());
-    const hasLeft = page.waitForURL((url) => url.pathname !== pathname);
-    await Promise.race([hasLeft, question.waitFor()]);
-    if (await question.isVisible()) await press(page, 'Leave');
-    else faults.push(`${path}: Back does not ask`);
-    await hasLeft;
-  }
-  expect(faults).toEqual([]);
-}, 900_000);
+    expect(faults).toEqual([]);
+  },
+  1.5 * HANG_MS,
+);
 
 const cart = (page: Page) => page.getByRole('list', { name: 'Cart lines' });
 

@@ -6,7 +6,7 @@ import { expect, test } from 'vitest';
 import { rightOfPath } from '#features/shell/routing/pages.ts';
 import { roleCan } from '#services/auth/permissions/role-table.ts';
 import { watchActivity } from '#tests/activity.ts';
-import { PATIENCE_MS } from '#tests/patience.ts';
+import { HANG_MS, PATIENCE_MS } from '#tests/patience.ts';
 import { ROUTES, WAYS_IN, withId } from '#tests/routes.ts';
 import { goTo } from '#tests/steps.ts';
 import { cutOff, useShop } from '#tests/till.ts';
@@ -161,9 +161,13 @@ async function tourAsStranger(faults: string[]): Promise<void> {
   }
 }
 
-test('every route opens for those who may see it, and says why where it does not', async () => {
-  const faults: string[] = [];
-  const people = (Object.keys(CLOSED_TO) as Visitor[]).filter((person) => person.startsWith(AS));
-  await Promise.all([...people.map((person) => tourAs(person, faults)), !AS && tourAsStranger(faults)]);
-  expect(faults).toEqual([]);
-}, 1_800_000);
+test(
+  'every route opens for those who may see it, and says why where it does not',
+  async () => {
+    const faults: string[] = [];
+    const people = (Object.keys(CLOSED_TO) as Visitor[]).filter((person) => person.startsWith(AS));
+    await Promise.all([...people.map((person) => tourAs(person, faults)), !AS && tourAsStranger(faults)]);
+    expect(faults).toEqual([]);
+  },
+  3 * HANG_MS,
+);

@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
+import { HANG_MS } from '#tests/patience.ts';
 import { bundlePage } from './bundle.ts';
 import { playMany, replayCommand } from './many-days.ts';
 import { drawSchedule, play } from './schedule.ts';
@@ -11,7 +12,7 @@ beforeAll(async () => {
   script = await bundlePage();
 });
 
-test('whatever a day brings, every sale arrives once and the figures agree', { timeout: 900_000 }, async () => {
+test('whatever a day brings, every sale arrives once and the figures agree', { timeout: 1.5 * HANG_MS }, async () => {
   const failures = await playMany(script, { from: 0, count: 240, steps: STEPS });
   expect([...failures].map(([seed, problems]) => [replayCommand(seed, STEPS), ...problems])).toEqual([]);
 });
