@@ -30,7 +30,6 @@ export async function triggerThrottledSync(
   minIntervalMs = 5 * MINUTE_MS,
   trigger = 'manual',
 ): Promise<SyncCycleResult | null> {
-  // The absolute difference: a clock that was set back would otherwise stop sync until it had caught up.
   if (msSince(lastForegroundSyncAt) < minIntervalMs) {
     return skippedResult(trigger, 'Throttled');
   }

@@ -3,7 +3,6 @@ import { MINUTE_MS, msSince } from '#lib/time.ts';
 export const CHECK_EVERY_MS = 5 * MINUTE_MS;
 export const FIRST_CHECK_AFTER_MS = 3000;
 
-/** The absolute difference: a clock that was set back must not stop the checks. */
 export const isCheckDue = (lastCheckAt: number): boolean => msSince(lastCheckAt) >= CHECK_EVERY_MS;
 
 export function whenUserReturns(check: () => void, signal?: AbortSignal): void {

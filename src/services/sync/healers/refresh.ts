@@ -47,7 +47,6 @@ export const skipped = (skipReason: SkipReason): RefreshOutcome => ({ applied: 0
 export const differs = (server: unknown, local: number): boolean =>
   server != null && Math.abs((firstNumber(server) ?? Infinity) - local) > TOLERANCE;
 
-/** A stamp that lies far ahead was made before the clock was set back, and must not hold the healers off till then. */
 export async function isThrottled(stampKey: string): Promise<boolean> {
   const at = parseTimeMs(await getAppState(stampKey));
   return msSince(at) < REFRESH_EVERY_MS;

@@ -54,6 +54,5 @@ export async function getBootstrapInterval(storeId: string): Promise<number> {
 
 export async function isBootstrapFresh(storeId: string, force = false): Promise<boolean> {
   const lastAt = force ? null : await getLastBootstrapTime(storeId);
-  // A time far ahead was stamped by a clock that ran wrong.
   return msSince(lastAt) < (await getBootstrapInterval(storeId)) * MINUTE_MS;
 }
