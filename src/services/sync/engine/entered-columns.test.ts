@@ -226,6 +226,9 @@ const KINDS: Record<EnteredTable, (() => Promise<[key: string | object, typed: o
         bootstrap_interval_minutes: 45,
         tax_configuration: '{"taxes_enabled":true,"tax_included":false,"default_tax_rate":0.12}',
         delivery_pricing_policy: '{"mode":"flat_rate","flat_fee_cents":1234}',
+        receipt_template: '{"header":"Adum","footer":"Come again"}',
+        payment_methods: '["cash","card"]',
+        business_hours: '{"monday":"08:00 - 17:00"}',
       });
       await updateRow('store_settings', storeId, typed);
       await enqueueStoreSettingsSync(storeId);

@@ -120,6 +120,8 @@ const KINDS: Kind[] = [
     },
     // Each of the others has a call of its own.
     special: {
+      receipt_template: (round) => ({ receipt_template: `{"footer":"Come again ${round}"}` }),
+      business_hours: (round) => ({ business_hours: `{"monday":"08:00 - 1${round}:00"}` }),
       tax_configuration: null,
       payment_methods: null,
       delivery_pricing_policy: null,
