@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { useFiscalPrintArtifact } from '#features/sales/fiscal/use-fiscal-print-artifact.ts';
 import { formatCurrency, nonNegativeCents } from '#lib/money.ts';
-import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
+import { BY_PROVIDER, CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
 import { digitalReceiptPrimaryLabel, digitalReceiptSecondaryLabel } from '#services/printing/capabilities.ts';
 import { saleBalanceDueCents } from '#services/sales/part-paid.ts';
 import { MOMO_REVIEW } from '#services/sales/payments/online/open-charges.ts';
@@ -69,7 +69,7 @@ function Sums({ transaction: sale, currency }: Pick<ReceiptSheetProps, 'transact
     ['Discount', -nonNegativeCents(coupon_discount_cents)],
     ['Total', sale.total_amount_cents],
     ['Tax included', sale.tax_cents],
-    ['Cash received', nonNegativeCents(amountReceived)],
+    [BY_PROVIDER.includes(sale.payment_method) ? 'Paid' : 'Cash received', nonNegativeCents(amountReceived)],
     [`${paymentTenderLabel(sale.payment_method)}, due until it clears`, toClearCents],
   ] as const;
   return (
