@@ -98,6 +98,8 @@ test('a half-typed warehouse, units and product outlast a reload, but not the wa
   await expect.poll(() => field('Warehouse Name').inputValue()).toBe('Kejetia Depot');
   await press(page, 'Create Warehouse');
   await page.waitForURL((url) => !url.pathname.endsWith('/create'));
+  // The address changes before the page does.
+  await field('Warehouse Name').waitFor({ state: 'hidden' });
   const made = () => shop.cloud.rows('inventory_locations', { name: 'Kejetia Depot' });
   expect(await made()).toHaveLength(1);
   await goTo(page, '/merchant/warehouses/create');
