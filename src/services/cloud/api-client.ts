@@ -1,7 +1,7 @@
 import { singleFlight } from '#lib/async.ts';
 import { reportOf } from '#lib/attempt.ts';
 import { asRecord, errorMessage } from '#lib/values.ts';
-import { getOrCreateDeviceId } from '#platform/device-identity.ts';
+import { ensureDeviceLabel, getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { API_ERROR_REASON, ApiError } from './api-error.ts';
 import { isSalesNotFound } from './api-failures.ts';
@@ -28,6 +28,8 @@ async function buildHeaders(own: ApiHeaders = {}): Promise<Headers> {
   const token = await secureStorage.getAuthToken();
   if (token) defaults.Authorization = bearer(token);
   // A session belongs to the device that began it, so the sign-in names it too.
+  // Outlets list whoever's first call they get, also from the Control Centre, and people tell devices by their label.
+  if (token) await ensureDeviceLabel().catch(() => null);
   const deviceId = await getOrCreateDeviceId().catch(() => null);
   if (deviceId) defaults['X-Device-Id'] = deviceId;
   if (!headers.has('X-Store-Id') && !headers.has('X-Tenant-Id')) {

@@ -1,7 +1,7 @@
 import { withLocalDb } from '#db/connection.ts';
 import { attempt } from '#lib/attempt.ts';
 import { asRecord } from '#lib/values.ts';
-import { ensureDeviceFingerprint, ensureDeviceLabel, getOrCreateDeviceId } from '#platform/device-identity.ts';
+import { ensureDeviceFingerprint, getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -64,8 +64,6 @@ async function lastKnownStatus(storeId: string, deviceId: string): Promise<Devic
 }
 
 export async function checkDeviceAuthorization(storeId: string): Promise<DeviceAuthStatus> {
-  // The outlet lists this device from now on, and by its label people tell it from the others.
-  await attempt('[AuthService] Failed to label this device', ensureDeviceLabel);
   const deviceId = await getOrCreateDeviceId();
   if (!(await isOnline())) return lastKnownStatus(storeId, deviceId);
   await requireToken();
