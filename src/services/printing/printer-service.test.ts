@@ -145,12 +145,14 @@ describe('the list of printers', () => {
     named('10.0.0.158', { paperSize: '58mm', profileId: 'xprinter_80mm' });
     named('10.0.0.5', { paperSize: '58mm', profileId: 'xprinter_58mm' });
     add('10.0.0.6', { name: 'Receipt printer 58' });
+    add('usb:1a86:7584', { name: 'USB printer (1a86:7584)', type: 'serial' });
     await loadPage();
     expect(service.getPrinters().map((printer) => [printer.name, paperOf(printer)])).toEqual([
       ['Receipt printer', '80mm'],
       ['Receipt printer', '80mm'],
       ['Receipt printer', '58mm'],
       ['Receipt printer 58', '58mm'],
+      ['USB printer (1a86:7584)', '80mm'],
     ]);
   });
 });

@@ -6,6 +6,9 @@ export const getPrintableWidth = (columns: number): number =>
 
 const NARROW_PRINTER = /wari|58|pt-210|mtp|goojprt|bluetooth/i;
 
+/** Made up of where the printer is plugged in: a 58 in that is none of its paper. */
+const NAMED_BY_ADDRESS = /^(usb|wifi) printer \(.*\)$/i;
+
 interface PaperFacts {
   name: string;
   paperSize: PaperSize;
@@ -15,4 +18,4 @@ interface PaperFacts {
 
 /** The paper for text and pictures alike. Narrow printers are often stored as 80 mm; their names give them away. */
 export const paperOf = ({ name, paperSize, paperChosen }: PaperFacts): PaperSize =>
-  !paperChosen && NARROW_PRINTER.test(name) ? '58mm' : paperSize;
+  !paperChosen && NARROW_PRINTER.test(name) && !NAMED_BY_ADDRESS.test(name) ? '58mm' : paperSize;
