@@ -4,11 +4,9 @@
 import { allocateCents, nonNegativeCents } from '#lib/money.ts';
 import { IN_CASH } from '#lib/trade/money/payment-methods.ts';
 import { type Refunds, refundsOf } from '#lib/trade/money/refunds.ts';
-import { accountNetCents } from '#lib/trade/orders/open-orders.ts';
 import { NOTHING_SHORT } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, firstNumber, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { withAccount } from '../customers/open-orders.ts';
 import { costliestOf, isOutdatedRefund, isVoided, returnedSaleId } from './returns.ts';
 import { saleMoney } from './sale-money.ts';
 import { isCalledOff } from './sale-state.ts';
@@ -23,15 +21,8 @@ export function broughtCents(cloud: Cloud, saleId: string, { store_credit = 0 }:
   if (!sale) return Infinity;
   // What was not packed was paid for all the same.
   const money = saleMoney(cloud, { ...sale, ...NOTHING_SHORT });
-  const returns = cloud.db.where('sale_returns', { sale_id: saleId, status: 'completed' });
-  const creditedCents = 0 - accountNetCents(sale, withAccount(cloud, sale).account);
-  return (
-    sumBy(money.paid, ({ cents }) => cents) +
-    money.beyondCents +
-    (money.isOnAccount ? Math.min(store_credit, money.owedCents) : 0) +
-    sumBy(returns, ({ id }) => Math.abs(cloud.db.get('transactions', id)?.total_cents ?? 0)) +
-    Math.max(0, creditedCents)
-  );
+  const stillOwed = money.isOnAccount ? Math.min(store_credit, money.owedCents) : 0;
+  return money.broughtCents + money.beyondCents + stillOwed;
 }
 
 function mostOf(cloud: Cloud, refund: JsonRecord, lines: JsonRecord[]): number {

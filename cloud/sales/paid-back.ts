@@ -7,7 +7,7 @@ import { IN_CASH } from '#lib/trade/money/payment-methods.ts';
 import { paidOutCents } from '#lib/trade/money/refunds.ts';
 import { NOTHING_SUPPLIED, voidedNotes } from '#lib/trade/orders/order-notes.ts';
 import { planShortSupply } from '#lib/trade/orders/short-supply.ts';
-import { asRecord, clamp, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
+import { asRecord, clamp, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
@@ -15,16 +15,14 @@ import { saveLedgerRow } from '../customers/ledger.ts';
 import { letVoidReplaceCancellation } from './cancellation.ts';
 import { notePaidTwice } from './paid-twice.ts';
 import { cashPaidAgain } from './provider-refunds.ts';
+import { moneyOfTill } from './sale-money.ts';
 import type { Sale } from './sale-state.ts';
 import { hasShortPickDecision } from './short-pick.ts';
 
 const wasPaidAtTill = (cloud: Cloud, saleId: string): boolean =>
   (cloud.db.get('sale_tenders', saleId)?.tender_cents ?? 0) > 0;
 
-const returnedCents = (cloud: Cloud, saleId: string): number =>
-  sumBy(cloud.db.where('sale_returns', { sale_id: saleId, status: 'completed' }), ({ id }) =>
-    paidOutCents(cloud.db.get('transactions', id) ?? {}),
-  );
+const returnedCents = (cloud: Cloud, saleId: string): number => paidOutCents(moneyOfTill(cloud, saleId).refunds);
 
 const isPaidBack = (transaction: Row<'transactions'> | undefined): boolean => transaction?.outcome === 'voided';
 

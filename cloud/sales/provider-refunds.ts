@@ -2,7 +2,6 @@
 import { nonNegativeCents } from '#lib/money.ts';
 import { BY_PROVIDER, HELD_IN_ESCROW, IN_CASH } from '#lib/trade/money/payment-methods.ts';
 import { refundedCents, refundsOf, UNDECIDED } from '#lib/trade/money/refunds.ts';
-import { wordGroup } from '#lib/trade/word-group.ts';
 import { asRecord, clamp, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick } from '../core/input.ts';
@@ -11,8 +10,6 @@ import { broughtCents, refundsWithin } from './fitting-refund.ts';
 import { returnedSaleId } from './returns.ts';
 
 const PAID_OUT = ['received', 'payout_queued'];
-
-const PROVIDERS_OR_PERSON = wordGroup(...BY_PROVIDER.words, UNDECIDED);
 
 const REFUND_KEYS = ['refundedBy', 'refundMethod', 'refundStatus', 'decidedRefund'];
 
@@ -121,6 +118,9 @@ export function withVoidRefund(cloud: Cloud, before: Row<'transactions'> | undef
   return { ...sent, metadata: { ...metadata, void: { ...given, refundedBy } } };
 }
 
+const THROUGH_PROVIDER = `SELECT sum(cents) FROM money_movements
+  WHERE sale_id = ? AND place = 'provider' AND kind IN ('sale', 'refund', 'void')`;
+
 /**
  * What has gone back, or is to, of the money that a provider brought for the sale without paying any of it: it came when
  * nothing was owed any more.
@@ -137,11 +137,10 @@ export function sentBackCents(cloud: Cloud, saleId: string | null): number {
   const shares = cloud.db
     .where('payment_allocations', { sale_id: sale.id, status: 'applied', deleted_at: null })
     .filter((share) => BY_PROVIDER.includes(cloud.db.get('credit_transactions', share.credit_transaction_id)?.tender));
-  const tenderCents = cloud.db.get('sale_tenders', sale.id)?.tender_cents ?? 0;
   return (
-    sumBy(given, (refund) => refundedCents(refund, PROVIDERS_OR_PERSON)) +
+    sumBy(given, (refund) => refundsOf(refund)[UNDECIDED] ?? 0) +
     sumBy(decided, ({ cents }) => nonNegativeCents(cents)) -
     sumBy(shares, (share) => share.amount_cents) -
-    (BY_PROVIDER.includes(sale.payment_method) ? tenderCents : 0)
+    cloud.db.number(THROUGH_PROVIDER, sale.id)
   );
 }

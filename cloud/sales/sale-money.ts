@@ -1,6 +1,6 @@
 // What a sale has brought and not given back, by the rule that the tills go by.
-import { moneyBack, moneyOfSale, offAccountCents, type SaleMoney } from '#lib/trade/money/money-back.ts';
-import { refundsOf } from '#lib/trade/money/refunds.ts';
+import { type MoneyOfSale, moneyBack, moneyOfSale, offAccountCents } from '#lib/trade/money/money-back.ts';
+import { type MoneySoFar, moneySoFar } from '#lib/trade/money/money-so-far.ts';
 import { type OpenOrder, openOrdersOf } from '#lib/trade/orders/open-orders.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -9,20 +9,33 @@ import { withAccount } from '../customers/open-orders.ts';
 
 type Sale = Row<'sales'>;
 
+/** `entries`: the sale's rows on its customer's account. */
+export function moneyOfTill(
+  cloud: Cloud,
+  saleId: string,
+  entries = cloud.db.where('credit_transactions', { transaction_id: saleId, deleted_at: null }),
+): MoneySoFar {
+  const [sale, tender] = [cloud.db.get('transactions', saleId), cloud.db.get('sale_tenders', saleId)];
+  const returns = cloud.db.where('sale_returns', { sale_id: saleId, status: 'completed' });
+  return moneySoFar({
+    // Once it is called off, only its tender tells whether it had been paid for.
+    sale: sale && tender ? { ...sale, payment_status: tender.till_status } : null,
+    returns: returns.flatMap(({ id }) => cloud.db.get('transactions', id) ?? []),
+    entries,
+  });
+}
+
 /** `without`: ledger rows that are to be written anew. */
-export function saleMoney(cloud: Cloud, sale: Sale, without: string[] = []): SaleMoney {
+export function saleMoney(cloud: Cloud, sale: Sale, without: string[] = []): MoneyOfSale {
   const { account } = withAccount(cloud, sale);
   const standing = { ...sale, lifecycle_status: 'open', fulfillment_status: null };
   const own = { ...account, rows: account.rows.filter(({ id }) => !without.includes(id)) };
-  const tender = cloud.db.get('sale_tenders', sale.id);
-  const returns = cloud.db.where('sale_returns', { sale_id: sale.id, status: 'completed' });
   return moneyOfSale({
+    ...moneyOfTill(cloud, sale.id, account.rows),
     sale: standing,
-    tender: { creditCents: tender?.store_credit_cents ?? 0, moneyCents: tender?.tender_cents ?? 0 },
     account: own,
     payments: account.shares.flatMap((share) => cloud.db.get('credit_transactions', share.credit_transaction_id) ?? []),
     order: openOrdersOf([{ sale: standing, account: own }], null)[0] as OpenOrder,
-    refunds: returns.flatMap(({ id }) => cloud.db.get('transactions', id) ?? []).map(refundsOf),
   });
 }
 

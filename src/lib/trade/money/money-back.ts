@@ -17,6 +17,7 @@ import { shortSupplyCents } from '../orders/short-supply.ts';
 import { isBeyondSale, isCausedBy } from './ledger-cause.ts';
 import { missingDebtIdForSale } from './ledger-ids.ts';
 import { clearingOf, creditRowBalanceAmount, creditSpentAtTillCents, type LedgerEntry } from './ledger-rows.ts';
+import type { MoneySoFar } from './money-so-far.ts';
 import {
   BY_PROVIDER,
   CLEARS_LATER,
@@ -24,8 +25,7 @@ import {
   PAYMENT_ENTRIES,
   type PaymentMethodId,
 } from './payment-methods.ts';
-import { type InPlaceOfCash, isInPlaceOfCash, type Refunds, UNDECIDED, WAYS_IN_PLACE } from './refunds.ts';
-import type { tenderAtTill } from './tender-at-till.ts';
+import { type InPlaceOfCash, isInPlaceOfCash, paidOutCents, UNDECIDED, WAYS_IN_PLACE } from './refunds.ts';
 
 type UsualWay = 'store_credit' | 'cash' | 'card' | 'mobile_money';
 
@@ -62,6 +62,14 @@ export interface SaleMoney {
   balanceCents?: number;
   /** What the customer owes besides. What is left on their account meets that first. */
   otherDebtCents?: number;
+}
+
+/** With what has happened to its money before. */
+export interface MoneyOfSale extends SaleMoney {
+  /** All that has paid it, at whatever time and by whatever way. */
+  broughtCents: number;
+  /** What left the shop again with returns. */
+  refundedCents: number;
 }
 
 /** Cents by way: `owed` comes off the debt, `cheque` is the cheque itself. */
@@ -171,22 +179,19 @@ export const wayOfTender = (method: string): Way => {
   return BY_PROVIDER.includes(method) ? 'card' : 'cash';
 };
 
-export interface MoneyFacts {
+interface SaleFacts extends MoneySoFar {
   sale: OrderFacts;
-  tender: ReturnType<typeof tenderAtTill>;
   account: OrderAccount;
   /** The ledger rows that the order's shares are of. */
   payments: readonly (LedgerEntry & { id: string })[];
   order: OpenOrder;
-  /** What has gone back already. */
-  refunds: readonly Refunds[];
 }
 
 const wayOfPayment = ({ type, tender }: LedgerEntry): Way =>
   CLEARS_LATER.includes(type) ? 'store_credit' : wayOfTender(String(tender ?? type));
 
 /** What only the sale says: nobody's account knows of a delivery that a walk-in customer has paid for. */
-function paidUnseen({ sale, account, order, refunds }: MoneyFacts, seen: readonly Paid[]): Paid[] {
+function paidUnseen({ sale, account, order, refunds }: SaleFacts, seen: readonly Paid[]): Paid[] {
   if (order.isOnAccount) {
     // Of a payment at another till the news comes first, and its rows with the next sync.
     const open = countsAsPaid(sale) ? openCents(openByOwnMoney(sale, account)) : 0;
@@ -199,7 +204,7 @@ function paidUnseen({ sale, account, order, refunds }: MoneyFacts, seen: readonl
   return [{ way, isLater: false, cents: Math.max(0, received - sumBy(seen, ({ cents }) => cents)) }];
 }
 
-function paymentsOf({ account, payments }: MoneyFacts): Paid[] {
+function paymentsOf({ account, payments }: SaleFacts): Paid[] {
   const isLater = true;
   const paymentOf = (id: string): LedgerEntry => payments.find((payment) => payment.id === id) ?? {};
   return [
@@ -232,12 +237,12 @@ function without(paid: readonly Paid[], cents: number, ...ways: string[]): Paid[
 const isInHand = (row: LedgerEntry): boolean => clearingOf(row) === 'pending';
 
 /** Where the cloud has booked the debts that have not come, credit that the sale says it spent is owed with them. */
-function creditSpentCents({ sale, tender, account: { rows } }: MoneyFacts): number {
+function creditSpentCents({ sale, tender, account: { rows } }: SaleFacts): number {
   const isStoodIn = tender.creditCents > 0 && rows.some(({ id }) => id === missingDebtIdForSale(sale.id));
   return isStoodIn ? Math.min(tender.creditCents, creditSpentAtTillCents(rows)) : tender.creditCents;
 }
 
-export function moneyOfSale(facts: MoneyFacts): SaleMoney {
+export function moneyOfSale(facts: SaleFacts): MoneyOfSale {
   const { sale, tender, account, order } = facts;
   const creditedSince = centsWithStatus(account.credits, 'applied') + order.coveredCents;
   const seen: Paid[] = [
@@ -258,6 +263,8 @@ export function moneyOfSale(facts: MoneyFacts): SaleMoney {
   const creditedCents = sumBy(keptChange, (row) => Math.abs(Number(row.amount_cents)));
   return {
     paid: paid.filter(({ cents }) => cents > 0),
+    broughtCents: sumBy(brought, ({ cents }) => cents),
+    refundedCents: paidOutCents(facts.refunds),
     owedCents: openCents(order),
     isOnAccount: order.isOnAccount,
     beyondCents,

@@ -47,6 +47,8 @@ export interface Movement {
   made_by: string | null;
   /** The row of the account by which a payment came. */
   entry_id: string | null;
+  /** Cash that was handed over twice, which is a case of its own. */
+  isAgain?: true;
 }
 
 interface Caused {
@@ -93,7 +95,7 @@ function placeOf(tender: string, visitId: string | null): MoneyPlace {
   return place === 'drawer' && visitId ? 'rep' : place;
 }
 
-interface Moved extends Pick<Movement, 'part' | 'kind' | 'tender' | 'cents'> {
+interface Moved extends Pick<Movement, 'part' | 'kind' | 'tender' | 'cents' | 'isAgain'> {
   /** Where it is not the time of its cause. */
   at?: string | null;
   by?: string | null;
@@ -195,7 +197,7 @@ const ofPaidTwice = (row: TradeFacts): Movement[] =>
   paidTwiceOf(row).flatMap(({ at, cents, apart, onAccount, closed }) => {
     if (onAccount) return [];
     const part = `${row.id} again ${at}`;
-    const again = { kind: 'refund', tender: 'cash' } as const;
+    const again = { kind: 'refund', tender: 'cash', isAgain: true } as const;
     return [
       ...(apart ? [rowOf(row, { ...again, part, cents: 0 - cents, at })] : []),
       ...(closed?.how === 'came_back' ? [rowOf(row, { ...again, part: `${part} back`, cents, at: closed.at })] : []),

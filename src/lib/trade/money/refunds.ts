@@ -57,11 +57,9 @@ export const returnedTaxSql = (refund: string): string => `iif(
   (SELECT COALESCE(sum(value ->> '$.taxCents'), 0) FROM json_each(${refund}.metadata, '$.returnedItems')),
   abs(${refund}.tax_cents))`;
 
-/** What left the shop with a return. What went onto the customer's account, a void of the sale takes back there. */
-export function paidOutCents(refund: Refund): number {
-  const { store_credit: _, ...paid } = refundsOf(refund);
-  return sumBy(Object.values(paid), nonNegativeCents);
-}
+/** What left the shop with returns. What went onto the customer's account, a void of the sale takes back there. */
+export const paidOutCents = (refunds: readonly Refunds[]): number =>
+  sumBy(refunds, ({ store_credit: _, ...paid }) => sumBy(Object.values(paid), nonNegativeCents));
 
 type Ways = Pick<ReturnType<typeof wordGroup>, 'includes' | 'list'>;
 

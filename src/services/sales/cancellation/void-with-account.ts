@@ -16,10 +16,10 @@ import {
   voidOnAccount,
 } from '#lib/trade/money/money-back.ts';
 import { PAID_LATER } from '#lib/trade/money/payment-methods.ts';
-import { paidOutCents, refundsOf } from '#lib/trade/money/refunds.ts';
+import { refundsOf } from '#lib/trade/money/refunds.ts';
 import { CANCELLED } from '#lib/trade/orders/called-off.ts';
 import { UserError } from '#lib/user-error.ts';
-import { asRecord, isEqual, sumBy } from '#lib/values.ts';
+import { asRecord, isEqual } from '#lib/values.ts';
 import { accountHolderId } from '#services/customers/account-holder.ts';
 import { setAllocationsStatusForCreditTransaction } from '#services/customers/ledger/allocation-status.ts';
 import { type VoidLedgerReversal, voidCustomerTransaction } from '#services/customers/ledger/purchases.ts';
@@ -99,12 +99,11 @@ async function planVoid(db: LocalDb, sale: Sale) {
   const account = await readSaleAccount(sale.id, db);
   const { money, back, hasAccount } = await readVoid(db, sale, account);
   const returns = await standingReturnsOf(sale.id, db);
-  const refundedCents = sumBy(returns, paidOutCents);
   const tender = await tenderOf(db, sale, money, back);
   return {
     answer: {
       ...voidOnAccount(money, back),
-      refundedCents,
+      refundedCents: money.refundedCents,
       otherDebtCents: money.otherDebtCents,
       tender,
     } satisfies VoidMoney,

@@ -5,9 +5,8 @@ import { getRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { readBalance } from '#lib/trade/money/account-balance.ts';
-import { moneyOfSale, type SaleMoney } from '#lib/trade/money/money-back.ts';
-import { refundsOf } from '#lib/trade/money/refunds.ts';
-import { tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
+import { type MoneyOfSale, moneyOfSale } from '#lib/trade/money/money-back.ts';
+import { moneySoFar } from '#lib/trade/money/money-so-far.ts';
 import { NOTHING_SHORT } from '#lib/trade/orders/short-supply.ts';
 import { isWalkInCustomer } from '#lib/trade/people/walk-in.ts';
 import { UserError } from '#lib/user-error.ts';
@@ -21,7 +20,10 @@ import { standingReturnsOf } from './standing-returns.ts';
 async function readSale(saleId: string, db: LocalDb) {
   const [sale, transaction] = [await getRow('sales', saleId, db), await getRow('transactions', saleId, db)];
   if (sale)
-    return { sale, rungUp: transaction ?? { ...sale, payment_status: sale.buyer_payment_status, metadata: null } };
+    return {
+      sale,
+      rungUp: transaction ?? { ...sale, payment_status: sale.buyer_payment_status, outcome: null, metadata: null },
+    };
   if (!transaction) throw new UserError('Sale not found');
   return { sale: { ...NOTHING_SHORT, ...projectSale(transaction, undefined, '') }, rungUp: transaction };
 }
@@ -31,7 +33,7 @@ export function readSaleMoney(
   saleId: string,
   db?: LocalDb,
   { ignores }: { ignores?: string } = {},
-): Promise<SaleMoney> {
+): Promise<MoneyOfSale> {
   return withLocalDb(async (db) => {
     const { sale, rungUp } = await readSale(saleId, db);
     const account = await readSaleAccount(saleId, db);
@@ -39,10 +41,11 @@ export function readSaleMoney(
       `SELECT * FROM credit_transactions WHERE id IN ${SQL_LIST}`,
       [listOf(account.shares.map((share) => share.credit_transaction_id))],
     );
-    const refunds = (await standingReturnsOf(saleId, db)).map(refundsOf);
+    const returns = await standingReturnsOf(saleId, db);
+    const { tender, refunds } = moneySoFar({ sale: rungUp, returns, entries: account.rows });
     const money = moneyOfSale({
       sale,
-      tender: tenderAtTill(rungUp, account.rows),
+      tender,
       account,
       payments,
       order: await readOpenOrder(saleId, db),
