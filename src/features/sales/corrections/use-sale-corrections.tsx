@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
+import { errorMessage } from '#lib/values.ts';
 import { confirm, showInfo, showUntilRead } from '#platform/alerts.ts';
 import { openDrawerForCash } from '#services/printing/triggers.ts';
 import { previewVoid, type VoidMoney, voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
@@ -60,7 +61,9 @@ export function useSaleCorrections({ currency, evatOn, onVoided, onCreditNote }:
       if (voided.back.cash > 0) void openDrawerForCash();
     } catch (error) {
       console.error('Void error:', error);
-      showInfo('Error', 'Failed to void transaction');
+      // A colleague may have voided it, and given the money back.
+      const reason = errorMessage(error, 'It stands as it was.');
+      showInfo('Error', `Failed to void transaction. ${reason.replace(/\.?$/, '.')} Hand back no money.`);
     }
   });
 

@@ -145,6 +145,14 @@ test.each<[string, () => Promise<string>, string, number, number]>([
     expect(refundInWords((await getRow('transactions', saleId))!, 'GHS')).toBe(`Given back: ₵${cash / 100}.00 · Cash`);
 });
 
+test('whoever voids what a colleague has voided meanwhile is told so, and offered no other sum', async () => {
+  const saleId = await keepChange();
+  const shown = await previewVoid(saleId);
+  await voidSaleWithAccount(saleId, shown!);
+  await expect(voidSaleWithAccount(saleId, shown!)).rejects.toThrow('Transaction already voided');
+  await expect(returnOne(saleId, 'original')).rejects.toThrow(/void|cancel/i);
+});
+
 test('credit that is spent while the question is open is asked about again', async () => {
   const saleId = await keepChange();
   const shown = await previewVoid(saleId);

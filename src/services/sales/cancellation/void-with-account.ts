@@ -35,7 +35,7 @@ import { type RefundTender, refundsBy, resolveRefundTender } from '../returns/re
 import { loadReturnableSale, quoteBasisOf } from '../returns/returned-so-far.ts';
 import { normalizeSaleSnapshot } from '../returns/snapshot.ts';
 import { MADE_UP_VERSION, STILL_ARRIVING } from '../transactions/stored-sale.ts';
-import { voidTransaction } from '../transactions/void-sale.ts';
+import { assertNotVoided, voidTransaction } from '../transactions/void-sale.ts';
 
 type Sale = Row<'transactions'>;
 
@@ -132,6 +132,8 @@ export function voidSaleWithAccount(saleId: string, shown?: VoidMoney): Promise<
     if (isCancelled) throw new UserError('This order was cancelled.');
     const sale = await getRow('transactions', saleId, db);
     if (!sale) throw new UserError('Transaction not found');
+    // Before the sums: what is left to give back is another one by now, and nobody may hand it out.
+    assertNotVoided(sale);
     const { answer, refundedBy, reversal, credited, account } = await planVoid(db, sale);
     const { refundedCents, keptCents, spentCents } = answer;
     if (shown && !isEqual(shown, answer)) throw new OtherMoneyBack(answer);

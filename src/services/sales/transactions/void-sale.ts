@@ -23,6 +23,10 @@ interface VoidedMoney {
   spentCents?: number;
 }
 
+export function assertNotVoided({ payment_status }: { payment_status: string | null }): void {
+  if (CALLED_OFF.includes(payment_status)) throw new UserError('Transaction already voided');
+}
+
 /** Cancels a sale and puts its stock back. Its ledger rows are the caller's to reverse, on the same `db`. */
 export function voidTransaction(
   id: string,
@@ -35,7 +39,7 @@ export function voidTransaction(
       await assertCanMutateOffline(db);
       const sale = await getTransaction(id, db);
       if (!sale) throw new UserError('Transaction not found');
-      if (CALLED_OFF.includes(sale.payment_status)) throw new UserError('Transaction already voided');
+      assertNotVoided(sale);
       assertLinesAreHere(sale.items, sale.metadata);
 
       const notes = voidedNotes(sale.notes, reason);
