@@ -12,7 +12,14 @@ const idOf = (file: string) => normalizePath(resolve(file));
 
 /** In the order in which a new till fetches them. */
 const FIRST_SCREENS = {
-  'sign-in': ['src/ui/theme/base.css', 'src/start/index.ts', 'app/_layout.tsx', 'app/auth/login.tsx'],
+  'sign-in': [
+    'src/ui/theme/base.css',
+    'src/start/index.ts',
+    'app/_layout.tsx',
+    'app/auth/login.tsx',
+    // The page's own script needs it too, and would wait for the first file below that does.
+    'node_modules/react-dom/index.js',
+  ],
   // Right behind the first picture.
   questions: [
     'src/ui/overlays/question.tsx',

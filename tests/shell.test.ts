@@ -184,6 +184,13 @@ test('a member suspended meanwhile is signed out at the next start', async () =>
   await expectAt(page, '/auth/login');
 });
 
+test('the sign-in waits neither for dialogs nor for the opening of the database', async () => {
+  const page = await shop.openTill('/manifest.json', { serviceWorkers: 'block' });
+  await page.route(/\/assets\/(questions|database)-/, neverAnswer);
+  await page.goto('/auth/login', { waitUntil: 'commit' });
+  await page.getByRole('textbox', { name: 'Mobile number' }).waitFor();
+});
+
 test('the sign-in page needs less than 200 kB of script', async () => {
   const page = await shop.openTill('/manifest.json', { serviceWorkers: 'block' });
   await page.goto('/auth/login', { waitUntil: 'networkidle' });

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import type { Row } from '#db/schema/index.ts';
+import { OlderSalesNotice } from '#features/shared/older-sales-notice.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
@@ -58,6 +59,7 @@ export function StopBrief({ storeId, customerId, currency }: Record<'storeId' | 
         return (
           <>
             <PageStats items={stats} />
+            <OlderSalesNotice from={null} />
             <History
               title="Last orders"
               rows={orders.map((order) => (

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import type { LocalDb } from '#db/types.ts';
 import type { QuickDateId } from '#features/reports/frame/date-presets.ts';
 import { DatePresets } from '#features/reports/frame/report-controls.tsx';
+import { OlderSalesNotice } from '#features/shared/older-sales-notice.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { formatRecentTime, formatStoreDateTime } from '#lib/calendar/index.ts';
@@ -94,6 +95,7 @@ export function InventoryReportsScreen() {
             {`On the floor now: ${stacks.shortLabel(product.id, product.stock_quantity, product.base_uom_id)}`}
           </Banner>
         )}
+        <OlderSalesNotice from={inventoryReportPeriod(preset).startDate} />
         <LoadState
           shape="figures table"
           of={report}
