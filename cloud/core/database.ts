@@ -3,6 +3,7 @@ import { dirname } from 'node:path';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
 import { columnSql } from '#db/schema/sql.ts';
 import { bookMoney, MONEY_TRIGGERS_SQL, watchMoneySql } from '#lib/trade/money/money-book.ts';
+import { KnownRows, valuesOf } from './known-rows.ts';
 import { fillNewColumns } from './renewal.ts';
 import { oncePerTable, type Row, SCHEMA_SQL, TABLE_NAMES, type TableName, tableOf } from './tables.ts';
 
@@ -15,19 +16,13 @@ export type Filter<T extends TableName> = { [C in keyof Row<T>]?: Row<T>[C] | nu
 
 const IN_MEMORY = ':memory:';
 
-/** How many rows of a table a transaction keeps at hand: a bulk load would fill the memory. */
-const MOST_KNOWN = 1000;
+const FEW = 20;
 
 const WRITTEN_TABLE = /^(?:INSERT(?: OR \w+)? INTO|UPDATE|DELETE FROM) (\w+)/;
 
 /** Of a table `t`. */
 export const matchSql = (columns: string[]): string =>
   columns.map((column) => `t.${column} IS ?`).join(' AND ') || 'TRUE';
-
-const valuesOf = (row: object, columns: string[]): Stored[] =>
-  columns.map((name) => (row as Record<string, Stored>)[name] ?? null);
-
-const placeOf = (key: Stored[]): string => (key.length === 1 ? String(key[0]) : JSON.stringify(key));
 
 const sqlOf = oncePerTable((table) => {
   const { columns, primaryKey } = tableOf(table);
@@ -36,14 +31,28 @@ const sqlOf = oncePerTable((table) => {
     names,
     byKey: `SELECT * FROM ${table} t WHERE ${matchSql(primaryKey)}`,
     insert: `INSERT INTO ${table} (${names}) VALUES (${names.map(() => '?')})`,
+    byPlace: `SELECT * FROM ${table} WHERE rowid = ?`,
+    /** By the columns that they name: putting a statement together takes longer than running it. */
+    places: new Map<string, string>(),
+    update: new Map<string, string>(),
   };
 });
+
+function textFor(texts: Map<string, string>, columns: string[], make: () => string): string {
+  const name = String(columns);
+  const text = texts.get(name) ?? make();
+  texts.set(name, text);
+  return text;
+}
 
 export class Database {
   readonly #sqlite: DatabaseSync;
   readonly #statements = new Map<string, StatementSync>();
   /** What the running transaction has read or written, by table and key: a push asks for the same few rows again. */
-  readonly #known = new Map<string, Map<string, object | undefined>>();
+  readonly #known = new Map<string, KnownRows>();
+  /** How often each table was written to, and how often work was taken back. */
+  readonly #writes = new Map<string, number>();
+  #takenBack = 0;
   #depth = 0;
   /** Each reads to its end what is still being read a piece at a time. */
   readonly #unfinished = new Set<() => void>();
@@ -177,9 +186,25 @@ export class Database {
 
   run(sql: string, ...params: Params): void {
     const table = WRITTEN_TABLE.exec(sql)?.[1];
-    if (table) this.#known.delete(table);
-    else this.#known.clear();
+    if (table) {
+      this.#known.delete(table);
+      this.#noteWrite(table);
+    } else this.#forgetAll();
     this.#write(sql, params);
+  }
+
+  #noteWrite(table: string): void {
+    this.#writes.set(table, (this.#writes.get(table) ?? 0) + 1);
+  }
+
+  #forgetAll(): void {
+    this.#known.clear();
+    this.#takenBack += 1;
+  }
+
+  /** Another one as soon as a row of these tables may have changed, also back to what it was. */
+  stateOf(...tables: TableName[]): string {
+    return [this.#takenBack, ...tables.map((table) => this.#writes.get(table) ?? 0)].join();
   }
 
   #write(sql: string, params: Params): void {
@@ -189,10 +214,20 @@ export class Database {
 
   /** The rows that match, in the order they were made. */
   where<T extends TableName>(table: T, filter: Filter<T>): Row<T>[] {
-    // Sorting a few rows takes longer than finding them, so they are fetched in their order.
-    const places = `SELECT rowid FROM ${table} t WHERE ${matchSql(Object.keys(filter))}`;
-    const sql = `SELECT * FROM ${table} WHERE rowid IN (${places}) ORDER BY rowid`;
-    return this.all(sql, ...(Object.values(filter) as Stored[]));
+    const [columns, values] = [Object.keys(filter), Object.values(filter) as Stored[]];
+    const read = () => this.#find(table, columns, values);
+    return (this.#depth === 0 ? read() : this.#knownOf(table).list(columns, values, read)) as Row<T>[];
+  }
+
+  #find(table: TableName, columns: string[], values: Stored[]): Record<string, Stored>[] {
+    const { places, byPlace } = sqlOf(table);
+    const findPlaces = textFor(places, columns, () => `SELECT rowid FROM ${table} t WHERE ${matchSql(columns)}`);
+    // For a sorted answer SQLite makes a table of its own, which takes far longer than to find a few rows.
+    const found = this.column<number>(findPlaces, ...values);
+    if (found.length > FEW)
+      return this.all(`SELECT * FROM ${table} WHERE rowid IN (${findPlaces}) ORDER BY rowid`, ...values);
+    const rows = found.sort((a, b) => a - b).map((place) => this.first<Record<string, Stored>>(byPlace, place));
+    return rows.filter((row) => row !== undefined);
   }
 
   find<T extends TableName>(table: T, filter: Filter<T>): Row<T> | undefined {
@@ -208,33 +243,30 @@ export class Database {
 
   /** The values of the key stand in the order of its columns. */
   byKey<T extends TableName>(table: T, key: Stored[]): Row<T> | undefined {
-    const read = () => this.first<Row<T>>(sqlOf(table).byKey, ...key);
-    if (this.#depth === 0) return read();
-    const [rows, place] = [this.#knownOf(table), placeOf(key)];
-    if (!rows.has(place)) rows.set(place, read());
-    return rows.get(place) as Row<T> | undefined;
+    const read = () => this.first<Record<string, Stored>>(sqlOf(table).byKey, ...key);
+    return (this.#depth === 0 ? read() : this.#knownOf(table).row(key, read)) as Row<T> | undefined;
   }
 
-  #knownOf(table: TableName): Map<string, object | undefined> {
-    const known = this.#known.get(table);
-    if (known && known.size < MOST_KNOWN) return known;
-    const rows = new Map<string, object | undefined>();
-    this.#known.set(table, rows);
-    return rows;
+  #knownOf(table: TableName): KnownRows {
+    const known = this.#known.get(table) ?? new KnownRows();
+    this.#known.set(table, known);
+    return known;
   }
 
   /** Makes the row, or brings the one that was found `before` to its new state. */
   put(table: TableName, row: Record<string, Stored>, before?: Record<string, Stored>): void {
-    const { names, insert } = sqlOf(table);
+    const { names, insert, update } = sqlOf(table);
     const { primaryKey } = tableOf(table);
     const key = valuesOf(row, primaryKey);
     const changed = before && names.filter((name) => row[name] !== before[name]);
     if (!changed) this.#write(insert, valuesOf(row, names));
     else if (changed.length > 0) {
-      const sql = `UPDATE ${table} AS t SET ${changed.map((name) => `${name} = ?`)} WHERE ${matchSql(primaryKey)}`;
-      this.#write(sql, [...valuesOf(row, changed), ...key]);
+      const assignments = () => changed.map((name) => `${name} = ?`);
+      const sql = () => `UPDATE ${table} AS t SET ${assignments()} WHERE ${matchSql(primaryKey)}`;
+      this.#write(textFor(update, changed, sql), [...valuesOf(row, changed), ...key]);
     }
-    if (this.#depth > 0) this.#knownOf(table).set(placeOf(key), row);
+    this.#noteWrite(table);
+    if (this.#depth > 0) this.#knownOf(table).note(key, row, before);
   }
 
   /** Transactions nest; an inner one that fails takes back only its own work. */
@@ -248,7 +280,7 @@ export class Database {
       return result;
     } catch (error) {
       this.#prepared('ROLLBACK TO work').run();
-      this.#known.clear();
+      this.#forgetAll();
       if (this.#depth === 1) this.#afterCommit = [];
       throw error;
     } finally {

@@ -1,6 +1,8 @@
-import { type Column, enteredIn, index, type Table } from '#db/schema/declare.ts';
+import { type Column, enteredIn, index, sharedIndex, type Table } from '#db/schema/declare.ts';
 import { TABLES as DEVICE_TABLES } from '#db/schema/index.ts';
 import { createIndexSql, createTableSql } from '#db/schema/sql.ts';
+import { bookingWasChangedSql } from '#lib/trade/orders/booking-changes.ts';
+import { deliveredAtSql } from '#lib/trade/orders/delivery-time.ts';
 import * as own from './own-tables.ts';
 
 const TABLES = { ...DEVICE_TABLES, ...own };
@@ -40,6 +42,13 @@ const CLOUD_INDEXES: Partial<Record<TableName, Table['indexes']>> = {
   fiscal_events: [index('idx_cloud_fiscal_status', 'status')],
   inventory_adjustments: [index('idx_cloud_movements_reference', 'reference_id')],
   product_price_tiers: [index('idx_cloud_tiers_product', 'product_id')],
+  // Without IN: for a list of words SQLite would make a table of its own at each sale.
+  sales: [
+    index('idx_cloud_sales_delivered', `store_id, ${deliveredAtSql()}`),
+    index('idx_cloud_sales_lifecycle', "store_id, COALESCE(lifecycle_status, '')"),
+    sharedIndex('idx_cloud_sales_short', 'store_id', 'short_supply_goods_cents > 0'),
+    sharedIndex('idx_cloud_sales_rebooked', 'store_id', bookingWasChangedSql()),
+  ],
   store_products: [index('idx_cloud_listings_product', 'product_id')],
 };
 

@@ -43,6 +43,9 @@ const detailsOf = (cloud: Cloud, { id }: Sale): JsonRecord => asRecord(cloud.db.
 
 const isHandedOver = (cloud: Cloud, { id }: Sale): boolean => cloud.db.get('sale_tenders', id)?.take_now !== 0;
 
+/** Such a sale is never packed. */
+const isTakenHome = (cloud: Cloud, { id }: Sale): boolean => cloud.db.get('sale_tenders', id)?.take_now === 1;
+
 const CALLED_OFF = 'Order called off';
 
 /** Goods that were handed over come back by the void alone, unless a till has met them with a return, maybe a refused one. */
@@ -55,7 +58,7 @@ const hasMetReturn = (cloud: Cloud, { id }: Sale): boolean =>
 export const isEvenedOut = (cloud: Cloud, sale: Sale): boolean =>
   isCalledOff(sale)
     ? !isHandedOver(cloud, sale) || hasMetReturn(cloud, sale)
-    : Boolean(detailsOf(cloud, sale).bookingChangedAt) || isPackedTwice(cloud, sale.id);
+    : Boolean(detailsOf(cloud, sale).bookingChangedAt) || (!isTakenHome(cloud, sale) && isPackedTwice(cloud, sale.id));
 
 const unevenLines = (cloud: Cloud, { id, store_id }: Sale): Uneven[] =>
   cloud.db.all<Uneven>(AGAINST_LINES, { sale: id, floor: floorId(store_id) });

@@ -20,9 +20,11 @@ interface Again {
 
 /** Two people packed the order, and one of them found goods that the other missed. */
 export const isPackedTwice = (cloud: Cloud, saleId: string): boolean =>
-  [saleId, shortRefundIdForSale(saleId)].some((id) =>
-    paidTwiceOf(cloud.db.get('transactions', id) ?? {}).some(({ packed }) => packed),
-  );
+  [saleId, shortRefundIdForSale(saleId)].some((id) => {
+    const transaction = cloud.db.get('transactions', id);
+    // Each movement of a sale asks, and hardly any sale has such a case.
+    return transaction?.metadata?.includes('"paidTwice"') && paidTwiceOf(transaction).some(({ packed }) => packed);
+  });
 
 /** What comes again changes nothing. */
 export function notePaidTwice(cloud: Cloud, id: string, { at, ...paid }: Again): void {

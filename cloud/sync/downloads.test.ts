@@ -66,6 +66,24 @@ test('an outlet gets its own stock and prices, and nothing of the customers and 
   });
 });
 
+test('the count of products follows each change of the catalog and of what the outlet sells', async () => {
+  const till = await cloud.signIn();
+  const countsOf = async () => (await till.pull()).server_counts;
+  const first = await countsOf();
+  expect(await countsOf()).toEqual(first);
+  const listing = { store_id: till.storeId, product_id: RICE };
+  await cloud.change('store_products', 'update', { ...listing, is_active: false });
+  const without = await countsOf();
+  expect([without.products, without.products_id_digest === first.products_id_digest]).toEqual([
+    first.products - 1,
+    false,
+  ]);
+  await cloud.change('store_products', 'update', { ...listing, is_active: true });
+  expect(await countsOf()).toEqual(first);
+  await cloud.change('products', 'delete', { id: RICE });
+  expect(await countsOf()).toMatchObject({ products: first.products - 1 });
+});
+
 test('a till on which a balance has drifted gets the accounts alone', async () => {
   const till = await cloud.signIn('kwabena');
   const { customers, sales, transactions, products } = await till.snapshot('?lists=customers,credit_transactions');

@@ -19,7 +19,7 @@ export const randomBase36 = (length: number): string =>
 
 /** Puts the hyphens of a UUID into 32 hexadecimal digits. */
 export const hyphenateUuid = (hex: string): string =>
-  hex.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, '$1-$2-$3-$4-$5');
+  [hex.slice(0, 8), hex.slice(8, 12), hex.slice(12, 16), hex.slice(16, 20), hex.slice(20)].join('-');
 
 /** The first 32 of these hexadecimal digits, with a UUID's version and variant set in them. */
 export function uuidFromHex(hex: string, version: 4 | 5 = 4): string {

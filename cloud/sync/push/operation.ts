@@ -90,8 +90,14 @@ export function readOperations(sent: JsonRecord[], clockAheadMs = 0): Operation[
   return operations.map((operation) => ({ ...operation, sentIds, found: new Map() }));
 }
 
-export const requestHash = ({ entityType, entityId, kind, payload }: Operation): string =>
-  digest(JSON.stringify([entityType, entityId, kind, payload]));
+/** By what was sent, which nobody changes. It goes into the answer and into its proof. */
+const knownHashes = new WeakMap<JsonRecord, string>();
+
+export function requestHash({ entityType, entityId, kind, payload }: Operation): string {
+  const known = knownHashes.get(payload) ?? digest(JSON.stringify([entityType, entityId, kind, payload]));
+  knownHashes.set(payload, known);
+  return known;
+}
 
 export function rowIdOf({ payload, entityId }: Operation): string {
   const id = firstText(payload.id, entityId.split(':').at(-1));

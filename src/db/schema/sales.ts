@@ -1,22 +1,7 @@
 import { FISCAL_MODES } from '#lib/trade/money/fiscal-mode.ts';
 import { deliveredAtSql } from '#lib/trade/orders/delivery-time.ts';
 import { STAGE_ORDER } from '#lib/trade/orders/fulfillment-stage.ts';
-import {
-  cents,
-  flag,
-  index,
-  integer,
-  json,
-  key,
-  method,
-  NOW,
-  oneOf,
-  sharedIndex,
-  table,
-  text,
-  time,
-  versioned,
-} from './declare.ts';
+import { cents, flag, index, integer, json, key, method, NOW, oneOf, table, text, time, versioned } from './declare.ts';
 import {
   MAY_BE_PAID_BACK,
   ONLINE_SALE_WITHOUT_STAGE,
@@ -166,8 +151,8 @@ export const sales = table({
   index('idx_sales_store_fulfillment', 'store_id, fulfillment_status'),
   index('idx_sales_orders', 'store_id, placed_at', SALE_IS_ORDER),
   index('idx_sales_owing', 'store_id', SALE_MAY_OWE),
-  sharedIndex('idx_sales_delivered', `store_id, ${deliveredAtSql()}`, SALE_IS_DELIVERED),
-  sharedIndex('idx_sales_changed', 'store_id', SALE_WAS_CHANGED),
+  index('idx_sales_delivered', `store_id, ${deliveredAtSql()}`, SALE_IS_DELIVERED),
+  index('idx_sales_changed', 'store_id', SALE_WAS_CHANGED),
   index('idx_sales_cashier', 'cashier_id', SALE_WITHOUT_VISIT),
   index('idx_sales_customer', 'customer_id, placed_at'),
   index('idx_sales_batch', 'fulfillment_batch_id'),

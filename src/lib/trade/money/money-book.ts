@@ -29,15 +29,19 @@ const CAUSES = {
 type CauseTable = keyof typeof CAUSES;
 
 /** The statement that wrote the row may bring a conflict rule of its own, so this one leaves nothing to conflict. */
-const noteSql = (cause: string): string => `INSERT INTO money_to_book (turn, cause_id) SELECT 'now', ${cause}
-  WHERE NOT EXISTS (SELECT 1 FROM money_to_book WHERE turn = 'now' AND cause_id = ${cause});`;
+const isNotedSql = (cause: string): string =>
+  `EXISTS (SELECT 1 FROM money_to_book WHERE turn = 'now' AND cause_id = ${cause})`;
+
+const noteSql = (cause: string): string =>
+  `INSERT INTO money_to_book (turn, cause_id) SELECT 'now', ${cause} WHERE NOT ${isNotedSql(cause)};`;
 
 function triggersOf(table: CauseTable): Record<string, string> {
   const { cause, columns } = CAUSES[table];
   const values = (row: string) => `(${columns.map((column) => `${row}.${column}`).join(', ')})`;
   const name = `money_${RULES}_${table}`;
   return {
-    [`${name}_new`]: `AFTER INSERT ON ${table} BEGIN ${noteSql(cause('NEW'))} END`,
+    [`${name}_new`]: `AFTER INSERT ON ${table} WHEN NOT ${isNotedSql(cause('NEW'))}
+      BEGIN INSERT INTO money_to_book (turn, cause_id) VALUES ('now', ${cause('NEW')}); END`,
     [`${name}_changed`]: `AFTER UPDATE OF ${columns.join(', ')} ON ${table} WHEN ${values('OLD')} IS NOT ${values('NEW')}
       BEGIN ${noteSql(cause('OLD'))} ${noteSql(cause('NEW'))} END`,
     [`${name}_gone`]: `AFTER DELETE ON ${table} BEGIN ${noteSql(cause('OLD'))} END`,

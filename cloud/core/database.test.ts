@@ -1,0 +1,43 @@
+import { afterEach, expect, test } from 'vitest';
+import { Database } from './database.ts';
+
+const db = new Database(':memory:');
+afterEach(() => db.run('DELETE FROM merged_ids'));
+
+const idsOf = (winner_id: string) => db.where('merged_ids', { winner_id }).map(({ id }) => id);
+const add = (id: string, winner_id: string) => db.put('merged_ids', { id, winner_id });
+
+test('a list that a transaction has read before follows each of its writes', () => {
+  db.transaction(() => {
+    expect(idsOf('a')).toEqual([]);
+    add('2', 'a');
+    add('1', 'a');
+    expect(idsOf('a')).toEqual(['2', '1']);
+    expect(() =>
+      db.transaction(() => {
+        add('3', 'a');
+        throw new Error('refused');
+      }),
+    ).toThrow('refused');
+    expect(idsOf('a')).toEqual(['2', '1']);
+    db.put('merged_ids', { id: '2', winner_id: 'b' }, { id: '2', winner_id: 'a' });
+    expect([idsOf('a'), idsOf('b')]).toEqual([['1'], ['2']]);
+    db.run('DELETE FROM merged_ids WHERE id = ?', '1');
+    expect(idsOf('a')).toEqual([]);
+  });
+});
+
+test('the state of a table is another one after a write, and after one that was taken back', () => {
+  const states = [db.stateOf('merged_ids')];
+  add('1', 'a');
+  states.push(db.stateOf('merged_ids'));
+  const refused = () =>
+    db.transaction(() => {
+      add('2', 'a');
+      states.push(db.stateOf('merged_ids'));
+      throw new Error('refused');
+    });
+  expect(refused).toThrow('refused');
+  expect(new Set([...states, db.stateOf('merged_ids')])).toHaveLength(4);
+  expect(db.stateOf('products')).toBe(db.stateOf('products'));
+});

@@ -1,0 +1,58 @@
+import type { Stored } from './database.ts';
+
+type StoredRow = Record<string, Stored>;
+
+/** How many rows or lists are kept: a bulk load would fill the memory. */
+const MOST_KNOWN = 1000;
+const LONGEST_LIST = 20;
+
+export const valuesOf = (row: object, columns: readonly string[]): Stored[] =>
+  columns.map((name) => (row as StoredRow)[name] ?? null);
+
+const placeOf = (key: readonly Stored[]): string => (key.length === 1 ? String(key[0]) : JSON.stringify(key));
+
+/** As SQLite compares: the number 5 is the text "5" in a column of texts. */
+const listPlaceOf = (values: readonly Stored[]): string =>
+  JSON.stringify(values.map((value) => (value === null ? null : String(value))));
+
+/** What a transaction has read or written of one table. Every write has to be noted here. */
+export class KnownRows {
+  readonly #rows = new Map<string, StoredRow | undefined>();
+  /** By the columns that were asked for, and then by their values. */
+  readonly #lists = new Map<string, { columns: readonly string[]; byValues: Map<string, StoredRow[]> }>();
+
+  /** Undefined for a row that isn't there. */
+  row(key: readonly Stored[], read: () => StoredRow | undefined): StoredRow | undefined {
+    const place = placeOf(key);
+    if (!this.#rows.has(place)) this.#keep(place, read());
+    return this.#rows.get(place);
+  }
+
+  #keep(place: string, row: StoredRow | undefined): void {
+    if (this.#rows.size >= MOST_KNOWN) this.#rows.clear();
+    this.#rows.set(place, row);
+  }
+
+  /** The rows with these values, in the order in which they were made. */
+  list(columns: readonly string[], values: readonly Stored[], read: () => StoredRow[]): StoredRow[] {
+    const name = String(columns);
+    const { byValues } = this.#lists.get(name) ?? { byValues: new Map<string, StoredRow[]>() };
+    this.#lists.set(name, { columns, byValues });
+    const place = listPlaceOf(values);
+    const rows = byValues.get(place) ?? read();
+    if (byValues.size >= MOST_KNOWN) byValues.clear();
+    if (rows.length <= LONGEST_LIST) byValues.set(place, rows);
+    return [...rows];
+  }
+
+  /** A row was written; `before` is what stood there. */
+  note(key: readonly Stored[], row: StoredRow, before: StoredRow | undefined): void {
+    this.#keep(placeOf(key), row);
+    for (const { columns, byValues } of this.#lists.values()) {
+      const place = listPlaceOf(valuesOf(row, columns));
+      // A new row is the last of its list.
+      if (!before) byValues.get(place)?.push(row);
+      else for (const changed of [place, listPlaceOf(valuesOf(before, columns))]) byValues.delete(changed);
+    }
+  }
+}
