@@ -124,7 +124,7 @@ export function CreateProductScreen() {
               suffix={pluralUnitLabel(form.unit?.name ?? '')}
               hint="Count single items, also those inside packs."
               value={form.openingStock}
-              disabled={next.busy}
+              readOnly={next.busy}
               onChange={(openingStock) => set({ openingStock })}
             />
           )}

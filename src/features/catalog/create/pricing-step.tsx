@@ -61,7 +61,8 @@ export function ProductSimplePricingStep(props: PricingStepProps) {
       'aria-label': name,
       prefix: undefined,
       size: 'big',
-      disabled,
+      // A disabled field could not take the focus, which the step begins with while the last one is still being checked.
+      readOnly: disabled,
       ...moneyAsText(value, onChange),
     }) as const;
 

@@ -26,6 +26,9 @@ import { ColumnsPanel, FiltersPanel, InventoryNotices, InventoryStatStrip } from
 import { InventoryGridTable } from './grid-table.tsx';
 import { useInventoryGrid } from './use-inventory-grid.ts';
 
+/** What is done to stock every day. */
+const TASKS: readonly string[] = ['/bayloft/receive', '/bayloft/count', '/bayloft/transfer'];
+
 const NEIGHBOURS = [
   { key: '/bayloft/receive', label: 'Receive', icon: 'archive-outline' },
   { key: '/bayloft/count', label: 'Physical Count', icon: 'clipboard-outline' },
@@ -87,6 +90,9 @@ export function InventoryTabScreen() {
     ...link,
     onPress: () => router.push(link.key),
   }));
+  const [tasks = [], others = []] = [true, false].map((isTask) =>
+    links.filter(({ key }) => TASKS.includes(key) === isTask),
+  );
   const activeStatFilter =
     stockFilter === 'in_stock' || stockFilter === 'low_stock'
       ? {
@@ -121,8 +127,8 @@ export function InventoryTabScreen() {
           }}
         />
       }
-      // A phone's list has no columns, and no room for the links above it.
-      actions={isMobile ? [...actions.filter(({ key }) => key !== 'columns'), ...links] : actions}
+      // A phone's list has no columns, and no room for all the links above it.
+      actions={isMobile ? [...actions.filter(({ key }) => key !== 'columns'), ...others] : actions}
       exportMenu={labelSelectMode ? undefined : exportMenu}
       banner={<InventoryNotices {...model} onShowAll={model.showAll} />}
       headerExtension={
@@ -153,7 +159,7 @@ export function InventoryTabScreen() {
           <Stack grow>
             <OutletCatalogHeader />
           </Stack>
-          {!isMobile && <LinkChips label="More about stock" links={links} />}
+          <LinkChips label="More about stock" links={isMobile ? tasks : links} />
         </Row>
         <InventoryLocationPicker
           options={model.locationOptions}
