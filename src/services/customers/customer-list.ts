@@ -7,7 +7,7 @@ import type { LocalDb } from '#db/types.ts';
 import { storedPhonePart } from '#lib/trade/people/phone-keys.ts';
 import { UserError } from '#lib/user-error.ts';
 import { type BookScope, type Condition, joinConditions, viewerBookSql } from './books/scope.ts';
-import { CONTACT_TEXTS } from './customer-texts.ts';
+import { CONTACT_TEXTS, PHONE_COLUMNS } from './customer-texts.ts';
 import type { Customer } from './types.ts';
 
 // Only persons have a department, and theirs is their employer's.
@@ -59,7 +59,7 @@ export function matching(columns: readonly string[], text: string): Condition {
   if (!text.trim()) return where('TRUE');
   const conditions = columns.map((column) => contains(column, text));
   const phonePart = storedPhonePart(text);
-  if (phonePart !== null) conditions.push(contains('c.phone', phonePart));
+  if (phonePart !== null) conditions.push(...PHONE_COLUMNS.map((column) => contains(`c.${column}`, phonePart)));
   return joinConditions('OR', conditions);
 }
 

@@ -19,6 +19,7 @@ import { assertCanMutateOffline } from '#services/auth/session/offline-read-only
 import { editRow, enqueue, enqueueEdit } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { getCustomerById, requireCustomer } from './customer-list.ts';
+import { PHONE_COLUMNS } from './customer-texts.ts';
 import {
   type CustomerCandidate,
   checkDuplicateCustomer,
@@ -82,9 +83,15 @@ export function organisationOf(fields: Partial<Organisation>): Organisation {
   };
 }
 
-/** The given columns as they are stored. A pin is both numbers or neither. */
-export function customerColumns(fields: object): Partial<Row<'customers'>> {
+/**
+ * The given columns as they are stored. A pin is both numbers or neither. Phone numbers that were typed in a country get
+ * their one spelling.
+ */
+export function customerColumns(fields: object, country?: string): Partial<Row<'customers'>> {
   const columns = enteredRow('customers', fields);
+  for (const column of country ? PHONE_COLUMNS : []) {
+    if (columns[column]) columns[column] = formatPhoneForStorage(columns[column], country) || null;
+  }
   const pin = [columns.latitude, columns.longitude];
   const isHalfPin = pin.some((side) => side !== undefined) && pin.some((side) => side == null);
   return isHalfPin ? { ...columns, latitude: null, longitude: null } : columns;
@@ -105,7 +112,7 @@ export async function createCustomer(input: NewCustomer): Promise<Customer> {
   const id = newSyncUuid();
   const now = nowIso();
   const row = {
-    ...customerColumns({ ...input, phone: formatPhoneForStorage(input.phone, await storeCountryCode(store_id)) }),
+    ...customerColumns(input, await storeCountryCode(store_id)),
     ...organisationOf(input),
     id,
     store_id,
@@ -131,8 +138,8 @@ export async function createCustomer(input: NewCustomer): Promise<Customer> {
 
 const ORGANISATION = ['party_type', 'institution_id', 'employer_institution_id', 'department_id'];
 
-function changedColumns(stored: Customer, changes: CustomerChanges): Partial<Row<'customers'>> {
-  const columns = customerColumns(changes);
+function changedColumns(stored: Customer, changes: CustomerChanges, country: string): Partial<Row<'customers'>> {
+  const columns = customerColumns(changes, country);
   const organisation = organisationOf({ ...stored, ...columns });
   return { ...columns, ...(ORGANISATION.some((column) => column in columns) && organisation) };
 }
@@ -148,7 +155,7 @@ export async function updateCustomer(id: string, changes: CustomerChanges): Prom
   await assertCanMutateOffline();
   const stored = await requireCustomer(id);
   if (changes.name !== stored.name) assertNamed(changes.name);
-  const columns = changedColumns(stored, changes);
+  const columns = changedColumns(stored, changes, await storeCountryCode(stored.store_id));
   const edited = { ...stored, ...columns };
   await refusePhoneTakenInCloud(stored.store_id, edited, stored);
 

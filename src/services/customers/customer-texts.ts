@@ -21,5 +21,12 @@ const isText = (column: EnteredColumn<'customers'>): column is CustomerText =>
 
 export const CUSTOMER_TEXTS = enteredColumns('customers').filter(isText);
 
+type PhoneColumn = Extract<EnteredColumn<'customers'>, `${string}phone`>;
+
+const isPhone = (column: EnteredColumn<'customers'>): column is PhoneColumn => column.endsWith('phone');
+
+/** Phone numbers, by their names: stored in one spelling, and found however somebody types them. */
+export const PHONE_COLUMNS = enteredColumns('customers').filter(isPhone);
+
 /** By which a customer is also found. Notes have a place of their own. */
 export const CONTACT_TEXTS = CUSTOMER_TEXTS.filter((column) => column !== 'notes');

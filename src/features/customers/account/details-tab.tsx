@@ -103,7 +103,10 @@ export function DetailsTab({ profile, currencyCode, onEdit }: DetailsTabProps) {
           <KeyValueList
             items={[
               { label: 'Phone', value: phoneText(customer.phone) || '—' },
-              ...CONTACT_TEXTS.map((column) => ({ label: bookColumn(column).header, value: customer[column] })),
+              ...CONTACT_TEXTS.map((column) => ({
+                label: bookColumn(column).header,
+                value: phoneText(customer[column]),
+              })),
               { label: 'Location', value: pin ? <MapLink pin={pin} /> : 'Not pinned' },
             ]}
           />

@@ -13,6 +13,7 @@ import { enqueueAll } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { assignCreateOwnership } from '../books/scope.ts';
 import { customerColumns, organisationOf } from '../customer-records.ts';
+import { storeCountryCode } from '../duplicates.ts';
 import type { ImportRecord } from './classify.ts';
 
 const CHUNK_SIZE = 250;
@@ -49,11 +50,11 @@ interface Batch {
 /** Every column stands in every row, so that all rows go into one statement. */
 const BLANK = Object.fromEntries(enteredColumns('customers').map((column) => [column, null]));
 
-function customerRowOf(record: OutletRecord, createdBy: string | null) {
+function customerRowOf(record: OutletRecord, country: string, createdBy: string | null) {
   const now = nowIso();
   return {
     ...BLANK,
-    ...customerColumns(record),
+    ...customerColumns(record, country),
     ...organisationOf(record),
     id: newSyncUuid(),
     store_id: record.store_id,
@@ -69,8 +70,13 @@ function customerRowOf(record: OutletRecord, createdBy: string | null) {
 }
 
 /** All of them with their outbox rows, or none. They go to the pool: nobody owns them. */
-function insertImportedCustomers(items: ImportItem[], batch: Batch, db: LocalDb): Promise<ImportResult[]> {
-  const made = items.map(({ row, record }) => ({ row, record, customer: customerRowOf(record, batch.createdBy) }));
+async function insertImportedCustomers(items: ImportItem[], batch: Batch, db: LocalDb): Promise<ImportResult[]> {
+  const country = await storeCountryCode(items[0]?.record.store_id ?? '', db);
+  const made = items.map(({ row, record }) => ({
+    row,
+    record,
+    customer: customerRowOf(record, country, batch.createdBy),
+  }));
   const payloads = made.map(({ row, record, customer }) => ({
     // The cloud keeps the terms on the business's profile.
     ...(customer.party_type === 'business' && { kind: 'business', ...enteredRow('customer_profiles', record) }),
