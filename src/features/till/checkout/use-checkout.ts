@@ -1,18 +1,12 @@
 // The state of one opening of the payment sheet.
 import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react';
-import type { LocalDb } from '#db/types.ts';
-import { useLocalQuery } from '#features/shared/use-local-query.ts';
-import { attempt } from '#lib/attempt.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { readBalance } from '#lib/trade/money/account-balance.ts';
 import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import { errorMessage } from '#lib/values.ts';
 import { showAlert } from '#platform/alerts.ts';
 import type { Customer } from '#services/customers/types.ts';
-import { listCustomerDebtLines } from '#services/sales/allocations/debt-lines.ts';
 import type { FulfillmentMode } from '#services/sales/delivery-fields.ts';
 import { chargesChanged } from '#services/sales/payments/online/open-charges.ts';
-import { foreseeUnderWay } from '#services/sales/payments/online/under-way.ts';
 import type { PaymentMetadata, SaleLinePayload } from '#services/sales/payments/tenders/checkout-metadata.ts';
 import { CUSTOMER_CHANGE_BLOCKED_MESSAGE, setCheckout } from '#services/till/cart/prices.ts';
 import { chargeOfCart, isPaymentUnderWay } from '#services/till/cart/standing.ts';
@@ -25,7 +19,6 @@ import { FINISH_CARD_PAYMENT, verifyCard } from '#services/till/checkout/gateway
 import { leaveToOtherWindow } from '#services/till/checkout/open-sale.ts';
 import {
   type CashThenCheque,
-  foresee,
   type Payment,
   paymentOf,
   refused,
@@ -41,6 +34,7 @@ import { setTillPaymentCloser } from '#services/till/session/pause.ts';
 import { isTillPaymentProcessing, setTillPaymentProcessing, useCart } from '#stores/cart-store.ts';
 import { isFieldWorkspace } from '#stores/workspace-mode-store.ts';
 import { forNextCustomer, NO_CASH } from './steps/cash-entry.ts';
+import { useForesight } from './use-foresight.ts';
 import { usePartnerCoupon } from './use-partner-coupon.ts';
 import { useStoreCredit } from './use-store-credit.ts';
 
@@ -123,22 +117,7 @@ export function useCheckout(input: CheckoutInput) {
     };
   }, []);
 
-  const lookAhead = useEffectEvent(() => foresee(payment, tender ?? 'cash'));
-  const totalCents = metadata.total_cents;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what the answers depend on
-  useEffect(() => {
-    void attempt('[PaymentCheckout] Could not read ahead for the sale', lookAhead);
-  }, [input.cartItems, totalCents, customer, tender]);
-
-  const [storeId, payerId] = [input.metadata.store_id, named ? customer.id : null];
-  useEffect(() => {
-    if (payerId) foreseeUnderWay({ storeId, customerId: payerId });
-  }, [storeId, payerId]);
-
-  const isInDebt = named && readBalance(customer.credit_balance_cents).dueCents > 0;
-  const readAwaiting = async (db?: LocalDb) =>
-    payerId && isInDebt ? (await listCustomerDebtLines(storeId, payerId, undefined, db)).awaitingCents : 0;
-  const { data: awaitingCents = 0 } = useLocalQuery(readAwaiting, [storeId, payerId, isInDebt]);
+  const awaitingCents = useForesight(payment, tender, input.cartItems);
 
   const { floorLocationId } = policy;
   useEffect(() => {
