@@ -48,12 +48,12 @@ const IS_DELIVERED = `s.fulfillment_status IN ${DELIVERED.list}`;
 const HANDED_OVER_AT = `iif(${IS_DELIVERED}, ${DELIVERED_AT}, s.placed_at)`;
 
 /** Null where nobody noted it. Such a sale never counted. */
-const CALLED_OFF_AT = ofTransaction('cancelledAt', 'void.at', 'shortPick.decidedAt');
+export const CALLED_OFF_AT = ofTransaction('cancelledAt', 'void.at', 'shortPick.decidedAt');
 
 const PACKED_SHORT_AT = `COALESCE(${ofTransaction('shortPick.decidedAt')}, s.placed_at)`;
 
 /** Over a sale `s`: it stands, or stood for some time from `since` on. */
-const hasStood = (since: string): string =>
+export const hasStood = (since: string): string =>
   `(s.deleted_at IS NULL AND (NOT ${IS_CALLED_OFF} OR COALESCE(${CALLED_OFF_AT} > ${since}, FALSE)))`;
 
 /** Over a row of an account: when its money came in. Two tills may settle a cheque differently. */
@@ -73,6 +73,9 @@ const IS_BOOKED = `(COALESCE(+s.fulfillment_status, '${NOT_REQUIRED}') <> '${NOT
   AND (NOT ${IS_DELIVERED} OR ${wasDeliveredLaterSql('s.')}))`;
 const IS_HANDED_OVER = `+s.fulfillment_status IN ${HANDED_OVER.list}`;
 const IS_UNDONE = `s.deleted_at IS NULL AND ${IS_CALLED_OFF}`;
+
+/** Over a sale `s`: it was called off when its goods had been handed over. */
+export const UNDONE_AFTERWARDS = `${IS_UNDONE} AND ${IS_HANDED_OVER} AND ${CALLED_OFF_AT} > ${HANDED_OVER_AT}`;
 
 /** Over a sale `s`: its goods were handed over before `time`, and it had not been called off by then. */
 export const wasSoldSql = (time: string): string => `(${IS_HANDED_OVER} AND ${HANDED_OVER_AT} < ${time}
@@ -117,7 +120,7 @@ const MOVEMENTS: Movement[] = [
     cents: SOLD,
     goes: true,
     from: 'sales s',
-    where: `${IS_UNDONE} AND ${IS_HANDED_OVER} AND ${CALLED_OFF_AT} > ${HANDED_OVER_AT}`,
+    where: UNDONE_AFTERWARDS,
   },
   // It stays when the order is delivered.
   {

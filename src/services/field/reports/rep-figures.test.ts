@@ -215,6 +215,26 @@ test("money on a customer's account counts when it comes in, and not again when 
   expect(seen).toEqual(steps.map(([what, cents]) => [what, cents]));
 });
 
+test('money of a voided van sale that pays another one counts once', async () => {
+  const { sell, collect } = await atStop(demoCustomerId('suame'));
+  const onAccount = (cents: number) => sell(cents, { method: 'on_account' });
+  const [first, second, third] = [await onAccount(1000), await onAccount(600), await onAccount(600)];
+  const seen = [];
+  for (const work of [
+    () => collect(1000, [{ saleId: first, amountCents: 1000 }]),
+    // It pays the second, and 400 of the third.
+    () => voidSaleWithAccount(first),
+    () => collect(200, [{ saleId: third, amountCents: 200 }]),
+    // The money stays on the account, and buys something else.
+    () => voidSaleWithAccount(second),
+    () => onAccount(600),
+  ]) {
+    await work();
+    seen.push((await loadFieldOwnReport(ownDay())).takingsCents);
+  }
+  expect(seen).toEqual([2200, 1200, 1200, 1200, 1200]);
+});
+
 test("yesterday evening's sale is not among today's top accounts", async () => {
   const { sell } = await atStop();
   const salesToday = async () =>
