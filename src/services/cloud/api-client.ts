@@ -28,8 +28,8 @@ async function buildHeaders(own: ApiHeaders = {}): Promise<Headers> {
   const token = await secureStorage.getAuthToken();
   if (token) defaults.Authorization = bearer(token);
   // A session belongs to the device that began it, so the sign-in names it too.
-  // Outlets list whoever's first call they get, also from the Control Centre, and people tell devices by their label.
-  if (token) await ensureDeviceLabel().catch(() => null);
+  // Outlets list a device from its sign-in on, and people tell it from the others by its label.
+  await ensureDeviceLabel().catch(() => null);
   const deviceId = await getOrCreateDeviceId().catch(() => null);
   if (deviceId) defaults['X-Device-Id'] = deviceId;
   if (!headers.has('X-Store-Id') && !headers.has('X-Tenant-Id')) {
