@@ -1,12 +1,13 @@
 import { beforeEach, expect, test } from 'vitest';
 import { getOrCreateDeviceId, saveDeviceLabel } from '#platform/device-identity.ts';
 import { setNetworkOnline } from '#platform/network.ts';
-import { DEMO_OUTLETS, useTestCloud } from '#tests/cloud.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
 import { authorizeDevice } from '../offered.ts';
 import { logout } from '../session/sign-out.ts';
+import { login } from '../sign-in/login.ts';
 import { checkDeviceAuth } from './device-authorization.ts';
 import { deviceService } from './device-service.ts';
 import { normalizeStoreDevice } from './store-device.ts';
@@ -44,6 +45,18 @@ test('a blocked device stays blocked at all outlets after a sign-out, without a 
   await signInAs('abena');
   await expect(deviceService.registerCurrentDevice(adum.id)).rejects.toMatchObject({ reason: 'device_blocked' });
   expect((await checkDeviceAuth(adum.id)).isAuthorized).toBe(false);
+});
+
+test('each browser on which somebody has only signed in is told from the others', async () => {
+  const labels = [];
+  for (let browser = 0; browser < 2; browser++) {
+    resetDevice(cloud.apiUrl);
+    resetSession();
+    await login(DEMO_PEOPLE.akosua.phone, DEMO_PEOPLE.akosua.passcode);
+    labels.push((await cloud.rows('store_devices', { store_id: adum.id })).at(-1)?.label);
+  }
+  expect(labels).toEqual([expect.stringMatching(/^WEB/), expect.stringMatching(/^WEB/)]);
+  expect(labels[0]).not.toBe(labels[1]);
 });
 
 test('the local list follows what the server has accepted', async () => {
