@@ -122,10 +122,17 @@ export function readerFor(shape: Shape): (value: unknown) => JsonRecord {
   return (value) => asRecord(read(value));
 }
 
+/** A device may reckon 1200.0000001 cents. What a person typed is not rounded: its call refuses 7.5 in words of its own. */
+function asTyped(said: JsonRecord, body: JsonRecord): JsonRecord {
+  for (const name in said)
+    if (typeof said[name] === 'number' && typeof body[name] === 'number') said[name] = body[name];
+  return said;
+}
+
 /** What the body of a call says. One that is a bare list stands under `items`. */
 export function bodyReader(shape: Shape | undefined): (body: JsonRecord) => JsonRecord {
   if (!shape) return () => ({});
   const schema = schemaOf(shape);
   const read = readerOf(schema);
-  return (body) => (schema.type === 'array' ? { items: read(body.items) } : asRecord(read(body)));
+  return (body) => (schema.type === 'array' ? { items: read(body.items) } : asTyped(asRecord(read(body)), body));
 }
