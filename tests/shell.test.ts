@@ -174,6 +174,20 @@ test('a screen that cannot be loaded says so and leaves a way on', async () => {
   await search(page).fill('milk');
 });
 
+test('a locked till that could not load its lock says so and leaves a way on', async () => {
+  const page = await shop.openAs('akosua', '/', { serviceWorkers: 'block' });
+  const lock = /\/assets\/questions-/;
+  await page.route(lock, (route) => route.abort());
+  await page.reload({ waitUntil: 'commit' });
+  // The app behind the lock lacks the same file, and answers no press.
+  const tryAgain = page.locator('body > :not(#root)').getByRole('button', { name: 'Try again' });
+  await tryAgain.waitFor();
+  await page.unroute(lock);
+  await tryAgain.click();
+  await typePasscode(page, DEMO_PEOPLE.akosua.passcode);
+  await search(page).fill('milk');
+});
+
 test('a member suspended meanwhile is signed out at the next start', async () => {
   const page = await shop.openAs('akosua', '/', { serviceWorkers: 'block' });
   await page.route('**/staff/me/status', (route) =>

@@ -1,4 +1,6 @@
 import { useLayoutEffect } from 'react';
+import { createPortal } from 'react-dom';
+import { ErrorPage } from '#features/shell/error-page.tsx';
 import { signOutFromLock } from '#features/shell/sign-out.ts';
 import { personName } from '#lib/trade/people/person-name.ts';
 import { unlockSession } from '#services/auth/session/unlock.ts';
@@ -14,6 +16,15 @@ const SessionLockOverlay = later(async () => (await import('./session-lock-overl
   needed: 'anywhere',
   // A locked till must not show for one frame.
   Coming: ({ variant }) => variant === 'lock' && <div className={styles.cover} />,
+  // Beside the app, in which nothing can be pressed meanwhile.
+  Missing: ({ variant }) =>
+    variant === 'lock' &&
+    createPortal(
+      <div className={styles.cover}>
+        <ErrorPage isMissing />
+      </div>,
+      document.body,
+    ),
 });
 
 /** Keeps the focus here, or a screen loading underneath would get the passcode typed into its search field. */
