@@ -4,6 +4,16 @@
 import type { Cloud } from '../core/cloud.ts';
 import { remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
+import { type Actor, can } from '../members/access.ts';
+
+/**
+ * Money that is taken on a visit is with its Sales Rep, who is paid by it. So only its rep names it, or who manages the
+ * reps. One that is not here yet may be on its way.
+ */
+export function mayNameVisit(cloud: Cloud, actor: Actor, visitId: string): boolean {
+  const visit = cloud.db.get('agent_visits', visitId);
+  return visit ? visit.agent_user_id === actor.userId || can(actor, 'agents:manage') : can(actor, 'visits:create');
+}
 
 export function awaitVisit(cloud: Cloud, id: string, visit_id: string, user_id: string): void {
   save(cloud, 'awaited_visits', { id, visit_id, user_id });

@@ -50,7 +50,9 @@ const mark = (column: keyof Marks) => (call: WorkCall) => {
 
 function sentByCaller(call: Call): Message {
   const message = found(call.cloud.db.get('messages', call.params.id), 'Message');
-  if (actorAt(call, message.store_id).member.id !== message.sender_member_id) {
+  // What the cloud tells of somebody bears their name too.
+  const isWritten = message.type === ANNOUNCEMENT;
+  if (!isWritten || actorAt(call, message.store_id).member.id !== message.sender_member_id) {
     throw new Refusal(403, 'Only the sender of a message can do this.');
   }
   return message;

@@ -17,6 +17,7 @@ import { create, save, survivorId } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { balanceOf, saveLedgerRow } from '../customers/ledger.ts';
 import { openOrder, partsPaidBy, shareOut } from '../customers/open-orders.ts';
+import { mayNameVisit } from '../field/awaited-visits.ts';
 import { bringBackVisits } from '../field/visits.ts';
 import type { Actor } from '../members/access.ts';
 import { refreshSale, type Sale } from '../sales/sale-state.ts';
@@ -54,6 +55,10 @@ export function customerIdOf(cloud: Cloud, { store }: Actor, id: unknown): strin
   return found(customer.store_id === store.id && customer, 'Customer').id;
 }
 
+/** What a checkout says, without the visit of somebody else. */
+export const withOwnVisit = (cloud: Cloud, actor: Actor, checkout: JsonRecord): JsonRecord =>
+  mayNameVisit(cloud, actor, firstText(checkout.visit_id) ?? '') ? checkout : omit(checkout, ['visit_id']);
+
 interface Why {
   id?: string;
   created_at?: string;
@@ -69,14 +74,14 @@ function writeLedger(cloud: Cloud, charge: Charge, type: string, amount_cents: n
   return saveLedgerRow(cloud, { id: newSyncUuid(), ...row });
 }
 
-function takeStock(cloud: Cloud, store: Row<'stores'>, charge: Charge, lines: JsonRecord[], vanId?: string): void {
+function takeStock(cloud: Cloud, store: Row<'stores'>, charge: Charge, vanId?: string): void {
   const location = requireLocation(cloud, store, vanId);
-  for (const line of lines) {
-    const product_id = firstText(line.product_id);
+  for (const line of cloud.db.where('transaction_items', { transaction_id: charge.sale_id, deleted_at: null })) {
+    const { product_id } = line;
     if (!product_id || !cloud.db.get('products', product_id)) continue;
     moveStock(cloud, location, {
       product_id,
-      quantity_change: roundQuantity(-(firstNumber(line.base_quantity, line.quantity) ?? 0)),
+      quantity_change: roundQuantity(-(line.base_quantity ?? line.quantity)),
       adjustment_type: 'sale',
       reason: `Sale ${charge.sale_id}`,
       adjusted_by: charge.user_id,
@@ -140,7 +145,7 @@ function makeSale(cloud: Cloud, charge: Charge, id: string): void {
     metadata,
   };
   saveTransaction(cloud, store, { transaction, lines, idempotencyKey: charge.idempotency_key });
-  if (!isLater) takeStock(cloud, store, charge, lines, van?.id);
+  if (!isLater) takeStock(cloud, store, charge, van?.id);
   if (creditApplied > 0)
     writeLedger(cloud, charge, 'debit', creditApplied, { cause: 'credit_spent', notes: storeCreditAppliedNote(id) });
   if (debtAmount > 0)

@@ -16,7 +16,15 @@ import { readCheckout } from '../sales/details.ts';
 import { assertOwnRecords } from '../stores/own-records.ts';
 import { gatewayCalls } from './calls.ts';
 import { chargeProof } from './charge-proof.ts';
-import { CHARGE_MESSAGES, type Charge, chargeWallet, currentCharge, customerIdOf, leftOwingBy } from './charges.ts';
+import {
+  CHARGE_MESSAGES,
+  type Charge,
+  chargeWallet,
+  currentCharge,
+  customerIdOf,
+  leftOwingBy,
+  withOwnVisit,
+} from './charges.ts';
 
 const CARD_LAPSES_MS = 30 * MINUTE_MS;
 
@@ -34,7 +42,7 @@ const ofCharge = entry((call, ...needs) =>
 );
 
 function initiate({ cloud, body, actor }: WorkCall) {
-  const checkout = readCheckout(body.metadata);
+  const checkout = withOwnVisit(cloud, actor, readCheckout(body.metadata));
   const method = requireOneOf(body, 'method', PROVIDER_METHODS);
   const amount_cents = Math.round(requirePositive(body, 'amount_cents'));
   const lines = asRecords(checkout.cartItems);

@@ -9,6 +9,7 @@ import { saveLedgerRow } from '../customers/ledger.ts';
 import { openOrder, shareOut } from '../customers/open-orders.ts';
 import { ANY_MEMBER, atOutlet, type WorkCall } from '../members/entries.ts';
 import { isCalledOff, refreshSale, type Sale } from '../sales/sale-state.ts';
+import { notePaidAtDoor } from '../sales/transactions.ts';
 import { paymentCalls } from './calls.ts';
 
 const POLICY: Record<'defaults' | 'global_enabled' | 'ledger_enabled', string[]> = {
@@ -92,8 +93,8 @@ export const paymentRoutes = described(paymentCalls, {
     if (payOffAccount(call, sale)) return { success: true };
     if (sale.buyer_payment_status === 'paid' && sale.payment_method !== 'cash')
       throw conflict('This sale is paid already.', 'SALE_ALREADY_PAID');
-    save(cloud, 'transactions', { id, payment_method: 'cash', payment_ref: firstText(body.payment_ref) ?? undefined });
-    save(cloud, 'sales', { id, payment_method: 'cash' });
+    if (sale.buyer_payment_status === 'paid') return { success: true };
+    notePaidAtDoor(cloud, id, cloud.nowIso(), firstText(body.payment_ref) ?? undefined);
     const tillStatus = cloud.db.get('sale_tenders', id)?.till_status ?? 'pending';
     save(cloud, 'sale_tenders', { id, settled: true, till_status: tillStatus });
     refreshSale(cloud, id);

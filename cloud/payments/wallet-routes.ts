@@ -23,6 +23,7 @@ import {
   leftOwingBy,
   storeCreditOf,
   walletDigit,
+  withOwnVisit,
 } from './charges.ts';
 
 const PROOF_LASTS_MS = 300_000;
@@ -80,7 +81,7 @@ function receive(call: WorkCall) {
     throw conflict("The customer's store credit has changed. Sync, then try again.", 'STORE_CREDIT_CHANGED');
 
   const checkout = {
-    ...pick(body, ['visit_id', 'notes', 'tax_cents', 'subtotal_cents']),
+    ...withOwnVisit(cloud, actor, pick(body, ['visit_id', 'notes', 'tax_cents', 'subtotal_cents'])),
     ...(cartItems.length > 0 && partnerTermsOf(cloud, actor.store, customer_id)),
     cartItems,
     total_cents,

@@ -26,11 +26,13 @@ export function awaitDebts(cloud: Cloud, saleId: string): void {
   const { creditCents, moneyCents } = tenderAtTill(sale);
   const isPaidLater = PAID_LATER.includes(method);
   const isOwed = isPaidLater || CLEARS_LATER.includes(method) || isFlagOn(asRecord(metadata).isPartial);
-  const account_cents = isOwed ? total_cents - moneyCents : creditCents;
-  // What is to be paid at the door is asked for there, also where it stands on no account. What was taken home is not.
+  // What is to be paid at the door, or by card, is asked for there, also where it stands on no account. What was taken home
+  // is not.
   const isTaken = cloud.db.get('sale_tenders', saleId)?.take_now === 1;
-  const isAtDoor = isPaidLater && IN_CASH.includes(method) && creditCents === 0 && !isTaken;
-  const debts_due_at = account_cents > 0 && !isAtDoor ? toIso(cloud.now() + DEBTS_COME_WITHIN_MS) : null;
+  const isToCome = isOwed ? isPaidLater && IN_CASH.includes(method) : sale.payment_status === 'pending';
+  const isAskedLater = isToCome && creditCents === 0 && !isTaken;
+  const account_cents = isOwed || isAskedLater ? total_cents - moneyCents : creditCents;
+  const debts_due_at = account_cents > 0 && !isAskedLater ? toIso(cloud.now() + DEBTS_COME_WITHIN_MS) : null;
   save(cloud, 'sale_tenders', { id: saleId, account_cents, debts_due_at });
 }
 
@@ -100,6 +102,16 @@ export function evenOutDebts(cloud: Cloud, saleId: string | null, isDue = false)
   const store_credit_cents = missing > 0 ? Math.min(spent, creditSpentAtTillCents(debts)) : spent;
   save(cloud, 'sale_tenders', { id: sale.id, store_credit_cents });
   refreshSale(cloud, sale.id);
+}
+
+/**
+ * Call when money of a customer's account is to pay an order. One that was to be paid at the door goes onto the account
+ * first: what pays it would else still be there to be spent again.
+ */
+export function chargeBeforePayment(cloud: Cloud, saleId: string | null): void {
+  const [sale, tender] = [cloud.db.get('sales', saleId), cloud.db.get('sale_tenders', saleId)];
+  const isAskedLater = tender?.account_cents && !tender.debts_due_at && sale?.buyer_payment_status !== 'paid';
+  if (isAskedLater && chargesOf(cloud, tender.id).length === 0) evenOutDebts(cloud, saleId, true);
 }
 
 /**

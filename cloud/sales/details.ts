@@ -139,6 +139,7 @@ const WRITTEN_HERE = {
   ...inBothStyles({ cancelReason: writtenHere, cancelledAt: writtenHere }),
   beforeCancel: note(writtenHere, 'of the device alone'),
   bookingChangedAt: note(writtenHere, 'when its order was changed'),
+  paidAt: note(writtenHere, 'when cash came in for an order that stood on no account'),
 };
 
 const CHECKOUT = {

@@ -51,6 +51,7 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord, at
     stage,
     details: [transaction?.metadata, sale.source, details, sent.source],
     at,
+    placedAt: sale.placed_at,
   });
   const metadata: JsonRecord = {
     ...mergeMetadata(transaction?.metadata, details),

@@ -13,6 +13,19 @@ const isSameLine = (stored: Line, sent: JsonRecord): boolean =>
   stored.unit_price_cents === firstNumber(sent.unit_price_cents) &&
   (sent.selected_uom_id === undefined || stored.selected_uom_id === sent.selected_uom_id);
 
+const QUANTITIES = ['quantity', 'selected_quantity', 'base_quantity', 'conversion_factor'];
+
+/** Nobody sells less than nothing: such a line would hide what the goods were sold for. */
+const asSold = (sent: JsonRecord): JsonRecord => ({
+  ...sent,
+  ...Object.fromEntries(
+    QUANTITIES.flatMap((field) => {
+      const quantity = firstNumber(sent[field]);
+      return quantity === null ? [] : [[field, Math.abs(quantity)]];
+    }),
+  ),
+});
+
 function newLineDefaults(sent: JsonRecord): JsonRecord {
   const quantity = firstNumber(sent.quantity) ?? 0;
   return {
@@ -32,7 +45,8 @@ export function saveLines(
   const unmatched = new Set(cloud.db.where('transaction_items', { transaction_id: transaction.id, deleted_at: null }));
   let changed = false;
 
-  sentLines.forEach((sent, index) => {
+  sentLines.forEach((given, index) => {
+    const sent = isSale ? asSold(given) : given;
     const sentId = firstText(sent.id);
     const stored = [...unmatched].find((line) => (sentId ? line.id === sentId : isSameLine(line, sent)));
     if (stored) unmatched.delete(stored);

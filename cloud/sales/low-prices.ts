@@ -84,8 +84,9 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
   const percentOff = couponPercentOf(cloud, store, code, sale.customer_id);
   // A line below nothing would hide what another was sold for.
   const listed = sumBy(lines, ({ unit_price_cents, quantity }) => Math.max(0, unit_price_cents * quantity));
-  // The sale may come to less than its lines, each of which is rounded by itself.
-  const paidShare = listed > 0 ? clamp((sale.total_cents + lines.length) / listed, 0, 1) : 1;
+  // The sale may come to a little less than its lines, each of which is rounded by itself.
+  const rounded = Math.min(lines.length, listed / 100);
+  const paidShare = listed > 0 ? clamp((sale.total_cents + rounded) / listed, 0, 1) : 1;
   for (const line of lines) {
     const paid = line.unit_price_cents * line.quantity * paidShare;
     const isCharged = (charge: number) => paid + 1 >= charge * (1 - percentOff / 100);

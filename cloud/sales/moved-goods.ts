@@ -2,7 +2,7 @@
 
 import type { Cloud } from '../core/cloud.ts';
 import { isEvenedOut } from './order-stock.ts';
-import { isReturn, returnedSaleId, soldOf, TOLERANCE } from './returns.ts';
+import { isExchange, isReturn, isVoided, returnedSaleId, soldOf, TOLERANCE } from './returns.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 import { hasShortPickDecision } from './short-pick.ts';
 
@@ -43,6 +43,9 @@ export function isExplained(cloud: Cloud, goods: MovedGoods): boolean | null {
   const most = (sold.get(productId) ?? 0) + TOLERANCE;
   const moved = (way: -1 | 1) => cloud.db.number(MOVED_SQL, referenceId, productId, way);
   if (returnedId) {
+    // Of a return that was refused, the till takes them out again.
+    const isPaidBack = transaction && !isVoided(transaction) && !isExchange(transaction);
+    if (change < 0 && isPaidBack) return false;
     // What is exchanged goes out once its like has come back.
     const left = moved(1) - moved(-1) + change;
     return left < -TOLERANCE ? null : left <= most;

@@ -58,7 +58,9 @@ const hasMetReturn = (cloud: Cloud, { id }: Sale): boolean =>
 export const isEvenedOut = (cloud: Cloud, sale: Sale): boolean =>
   isCalledOff(sale)
     ? !isHandedOver(cloud, sale) || hasMetReturn(cloud, sale)
-    : Boolean(detailsOf(cloud, sale).bookingChangedAt) || (!isTakenHome(cloud, sale) && isPackedTwice(cloud, sale.id));
+    : sale.short_supply_goods_cents > 0 ||
+      Boolean(detailsOf(cloud, sale).bookingChangedAt) ||
+      (!isTakenHome(cloud, sale) && isPackedTwice(cloud, sale.id));
 
 const unevenLines = (cloud: Cloud, { id, store_id }: Sale): Uneven[] =>
   cloud.db.all<Uneven>(AGAINST_LINES, { sale: id, floor: floorId(store_id) });

@@ -17,6 +17,10 @@ export const isReturn = ({ total_cents, metadata }: JsonRecord): boolean =>
 /** Or, of a return, refused. */
 export const isVoided = ({ payment_status }: JsonRecord): boolean => CALLED_OFF.includes(payment_status);
 
+/** The same goods go out again, and no money. */
+export const isExchange = ({ payment_method, metadata }: JsonRecord): boolean =>
+  [payment_method, asRecord(metadata).refundMethod].includes('replacement');
+
 export const returnedSaleId = (transaction: JsonRecord): string | null =>
   firstText(asRecord(transaction.metadata).originalTransactionId, transaction.payment_ref);
 
@@ -27,10 +31,11 @@ export const returnedSaleId = (transaction: JsonRecord): string | null =>
 function goodsOf({ db }: Cloud, line: JsonRecord, returnedId?: string | null): unknown {
   const sold = returnedId && db.get('transaction_items', firstText(asRecord(line.metadata).originalItemId));
   const { product_id, product_name } = sold && sold.transaction_id === returnedId ? sold : line;
-  return product_id ?? product_name;
+  // People may type anything for a name, also the id of other goods.
+  return product_id ?? `named ${product_name}`;
 }
 
-const baseOf = (line: JsonRecord): number =>
+export const baseOf = (line: JsonRecord): number =>
   Math.abs(
     firstNumber(line.base_quantity) ?? (firstNumber(line.quantity) ?? 0) * (firstNumber(line.conversion_factor) ?? 1),
   );

@@ -322,7 +322,7 @@ describe('orders', () => {
     });
     const [first, later, changed] = [minutesAgo(60), minutesAgo(30), minutesAgo(90)];
     const said = (deliveredAt: string) => ({ deliveredAt, delivered_at: deliveredAt });
-    const booked = { metadata: { fulfillmentMode: 'deliver_later' } };
+    const booked = { created_at: minutesAgo(120), metadata: { fulfillmentMode: 'deliver_later' } };
     await till.push(sale('said', 1, booked), sale('unsaid', 1, booked));
     await till.push(deliver('said', said(first)), deliver('unsaid', {}, changed));
     await till.push(

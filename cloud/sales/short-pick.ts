@@ -1,15 +1,17 @@
 // An order that is packed with less than was ordered. The first decision stands.
 
 import { withoutDust } from '#lib/quantity.ts';
+import { missingLineId } from '#lib/trade/goods/movement-ids.ts';
 import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
 import { NOTHING_SUPPLIED, voidedNotes } from '#lib/trade/orders/order-notes.ts';
 import { planShortSupply } from '#lib/trade/orders/short-supply.ts';
-import { asRecord } from '#lib/values.ts';
+import { asRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import { floorId } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
 import { hasTakenGoods } from './order-stock.ts';
+import { baseOf, TOLERANCE } from './returns.ts';
 import { refreshSale, type Sale } from './sale-state.ts';
 import { stageMetadata } from './stages.ts';
 import { recountPurchases } from './transactions.ts';
@@ -19,13 +21,23 @@ const linesOf = (cloud: Cloud, saleId: string) => cloud.db.where('sale_items', {
 export const hasShortPickDecision = (cloud: Cloud, saleId: string): boolean =>
   linesOf(cloud, saleId).some((line) => line.fulfilled_selected_quantity !== null);
 
-/** A marketplace order took its whole stock when it was placed. */
+/**
+ * A marketplace order took its whole stock when it was placed, and a batch may have done so before anybody looked at the
+ * shelf. Its till puts them back by the same ids.
+ */
 function putBackMissingGoods(cloud: Cloud, sale: Sale): void {
-  for (const { product_id, unavailable_selected_quantity, conversion_factor } of linesOf(cloud, sale.id)) {
-    const taken = cloud.db.find('inventory_adjustments', { reference_id: sale.id, product_id });
+  const lines = linesOf(cloud, sale.id);
+  const moved = cloud.db.where('inventory_adjustments', { reference_id: sale.id });
+  for (const { id, product_id, unavailable_selected_quantity, conversion_factor } of lines) {
+    const ofProduct = (row: { product_id: string | null }) => row.product_id === product_id;
+    const taken = moved.find(ofProduct);
     const shelf = taken && cloud.db.get('inventory_locations', taken.location_id ?? floorId(sale.store_id));
     if (!shelf || !product_id || !unavailable_selected_quantity) continue;
+    const left = sumBy(moved.filter(ofProduct), ({ quantity_change }) => 0 - quantity_change);
+    // What was packed as it was found has taken no more than that.
+    if (left < sumBy(lines.filter(ofProduct), baseOf) - TOLERANCE) continue;
     moveStock(cloud, shelf, {
+      id: missingLineId(id),
       product_id,
       quantity_change: withoutDust(unavailable_selected_quantity * (conversion_factor || 1)),
       adjustment_type: 'correction',
@@ -65,8 +77,8 @@ export function decideShortPick(cloud: Cloud, sale: Sale, decision: unknown): vo
   if (cloud.db.get('orders', id)) {
     const ended = !anythingShips && { status: 'cancelled', ...(isReversed && { escrow_status: 'refunded' }) };
     save(cloud, 'orders', { ...changes, ...ended });
-    putBackMissingGoods(cloud, sale);
   }
+  putBackMissingGoods(cloud, sale);
   if (anythingShips && isShort && cloud.db.get('sale_tenders', id)) refreshSale(cloud, id);
   if (!anythingShips) {
     const transaction = cloud.db.get('transactions', id);

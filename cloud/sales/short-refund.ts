@@ -9,6 +9,7 @@ import { moneyBack, offAccountCents } from '#lib/trade/money/money-back.ts';
 import { paidTwiceOf } from '#lib/trade/money/paid-twice.ts';
 import { BY_PROVIDER, IN_CASH, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { refundedCents } from '#lib/trade/money/refunds.ts';
+import { stageWords } from '#lib/trade/orders/fulfillment-stage.ts';
 import {
   NOTHING_SUPPLIED,
   REFUNDED_TWICE_NOTE,
@@ -153,6 +154,8 @@ function isFoundSince(cloud: Cloud, sale: Sale): boolean {
   return Boolean(lines) && !planShortSupply(sale, ordered, lines).isShort;
 }
 
+const PACKED = stageWords('packed', 'shipped', 'delivered');
+
 const HANDED_BACK = wordGroup(...IN_CASH.words, ...BY_PROVIDER.words);
 
 /**
@@ -161,8 +164,9 @@ const HANDED_BACK = wordGroup(...IN_CASH.words, ...BY_PROVIDER.words);
  */
 export function noteRefundOfPacked(cloud: Cloud, saleId: string | null): void {
   const sale = cloud.db.get('sales', saleId);
-  if (!sale || isCalledOff(sale) || !hasShortPickDecision(cloud, sale.id) || isShortPickOfChanged(cloud, sale.id))
-    return;
+  if (!sale || isCalledOff(sale) || isShortPickOfChanged(cloud, sale.id)) return;
+  // A till decides what is missing before it gives the money back. Without that, all was packed.
+  if (!hasShortPickDecision(cloud, sale.id) && !PACKED.includes(sale.fulfillment_status)) return;
   const refund = cloud.db.get('transactions', shortRefundIdForSale(sale.id));
   const refunded = refund && !isVoided(refund) ? refundedCents(refund, HANDED_BACK) : 0;
   // What is paid at the door is what was packed, and every till brings the account in step with that.

@@ -24,15 +24,17 @@ interface Delivery {
   details: unknown[];
   /** When it was delivered, if nothing says so. */
   at: string;
+  placedAt: string | null | undefined;
 }
 
 /**
  * The first time that the cloud hears of stays: its rep is paid for the goods on that day, whatever another till says
- * later. An order that was delivered before such times were kept has none.
+ * later, and no order is delivered before it was placed. One that was delivered before such times were kept has none.
  */
-export function deliveryTimes(cloud: Cloud, { before, stage, details, at }: Delivery): JsonRecord {
+export function deliveryTimes(cloud: Cloud, { before, stage, details, at, placedAt }: Delivery): JsonRecord {
   if (!DELIVERED.includes(stage)) return {};
   const said = details.map(deliveredAtOf).find((time) => time !== null && !isDaysAhead(cloud, time));
-  const time = said ?? (DELIVERED.includes(before) ? null : at);
+  const isFirst = !DELIVERED.includes(before);
+  const time = isFirst && said && placedAt && said < placedAt ? placedAt : (said ?? (isFirst ? at : null));
   return time ? { deliveredAt: time, delivered_at: time } : {};
 }

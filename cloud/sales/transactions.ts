@@ -1,6 +1,7 @@
 // What a till records: a sale, a later state of one, a void or a return. None of them moves stock or writes the
 // ledger: the till sends those rows itself.
 
+import { toIso } from '#lib/time.ts';
 import { isPaidAtDoor } from '#lib/trade/money/credit-limit.ts';
 import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
 import { BY_PROVIDER, CLEARS_LATER, HELD_IN_ESCROW, IN_CASH, PAID_LATER } from '#lib/trade/money/payment-methods.ts';
@@ -220,16 +221,20 @@ function followReturn(cloud: Cloud, transaction: Transaction): void {
   refreshSale(cloud, sale_id);
 }
 
+/** Paid for at the door by somebody without an account: no row of its own tells the drawer of that cash, nor when it came. */
+export function notePaidAtDoor(cloud: Cloud, id: string, paidAt: string, payment_ref?: string): void {
+  const metadata = { ...asRecord(cloud.db.get('transactions', id)?.metadata), paidAt };
+  save(cloud, 'transactions', { id, payment_method: 'cash', payment_ref, metadata }, { above: 1, touch: true });
+  save(cloud, 'sales', { id, payment_method: 'cash' });
+}
+
 function followSale(cloud: Cloud, before: Transaction | undefined, after: Transaction, sentStatus: unknown): void {
   const { id } = after;
   if (!before) recordTender(cloud, after);
   if (before?.payment_status === 'pending' && sentStatus === 'completed' && isPaidOnWord(cloud, after))
     save(cloud, 'sale_tenders', { id, settled: true });
-  // Paid for at the door by somebody without an account: no row of its own tells the drawer of that cash.
-  if (PAID_LATER.includes(after.payment_method) && cloud.db.get('sale_tenders', id)?.settled) {
-    save(cloud, 'transactions', { id, payment_method: 'cash' }, { above: 1, touch: true });
-    save(cloud, 'sales', { id, payment_method: 'cash' });
-  }
+  if (PAID_LATER.includes(after.payment_method) && cloud.db.get('sale_tenders', id)?.settled)
+    notePaidAtDoor(cloud, id, toIso(cloud.madeMsOf?.('payment_status') ?? cloud.now()));
   // What had paid a sale stays with it, also where its void comes first.
   if (!before || !isVoided(after)) refreshSale(cloud, id);
   if (isVoided(after) && !(before && isVoided(before))) {
@@ -292,6 +297,7 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
     stage,
     details: [before?.metadata, known?.source, metadata],
     at: cloud.nowIso(),
+    placedAt: known?.placed_at,
   });
   const isFixed = before && (!isSale || isVoided(before));
   const fixed = [

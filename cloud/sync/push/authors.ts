@@ -7,6 +7,7 @@ import { digest, hasExpired, readToken, signToken } from '../../core/signing.ts'
 import { deviceKeyOf, isBlockedAt } from '../../devices/admission.ts';
 import { type Actor, can, holdsAnyRight, membershipOf } from '../../members/access.ts';
 import { heldBy } from '../../members/past-rights.ts';
+import { hasSignedInOn } from '../../members/sign-ins.ts';
 import { begunMsOf, isOfOwnSale } from './late-sales.ts';
 import { judgedMsOf } from './made-at.ts';
 import { type Operation, requestHash, type Work, waitFor } from './operation.ts';
@@ -88,6 +89,15 @@ function namedOutletId({ payload, entityId, entityType }: Operation): string | n
 }
 
 type Job = Pick<Actor, 'store' | 'member'> & { heldAt: ReturnType<typeof heldBy> };
+
+/**
+ * A shared till sends what colleagues did, also without a proof of theirs where they signed in offline. Nothing counts as
+ * the work of somebody who was never on that till.
+ */
+export const mayBeBy = ({ cloud, actor }: Work, userId: string): boolean =>
+  userId === actor.userId ||
+  can(actor, 'sales:read_all') ||
+  hasSignedInOn(cloud, cloud.deviceKey, userId, actor.store.id);
 
 /** By the sender of each request, which asks for the same few with every row. No row changes who works where. */
 const knownJobs = new WeakMap<Actor, Map<string, Job | undefined>>();

@@ -16,6 +16,7 @@ import {
   totalsOf,
 } from '../../customers/customers.ts';
 import { can, membershipOf } from '../../members/access.ts';
+import { mayBeBy } from './authors.ts';
 import { notKept, tellNotKept } from './later-changes.ts';
 import { editOf } from './merging.ts';
 import {
@@ -109,6 +110,7 @@ function add(work: Work, id: string): void {
     foldInto(work, id, twin);
     return;
   }
+  const authorId = firstText(payload.created_by);
   const givenTerms = Object.fromEntries(Object.entries(profileFields(work)).filter(([, value]) => value !== null));
   save(cloud, 'customers', {
     ...fields,
@@ -116,7 +118,8 @@ function add(work: Work, id: string): void {
     ...totalsOf(cloud, id),
     id,
     store_id: actor.store.id,
-    created_by: firstText(payload.created_by) ?? actor.userId,
+    // Sales Reps are paid for those whom they bring in.
+    created_by: authorId && mayBeBy(work, authorId) ? authorId : actor.userId,
     primary_owner_id: ownerOf(work, id),
     profile_id: settleProfile(cloud, actor.store.merchant_id, fields, givenTerms),
   });

@@ -10,6 +10,7 @@ import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { save } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
+import { findDevice } from '../../devices/admission.ts';
 import { lastSyncOf } from '../../devices/syncs.ts';
 import { type Actor, can, membershipOf } from '../../members/access.ts';
 import { displayName } from '../../members/members.ts';
@@ -69,10 +70,10 @@ export function begunMsOf(cloud: Cloud, member: Row<'store_members'>, operation:
   return heldUntilMs - 1;
 }
 
-function lineOf({ entityType, payload, actor: { store }, ...operation }: Work): string | null {
+function lineOf({ entityType, payload, actor: { store }, ...operation }: Work, time?: string | null): string | null {
   const sent = asRecord(payload.transaction ?? payload);
   const amount = formatCurrency(Math.abs(Number(sent.total_cents ?? sent.amount_cents)), store.currency_code);
-  const at = formatStoreDateTime(firstText(sent.created_at, operation.madeAt), store.timezone);
+  const at = formatStoreDateTime(firstText(time, sent.created_at, operation.madeAt), store.timezone);
   if (entityType === 'credit_transactions') return sent.type === 'payment' ? `${at}: payment of ${amount}` : null;
   if (entityType !== 'transactions') return null;
   const id = rowIdOf({ ...operation, entityType, payload: sent });
@@ -118,16 +119,32 @@ export function tellOfLateSale(work: Work): void {
   tellLine(cloud, content, leadersOf(cloud, actor.store.id), line);
 }
 
-/** The drawer of that day was counted without it, and today's is not expected to hold its cash. */
-export function tellOfEarlierDay(work: Work): void {
+/** Nobody works offline on a till before their first sign-in there, which takes a network. */
+const firstSeenMs = (cloud: Cloud, storeId: string): number =>
+  parseTimeMs(findDevice(cloud, storeId, cloud.deviceKey ?? '')?.created_at) ?? 0;
+
+function deliveryLineOf(work: Work, time: string | null): string | null {
+  const { store } = work.actor;
+  const sale = work.cloud.db.get('sales', saleIdOf(work));
+  if (!sale) return null;
+  const at = formatStoreDateTime(time, store.timezone);
+  return `${at}: delivery #${orderNumber(sale.id, null)}, ${formatCurrency(sale.total_cents, store.currency_code)}`;
+}
+
+/**
+ * The drawer of that day was counted without it, and today's is not expected to hold its cash. Sales Reps are paid by the
+ * day on which they deliver. `time` is the device's.
+ */
+export function tellOfEarlierDay(work: Work, time = firstText(transactionOf(work).created_at)): void {
   const { cloud, actor, clockAheadMs } = work;
   const { id: store_id, timezone } = actor.store;
-  const soldMs = (parseTimeMs(transactionOf(work).created_at) ?? Infinity) - clockAheadMs;
-  if (soldMs >= lastSyncOf(cloud, store_id).madeAfterMs) return;
-  const sinceMs = madeSinceMsOf(cloud, work, store_id);
-  if (soldMs >= sinceMs || formatStoreDate(toIso(soldMs), timezone) === formatStoreDate(toIso(sinceMs), timezone))
+  const madeMs = (parseTimeMs(time) ?? Infinity) - clockAheadMs;
+  const heardMs = lastSyncOf(cloud, store_id).madeAfterMs;
+  if (heardMs > 0 && madeMs >= heardMs) return;
+  const sinceMs = madeSinceMsOf(cloud, work, store_id) || firstSeenMs(cloud, store_id);
+  if (madeMs >= sinceMs || formatStoreDate(toIso(madeMs), timezone) === formatStoreDate(toIso(sinceMs), timezone))
     return;
-  const line = lineOf(work);
+  const line = ORDERS.includes(work.entityType) ? deliveryLineOf(work, time) : lineOf(work, time);
   const sender = membershipOf(cloud, store_id, actor.userId);
   if (!line || !sender) return;
   const content = {
@@ -135,7 +152,7 @@ export function tellOfEarlierDay(work: Work): void {
     sender_member_id: sender.id,
     type: 'earlier_day',
     subject: `Sales of an earlier day, sent by ${displayName(cloud, actor.userId)}`,
-    body: 'Their till had been in touch since, and had not sent them. They count on the day that they name, whose drawer may have been counted already. Please see whether they are right.',
+    body: 'They come from a till that had been in touch since and had not sent them, or on which nobody had signed in yet. They count on the day that they name, whose drawer may have been counted already. Please see whether they are right.',
   };
   tellLine(cloud, content, leadersOf(cloud, store_id), line);
 }

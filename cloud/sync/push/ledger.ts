@@ -1,7 +1,7 @@
 import { formatCurrency } from '#lib/money.ts';
 import { parseTimeMs, toIso } from '#lib/time.ts';
 import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
-import { isCausedBy, tenderOfEntry } from '#lib/trade/money/ledger-cause.ts';
+import { isBeyondSale, isCausedBy, tenderOfEntry } from '#lib/trade/money/ledger-cause.ts';
 import {
   codBookingDebitIdForSale,
   codShortSupplyCreditIdForSale,
@@ -24,11 +24,12 @@ import { openOrdersOfCustomer } from '../../customers/open-orders.ts';
 import { displayName } from '../../members/members.ts';
 import { tellOverruled } from '../../messages/overruled.ts';
 import { bookAccountPaymentAgain } from '../../payments/charges.ts';
-import { evenOutDebts, hasLeftOnAccount } from '../../sales/account-debts.ts';
+import { chargeBeforePayment, evenOutDebts, hasLeftOnAccount } from '../../sales/account-debts.ts';
 import { giveLateDebtBack } from '../../sales/cancellation.ts';
 import { isVoided, returnedSaleId } from '../../sales/returns.ts';
 import { allocationsOf, isCalledOff, moneyOf, PAYMENT_SHARE_TABLES, refreshSale } from '../../sales/sale-state.ts';
 import { isCalledOffUnpacked, isShortPickOfChanged, noteRefundOfPacked } from '../../sales/short-refund.ts';
+import { tellOfEarlierDay } from './late-sales.ts';
 import { madeMsOf } from './later-changes.ts';
 import { type Ask, type EntityHandler, mayDo, ownRow, rowIdOf, SALE_RIGHTS, type Work, waitFor } from './operation.ts';
 
@@ -315,7 +316,11 @@ export const credit_transactions: EntityHandler = {
       customer_id: customerIdOf(work),
       deleted_at: null,
     });
-    if (PAYMENT_ENTRIES.includes(row.type)) refreshSale(cloud, saleId);
+    if (PAYMENT_ENTRIES.includes(row.type)) {
+      if (!isBeyondSale(row)) chargeBeforePayment(cloud, row.transaction_id);
+      refreshSale(cloud, saleId);
+    }
+    if (row.type === 'payment') tellOfEarlierDay(work);
     if (isShortSupply) noteRefundOfPacked(cloud, saleId);
     if (row.type === 'debit') evenOutDebts(cloud, saleId);
     giveLateDebtBack(cloud, row);
@@ -343,9 +348,9 @@ const heldCents = (allocations: { status: string; amount_cents: number }[], ...s
 function assertSaleTakes(work: Work, saleId: string, amount: number, payment?: LedgerRow): void {
   const sale = ownRow(work, 'sales', saleId);
   if (!sale) throw parentMissing();
-  if (sale.customer_id && !isCustomerOf(work, sale))
-    throw rejected('ALLOCATION_OVER_ORDER', "This order is another customer's");
+  if (!isCustomerOf(work, sale)) throw rejected('ALLOCATION_OVER_ORDER', "This order is another customer's");
   if (isCalledOff(sale)) throw rejected('ALLOCATION_ORDER_CANCELLED', 'Order is cancelled or voided');
+  chargeBeforePayment(work.cloud, saleId);
   const promised = heldCents(allocationsOf(work.cloud, saleId), 'pending');
   if (moneyOf(work.cloud, saleId, payment?.id).received + promised + amount > sale.total_cents) {
     throw rejected('ALLOCATION_OVER_ORDER', 'Allocation exceeds order remaining balance');

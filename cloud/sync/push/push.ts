@@ -9,9 +9,9 @@ import { save, survivorId } from '../../core/rows.ts';
 import { isTableName } from '../../core/tables.ts';
 import { restoreAccountHolders } from '../../customers/customers.ts';
 import { seeDevice } from '../../devices/admission.ts';
-import { awaitVisit } from '../../field/awaited-visits.ts';
+import { awaitVisit, mayNameVisit } from '../../field/awaited-visits.ts';
 import { bringBackVisits } from '../../field/visits.ts';
-import { type Actor, can, noAccess } from '../../members/access.ts';
+import { type Actor, noAccess } from '../../members/access.ts';
 import type { WorkCall } from '../../members/entries.ts';
 import { bookMissingDebts } from '../../sales/account-debts.ts';
 import { assertOwnRecords, withoutForeignLinks } from '../../stores/own-records.ts';
@@ -79,13 +79,13 @@ function firstAnswer(cloud: Cloud, operation: Operation): JsonRecord | undefined
 /** Whose customer it is, and whose goods a movement moves, the handler asks: without those the row may say nothing. */
 const JUDGED = ['customer_id', 'product_id'];
 
-/** What is paid on a visit is with its Sales Rep, and not in the shop's drawer. */
 function isOnVisit({ cloud, actor }: Work, row: JsonRecord): boolean {
   const [id, visitId] = [firstText(row.id), firstText(row.visit_id)];
   if (!visitId) return true;
-  const visit = cloud.db.get('agent_visits', visitId);
-  if (!visit && id && can(actor, 'visits:create')) awaitVisit(cloud, id, visitId, actor.userId);
-  return visit !== undefined && (visit.agent_user_id === actor.userId || can(actor, 'agents:manage'));
+  if (!mayNameVisit(cloud, actor, visitId)) return false;
+  const isHere = cloud.db.get('agent_visits', visitId) !== undefined;
+  if (!isHere && id) awaitVisit(cloud, id, visitId, actor.userId);
+  return isHere;
 }
 
 function withOwnLinks(work: Work): Work {

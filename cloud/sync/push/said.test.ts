@@ -1,7 +1,7 @@
 // What somebody says with a client of their own, beside what an honest till says.
 
 import { beforeEach, expect, test } from 'vitest';
-import { DAY_MS, HOUR_MS, nowMs, toIso } from '#lib/time.ts';
+import { DAY_MS, HOUR_MS, toIso } from '#lib/time.ts';
 import { voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import {
   codBookingDebitIdForSale,
@@ -349,13 +349,16 @@ test('what is taken on a visit is with the shop until that visit is here', async
 });
 
 test('who dates cash back to a day that is counted is read of, and a till that was offline for days is not', async () => {
-  const days = (count: number) => toIso(nowMs() - count * DAY_MS);
+  const days = (count: number) => toIso(cloud.cloud.now() - count * DAY_MS);
   const sold = (id: string, at: string) => ({
     ...sale(id, 1, { created_at: at }),
     queued_at: at,
     client_timestamp: at,
   });
   const told = async () => (await manager.succeed('GET', `/messages/inbox?storeId=${manager.storeId}`)).messages;
+  await cashier.snapshot();
+  await cloud.advanceClock(10 * DAY_MS);
+  [cashier, manager] = [await cloud.signIn('akosua', 'adum', cashier.deviceId), await cloud.signIn('kwabena')];
   await cashier.push(sold('offline', days(9)), sold('later', days(3)));
   await cashier.push(sold('last', days(2)));
   expect(await told()).toEqual([]);

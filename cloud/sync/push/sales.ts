@@ -60,6 +60,7 @@ import {
   saveTransaction,
 } from '../../sales/transactions.ts';
 import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
+import { mayBeBy } from './authors.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import { tellNamedSeller, tellOfEarlierDay } from './late-sales.ts';
 import { madeMsOf } from './later-changes.ts';
@@ -182,15 +183,9 @@ function withWholeTender(sent: JsonRecord): JsonRecord {
   return { ...sent, metadata: omit(metadata, ['amountReceivedCents', 'amountReceived', 'changeDueCents', 'change']) };
 }
 
-/**
- * A shared till sends what colleagues sold, also without a proof of theirs where they signed in offline. Nobody sells
- * under the name of somebody who was never on that till.
- */
 function withOwnSeller(work: Work, sent: JsonRecord): JsonRecord {
-  const { cloud, actor } = work;
   const sellerId = firstText(sent.cashier_id);
-  if (!sellerId || sellerId === actor.userId || mayDo(work, NAME_SELLER)) return sent;
-  return hasSignedInOn(cloud, cloud.deviceKey, sellerId, actor.store.id) ? sent : { ...sent, cashier_id: actor.userId };
+  return !sellerId || mayBeBy(work, sellerId) ? sent : { ...sent, cashier_id: work.actor.userId };
 }
 
 function asItFits({ cloud, clockAheadMs }: Work, sent: JsonRecord, lines: JsonRecord[]): JsonRecord {
@@ -312,6 +307,8 @@ function isOverridden({ cloud, actor, payload }: Work): boolean {
   return Boolean(isHere && firstText(reason) && canOverrideCodDelivery(decider.role));
 }
 
+const UNPAID = ['pending', 'unpaid', 'partially_paid'];
+
 /**
  * An order that is to be paid at the door goes out once something has been paid. The payment may come behind it, and a
  * colleague may have changed what it costs.
@@ -320,10 +317,24 @@ function assertPaidAtDoor(work: Work, sale: Sale): void {
   const { cloud, payload } = work;
   const isHandover =
     DELIVERED.includes(firstText(payload.fulfillment_status)) && !DELIVERED.includes(sale.fulfillment_status);
-  if (!isHandover || sale.payment_method !== 'cod' || isCalledOff(sale)) return;
+  if (!isHandover || isCalledOff(sale)) return;
   const { received, isSettled } = moneyOf(cloud, sale.id);
-  const isOwed = !isSettled && received === 0 && openCents(openOrder(cloud, sale)) > 0;
-  if (isOwed && !isOverridden(work)) throw waitFor('payment_missing', COD_UNPAID_DELIVERY_MESSAGE);
+  const isOwedAtDoor = sale.payment_method === 'cod' && received === 0 && openCents(openOrder(cloud, sale)) > 0;
+  // However it was to be paid, nobody would be asked for it afterwards.
+  const isOwedByNobody = !mayHaveAccount(cloud, sale.customer_id) && UNPAID.includes(sale.buyer_payment_status);
+  if (!isSettled && (isOwedAtDoor || isOwedByNobody) && !isOverridden(work))
+    throw waitFor('payment_missing', COD_UNPAID_DELIVERY_MESSAGE);
+}
+
+function tellOfEarlierDelivery(work: Work, before: Sale): void {
+  const after = work.cloud.db.get('sales', before.id);
+  if (
+    !after?.visit_id ||
+    DELIVERED.includes(before.fulfillment_status) ||
+    !DELIVERED.includes(after.fulfillment_status)
+  )
+    return;
+  tellOfEarlierDay(work, firstText(asRecord(after.source).deliveredAt));
 }
 
 const changedAt = (work: Work): string => toIso(madeMsOf(work, 'fulfillment_status'));
@@ -369,6 +380,7 @@ export const sales: EntityHandler = {
       return answer;
     }
     updateFulfillment(cloud, sale, withDateHere(work), changedAt(work));
+    tellOfEarlierDelivery(work, sale);
     if (byCard.card_paid_cents) confirmCardPayments(cloud, sale.id);
     evenOutChangedStock(cloud, sale.id);
     if (!wasDecided) settleShortPick(cloud, sale.id, payload.short_supply_goods_cents);
@@ -383,7 +395,10 @@ export const orders: EntityHandler = {
   apply(work) {
     const sale = saleOf(work);
     assertPaidAtDoor(work, sale);
-    if (updateFulfillment(work.cloud, sale, withDateHere(work), changedAt(work))) return undefined;
+    if (updateFulfillment(work.cloud, sale, withDateHere(work), changedAt(work))) {
+      tellOfEarlierDelivery(work, sale);
+      return undefined;
+    }
     throw conflict('fulfillment_already_applied: this order is already at that stage.', 'fulfillment_already_applied');
   },
 };

@@ -51,6 +51,7 @@ test.each<[string, TradeFacts | null, TradeFacts[], EntryFacts[], string[]]>([
     [],
     ['sale drawer 1000 Mon'],
   ],
+  ['an order that was paid on its day', sale({ paidAt: FRIDAY }), [], [], ['sale drawer 1000 Fri']],
   ['paid in part', sale({ isPartial: true, amountReceivedCents: 400 }), [], [], ['sale drawer 400 Mon']],
   ['paid in part with store credit', sale({ creditApplied: 300 }), [], [], ['sale drawer 700 Mon']],
   [

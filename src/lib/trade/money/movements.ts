@@ -154,7 +154,9 @@ function ofSale(sale: TradeFacts, entries: readonly EntryFacts[]): Movement[] {
   const cents = isOldVoid(sale) ? keptCents(entries) : tenderAtTill(sale, entries).moneyCents;
   // With a cheque comes what it leaves.
   const tender = CLEARS_LATER.includes(method) ? 'cash' : method;
-  return [rowOf(sale, { part: 'sale', kind: 'sale', tender, cents, by: sale.cashier_id })];
+  // An order may be paid days after it was placed.
+  const at = firstText(asRecord(sale.metadata).paidAt);
+  return [rowOf(sale, { part: 'sale', kind: 'sale', tender, cents, at, by: sale.cashier_id })];
 }
 
 interface Decision {

@@ -1,0 +1,57 @@
+// What tills of earlier builds had queued when they came back after two weeks without a network, one operation a line:
+// sales of every kind, orders packed short and paid at the door, voids, returns, an exchange, cheques and store credit.
+
+import { readFileSync } from 'node:fs';
+import { expect, test } from 'vitest';
+import { demoProductId, useTestCloud } from '#tests/cloud.ts';
+import type { PushedOperation } from '../../../tests/support/cloud-calls.ts';
+
+const cloud = useTestCloud({ holdsRequests: false });
+const RICE = demoProductId('NP-101');
+
+const CASH = `SELECT sum(cents) FROM money_movements
+  WHERE place = 'drawer' AND sale_id IN (SELECT value FROM json_each(?))`;
+
+/** As they were sent, and as long ago as if the first had been sent just now. */
+function requestsOf(build: string) {
+  const recorded = readFileSync(`tests/support/earlier-uploads/${build}.jsonl`, 'utf8');
+  const movedMs = cloud.cloud.now() - Date.parse(JSON.parse(recorded.split('\n', 1)[0] ?? '').sent_at);
+  const moved = recorded.replaceAll(/"(\d{4}-\d\d-\d\dT[\d:.]+Z)"/g, (_, time) =>
+    JSON.stringify(new Date(Date.parse(time) + movedMs).toISOString()),
+  );
+  const operations: PushedOperation[] = moved
+    .trim()
+    .split('\n')
+    .map((line) => JSON.parse(line));
+  return [...Map.groupBy(operations, ({ sent_at }) => String(sent_at))];
+}
+
+test.each(['75d5113f', 'bc687596'])('a till of build %s that was away for two weeks brings all in', async (build) => {
+  const before = (await cloud.rows('inventory', { product_id: RICE }))[0].quantity;
+  let till = await cloud.signIn('kwabena');
+  await till.snapshot();
+  const { outbox_author_token } = await till.succeed('POST', '/sync/schema-handshake', { store_id: till.storeId });
+  const [saleIds, depositIds] = [new Set<string>(), new Set<string>()];
+  for (const [sentAt, operations] of requestsOf(build)) {
+    await cloud.advanceClock(Date.parse(sentAt) - cloud.cloud.now());
+    till = await cloud.signIn('kwabena', 'adum', till.deviceId);
+    const results = await till.push(...operations.map((operation) => ({ ...operation, outbox_author_token })));
+    expect(results.filter(({ success }) => !success)).toEqual([]);
+    for (const { payload } of operations) {
+      if (payload.transaction) saleIds.add(payload.transaction.id);
+      else if (payload.type === 'payment') depositIds.add(payload.id);
+    }
+  }
+
+  const names = ['Ama Serwaa', 'Yaw Mensah', 'Esi Addo'];
+  const owed = await Promise.all(
+    names.map(async (name) => (await cloud.rows('customers', { name }))[0].credit_balance_cents),
+  );
+  expect(owed).toEqual([0, -6400, 0]);
+  expect((await cloud.rows('inventory', { product_id: RICE }))[0].quantity).toBe(before - 41);
+  // Eight sales and orders of 160, less 64 that were missing, 32 that came back and 40 of store credit, and 200 deposited.
+  const drawer = cloud.cloud.db.number(CASH, JSON.stringify([...saleIds, ...depositIds]));
+  expect(drawer).toBe(134_400);
+  const owner = await cloud.signIn('abena');
+  expect((await owner.succeed('GET', `/messages/inbox?storeId=${owner.storeId}`)).messages).toEqual([]);
+});

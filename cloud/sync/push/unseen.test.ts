@@ -1,0 +1,193 @@
+// Ways to take money, goods or pay that nobody would miss afterwards, each beside what an honest till sends.
+
+import { beforeEach, expect, test } from 'vitest';
+import { HOUR_MS, toIso } from '#lib/time.ts';
+import { codBookingDebitIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import { DEMO_PEOPLE, demoCustomerId, type TestTill, useTestCloud } from '#tests/cloud.ts';
+import {
+  allocation,
+  ledgerRow,
+  movement,
+  operation,
+  RICE,
+  returnOf,
+  sale,
+  saleOnAccount,
+} from '../../testing/operations.ts';
+
+const cloud = useTestCloud({ holdsRequests: false });
+const LATER = { metadata: { fulfillmentMode: 'deliver_later' } };
+const AT_DOOR = { ...LATER, payment_method: 'cod', payment_status: 'pending' };
+const AKUA = { customer_id: demoCustomerId('akua') };
+
+let cashier: TestTill;
+let manager: TestTill;
+let rep: TestTill;
+
+const signInAgain = async () => {
+  [cashier, manager, rep] = [
+    await cloud.signIn('akosua', 'adum', cashier?.deviceId),
+    await cloud.signIn('kwabena', 'adum', manager?.deviceId),
+    await cloud.signIn('yaw', 'adum', rep?.deviceId),
+  ];
+};
+beforeEach(signInAgain);
+
+const ago = (hours: number) => toIso(cloud.cloud.now() - hours * HOUR_MS);
+const change = (id: string, payload: JsonRecord) => operation('sales', { id, ...payload }, 'update');
+const delivered = (id: string, metadata = {}) => change(id, { fulfillment_status: 'delivered', metadata });
+const ofSale = (id: string, quantity: number, more = {}) =>
+  movement(quantity, { reference_type: 'sale', reference_id: id, ...more });
+const areTaken = async (till: TestTill, ...rows: Parameters<TestTill['push']>) =>
+  (await till.push(...rows)).map(({ success }) => success);
+const stock = async () => (await cloud.rows('inventory', { store_id: cashier.storeId, product_id: RICE }))[0].quantity;
+const owed = async () => (await cloud.row('customers', AKUA.customer_id)).credit_balance_cents;
+const messages = async () =>
+  (await manager.succeed('GET', `/messages/inbox?storeId=${manager.storeId}`)).messages as JsonRecord[];
+/** "tender day cents", of all cash that was expected so far. */
+const drawer = (saleId: string) =>
+  cloud.cloud.db
+    .all<{ at: string; cents: number }>(
+      "SELECT at, cents FROM money_movements WHERE sale_id = ? AND place = 'drawer'",
+      saleId,
+    )
+    .map(({ at, cents }) => [at.slice(0, 10), cents]);
+
+const blank = { product_name: '-', quantity: 1, unit_price_cents: 0, subtotal_cents: 0 };
+
+test.each<[string, JsonRecord, more?: JsonRecord[], total?: number]>([
+  ['a base quantity below zero', { quantity: 1, base_quantity: -50, unit_price_cents: 1 }],
+  ['a quantity below zero', { quantity: -50, unit_price_cents: 1 }],
+  ['a factor below zero', { quantity: 50, conversion_factor: -1, unit_price_cents: 1 }],
+  ['a thousand blank lines', {}, Array.from({ length: 1000 }, () => blank), 2200],
+])('nothing hides what goods were sold for: %s', async (_, line, more = [], total_cents = 1) => {
+  const honest = sale('honest', 50);
+  const { payload, ...sent } = sale('cheap', 1, { total_cents });
+  const items = [{ ...payload.items[0], ...line }, ...more];
+  expect(await areTaken(cashier, honest, { ...sent, payload: { ...payload, items } })).toEqual([true, true]);
+  const report = `/stores/${manager.storeId}/agreed-prices/report?from=2020-01-01&to=2099-01-01`;
+  const { data } = await manager.succeed('GET', report);
+  const named = data.rows.map(({ sale_id }: JsonRecord) => sale_id);
+  expect(named.filter((id: string) => ['honest', 'cheap'].includes(id))).toEqual(['cheap']);
+});
+
+test('goods move as what they are, and returned ones leave again only in exchange', async () => {
+  const { payload, ...named } = sale('named', 1, { total_cents: 1 });
+  const items = [{ ...payload.items[0], product_id: null, product_name: RICE, quantity: 50 }];
+  await cashier.push({ ...named, payload: { ...payload, items } });
+  expect(await areTaken(cashier, ofSale('named', -50))).toEqual([false]);
+
+  const back = (id: string, metadata = {}) => {
+    const { payload, ...sent } = returnOf('sold', 2);
+    const transaction = { ...payload.transaction, id, metadata: { type: 'return', ...metadata } };
+    return { ...sent, payload: { ...payload, transaction, items: [{ ...payload.items[0], id: `${id}-line` }] } };
+  };
+  const goods = (id: string, quantity: number) =>
+    movement(quantity, { reference_type: 'return', reference_id: id, metadata: { originalTransactionId: 'sold' } });
+  await cashier.push(sale('sold', 5), ofSale('sold', -5));
+  await manager.push(back('paid back'), goods('paid back', 2));
+  await manager.push(back('exchanged', { refundMethod: 'replacement' }), goods('exchanged', 2));
+  expect(await areTaken(cashier, goods('paid back', -2), goods('exchanged', -2))).toEqual([false, true]);
+});
+
+test('money of an account pays an order that is on it, and is spent then', async () => {
+  const payment = ledgerRow('payment', -16_000, { id: 'free' });
+  await cashier.push(
+    sale('named', 5, { ...AT_DOOR, ...AKUA }),
+    ledgerRow('payment', -16_000, { transaction_id: 'named' }),
+  );
+  await cashier.push(sale('shared', 5, { ...AT_DOOR, ...AKUA }), payment, allocation('free', 'shared', 16_000));
+  expect(await owed()).toBe(0);
+  // The order of somebody else, or of nobody.
+  await cashier.push(sale('nobody', 5, AT_DOOR), ledgerRow('payment', -16_000, { id: 'more' }));
+  expect(await areTaken(cashier, allocation('more', 'nobody', 16_000))).toEqual([false]);
+
+  const debit = ledgerRow('debit', 16_000, { transaction_id: 'honest', id: codBookingDebitIdForSale('honest') });
+  const collected = ledgerRow('payment', -16_000, { transaction_id: 'honest', id: 'collected' });
+  const rows = [
+    sale('honest', 5, { ...AT_DOOR, ...AKUA }),
+    debit,
+    collected,
+    allocation('collected', 'honest', 16_000),
+  ];
+  expect(await areTaken(cashier, ...rows)).toEqual([true, true, true, true]);
+  expect([await owed(), (await cloud.row('sales', 'honest')).buyer_payment_status]).toEqual([-16_000, 'paid']);
+});
+
+test('cash for an order counts on the day on which it is paid, and not when the order was placed', async () => {
+  await cashier.push(sale('by row', 5, AT_DOOR), sale('by call', 5, AT_DOOR));
+  await cloud.advanceClock(50 * HOUR_MS);
+  await signInAgain();
+  await cashier.push(sale('by row', 5, { ...AT_DOOR, payment_status: 'completed' }));
+  await cashier.succeed('POST', '/payments/sales/by call/settle-cash', {});
+  const today = ago(0).slice(0, 10);
+  expect([drawer('by row'), drawer('by call')]).toEqual([[[today, 16_000]], [[today, 16_000]]]);
+});
+
+test('however it was to be paid, an order on no account is handed over once it is paid', async () => {
+  const methods = ['cash', 'card', 'cheque', 'on_account'];
+  await cashier.push(...methods.map((payment_method) => sale(payment_method, 1, { ...AT_DOOR, payment_method })));
+  expect(await areTaken(rep, ...methods.map((id) => delivered(id)))).toEqual([false, false, false, false]);
+  await cashier.push(saleOnAccount('owed', 1, LATER), sale('paid', 1, LATER));
+  expect(await areTaken(rep, delivered('owed'), delivered('paid'))).toEqual([true, true]);
+});
+
+test("a rep's visit brings in what its rep has taken there, by wallet and card too", async () => {
+  await cloud.configure({ wallet_outcomes: true });
+  await rep.push(operation('agent_visits', { id: 'visit', agent_user_id: rep.userId, started_at: ago(1), ...AKUA }));
+  const items = [{ product_id: RICE, product_name: 'Rice', quantity: 1, unit_price_cents: 3200, subtotal_cents: 3200 }];
+  const visitOf = async (till: TestTill) => {
+    const wallet = { phone: '0244000001', channel: 'mtn', amount_cents: 3200 };
+    const proof = await till.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+    const sent = { ...wallet, items, visit_id: 'visit', registration_proof: proof.registration_proof };
+    const byWallet = await till.succeed('POST', '/payments/direct-receive', sent);
+    const metadata = { store_id: till.storeId, total_cents: 3200, cartItems: items, visit_id: 'visit' };
+    const card = { method: 'card', amount_cents: 3200, email: 'a@b.gh', metadata };
+    const { payment } = await till.succeed('POST', '/payments/initiate', card);
+    await cloud.call('POST', `/payments/checkout/${payment.reference}/pay`);
+    const byCard = await till.succeed('GET', `/payments/verify/${payment.reference}`);
+    return Promise.all([byWallet, byCard].map(async ({ sale_id }) => (await cloud.row('sales', sale_id)).visit_id));
+  };
+  expect([await visitOf(cashier), await visitOf(rep)]).toEqual([
+    [null, null],
+    ['visit', 'visit'],
+  ]);
+});
+
+test('goods that were said to be missing are back on the shelf, and a refund for goods that were packed is a case', async () => {
+  const before = await stock();
+  await cashier.push(sale('none', 5, LATER), ofSale('none', -5), sale('all', 5, LATER), ofSale('all', -5));
+  const shortPick = { lines: [{ itemId: 'none-line', fulfilledSelectedQuantity: 0 }], decidedAt: ago(0) };
+  await rep.push(change('none', { metadata: { shortPick } }));
+  expect(await stock()).toBe(before - 5);
+
+  const { payload, ...refund } = returnOf('all', 5);
+  const transaction = { ...payload.transaction, id: shortRefundIdForSale('all') };
+  const items = [{ ...payload.items[0], id: 'refunded' }];
+  await rep.push({ ...refund, payload: { ...payload, transaction, items } }, delivered('all'));
+  const { paidTwice } = (await cloud.row('transactions', transaction.id)).metadata;
+  expect(Object.values(paidTwice)).toMatchObject([{ cents: 16_000, packed: true }]);
+});
+
+test('whoever runs the outlet reads what is dated back, also from a new device, and its sender takes nothing back', async () => {
+  await cashier.push(ledgerRow('payment', -500));
+  expect(await messages()).toEqual([]);
+  await cashier.push(ledgerRow('payment', -500, { created_at: ago(72) }), sale('back', 1, { created_at: ago(48) }));
+  const [told] = await messages();
+  expect(String(told?.body).match(/(payment|sale) .*/g)).toEqual(['payment of ₵5.00', 'sale #BACK, ₵32.00']);
+  expect(await cashier.call('DELETE', `/messages/${told?.id}`)).toMatchObject({ status: 403 });
+});
+
+test('a rep is paid for what was delivered after it was ordered, and for customers of their own', async () => {
+  await rep.push(operation('agent_visits', { id: 'visit', agent_user_id: rep.userId, started_at: ago(1), ...AKUA }));
+  const placed = ago(1);
+  await rep.push(saleOnAccount('order', 1, { ...LATER, visit_id: 'visit', created_at: placed }));
+  await rep.push(delivered('order', { deliveredAt: ago(900) }));
+  expect((await cloud.row('sales', 'order')).source.deliveredAt).toBe(placed);
+
+  const customer = { id: 'new', name: 'Ama', phone: '+233209999999', created_by: DEMO_PEOPLE.yaw.id };
+  await cashier.push(operation('customers', customer));
+  expect((await cloud.row('customers', 'new')).created_by).toBe(cashier.userId);
+});
