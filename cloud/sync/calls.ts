@@ -106,6 +106,7 @@ const SNAPSHOT = record('Snapshot', {
   counts: { products: integer, customers: integer, transactions: integer },
   oplog_watermark: note(position, 'digits: the pulls go on from there'),
   oplog_mark: mark,
+  feed: note(maybe({ cursor: position, mark }), 'the newest place, behind what follows for this device alone'),
   is_withheld: note(flag, 'true for a member without any right, who gets nothing but their own membership'),
   sales_since: note(maybe(time), 'of a short download: older sales that are finished follow by pulls'),
   outbox_author_token: authorToken,

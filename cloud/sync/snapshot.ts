@@ -16,7 +16,7 @@ import { type Actor, holdsAnyRight } from '../members/access.ts';
 import type { WorkCall } from '../members/entries.ts';
 import { memberRecord, passcodeRecord, visibleMembers } from '../members/members.ts';
 import { storeRecord, storeSign } from '../stores/outlets.ts';
-import { hiddenFrom, privateAudience, type Reader } from './feed.ts';
+import { hiddenFrom, placeAt, privateAudience, type Reader } from './feed.ts';
 import { capabilityDrift } from './handshake.ts';
 import { findDownload, keepDownload } from './kept-download.ts';
 import { authorToken } from './push/authors.ts';
@@ -210,13 +210,17 @@ export function snapshot(call: WorkCall): Response {
   const isShort = mayRead && call.query.recent === '1';
   // A till that sets some figure right has all the rest.
   const asked = call.query.lists?.split(',');
+  const watermark = cloud.log.head;
+  if (mayRead && !asked) sendFeedOnlyRows(cloud, { store, deviceId });
   const head = JSON.stringify({
     version,
     etag: version,
     generatedAt: cloud.nowIso(),
     // From there the feed brings everything once a job is given.
-    oplog_watermark: String(mayRead ? cloud.log.head : 0),
-    oplog_mark: mayRead ? cloud.log.markAt(cloud.log.head) : null,
+    oplog_watermark: String(mayRead ? watermark : 0),
+    oplog_mark: mayRead ? cloud.log.markAt(watermark) : null,
+    // A cloud that is set back before the device has read them lacks the rows that follow.
+    feed: mayRead ? placeAt(cloud, cloud.log.head) : undefined,
     is_withheld: !mayRead,
     sales_since: isShort ? toIso(cloud.now() - RECENT_DAYS * DAY_MS) : null,
     outbox_author_token: authorToken(cloud, actor, deviceId),
@@ -228,7 +232,6 @@ export function snapshot(call: WorkCall): Response {
     syncMetadata: [],
     syncQueue: [],
   });
-  if (mayRead && !asked) sendFeedOnlyRows(cloud, { store, deviceId });
 
   const mayReadTable = (table: AddressedTable) => mayRead && !hidden.includes(table);
   const pieces = cloud.db.asOfNow((db) => readLists(db, cloud, store, head, { isShort, asked }, mayReadTable));

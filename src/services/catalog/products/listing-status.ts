@@ -16,8 +16,6 @@ import { activeStoreId } from '#stores/auth-store.ts';
 import { isCatalogListingMode } from '../listing-mode.ts';
 import { queueProductEdit } from '../sync-payloads.ts';
 
-const _CHANGED = ['products', 'store_products'] as const;
-
 /** A listing that is there keeps its price and its marketplace switch. */
 export async function writeListing(db: LocalDb, storeId: string, productId: string, isActive: boolean): Promise<void> {
   await db.run(

@@ -16,6 +16,7 @@ import { voidTransaction } from '#services/sales/transactions/void-sale.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, demoProductId, type TestTill } from '#tests/cloud.ts';
 import { signInAs } from '#tests/session.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
+import { save } from '../../../../cloud/core/rows.ts';
 import { backUp } from '../../../../cloud/testing/backup.ts';
 import { movement, operation, sale } from '../../../../cloud/testing/operations.ts';
 import { downloadAndBootstrapStore } from '../download/store/download-store.ts';
@@ -93,6 +94,23 @@ test.each([
   expect(await cloud.row('transactions', sold)).toBeUndefined();
   await happen();
   expect(await readBooks()).toEqual(before);
+});
+
+test('a new till gets what follows its download, though the cloud was set back in between', async () => {
+  const visits = () => db.all('SELECT id FROM agent_visits');
+  const id = newSyncUuid();
+  const customer = await createCustomer({ name: 'Efua Sarpong', phone: '0244000111', store_id: storeId });
+  await sync();
+  const times = { started_at: nowIso(), ended_at: nowIso() };
+  const visit = { id, store_id: storeId, customer_id: customer.id, agent_user_id: DEMO_PEOPLE.yaw.id, ...times };
+  cloud.cloud.write(() => save(cloud.cloud, 'agent_visits', { ...visit, status: 'ended' }));
+  const setBack = backUp(cloud.cloud);
+  await db.run('DELETE FROM agent_visits');
+  await downloadAndBootstrapStore(storeId, { force: true });
+  setBack();
+  await sync();
+  await sync();
+  expect(await visits()).toContainEqual({ id });
 });
 
 test('a return of a sale that the cloud has lost is not refused', async () => {

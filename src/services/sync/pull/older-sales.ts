@@ -13,17 +13,6 @@ import { applyChanges, openApplyContext } from '../apply/apply-change.ts';
 import { normalizeOplogChange } from '../apply/change.ts';
 import { requestPull } from './pull-run.ts';
 
-const _TABLES = [
-  'transactions',
-  'transaction_items',
-  'sales',
-  'sale_items',
-  'sale_returns',
-  'payment_allocations',
-  'use_credit_allocations',
-  'inventory_adjustments',
-] as const;
-
 const keyOf = (storeId: string) => `sync:older_sales:${storeId}`;
 
 /** The state of an outlet whose older sales have yet to come. `next` is where the last page ended. */

@@ -81,6 +81,8 @@ export interface StoreBootstrapData
   /** The position in the feed at which the snapshot was taken. */
   oplog_watermark: string | null;
   oplog_mark: string | null;
+  /** The newest place in the feed, from which on the cloud was not set back. */
+  feed: JsonRecord | null;
   /** Of a short download: older sales that are finished come behind it. */
   sales_since: string | null;
   version: string | null;
@@ -142,6 +144,7 @@ export function normalizeBootstrapData(reply: JsonRecord): StoreBootstrapData | 
     generatedAt: firstText(reply.generatedAt, reply.generated_at),
     oplog_watermark: firstText(String(reply.oplog_watermark ?? '')),
     oplog_mark: firstText(reply.oplog_mark),
+    feed: isRecord(reply.feed) ? reply.feed : null,
     sales_since: firstText(reply.sales_since),
     version: firstText(reply.version, reply.etag),
     counts: asRecord(reply.counts),

@@ -96,7 +96,7 @@ const TELLS_NOTHING = '[StoreService] The damaged database does not tell what it
 /** Runs in the import's transaction, so that a crash can't leave the rows saved without this, or the reverse. */
 async function stampDownload(
   db: LocalDb,
-  { store, oplog_watermark, oplog_mark, sales_since, generatedAt }: StoreBootstrapData,
+  { store, oplog_watermark, oplog_mark, feed, sales_since, generatedAt }: StoreBootstrapData,
 ): Promise<void> {
   await setAppState(lastBootstrapKey(store.id), nowIso(), db);
   await writeLastSuccessfulSyncAt(store.id, nowIso(), db);
@@ -106,7 +106,7 @@ async function stampDownload(
   await askForWholeCheck(store.id, db);
   if (!isOplogCursorString(oplog_watermark)) return;
   await setOplogCursor(oplog_watermark, store.id, db);
-  await keepFeedMark(store.id, { cursor: oplog_watermark, mark: oplog_mark }, generatedAt, db);
+  await keepFeedMark(store.id, feed ?? { cursor: oplog_watermark, mark: oplog_mark }, generatedAt, db);
   await clearSyncRecoveryState(store.id, db);
 }
 
