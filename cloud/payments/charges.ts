@@ -115,7 +115,7 @@ function makeSale(cloud: Cloud, charge: Charge, id: string): void {
   const isWalkIn = !customer_id || cloud.db.get('customers', customer_id)?.is_default === 1;
   const metadata = {
     tax_breakdown: taxBreakdownOf(lines, wholeCents(checkout.tax_cents)),
-    ...checkout,
+    ...omit(checkout, ['visit_id']),
     ...(debtAmount > 0 && { isPartial: true, debtAmount }),
     creditApplied,
     discount_cents: Math.max(0, sumBy(lines, (line) => wholeCents(line.subtotal_cents)) - total_cents),
@@ -127,7 +127,7 @@ function makeSale(cloud: Cloud, charge: Charge, id: string): void {
       platform: 'pos',
       channel: checkout.visit_id ? 'field' : 'in_store',
       fulfillment_mode: isLater ? 'deliver_later' : 'take_now',
-      ...pick(checkout, ['visit_id', 'fulfillment_source_type', 'fulfillment_source_location_id']),
+      ...pick(checkout, ['fulfillment_source_type', 'fulfillment_source_location_id']),
       ...(van && { fulfillment_source_type: 'agent_bag', fulfillment_source_location_id: van.id }),
     },
   };

@@ -17,6 +17,7 @@ import {
   proof,
   record,
   said,
+  Word,
   writtenHere,
 } from '../contract/words.ts';
 
@@ -36,12 +37,18 @@ const handover = inBothStyles({
   expectedDeliveryAt: time,
 });
 
+/** Tills would believe it where the column is empty, because the visit is not here yet or is somebody else's. */
+const alsoInColumn = new Word(
+  { type: ['string', 'null'], writeOnly: true, description: 'only the column of this name counts' },
+  { mayMiss: true },
+);
+
 const source = record('SaleSource', {
   ...handover,
   type: text,
   platform: text,
   channel: text,
-  visit_id: text,
+  visit_id: alsoInColumn,
 });
 
 const taxComponents = maybe([{ code: text, name: text, rate_percent: quantity, cents: shareCents }]);
@@ -156,7 +163,7 @@ const CHECKOUT = {
   institution_name: text,
   department_name: text,
   isWalkIn: flag,
-  visit_id: text,
+  visit_id: alsoInColumn,
   partner_id: text,
   price_book_id: text,
   price_book_name: text,
@@ -282,6 +289,7 @@ export const soldLine = record(
 export const checkoutDetails = record('CheckoutDetails', {
   ...CHECKOUT,
   ...handover,
+  visit_id: text,
   cartItems: [soldLine],
 });
 

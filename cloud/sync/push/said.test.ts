@@ -337,13 +337,18 @@ test('goods on the account of nobody count as cash after a while, until the cust
 test('what is taken on a visit is with the shop until that visit is here', async () => {
   const rep = await cloud.signIn('yaw');
   const visit = { agent_user_id: rep.userId, customer_id: demoCustomerId('akua'), started_at: AT };
-  await rep.push(sale('sold', 1, { visit_id: 'late' }), ledgerRow('payment', -500, { id: 'paid', visit_id: 'late' }));
+  const named = { visit_id: 'late', metadata: { visit_id: 'late', source: { visit_id: 'late' } } };
+  await rep.push(sale('sold', 1, named), ledgerRow('payment', -500, { id: 'paid', visit_id: 'late' }));
   const visits = async () => [
     (await cloud.row('transactions', 'sold')).visit_id,
     (await cloud.row('sales', 'sold')).visit_id,
     (await cloud.row('credit_transactions', 'paid')).visit_id,
   ];
   expect(await visits()).toEqual([null, null, null]);
+  // Without the column, tills look for it there.
+  expect(JSON.stringify([await metadataOf('sold'), (await cloud.row('sales', 'sold')).source])).not.toContain(
+    'visit_id',
+  );
   await rep.push(operation('agent_visits', { ...visit, id: 'late' }));
   expect(await visits()).toEqual(['late', 'late', 'late']);
 });
