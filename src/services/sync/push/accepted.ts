@@ -7,10 +7,10 @@ import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
 import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
 import { asRecord } from '#lib/values.ts';
-import { queueRecordId } from '#services/outbox/entity.ts';
+import { payloadStoreId, queueRecordId, saleMirrorEntityIds } from '#services/outbox/entity.ts';
 import { markAccepted } from '#services/outbox/marks.ts';
 import { requeueIfAheadOfTheirTurn, trimOvertakenEdits } from '#services/outbox/overtaking.ts';
-import { hasPending } from '#services/outbox/queries.ts';
+import { hasOpenOutbox, hasPending } from '#services/outbox/queries.ts';
 import {
   adoptServerPaymentAllocationRow,
   adoptServerPaymentBalanceAllocationRow,
@@ -24,6 +24,8 @@ import type { Answered } from './types.ts';
 
 const FIELD_TABLES = ['agent_visits', 'agent_visit_activities', 'agent_duty_sessions'] as const;
 
+export const SALE_CHANGES = ['sales', 'orders', 'order_cancellations'];
+
 const ofType = (answers: Answered[], entityType: string) => answers.filter(({ row }) => row.entity_type === entityType);
 
 const SHARE_ADOPTERS: Record<string, typeof adoptServerPaymentAllocationRow | undefined> = {
@@ -32,6 +34,15 @@ const SHARE_ADOPTERS: Record<string, typeof adoptServerPaymentAllocationRow | un
 };
 
 const savedAt = ({ result }: Answered) => result.server_timestamp ?? nowIso();
+
+/** The cloud's order may have come already, and then brings no news that would say so. */
+export async function markOrderSent({ row }: Answered, db: LocalDb): Promise<void> {
+  const id = queueRecordId(row.entity_type, row.entity_id);
+  const changes = [...SALE_CHANGES, 'transactions'];
+  const ids = saleMirrorEntityIds(id, payloadStoreId(asRecord(row.payload)));
+  if (SALE_CHANGES.includes(row.entity_type) && !(await hasOpenOutbox(changes, ids, db)))
+    await db.run('UPDATE sales SET synced = 1 WHERE id = ? AND synced = 0', [id]);
+}
 
 async function markLocalRecordsSynced(accepted: Answered[], db: LocalDb): Promise<void> {
   const sales = ofType(accepted, 'transactions').map((answer) => [
@@ -47,6 +58,7 @@ async function markLocalRecordsSynced(accepted: Answered[], db: LocalDb): Promis
       { db, source: 'background-sync', reason: 'push-accepted' },
     );
   }
+  for (const answer of accepted) await markOrderSent(answer, db);
   for (const table of FIELD_TABLES) {
     const ids = ofType(accepted, table).map(({ row }) => row.entity_id);
     if (ids.length > 0) await db.run(`UPDATE ${table} SET synced = 1 WHERE id IN ${SQL_LIST}`, [listOf(ids)]);

@@ -175,6 +175,18 @@ test('an order is cancelled in the cloud only after the refund that was made bef
   expect(sent.map((batch) => batch.map((each) => each.entity_id))).toEqual([['store-1:r1'], ['store-1:r1'], ['t1']]);
 });
 
+test('an order counts as sent once the cloud has all that was done to it, though no news of it follows', async () => {
+  await insertRow('sales', { id: 't1', store_id: 'store-1', synced: 0, placed_at: nowIso(), ...times });
+  await queueChange('order_cancellations', 't1', { sale_id: 't1' });
+  await queueChange('sales', 't1', { id: 't1', notes: 'Too late' });
+  answerEach(({ entity_type }) => (entity_type === 'sales' ? { success: false, error: 'Busy' } : {}));
+  await pushOutbox();
+  expect(await getRow('sales', 't1')).toMatchObject({ synced: 0 });
+  answerEach(() => ({}));
+  await pushOutbox();
+  expect(await getRow('sales', 't1')).toMatchObject({ synced: 1 });
+});
+
 test('a change of a sale asks for no choice before the sale has gone up', async () => {
   await queueChange('transactions', 'store-1:t1', {}, { ...failed('server_fault', 6), last_conflict_at: nowIso() });
   const id = await queueChange('sales', 't1', { store_id: 'store-1' });

@@ -17,13 +17,13 @@ import { noteOverpaid, noteRefusedOrder } from '#services/sales/fulfillment/orde
 import { isTerminalReturnRejection, REFUND_DECLINED_MESSAGE, RETURN_CODES } from '#services/sales/returns/codes.ts';
 import { STAGE_ALREADY_REACHED } from '../health/stopped-uploads.ts';
 import { ALLOCATION_DECIDER_UNVERIFIED_REASON, markOrphanDecisionNeedsDecider } from '../review/orphan-payment.ts';
+import { markOrderSent, SALE_CHANGES } from './accepted.ts';
 import { classifyAllocationRefusal, closeRefusedAllocation } from './allocation-refusals.ts';
 import type { Answered } from './types.ts';
 
 export const COD_SHORT_SUPPLY_SALE_MISSING_REVIEW_MESSAGE =
   "Needs review: the delivery order this short-supply adjustment belongs to couldn't be found.";
 
-const SALE_CHANGES = ['sales', 'orders', 'order_cancellations'];
 const ALLOCATION_TYPES = ['payment_allocations', 'payment_balance_allocations', 'use_credit_allocations'];
 
 /** Sending the same again can't help. */
@@ -155,15 +155,6 @@ function followUpOf(answer: Answered): Refusal['followUp'] {
     return () => attempt('[backgroundSync] Failed to heal local placeholder ids', () => healLocalPlaceholderIds());
   }
   return allocationVerdict(answer) === 'auto_credit' ? () => closeRefusedAllocation(row) : undefined;
-}
-
-/** The cloud's order may have come already, and then brings no news that would say so. */
-async function markOrderSent({ row }: Answered, db: LocalDb): Promise<void> {
-  const id = queueRecordId(row.entity_type, row.entity_id);
-  const changes = [...SALE_CHANGES, 'transactions'];
-  const ids = saleMirrorEntityIds(id, payloadStoreId(asRecord(row.payload)));
-  if (SALE_CHANGES.includes(row.entity_type) && !(await hasOpenOutbox(changes, ids, db)))
-    await db.run('UPDATE sales SET synced = 1 WHERE id = ?', [id]);
 }
 
 export async function recordRefusal(answer: Answered, fallbackError: string, db: LocalDb): Promise<Refusal> {
