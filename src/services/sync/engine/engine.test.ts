@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { withDbTransaction } from '#db/transaction.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
+import { ensureDeviceLabel } from '#platform/device-identity.ts';
 import * as network from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { handleApiError } from '#services/auth/handle-api-error.ts';
@@ -92,6 +93,8 @@ test('impatient requests share one cycle, which sends, fetches and stamps its su
 });
 
 test('a cycle with nothing to do costs one request', async () => {
+  // As each device has had it since its sign-in.
+  await ensureDeviceLabel();
   await automaticSync();
   device.requests.length = 0;
   await automaticSync();
