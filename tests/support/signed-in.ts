@@ -33,10 +33,10 @@ export const PAST_THE_NAME = 4096;
 /** Leaves the page without the app and its file closed, as a till that has been put aside. */
 export async function letGoOfDatabase(page: Page): Promise<void> {
   await setVisible(page, false);
-  await page.waitForFunction(async () => {
-    const { held = [] } = await navigator.locks.query();
-    return held.every(({ name }) => name !== 'vuno_pos.db');
-  });
+  // A page that waits for a promise counts it as true at once, so this side asks.
+  const isHeld = () =>
+    page.evaluate(async () => (await navigator.locks.query()).held?.some(({ name }) => name === 'vuno_pos.db'));
+  while (await isHeld()) await setTimeout(50);
   await page.goto(new URL(EMPTY_PAGE, page.url()).href);
 }
 
