@@ -53,6 +53,7 @@ export async function getBootstrapInterval(storeId: string): Promise<number> {
 }
 
 export async function isBootstrapFresh(storeId: string, force = false): Promise<boolean> {
-  const lastAt = force ? null : await getLastBootstrapTime(storeId);
-  return msSince(lastAt) < (await getBootstrapInterval(storeId)) * MINUTE_MS;
+  // A damaged database, which a forced download replaces, can't be asked.
+  if (force) return false;
+  return msSince(await getLastBootstrapTime(storeId)) < (await getBootstrapInterval(storeId)) * MINUTE_MS;
 }
