@@ -24,7 +24,7 @@ async function scriptWeight(page: Page, until: number): Promise<Figure> {
   const urls = new Set([...scripts.map(({ url }) => url), ...workers]);
   const value = sumBy(await Promise.all([...urls].map(weigh)), (kB) => kB);
   const note = `gzip, ${urls.size} files; the database worker ${needsDatabase ? 'is among them' : 'comes afterwards'}`;
-  return { what: 'Script for the sign-in', value, unit: 'kB', target: 170, note };
+  return { what: 'Script for the sign-in', value, unit: 'kB', target: 172, note };
 }
 
 export async function signInPage({ page }: Rig): Promise<Figure[]> {

@@ -16,6 +16,8 @@ import { hideSplash, waitForPage } from './page-ready.ts';
 
 const AUTH_TIMEOUT_MS = 10_000;
 const LANDING_DELAY_MS = 1500;
+/** No frame is waited for, as a hidden page draws none. */
+const FIRST_PICTURE_MS = 100;
 
 export const useBoot = create(() => ({ authReady: false, appReady: false }));
 
@@ -52,7 +54,7 @@ export async function boot(): Promise<void> {
   startNavigationGuard();
   useBoot.setState({ authReady: true });
   hideSplash();
-  void loadPartsOfAnyPage();
+  setTimeout(loadPartsOfAnyPage, FIRST_PICTURE_MS);
   await pageReady;
   useBoot.setState({ appReady: true });
 }
