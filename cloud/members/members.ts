@@ -1,5 +1,6 @@
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { personName } from '#lib/trade/people/person-name.ts';
+import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { passcodeStatus } from '../auth/passcodes.ts';
 import type { Call } from '../core/call.ts';
@@ -52,6 +53,12 @@ export const visibleMembers = (cloud: Cloud, reader: Actor): Member[] =>
   cloud.db
     .where('store_members', { store_id: reader.store.id, deleted_at: null })
     .filter(({ id }) => holdsAnyRight(reader) || id === reader.member.id);
+
+/** Who reads what a person should look into. */
+export const leadersOf = (cloud: Cloud, store_id: string): Member[] =>
+  cloud.db
+    .where('store_members', { store_id, status: 'active', deleted_at: null })
+    .filter(({ role }) => RUNS_OUTLET.includes(role));
 
 /** The job that a request names. An outlet has one owner. */
 export function requireJob(actor: Actor, body: JsonRecord): string {

@@ -4,11 +4,10 @@
 import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { DAY_MS, toIso } from '#lib/time.ts';
-import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { type Actor, membershipOf } from '../members/access.ts';
-import { displayName } from '../members/members.ts';
+import { displayName, leadersOf } from '../members/members.ts';
 import { sendMessage } from '../messages/send.ts';
 import { linesOf } from './shipments.ts';
 
@@ -52,9 +51,6 @@ export function tellIfReceivedTwice(cloud: Cloud, { store, userId }: Actor, cons
     const at = formatStoreDateTime(each.received_at, store.timezone);
     return `${displayName(cloud, receiverOf(cloud, each))}, ${at} (${each.reference_number}): ${goods.join(', ')}`;
   };
-  const readers = cloud.db
-    .where('store_members', { store_id: store.id, status: 'active', deleted_at: null })
-    .filter(({ role }) => RUNS_OUTLET.includes(role));
   const received = cloud.db.get('consignments', id) ?? consignment;
   const content = {
     store_id: store.id,
@@ -64,5 +60,5 @@ export function tellIfReceivedTwice(cloud: Cloud, { store, userId }: Actor, cons
     body: `Two people have each received these goods, and both count. Please ask them. If it was one delivery, the stock is too high: count these goods.\n\n${wordsOf(earlier)}\n${wordsOf(received)}`,
     priority: 'normal',
   };
-  sendMessage(cloud, content, readers);
+  sendMessage(cloud, content, leadersOf(cloud, store.id));
 }

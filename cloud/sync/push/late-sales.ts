@@ -5,7 +5,6 @@ import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/store-instan
 import { formatCurrency } from '#lib/money.ts';
 import { HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
-import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { save } from '../../core/rows.ts';
@@ -13,7 +12,7 @@ import type { Row } from '../../core/tables.ts';
 import { findDevice } from '../../devices/admission.ts';
 import { lastSyncOf } from '../../devices/syncs.ts';
 import { type Actor, can, membershipOf } from '../../members/access.ts';
-import { displayName } from '../../members/members.ts';
+import { displayName, leadersOf } from '../../members/members.ts';
 import { sendMessage } from '../../messages/send.ts';
 import { isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
 import { madeSinceMsOf } from './made-at.ts';
@@ -97,11 +96,6 @@ function tellLine(
   if (told) save(cloud, 'messages', { id: told.id, body: `${told.body}\n${line}` });
   else sendMessage(cloud, { ...content, body: `${content.body}\n\n${line}`, priority: 'normal' }, readers);
 }
-
-const leadersOf = (cloud: Cloud, store_id: string): Row<'store_members'>[] =>
-  cloud.db
-    .where('store_members', { store_id, status: 'active', deleted_at: null })
-    .filter(({ role }) => RUNS_OUTLET.includes(role));
 
 export function tellOfLateSale(work: Work): void {
   const { cloud, actor } = work;
