@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { toStoredKey } from '#platform/secure-storage.ts';
-import { CART_STORAGE_KEY } from '#stores/cart-store.ts';
+import { CART_STORAGE_KEY } from '#state/cart-store.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId } from '#tests/cloud.ts';
 import {
   addToCart,

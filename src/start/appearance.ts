@@ -1,4 +1,4 @@
-import { useAppSettingsStore } from '#stores/app-settings-store.ts';
+import { useAppSettingsStore } from '#state/app-settings-store.ts';
 import { followAppearance } from '#ui/theme/appearance.ts';
 
 export function wireAppearance(): void {

@@ -7,7 +7,7 @@ import {
 import { navigationHooks } from '#services/navigation/hooks.ts';
 import { FIELD_SELL_HUB_HREF } from '#services/navigation/paths.ts';
 import { isNamedStop } from '#services/till/checkout/field-sell-gate.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
 
 export function wireField(): void {
   navigationHooks.hang({

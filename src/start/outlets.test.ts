@@ -3,7 +3,7 @@ import { localDataEvents } from '#db/events.ts';
 import { updateRow } from '#db/rows.ts';
 import { formatStoreTime } from '#lib/calendar/index.ts';
 import { setOpenOutletTimezone } from '#lib/time-zone.ts';
-import { setCurrentStore, setSelectedStore } from '#stores/auth-store.ts';
+import { setCurrentStore, setSelectedStore } from '#state/auth-store.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { wireOutlets } from './outlets.ts';
 

@@ -3,8 +3,8 @@ import { dbHooks } from '#db/hooks.ts';
 import { attempt } from '#lib/attempt.ts';
 import { deviceDateSettings, setOpenOutletTimezone } from '#lib/time-zone.ts';
 import { loadStoreTimezone } from '#services/reports/store-timezone.ts';
-import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
-import { isOutletLaunchActive } from '#stores/outlet-launch-store.ts';
+import { activeStoreId, useAuthStore } from '#state/auth-store.ts';
+import { isOutletLaunchActive } from '#state/outlet-launch-store.ts';
 
 /** Times are shown by the outlet's clock, wherever the device thinks it is; by the device's own while no outlet is open. */
 async function followOutletClock(): Promise<void> {

@@ -13,7 +13,7 @@ import {
 import { applyHooks } from '#services/sync/apply/hooks.ts';
 import { engineHooks } from '#services/sync/engine/hooks.ts';
 import { syncBreadcrumbs, syncCycleEnded } from '#services/sync/signals.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 
 function wireErrorReports(): void {
   // The configuration names the server for them.

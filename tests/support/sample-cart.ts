@@ -1,7 +1,7 @@
 import type { SellOption } from '#services/catalog/sell-options.ts';
 import type { StockedProduct } from '#services/till/register/stock.ts';
-import { useCartStore } from '#stores/cart-store.ts';
-import { useParkedTillStore } from '#stores/parked-till-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
+import { useParkedTillStore } from '#state/parked-till-store.ts';
 
 export const sellUnit = (name: string, changes: Partial<SellOption> = {}): SellOption => ({
   uom_id: name.toLowerCase(),

@@ -7,9 +7,9 @@ import { rememberOutlet } from '#services/auth/session/outlet-state.ts';
 import { storeIdentity, storeTokens } from '#services/auth/session/tokens.ts';
 import { login } from '#services/auth/sign-in/login.ts';
 import { invalidateUserStoresCache } from '#services/auth/user-stores.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
-import { useSessionLockStore } from '#stores/session-lock-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { useOnlineReconnectStore } from '#state/online-reconnect-store.ts';
+import { useSessionLockStore } from '#state/session-lock-store.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoOutletKey, type DemoPersonKey } from '../../cloud/demo/business.ts';
 import { wireApiToSession } from '../../src/start/auth.ts';
 

@@ -6,7 +6,7 @@ import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { downloadAndBootstrapStore } from '#services/sync/download/store/download-store.ts';
 import { fetchOlderSales } from '#services/sync/pull/older-sales.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import type { Seed } from '../../cloud/demo/seed.ts';
 import { wireSyncEngine } from '../../src/start/sync.ts';
 import { DEMO_OUTLETS, type DemoOutletKey, type DemoPersonKey, useTestCloud } from './cloud.ts';

@@ -10,7 +10,7 @@ import { heldBy } from '../../members/past-rights.ts';
 import { hasSignedInOn } from '../../members/sign-ins.ts';
 import { begunMsOf, isOfOwnSale } from './late-sales.ts';
 import { judgedMsOf } from './made-at.ts';
-import { type Operation, requestHash, type Work, waitFor } from './operation.ts';
+import { type AuthoredOperation, type Operation, requestHash, waitFor } from './operation.ts';
 
 /** Each handshake brings a new one, so only a till that stays offline for longer outlives it. */
 const TOKEN_LIFE_MS = 60 * DAY_MS;
@@ -94,7 +94,7 @@ type Job = Pick<Actor, 'store' | 'member'> & { heldAt: ReturnType<typeof heldBy>
  * A shared till sends what colleagues did, also without a proof of theirs where they signed in offline. Nothing counts as
  * the work of somebody who was never on that till.
  */
-export const mayBeBy = ({ cloud, actor }: Work, userId: string): boolean =>
+export const mayBeBy = ({ cloud, actor }: AuthoredOperation, userId: string): boolean =>
   userId === actor.userId ||
   can(actor, 'sales:read_all') ||
   hasSignedInOn(cloud, cloud.deviceKey, userId, actor.store.id);
@@ -136,7 +136,7 @@ export function actorFor(
   caller: Actor,
   operation: Operation,
   isShared = false,
-): Pick<Work, 'actor' | 'isLateSale'> {
+): Pick<AuthoredOperation, 'actor' | 'isLateSale'> {
   const namedId = namedOutletId(operation);
   const author = authorOf(cloud, caller, operation, judgedMsOf(cloud, operation, namedId ?? caller.store.id));
   const storeId = namedId ?? (isShared ? author?.storeId : null) ?? caller.store.id;

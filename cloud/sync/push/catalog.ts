@@ -23,77 +23,77 @@ import { mayLackRecords } from '../feed.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import { editOf, isRepeatedCreate } from './merging.ts';
 import {
-  type Ask,
+  type AuthoredOperation,
   cameBackMerged,
   type EntityHandler,
   isEdit,
   isRemoval,
+  type NeededRight,
   notAllowed,
   rowIdOf,
-  type Work,
 } from './operation.ts';
 
 const EDIT = ['products:update', 'products:create'] as const;
 
 /** The product, if the cloud knows it. That of another business is out of reach. */
-function ownProduct({ cloud, actor }: Work, id: string | null | undefined): Product | undefined {
+function ownProduct({ cloud, actor }: AuthoredOperation, id: string | null | undefined): Product | undefined {
   const product = cloud.db.get('products', id);
   if (product && product.merchant_id !== actor.store.merchant_id)
     throw notAllowed("change another business's products");
   return product;
 }
 
-const productEdit = (work: Work, product: Product) =>
-  editOf(work, 'products', product, editableFields(work.cloud, product.id, work.payload));
+const productEdit = (authored: AuthoredOperation, product: Product) =>
+  editOf(authored, 'products', product, editableFields(authored.cloud, product.id, authored.payload));
 
 export const products: EntityHandler = {
   isShared: true,
 
-  right(work) {
-    if (isRemoval(work)) return ['delete products', 'products:delete'];
-    if (!ownProduct(work, rowIdOf(work))) return ['add products', 'products:create'];
-    return ['change products', 'products:update', ...(work.kind === 'create' ? EDIT : [])];
+  right(authored) {
+    if (isRemoval(authored)) return ['delete products', 'products:delete'];
+    if (!ownProduct(authored, rowIdOf(authored))) return ['add products', 'products:create'];
+    return ['change products', 'products:update', ...(authored.kind === 'create' ? EDIT : [])];
   },
 
-  conflict(work) {
-    const product = ownProduct(work, rowIdOf(work));
-    if (!product || product.deleted_at || work.kind === 'create' || isRemoval(work) || cameBackMerged(work))
+  conflict(authored) {
+    const product = ownProduct(authored, rowIdOf(authored));
+    if (!product || product.deleted_at || authored.kind === 'create' || isRemoval(authored) || cameBackMerged(authored))
       return null;
-    const { changes, changedElsewhere } = productEdit(work, product);
+    const { changes, changedElsewhere } = productEdit(authored, product);
     if (Object.keys(changes).length === 0 || changedElsewhere.length === 0) return null;
-    const server = wire(work.cloud.db, 'products', product, work.actor.store.id);
+    const server = wire(authored.cloud.db, 'products', product, authored.actor.store.id);
     return { server, message: 'This product was changed on another device.' };
   },
 
-  apply(work) {
-    const { cloud, actor, payload } = work;
-    const id = rowIdOf(work);
-    const product = ownProduct(work, id);
-    if (wasRemovedUnseen(work, id)) {
+  apply(authored) {
+    const { cloud, actor, payload } = authored;
+    const id = rowIdOf(authored);
+    const product = ownProduct(authored, id);
+    if (wasRemovedUnseen(authored, id)) {
       // Since the cloud was set back, the create may be another till's, which must hear that the product is gone.
-      if (!product && work.kind === 'create' && mayLackRecords(cloud))
+      if (!product && authored.kind === 'create' && mayLackRecords(cloud))
         retireProduct(cloud, createProduct(cloud, actor.store, id, payload));
       return;
     }
 
-    if (isRemoval(work)) {
-      if (!product) noteUnseenRemoval(work, id);
+    if (isRemoval(authored)) {
+      if (!product) noteUnseenRemoval(authored, id);
       else if (!product.deleted_at) retireProduct(cloud, product);
     } else if (!product) {
       // Only a create brings opening stock: in an update the figure is what has been left of it since.
-      createProduct(cloud, actor.store, id, work.kind === 'create' ? payload : { ...payload, stock_quantity: 0 });
-    } else if (!product.deleted_at && work.kind !== 'create') {
+      createProduct(cloud, actor.store, id, authored.kind === 'create' ? payload : { ...payload, stock_quantity: 0 });
+    } else if (!product.deleted_at && authored.kind !== 'create') {
       // A create that comes again is older than anything that happened to the product.
-      changeProduct(cloud, product, productEdit(work, product).changes, firstNumber(payload.version));
+      changeProduct(cloud, product, productEdit(authored, product).changes, firstNumber(payload.version));
     }
   },
 };
 
 /** The id of a row that hangs on a product of the business. */
-function productRowId(work: Work, table: 'product_uom_stacks' | 'product_price_tiers'): string {
-  const id = rowIdOf(work);
-  ownProduct(work, work.cloud.db.get(table, id)?.product_id);
-  ownProduct(work, firstText(work.payload.product_id));
+function productRowId(authored: AuthoredOperation, table: 'product_uom_stacks' | 'product_price_tiers'): string {
+  const id = rowIdOf(authored);
+  ownProduct(authored, authored.cloud.db.get(table, id)?.product_id);
+  ownProduct(authored, firstText(authored.payload.product_id));
   return id;
 }
 
@@ -106,16 +106,16 @@ function standingUnit(cloud: Cloud, row: Row<'product_uom_stacks'>): Row<'produc
 export const product_uom_stacks: EntityHandler = {
   isShared: true,
   right: () => ['change units and prices', ...EDIT],
-  apply(work) {
-    const { cloud } = work;
-    const id = productRowId(work, 'product_uom_stacks');
+  apply(authored) {
+    const { cloud } = authored;
+    const id = productRowId(authored, 'product_uom_stacks');
     const known = cloud.db.get('product_uom_stacks', id);
-    if (isRemoval(work)) removeUnitRow(cloud, id);
-    else if (isRepeatedCreate(work, known)) return;
-    else if (!known || !isEdit(work)) saveUnitRow(cloud, id, work.payload);
+    if (isRemoval(authored)) removeUnitRow(cloud, id);
+    else if (isRepeatedCreate(authored, known)) return;
+    else if (!known || !isEdit(authored)) saveUnitRow(cloud, id, authored.payload);
     else {
       const unit = standingUnit(cloud, known);
-      if (unit) saveUnitRow(cloud, unit.id, editOf(work, 'product_uom_stacks', unit).changes);
+      if (unit) saveUnitRow(cloud, unit.id, editOf(authored, 'product_uom_stacks', unit).changes);
     }
   },
 };
@@ -123,50 +123,50 @@ export const product_uom_stacks: EntityHandler = {
 export const product_price_tiers: EntityHandler = {
   isShared: true,
   right: () => ['change units and prices', ...EDIT],
-  apply(work) {
-    const { cloud, payload } = work;
-    const id = productRowId(work, 'product_price_tiers');
+  apply(authored) {
+    const { cloud, payload } = authored;
+    const id = productRowId(authored, 'product_price_tiers');
     const known = cloud.db.get('product_price_tiers', id);
     const storeIds = [payload.store_id, known?.store_id];
-    if (storeIds.some((storeId) => storeId && storeId !== work.actor.store.id))
+    if (storeIds.some((storeId) => storeId && storeId !== authored.actor.store.id))
       throw notAllowed("set another outlet's prices");
-    const { changes } = editOf(work, 'product_price_tiers', known);
+    const { changes } = editOf(authored, 'product_price_tiers', known);
     const tier = { ...changes, id, uom_id: survivorId(cloud, firstText(changes.uom_id)) };
-    if (isRemoval(work)) remove(cloud, 'product_price_tiers', { id });
-    else if (!isRepeatedCreate(work, known))
+    if (isRemoval(authored)) remove(cloud, 'product_price_tiers', { id });
+    else if (!isRepeatedCreate(authored, known))
       save(cloud, 'product_price_tiers', tier, { above: firstNumber(payload.version) });
   },
 };
 
-const mayList = (): Ask => ['change what this outlet sells', ...EDIT];
+const mayList = (): NeededRight => ['change what this outlet sells', ...EDIT];
 
-function listingOf(work: Work) {
-  const [, product_id, uom_id] = work.entityId.split(':');
-  const named: JsonRecord = { product_id, uom_id, ...work.payload };
-  const product = ownProduct(work, requireText(named, 'product_id'));
-  const listing = work.cloud.db.find('store_products', {
-    store_id: work.actor.store.id,
+function listingOf(authored: AuthoredOperation) {
+  const [, product_id, uom_id] = authored.entityId.split(':');
+  const named: JsonRecord = { product_id, uom_id, ...authored.payload };
+  const product = ownProduct(authored, requireText(named, 'product_id'));
+  const listing = authored.cloud.db.find('store_products', {
+    store_id: authored.actor.store.id,
     product_id: firstText(product_id),
   });
   const asked = isFlagOn(named.is_active ?? listing?.is_active ?? true);
-  const isActive = work.kind !== 'delete' && !product?.deleted_at && asked;
-  if (product && isActive && product.catalog_id !== work.actor.store.catalog_id) {
+  const isActive = authored.kind !== 'delete' && !product?.deleted_at && asked;
+  if (product && isActive && product.catalog_id !== authored.actor.store.catalog_id) {
     throw conflict("OFF_CATALOG_LISTING: this product is not in the outlet's catalog.", 'OFF_CATALOG_LISTING');
   }
-  return { named, product, isActive, store_id: work.actor.store.id, product_id: requireText(named, 'product_id') };
+  return { named, product, isActive, store_id: authored.actor.store.id, product_id: requireText(named, 'product_id') };
 }
 
 export const store_products: EntityHandler = {
   right: mayList,
-  apply(work) {
-    const { cloud, payload } = work;
+  apply(authored) {
+    const { cloud, payload } = authored;
     const label = payload.shelf_label_id;
-    if (isEdit(work)) {
-      const product = ownProduct(work, firstText(payload.product_id));
-      if (product && label !== undefined) placeOnShelf(cloud, work.actor.store.id, product.id, firstText(label));
+    if (isEdit(authored)) {
+      const product = ownProduct(authored, firstText(payload.product_id));
+      if (product && label !== undefined) placeOnShelf(cloud, authored.actor.store.id, product.id, firstText(label));
       return;
     }
-    const { product, isActive, store_id, product_id } = listingOf(work);
+    const { product, isActive, store_id, product_id } = listingOf(authored);
     const listing = setListing(cloud, store_id, product_id, isActive);
     save(cloud, 'store_products', { ...pick(payload, ['marketplace_enabled']), store_id, product_id });
     const price = firstNumber(payload.price_cents);
@@ -177,11 +177,11 @@ export const store_products: EntityHandler = {
 
 export const store_product_sell_options: EntityHandler = {
   right: mayList,
-  apply(work) {
-    const { named, product, isActive, store_id, product_id } = listingOf(work);
-    const sold = { product_id, uom_id: survivorId(work.cloud, requireText(named, 'uom_id')), deleted_at: null };
+  apply(authored) {
+    const { named, product, isActive, store_id, product_id } = listingOf(authored);
+    const sold = { product_id, uom_id: survivorId(authored.cloud, requireText(named, 'uom_id')), deleted_at: null };
     // A unit that the product has no more was its base unit when the price was set.
-    const isGone = product?.base_uom_id && !work.cloud.db.find('product_uom_stacks', sold);
+    const isGone = product?.base_uom_id && !authored.cloud.db.find('product_uom_stacks', sold);
     const uom_id = isGone ? product.base_uom_id : sold.uom_id;
     const option = {
       ...pick(named, ['sell_price_cents', 'marketplace_enabled']),
@@ -190,48 +190,48 @@ export const store_product_sell_options: EntityHandler = {
       uom_id,
       is_active: named.is_active === undefined ? undefined : isActive,
     };
-    saveOutletUnit(work.cloud, product, option, firstNumber(named.version));
+    saveOutletUnit(authored.cloud, product, option, firstNumber(named.version));
   },
 };
 
 export const global_units: EntityHandler = {
   isShared: true,
   right: () => ['add units', ...EDIT],
-  apply(work) {
-    const id = rowIdOf(work);
-    const unit = ensureUnit(work.cloud, { ...work.payload, id }, work.actor);
+  apply(authored) {
+    const id = rowIdOf(authored);
+    const unit = ensureUnit(authored.cloud, { ...authored.payload, id }, authored.actor);
     if (unit.id === id) return undefined;
-    mergeId(work.cloud, 'global_units', id, unit.id);
-    return { server_row: wire(work.cloud.db, 'global_units', unit) };
+    mergeId(authored.cloud, 'global_units', id, unit.id);
+    return { server_row: wire(authored.cloud.db, 'global_units', unit) };
   },
 };
 
 export const product_categories: EntityHandler = {
   right: () => ['change shelf labels', ...EDIT],
-  apply(work) {
-    const { cloud, actor, payload } = work;
-    const sentId = rowIdOf(work);
+  apply(authored) {
+    const { cloud, actor, payload } = authored;
+    const sentId = rowIdOf(authored);
     // Whoever removes a label that was folded into another means their own, not that of a colleague.
-    const id = isRemoval(work) ? sentId : survivorId(cloud, sentId);
+    const id = isRemoval(authored) ? sentId : survivorId(cloud, sentId);
     const known = cloud.db.get('product_categories', id);
     const home = cloud.db.get('stores', known?.store_id) ?? actor.store;
     if (home.merchant_id !== actor.store.merchant_id) throw notAllowed("change another business's shelf labels");
     if (home.id !== actor.store.id && !worksAt(cloud, home.id, actor.userId, ...EDIT))
       throw notAllowed("change another outlet's shelf labels");
-    if (isRemoval(work)) remove(cloud, 'product_categories', { id });
-    else if (!isRepeatedCreate(work, known)) {
-      const { changes } = editOf(work, 'product_categories', known);
+    if (isRemoval(authored)) remove(cloud, 'product_categories', { id });
+    else if (!isRepeatedCreate(authored, known)) {
+      const { changes } = editOf(authored, 'product_categories', known);
       save(cloud, 'product_categories', { ...changes, id, store_id: home.id }, { above: firstNumber(payload.version) });
     }
   },
 };
 
 /** The same file is the same photo, under whatever id it comes again. */
-function photoOf(work: Work) {
-  const { cloud, payload } = work;
-  const known = cloud.db.get('product_images', rowIdOf(work));
+function photoOf(authored: AuthoredOperation) {
+  const { cloud, payload } = authored;
+  const known = cloud.db.get('product_images', rowIdOf(authored));
   const product_id = known?.product_id ?? requireText(payload, 'product_id');
-  ownProduct(work, product_id);
+  ownProduct(authored, product_id);
   const imagekit_file_id = firstText(payload.imagekit_file_id);
   const sameFile = imagekit_file_id ? { product_id, imagekit_file_id, deleted_at: null } : null;
   return { product_id, photo: known ?? (sameFile ? cloud.db.find('product_images', sameFile) : undefined) };
@@ -239,15 +239,15 @@ function photoOf(work: Work) {
 
 export const product_images: EntityHandler = {
   isShared: true,
-  right(work) {
-    if (isRemoval(work)) return ['delete photos', 'product_media:delete'];
-    return ['change photos', photoOf(work).photo ? 'product_media:update' : 'product_media:create'];
+  right(authored) {
+    if (isRemoval(authored)) return ['delete photos', 'product_media:delete'];
+    return ['change photos', photoOf(authored).photo ? 'product_media:update' : 'product_media:create'];
   },
-  apply(work) {
-    const { cloud, payload } = work;
-    const id = rowIdOf(work);
-    const { product_id, photo } = photoOf(work);
-    if (isRemoval(work)) {
+  apply(authored) {
+    const { cloud, payload } = authored;
+    const id = rowIdOf(authored);
+    const { product_id, photo } = photoOf(authored);
+    if (isRemoval(authored)) {
       remove(cloud, 'product_images', isFlagOn(payload.delete_all) ? { product_id } : { id: photo?.id ?? id });
       followMainPhoto(cloud, product_id);
       return undefined;

@@ -20,6 +20,7 @@ import { mayBeBy } from './authors.ts';
 import { notKept, tellNotKept } from './later-changes.ts';
 import { editOf } from './merging.ts';
 import {
+  type AuthoredOperation,
   cameBackMerged,
   type EntityHandler,
   isEdit,
@@ -27,7 +28,6 @@ import {
   ownRow,
   rowIdOf,
   SALE_RIGHTS,
-  type Work,
 } from './operation.ts';
 
 /** What people type. Figures, book and profile are the cloud's. */
@@ -39,18 +39,19 @@ function typedFields(payload: JsonRecord): JsonRecord {
 }
 
 /** What the row says of the business behind the customer. How much it may owe is for those who run the outlet to say. */
-const profileFields = ({ actor, payload }: Work): JsonRecord =>
+const profileFields = ({ actor, payload }: AuthoredOperation): JsonRecord =>
   can(actor, RUNS_OUTLET) ? payload : omit(payload, ['credit_limit_cents', 'payment_terms_days']);
 
-const customerEdit = (work: Work, customer: Customer) => editOf(work, 'customers', customer, typedFields(work.payload));
+const customerEdit = (authored: AuthoredOperation, customer: Customer) =>
+  editOf(authored, 'customers', customer, typedFields(authored.payload));
 
-function answer({ cloud }: Work, sentId: string): JsonRecord {
+function answer({ cloud }: AuthoredOperation, sentId: string): JsonRecord {
   const id = survivorId(cloud, sentId);
   return { row: wire(cloud.db, 'customers', { id }), ...(id !== sentId && { code: 'CUSTOMER_MERGED', winner_id: id }) };
 }
 
 /** The Sales Rep in whose book they are, or were when the till recorded them. */
-function ownerOf({ cloud, actor, payload }: Work, id: string): string | null {
+function ownerOf({ cloud, actor, payload }: AuthoredOperation, id: string): string | null {
   const ownerId = firstText(cloud.db.get('customers', id)?.primary_owner_id, payload.primary_owner_id);
   return ownerId && membershipOf(cloud, actor.store.id, ownerId) ? ownerId : null;
 }
@@ -62,14 +63,14 @@ const SAME_IN_TWINS = ['phone', 'party_type', 'is_active'];
  * The winner keeps what it has, and gains what only the other knew. Whoever made the two one hears what was not kept.
  * `loser` is the other as it stands, if the cloud has it.
  */
-function foldInto(work: Work, loserId: string, winner: Customer, loser?: Customer): void {
-  const { cloud, actor, payload } = work;
+function foldInto(authored: AuthoredOperation, loserId: string, winner: Customer, loser?: Customer): void {
+  const { cloud, actor, payload } = authored;
   const isNews = survivorId(cloud, loserId) !== winner.id;
   const typed = { ...(loser && pick(loser, enteredColumns('customers'))), ...typedFields(payload) };
   const loserTerms = loser && cloud.db.get('customer_profiles', loser.profile_id);
   const typedTerms = {
     ...(loserTerms && pick(loserTerms, enteredColumns('customer_profiles'))),
-    ...profileFields(work),
+    ...profileFields(authored),
   };
   // Somebody who was switched off and is added anew is a customer again.
   const isGained = (field: string, value: unknown) =>
@@ -77,7 +78,7 @@ function foldInto(work: Work, loserId: string, winner: Customer, loser?: Custome
   const gained = Object.entries(typed).filter(([field, value]) => isGained(field, value));
   const terms = cloud.db.get('customer_profiles', winner.profile_id) as JsonRecord | undefined;
   if (isNews && !winner.is_default)
-    tellNotKept(work, winner, [
+    tellNotKept(authored, winner, [
       ...notKept('customers', winner, omit(typed, SAME_IN_TWINS)),
       ...notKept('customer_profiles', terms, typedTerms),
     ]);
@@ -86,32 +87,32 @@ function foldInto(work: Work, loserId: string, winner: Customer, loser?: Custome
   save(cloud, 'customers', {
     id: saved.id,
     // Whoever recruited them on the road goes on seeing what they owe.
-    ...(isNews && !saved.is_default && !saved.primary_owner_id && { primary_owner_id: ownerOf(work, loserId) }),
+    ...(isNews && !saved.is_default && !saved.primary_owner_id && { primary_owner_id: ownerOf(authored, loserId) }),
     profile_id: settleProfile(cloud, actor.store.merchant_id, saved, Object.fromEntries(newTerms)),
   });
   if (isNews) mergeCustomer(cloud, loserId, winner.id);
 }
 
-function twinOf({ cloud, actor }: Work, id: string, fields: JsonRecord): Customer | undefined {
+function twinOf({ cloud, actor }: AuthoredOperation, id: string, fields: JsonRecord): Customer | undefined {
   if (isFlagOn(fields.is_default))
     return cloud.db.find('customers', { store_id: actor.store.id, is_default: 1, deleted_at: null });
   return customerWithPhone(cloud, actor.store.id, fields.phone, customerKindOf(fields.party_type), id);
 }
 
-function add(work: Work, id: string): void {
-  const { cloud, actor, payload } = work;
+function add(authored: AuthoredOperation, id: string): void {
+  const { cloud, actor, payload } = authored;
   const fields = {
     ...typedFields(payload),
     ...pick(payload, ['is_default', 'is_demo', 'created_at']),
     name: requireText(payload, 'name'),
   };
-  const twin = twinOf(work, id, fields);
+  const twin = twinOf(authored, id, fields);
   if (twin) {
-    foldInto(work, id, twin);
+    foldInto(authored, id, twin);
     return;
   }
   const authorId = firstText(payload.created_by);
-  const givenTerms = Object.fromEntries(Object.entries(profileFields(work)).filter(([, value]) => value !== null));
+  const givenTerms = Object.fromEntries(Object.entries(profileFields(authored)).filter(([, value]) => value !== null));
   save(cloud, 'customers', {
     ...fields,
     // Sales and ledger rows may have arrived before their customer.
@@ -119,84 +120,95 @@ function add(work: Work, id: string): void {
     id,
     store_id: actor.store.id,
     // Sales Reps are paid for those whom they bring in.
-    created_by: authorId && mayBeBy(work, authorId) ? authorId : actor.userId,
-    primary_owner_id: ownerOf(work, id),
+    created_by: authorId && mayBeBy(authored, authorId) ? authorId : actor.userId,
+    primary_owner_id: ownerOf(authored, id),
     profile_id: settleProfile(cloud, actor.store.merchant_id, fields, givenTerms),
   });
 }
 
-function edit(work: Work, customer: Customer): void {
-  const { cloud, actor } = work;
-  const { changes } = customerEdit(work, customer);
+function edit(authored: AuthoredOperation, customer: Customer): void {
+  const { cloud, actor } = authored;
+  const { changes } = customerEdit(authored, customer);
   // A deletion and its end say themselves whether the customer is active, and the walk-in always is.
   if (customer.deleted_at || customer.is_default) delete changes.is_active;
   const edited = { ...customer, ...changes };
   const mayMerge = !customer.is_default && !customer.deleted_at && ('phone' in changes || 'party_type' in changes);
-  const twin = mayMerge && twinOf(work, customer.id, edited);
-  if (twin) foldInto(work, customer.id, twin, customer);
+  const twin = mayMerge && twinOf(authored, customer.id, edited);
+  if (twin) foldInto(authored, customer.id, twin, customer);
   else
     saveEdit(cloud, 'customers', customer, {
       ...changes,
-      profile_id: settleProfile(cloud, actor.store.merchant_id, edited, profileFields(work)),
+      profile_id: settleProfile(cloud, actor.store.merchant_id, edited, profileFields(authored)),
     });
 }
 
 /** A till folds its second walk-in customer, which the cloud may never have seen, into the one that stays. */
-const foldsWalkIn = ({ payload }: Work, customer: Customer | undefined): boolean =>
+const foldsWalkIn = ({ payload }: AuthoredOperation, customer: Customer | undefined): boolean =>
   firstText(payload.merge_into_customer_id) !== null &&
   (!customer || customer.is_default === 1 || (isWalkInCustomer(customer) && customer.credit_balance_cents === 0));
 
-function foldWalkIn(work: Work, id: string, customer: Customer | undefined): boolean {
-  if (!foldsWalkIn(work, customer)) return false;
-  const winner = ownRow(work, 'customers', survivorId(work.cloud, firstText(work.payload.merge_into_customer_id)));
+function foldWalkIn(authored: AuthoredOperation, id: string, customer: Customer | undefined): boolean {
+  if (!foldsWalkIn(authored, customer)) return false;
+  const winner = ownRow(
+    authored,
+    'customers',
+    survivorId(authored.cloud, firstText(authored.payload.merge_into_customer_id)),
+  );
   if (!winner?.is_default || winner.deleted_at) return false;
-  if (winner.id !== id) mergeCustomer(work.cloud, id, winner.id);
+  if (winner.id !== id) mergeCustomer(authored.cloud, id, winner.id);
   return true;
 }
 
 export const customers: EntityHandler = {
-  right(work) {
-    const customer = ownRow(work, 'customers', survivorId(work.cloud, rowIdOf(work)));
-    if (isRemoval(work) && !foldsWalkIn(work, customer)) return ['delete customers', 'customers:delete'];
+  right(authored) {
+    const customer = ownRow(authored, 'customers', survivorId(authored.cloud, rowIdOf(authored)));
+    if (isRemoval(authored) && !foldsWalkIn(authored, customer)) return ['delete customers', 'customers:delete'];
     // A sale brings its new customer along, and an older till's payment the customer's row as it stands.
-    const isChange = customer && work.kind !== 'create' && Object.keys(customerEdit(work, customer).changes).length > 0;
+    const isChange =
+      customer && authored.kind !== 'create' && Object.keys(customerEdit(authored, customer).changes).length > 0;
     return isChange ? ['change customers', 'customers:update'] : ['add customers', 'customers:create', ...SALE_RIGHTS];
   },
 
-  conflict(work) {
-    const customer = ownRow(work, 'customers', rowIdOf(work));
-    if (!customer || customer.deleted_at || work.kind === 'create' || isRemoval(work) || cameBackMerged(work))
+  conflict(authored) {
+    const customer = ownRow(authored, 'customers', rowIdOf(authored));
+    if (
+      !customer ||
+      customer.deleted_at ||
+      authored.kind === 'create' ||
+      isRemoval(authored) ||
+      cameBackMerged(authored)
+    )
       return null;
-    const { changes, changedElsewhere } = customerEdit(work, customer);
+    const { changes, changedElsewhere } = customerEdit(authored, customer);
     const clashes = changedElsewhere.filter(
       (field) => field in changes && changes[field] !== customer[field as keyof Customer],
     );
     if (clashes.length === 0) return null;
     return {
-      server: wire(work.cloud.db, 'customers', customer),
+      server: wire(authored.cloud.db, 'customers', customer),
       message: `Changed on another device: ${clashes.join(', ')}.`,
     };
   },
 
-  apply(work) {
-    const { cloud } = work;
-    const id = rowIdOf(work);
-    const customer = ownRow(work, 'customers', survivorId(cloud, id));
+  apply(authored) {
+    const { cloud } = authored;
+    const id = rowIdOf(authored);
+    const customer = ownRow(authored, 'customers', survivorId(cloud, id));
 
     // An edit of an entry that was merged away is one of the customer who stays.
-    if (customer && customer.id !== id && (isRemoval(work) || !isEdit(work))) {
-      if (!isRemoval(work) && !customer.deleted_at) foldInto(work, id, customer);
-    } else if (isRemoval(work)) {
-      if (foldWalkIn(work, id, customer)) return answer(work, id);
+    if (customer && customer.id !== id && (isRemoval(authored) || !isEdit(authored))) {
+      if (!isRemoval(authored) && !customer.deleted_at) foldInto(authored, id, customer);
+    } else if (isRemoval(authored)) {
+      if (foldWalkIn(authored, id, customer)) return answer(authored, id);
       // A sample walk-in that became the outlet's own stays.
       if (!customer || (customer.is_demo && customer.is_default)) return undefined;
       removeCustomer(cloud, customer);
     } else if (!customer) {
-      add(work, id);
-    } else if (work.kind !== 'create') {
+      add(authored, id);
+    } else if (authored.kind !== 'create') {
       // Also of a deleted customer, whom a late debt may bring back.
-      edit(work, customer);
+      edit(authored, customer);
     }
-    return answer(work, id);
+    return answer(authored, id);
   },
 };

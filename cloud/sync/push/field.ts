@@ -5,12 +5,19 @@ import { remove, save, survivorId } from '../../core/rows.ts';
 import { linkToVisit } from '../../field/awaited-visits.ts';
 import { END_FIELDS, endVisitWithItsDay, FORCE_END_RIGHTS, keepOneActiveVisit, lackedBy } from '../../field/visits.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
-import { type Ask, type EntityHandler, isRemoval, ownRow, rowIdOf, type Work } from './operation.ts';
+import {
+  type AuthoredOperation,
+  type EntityHandler,
+  isRemoval,
+  type NeededRight,
+  ownRow,
+  rowIdOf,
+} from './operation.ts';
 
 type FieldTable = 'agent_visits' | 'agent_duty_sessions' | 'agent_visit_activities';
 
 /** Whose work it is. What was done on a visit is its rep's. */
-function ownerOf({ cloud, actor, payload }: Work, known: { agent_user_id: string } | undefined) {
+function ownerOf({ cloud, actor, payload }: AuthoredOperation, known: { agent_user_id: string } | undefined) {
   const visit = cloud.db.get('agent_visits', firstText(payload.visit_id));
   return {
     agent_user_id: (known ?? visit)?.agent_user_id ?? firstText(payload.agent_user_id) ?? actor.userId,
@@ -19,35 +26,35 @@ function ownerOf({ cloud, actor, payload }: Work, known: { agent_user_id: string
   };
 }
 
-const isDeletion = (work: Work): boolean => isRemoval(work) || isFlagOn(work.payload.deleted);
+const isDeletion = (authored: AuthoredOperation): boolean => isRemoval(authored) || isFlagOn(authored.payload.deleted);
 
 /** Another's work may also be ended by those who only watch over it. */
 const rightToWork =
   (table: FieldTable, what: string, endedStatus?: string) =>
-  (work: Work): Ask | null => {
-    const known = ownRow(work, table, rowIdOf(work));
-    const isOwn = ownerOf(work, known).agent_user_id === work.actor.userId;
-    if (isOwn) return known || isDeletion(work) ? null : [`record ${what}`, 'visits:create'];
-    const isEnd = known && endedStatus && work.payload.status === endedStatus && !isDeletion(work);
+  (authored: AuthoredOperation): NeededRight | null => {
+    const known = ownRow(authored, table, rowIdOf(authored));
+    const isOwn = ownerOf(authored, known).agent_user_id === authored.actor.userId;
+    if (isOwn) return known || isDeletion(authored) ? null : [`record ${what}`, 'visits:create'];
+    const isEnd = known && endedStatus && authored.payload.status === endedStatus && !isDeletion(authored);
     return [`change other people's ${what}`, ...(isEnd ? FORCE_END_RIGHTS : (['agents:manage'] as const))];
   };
 
 /** Always a change, even where the cloud keeps its own word: the sender must hear that it did. */
-const answerTo = ({ payload }: Work) => ({ above: firstNumber(payload.version), touch: true });
+const answerTo = ({ payload }: AuthoredOperation) => ({ above: firstNumber(payload.version), touch: true });
 
 export const agent_visits: EntityHandler = {
   right: rightToWork('agent_visits', 'visits', 'ended'),
-  apply(work) {
-    const { cloud, payload } = work;
-    const id = rowIdOf(work);
-    const known = ownRow(work, 'agent_visits', id);
-    const owner = ownerOf(work, known);
-    if (isDeletion(work)) {
+  apply(authored) {
+    const { cloud, payload } = authored;
+    const id = rowIdOf(authored);
+    const known = ownRow(authored, 'agent_visits', id);
+    const owner = ownerOf(authored, known);
+    if (isDeletion(authored)) {
       // The device may not have heard of all work: a MoMo payment is booked here, and so is another device's sale.
-      if (!known) noteUnseenRemoval(work, id);
+      if (!known) noteUnseenRemoval(authored, id);
       else if (cloud.db.first(VISIT_HAS_WORK_SQL, id)) {
         const end = known.status === 'active' && { status: 'ended', ended_at: cloud.nowIso() };
-        save(cloud, 'agent_visits', { ...end, id }, answerTo(work));
+        save(cloud, 'agent_visits', { ...end, id }, answerTo(authored));
       } else remove(cloud, 'agent_visits', { id });
       return undefined;
     }
@@ -57,10 +64,10 @@ export const agent_visits: EntityHandler = {
         save(cloud, 'agent_visits', { ...pick(lackedBy(known, payload), END_FIELDS), id });
       return undefined;
     }
-    if (wasRemovedUnseen(work, id)) return undefined;
+    if (wasRemovedUnseen(authored, id)) return undefined;
     const customer_id = survivorId(cloud, firstText(payload.customer_id));
     const fields = known && known.status !== 'active' ? lackedBy(known, payload) : { ...payload, customer_id };
-    linkToVisit(cloud, save(cloud, 'agent_visits', { ...fields, ...owner, id }, answerTo(work)));
+    linkToVisit(cloud, save(cloud, 'agent_visits', { ...fields, ...owner, id }, answerTo(authored)));
     keepOneActiveVisit(cloud, owner.store_id, owner.agent_user_id);
     endVisitWithItsDay(cloud, owner.store_id, owner.agent_user_id);
   },
@@ -68,11 +75,11 @@ export const agent_visits: EntityHandler = {
 
 export const agent_duty_sessions: EntityHandler = {
   right: rightToWork('agent_duty_sessions', 'working days', 'checked_out'),
-  apply(work) {
-    const { cloud, payload } = work;
-    const id = rowIdOf(work);
-    const known = ownRow(work, 'agent_duty_sessions', id);
-    const owner = ownerOf(work, known);
+  apply(authored) {
+    const { cloud, payload } = authored;
+    const id = rowIdOf(authored);
+    const known = ownRow(authored, 'agent_duty_sessions', id);
+    const owner = ownerOf(authored, known);
     const usesUndo = isFlagOn(payload.undo_used);
     // The first end of a day stays, unless the rep takes their own end back, which they may once.
     const isUndo =
@@ -81,7 +88,7 @@ export const agent_duty_sessions: EntityHandler = {
       known?.status === 'checked_out' && !isUndo
         ? { undo_used: known.undo_used || (usesUndo && payload.checkout_at === known.checkout_at) }
         : { ...payload, ...owner, undo_used: known?.undo_used || usesUndo };
-    save(cloud, 'agent_duty_sessions', { ...day, id }, answerTo(work));
+    save(cloud, 'agent_duty_sessions', { ...day, id }, answerTo(authored));
     if (known?.status !== 'checked_out')
       endVisitWithItsDay(cloud, owner.store_id, owner.agent_user_id, { isNewsOfDay: true });
   },
@@ -89,9 +96,9 @@ export const agent_duty_sessions: EntityHandler = {
 
 export const agent_visit_activities: EntityHandler = {
   right: rightToWork('agent_visit_activities', 'visits'),
-  apply(work) {
-    const id = rowIdOf(work);
-    const owner = ownerOf(work, ownRow(work, 'agent_visit_activities', id));
-    save(work.cloud, 'agent_visit_activities', { ...work.payload, ...owner, id });
+  apply(authored) {
+    const id = rowIdOf(authored);
+    const owner = ownerOf(authored, ownRow(authored, 'agent_visit_activities', id));
+    save(authored.cloud, 'agent_visit_activities', { ...authored.payload, ...owner, id });
   },
 };

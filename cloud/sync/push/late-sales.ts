@@ -16,7 +16,7 @@ import { displayName, leadersOf } from '../../members/members.ts';
 import { sendMessage } from '../../messages/send.ts';
 import { isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
 import { madeSinceMsOf } from './made-at.ts';
-import { type Operation, rowIdOf, type Work } from './operation.ts';
+import { type AuthoredOperation, type Operation, rowIdOf } from './operation.ts';
 
 const ORDERS = ['sales', 'orders', 'order_cancellations'];
 
@@ -69,7 +69,10 @@ export function begunMsOf(cloud: Cloud, member: Row<'store_members'>, operation:
   return heldUntilMs - 1;
 }
 
-function lineOf({ entityType, payload, actor: { store }, ...operation }: Work, time?: string | null): string | null {
+function lineOf(
+  { entityType, payload, actor: { store }, ...operation }: AuthoredOperation,
+  time?: string | null,
+): string | null {
   const sent = asRecord(payload.transaction ?? payload);
   const amount = formatCurrency(Math.abs(Number(sent.total_cents ?? sent.amount_cents)), store.currency_code);
   const at = formatStoreDateTime(firstText(time, sent.created_at, operation.madeAt), store.timezone);
@@ -97,9 +100,9 @@ function tellLine(
   else sendMessage(cloud, { ...content, body: `${content.body}\n\n${line}`, priority: 'normal' }, readers);
 }
 
-export function tellOfLateSale(work: Work): void {
-  const { cloud, actor } = work;
-  const line = lineOf(work);
+export function tellOfLateSale(authored: AuthoredOperation): void {
+  const { cloud, actor } = authored;
+  const line = lineOf(authored);
   const sender = membershipOf(cloud, actor.store.id, actor.userId);
   if (!line || !sender || sender.status === 'active') return;
   const name = displayName(cloud, actor.userId);
@@ -117,9 +120,9 @@ export function tellOfLateSale(work: Work): void {
 const firstSeenMs = (cloud: Cloud, storeId: string): number =>
   parseTimeMs(findDevice(cloud, storeId, cloud.deviceKey ?? '')?.created_at) ?? 0;
 
-function deliveryLineOf(work: Work, time: string | null): string | null {
-  const { store } = work.actor;
-  const sale = work.cloud.db.get('sales', saleIdOf(work));
+function deliveryLineOf(authored: AuthoredOperation, time: string | null): string | null {
+  const { store } = authored.actor;
+  const sale = authored.cloud.db.get('sales', saleIdOf(authored));
   if (!sale) return null;
   const at = formatStoreDateTime(time, store.timezone);
   return `${at}: delivery #${orderNumber(sale.id, null)}, ${formatCurrency(sale.total_cents, store.currency_code)}`;
@@ -129,16 +132,19 @@ function deliveryLineOf(work: Work, time: string | null): string | null {
  * The drawer of that day was counted without it, and today's is not expected to hold its cash. Sales Reps are paid by the
  * day on which they deliver. `time` is the device's.
  */
-export function tellOfEarlierDay(work: Work, time = firstText(transactionOf(work).created_at)): void {
-  const { cloud, actor, clockAheadMs } = work;
+export function tellOfEarlierDay(
+  authored: AuthoredOperation,
+  time = firstText(transactionOf(authored).created_at),
+): void {
+  const { cloud, actor, clockAheadMs } = authored;
   const { id: store_id, timezone } = actor.store;
   const madeMs = (parseTimeMs(time) ?? Infinity) - clockAheadMs;
   const heardMs = lastSyncOf(cloud, store_id).madeAfterMs;
   if (heardMs > 0 && madeMs >= heardMs) return;
-  const sinceMs = madeSinceMsOf(cloud, work, store_id) || firstSeenMs(cloud, store_id);
+  const sinceMs = madeSinceMsOf(cloud, authored, store_id) || firstSeenMs(cloud, store_id);
   if (madeMs >= sinceMs || formatStoreDate(toIso(madeMs), timezone) === formatStoreDate(toIso(sinceMs), timezone))
     return;
-  const line = ORDERS.includes(work.entityType) ? deliveryLineOf(work, time) : lineOf(work, time);
+  const line = ORDERS.includes(authored.entityType) ? deliveryLineOf(authored, time) : lineOf(authored, time);
   const sender = membershipOf(cloud, store_id, actor.userId);
   if (!line || !sender) return;
   const content = {
@@ -152,9 +158,9 @@ export function tellOfEarlierDay(work: Work, time = firstText(transactionOf(work
 }
 
 /** A shared till can't prove who had signed in on it without a network, so whoever is named reads what counts as theirs. */
-export function tellNamedSeller(work: Work, sellerId: string): void {
-  const { cloud, actor } = work;
-  const line = lineOf(work);
+export function tellNamedSeller(authored: AuthoredOperation, sellerId: string): void {
+  const { cloud, actor } = authored;
+  const line = lineOf(authored);
   const [sender, seller] = [actor.userId, sellerId].map((id) => membershipOf(cloud, actor.store.id, id));
   if (!line || !sender || !seller) return;
   const name = displayName(cloud, actor.userId);

@@ -22,7 +22,7 @@ import { lastSyncOf } from '../../devices/syncs.ts';
 import { tellLosers, tellOverruled, valueText } from '../../messages/overruled.ts';
 import { setBackNotedMs } from '../feed.ts';
 import { editOf, seenVersionOf } from './merging.ts';
-import { cameBackMerged, isChosen, isEdit, isRemoval, queuedMsOf, type Work } from './operation.ts';
+import { type AuthoredOperation, cameBackMerged, isChosen, isEdit, isRemoval, queuedMsOf } from './operation.ts';
 
 type StoredRow = Record<string, Stored>;
 
@@ -37,19 +37,19 @@ export interface Clash {
 }
 
 /** When the field was typed, or chosen over the cloud's in Review. Steps that go up as one keep their own times. */
-export function madeMsOf(work: Work, field: string): number {
-  const { cloud, payload, queuedAt, clockAheadMs } = work;
+export function madeMsOf(authored: AuthoredOperation, field: string): number {
+  const { cloud, payload, queuedAt, clockAheadMs } = authored;
   const chosenAt = asRecord(payload.conflict_hint).resolved_at;
   // The time in the queue only rises, also after the device's clock was set back.
   const confirmedAt = field === 'confirmed_delivery_at' && asRecord(payload.metadata).deliveryDateUpdatedAt;
-  const typedAt = firstText(confirmedAt, asRecord(payload.edited_at)[field], isEdit(work) && payload.updated_at);
+  const typedAt = firstText(confirmedAt, asRecord(payload.edited_at)[field], isEdit(authored) && payload.updated_at);
   const madeMs = parseTimeMs(firstText(chosenAt, typedAt, queuedAt));
   return Math.min(madeMs === null ? Infinity : madeMs - clockAheadMs, cloud.now());
 }
 
 /** After the cloud was set back, its versions count anew, and what is sent again names the old ones: only times tell. */
-const seenVersionIn = (work: Work, table: TableName): number | undefined =>
-  queuedMsOf(work) <= setBackNotedMs(work.cloud) ? undefined : seenVersionOf(work, table);
+const seenVersionIn = (authored: AuthoredOperation, table: TableName): number | undefined =>
+  queuedMsOf(authored) <= setBackNotedMs(authored.cloud) ? undefined : seenVersionOf(authored, table);
 
 interface Changed {
   table: TableName;
@@ -59,8 +59,8 @@ interface Changed {
 }
 
 /** What the upload changes. A customer's terms stand in their profile. */
-function rowsOf(work: Work): Changed[] {
-  const { cloud, actor, entityType, payload, entityId } = work;
+function rowsOf(authored: AuthoredOperation): Changed[] {
+  const { cloud, actor, entityType, payload, entityId } = authored;
   // An order repeats what its sale says.
   const isOrder = entityType === 'orders';
   const table = isOrder ? 'sales' : entityType;
@@ -71,56 +71,57 @@ function rowsOf(work: Work): Changed[] {
   const id = survivorId(cloud, sentId);
   const row = cloud.db.byKey(table, isOutlets ? [actor.store.id, ...inOutlet] : [id]);
   if (!row) return [];
-  const profile = 'profile_id' in row && isEdit(work) && cloud.db.get('customer_profiles', firstText(row.profile_id));
+  const profile =
+    'profile_id' in row && isEdit(authored) && cloud.db.get('customer_profiles', firstText(row.profile_id));
   // Whoever edits an entry that was merged away has seen nothing of the one that stays.
   const rows: Changed[] = [
     {
       table,
       row: withDeliveryDate(table, row as StoredRow),
-      seenVersion: isOrder ? undefined : id === sentId ? seenVersionIn(work, table) : 0,
+      seenVersion: isOrder ? undefined : id === sentId ? seenVersionIn(authored, table) : 0,
     },
   ];
   return profile ? [...rows, { table: 'customer_profiles', row: profile as StoredRow, seenVersion: undefined }] : rows;
 }
 
-const isOwn = ({ cloud }: Work, change: FieldChange): boolean => change.device_key === cloud.deviceKey;
+const isOwn = ({ cloud }: AuthoredOperation, change: FieldChange): boolean => change.device_key === cloud.deviceKey;
 
 /** What was changed on other devices, or on any, as far as the upload's author may not have heard of it. */
-function unheardChanges(work: Work, changed: Changed, onAnyDevice = false): Map<string, FieldChange> {
+function unheardChanges(authored: AuthoredOperation, changed: Changed, onAnyDevice = false): Map<string, FieldChange> {
   const { table, row, seenVersion } = changed;
-  const changes = Object.entries(fieldChanges(work.cloud, table, entityIdOf(table, row)));
+  const changes = Object.entries(fieldChanges(authored.cloud, table, entityIdOf(table, row)));
   const isUnheard = (change: FieldChange | undefined): change is FieldChange =>
-    change !== undefined && (onAnyDevice || !isOwn(work, change)) && change.version > (seenVersion ?? 0);
+    change !== undefined && (onAnyDevice || !isOwn(authored, change)) && change.version > (seenVersion ?? 0);
   return new Map(changes.flatMap(([field, change]) => (isUnheard(change) ? [[field, change]] : [])));
 }
 
 /** Some uploads don't say what their author had seen. What their device has asked for since, they had. */
-function hadHeard({ cloud, actor }: Work, { seenVersion }: Changed, change: FieldChange): boolean {
+function hadHeard({ cloud, actor }: AuthoredOperation, { seenVersion }: Changed, change: FieldChange): boolean {
   const { heardMs } = lastSyncOf(cloud, actor.store.id);
   return seenVersion === undefined && !(heardMs > 0 && isNewsSince(change, heardMs));
 }
 
 /** The fields that the upload sets, a removal aside. */
-function sentTo(work: Work, { table, row }: Changed): StoredRow {
-  const named = isEdit(work) ? pick(work.payload, editedFields(table)) : work.payload;
-  const confirmed_delivery_at = table === 'sales' && firstText(asRecord(work.payload.metadata).confirmedDeliveryAt);
-  const { changes } = editOf(work, table, row as Row<typeof table>, named);
+function sentTo(authored: AuthoredOperation, { table, row }: Changed): StoredRow {
+  const named = isEdit(authored) ? pick(authored.payload, editedFields(table)) : authored.payload;
+  const confirmed_delivery_at = table === 'sales' && firstText(asRecord(authored.payload.metadata).confirmedDeliveryAt);
+  const { changes } = editOf(authored, table, row as Row<typeof table>, named);
   return omit({ ...changes, ...(confirmed_delivery_at && { confirmed_delivery_at }) }, ['deleted_at']) as StoredRow;
 }
 
-function clashesIn(work: Work, changed: Changed): Clash[] {
+function clashesIn(authored: AuthoredOperation, changed: Changed): Clash[] {
   const { table, row } = changed;
   // A device that has lost its last writes may send an older change again than its newest.
-  const changes = unheardChanges(work, changed, cameBackMerged(work) && !isChosen(work));
-  const sent = sentTo(work, changed);
+  const changes = unheardChanges(authored, changed, cameBackMerged(authored) && !isChosen(authored));
+  const sent = sentTo(authored, changed);
   return Object.keys(sent).flatMap((field): Clash[] => {
     const [change] = pairOf(field)
       .flatMap((name) => changes.get(name) ?? [])
       .sort((a, b) => b.made_ms - a.made_ms);
     const value = sent[field] ?? null;
     if (!change || value === row[field]) return [];
-    const isSentLater = madeMsOf(work, field) >= change.made_ms;
-    return isSentLater && (isOwn(work, change) || hadHeard(work, changed, change))
+    const isSentLater = madeMsOf(authored, field) >= change.made_ms;
+    return isSentLater && (isOwn(authored, change) || hadHeard(authored, changed, change))
       ? []
       : [{ table, row, field, sent: value, change, isSentLater }];
   });
@@ -130,28 +131,28 @@ function clashesIn(work: Work, changed: Changed): Clash[] {
  * What is lost with a record that one person removes while another, who has not heard of it or is not heard of, changes
  * it. A removal stands, whichever came first. Call before the upload is applied.
  */
-export function findRemoved(work: Work): Replaced[] {
-  const { cloud, actor, kind } = work;
-  const rows = kind === 'create' ? [] : rowsOf(work);
+export function findRemoved(authored: AuthoredOperation): Replaced[] {
+  const { cloud, actor, kind } = authored;
+  const rows = kind === 'create' ? [] : rowsOf(authored);
   const [changed] = rows;
   if (!changed) return [];
   const { deleted_at = null } = changed.row;
-  if (isRemoval(work) || kind === 'delete') {
+  if (isRemoval(authored) || kind === 'delete') {
     const found = deleted_at ? [] : rows;
     return found.flatMap((each) => {
       const { table, row } = each;
       const won = { ...row, deleted_at: cloud.nowIso() };
-      return [...unheardChanges(work, each)].flatMap(([field, change]) =>
-        hadHeard(work, each, change)
+      return [...unheardChanges(authored, each)].flatMap(([field, change]) =>
+        hadHeard(authored, each, change)
           ? []
           : [{ table, field, lost: row, won, loser: change.user_id, winner: actor.userId }],
       );
     });
   }
-  const removal = deleted_at ? unheardChanges(work, changed).get('deleted_at') : undefined;
+  const removal = deleted_at ? unheardChanges(authored, changed).get('deleted_at') : undefined;
   if (!removal) return [];
   return rows.flatMap(({ table, row }) => {
-    const sent = pick(editOf(work, table, row as Row<typeof table>).changes, enteredColumns(table)) as StoredRow;
+    const sent = pick(editOf(authored, table, row as Row<typeof table>).changes, enteredColumns(table)) as StoredRow;
     return Object.keys(sent)
       .filter((field) => sent[field] !== row[field])
       .map((field) => {
@@ -161,20 +162,22 @@ export function findRemoved(work: Work): Replaced[] {
   });
 }
 
-const isChange = (work: Work): boolean => !['create', 'delete'].includes(work.kind) && !isRemoval(work);
+const isChange = (authored: AuthoredOperation): boolean =>
+  !['create', 'delete'].includes(authored.kind) && !isRemoval(authored);
 
 /** Call before the upload is applied. */
-export const findClashes = (work: Work): Clash[] =>
-  isChange(work) ? rowsOf(work).flatMap((changed) => clashesIn(work, changed)) : [];
+export const findClashes = (authored: AuthoredOperation): Clash[] =>
+  isChange(authored) ? rowsOf(authored).flatMap((changed) => clashesIn(authored, changed)) : [];
 
 /** Two people have set one value, and the later of them counts. Call before the upload is applied. */
-export function noteSameAgain(work: Work): void {
-  const { cloud } = work;
-  for (const changed of isChange(work) ? rowsOf(work) : []) {
+export function noteSameAgain(authored: AuthoredOperation): void {
+  const { cloud } = authored;
+  for (const changed of isChange(authored) ? rowsOf(authored) : []) {
     const { table, row } = changed;
-    const [sent, known] = [sentTo(work, changed), fieldChanges(cloud, table, entityIdOf(table, row))];
+    const [sent, known] = [sentTo(authored, changed), fieldChanges(cloud, table, entityIdOf(table, row))];
     const again = Object.keys(sent).filter(
-      (field) => (sent[field] ?? null) === row[field] && madeMsOf(work, field) > (known[field]?.made_ms ?? Infinity),
+      (field) =>
+        (sent[field] ?? null) === row[field] && madeMsOf(authored, field) > (known[field]?.made_ms ?? Infinity),
     );
     if (again.length === 0) continue;
     noteChanged(cloud, table, save(cloud, table, pick(row, tableOf(table).primaryKey), { touch: true }), again);
@@ -182,11 +185,11 @@ export function noteSameAgain(work: Work): void {
 }
 
 /** The upload without the fields that were set later elsewhere, which an order's details repeat. */
-export function withoutLostFields(work: Work, clashes: Clash[]): Work {
+export function withoutLostFields(authored: AuthoredOperation, clashes: Clash[]): AuthoredOperation {
   const lost = clashes.flatMap(({ isSentLater, field }) => (isSentLater ? [] : pairOf(field)));
-  if (lost.length === 0) return work;
-  const payload = omit(work.payload, lost);
-  if (['sales', 'orders'].includes(work.entityType))
+  if (lost.length === 0) return authored;
+  const payload = omit(authored.payload, lost);
+  if (['sales', 'orders'].includes(authored.entityType))
     for (const name of ['metadata', 'source'])
       if (isRecord(payload[name])) {
         const details = payload[name];
@@ -195,11 +198,11 @@ export function withoutLostFields(work: Work, clashes: Clash[]): Work {
           Object.keys(details).filter((key) => lost.includes(snakeCase(key))),
         );
       }
-  return { ...work, payload };
+  return { ...authored, payload };
 }
 
 /** Each clash has lost somebody a value: the sender, or whoever set the one that stood. */
-function replacedBy({ actor }: Work, { table, row, field, sent, change, isSentLater }: Clash): Replaced {
+function replacedBy({ actor }: AuthoredOperation, { table, row, field, sent, change, isSentLater }: Clash): Replaced {
   const sentRow = { ...row, [field]: sent };
   const [theirs, senders] = [change.user_id, actor.userId];
   return isSentLater
@@ -208,12 +211,12 @@ function replacedBy({ actor }: Work, { table, row, field, sent, change, isSentLa
 }
 
 /** Call once the upload is applied, with the clashes from before. */
-export function settleClashes(work: Work, clashes: Clash[], removed: Replaced[]): void {
+export function settleClashes(authored: AuthoredOperation, clashes: Clash[], removed: Replaced[]): void {
   // The feed must bring the standing value to the sender, who may have had the row already.
   for (const { table, row, isSentLater } of clashes)
-    if (!isSentLater) save(work.cloud, table, pick(row, tableOf(table).primaryKey), { touch: true });
-  const replaced = clashes.filter(({ row }) => !row.deleted_at).map((clash) => replacedBy(work, clash));
-  tellLosers(work.cloud, work.actor.store.id, [...replaced, ...removed]);
+    if (!isSentLater) save(authored.cloud, table, pick(row, tableOf(table).primaryKey), { touch: true });
+  const replaced = clashes.filter(({ row }) => !row.deleted_at).map((clash) => replacedBy(authored, clash));
+  tellLosers(authored.cloud, authored.actor.store.id, [...replaced, ...removed]);
 }
 
 type NotKept = Pick<Clash, 'table' | 'field' | 'sent'> & { kept: Stored };
@@ -230,9 +233,13 @@ export function notKept(table: TableName, row: object | undefined, typed: JsonRe
 }
 
 /** Two people added one customer, and the first entry stands. */
-export function tellNotKept(work: Work, { name, created_by }: Row<'customers'>, lost: NotKept[]): void {
+export function tellNotKept(
+  authored: AuthoredOperation,
+  { name, created_by }: Row<'customers'>,
+  lost: NotKept[],
+): void {
   if (lost.length === 0) return;
-  const { cloud, actor } = work;
+  const { cloud, actor } = authored;
   const lines = lost.map((each) => {
     const [theirs, yours] = [each.kept, each.sent].map((value) =>
       valueText(cloud, actor.store.id, each.table, each.field, { [each.field]: value }),

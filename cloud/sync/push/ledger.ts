@@ -31,7 +31,16 @@ import { allocationsOf, isCalledOff, moneyOf, PAYMENT_SHARE_TABLES, refreshSale 
 import { isCalledOffUnpacked, isShortPickOfChanged, noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { tellOfEarlierDay } from './late-sales.ts';
 import { madeMsOf } from './later-changes.ts';
-import { type Ask, type EntityHandler, mayDo, ownRow, rowIdOf, SALE_RIGHTS, type Work, waitFor } from './operation.ts';
+import {
+  type AuthoredOperation,
+  type EntityHandler,
+  mayDo,
+  type NeededRight,
+  ownRow,
+  rowIdOf,
+  SALE_RIGHTS,
+  waitFor,
+} from './operation.ts';
 
 type AllocationTable = (typeof PAYMENT_SHARE_TABLES)[number] | 'use_credit_allocations';
 
@@ -45,15 +54,15 @@ const shareStatusOf = (clearing: string): string =>
   ({ cleared: 'applied', bounced: 'reversed' })[clearing] ?? 'pending';
 
 /** In one spelling, as all that follows asks for it. */
-const typeOf = ({ payload }: Work): string | undefined => statusWord(payload.type) || undefined;
+const typeOf = ({ payload }: AuthoredOperation): string | undefined => statusWord(payload.type) || undefined;
 
-function customerIdOf(work: Work): string {
-  const id = survivorId(work.cloud, requireText(work.payload, 'customer_id'));
-  ownRow(work, 'customers', id);
+function customerIdOf(authored: AuthoredOperation): string {
+  const id = survivorId(authored.cloud, requireText(authored.payload, 'customer_id'));
+  ownRow(authored, 'customers', id);
   return id;
 }
 
-function moveAllocation({ cloud }: Work, table: AllocationTable, id: string, status: string): void {
+function moveAllocation({ cloud }: AuthoredOperation, table: AllocationTable, id: string, status: string): void {
   const allocation = cloud.db.get(table, id);
   if (!allocation || ALLOCATION_STEPS.indexOf(status) <= ALLOCATION_STEPS.indexOf(allocation.status)) return;
   save(cloud, table, { id, status });
@@ -64,9 +73,9 @@ function moveAllocation({ cloud }: Work, table: AllocationTable, id: string, sta
 }
 
 /** Two people have ended the same cheque, each without knowing of the other. One that bounced has brought nothing. */
-function tellOfOtherEnd(work: Work, known: LedgerRow, ends: { known: string; sent: string }): void {
+function tellOfOtherEnd(authored: AuthoredOperation, known: LedgerRow, ends: { known: string; sent: string }): void {
   if (ends.known === ends.sent || !CLEARING_ENDS.includes(ends.known) || !CLEARING_ENDS.includes(ends.sent)) return;
-  const { cloud, actor } = work;
+  const { cloud, actor } = authored;
   const steps = asRecords(asRecord(known.cheque_details).status_history);
   const earlier = firstText(steps.findLast((step) => statusWord(step.status) === ends.known)?.by_user_id);
   const [loser, winner] = ends.sent === 'bounced' ? [earlier, actor.userId] : [actor.userId, earlier];
@@ -99,27 +108,27 @@ function joinClearing(known: JsonRecord, sent: JsonRecord, { status = '', isOlde
   };
 }
 
-function moveClearing(work: Work, known: LedgerRow, clearing: string): void {
-  const [before, given] = [asRecord(known.cheque_details), asRecord(work.payload.cheque_details)];
+function moveClearing(authored: AuthoredOperation, known: LedgerRow, clearing: string): void {
+  const [before, given] = [asRecord(known.cheque_details), asRecord(authored.payload.cheque_details)];
   const sent = clearingOf({ type: known.type, cheque_details: { status: clearing, ...given } }) ?? clearing;
-  tellOfOtherEnd(work, known, { known: clearing, sent });
+  tellOfOtherEnd(authored, known, { known: clearing, sent });
   const isOlder = CLEARING_STEPS.indexOf(sent) < CLEARING_STEPS.indexOf(clearing);
   const status = isOlder ? clearing : sent;
-  const at = status === clearing ? undefined : toIso(madeMsOf(work, 'cheque_details'));
+  const at = status === clearing ? undefined : toIso(madeMsOf(authored, 'cheque_details'));
   const bouncedAt = firstText(given.bounced_at, at) ?? '';
   const hadCounted = clearing === 'cleared' && bouncedAt <= (firstText(before.cleared_at) ?? known.created_at);
   // Heard of only now, it comes off today: people may have been paid by the day on which the cheque cleared.
-  const late = hadCounted && status === 'bounced' && { bounced_at: work.cloud.nowIso() };
+  const late = hadCounted && status === 'bounced' && { bounced_at: authored.cloud.nowIso() };
   const cheque_details = joinClearing(before, { ...given, ...late }, { status, isOlder, at });
   if (JSON.stringify(cheque_details) === known.cheque_details) return;
-  saveLedgerRow(work.cloud, { id: known.id, cheque_details });
+  saveLedgerRow(authored.cloud, { id: known.id, cheque_details });
   if (isOlder) return;
   for (const table of PAYMENT_SHARE_TABLES) {
-    for (const { id } of work.cloud.db.where(table, { credit_transaction_id: known.id })) {
-      moveAllocation(work, table, id, shareStatusOf(status));
+    for (const { id } of authored.cloud.db.where(table, { credit_transaction_id: known.id })) {
+      moveAllocation(authored, table, id, shareStatusOf(status));
     }
   }
-  refreshSale(work.cloud, known.transaction_id);
+  refreshSale(authored.cloud, known.transaction_id);
 }
 
 /** Every device derives such an id from the sale or the return. */
@@ -134,15 +143,15 @@ const isSharedFact = (row: LedgerRow): boolean =>
   isCausedBy(row, 'sale_voided') || isSharedId(row.id, row.transaction_id);
 
 /** The row that comes again, unless somebody has taken the id of this fact for another. */
-function knownRow(work: Work, id: string): LedgerRow | undefined {
-  const known = ownRow(work, 'credit_transactions', id);
-  const transaction_id = firstText(work.payload.transaction_id);
+function knownRow(authored: AuthoredOperation, id: string): LedgerRow | undefined {
+  const known = ownRow(authored, 'credit_transactions', id);
+  const transaction_id = firstText(authored.payload.transaction_id);
   const isTaken =
-    known && isSharedId(id, transaction_id) && isOtherEntry(known, { type: typeOf(work), transaction_id });
+    known && isSharedId(id, transaction_id) && isOtherEntry(known, { type: typeOf(authored), transaction_id });
   return isTaken ? undefined : known;
 }
 
-function isSameEntry({ cloud, payload, kind, clockAheadMs }: Work, known: LedgerRow): boolean {
+function isSameEntry({ cloud, payload, kind, clockAheadMs }: AuthoredOperation, known: LedgerRow): boolean {
   const amount = firstNumber(payload.amount_cents) ?? known.amount_cents;
   const isTimed = kind === 'create' && !isSharedFact(known) && !isDaysOff(cloud, payload.created_at, clockAheadMs);
   const madeMs = isTimed ? parseTimeMs(payload.created_at) : null;
@@ -150,7 +159,7 @@ function isSameEntry({ cloud, payload, kind, clockAheadMs }: Work, known: Ledger
 }
 
 /** Of one fact that two tills have reckoned differently the first stands, and the feed brings it to the second. */
-function settleOtherEntry({ cloud }: Work, known: LedgerRow): JsonRecord {
+function settleOtherEntry({ cloud }: AuthoredOperation, known: LedgerRow): JsonRecord {
   if (isSharedFact(known)) {
     const stands = save(cloud, 'credit_transactions', { id: known.id }, { touch: true });
     return { server_row: wire(cloud.db, 'credit_transactions', stands) };
@@ -163,71 +172,74 @@ function settleOtherEntry({ cloud }: Work, known: LedgerRow): JsonRecord {
   });
 }
 
-const TAKE_PAYMENTS: Ask = ['record payments', 'payments:process'];
+const TAKE_PAYMENTS: NeededRight = ['record payments', 'payments:process'];
 
 /** Ends for good what clears later, and with it the shares that it pays. */
-const CONFIRM_CHEQUES: Ask = ['clear or bounce cheques', OWNER_OR_MANAGER];
+const CONFIRM_CHEQUES: NeededRight = ['clear or bounce cheques', OWNER_OR_MANAGER];
 
 /** Money that left the drawer again, or was never paid: the day close expects that much less. */
 const GIVE_BACK = ['sales:void', 'orders:refund'] as const;
 
 /** Whoever voids a sale keeps back from its cash what its customer owes for spent store credit. */
-const KEEP_FROM_VOID: Ask = ['record payments', 'payments:process', 'payments:refund', ...GIVE_BACK];
+const KEEP_FROM_VOID: NeededRight = ['record payments', 'payments:process', 'payments:refund', ...GIVE_BACK];
 
-const isCustomerOf = ({ cloud, payload }: Work, { customer_id }: { customer_id: string | null }): boolean =>
+const isCustomerOf = (
+  { cloud, payload }: AuthoredOperation,
+  { customer_id }: { customer_id: string | null },
+): boolean =>
   customer_id !== null && survivorId(cloud, customer_id) === survivorId(cloud, firstText(payload.customer_id));
 
 /** Whoever packs an order or takes its payment credits what was not there, and no more than that. */
-function isForMissingGoods(work: Work, id: string): boolean {
-  const { cloud, payload } = work;
+function isForMissingGoods(authored: AuthoredOperation, id: string): boolean {
+  const { cloud, payload } = authored;
   const saleId = firstText(payload.transaction_id) ?? '';
   const cents = Math.abs(firstNumber(payload.amount_cents) ?? 0);
   const refund = cloud.db.get('transactions', saleId);
   if (refund && isShortRefund(refund)) {
     const isOfRefund = [refund.id, decidedRefundCreditId(refund.id)].includes(id);
-    return isOfRefund && isCustomerOf(work, refund) && cents <= Math.abs(refund.total_cents);
+    return isOfRefund && isCustomerOf(authored, refund) && cents <= Math.abs(refund.total_cents);
   }
   const sale = cloud.db.get('sales', saleId);
   if (id !== codShortSupplyCreditIdForSale(saleId)) return false;
-  return !sale || (isCustomerOf(work, sale) && cents <= shortSupplyCents(sale));
+  return !sale || (isCustomerOf(authored, sale) && cents <= shortSupplyCents(sale));
 }
 
-const CHARGE: Ask = ['charge accounts', ...SALE_RIGHTS];
+const CHARGE: NeededRight = ['charge accounts', ...SALE_RIGHTS];
 
-const CHARGE_BY_HAND: Ask = ['charge an account what no sale of that customer left on it', ...GIVE_BACK];
+const CHARGE_BY_HAND: NeededRight = ['charge an account what no sale of that customer left on it', ...GIVE_BACK];
 
 /** The store credit of a return that was refused, or whose sale was voided. */
-function creditOfUndone(work: Work, returnId: string): LedgerRow | undefined {
-  const { cloud } = work;
-  const [credit, refund] = [ownRow(work, 'credit_transactions', returnId), cloud.db.get('transactions', returnId)];
+function creditOfUndone(authored: AuthoredOperation, returnId: string): LedgerRow | undefined {
+  const { cloud } = authored;
+  const [credit, refund] = [ownRow(authored, 'credit_transactions', returnId), cloud.db.get('transactions', returnId)];
   const sale = refund && cloud.db.get('sales', returnedSaleId(refund));
   const stands = refund && !isVoided(refund) && !(sale && isCalledOff(sale));
   return credit?.type === 'credit' && !stands ? credit : undefined;
 }
 
 /** A debt is what a sale left on its customer's account, or takes back what a return gave. Either may still be coming. */
-function rightToCharge(work: Work, id: string): Ask {
-  const { cloud, payload } = work;
+function rightToCharge(authored: AuthoredOperation, id: string): NeededRight {
+  const { cloud, payload } = authored;
   const [saleId, cents] = [firstText(payload.transaction_id), firstNumber(payload.amount_cents) ?? 0];
   if (!saleId) return CHARGE_BY_HAND;
   const isTakenBack = id === returnCreditTakenBackId(saleId);
-  const given = isTakenBack ? creditOfUndone(work, saleId) : undefined;
-  const sale = isTakenBack ? undefined : ownRow(work, 'sales', saleId);
+  const given = isTakenBack ? creditOfUndone(authored, saleId) : undefined;
+  const sale = isTakenBack ? undefined : ownRow(authored, 'sales', saleId);
   const reason = given ?? sale;
-  if (!reason && !mayDo(work, CHARGE_BY_HAND) && mayDo(work, CHARGE))
+  if (!reason && !mayDo(authored, CHARGE_BY_HAND) && mayDo(authored, CHARGE))
     throw waitFor('sale_missing', 'Waiting for the sale to sync.');
   const fits = (given && cents <= -given.amount_cents) || (sale && hasLeftOnAccount(cloud, sale, cents));
-  return reason && fits && isCustomerOf(work, reason) ? CHARGE : CHARGE_BY_HAND;
+  return reason && fits && isCustomerOf(authored, reason) ? CHARGE : CHARGE_BY_HAND;
 }
 
 /**
  * Whatever is not in the drawer, another way must have brought. The shop's own card terminal is asked only for an order,
  * and for no more than it costs; no other way is a till's to name.
  */
-function tenderOf(work: Work, type: string | undefined, sent: unknown): string | null | undefined {
+function tenderOf(authored: AuthoredOperation, type: string | undefined, sent: unknown): string | null | undefined {
   if (type !== 'payment') return type && tenderOfEntry(type);
   if (sent !== 'card') return sent == null ? null : 'cash';
-  const { cloud, payload } = work;
+  const { cloud, payload } = authored;
   const saleId = firstText(payload.transaction_id);
   // Paid onto the account: its share of the order tells, once that is here.
   if (!saleId) return null;
@@ -235,17 +247,17 @@ function tenderOf(work: Work, type: string | undefined, sent: unknown): string |
   if (!sale) throw waitFor('sale_missing', 'Waiting for the sale to sync.');
   const byCard = cloud.db.where('credit_transactions', { transaction_id: saleId, tender: 'card', deleted_at: null });
   const cents = sumBy([payload, ...byCard], ({ amount_cents }) => Math.abs(Number(amount_cents)));
-  return isCustomerOf(work, sale) && cents <= sale.total_cents ? 'card' : 'cash';
+  return isCustomerOf(authored, sale) && cents <= sale.total_cents ? 'card' : 'cash';
 }
 
 export const credit_transactions: EntityHandler = {
   changedHands: true,
 
-  right(work) {
-    const { payload } = work;
-    const id = rowIdOf(work);
-    const known = knownRow(work, id);
-    const type = known?.type ?? typeOf(work);
+  right(authored) {
+    const { payload } = authored;
+    const id = rowIdOf(authored);
+    const known = knownRow(authored, id);
+    const type = known?.type ?? typeOf(authored);
     const clearing = clearingOf({ ...payload, type });
     if (clearing !== null)
       return CLEARING_ENDS.includes(clearing) && clearing !== (known && clearingOf(known))
@@ -255,18 +267,18 @@ export const credit_transactions: EntityHandler = {
       if (known) return CHARGE;
       const isCharge =
         type === 'debit' && !isCausedBy(withFactsFromNotes('credit_transactions', payload), 'refunded_twice');
-      return isCharge ? rightToCharge(work, id) : ['take payments back', ...GIVE_BACK];
+      return isCharge ? rightToCharge(authored, id) : ['take payments back', ...GIVE_BACK];
     }
     if (type === 'payment' && isCausedBy(payload, 'sale_voided')) return KEEP_FROM_VOID;
     if (PAYMENT_ENTRIES.includes(type)) return TAKE_PAYMENTS;
-    if (known || isForMissingGoods(work, id)) return ['credit missing goods', ...SALE_RIGHTS];
+    if (known || isForMissingGoods(authored, id)) return ['credit missing goods', ...SALE_RIGHTS];
     return ['credit accounts', ...GIVE_BACK];
   },
 
-  apply(work) {
-    const { cloud, actor, payload, kind } = work;
-    const id = rowIdOf(work);
-    const known = knownRow(work, id);
+  apply(authored) {
+    const { cloud, actor, payload, kind } = authored;
+    const id = rowIdOf(authored);
+    const known = knownRow(authored, id);
     const saleId = firstText(payload.transaction_id);
     const isShortSupply = saleId !== null && id === codShortSupplyCreditIdForSale(saleId);
     // The till may not have known of the change. What is missing was credited when its decision arrived. An order that
@@ -276,24 +288,24 @@ export const credit_transactions: EntityHandler = {
       // Of two tills that packed the order short, the first is right.
       if (isSettled || (isShortSupply && kind === 'create'))
         return { server_row: wire(cloud.db, 'credit_transactions', known) };
-      if (!isSameEntry(work, known)) return settleOtherEntry(work, known);
+      if (!isSameEntry(authored, known)) return settleOtherEntry(authored, known);
       const clearing = clearingOf(known);
       if (clearing === null) return undefined;
-      moveClearing(work, known, clearing);
+      moveClearing(authored, known, clearing);
       const row = wire(cloud.db, 'credit_transactions', known);
       return clearingOf(row) === clearingOf({ ...payload, type: known.type }) ? undefined : { server_row: row };
     }
 
     // Or a cheque of any outlet's own would pay it.
-    ownRow(work, 'sales', saleId);
+    ownRow(authored, 'sales', saleId);
     if (isShortSupply && !cloud.db.get('sales', saleId)) {
       throw waitFor('cod_short_supply_sale_missing', 'Waiting for the order to sync.');
     }
-    const type = typeOf(work);
+    const type = typeOf(authored);
     if (type === 'mobile_money') {
       const row = pick(payload, ['transaction_id', 'request_key', 'amount_cents', 'recorded_by', 'visit_id']);
-      const fact = { ...row, id, store_id: actor.store.id, customer_id: customerIdOf(work) };
-      const created_at = timeHere(cloud, payload.created_at, work.clockAheadMs);
+      const fact = { ...row, id, store_id: actor.store.id, customer_id: customerIdOf(authored) };
+      const created_at = timeHere(cloud, payload.created_at, authored.clockAheadMs);
       if (bookAccountPaymentAgain(cloud, { ...fact, created_at })) return undefined;
       const sentence = 'No such mobile money has come in. What a customer pays from a wallet is booked by itself.';
       throw new Refusal(409, sentence, { code: 'CHARGE_NOT_FOUND', needs_review: true });
@@ -307,20 +319,20 @@ export const credit_transactions: EntityHandler = {
       ...(isAfterOldVoid && { transaction_id: null }),
       id,
       type,
-      tender: tenderOf(work, type, facts.tender),
+      tender: tenderOf(authored, type, facts.tender),
       amount_cents,
-      ...(isDaysOff(cloud, facts.created_at, work.clockAheadMs) && {
-        created_at: timeHere(cloud, facts.created_at, work.clockAheadMs),
+      ...(isDaysOff(cloud, facts.created_at, authored.clockAheadMs) && {
+        created_at: timeHere(cloud, facts.created_at, authored.clockAheadMs),
       }),
       store_id: actor.store.id,
-      customer_id: customerIdOf(work),
+      customer_id: customerIdOf(authored),
       deleted_at: null,
     });
     if (PAYMENT_ENTRIES.includes(row.type)) {
       if (!isBeyondSale(row)) chargeBeforePayment(cloud, row.transaction_id);
       refreshSale(cloud, saleId);
     }
-    if (row.type === 'payment') tellOfEarlierDay(work);
+    if (row.type === 'payment') tellOfEarlierDay(authored);
     if (isShortSupply) noteRefundOfPacked(cloud, saleId);
     if (row.type === 'debit') evenOutDebts(cloud, saleId);
     giveLateDebtBack(cloud, row);
@@ -345,21 +357,21 @@ const heldCents = (allocations: { status: string; amount_cents: number }[], ...s
   sumBy(allocations, ({ status, amount_cents }) => (statuses.includes(status) ? amount_cents : 0));
 
 /** A payment that names the sale counts there already, and gives way to its share. */
-function assertSaleTakes(work: Work, saleId: string, amount: number, payment?: LedgerRow): void {
-  const sale = ownRow(work, 'sales', saleId);
+function assertSaleTakes(authored: AuthoredOperation, saleId: string, amount: number, payment?: LedgerRow): void {
+  const sale = ownRow(authored, 'sales', saleId);
   if (!sale) throw parentMissing();
-  if (!isCustomerOf(work, sale)) throw rejected('ALLOCATION_OVER_ORDER', "This order is another customer's");
+  if (!isCustomerOf(authored, sale)) throw rejected('ALLOCATION_OVER_ORDER', "This order is another customer's");
   if (isCalledOff(sale)) throw rejected('ALLOCATION_ORDER_CANCELLED', 'Order is cancelled or voided');
-  chargeBeforePayment(work.cloud, saleId);
-  const promised = heldCents(allocationsOf(work.cloud, saleId), 'pending');
-  if (moneyOf(work.cloud, saleId, payment?.id).received + promised + amount > sale.total_cents) {
+  chargeBeforePayment(authored.cloud, saleId);
+  const promised = heldCents(allocationsOf(authored.cloud, saleId), 'pending');
+  if (moneyOf(authored.cloud, saleId, payment?.id).received + promised + amount > sale.total_cents) {
     throw rejected('ALLOCATION_OVER_ORDER', 'Allocation exceeds order remaining balance');
   }
 }
 
-function assertPaymentHolds(work: Work, payment: LedgerRow, amount: number): void {
-  const { cloud } = work;
-  if (!isCustomerOf(work, payment)) throw rejected('ALLOCATION_OVER_PAYMENT', "This payment is another customer's");
+function assertPaymentHolds(authored: AuthoredOperation, payment: LedgerRow, amount: number): void {
+  const { cloud } = authored;
+  if (!isCustomerOf(authored, payment)) throw rejected('ALLOCATION_OVER_PAYMENT', "This payment is another customer's");
   const others = PAYMENT_SHARE_TABLES.flatMap((table) =>
     cloud.db.where(table, { credit_transaction_id: payment.id, deleted_at: null }),
   );
@@ -372,7 +384,7 @@ function assertPaymentHolds(work: Work, payment: LedgerRow, amount: number): voi
 const TRIES_AHEAD_OF_CREDIT = 2;
 
 /** Of two tills that spend the same store credit, the second finds only what is left. The rest stays owed. */
-function creditThatCounts({ cloud, retryCount }: Work, saleId: string, amount: number): number {
+function creditThatCounts({ cloud, retryCount }: AuthoredOperation, saleId: string, amount: number): number {
   evenOutDebts(cloud, saleId, true);
   const orders = openOrdersOfCustomer(cloud, cloud.db.get('sales', saleId)?.customer_id ?? '');
   const credit = sumBy(orders, ({ coveredCents }) => coveredCents);
@@ -382,29 +394,29 @@ function creditThatCounts({ cloud, retryCount }: Work, saleId: string, amount: n
   throw rejected('ALLOCATION_OVER_PAYMENT', 'The customer has no store credit left for this order');
 }
 
-function addAllocation(work: Work, table: AllocationTable, id: string, sentStatus: string): void {
-  const { cloud, actor, payload } = work;
+function addAllocation(authored: AuthoredOperation, table: AllocationTable, id: string, sentStatus: string): void {
+  const { cloud, actor, payload } = authored;
   let amount_cents = requirePositive(payload, 'amount_cents');
   const sale_id = table === 'payment_balance_allocations' ? null : requireText(payload, 'sale_id');
   const needsPayment = table !== 'use_credit_allocations';
   const payment = needsPayment
-    ? ownRow(work, 'credit_transactions', requireText(payload, 'credit_transaction_id'))
+    ? ownRow(authored, 'credit_transactions', requireText(payload, 'credit_transaction_id'))
     : undefined;
   const clearing = payment ? clearingOf(payment) : null;
   const status = clearing === null || sentStatus === 'reversed' ? sentStatus : shareStatusOf(clearing);
 
   if (status !== 'reversed') {
     if (needsPayment && !payment) throw parentMissing();
-    if (sale_id) assertSaleTakes(work, sale_id, amount_cents, payment);
-    if (payment) assertPaymentHolds(work, payment, amount_cents);
-    if (sale_id && !needsPayment) amount_cents = creditThatCounts(work, sale_id, amount_cents);
+    if (sale_id) assertSaleTakes(authored, sale_id, amount_cents, payment);
+    if (payment) assertPaymentHolds(authored, payment, amount_cents);
+    if (sale_id && !needsPayment) amount_cents = creditThatCounts(authored, sale_id, amount_cents);
   }
   const fields = pick(payload, ['credit_transaction_id', 'idempotency_key', 'recorded_by', 'created_at']);
   const allocation = {
     ...fields,
     id,
     store_id: actor.store.id,
-    customer_id: customerIdOf(work),
+    customer_id: customerIdOf(authored),
     sale_id,
     amount_cents,
     status,
@@ -415,7 +427,7 @@ function addAllocation(work: Work, table: AllocationTable, id: string, sentStatu
 }
 
 /** One settlement is one row for each sale, under whatever id it comes again. */
-function sameSettlementId({ cloud, actor, payload }: Work): string | undefined {
+function sameSettlementId({ cloud, actor, payload }: AuthoredOperation): string | undefined {
   const [idempotency_key, sale_id] = [firstText(payload.idempotency_key), firstText(payload.sale_id)];
   if (!idempotency_key || !sale_id) return undefined;
   return cloud.db.find('use_credit_allocations', {
@@ -426,29 +438,30 @@ function sameSettlementId({ cloud, actor, payload }: Work): string | undefined {
   })?.id;
 }
 
-const sentStatusOf = ({ payload }: Work): string =>
+const sentStatusOf = ({ payload }: AuthoredOperation): string =>
   ALLOCATION_STEPS.find((status) => status === payload.status) ?? 'applied';
 
 const allocations = (table: AllocationTable): EntityHandler => ({
-  right(work) {
-    const known = ownRow(work, table, rowIdOf(work));
-    const moves = known && ALLOCATION_STEPS.indexOf(sentStatusOf(work)) > ALLOCATION_STEPS.indexOf(known.status);
+  right(authored) {
+    const known = ownRow(authored, table, rowIdOf(authored));
+    const moves = known && ALLOCATION_STEPS.indexOf(sentStatusOf(authored)) > ALLOCATION_STEPS.indexOf(known.status);
     return moves ? CONFIRM_CHEQUES : TAKE_PAYMENTS;
   },
 
-  apply(work) {
-    const sentId = rowIdOf(work);
-    const sentStatus = sentStatusOf(work);
+  apply(authored) {
+    const sentId = rowIdOf(authored);
+    const sentStatus = sentStatusOf(authored);
     const knownId =
-      ownRow(work, table, sentId)?.id ?? (table === 'use_credit_allocations' ? sameSettlementId(work) : undefined);
-    if (knownId) moveAllocation(work, table, knownId, sentStatus);
-    else addAllocation(work, table, sentId, sentStatus);
+      ownRow(authored, table, sentId)?.id ??
+      (table === 'use_credit_allocations' ? sameSettlementId(authored) : undefined);
+    if (knownId) moveAllocation(authored, table, knownId, sentStatus);
+    else addAllocation(authored, table, sentId, sentStatus);
 
-    const row = wire(work.cloud.db, table, { id: knownId ?? sentId });
+    const row = wire(authored.cloud.db, table, { id: knownId ?? sentId });
     const isAsSent =
       row.id === sentId &&
       row.status === sentStatus &&
-      row.amount_cents === (work.payload.amount_cents ?? row.amount_cents);
+      row.amount_cents === (authored.payload.amount_cents ?? row.amount_cents);
     return isAsSent ? undefined : { server_row: row };
   },
 });

@@ -8,27 +8,31 @@ import { pick } from '../../core/input.ts';
 import { storedValues, survivorId } from '../../core/rows.ts';
 import { enteredColumns, isTableName, type Row, type TableName, tableOf } from '../../core/tables.ts';
 import { wasRemovedUnseen } from './late-edits.ts';
-import { isEdit, queuedMsOf, rowIdOf, sentVersionOf, type Work, waitFor } from './operation.ts';
+import { type AuthoredOperation, isEdit, queuedMsOf, rowIdOf, sentVersionOf, waitFor } from './operation.ts';
 
 /** Before they named only what was changed, tills sent these rows whole, with the version that they had seen. */
-const SEEN_VERSION: Partial<Record<TableName, (work: Work) => number>> = {
+const SEEN_VERSION: Partial<Record<TableName, (authored: AuthoredOperation) => number>> = {
   // The device raised it before it sent.
-  products: (work) => (sentVersionOf(work) ?? Infinity) - 1,
+  products: (authored) => (sentVersionOf(authored) ?? Infinity) - 1,
   // A row without a version was made on its device, and has seen none of the cloud's edits.
-  customers: (work) => sentVersionOf(work) ?? 0,
-  store_settings: (work) => sentVersionOf(work) ?? 0,
+  customers: (authored) => sentVersionOf(authored) ?? 0,
+  store_settings: (authored) => sentVersionOf(authored) ?? 0,
 };
 
 /** The version of the row that the upload's author had before them. */
-export const seenVersionOf = (work: Work, table: TableName): number | undefined =>
-  isEdit(work) ? (sentVersionOf(work) ?? 0) : SEEN_VERSION[table]?.(work);
+export const seenVersionOf = (authored: AuthoredOperation, table: TableName): number | undefined =>
+  isEdit(authored) ? (sentVersionOf(authored) ?? 0) : SEEN_VERSION[table]?.(authored);
 
 /** An edit names too little to make the record from, so it waits for the upload that does. */
-export function requireRecord(work: Work): void {
-  const { cloud, entityType } = work;
-  if (!isEdit(work) || !isTableName(entityType) || tableOf(entityType).primaryKey.length > 1) return;
-  const id = rowIdOf(work);
-  if (!cloud.db.get(entityType, id) && !cloud.db.get(entityType, survivorId(cloud, id)) && !wasRemovedUnseen(work, id))
+export function requireRecord(authored: AuthoredOperation): void {
+  const { cloud, entityType } = authored;
+  if (!isEdit(authored) || !isTableName(entityType) || tableOf(entityType).primaryKey.length > 1) return;
+  const id = rowIdOf(authored);
+  if (
+    !cloud.db.get(entityType, id) &&
+    !cloud.db.get(entityType, survivorId(cloud, id)) &&
+    !wasRemovedUnseen(authored, id)
+  )
     throw waitFor('record_missing', 'The record of this change has not arrived yet.');
 }
 
@@ -36,8 +40,13 @@ export function requireRecord(work: Work): void {
  * A create that comes again, as from an old backup, is older than anything that was done to its record. One that was made
  * after the removal brings it back: somebody saved a form that still had it.
  */
-export const isRepeatedCreate = (work: Work, stored: { deleted_at: string | null } | undefined): boolean =>
-  work.kind === 'create' && stored !== undefined && queuedMsOf(work) <= (parseTimeMs(stored.deleted_at) ?? Infinity);
+export const isRepeatedCreate = (
+  authored: AuthoredOperation,
+  stored: { deleted_at: string | null } | undefined,
+): boolean =>
+  authored.kind === 'create' &&
+  stored !== undefined &&
+  queuedMsOf(authored) <= (parseTimeMs(stored.deleted_at) ?? Infinity);
 
 const REWORDED = ['products', 'product_uom_stacks', 'product_price_tiers', 'product_categories', 'customers'] as const;
 
@@ -45,34 +54,34 @@ const REWORDED = ['products', 'product_uom_stacks', 'product_price_tiers', 'prod
  * A device takes later edits into a create that it believes unsent, although the cloud may have saved that already. What
  * nobody has changed since is then set as the create says now.
  */
-export function withLatestWording(work: Work): Work {
-  const { cloud, entityType, kind, payload } = work;
+export function withLatestWording(authored: AuthoredOperation): AuthoredOperation {
+  const { cloud, entityType, kind, payload } = authored;
   const table = REWORDED.find((name) => name === entityType);
-  const row = table && kind === 'create' && cloud.db.get(table, rowIdOf(work));
-  if (!row || row.deleted_at) return work;
+  const row = table && kind === 'create' && cloud.db.get(table, rowIdOf(authored));
+  if (!row || row.deleted_at) return authored;
   const changes = fieldChanges(cloud, table, row.id);
   const sent = storedValues(table, pick(payload, enteredColumns(table)));
   const stored = row as JsonRecord;
   const reworded = Object.keys(sent).filter(
     (field) => !changes[field] && !isWorkedOut(field, stored) && sent[field] !== stored[field],
   );
-  if (reworded.length === 0) return work;
+  if (reworded.length === 0) return authored;
   const edit = {
     ...pick(payload, ['id', 'store_id', 'tenant_id', 'product_id', ...reworded]),
     base_version: row.version,
   };
-  return { ...work, kind: 'update', payload: edit };
+  return { ...authored, kind: 'update', payload: edit };
 }
 
 /** What the upload changes of the stored row. An edit may change what people fill in, or the `fields` given here. */
 export function editOf<T extends TableName>(
-  work: Work,
+  authored: AuthoredOperation,
   table: T,
   stored: Row<T> | undefined,
-  fields: JsonRecord = isEdit(work) ? pick(work.payload, enteredColumns(table)) : work.payload,
+  fields: JsonRecord = isEdit(authored) ? pick(authored.payload, enteredColumns(table)) : authored.payload,
 ): Edit {
-  const seenVersion = isEdit(work) ? undefined : SEEN_VERSION[table]?.(work);
+  const seenVersion = isEdit(authored) ? undefined : SEEN_VERSION[table]?.(authored);
   return stored && seenVersion !== undefined
-    ? readEdit(work.cloud, table, stored, fields, seenVersion)
+    ? readEdit(authored.cloud, table, stored, fields, seenVersion)
     : { changes: storedValues(table, fields), changedElsewhere: [] };
 }

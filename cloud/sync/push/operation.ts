@@ -31,7 +31,7 @@ export interface Operation {
 }
 
 /** An operation with the person by whose rights it is judged, at the outlet that it belongs to. */
-export interface Work extends Operation {
+export interface AuthoredOperation extends Operation {
   cloud: Cloud;
   actor: Actor;
   /** Its author has sold something at an outlet for which the sender does not work. */
@@ -39,7 +39,7 @@ export interface Work extends Operation {
 }
 
 /** Completes "This phone is not allowed to …", with what the author needs for it: any one of them will do. */
-export type Ask = readonly [to: string, ...needs: Need[]];
+export type NeededRight = readonly [to: string, ...needs: Need[]];
 
 export interface Conflict {
   server: JsonRecord;
@@ -51,15 +51,15 @@ export const SALE_RIGHTS = ['sales:create', 'payments:process', 'orders:fulfill'
 
 export interface EntityHandler {
   /** What the screens that make such a row ask for. Null for what is its author's own. */
-  right(work: Work): Ask | null;
+  right(authored: AuthoredOperation): NeededRight | null;
   /** The row is the whole business's, so it may be changed from another outlet than the one it names. */
   isShared?: boolean;
   /** Goods or money have changed hands: the row is kept, without its links to another business's records. */
   changedHands?: boolean;
   /** Looks at the state before the request. */
-  conflict?(work: Work): Conflict | null;
+  conflict?(authored: AuthoredOperation): Conflict | null;
   /** Returns what the result tells beyond success. */
-  apply(work: Work): JsonRecord | undefined;
+  apply(authored: AuthoredOperation): JsonRecord | undefined;
 }
 
 function readOperation(sent: JsonRecord): Omit<Operation, 'sentIds' | 'found' | 'clockAheadMs'> {
@@ -127,14 +127,19 @@ export const sentVersionOf = ({ payload }: Operation): number | null =>
 export const notAllowed = (what: string): Refusal =>
   new Refusal(403, `This phone is not allowed to ${what}.`, { code: 'PERMISSION_DENIED' });
 
-export const mayDo = ({ actor }: Work, [, ...needs]: Ask): boolean => needs.some((need) => can(actor, need));
+export const mayDo = ({ actor }: AuthoredOperation, [, ...needs]: NeededRight): boolean =>
+  needs.some((need) => can(actor, need));
 
-export function requireRight(work: Work, ask: Ask | null): void {
-  if (ask && !mayDo(work, ask)) throw notAllowed(ask[0]);
+export function requireRight(authored: AuthoredOperation, needed: NeededRight | null): void {
+  if (needed && !mayDo(authored, needed)) throw notAllowed(needed[0]);
 }
 
 /** The stored row of this id, if there is one. That of another outlet is out of reach. */
-export function ownRow<T extends TableName>({ cloud, actor }: Work, table: T, id: string | null): Row<T> | undefined {
+export function ownRow<T extends TableName>(
+  { cloud, actor }: AuthoredOperation,
+  table: T,
+  id: string | null,
+): Row<T> | undefined {
   const row = cloud.db.get(table, id);
   if (row && (row as JsonRecord).store_id !== actor.store.id) throw notAllowed("change another outlet's records");
   return row;

@@ -36,13 +36,13 @@ import * as ledger from './ledger.ts';
 import { noteClockError, noteSent, withClockPutRight } from './made-at.ts';
 import { requireRecord, withLatestWording } from './merging.ts';
 import {
+  type AuthoredOperation,
   type EntityHandler,
   type Operation,
   readOperations,
   requestHash,
   requireRight,
   rowIdOf,
-  type Work,
 } from './operation.ts';
 import * as sales from './sales.ts';
 import * as settings from './settings.ts';
@@ -79,7 +79,7 @@ function firstAnswer(cloud: Cloud, operation: Operation): JsonRecord | undefined
 /** Whose customer it is, and whose goods a movement moves, the handler asks: without those the row may say nothing. */
 const JUDGED = ['customer_id', 'product_id'];
 
-function isOnVisit({ cloud, actor }: Work, row: JsonRecord): boolean {
+function isOnVisit({ cloud, actor }: AuthoredOperation, row: JsonRecord): boolean {
   const [id, visitId] = [firstText(row.id), firstText(row.visit_id)];
   if (!visitId) return true;
   if (!mayNameVisit(cloud, actor, visitId)) return false;
@@ -88,14 +88,14 @@ function isOnVisit({ cloud, actor }: Work, row: JsonRecord): boolean {
   return isHere;
 }
 
-function withOwnLinks(work: Work): Work {
-  const { cloud, actor } = work;
+function withOwnLinks(authored: AuthoredOperation): AuthoredOperation {
+  const { cloud, actor } = authored;
   const own = (row: JsonRecord, judged?: string[]) =>
-    withoutForeignLinks(cloud, actor.store, isOnVisit(work, row) ? row : omit(row, ['visit_id']), judged);
-  const { transaction, items, ...payload } = work.payload;
+    withoutForeignLinks(cloud, actor.store, isOnVisit(authored, row) ? row : omit(row, ['visit_id']), judged);
+  const { transaction, items, ...payload } = authored.payload;
   const lines = items ?? asRecord(transaction).items;
   return {
-    ...work,
+    ...authored,
     payload: {
       ...own(payload, JUDGED),
       ...(transaction !== undefined && { transaction: own(asRecord(transaction), JUDGED) }),
@@ -106,7 +106,7 @@ function withOwnLinks(work: Work): Work {
 
 interface Prepared {
   handler: EntityHandler;
-  work: Work;
+  authored: AuthoredOperation;
   clashes: Clash[];
   removed: Replaced[];
 }
@@ -119,21 +119,21 @@ function prepare(cloud: Cloud, caller: Actor, operation: Operation): Prepared {
   if (isLocalId(entityId) || Object.keys(payload).some((name) => /(^|_)id$/.test(name) && isLocalId(payload[name]))) {
     throw new Refusal(400, 'This change still has a temporary id.', { code: 'INVALID_LOCAL_ID', retriable: true });
   }
-  const work = { ...operation, cloud, ...actorFor(cloud, caller, operation, handler.isShared) };
-  requireRight(work, handler.right(work));
-  if (!handler.changedHands) assertOwnRecords(cloud, work.actor.store, payload);
+  const authored = { ...operation, cloud, ...actorFor(cloud, caller, operation, handler.isShared) };
+  requireRight(authored, handler.right(authored));
+  if (!handler.changedHands) assertOwnRecords(cloud, authored.actor.store, payload);
   const isReworded = cloud.db.get('saved_answers', answerId(operation)) !== undefined;
-  const worded = isReworded ? withLatestWording(work) : work;
-  const inOrder = withoutLateFields(handler.changedHands ? withOwnLinks(work) : worded);
+  const worded = isReworded ? withLatestWording(authored) : authored;
+  const inOrder = withoutLateFields(handler.changedHands ? withOwnLinks(authored) : worded);
   const clashes = findClashes(inOrder);
   const removed = handler.changedHands ? [] : findRemoved(inOrder);
-  return { handler, work: withoutLostFields(inOrder, clashes), clashes, removed };
+  return { handler, authored: withoutLostFields(inOrder, clashes), clashes, removed };
 }
 
 /** Of an order that has moved on nothing may be left to change. Whoever has lost something by that is told all the same. */
-function applyWhatIsLeft({ handler, work, clashes }: Prepared): JsonRecord | undefined {
+function applyWhatIsLeft({ handler, authored, clashes }: Prepared): JsonRecord | undefined {
   try {
-    return handler.apply(work);
+    return handler.apply(authored);
   } catch (error) {
     const isNothingNew = error instanceof Refusal && /^fulfillment_/.test(String(error.details.code));
     if (isNothingNew && clashes.some(({ isSentLater }) => !isSentLater)) return undefined;
@@ -143,15 +143,15 @@ function applyWhatIsLeft({ handler, work, clashes }: Prepared): JsonRecord | und
 
 /** Whatever it changes was changed by its author, at the time that it names. */
 function applyAsMade(prepared: Prepared): JsonRecord | undefined {
-  const { work, clashes, removed } = prepared;
-  const { cloud, actor } = work;
+  const { authored, clashes, removed } = prepared;
+  const { cloud, actor } = authored;
   const caller = cloud.userId;
   cloud.userId = actor.userId;
-  cloud.madeMsOf = (field) => madeMsOf(work, field);
+  cloud.madeMsOf = (field) => madeMsOf(authored, field);
   try {
-    noteSameAgain(work);
+    noteSameAgain(authored);
     const answer = applyWhatIsLeft(prepared);
-    settleClashes(work, clashes, removed);
+    settleClashes(authored, clashes, removed);
     return answer;
   } finally {
     cloud.userId = caller;
@@ -162,8 +162,8 @@ function applyAsMade(prepared: Prepared): JsonRecord | undefined {
 function conflictOf(cloud: Cloud, caller: Actor, operation: Operation): JsonRecord[] {
   if (!HANDLERS.get(operation.entityType)?.conflict || firstAnswer(cloud, operation)) return [];
   try {
-    const { handler, work } = prepare(cloud, caller, operation);
-    const conflict = handler.conflict?.(work);
+    const { handler, authored } = prepare(cloud, caller, operation);
+    const conflict = handler.conflict?.(authored);
     return conflict
       ? [{ id: operation.id, ...conflict, client: operation.payload, server_version: conflict.server.version }]
       : [];
@@ -207,14 +207,14 @@ export function applyOperation(cloud: Cloud, caller: Actor, operation: Operation
       firstAnswer(cloud, operation) ??
       cloud.write(() => {
         const prepared = prepare(cloud, caller, operation);
-        const { work } = prepared;
-        requireRecord(work);
+        const { authored } = prepared;
+        requireRecord(authored);
         noteClockError(cloud, operation);
         const author_proof = authorProof(cloud, caller, operation);
         const answer = { id, success: true, server_timestamp: cloud.nowIso(), author_proof, ...applyAsMade(prepared) };
-        for (const row of [work.payload, asRecord(work.payload.transaction)]) bringBackVisits(cloud, row);
-        noteNewestEdit(work);
-        if (work.isLateSale) tellOfLateSale(work);
+        for (const row of [authored.payload, asRecord(authored.payload.transaction)]) bringBackVisits(cloud, row);
+        noteNewestEdit(authored);
+        if (authored.isLateSale) tellOfLateSale(authored);
         save(cloud, 'saved_answers', {
           id: answerId(operation),
           request_hash: requestHash(operation),

@@ -65,51 +65,55 @@ import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import { tellNamedSeller, tellOfEarlierDay } from './late-sales.ts';
 import { madeMsOf } from './later-changes.ts';
 import {
-  type Ask,
+  type AuthoredOperation,
   type EntityHandler,
   isEdit,
   mayDo,
+  type NeededRight,
   notAllowed,
   ownRow,
   rowIdOf,
   SALE_RIGHTS,
-  type Work,
   waitFor,
 } from './operation.ts';
 
-function saleOf(work: Work): Sale {
-  const sale = ownRow(work, 'sales', firstText(work.payload.sale_id, work.payload.saleId) ?? rowIdOf(work));
+function saleOf(authored: AuthoredOperation): Sale {
+  const sale = ownRow(
+    authored,
+    'sales',
+    firstText(authored.payload.sale_id, authored.payload.saleId) ?? rowIdOf(authored),
+  );
   if (!sale) throw waitFor('sale_missing', 'The sale of this change has not arrived yet.');
   return sale;
 }
 
 /** The only sale that is ever deleted is one of sample goods alone. */
-function deleteSale(work: Work, id: string): undefined {
-  if (!isSampleSale(work.cloud, id)) throw conflict('A sale cannot be deleted. Void it instead.');
-  if (work.cloud.db.get('transactions', id)) removeSampleSale(work.cloud, id);
-  else noteUnseenRemoval(work, id);
+function deleteSale(authored: AuthoredOperation, id: string): undefined {
+  if (!isSampleSale(authored.cloud, id)) throw conflict('A sale cannot be deleted. Void it instead.');
+  if (authored.cloud.db.get('transactions', id)) removeSampleSale(authored.cloud, id);
+  else noteUnseenRemoval(authored, id);
 }
 
-const FULFIL: Ask = ['move orders on', 'orders:fulfill'];
-const EDIT_ORDER: Ask = ['change orders', 'orders:update'];
-const VOID: Ask = ['void sales', 'sales:void'];
-const DECIDE: Ask = ['resolve payment issues', 'payments:refund'];
-const NAME_SELLER: Ask = ['name who sold', 'sales:read_all'];
+const FULFIL: NeededRight = ['move orders on', 'orders:fulfill'];
+const EDIT_ORDER: NeededRight = ['change orders', 'orders:update'];
+const VOID: NeededRight = ['void sales', 'sales:void'];
+const DECIDE: NeededRight = ['resolve payment issues', 'payments:refund'];
+const NAME_SELLER: NeededRight = ['name who sold', 'sales:read_all'];
 /** No screen changes what an order comes to but the cloud's own edit of a booking, which moves the money with it. */
-const CHANGE_AMOUNTS: Ask = ['change what orders come to', 'sales:void'];
+const CHANGE_AMOUNTS: NeededRight = ['change what orders come to', 'sales:void'];
 
 /**
  * What the upload says of a sale or a return, as far as its author may say it by now: how it was made stays as it came
  * first, and only who may void or refund gives money back.
  */
-function readTransaction(work: Work) {
-  const given = asRecord(work.payload.transaction);
-  const id = firstText(given.id) ?? rowIdOf(work);
-  const known = ownRow(work, 'transactions', id);
+function readTransaction(authored: AuthoredOperation) {
+  const given = asRecord(authored.payload.transaction);
+  const id = firstText(given.id) ?? rowIdOf(authored);
+  const known = ownRow(authored, 'transactions', id);
   const { paidTwice, ...details } = asRecord(given.metadata);
   const ofReturn = isReturn(known ?? given);
-  const voids = isVoided(given) && mayDo(work, VOID);
-  const unsaid = [...(voids ? [] : ['void']), ...(mayDo(work, DECIDE) ? [] : ['decidedRefund'])];
+  const voids = isVoided(given) && mayDo(authored, VOID);
+  const unsaid = [...(voids ? [] : ['void']), ...(mayDo(authored, DECIDE) ? [] : ['decidedRefund'])];
   const said = known ? SAID[ofReturn ? 'return' : 'sale'] : SAID[ofReturn ? 'newReturn' : 'newSale'];
   const metadata = given.metadata === undefined ? undefined : omit(pick(details, said), unsaid);
   // A till sends nothing else with it, unless it sends the whole row.
@@ -129,15 +133,15 @@ function readTransaction(work: Work) {
  * A till sends the whole sale with each new state, such as its payment. Of an order that others have worked on
  * meanwhile, only what the author may change counts.
  */
-function ownPartOf(work: Work, sent: JsonRecord, known: Row<'transactions'> | undefined): JsonRecord {
+function ownPartOf(authored: AuthoredOperation, sent: JsonRecord, known: Row<'transactions'> | undefined): JsonRecord {
   if (!known) return sent;
-  const [movesOn, edits] = [mayDo(work, FULFIL), mayDo(work, CHANGE_AMOUNTS)];
+  const [movesOn, edits] = [mayDo(authored, FULFIL), mayDo(authored, CHANGE_AMOUNTS)];
   const metadata = movesOn ? sent.metadata : omit(asRecord(sent.metadata), STAGE_KEYS);
   return { ...omit(sent, [...(movesOn ? [] : ['cashier_id']), ...(edits ? [] : AMOUNTS)]), metadata };
 }
 
 /** What was paid for is kept without the customer. Where money is owed, nothing else says by whom. */
-function withOwnCustomer({ cloud, actor }: Work, sent: JsonRecord): JsonRecord {
+function withOwnCustomer({ cloud, actor }: AuthoredOperation, sent: JsonRecord): JsonRecord {
   const customer = cloud.db.get('customers', survivorId(cloud, firstText(sent.customer_id)));
   if (!customer || customer.store_id === actor.store.id) return sent;
   if (sent.payment_status === 'pending') throw notAllowed("use another outlet's customers");
@@ -148,7 +152,7 @@ function withOwnCustomer({ cloud, actor }: Work, sent: JsonRecord): JsonRecord {
  * The cloud starts each card and wallet charge itself, so it has seen what they brought. Where store credit pays a part,
  * the till records the sale and names the charge, which pays for no other.
  */
-function isPaidUnseen({ cloud, actor }: Work, id: string, sent: Row<'transactions'>): boolean {
+function isPaidUnseen({ cloud, actor }: AuthoredOperation, id: string, sent: Row<'transactions'>): boolean {
   const method = normalizePaymentMethod(sent.payment_method);
   if (isReturn(sent) || isVoided(sent)) return false;
   // Nothing else would ask for what a word that no till knows has paid.
@@ -164,7 +168,7 @@ function isPaidUnseen({ cloud, actor }: Work, id: string, sent: Row<'transaction
 }
 
 /** Goods that somebody took home unpaid, with no account to hold the debt: nobody would ever be asked for it. */
-function isOwedByNobody({ cloud }: Work, sent: Row<'transactions'>): boolean {
+function isOwedByNobody({ cloud }: AuthoredOperation, sent: Row<'transactions'>): boolean {
   const [method, metadata] = [normalizePaymentMethod(sent.payment_method), asRecord(sent.metadata)];
   if (isReturn(sent) || isVoided(sent) || isForLater(metadata) || BY_PROVIDER.includes(method)) return false;
   const hasAccount = mayHaveAccount(cloud, firstText(sent.customer_id));
@@ -183,27 +187,27 @@ function withWholeTender(sent: JsonRecord): JsonRecord {
   return { ...sent, metadata: omit(metadata, ['amountReceivedCents', 'amountReceived', 'changeDueCents', 'change']) };
 }
 
-function withOwnSeller(work: Work, sent: JsonRecord): JsonRecord {
+function withOwnSeller(authored: AuthoredOperation, sent: JsonRecord): JsonRecord {
   const sellerId = firstText(sent.cashier_id);
-  return !sellerId || mayBeBy(work, sellerId) ? sent : { ...sent, cashier_id: work.actor.userId };
+  return !sellerId || mayBeBy(authored, sellerId) ? sent : { ...sent, cashier_id: authored.actor.userId };
 }
 
-function asItFits({ cloud, clockAheadMs }: Work, sent: JsonRecord, lines: JsonRecord[]): JsonRecord {
+function asItFits({ cloud, clockAheadMs }: AuthoredOperation, sent: JsonRecord, lines: JsonRecord[]): JsonRecord {
   if (isReturn(sent)) return withFittingRefund(cloud, sent, lines);
   return isDaysOff(cloud, sent.created_at, clockAheadMs)
     ? { ...sent, created_at: timeHere(cloud, sent.created_at, clockAheadMs) }
     : sent;
 }
 
-const isOfPacking = ({ cloud }: Work, refund: JsonRecord): boolean =>
+const isOfPacking = ({ cloud }: AuthoredOperation, refund: JsonRecord): boolean =>
   isShortRefund(refund) && !isTakenHome(cloud, firstText(refund.payment_ref));
 
 export const transactions: EntityHandler = {
   changedHands: true,
 
-  right(work) {
-    const { sent, known, onlyCloses } = readTransaction(work);
-    if (work.kind === 'delete') return ['clear sample data', 'products:delete'];
+  right(authored) {
+    const { sent, known, onlyCloses } = readTransaction(authored);
+    if (authored.kind === 'delete') return ['clear sample data', 'products:delete'];
     if (onlyCloses) return DECIDE;
     const isVoid = isVoided(sent);
     // Packing an order short refunds what is missing.
@@ -211,19 +215,19 @@ export const transactions: EntityHandler = {
       return [
         'take goods back',
         'orders:refund',
-        ...(isOfPacking(work, known ?? sent) ? (['orders:fulfill'] as const) : []),
+        ...(isOfPacking(authored, known ?? sent) ? (['orders:fulfill'] as const) : []),
       ];
     if (isVoid && !(known && isVoided(known))) return VOID;
     return known ? ['change sales', ...SALE_RIGHTS] : ['record sales', 'sales:create'];
   },
 
-  apply(work) {
-    const { cloud, actor, payload } = work;
-    const { id, sent, known, paidTwice, onlyCloses } = readTransaction(work);
-    if (work.kind === 'delete') return deleteSale(work, id);
+  apply(authored) {
+    const { cloud, actor, payload } = authored;
+    const { id, sent, known, paidTwice, onlyCloses } = readTransaction(authored);
+    if (authored.kind === 'delete') return deleteSale(authored, id);
     // The samples that it sold were cleared meanwhile.
-    if (!known && isEdit(work)) return undefined;
-    if (known && paidTwice && mayDo(work, DECIDE)) {
+    if (!known && isEdit(authored)) return undefined;
+    if (known && paidTwice && mayDo(authored, DECIDE)) {
       closePaidTwice(cloud, known, paidTwice);
       endRefundOfPacked(cloud, known.id);
     }
@@ -232,34 +236,38 @@ export const transactions: EntityHandler = {
     if (!known) requireNumber(sent, 'total_cents');
     // The goods are gone, so the sale counts, and the drawer is expected to hold what it brought.
     if (!known) restoreCharge(cloud, actor, id, sent);
-    const isUnowed = !known && isOwedByNobody(work, withOwnCustomer(work, sent) as Row<'transactions'>);
-    const isInCash = isUnowed || (!known && isPaidUnseen(work, id, sent as Row<'transactions'>));
+    const isUnowed = !known && isOwedByNobody(authored, withOwnCustomer(authored, sent) as Row<'transactions'>);
+    const isInCash = isUnowed || (!known && isPaidUnseen(authored, id, sent as Row<'transactions'>));
     const lines = asRecords(payload.items ?? sent.items);
-    const given = known ? sent : asItFits(work, sent, lines);
+    const given = known ? sent : asItFits(authored, sent, lines);
     const isSecondDecision = known && isDecidedTwice(known, sent);
     const isSecondVoid = known && isVoided(sent) && isVoidPaidTwice(cloud, known, sent.metadata);
     saveTransaction(cloud, actor.store, {
       transaction: {
-        ...ownPartOf(work, withOwnCustomer(work, known ? given : withOwnSeller(work, withWholeTender(given))), known),
+        ...ownPartOf(
+          authored,
+          withOwnCustomer(authored, known ? given : withOwnSeller(authored, withWholeTender(given))),
+          known,
+        ),
         ...(isInCash && { payment_method: 'cash' }),
         ...(isUnowed && { payment_status: 'completed', metadata: omit(asRecord(sent.metadata), TENDER_KEYS) }),
         id,
       },
-      lines: known && !mayDo(work, CHANGE_AMOUNTS) ? [] : lines,
+      lines: known && !mayDo(authored, CHANGE_AMOUNTS) ? [] : lines,
       idempotencyKey: firstText(payload.idempotency_key),
     });
     // Above the version of the till's own copy, which it then replaces.
     if (isInCash || given !== sent) save(cloud, 'transactions', { id }, { above: 1, touch: true });
     if (!known) {
       const named = firstText(sent.cashier_id);
-      const isNamed = named && named !== actor.userId && !mayDo(work, NAME_SELLER);
-      if (isNamed && cloud.db.get('transactions', id)?.cashier_id === named) tellNamedSeller(work, named);
-      tellOfEarlierDay(work);
+      const isNamed = named && named !== actor.userId && !mayDo(authored, NAME_SELLER);
+      if (isNamed && cloud.db.get('transactions', id)?.cashier_id === named) tellNamedSeller(authored, named);
+      tellOfEarlierDay(authored);
       awaitDebts(cloud, id);
       if (!isVoided(sent)) holdFundsAgain(cloud, id);
     }
     letVoidReplaceCancellation(cloud, id);
-    const at = timeHere(cloud, sent.updated_at, work.clockAheadMs);
+    const at = timeHere(cloud, sent.updated_at, authored.clockAheadMs);
     const wasPacked = Boolean(asRecord(sent.metadata).stockCapturedAt);
     if (known && isVoided(known) && isVoided(sent)) noteEarlierVoid(cloud, id, { at, wasPacked });
     evenOutCalledOffStock(cloud, id, { at, wasPacked });
@@ -267,7 +275,7 @@ export const transactions: EntityHandler = {
       correctShortRefund(cloud, firstText(sent.payment_ref));
       noteRefundOfPacked(cloud, firstText(sent.payment_ref));
     }
-    if (wasRemovedUnseen(work, id) && isSampleSale(cloud, id)) removeSampleSale(cloud, id);
+    if (wasRemovedUnseen(authored, id) && isSampleSale(cloud, id)) removeSampleSale(cloud, id);
     // Two tills packed the order short. The first refund stands, and the second till must learn that it paid another.
     const bookedAt = parseTimeMs(sent.created_at);
     const isSecond = known && isShortRefund(known) && bookedAt !== null && bookedAt !== parseTimeMs(known.created_at);
@@ -289,18 +297,18 @@ const DELIVERY_FIELDS = ['shipping_cents', 'delivery_settlement', 'delivery_paym
 /** By what the row would change of the order. A payment only leaves a note on it. */
 const rightToOrder =
   (table: 'sales' | 'orders') =>
-  (work: Work): Ask => {
-    const stored: JsonRecord = ownRow(work, table, rowIdOf(work)) ?? {};
-    const metadata = asRecord(work.payload.metadata);
+  (authored: AuthoredOperation): NeededRight => {
+    const stored: JsonRecord = ownRow(authored, table, rowIdOf(authored)) ?? {};
+    const metadata = asRecord(authored.payload.metadata);
     const changes = (fields: string[]) =>
-      fields.some((field) => work.payload[field] != null && work.payload[field] !== stored[field]);
+      fields.some((field) => authored.payload[field] != null && authored.payload[field] !== stored[field]);
     if (changes(STAGE_FIELDS) || metadata.shortPick) return FULFIL;
     if (changes(DELIVERY_FIELDS) || metadata.deliveryDateLocked) return EDIT_ORDER;
     return ['change orders', ...SALE_RIGHTS];
   };
 
 /** Who runs the outlet has let an order out unpaid, on this till. */
-function isOverridden({ cloud, actor, payload }: Work): boolean {
+function isOverridden({ cloud, actor, payload }: AuthoredOperation): boolean {
   const { reason, decided_by } = asRecord(asRecord(payload.metadata)[COD_DELIVERY_OVERRIDE_METADATA_KEY]);
   const decider = membershipOf(cloud, actor.store.id, firstText(decided_by) ?? '');
   const isHere = decider && hasSignedInOn(cloud, cloud.deviceKey, decider.user_id, actor.store.id);
@@ -313,8 +321,8 @@ const UNPAID = ['pending', 'unpaid', 'partially_paid'];
  * An order that is to be paid at the door goes out once something has been paid. The payment may come behind it, and a
  * colleague may have changed what it costs.
  */
-function assertPaidAtDoor(work: Work, sale: Sale): void {
-  const { cloud, payload } = work;
+function assertPaidAtDoor(authored: AuthoredOperation, sale: Sale): void {
+  const { cloud, payload } = authored;
   const isHandover =
     DELIVERED.includes(firstText(payload.fulfillment_status)) && !DELIVERED.includes(sale.fulfillment_status);
   if (!isHandover || isCalledOff(sale)) return;
@@ -322,25 +330,25 @@ function assertPaidAtDoor(work: Work, sale: Sale): void {
   const isOwedAtDoor = sale.payment_method === 'cod' && received === 0 && openCents(openOrder(cloud, sale)) > 0;
   // However it was to be paid, nobody would be asked for it afterwards.
   const isOwedByNobody = !mayHaveAccount(cloud, sale.customer_id) && UNPAID.includes(sale.buyer_payment_status);
-  if (!isSettled && (isOwedAtDoor || isOwedByNobody) && !isOverridden(work))
+  if (!isSettled && (isOwedAtDoor || isOwedByNobody) && !isOverridden(authored))
     throw waitFor('payment_missing', COD_UNPAID_DELIVERY_MESSAGE);
 }
 
-function tellOfEarlierDelivery(work: Work, before: Sale): void {
-  const after = work.cloud.db.get('sales', before.id);
+function tellOfEarlierDelivery(authored: AuthoredOperation, before: Sale): void {
+  const after = authored.cloud.db.get('sales', before.id);
   if (
     !after?.visit_id ||
     DELIVERED.includes(before.fulfillment_status) ||
     !DELIVERED.includes(after.fulfillment_status)
   )
     return;
-  tellOfEarlierDay(work, firstText(asRecord(after.source).deliveredAt));
+  tellOfEarlierDay(authored, firstText(asRecord(after.source).deliveredAt));
 }
 
-const changedAt = (work: Work): string => toIso(madeMsOf(work, 'fulfillment_status'));
+const changedAt = (authored: AuthoredOperation): string => toIso(madeMsOf(authored, 'fulfillment_status'));
 
 /** The upload with the time by which a delivery date is newer than another, by the cloud's clock. */
-function withDateHere({ cloud, payload, clockAheadMs }: Work): JsonRecord {
+function withDateHere({ cloud, payload, clockAheadMs }: AuthoredOperation): JsonRecord {
   const here = (details: unknown) => {
     const { deliveryDateUpdatedAt: at } = asRecord(details);
     return at ? { ...asRecord(details), deliveryDateUpdatedAt: timeHere(cloud, at, clockAheadMs) } : details;
@@ -361,10 +369,10 @@ export const sales: EntityHandler = {
   changedHands: true,
   right: rightToOrder('sales'),
 
-  apply(work) {
-    const { cloud, payload } = work;
-    const sale = saleOf(work);
-    assertPaidAtDoor(work, sale);
+  apply(authored) {
+    const { cloud, payload } = authored;
+    const sale = saleOf(authored);
+    assertPaidAtDoor(authored, sale);
     const wasDecided = hasShortPickDecision(cloud, sale.id);
     const isNothing = foundNothing(cloud, sale, payload.metadata);
     const isPaidTwice = isNothing && isMissingPaidTwice(cloud, sale);
@@ -379,8 +387,8 @@ export const sales: EntityHandler = {
       noteCardOfCalledOff(cloud, sale, byCard);
       return answer;
     }
-    updateFulfillment(cloud, sale, withDateHere(work), changedAt(work));
-    tellOfEarlierDelivery(work, sale);
+    updateFulfillment(cloud, sale, withDateHere(authored), changedAt(authored));
+    tellOfEarlierDelivery(authored, sale);
     if (byCard.card_paid_cents) confirmCardPayments(cloud, sale.id);
     evenOutChangedStock(cloud, sale.id);
     if (!wasDecided) settleShortPick(cloud, sale.id, payload.short_supply_goods_cents);
@@ -392,11 +400,11 @@ export const sales: EntityHandler = {
 export const orders: EntityHandler = {
   changedHands: true,
   right: rightToOrder('orders'),
-  apply(work) {
-    const sale = saleOf(work);
-    assertPaidAtDoor(work, sale);
-    if (updateFulfillment(work.cloud, sale, withDateHere(work), changedAt(work))) {
-      tellOfEarlierDelivery(work, sale);
+  apply(authored) {
+    const sale = saleOf(authored);
+    assertPaidAtDoor(authored, sale);
+    if (updateFulfillment(authored.cloud, sale, withDateHere(authored), changedAt(authored))) {
+      tellOfEarlierDelivery(authored, sale);
       return undefined;
     }
     throw conflict('fulfillment_already_applied: this order is already at that stage.', 'fulfillment_already_applied');
@@ -405,9 +413,9 @@ export const orders: EntityHandler = {
 
 export const order_cancellations: EntityHandler = {
   right: () => ['cancel orders', 'orders:cancel'],
-  apply(work) {
-    const { cloud, actor, payload, clockAheadMs } = work;
+  apply(authored) {
+    const { cloud, actor, payload, clockAheadMs } = authored;
     const at = timeHere(cloud, payload.cancelled_at, clockAheadMs);
-    return cancelOrder(cloud, actor, saleOf(work), firstText(payload.reason) ?? 'Cancelled', at);
+    return cancelOrder(cloud, actor, saleOf(authored), firstText(payload.reason) ?? 'Cancelled', at);
   },
 };

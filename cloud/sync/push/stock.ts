@@ -9,17 +9,17 @@ import { isTakenHome } from '../../sales/transactions.ts';
 import { floorId, type Location, requireLocation } from '../../stock/locations.ts';
 import { balanceAt, isLegacyOutlet, isRetired, moveStock } from '../../stock/movements.ts';
 import {
-  type Ask,
+  type AuthoredOperation,
   type EntityHandler,
   mayDo,
+  type NeededRight,
   notAllowed,
   ownRow,
   SALE_RIGHTS,
-  type Work,
   waitFor,
 } from './operation.ts';
 
-const BY_HAND: Ask = [
+const BY_HAND: NeededRight = [
   'change stock by hand',
   'inventory:adjust',
   'inventory:count',
@@ -28,55 +28,55 @@ const BY_HAND: Ask = [
   'products:delete',
 ];
 
-const VOID: Ask = ['void sales', 'sales:void'];
+const VOID: NeededRight = ['void sales', 'sales:void'];
 
 const OF_SALE = ['sale', 'return', 'void'];
 
-const isCount = ({ payload }: Work): boolean => readStockCount(payload.metadata) !== null;
+const isCount = ({ payload }: AuthoredOperation): boolean => readStockCount(payload.metadata) !== null;
 
-const productIdOf = ({ entityId, payload }: Work): string =>
+const productIdOf = ({ entityId, payload }: AuthoredOperation): string =>
   requireText({ product_id: entityId.split(':').at(-1), ...payload }, 'product_id');
 
-const changeOf = ({ payload }: Work): number =>
+const changeOf = ({ payload }: AuthoredOperation): number =>
   requireNumber({ quantity_change: payload.delta, ...payload }, 'quantity_change');
 
-const movementIdOf = ({ payload, id }: Work): string => firstText(payload.adjustment_id) ?? id;
+const movementIdOf = ({ payload, id }: AuthoredOperation): string => firstText(payload.adjustment_id) ?? id;
 
-const returnedSaleOf = ({ payload }: Work): string | null =>
+const returnedSaleOf = ({ payload }: AuthoredOperation): string | null =>
   firstText(asRecord(payload.metadata).originalTransactionId);
 
 /** The goods of a sale or return move with it: those that it sold, and no more. Null while that can't be told. */
-function isOfSale(work: Work): boolean | null {
-  if (!work.found.has('isOfSale')) work.found.set('isOfSale', findSaleOf(work));
-  return work.found.get('isOfSale') as boolean | null;
+function isOfSale(authored: AuthoredOperation): boolean | null {
+  if (!authored.found.has('isOfSale')) authored.found.set('isOfSale', findSaleOf(authored));
+  return authored.found.get('isOfSale') as boolean | null;
 }
 
-function findSaleOf(work: Work): boolean | null {
-  const { cloud, actor, payload } = work;
+function findSaleOf(authored: AuthoredOperation): boolean | null {
+  const { cloud, actor, payload } = authored;
   const referenceId = firstText(payload.reference_id);
   const isNamed = OF_SALE.includes(String(payload.reference_type)) || cloud.db.get('transactions', referenceId);
-  if (isCount(work) || !referenceId || !isNamed) return false;
-  const product = cloud.db.get('products', productIdOf(work));
+  if (isCount(authored) || !referenceId || !isNamed) return false;
+  const product = cloud.db.get('products', productIdOf(authored));
   const isOnShelf = product?.merchant_id === actor.store.merchant_id;
   // It moves nothing.
-  if (!isOnShelf || cloud.db.get('inventory_adjustments', movementIdOf(work))) return true;
+  if (!isOnShelf || cloud.db.get('inventory_adjustments', movementIdOf(authored))) return true;
   return isExplained(cloud, {
     referenceId,
-    returnedSaleId: returnedSaleOf(work),
+    returnedSaleId: returnedSaleOf(authored),
     productId: product.id,
-    change: changeOf(work),
-    mayVoid: mayDo(work, VOID),
+    change: changeOf(authored),
+    mayVoid: mayDo(authored, VOID),
   });
 }
 
 const SHIPPED = /^(transfer|consignment|isolation)/;
 
 /** What a movement by hand may say of itself. Deliveries and transfers are made here, and what left as lost is no sale. */
-function causeOf(work: Work) {
-  const { payload, actor } = work;
+function causeOf(authored: AuthoredOperation) {
+  const { payload, actor } = authored;
   const cause = pick(payload, ['reference_type', 'reference_id', 'adjusted_by']);
   const adjustment_type = firstText(payload.adjustment_type) ?? 'manual';
-  if (isOfSale(work) !== false) return { ...cause, adjustment_type };
+  if (isOfSale(authored) !== false) return { ...cause, adjustment_type };
   const isOwn = (word: unknown) => !OF_SALE.includes(String(word)) && !SHIPPED.test(String(word));
   return {
     ...(isOwn(cause.reference_type) && cause),
@@ -89,9 +89,9 @@ function causeOf(work: Work) {
  * What is sold leaves the floor or the seller's own van, and for an order the warehouse that delivers it. A van may have
  * changed hands since.
  */
-function mayLeaveFrom(work: Work, { id, location_type, assigned_user_id }: Location): boolean {
-  const { cloud, actor, payload } = work;
-  if (changeOf(work) >= 0 || mayDo(work, BY_HAND)) return true;
+function mayLeaveFrom(authored: AuthoredOperation, { id, location_type, assigned_user_id }: Location): boolean {
+  const { cloud, actor, payload } = authored;
+  if (changeOf(authored) >= 0 || mayDo(authored, BY_HAND)) return true;
   const saleId = firstText(payload.reference_id);
   if (location_type === 'warehouse') return !isTakenHome(cloud, saleId);
   const sellers = [actor.userId, cloud.db.get('sales', saleId)?.cashier_id];
@@ -105,21 +105,21 @@ function mayLeaveFrom(work: Work, { id, location_type, assigned_user_id }: Locat
 export const inventory: EntityHandler = {
   changedHands: true,
 
-  right(work) {
-    const isOfItsSale = isOfSale(work);
+  right(authored) {
+    const isOfItsSale = isOfSale(authored);
     if (isOfItsSale) return ['move the goods of sales', ...SALE_RIGHTS];
-    if (isOfItsSale === null && !mayDo(work, BY_HAND) && mayDo(work, ['', ...SALE_RIGHTS]))
+    if (isOfItsSale === null && !mayDo(authored, BY_HAND) && mayDo(authored, ['', ...SALE_RIGHTS]))
       throw waitFor('sale_missing', 'Waiting for the sale to sync.');
     return BY_HAND;
   },
 
-  apply(work) {
-    const { cloud, actor, payload } = work;
+  apply(authored) {
+    const { cloud, actor, payload } = authored;
     const { store } = actor;
-    const returnedSaleId = returnedSaleOf(work);
+    const returnedSaleId = returnedSaleOf(authored);
     // Movements of a sale that was called off are evened out where it was sold.
-    for (const saleId of [returnedSaleId, firstText(payload.reference_id)]) ownRow(work, 'sales', saleId);
-    const product_id = productIdOf(work);
+    for (const saleId of [returnedSaleId, firstText(payload.reference_id)]) ownRow(authored, 'sales', saleId);
+    const product_id = productIdOf(authored);
     const product = cloud.db.get('products', product_id);
     if (product && product.merchant_id !== store.merchant_id) {
       // Its sale is kept without the product, and so has taken nothing off a shelf.
@@ -131,20 +131,20 @@ export const inventory: EntityHandler = {
       throw notAllowed("move another outlet's stock");
     }
     // A van that was given up since still takes its late movements.
-    const isOpen = named && mayLeaveFrom(work, named);
+    const isOpen = named && mayLeaveFrom(authored, named);
     const location = isOpen ? named : requireLocation(cloud, store, floorId(store.id));
     const isLegacyFloor = location.location_type === 'floor' && isLegacyOutlet(cloud, store.id);
 
     const count = readStockCount(payload.metadata);
     const movement = moveStock(cloud, location, {
       ...pick(payload, ['reason']),
-      ...causeOf(work),
-      id: movementIdOf(work),
+      ...causeOf(authored),
+      id: movementIdOf(authored),
       product_id,
       location_id: isLegacyFloor && !named ? null : location.id,
-      quantity_change: changeOf(work),
+      quantity_change: changeOf(authored),
       counted: count?.quantity,
-      created_at: timeHere(cloud, count?.at ?? payload.timestamp, work.clockAheadMs),
+      created_at: timeHere(cloud, count?.at ?? payload.timestamp, authored.clockAheadMs),
     });
     evenOutChangedStock(cloud, movement.reference_id);
     evenOutCalledOffStock(cloud, returnedSaleId ?? movement.reference_id, { metReturn: returnedSaleId !== null });

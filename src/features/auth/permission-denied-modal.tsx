@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { usePermissionDeniedStore } from '#stores/permission-denied-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { usePermissionDeniedStore } from '#state/permission-denied-store.ts';
 import { Button, Icon, IconDisc, Modal, Text } from '#ui/index.ts';
 import styles from './permission-denied-modal.module.css';
 

@@ -15,7 +15,7 @@ import { getStoreMembershipRole } from '#services/auth/permissions/membership-ro
 import { showPermissionDenied } from '#services/auth/permissions/permission-notice.ts';
 import { type PermissionCheck, type PermissionPair, permissionKey } from '#services/auth/permissions/role-table.ts';
 import { shouldFirePermissionGuard } from '#services/auth/permissions/roles.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 
 export interface PermissionHandle extends Access {
   can: PermissionCheck;

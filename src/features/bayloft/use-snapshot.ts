@@ -8,7 +8,7 @@ import type { BayloftLiveContext } from '#services/bayloft/live-types.ts';
 import type { BayloftSnapshot } from '#services/bayloft/model.ts';
 import { forgetWarehouseScope, placeRightsKey } from '#services/bayloft/places.ts';
 import { emptySnapshot, loadFirstLook, loadSnapshot } from '#services/bayloft/snapshot.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { useOnShown } from '#ui/index.ts';
 
 export type Hydrate = 'loading' | 'ready' | 'failed';

@@ -1,6 +1,6 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { resolveOutletCatalogHeader } from '#services/catalog/outlet-catalog.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Text, WORDS_TO_COME } from '#ui/index.ts';
 
 /** Names the catalog that an outlet sells from, by default the open one. */

@@ -16,7 +16,7 @@ import {
   releasePriceNotice,
 } from '#services/catalog/price-review.ts';
 import { acknowledgeMerchantPriceCorrections, getMerchantPriceCorrections } from '#services/cloud/business/catalogs.ts';
-import { useSessionLockStore } from '#stores/session-lock-store.ts';
+import { useSessionLockStore } from '#state/session-lock-store.ts';
 import { Banner, Button, Card, Sheet, Stack, showInfo, Text, useAction } from '#ui/index.ts';
 import { priceUpdateHref } from './catalog-links.ts';
 

@@ -4,7 +4,7 @@ import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
 import { getCustomerBalanceSnapshots, quickSearch } from '#services/customers/customer-list.ts';
 import type { Customer } from '#services/customers/types.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 
 const PAGE_SIZE = 50;
 

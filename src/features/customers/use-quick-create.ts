@@ -8,7 +8,7 @@ import { assignCreateOwnership } from '#services/customers/books/scope.ts';
 import { createCustomer } from '#services/customers/customer-records.ts';
 import { phoneLengthProblem } from '#services/customers/form/inputs.ts';
 import type { Customer } from '#services/customers/types.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { useForm } from '#ui/index.ts';
 import { draftFromSearch } from './add/draft-from-search.ts';
 

@@ -19,7 +19,7 @@ import {
 } from '#services/merchant/identity.ts';
 import { myMerchantsQuery, userOutletsQuery } from '#services/merchant/queries.ts';
 import { isInControlCentre, isMerchantHomeRole } from '#services/navigation/paths.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 
 useRememberedMerchant.subscribe((now, before) => before.id && now.id !== before.id && dropUnusedQueries());
 

@@ -4,7 +4,7 @@ import { useRouteParams } from '#features/shell/navigation.tsx';
 import { knownCurrency } from '#lib/money.ts';
 import { currencyOf } from '#services/merchant/outlets.ts';
 import { userOutletsQuery } from '#services/merchant/queries.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { useActiveMerchantId, useIsInControlCentre } from './use-active-merchant.ts';
 
 /** The money of the business that this screen works for. */

@@ -9,7 +9,7 @@ import { staffService } from '#services/auth/staff/staff-service.ts';
 import { isDeviceOffline, isServerUnreachableError } from '#services/cloud/api-failures.ts';
 import { type MessagePriority, messageService } from '#services/messaging/message-service.ts';
 import { mailboxQuery } from '#services/messaging/queries.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import {
   Avatar,
   Button,

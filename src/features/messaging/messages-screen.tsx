@@ -4,8 +4,8 @@ import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { attempt } from '#lib/attempt.ts';
 import { canComposeMessages, messageService, type StaffMessage } from '#services/messaging/message-service.ts';
 import { mailboxQuery } from '#services/messaging/queries.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { useMessageStore } from '#stores/unread-stores.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { useMessageStore } from '#state/unread-stores.ts';
 import {
   Button,
   EmptyState,

@@ -7,8 +7,8 @@ import { messageService } from '#services/messaging/message-service.ts';
 import { notificationHistoryService } from '#services/messaging/notification-history.ts';
 import { recountNotifications } from '#services/messaging/push-handling.ts';
 import { syncDebugEvents } from '#services/sync/signals.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { useMessageStore, useNotificationStore } from '#stores/unread-stores.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { useMessageStore, useNotificationStore } from '#state/unread-stores.ts';
 import { usePushNotifications } from './use-push-notifications.ts';
 
 /** An idle till pays for each request. */

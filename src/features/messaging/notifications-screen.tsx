@@ -8,7 +8,7 @@ import {
   type NotificationHistoryItem,
   notificationHistoryService,
 } from '#services/messaging/notification-history.ts';
-import { useMessageStore, useNotificationStore } from '#stores/unread-stores.ts';
+import { useMessageStore, useNotificationStore } from '#state/unread-stores.ts';
 import {
   Banner,
   Button,

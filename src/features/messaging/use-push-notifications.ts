@@ -4,7 +4,7 @@ import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { checkAfterResume, handleSyncPush, type MembershipCallbacks } from '#services/messaging/push-handling.ts';
 import { pushService } from '#services/messaging/push-service.ts';
 import { type PushContext, type SyncPushMessage, storeIdOfPush } from '#services/messaging/sync-push-message.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 
 export function usePushNotifications(callbacks: MembershipCallbacks = {}) {
   const storeId = useAuthStore((state) => state.selectedStore?.id);

@@ -1,8 +1,8 @@
 import { useEffect } from 'react';
 import { router, useAddress } from '#platform/navigation.ts';
 import { isFulfilmentPathHidden, resolveFulfilmentMode } from '#services/sales/fulfillment/delivery/mode.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { type FulfilmentMode, useFulfilmentModeStore } from '#stores/fulfillment-mode-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { type FulfilmentMode, useFulfilmentModeStore } from '#state/fulfillment-mode-store.ts';
 
 export function useOutletFulfilmentMode(storeId: string | null | undefined) {
   const override = useFulfilmentModeStore((state) => state.overridesByStoreId[storeId ?? '']);

@@ -2,7 +2,7 @@ import { useEffect } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { MINUTE_MS } from '#lib/time.ts';
 import { salesService } from '#services/sales/records/sales-service.ts';
-import { useAttentionStore } from '#stores/attention-store.ts';
+import { useAttentionStore } from '#state/attention-store.ts';
 import { useOrderViewer } from './use-order-viewer.ts';
 
 const RECOUNT_MS = 5 * MINUTE_MS;

@@ -1,6 +1,6 @@
 import { usePermission } from '#features/auth/use-permission.ts';
 import { ordersTabBadgeCashierScope } from '#services/sales/order-queue-scope.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 
 /** Who is at the order desk: whose orders they see, and what they may do to them. */
 export function useOrderViewer() {

@@ -10,7 +10,7 @@ import { followOutletIntoControlCentre } from '#services/merchant/active-merchan
 import { isWithin } from '#services/navigation/paths.ts';
 import { deviceWallHref, resolveSetupRoute } from '#services/outlets/entry/post-entry.ts';
 import { startPartnerPricingSync } from '#services/till/cart/partner-sync.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 
 /** The outlet in whose workspace the member is now. */
 function workspaceInView(): string | undefined {

@@ -7,7 +7,7 @@ import { formatPrice } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
 import type { ComparedRecord } from '#services/reports/library/outlet-reports.ts';
 import { salesComparisonQuery } from '#services/reports/library/queries.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import {
   Banner,
   Card,

@@ -7,7 +7,7 @@ import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import { showPermissionDenied } from '#services/auth/permissions/permission-notice.ts';
 import type { PermissionCheck, PermissionKey } from '#services/auth/permissions/role-table.ts';
 import { holdsPermission, REPORT_LOCKED_MESSAGE } from '#services/reports/report-rights.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { useOnShownAgain } from '#ui/index.ts';
 
 export type TillReportGate = ReturnType<typeof useTillReportGate>;

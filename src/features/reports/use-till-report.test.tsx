@@ -7,8 +7,8 @@ import type { Route } from '#features/shell/routing/route-table.ts';
 import { businessRangeOf, type TillBusinessRange } from '#lib/calendar/index.ts';
 import { router } from '#platform/navigation.ts';
 import { useToastStore } from '#platform/toast.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { usePermissionDeniedStore } from '#stores/permission-denied-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { usePermissionDeniedStore } from '#state/permission-denied-store.ts';
 import { useTillReport } from './use-till-report.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });

@@ -4,7 +4,7 @@ import {
   ATTENTION_REVIEW_TITLE,
   type AttentionItem,
 } from '#services/sync/health/attention-items.ts';
-import { openQuickFixAssistant } from '#stores/quick-fix-store.ts';
+import { openQuickFixAssistant } from '#state/quick-fix-store.ts';
 import {
   Card,
   EmptyState,

@@ -8,7 +8,7 @@ import { shareText } from '#platform/share.ts';
 import { NETWORK_USAGE_RETENTION_DAYS, readNetworkUsage, type Usage } from '#services/settings/network-usage.ts';
 import { formatBytes } from '#services/support/device-storage.ts';
 import { collectSupportEnvironment, formatSupportEnvironmentLines } from '#services/support/environment.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import {
   Button,
   Card,

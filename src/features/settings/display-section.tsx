@@ -2,7 +2,7 @@ import { useState } from 'react';
 import { getFontPresetMeta } from '#lib/font-presets.ts';
 import { getTextSizePresetMeta } from '#lib/text-size.ts';
 import { isCustomerDisplaySupported } from '#services/till/customer-display.ts';
-import { useAppSettingsStore } from '#stores/app-settings-store.ts';
+import { useAppSettingsStore } from '#state/app-settings-store.ts';
 import { Button, Card, Row, Section, Stack, Switch, Text, useThemeStore } from '#ui/index.ts';
 import { CustomerDisplaySwitch } from './customer-display-switch.tsx';
 import { FontSettingsModal } from './font-settings-modal.tsx';

@@ -1,6 +1,6 @@
 import { useEffect, useId } from 'react';
 import { FONT_PRESETS } from '#lib/font-presets.ts';
-import { useAppSettingsStore } from '#stores/app-settings-store.ts';
+import { useAppSettingsStore } from '#state/app-settings-store.ts';
 import { ensureFontPreviewsLoaded, getFontPresetSampleFamily, Sheet, Text } from '#ui/index.ts';
 import { PresetCard } from './preset-card.tsx';
 

@@ -3,7 +3,7 @@ import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import { useToastStore } from '#platform/toast.ts';
-import { useAppSettingsStore } from '#stores/app-settings-store.ts';
+import { useAppSettingsStore } from '#state/app-settings-store.ts';
 import { TextSizeSettingsModal } from './text-size-settings-modal.tsx';
 
 vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);

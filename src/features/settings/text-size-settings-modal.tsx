@@ -8,7 +8,7 @@ import {
   type TextSizePresetId,
   TYPE_ROLES,
 } from '#lib/text-size.ts';
-import { useAppSettingsStore } from '#stores/app-settings-store.ts';
+import { useAppSettingsStore } from '#state/app-settings-store.ts';
 import {
   Button,
   cx,

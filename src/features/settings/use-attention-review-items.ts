@@ -8,13 +8,13 @@ import { useQueueSummary } from '#features/sync/use-queue-summary.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { jobMayAutoFetchMerchantOrg } from '#services/auth/permissions/jobs.ts';
 import { buildAttentionItems, groupAttentionItems } from '#services/sync/health/attention-items.ts';
-import { useAttentionStore } from '#stores/attention-store.ts';
+import { useAttentionStore } from '#state/attention-store.ts';
 import {
   getPendingPullUserMessage,
   isDeviceUpdateAttention,
   useSyncAttentionStore,
-} from '#stores/sync-attention-store.ts';
-import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
+} from '#state/sync-attention-store.ts';
+import { isFieldWorkspace, useWorkspaceModeStore } from '#state/workspace-mode-store.ts';
 
 export function useAttentionReviewItems() {
   const { isOnline } = useNetworkStatus();

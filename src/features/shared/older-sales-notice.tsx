@@ -1,6 +1,6 @@
 import { formatStoreDate } from '#lib/calendar/index.ts';
 import { salesAreHereSince } from '#services/sync/pull/older-sales.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Banner } from '#ui/index.ts';
 import { useLocalQuery } from './use-local-query.ts';
 

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { sleep } from '#lib/async.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { cloudQuery } from '#services/cloud/query.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { LoadState, ScreenWrapper } from '#ui/index.ts';
 import { refreshQueries, useCloudQuery } from './use-cloud-query.ts';
 

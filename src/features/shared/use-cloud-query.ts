@@ -5,7 +5,7 @@ import { UserError } from '#lib/user-error.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { isDeviceOffline } from '#services/cloud/api-failures.ts';
 import type { CloudQuery } from '#services/cloud/query.ts';
-import { type AuthStoreState, useAuthStore } from '#stores/auth-store.ts';
+import { type AuthStoreState, useAuthStore } from '#state/auth-store.ts';
 import type { Loadable } from '#ui/index.ts';
 
 const client = new QueryClient({

@@ -3,7 +3,7 @@ import { act, useEffect, useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
 import { useAddress } from '#platform/navigation.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { useHeld, useHeldForm, useKept } from './use-kept.ts';
 
 vi.stubGlobal('IS_REACT_ACT_ENVIRONMENT', true);

@@ -6,8 +6,8 @@ import { rebase } from '#lib/rebase.ts';
 import { asRecord, changedFields, pick } from '#lib/values.ts';
 import { durableKeyRestored } from '#platform/durable-storage.ts';
 import { useAddress } from '#platform/navigation.ts';
-import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
-import { tillStorage } from '#stores/till-storage.ts';
+import { activeStoreId, useAuthStore } from '#state/auth-store.ts';
+import { tillStorage } from '#state/till-storage.ts';
 import { useForm } from '#ui/index.ts';
 
 const STORAGE_KEY = 'pos-stock-papers';

@@ -10,7 +10,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { sleep } from '#lib/async.ts';
 import { nowIso } from '#lib/time.ts';
-import { useQuickFixStore } from '#stores/quick-fix-store.ts';
+import { useQuickFixStore } from '#state/quick-fix-store.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { type LocalQuery, useKeptQuery, useLocalQuery } from './use-local-query.ts';
 

@@ -6,9 +6,9 @@ import { noteFirstScreen } from '#platform/first-screen.ts';
 import { useAddress } from '#platform/navigation.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
 import { showErrorToast } from '#platform/toast.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { useOutletLaunchStore } from '#stores/outlet-launch-store.ts';
-import { useReportableErrorStore } from '#stores/reportable-error-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { useOutletLaunchStore } from '#state/outlet-launch-store.ts';
+import { useReportableErrorStore } from '#state/reportable-error-store.ts';
 import { later, useIsAtWork } from '#ui/later.tsx';
 import { ErrorBoundary } from './error-page.tsx';
 

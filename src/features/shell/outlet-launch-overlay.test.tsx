@@ -4,13 +4,13 @@ import { createRoot } from 'react-dom/client';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { withDbTurn } from '#db/turns.ts';
 import { useAddress } from '#platform/navigation.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import {
   beginOutletLaunch,
   isOutletLaunchActive,
   outletLaunchSignal,
   setOutletLaunchMessage,
-} from '#stores/outlet-launch-store.ts';
+} from '#state/outlet-launch-store.ts';
 import { OutletLaunchOverlay } from './outlet-launch-overlay.tsx';
 
 beforeEach(() => {

@@ -3,8 +3,8 @@ import { isDbTurnBusy } from '#db/turns.ts';
 import { MINUTE_MS } from '#lib/time.ts';
 import { router } from '#platform/navigation.ts';
 import { resolveNoOutletLanding } from '#services/navigation/paths.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { dismissOutletLaunch, failOutletLaunch, useOutletLaunchStore } from '#stores/outlet-launch-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { dismissOutletLaunch, failOutletLaunch, useOutletLaunchStore } from '#state/outlet-launch-store.ts';
 import { Button, Modal, Spinner } from '#ui/index.ts';
 import styles from './outlet-launch-overlay.module.css';
 

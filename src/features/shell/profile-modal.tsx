@@ -1,7 +1,7 @@
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import type { Path } from '#platform/navigation.ts';
 import { myInvitationsQuery } from '#services/outlets/setup/queries.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Button, Divider, Row, Sheet, Stack, Text } from '#ui/index.ts';
 import { router } from './navigation.tsx';
 import styles from './profile-modal.module.css';

@@ -1,5 +1,5 @@
-import { getStep, type OnboardingStepId, replaceOnboardingRoute } from '#stores/onboarding-steps.ts';
-import { useOnboardingStore } from '#stores/onboarding-store.ts';
+import { getStep, type OnboardingStepId, replaceOnboardingRoute } from '#state/onboarding-steps.ts';
+import { useOnboardingStore } from '#state/onboarding-store.ts';
 
 export const FIRST_STORE_SETUP = '/(auth)/store-setup?firstStore=1';
 

@@ -1,7 +1,7 @@
 // Addresses of earlier sign-ups, which lead to the step that took their place.
 import { useEffect } from 'react';
 import { Redirect } from '#features/shell/navigation.tsx';
-import { useOnboardingStore } from '#stores/onboarding-store.ts';
+import { useOnboardingStore } from '#state/onboarding-store.ts';
 
 export const ToCountry = () => <Redirect href="/(auth)/country" />;
 export const ToPasscode = () => <Redirect href="/(auth)/passcode" />;

@@ -7,7 +7,7 @@ import { isOnline } from '#platform/network.ts';
 import { formatClearOfflineDataWarning } from '#services/support/repair/texts.ts';
 import { fetchBootstrapStatus } from '#services/sync/download/receiving/snapshot-request.ts';
 import { sumUnsentSales } from '#services/sync/health/status.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Button, confirm, showInfo, useAction } from '#ui/index.ts';
 
 const PATIENCE_MS = 5 * SECOND_MS;

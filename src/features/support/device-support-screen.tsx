@@ -10,8 +10,8 @@ import { getVersionLabel } from '#platform/version.ts';
 import { getAuthStoreDiagnosticSummary } from '#services/support/auth-store-diagnosis.ts';
 import { getDiagnosticOutboxCount, getLastTicket } from '#services/support/diagnostic-outbox.ts';
 import { checkAppUpdateStatus } from '#services/updates/update-status.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { openQuickFixAssistant } from '#stores/quick-fix-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { openQuickFixAssistant } from '#state/quick-fix-store.ts';
 import {
   Banner,
   Button,

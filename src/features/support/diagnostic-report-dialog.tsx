@@ -5,7 +5,7 @@ import { firstText } from '#lib/values.ts';
 import { copyText } from '#platform/share.ts';
 import { userOutletsQuery } from '#services/merchant/queries.ts';
 import { MAX_NOTE_LENGTH, submitDiagnosticReport } from '#services/support/diagnostic-reports.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import {
   Button,
   Choices,

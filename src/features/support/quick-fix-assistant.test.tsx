@@ -2,7 +2,7 @@
 import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, test, vi } from 'vitest';
-import { openQuickFixAssistant } from '#stores/quick-fix-store.ts';
+import { openQuickFixAssistant } from '#state/quick-fix-store.ts';
 import { Modal } from '#ui/index.ts';
 import { QuickFixAssistant } from './quick-fix-assistant.tsx';
 

@@ -7,8 +7,8 @@ import {
   getRecoveryRuntime,
   STILL_FULL,
 } from '#services/support/repair/texts.ts';
-import { type QuickFixKind, useQuickFixStore } from '#stores/quick-fix-store.ts';
-import { useSessionLockStore } from '#stores/session-lock-store.ts';
+import { type QuickFixKind, useQuickFixStore } from '#state/quick-fix-store.ts';
+import { useSessionLockStore } from '#state/session-lock-store.ts';
 import { Button, IconDisc, Modal, Spinner, Text } from '#ui/index.ts';
 import styles from './quick-fix-assistant.module.css';
 

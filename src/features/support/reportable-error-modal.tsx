@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { attempt } from '#lib/attempt.ts';
-import { useReportableErrorStore } from '#stores/reportable-error-store.ts';
+import { useReportableErrorStore } from '#state/reportable-error-store.ts';
 import { Button, IconDisc, Modal, Pressable, useAction } from '#ui/index.ts';
 
 const TAG = '[ReportableErrorModal]';

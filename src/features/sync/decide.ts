@@ -13,7 +13,7 @@ import {
 } from '#services/sync/review/decisions.ts';
 import { keepDevice, type SyncReviewChoice } from '#services/sync/review/explain.ts';
 import { type ReviewCard, splitOthers } from '#services/sync/review/review-cards.ts';
-import { openQuickFixAssistant } from '#stores/quick-fix-store.ts';
+import { openQuickFixAssistant } from '#state/quick-fix-store.ts';
 import { confirm, showInfo } from '#ui/index.ts';
 
 export interface Question {

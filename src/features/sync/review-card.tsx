@@ -8,7 +8,7 @@ import { entityTypeLabel } from '#services/sync/review/explain.ts';
 import { canDecideOrphanPayment, resolveOrphanPayment } from '#services/sync/review/orphan-payment.ts';
 import { type OrphanPaymentDetails, orphanPaymentCard } from '#services/sync/review/orphan-payment-card.ts';
 import { countSendable, type ReviewCard, sendAllAgain } from '#services/sync/review/review-cards.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import {
   Avatar,
   Button,

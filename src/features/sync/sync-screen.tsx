@@ -21,13 +21,13 @@ import {
 } from '#services/sync/health/status.ts';
 import { describeTrouble } from '#services/sync/health/trouble.ts';
 import { listReviewCards, reviewIntro } from '#services/sync/review/review-cards.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import {
   getPendingPullUserMessage,
   isDeviceUpdateAttention,
   openDeviceSyncRecoveryWizard,
   useSyncAttentionStore,
-} from '#stores/sync-attention-store.ts';
+} from '#state/sync-attention-store.ts';
 import {
   Banner,
   Button,

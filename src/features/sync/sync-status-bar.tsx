@@ -1,6 +1,6 @@
 // Two small controls that say how fresh the data on a screen is, and fetch it now.
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
-import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { useSyncAttentionStore } from '#state/sync-attention-store.ts';
 import { Button, cx, IconButton, Row, Text, toneColor, useAction } from '#ui/index.ts';
 import styles from './sync.module.css';
 import { timeText } from './time-text.ts';

@@ -1,6 +1,6 @@
 import { router } from '#platform/navigation.ts';
 import type { SyncQueueKind } from '#services/sync/health/queue-kind.ts';
-import { openQuickFixAssistant } from '#stores/quick-fix-store.ts';
+import { openQuickFixAssistant } from '#state/quick-fix-store.ts';
 import { cx, Icon, type IconName, Pressable, type Tone, toneColor } from '#ui/index.ts';
 import styles from './sync.module.css';
 import { useSyncQueueIndicator } from './use-sync-queue-indicator.ts';

@@ -20,9 +20,9 @@ import {
   uploadsUnderWay,
 } from '#services/sync/health/status.ts';
 import { listReviewCards, reviewIntro } from '#services/sync/review/review-cards.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { openQuickFixAssistant } from '#stores/quick-fix-store.ts';
-import { getPendingPullUserMessage, useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { openQuickFixAssistant } from '#state/quick-fix-store.ts';
+import { getPendingPullUserMessage, useSyncAttentionStore } from '#state/sync-attention-store.ts';
 import {
   Banner,
   Button,

@@ -3,7 +3,7 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { isMerchantHomeRole } from '#services/navigation/paths.ts';
 import type { Decider } from '#services/outbox/whole-changes.ts';
 import { syncDetailsAccess } from '#services/sync/health/access.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 
 export function useSyncAccess() {
   const { can, role } = usePermission();

@@ -11,7 +11,7 @@ import {
   getPendingPullUserMessage,
   isDeviceUpdateAttention,
   useSyncAttentionStore,
-} from '#stores/sync-attention-store.ts';
+} from '#state/sync-attention-store.ts';
 import { useQueueSummary } from './use-queue-summary.ts';
 
 const SPOKEN: Partial<Record<SyncQueueKind, string>> = {

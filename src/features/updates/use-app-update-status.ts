@@ -8,7 +8,7 @@ import { showErrorToast } from '#platform/toast.ts';
 import { getUpdateAdapter } from '#services/updates/adapters.ts';
 import { ACTIVE_SALE_BLOCKS_UPDATE, FINISH_THE_SALE } from '#services/updates/before-update.ts';
 import type { UpdateInfo } from '#services/updates/types.ts';
-import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { useSyncAttentionStore } from '#state/sync-attention-store.ts';
 
 /** What every "Update" button calls. An open sale is answered here; any other failure is the caller's to show. */
 export async function applyUpdate(): Promise<void> {

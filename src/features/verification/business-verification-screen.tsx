@@ -4,9 +4,9 @@ import { WithNewStore } from '#features/signup/store/with-new-store.tsx';
 import { errorMessage } from '#lib/values.ts';
 import { outletBusinessQuery } from '#services/outlets/setup/queries.ts';
 import { noteAskedStep } from '#services/outlets/setup/wizard-steps.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { replaceOnboardingRoute } from '#stores/onboarding-steps.ts';
-import { useOnboardingStore } from '#stores/onboarding-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { replaceOnboardingRoute } from '#state/onboarding-steps.ts';
+import { useOnboardingStore } from '#state/onboarding-store.ts';
 import { Spinner, Stack, Text } from '#ui/index.ts';
 import { BusinessVerificationForm, startingFrom } from './business-verification-form.tsx';
 

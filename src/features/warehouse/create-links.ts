@@ -1,6 +1,6 @@
 // What is added from an outlet's own pages is in that outlet's list at once.
 import { router } from '#features/shell/navigation.tsx';
-import { activeStoreId } from '#stores/auth-store.ts';
+import { activeStoreId } from '#state/auth-store.ts';
 
 export const NEW_SUPPLIER_PATH = '/merchant/suppliers/new';
 

@@ -3,7 +3,7 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { useHeldForm } from '#features/shared/use-kept.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { createWarehouse } from '#services/warehouse/warehouses.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Banner, Button, FormScreenLayout, TextField } from '#ui/index.ts';
 
 interface CreateWarehouseProps {

@@ -2,7 +2,7 @@ import { attempt } from '#lib/attempt.ts';
 import { errorMessage } from '#lib/values.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { isSalesNotFound } from '#services/cloud/api-failures.ts';
-import { showReportableError } from '#stores/reportable-error-store.ts';
+import { showReportableError } from '#state/reportable-error-store.ts';
 import { drainSyncThenLogout, isMembershipLossReason, type MembershipLossReason } from './session/membership-loss.ts';
 import { isSessionInUse } from './session/server-session.ts';
 import { invalidateSessionAndPrompt } from './session/session-expiry.ts';

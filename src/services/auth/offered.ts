@@ -10,7 +10,7 @@ import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { clearDeviceSyncPause } from '#services/outbox/device-pause.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { getOdStaffSession } from './console-session.ts';
 import { DEVICE_AUTHORIZED, rememberDeviceStatus } from './devices/device-authorization.ts';
 import { findLocalUserIdsByPhone, SQL_LOGIN_PHONE } from './passcodes/login-phones.ts';

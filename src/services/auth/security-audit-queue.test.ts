@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { setCurrentStore } from '#stores/auth-store.ts';
+import { setCurrentStore } from '#state/auth-store.ts';
 import { resetDevice } from '#tests/device.ts';
 import { enqueueSecurityAuditEvent, flushSecurityAuditQueue } from './security-audit-queue.ts';
 

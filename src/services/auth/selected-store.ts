@@ -4,7 +4,7 @@ import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { normalizeStoreTargets } from '#lib/trade/people/store-targets.ts';
 import { firstText, isFlagOn } from '#lib/values.ts';
-import { type SelectedStore, useAuthStore } from '#stores/auth-store.ts';
+import { type SelectedStore, useAuthStore } from '#state/auth-store.ts';
 
 export const toSelectedStore = (row: Row<'stores'>): SelectedStore => ({
   ...row,

@@ -1,6 +1,6 @@
 import { UserError } from '#lib/user-error.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
-import { activeStoreId } from '#stores/auth-store.ts';
+import { activeStoreId } from '#state/auth-store.ts';
 
 export class StoreContextError extends UserError {
   override name = 'StoreContextError';

@@ -5,7 +5,7 @@ import { oncePer } from '#lib/once-per.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { classifyStockStatus } from '#lib/trade/goods/stock-status.ts';
 import { sumBy } from '#lib/values.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 
 export interface BayloftPlace {
   id: string;

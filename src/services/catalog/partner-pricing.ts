@@ -3,7 +3,7 @@ import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { businessDateInTimezone } from '#lib/calendar/index.ts';
 import { nowMs } from '#lib/time.ts';
-import type { PartnerPricing } from '#stores/cart-types.ts';
+import type { PartnerPricing } from '#state/cart-types.ts';
 import { resolveEffectivePartnerCommercialTerms } from '../partners/commercial-terms.ts';
 import { type CustomerAtOutlet, findPartnerMembership } from '../partners/membership.ts';
 import { type BookPriceRow, buildBookPriceMap, selectEffectivePriceBook } from './price-book.ts';

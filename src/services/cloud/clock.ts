@@ -2,7 +2,7 @@
 import { attemptSync } from '#lib/attempt.ts';
 import { errorThen, MINUTE_MS, nowMs, parseTimeMs, SECOND_MS, toIso } from '#lib/time.ts';
 import { keyValueStorage } from '#platform/storage.ts';
-import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { useSyncAttentionStore } from '#state/sync-attention-store.ts';
 
 const LAST_HEARD_KEY = 'last_cloud_time';
 const LAST_AHEAD_KEY = 'last_clock_ahead_ms';

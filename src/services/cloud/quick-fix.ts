@@ -1,5 +1,5 @@
 import { StorageError, type StorageTrouble } from '#db/storage-trouble.ts';
-import { openQuickFixAssistant, type QuickFixKind } from '#stores/quick-fix-store.ts';
+import { openQuickFixAssistant, type QuickFixKind } from '#state/quick-fix-store.ts';
 
 /** What the cloud may ask of a device, the most urgent first. Each is also a kind of quick fix. */
 export const DEVICE_ACTIONS = [

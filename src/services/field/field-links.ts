@@ -3,7 +3,7 @@ import { firstText } from '#lib/values.ts';
 import { type Path, pathOf } from '#platform/navigation.ts';
 import { FIELD_SELL_HUB_HREF } from '#services/navigation/paths.ts';
 import { isNamedFieldCustomer } from '#services/till/checkout/field-sell-gate.ts';
-import { HUB_ACTIONS } from '#stores/cart-types.ts';
+import { HUB_ACTIONS } from '#state/cart-types.ts';
 
 export const FIELD_OPERATIONS_HREF = '/(tabs)/home';
 export const FIELD_SELL_CUSTOMERS_HREF = '/(tabs)/customers';

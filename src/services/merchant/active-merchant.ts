@@ -10,7 +10,7 @@ import { tabStorage } from '#platform/storage.ts';
 import { peekDeepLinkIntent } from '#services/navigation/deep-link.ts';
 import { CONTROL_CENTRE_HOME_HREF, isAtOutlet, isInControlCentre, pathsMatch } from '#services/navigation/paths.ts';
 import { pickDefaultMerchantId, whereAtHome } from '#services/navigation/post-login.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 
 const STORAGE_KEY = 'active_merchant_id';
 

@@ -10,7 +10,7 @@ import { apiPath } from '#services/cloud/api-request.ts';
 import type { MerchantCatalog } from '#services/cloud/business/catalogs.ts';
 import { getStore } from '#services/outlets/directory.ts';
 import { isStoreTypeScopeComplete, storeTypeScopeBody } from '#services/outlets/store-type-scope.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 
 export interface NewOutlet extends OutletProducts {
   name: string;

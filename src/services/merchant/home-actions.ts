@@ -22,9 +22,9 @@ import { readLocalStatus } from '#services/outlets/entry/saved-copy.ts';
 import { createAsMember } from '#services/outlets/selection/start-store-creation.ts';
 import { mayDropOpenSale } from '#services/outlets/selection/switch-check.ts';
 import { isSavedHere } from '#services/sync/download/store/local-status.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { dismissOutletLaunch } from '#stores/outlet-launch-store.ts';
-import { openQuickFixAssistant } from '#stores/quick-fix-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { dismissOutletLaunch } from '#state/outlet-launch-store.ts';
+import { openQuickFixAssistant } from '#state/quick-fix-store.ts';
 import {
   chooseActiveMerchantId,
   loadRememberedMerchant,

@@ -3,7 +3,7 @@ import { router, useAddress } from '#platform/navigation.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { tabStorage } from '#platform/storage.ts';
 import { captureInitialDeepLink, clearDeepLinkIntent } from '#services/navigation/deep-link.ts';
-import { setSelectedStore } from '#stores/auth-store.ts';
+import { setSelectedStore } from '#state/auth-store.ts';
 import {
   chooseActiveMerchantId,
   followOutletIntoControlCentre,

@@ -3,7 +3,7 @@ import { knownCurrency } from '#lib/money.ts';
 import { isOnline } from '#platform/network.ts';
 import { getUserStores } from '#services/auth/user-stores.ts';
 import { listCachedStores } from '#services/outlets/directory.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 
 export interface UserOutlet {
   id: string;

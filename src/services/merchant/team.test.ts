@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { registerActionSheet } from '#platform/alerts.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';
 import { invalidateUserStoresCache } from '#services/auth/user-stores.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';

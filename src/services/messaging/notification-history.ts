@@ -8,7 +8,7 @@ import { sleep } from '#lib/async.ts';
 import { randomBase36 } from '#lib/ids.ts';
 import { nowIso, nowMs, SECOND_MS } from '#lib/time.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 
 const TAG = '[NotificationHistory]';
 const KEPT_DAYS = 7;

@@ -12,9 +12,9 @@ import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { triggerForegroundSync, triggerThrottledSync } from '#services/outbox/triggers.ts';
 import { enterOutletAndNavigate } from '#services/outlets/entry/launch.ts';
 import { mayDropOpenSale } from '#services/outlets/selection/switch-check.ts';
-import { type SelectedStore, useAuthStore } from '#stores/auth-store.ts';
-import { isDeviceUpdateAttention, useSyncAttentionStore } from '#stores/sync-attention-store.ts';
-import { useNotificationStore } from '#stores/unread-stores.ts';
+import { type SelectedStore, useAuthStore } from '#state/auth-store.ts';
+import { isDeviceUpdateAttention, useSyncAttentionStore } from '#state/sync-attention-store.ts';
+import { useNotificationStore } from '#state/unread-stores.ts';
 import { notificationHistoryService } from './notification-history.ts';
 import { describePush, type PushContext, type SyncPushMessage, storeIdOfPush } from './sync-push-message.ts';
 

@@ -3,7 +3,7 @@ import { showAlert } from '#platform/alerts.ts';
 import { withdrawAccess } from '#services/auth/permissions/grants.ts';
 import { drainSyncThenLogout } from '#services/auth/session/membership-loss.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 
 const NOTICES = {
   revoked: { title: 'Access Revoked', what: 'permanently revoked' },

@@ -6,8 +6,8 @@ import {
   navigateAfterMemberships,
   OFFLINE_OUTLET_DOWNLOAD_MESSAGE,
 } from '#services/outlets/entry/after-memberships.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { readWorkspaceMode, useWorkspaceModeStore, WORKSPACE_MODE_STORAGE_KEY } from '#stores/workspace-mode-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { readWorkspaceMode, useWorkspaceModeStore, WORKSPACE_MODE_STORAGE_KEY } from '#state/workspace-mode-store.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import {

@@ -1,7 +1,7 @@
 // A Back that never strands anybody: not on a blank page, not outside the workspace they are in.
 import { leavePage, type Path, router, useAddress } from '#platform/navigation.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { useWorkspaceModeStore, type WorkspaceMode } from '#stores/workspace-mode-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { useWorkspaceModeStore, type WorkspaceMode } from '#state/workspace-mode-store.ts';
 import { navigationHooks } from './hooks.ts';
 import {
   CONTROL_CENTRE_HOME_HREF,

@@ -4,7 +4,7 @@ import { attempt, attemptSync } from '#lib/attempt.ts';
 import { router, useAddress } from '#platform/navigation.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { keyValueStorage } from '#platform/storage.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 
 type UnauthenticatedLanding = '/auth/login' | '/auth/welcome';
 

@@ -4,8 +4,8 @@ import { canEnterFieldWorkspaceFromPermissions } from '#services/auth/permission
 import { loadCachedPermissions } from '#services/auth/permissions/grants.ts';
 import { roleCan } from '#services/auth/permissions/role-table.ts';
 import { roleForCapabilityFallback } from '#services/auth/permissions/roles.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { useWorkspaceModeStore, type WorkspaceMode } from '#stores/workspace-mode-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { useWorkspaceModeStore, type WorkspaceMode } from '#state/workspace-mode-store.ts';
 import { REGISTER_HREF, TILL_HOME_HREF } from './paths.ts';
 import { loadWorkspaceJobRole, resolveOutletWorkspaceMode } from './workspace-mode.ts';
 

@@ -1,6 +1,6 @@
 import type { LocalDb } from '#db/types.ts';
 import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
-import type { WorkspaceMode } from '#stores/workspace-mode-store.ts';
+import type { WorkspaceMode } from '#state/workspace-mode-store.ts';
 
 type Text = string | null | undefined;
 

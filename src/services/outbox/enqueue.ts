@@ -4,7 +4,7 @@ import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { errorThen, nowIso, parseTimeMs, toIso } from '#lib/time.ts';
 import { asRecord, firstText, pick } from '#lib/values.ts';
-import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
+import { activeStoreId, useAuthStore } from '#state/auth-store.ts';
 import { clockAheadMs, clockSetMs, lastCloudTime, setSinceMs } from '../cloud/clock.ts';
 import { findOutboxAuthorToken } from './author-token.ts';
 import { editPayload, isEdit, joinEdits, LOCAL_BEFORE, withStep } from './edit-payload.ts';

@@ -1,7 +1,7 @@
 // What whoever is signed in can't send. Who left it when they lost their access can't either, but the next to sign in can.
 // What only its author may do waits for them, if nothing proves that it is theirs.
 import type { LocalDb } from '#db/types.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { FRESH_START, markFailed, patchOutboxRows, withOutboxWrite } from './marks.ts';
 import { requeueWhatOvertook } from './overtaking.ts';
 import { selectOutboxRows } from './queries.ts';

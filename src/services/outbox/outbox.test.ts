@@ -4,7 +4,7 @@ import { insertRow, upsertRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { MINUTE_MS, nowIso, nowMs, setClock, toIso } from '#lib/time.ts';
 import { sweepOrphanedLocalWrites } from '#services/sales/transactions/outbox-sweep.ts';
-import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { useSyncAttentionStore } from '#state/sync-attention-store.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { insertUnsentSale, outboxRow, queueChange } from '#tests/outbox.ts';

@@ -17,7 +17,7 @@ import {
 } from '#db/schema-faults.ts';
 import { nowIso, nowMs, parseTimeMs } from '#lib/time.ts';
 import { firstNumber } from '#lib/values.ts';
-import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { useSyncAttentionStore } from '#state/sync-attention-store.ts';
 import { updateOutboxWhere } from './marks.ts';
 import { countOutboxRows } from './queries.ts';
 import { SQL_NEW_ATTEMPTS, tagFaultRows } from './reclaim.ts';

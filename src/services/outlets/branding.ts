@@ -5,7 +5,7 @@ import { BUILD_SETTINGS } from '#platform/deployment.ts';
 import { cropImageToAspect } from '#platform/images/crop-image.ts';
 import { optimiseImageAsset } from '#platform/images/prepare-image.ts';
 import { uploadProductImage } from '#services/catalog/images/cdn-upload.ts';
-import type { SelectedStore } from '#stores/auth-store.ts';
+import type { SelectedStore } from '#state/auth-store.ts';
 import { saveStoreProfile } from './store-profile.ts';
 
 export const STORE_BRANDING_CONFIG = {

@@ -9,7 +9,7 @@ import { invalidateUserStoresCache } from '#services/auth/user-stores.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { checked, textOrNull } from '#services/cloud/reply.ts';
-import { type SelectedStore, setSelectedStore, useAuthStore } from '#stores/auth-store.ts';
+import { type SelectedStore, setSelectedStore, useAuthStore } from '#state/auth-store.ts';
 
 const Saved = v.nullish(v.looseObject({ store: v.nullish(v.looseObject({ updated_at: textOrNull })) }));
 

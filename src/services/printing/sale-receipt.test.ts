@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { insertRow, updateRow } from '#db/rows.ts';
 import { useToastStore } from '#platform/toast.ts';
-import { usePrinterSetupPrompt } from '#stores/printer-setup-store.ts';
+import { usePrinterSetupPrompt } from '#state/printer-setup-store.ts';
 import { cashReceipt, DRAWER_KICK } from '#tests/sample-receipts.ts';
 import { useStockedOutlet } from '#tests/stocked-outlet.ts';
 import { enhancedPrinterService } from './printer-service.ts';

@@ -1,5 +1,5 @@
 // A print that finds no printer offers to set one up, and runs again afterwards. Light: any screen may import it.
-import { usePrinterSetupPrompt } from '#stores/printer-setup-store.ts';
+import { usePrinterSetupPrompt } from '#state/printer-setup-store.ts';
 import { isMissingPrinterError } from './missing-printer.ts';
 import { loadPrinterService } from './triggers.ts';
 import type { Printer } from './types.ts';

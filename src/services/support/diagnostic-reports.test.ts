@@ -2,7 +2,7 @@ import { afterEach, expect, test } from 'vitest';
 import { listAppState } from '#db/app-state.ts';
 import { DAY_MS, nowMs, setClock } from '#lib/time.ts';
 import { keyValueStorage } from '#platform/storage.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';

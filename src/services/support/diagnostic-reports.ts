@@ -11,7 +11,7 @@ import { getReceiptPlatformLabel } from '#services/sales/receipt-data.ts';
 import { MAX_DEAD_LETTER_REPLAYS } from '#services/sync/apply/dead-letters.ts';
 import type { ExhaustedLetter } from '#services/sync/apply/hooks.ts';
 import { updateService } from '#services/updates/update-service.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import {
   appendReport,
   ensureDiagnosticFlushListeners,

@@ -19,7 +19,7 @@ import {
   type OutboundStatusItem,
   type OwnerSyncStatus,
 } from '#services/sync/health/status.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { getDeviceStorageSnapshot } from './device-storage.ts';
 import { collectSupportEnvironment } from './environment.ts';
 import { buildDiagnosticTriage } from './triage.ts';

@@ -18,7 +18,7 @@ import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { isSyncInProgress } from '#services/outbox/triggers.ts';
 import { packFileLater } from '#services/sync/engine/packing.ts';
 import { readLastSuccessfulSyncAt } from '#services/sync/pull/pull-cursor.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
 
 export const SYNC_IN_PROGRESS = 'Sync is in progress. Wait for it to finish, then try again.';
 

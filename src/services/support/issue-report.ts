@@ -1,8 +1,8 @@
 import { nowIso } from '#lib/time.ts';
 import { shareText } from '#platform/share.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import type { Issue } from '#stores/reportable-error-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import type { Issue } from '#state/reportable-error-store.ts';
 import { collectSupportEnvironment, formatSupportEnvironmentBlock } from './environment.ts';
 
 function detailOf(error: unknown): string | null {

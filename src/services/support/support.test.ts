@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { pretendSignedIn, resetSession } from '#tests/session.ts';

@@ -9,7 +9,7 @@ import { UserError } from '#lib/user-error.ts';
 import { firstText } from '#lib/values.ts';
 import { SQL_MAY_WORK } from '#services/auth/passcodes/local-users.ts';
 import { verifyApproval } from '#services/auth/sign-in/approval.ts';
-import type { AgreedPriceApproval, CartItem, LiveSale } from '#stores/cart-types.ts';
+import type { AgreedPriceApproval, CartItem, LiveSale } from '#state/cart-types.ts';
 
 export const DYNAMIC_PRICING_PERMISSION = ['agreed_prices', 'approve'] as const;
 

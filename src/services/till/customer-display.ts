@@ -8,8 +8,8 @@ import type { CustomerDisplayInfo, CustomerDisplayState } from '#platform/bridge
 import { getDesktopHostApi } from '#platform/runtime.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { showWarningToast } from '#platform/toast.ts';
-import { type AuthStoreState, useAuthStore } from '#stores/auth-store.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { type AuthStoreState, useAuthStore } from '#state/auth-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
 import { cartLineTotalCents } from './cart/totals.ts';
 
 const TAG = '[CustomerDisplay]';

@@ -6,7 +6,7 @@ import { nowIso } from '#lib/time.ts';
 import { countMetadata } from '#lib/trade/goods/stock-count.ts';
 import { UserError } from '#lib/user-error.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { isClockMeasured, toCloudTime } from '../cloud/clock.ts';
 import { apiHooks } from '../cloud/hooks.ts';

@@ -11,7 +11,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { baseUnitOf, discountAfter, wasBaseUnit } from '#lib/trade/money/product-prices.ts';
 import { UserError } from '#lib/user-error.ts';
-import { activeStoreId } from '#stores/auth-store.ts';
+import { activeStoreId } from '#state/auth-store.ts';
 import { assertCanMutateOffline } from '../auth/session/offline-read-only.ts';
 import { passToNewBaseUnit } from '../catalog/price-changes.ts';
 import { checkDiscountAtNewPrice } from '../catalog/products/discount-cap.ts';

@@ -29,8 +29,8 @@ import { buildCheckoutFields, buildPaymentMetadata, withCoupon } from '#services
 import { stockRefusal } from '#services/till/checkout/stock-check.ts';
 import { bookCashOnDelivery, chargeOnAccount, payByCheque, payCash } from '#services/till/checkout/tender-actions.ts';
 import { readRegisterProducts } from '#services/till/register/product.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
 
 const POLL_MS = 2000;
 

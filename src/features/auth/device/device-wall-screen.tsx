@@ -10,7 +10,7 @@ import { CONTROL_CENTRE_HOME_HREF, resolveNoOutletLanding } from '#services/navi
 import { safeGoBack } from '#services/navigation/safe-back.ts';
 import { enterOutletAndNavigate } from '#services/outlets/entry/launch.ts';
 import { inDeviceWords } from '#services/sync/health/device-words.ts';
-import { setSelectedStore, useAuthStore } from '#stores/auth-store.ts';
+import { setSelectedStore, useAuthStore } from '#state/auth-store.ts';
 import { Icon, Text } from '#ui/index.ts';
 import { OtherWay } from '../frame/auth-page.tsx';
 

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { createDbBusyError } from '#db/errors.ts';
 import { OfflinePasscodeError } from '#services/auth/passcodes/offline-passcode-error.ts';
 import { flushSecurityAuditQueue } from '#services/auth/security-audit-queue.ts';
-import { setCurrentStore } from '#stores/auth-store.ts';
+import { setCurrentStore } from '#state/auth-store.ts';
 import { resetDevice } from '#tests/device.ts';
 import { createUnlockForm, unlockButtonLabel, unlockStatusLine } from './unlock-form.ts';
 

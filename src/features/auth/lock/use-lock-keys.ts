@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { useSessionLockStore } from '#stores/session-lock-store.ts';
+import { useSessionLockStore } from '#state/session-lock-store.ts';
 
 const HOLD_MS = 3000;
 

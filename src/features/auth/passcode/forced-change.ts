@@ -1,6 +1,6 @@
 import { create } from 'zustand';
 import { acknowledge } from '#platform/alerts.ts';
-import { completeLoginAfterRotation, useAuthStore } from '#stores/auth-store.ts';
+import { completeLoginAfterRotation, useAuthStore } from '#state/auth-store.ts';
 
 /** Set while the dialog is open. */
 export const useForcedChange = create<{ currentPasscode: string; onSuccess(): void } | null>(() => null);

@@ -3,7 +3,7 @@ import { act } from 'react';
 import { createRoot } from 'react-dom/client';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { sleep } from '#lib/async.ts';
-import { setSelectedStore } from '#stores/auth-store.ts';
+import { setSelectedStore } from '#state/auth-store.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { pretendSignedIn, resetSession } from '#tests/session.ts';

@@ -7,7 +7,7 @@ import { personName } from '#lib/trade/people/person-name.ts';
 import { dotted } from '#lib/values.ts';
 import { SIGN_IN_ROUTE } from '#services/auth/hooks.ts';
 import { isCustomerDisplaySupported } from '#services/till/customer-display.ts';
-import { type AuthUser, useAuthStore } from '#stores/auth-store.ts';
+import { type AuthUser, useAuthStore } from '#state/auth-store.ts';
 import { Avatar, FormScreenLayout, Row, Stack, StatusBadge, Tabs, Text } from '#ui/index.ts';
 import { DeviceSection } from './device-section.tsx';
 import { DetailsForm, PASSCODE, PASSWORD, SecretForm } from './profile-sections.tsx';

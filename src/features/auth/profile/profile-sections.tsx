@@ -3,7 +3,7 @@ import { UserError } from '#lib/user-error.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { updatePasscode } from '#services/auth/account/passcode-change.ts';
 import { updatePassword, updateProfile } from '#services/auth/account/profile.ts';
-import { type AuthUser, setUser } from '#stores/auth-store.ts';
+import { type AuthUser, setUser } from '#state/auth-store.ts';
 import { Button, type Form, Grid, OfflineNotice, Section, Stack, TextField, useForm } from '#ui/index.ts';
 import { checkPasscodeChange, checkPasswordChange, checkProfile, type SecretChange } from '../form-checks.ts';
 import { SecretField } from '../passcode/secret-field.tsx';

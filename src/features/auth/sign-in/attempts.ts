@@ -11,7 +11,7 @@ import { clearPendingStoreLogin, rememberPendingStoreLogin } from '#services/aut
 import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { getLoginFailureDetails } from '#services/cloud/login-failure.ts';
 import { isMerchantHomeRole } from '#services/navigation/paths.ts';
-import { setSelectedStore, setUser, useAuthStore } from '#stores/auth-store.ts';
+import { setSelectedStore, setUser, useAuthStore } from '#state/auth-store.ts';
 
 export interface Credentials {
   phone: string;

@@ -10,7 +10,7 @@ import { readPendingStoreLogin } from '#services/auth/sign-in/pending-store-logi
 import { holdGuard } from '#services/navigation/guard-hold.ts';
 import { CONTROL_CENTRE_HOME_HREF, OUTLET_PICKER_HREF, REGISTER_HREF } from '#services/navigation/paths.ts';
 import type { StoreMembershipSummary } from '#services/navigation/post-login.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { settlePasscodeRotation } from '../passcode/forced-change.ts';
 import type { Credentials, Refusal } from './attempts.ts';
 

@@ -23,7 +23,7 @@ import {
 } from '#services/bayloft/save-receive.ts';
 import { showPrintResultFeedback } from '#services/printing/feedback.ts';
 import { runPrintOrOfferSetup } from '#services/printing/setup-prompt.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import {
   Button,
   FORM_SCREEN_DEFAULT_MAX_WIDTH,

@@ -5,7 +5,7 @@ import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { UserError } from '#lib/user-error.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { categoryService, type ShelfLabel } from '#services/catalog/category-service.ts';
-import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
+import { activeStoreId, useAuthStore } from '#state/auth-store.ts';
 import {
   Banner,
   confirm,

@@ -10,7 +10,7 @@ import { pluralUnitLabel } from '#services/catalog/units/unit-labels.ts';
 import { stockQtyError } from '#services/inventory/stock-entry.ts';
 import { outletCountryQuery, userOutletsQuery } from '#services/merchant/queries.ts';
 import { persistUomConfiguratorPayload } from '#services/warehouse/unit-setup.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Choices, NumberField, Stack, useMinWidth, WizardFrame } from '#ui/index.ts';
 import { useStoreTaxPreview } from '../form/use-store-tax-preview.ts';
 import { MasterUnitsPricingEditor } from '../units/master-units-pricing-editor.tsx';

@@ -2,7 +2,7 @@
 // stock. It would be typed a second time.
 import { attemptSync } from '#lib/attempt.ts';
 import { tabStorage } from '#platform/storage.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import type { ProductForm } from './product-form.ts';
 import type { SaveProgress } from './save-product.ts';
 import type { WizardStep } from './wizard-rules.ts';

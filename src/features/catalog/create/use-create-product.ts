@@ -22,7 +22,7 @@ import { stockQtyError } from '#services/inventory/stock-entry.ts';
 import { finishOwnerWizardProductsAndAdvance, ownerWizardHref } from '#services/outlets/setup/wizard-steps.ts';
 import { assertCanAddPersonalProduct } from '#services/outlets/verification/identity.ts';
 import { persistUomConfiguratorPayload, readUnitSetup } from '#services/warehouse/unit-setup.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { confirm, confirmLeave, showAlert, showInfo, showSuccessToast, useAction, useConfirmLeave } from '#ui/index.ts';
 import { catalogProductsHref } from '../catalog-links.ts';
 import type { UnitsEditorHandle } from '../units/master-units-pricing-editor.tsx';

@@ -12,8 +12,8 @@ import { canDeleteProducts } from '#services/catalog/products/delete-product.ts'
 import { loadProductDetails, type ProductDetails } from '#services/catalog/products/product-details.ts';
 import { chargeWith, storedPriceInputs } from '#services/catalog/products/product-edits.ts';
 import { syncEvents } from '#services/outbox/sync-events.ts';
-import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
-import { useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
+import { activeStoreId, useAuthStore } from '#state/auth-store.ts';
+import { useWorkspaceModeStore } from '#state/workspace-mode-store.ts';
 import {
   Button,
   EmptyState,

@@ -3,7 +3,7 @@ import { router } from '#features/shell/navigation.tsx';
 import { useAddress } from '#platform/navigation.ts';
 import { captureInitialDeepLink } from '#services/navigation/deep-link.ts';
 import { OUTLET_PICKER_HREF } from '#services/navigation/paths.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Button, Obstacle } from '#ui/index.ts';
 
 /** After a switch, here or in another tab, Back leads to pages of the last outlet. */

@@ -11,7 +11,7 @@ import {
 } from '#services/catalog/products/delete-product.ts';
 import type { ProductDetails, ProductSyncState } from '#services/catalog/products/product-details.ts';
 import { inDeviceWords } from '#services/sync/health/device-words.ts';
-import { activeStoreId } from '#stores/auth-store.ts';
+import { activeStoreId } from '#state/auth-store.ts';
 import { Button, KeyValueList, LoadState, Sheet, Stack, showInfo, Text, TextField, useAction } from '#ui/index.ts';
 import { useImageUploadQueue } from '../form/use-image-upload-queue.ts';
 import { ProductWorkspaceCard, SettingsRow, WorkspaceFooterButton } from '../form/workspace-card.tsx';

@@ -8,7 +8,7 @@ import {
   type StockFilter,
 } from '#services/catalog/list/store-products.ts';
 import { triggerForegroundSync, triggerThrottledSync } from '#services/outbox/triggers.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { showInfo, useAction, useOnShown } from '#ui/index.ts';
 
 export function useStoreProducts() {

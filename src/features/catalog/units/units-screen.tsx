@@ -8,7 +8,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { chargeHere, loadProductDetails, type ProductDetails } from '#services/catalog/products/product-details.ts';
 import type { UomConfiguratorPayload } from '#services/catalog/units/unit-payload.ts';
 import { persistUomConfiguratorPayload } from '#services/warehouse/unit-setup.ts';
-import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
+import { activeStoreId, useAuthStore } from '#state/auth-store.ts';
 import {
   Banner,
   Button,

@@ -17,7 +17,7 @@ import { printCustomerAccountReceipt } from '#services/printing/account-receipt.
 import { showPrintResultFeedback } from '#services/printing/feedback.ts';
 import { runPrintOrOfferSetup } from '#services/printing/setup-prompt.ts';
 import { readOrderNumbers } from '#services/sales/transactions/stored-sale.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { showErrorToast, showWarningToast } from '#ui/index.ts';
 
 /** With the balance that the rows lead to: read later, it would be ahead of them or behind. */

@@ -3,7 +3,7 @@ import { CLEARS_LATER, type PaymentEntry } from '#lib/trade/money/payment-method
 import { router } from '#platform/navigation.ts';
 import type { CustomerProfile } from '#services/customers/account/profile.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { showAlert, showSuccessToast } from '#ui/index.ts';
 import { RecordCustomerPaymentForm, type RecordedPayment } from '../payments/record-customer-payment-form.tsx';
 import { printAccountReceipt } from './account-paper.ts';

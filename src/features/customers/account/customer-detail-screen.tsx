@@ -9,7 +9,7 @@ import { formatCustomerDirectoryId } from '#services/customers/account/history-c
 import { type CustomerProfile, readCustomerProfile } from '#services/customers/account/profile.ts';
 import { canRecordCustomerPayment } from '#services/customers/collecting/collect-rules.ts';
 import type { Customer } from '#services/customers/types.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import {
   AnchoredMenu,
   Avatar,

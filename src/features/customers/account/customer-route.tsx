@@ -1,6 +1,6 @@
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { knownCurrency } from '#lib/money.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { AddCustomerModal } from '../add/add-customer-modal.tsx';
 import { useCustomersUIStore } from '../customers-ui-store.ts';
 import { CustomerDetailScreen } from './customer-detail-screen.tsx';

@@ -12,7 +12,7 @@ import {
   phoneLengthProblem,
 } from '#services/customers/form/inputs.ts';
 import { missingRequiredCustomerPin, optionalCustomerCoordinates } from '#services/customers/form/pin.ts';
-import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
+import { isFieldWorkspace, useWorkspaceModeStore } from '#state/workspace-mode-store.ts';
 import {
   FormError,
   PhoneField,

@@ -7,8 +7,8 @@ import { dropVisit } from '#services/field/visits/cart-visit.ts';
 import { leaveVisit } from '#services/field/visits/end-visit.ts';
 import { END_VISIT_FAILED_TITLE } from '#services/field/visits/productivity.ts';
 import { shouldRequireNamedFieldCustomer } from '#services/till/checkout/field-sell-gate.ts';
-import { useCartStore } from '#stores/cart-store.ts';
-import { isFieldWorkspace } from '#stores/workspace-mode-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
+import { isFieldWorkspace } from '#state/workspace-mode-store.ts';
 import { showInfo } from '#ui/index.ts';
 
 const OTHER_OPEN_STOP_COPY = {

@@ -19,8 +19,8 @@ import { fieldActionBeginHref, resolveFieldCustomerRowHref } from '#services/fie
 import { REGISTER_HREF } from '#services/navigation/paths.ts';
 import { customerChangeBlockReason, setCheckout } from '#services/till/cart/prices.ts';
 import { isPaymentUnderWay } from '#services/till/cart/standing.ts';
-import { effectiveCartCustomerId, useCartStore } from '#stores/cart-store.ts';
-import { isFieldWorkspace } from '#stores/workspace-mode-store.ts';
+import { effectiveCartCustomerId, useCartStore } from '#state/cart-store.ts';
+import { isFieldWorkspace } from '#state/workspace-mode-store.ts';
 import {
   confirm,
   type IconName,

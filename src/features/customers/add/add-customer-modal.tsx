@@ -9,7 +9,7 @@ import { getCustomerById } from '#services/customers/customer-list.ts';
 import { formatOutletPhoneLabels, SAME_OUTLET_PHONE_MESSAGE } from '#services/customers/duplicates.ts';
 import { customerNamePlaceholder, partyTypeOf } from '#services/customers/form/inputs.ts';
 import type { Customer, PartyType } from '#services/customers/types.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Banner, FilterChip, PhoneField, Row, Segmented, showErrorToast, TextField } from '#ui/index.ts';
 import { BusinessFields } from './business-fields.tsx';
 import { CustomerSheet } from './customer-sheet.tsx';

@@ -1,7 +1,7 @@
 import { findCountryByCode, GHANA } from '#lib/dial-codes.ts';
 import { type PhoneValue, phoneValueFromTypedText } from '#lib/phone.ts';
 import { looksLikePhone } from '#lib/trade/people/phone-keys.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 
 /** A new customer starts from the text that found nobody, so that it need not be typed again. */
 export function draftFromSearch(text: string): { name: string; phone: PhoneValue } {

@@ -25,8 +25,8 @@ import {
 import { lookUpNewCustomerPhone, type PhoneDecision } from '#services/customers/form/profile-prompt.ts';
 import type { OutletPhoneLabel } from '#services/customers/lookups.ts';
 import type { Customer } from '#services/customers/types.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { isFieldWorkspace } from '#stores/workspace-mode-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { isFieldWorkspace } from '#state/workspace-mode-store.ts';
 import { confirm, FormError, showErrorToast, showSuccessToast, useForm } from '#ui/index.ts';
 import { draftFromSearch } from './draft-from-search.ts';
 

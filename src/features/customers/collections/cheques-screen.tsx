@@ -11,7 +11,7 @@ import {
   filterChequeRows,
   listStoreCheques,
 } from '#services/customers/cheques/queue.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import {
   Avatar,
   DetailPane,

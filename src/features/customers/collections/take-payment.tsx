@@ -4,7 +4,7 @@ import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
 import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
 import { methodLabel } from '#services/sales/payments/policy/methods.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { printAccountReceipt } from '../account/account-paper.ts';
 import { RecordCustomerPaymentForm, type RecordedPayment } from '../payments/record-customer-payment-form.tsx';
 

@@ -8,7 +8,7 @@ import { nextChequeActions } from '#services/customers/cheques/queue.ts';
 import { updateChequeStatus } from '#services/customers/cheques/status.ts';
 import { canConfirmCheque, canMarkChequeDeposited } from '#services/customers/collecting/collect-rules.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { confirm, showErrorToast, showSuccessToast, useAction } from '#ui/index.ts';
 
 interface Cheque {

@@ -8,8 +8,8 @@ import {
   loadCollectionsMenuBadge,
 } from '#services/customers/collecting/debtors.ts';
 import { syncEvents } from '#services/outbox/sync-events.ts';
-import { useAttentionStore } from '#stores/attention-store.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAttentionStore } from '#state/attention-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 
 const REFRESH_MS = 5 * MINUTE_MS;
 

@@ -3,7 +3,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { firstText } from '#lib/values.ts';
 import { countOpenAssignmentCovers, getAssignmentCustomer } from '#services/customers/books/assignment.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { FilterChip, HorizontalCarouselScrollView, LoadState, OfflineNotice, Page, useResponsive } from '#ui/index.ts';
 import { ActiveCovers } from './active-covers.tsx';
 import {

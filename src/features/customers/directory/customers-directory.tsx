@@ -15,8 +15,8 @@ import { UNCLAIMED_SCOPE_KEY } from '#services/customers/books/scope.ts';
 import { getCustomersByStore } from '#services/customers/customer-list.ts';
 import type { Customer } from '#services/customers/types.ts';
 import { FIELD_HUB_TITLES, parseFieldHubAction, resolveFieldCustomerRowHref } from '#services/field/field-links.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
 import {
   Banner,
   EmptyState,

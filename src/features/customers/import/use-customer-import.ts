@@ -9,7 +9,7 @@ import { atOutlet, type ImportProgress, importCustomersBatch } from '#services/c
 import { type SniffedCsv, sniffCustomerCsv } from '#services/customers/import/sniff.ts';
 import type { CustomerMapping } from '#services/customers/import/targets.ts';
 import { type ImportValidation, validateCustomerImportRows } from '#services/customers/import/validate.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { useAction } from '#ui/index.ts';
 
 const MAX_FILE_MB = 20;

@@ -6,7 +6,7 @@ import { phoneText } from '#lib/phone.ts';
 import { CUSTOMER_COVER_BADGE } from '#services/customers/books/labels.ts';
 import { listManagerRepBook } from '#services/customers/books/rep-book.ts';
 import { type BookRow, parseOwnerFilter } from '#services/customers/books/rows.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import {
   type Column,
   DataTable,

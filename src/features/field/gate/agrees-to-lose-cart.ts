@@ -1,5 +1,5 @@
 import { confirm } from '#platform/alerts.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
 
 /** Ask before whatever ends the open visit: its cart goes with it. */
 export async function agreesToLoseCart(): Promise<boolean> {

@@ -17,7 +17,7 @@ import { carryVisit } from '#services/field/visits/cart-visit.ts';
 import { getLocalAgentBagLocationId } from '#services/inventory/van-stock.ts';
 import { loadWorkspaceJobRole } from '#services/navigation/workspace-mode.ts';
 import { shouldRequireNamedFieldCustomer } from '#services/till/checkout/field-sell-gate.ts';
-import { isFieldWorkspace } from '#stores/workspace-mode-store.ts';
+import { isFieldWorkspace } from '#state/workspace-mode-store.ts';
 import { currentFieldActor, type FieldActor } from './field-actor.ts';
 
 export const GPS_REQUIRED_COPY = [

@@ -1,4 +1,4 @@
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 
 /** Who works, and where, as the services of day and visit want it. They load the outlet's time zone themselves. */
 export function currentFieldActor() {

@@ -10,8 +10,8 @@ import { type AgentVisit, endVisit, getActiveVisit } from '#services/field/agent
 import { type AgentDutySession, findOpenDutySession } from '#services/field/duty-session-service.ts';
 import { consumeStillAtStopAsk, requestStillAtStopAsk } from '#services/field/stop/still-at-stop.ts';
 import { type RemoteVan, readMyVan } from '#services/field/van/my-van.ts';
-import { clearLiveSale, useCartStore } from '#stores/cart-store.ts';
-import type { CartActiveVisit, CartItem } from '#stores/cart-types.ts';
+import { clearLiveSale, useCartStore } from '#state/cart-store.ts';
+import type { CartActiveVisit, CartItem } from '#state/cart-types.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { DEMO_PEOPLE, demoCustomerId } from '../../../../cloud/demo/business.ts';
 import { forceEndDay } from '../oversight/force-end-day.ts';

@@ -3,8 +3,8 @@ import { attempt } from '#lib/attempt.ts';
 import { router, useAddress } from '#platform/navigation.ts';
 import { fieldActionBeginHref } from '#services/field/field-links.ts';
 import { canOpenFieldRegister } from '#services/till/checkout/field-sell-gate.ts';
-import { useCartStore } from '#stores/cart-store.ts';
-import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
+import { isFieldWorkspace, useWorkspaceModeStore } from '#state/workspace-mode-store.ts';
 import { useFieldIds } from './field-actor.ts';
 
 /** Most tills never see a visit. */

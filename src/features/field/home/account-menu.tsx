@@ -4,7 +4,7 @@ import { signOut } from '#features/shell/sign-out.ts';
 import { showAlert } from '#platform/alerts.ts';
 import { router } from '#platform/navigation.ts';
 import { FIELD_HOME_ACCOUNT_MENU, fieldHomeProfileMenuCopy } from '#services/field/rep-profile.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { AnchoredMenu, IconButton, type MenuItem, Row, ThemeToggle } from '#ui/index.ts';
 
 const FIELD_HOME_SIGN_OUT_COPY = {

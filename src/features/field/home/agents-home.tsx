@@ -11,7 +11,7 @@ import { parseFieldHubAction } from '#services/field/field-links.ts';
 import { captureFieldHomeFix } from '#services/field/home/next-stop.ts';
 import { loadRepDay } from '#services/field/rep-day.ts';
 import { FIELD_SELL_HUB_HREF, OUTLET_PICKER_HREF } from '#services/navigation/paths.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { useAction, useOnShown, useTabTitle } from '#ui/index.ts';
 import { beginCustomerVisit } from '../gate/begin-visit.ts';
 import { useFieldIds } from '../gate/field-actor.ts';

@@ -10,7 +10,7 @@ import { DUTY_DAY_COPY } from '#services/field/duty/duty-copy.ts';
 import { undoDeadlineIso } from '#services/field/duty/duty-rules.ts';
 import type { AgentDutySession } from '#services/field/duty-session-service.ts';
 import { fieldRepDisplayName } from '#services/field/rep-profile.ts';
-import type { AuthUser } from '#stores/auth-store.ts';
+import type { AuthUser } from '#state/auth-store.ts';
 import { Avatar, Button, IconButton, Text } from '#ui/index.ts';
 import styles from './duty-day-bar.module.css';
 

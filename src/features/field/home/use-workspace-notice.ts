@@ -9,7 +9,7 @@ import {
   salesRepShopOutletCopy,
 } from '#services/field/outlet-notices.ts';
 import { useSalesRepsOutletUnavailable } from '#services/field/outlet-refusal.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 
 /** Why this user cannot work as a Sales Rep here; null when they can, or while it is not known. */
 export function useFieldWorkspaceNotice(): FieldWorkspaceNotice | null {

@@ -2,7 +2,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router } from '#platform/navigation.ts';
 import { listActiveStoreVisits } from '#services/field/visits/visit-lists.ts';
 import { FIELD_SELL_HUB_HREF } from '#services/navigation/paths.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
 import { Banner, Button } from '#ui/index.ts';
 import { useFieldIds } from '../gate/field-actor.ts';
 import { visitsForTillBanner } from './oversight-models.ts';

@@ -9,7 +9,7 @@ import { tillBusinessRange } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { loadOwnMerchandisingReport, loadOwnStockCountReport } from '#services/field/reports/activity-loaders.ts';
 import { loadFieldOwnReport } from '#services/field/reports/own-report.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { LoadState, Page, Stack, Tabs } from '#ui/index.ts';
 import { useToday } from '../use-today.ts';
 import { FieldworkView, MerchandisingView, PhotosView, StockCountView } from './own-report-views.tsx';

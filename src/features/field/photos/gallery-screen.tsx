@@ -11,7 +11,7 @@ import { firstText } from '#lib/values.ts';
 import { showPermissionDenied } from '#services/auth/permissions/permission-notice.ts';
 import { FIELD_ACTIVITY_REPORT_COPY as COPY, type ShelfPhotoTile } from '#services/field/reports/activity-rows.ts';
 import { loadShelfPhotos } from '#services/field/reports/shelf-photos.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { EmptyState, LoadState, MetaTitle, NoResults, Stack, Text } from '#ui/index.ts';
 import { MerchandisingPhotoGrid } from './photo-grid.tsx';
 import { filterShelfPhotosBySearch, SHELF_PHOTOS_EMPTY_COPY, SHELF_PHOTOS_EMPTY_HINT } from './photo-labels.ts';

@@ -6,7 +6,7 @@ import { formatBusinessMonth } from '#lib/calendar/index.ts';
 import { monthKeyOf } from '#lib/trade/field/calendar.ts';
 import { isB2BStoreTargetEnabled } from '#lib/trade/people/store-targets.ts';
 import { focusProductsQuery, planRouteQuery, planTargetsQuery, recruitingQuery } from '#services/field/queries.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Banner, OfflineNotice, Page, Stack, Tabs } from '#ui/index.ts';
 import { useFieldIds } from '../gate/field-actor.ts';
 import { useOversightLinks } from '../oversight/oversight-links.tsx';

@@ -10,8 +10,8 @@ import { getFloorLocationId } from '#services/inventory/locations.ts';
 import { vanInventoriesQuery } from '#services/merchant/queries.ts';
 import { enterOutlet } from '#services/outlets/entry/enter-outlet.ts';
 import { deviceWallHref } from '#services/outlets/entry/post-entry.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
 import { confirm, showInfo } from '#ui/index.ts';
 
 /** Tells of a failure, and reads the list again in any case. True when the change was made. */

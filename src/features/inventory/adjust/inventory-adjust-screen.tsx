@@ -5,7 +5,7 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { getInventoryProductById } from '#services/catalog/stock/inventory-list.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Button, EmptyState, Page, Row, Spinner, showInfo, Text } from '#ui/index.ts';
 import { INVENTORY_ROUTE, mayAdjustFloorStock } from '../inventory-links.ts';
 import { useWarehouseAvailability } from '../scope/use-warehouse-availability.ts';

@@ -15,7 +15,7 @@ import {
 import type { InventoryProduct } from '#services/catalog/stock/inventory-list.ts';
 import { formatStockBaseSecondary } from '#services/inventory/packaging.ts';
 import { StockRefusal } from '#services/inventory/stock-entry.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import {
   Banner,
   Button,

@@ -13,7 +13,7 @@ import { readChangeSince } from '#services/inventory/since-count.ts';
 import { requireChange, requireStock, StockRefusal, stockQtyError } from '#services/inventory/stock-entry.ts';
 import { adjustStock, changeTime } from '#services/warehouse/server-adjustments.ts';
 import { warehouseChangeOf } from '#services/warehouse/warehouse-change.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import {
   Button,
   KeyValueList,

@@ -7,7 +7,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import type { InventoryProduct } from '#services/catalog/stock/inventory-list.ts';
 import { listStockAlerts } from '#services/catalog/stock/stock-alerts.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { EmptyState, LoadState, NoResults, Page, Stack, VirtualList } from '#ui/index.ts';
 import { adjustStockHref, INVENTORY_ROUTE, mayAdjustFloorStock } from '../inventory-links.ts';
 import { usePackagingStacks } from '../use-packaging-stacks.ts';

@@ -17,7 +17,7 @@ import {
   type InventoryMovement,
   inventoryReportPeriod,
 } from '#services/reports/inventory-analytics.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import {
   Banner,
   type Column,

@@ -5,8 +5,8 @@ import { useSyncEnd } from '#features/shared/use-sync-end.ts';
 import { MINUTE_MS, msSince, nowMs } from '#lib/time.ts';
 import { countStockAlerts } from '#services/catalog/stock/stock-alerts.ts';
 import { STOCK_TABLES } from '#services/inventory/stock-rows.ts';
-import { useAttentionStore } from '#stores/attention-store.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAttentionStore } from '#state/attention-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 
 const REFRESH_MS = 5 * MINUTE_MS;
 const LEAST_GAP_MS = 2000;

@@ -24,7 +24,7 @@ import type { InventoryStockFilter } from '#services/catalog/stock/inventory-lis
 import { locationScopeLabel } from '#services/inventory/location-options.ts';
 import { stackRowsToPackagingUnits } from '#services/inventory/packaging.ts';
 import { getProductUomStacksLocal } from '#services/warehouse/unit-stacks.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { showInfo, useAction } from '#ui/index.ts';
 import {
   INVENTORY_ROUTE,

@@ -6,7 +6,7 @@ import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { mayOpen } from '#features/shell/routing/pages.ts';
 import type { IsolationRow } from '#services/warehouse/isolation.ts';
 import { isolationQuery } from '#services/warehouse/queries.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import {
   AvatarListRow,
   Button,

@@ -16,7 +16,7 @@ import {
   filterReturnLog,
   queryReturnLines,
 } from '#services/sales/returns/return-log.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import {
   Banner,
   Button,

@@ -1,7 +1,7 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { listVisibleWarehouses } from '#services/warehouse/visible-warehouses.ts';
 import type { Warehouse } from '#services/warehouse/warehouses.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { useLocationScope, useScopeOutletId } from './use-location-scope.ts';
 
 const NONE: Warehouse[] = [];

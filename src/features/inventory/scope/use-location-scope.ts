@@ -8,7 +8,7 @@ import {
   resolveWarehouseScope,
   scopeAllowsLocation,
 } from '#services/inventory/warehouse-scope.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 
 export const useScopeOutletId = () => useAuthStore((auth) => auth.selectedStore?.id ?? auth.currentStoreId);
 

@@ -2,7 +2,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useSyncEnd } from '#features/shared/use-sync-end.ts';
 import { attempt } from '#lib/attempt.ts';
 import { countReachableWarehouses } from '#services/inventory/warehouse-scope.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 
 const FAILED = '[useWarehouseAvailability] Failed to resolve warehouse nodes';
 

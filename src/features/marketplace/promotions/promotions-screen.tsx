@@ -3,7 +3,7 @@ import { useQueueSplit } from '#features/orders/queue-frame.tsx';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import type { Campaign } from '#services/marketplace/promotions/campaign-api.ts';
 import { campaignsQuery } from '#services/marketplace/queries.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import {
   Button,
   EmptyState,

@@ -6,7 +6,7 @@ import type { MerchantCatalog } from '#services/cloud/business/catalogs.ts';
 import { putOutletAssets } from '#services/cloud/business/outlet-assets.ts';
 import { businessOutletsQuery, outletCatalogQuery } from '#services/merchant/assets/queries.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Choices, confirm, LoadState, PageStats, Section, showInfo, showSuccessToast, useAction } from '#ui/index.ts';
 import { MerchantGradientButton, RecordBrowser, RecordIdentity, WithMerchant } from '../kit/index.ts';
 import { agreesToCatalog } from '../outlets/final-saves.ts';

@@ -5,7 +5,7 @@ import { errorMessage } from '#lib/values.ts';
 import { switchOutletMarketplace } from '#services/catalog/masters.ts';
 import { branchUnitsQuery, outletMarketplaceQuery } from '#services/catalog/queries.ts';
 import type { OutletMarketplaceAvailability } from '#services/cloud/business/outlet-assets.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Card, Row, Stack, Switch, showErrorToast, showSuccessToast, Text, useAction } from '#ui/index.ts';
 import { useActiveMerchantId } from '../use-active-merchant.ts';
 

@@ -7,7 +7,7 @@ import { OUTLET_SETTINGS } from '#features/shell/routing/route-rights.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import type { CloudQuery } from '#services/cloud/query.ts';
 import type { OutletKey } from '#services/merchant/outlet-config/queries.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { EmptyState, type Loadable, LoadState, OfflineNotice, Placeholder, ReadNotice } from '#ui/index.ts';
 import { MerchantPage } from '../kit/index.ts';
 import { useMerchantOutletPicker } from '../use-outlet-picker.ts';

@@ -5,7 +5,7 @@ import { extractBusinessProfileState } from '#services/cloud/business/profile.ts
 import { kycStatusLabel, kycStatusTone } from '#services/merchant/identity.ts';
 import { organisationQuery } from '#services/merchant/queries.ts';
 import { getLocalStore } from '#services/outlets/directory.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Banner, Card, FORM_SCREEN_SETTINGS_MAX_WIDTH, LoadState, MetaTitle, Stack, Text } from '#ui/index.ts';
 import { MerchantPage, MerchantStatusPill } from '../kit/index.ts';
 import { useActiveMerchantId } from '../use-active-merchant.ts';

@@ -8,7 +8,7 @@ import { getVersionLabel } from '#platform/version.ts';
 import { chromeHintsQuery, userOutletsQuery } from '#services/merchant/queries.ts';
 import { isMerchantHomeRole, OUTLET_PICKER_HREF, REGISTER_HREF } from '#services/navigation/paths.ts';
 import { useOutletOfOtherTabs } from '#services/till/session/outlet-of-tabs.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Row, Text, ThemeToggle } from '#ui/index.ts';
 import { useMerchantIdentity } from '../use-active-merchant.ts';
 import { useMerchantOutletPicker } from '../use-outlet-picker.ts';

@@ -7,7 +7,7 @@ import frame from '#features/shell/chrome/tabs-layout.module.css';
 import { WorkspaceFrame } from '#features/shell/chrome/workspace-frame.tsx';
 import { GateContext, type GateProps } from '#features/shell/routing/route-gate.tsx';
 import { userOutletsQuery } from '#services/merchant/queries.ts';
-import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
+import { activeStoreId, useAuthStore } from '#state/auth-store.ts';
 import { IconButton, LoadState, PageMenuContext, Placeholder, useMinWidth } from '#ui/index.ts';
 import { MerchantPage } from '../kit/merchant-page.tsx';
 import { MerchantPageHeader, type MerchantPageHeaderProps } from '../kit/pieces.tsx';

@@ -7,7 +7,7 @@ import type { StaffMember } from '#services/auth/staff/staff-member.ts';
 import { MERCHANT_JOB_WORDS } from '#services/merchant/job-change.ts';
 import { merchantTeamQuery } from '#services/merchant/queries.ts';
 import type { TeamGroup } from '#services/merchant/team.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import {
   Banner,
   Button,

@@ -11,7 +11,7 @@ import type { StaffMember } from '#services/auth/staff/staff-member.ts';
 import { resolveTeamAdminSalesRepNotice, staffListHasActiveSalesRep } from '#services/field/outlet-notices.ts';
 import { OUTLET_JOB_WORDS } from '#services/merchant/job-change.ts';
 import { outletInvitationsQuery, outletMembersQuery } from '#services/merchant/queries.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import {
   Banner,
   EmptyState,

@@ -3,7 +3,7 @@ import { type FulfillmentStage, isAtOrPast } from '#lib/trade/orders/fulfillment
 import { router } from '#platform/navigation.ts';
 import { showsTicketActions } from '#services/sales/fulfillment/delivery/mode.ts';
 import type { DeskOrder } from '#services/sales/fulfillment/orders/order-desk.ts';
-import type { FulfilmentMode } from '#stores/fulfillment-mode-store.ts';
+import type { FulfilmentMode } from '#state/fulfillment-mode-store.ts';
 import type { MenuAction } from '#ui/index.ts';
 import type { OrderViewer } from '../use-order-viewer.ts';
 import { displayStage } from './order-words.ts';

@@ -16,7 +16,7 @@ import { fetchReturnReasons, loadCachedReturnReasons } from '#services/sales/ret
 import { type NewReturn, returnItems } from '#services/sales/returns/return-items.ts';
 import { listMissingReplacements } from '#services/sales/returns/return-stock.ts';
 import { quoteBasisOf, type ReturnableSale } from '#services/sales/returns/returned-so-far.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Banner, Button, FormError, KeyValueList, Segmented, Sheet, Stack, Text, Total, useForm } from '#ui/index.ts';
 import { formatOrderDetailTitle } from '../desk/order-words.ts';
 import { formatQuantityNumber } from '../line-quantity.ts';

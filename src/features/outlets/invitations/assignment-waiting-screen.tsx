@@ -6,7 +6,7 @@ import { errorMessage } from '#lib/values.ts';
 import { SIGN_IN_ROUTE } from '#services/auth/hooks.ts';
 import { getUserStores } from '#services/auth/user-stores.ts';
 import { navigateAfterMemberships } from '#services/outlets/entry/after-memberships.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Text, useAction } from '#ui/index.ts';
 import { useWaitingCheck } from '../use-waiting-check.ts';
 import { InvitationsPrompt } from './invitations-prompt.tsx';

@@ -10,7 +10,7 @@ import { getUserStores } from '#services/auth/user-stores.ts';
 import { OUTLET_PICKER_HREF } from '#services/navigation/paths.ts';
 import { navigateAfterMemberships } from '#services/outlets/entry/after-memberships.ts';
 import { myInvitationsQuery } from '#services/outlets/setup/queries.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import {
   Banner,
   Button,

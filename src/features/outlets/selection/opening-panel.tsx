@@ -1,7 +1,7 @@
 import { router } from '#platform/navigation.ts';
 import type { OutletEntryProgress } from '#services/outlets/entry/enter-outlet.ts';
 import { DOWNLOAD_STAGE_LABELS } from '#services/sync/download/store/progress.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Banner, Button, Icon, ProgressBar, Text } from '#ui/index.ts';
 import styles from './store-selection.module.css';
 import type { Opening } from './use-store-selection.ts';

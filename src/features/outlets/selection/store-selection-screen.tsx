@@ -4,7 +4,7 @@ import { SIGN_IN_ROUTE } from '#services/auth/hooks.ts';
 import { clearPendingStoreLogin, readPendingStoreLogin } from '#services/auth/sign-in/pending-store-login.ts';
 import { startStoreCreation } from '#services/outlets/selection/start-store-creation.ts';
 import type { SelectionVariant } from '#services/outlets/selection/store-choices.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Banner, Button, EmptyState, Page, Row, Skeleton } from '#ui/index.ts';
 import { InvitationsPrompt } from '../invitations/invitations-prompt.tsx';
 import { NoticePanel, ProgressPanel } from './opening-panel.tsx';

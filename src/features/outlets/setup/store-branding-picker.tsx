@@ -2,7 +2,7 @@ import { useDraft } from '#features/shared/use-draft.ts';
 import { SignupPrimaryButton, SignupSection } from '#features/signup/kit/index.ts';
 import { errorMessage } from '#lib/values.ts';
 import { STORE_BRANDING_CONFIG, saveStoreBranding } from '#services/outlets/branding.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Button, Icon, Row, Spinner, Stack, StatusBadge, showInfo, Text, useAction } from '#ui/index.ts';
 import { useBrandingUpload } from '../use-branding-upload.ts';
 import styles from './setup.module.css';

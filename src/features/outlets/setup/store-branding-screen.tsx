@@ -1,5 +1,5 @@
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Card, Page } from '#ui/index.ts';
 import { StoreBrandingPicker } from './store-branding-picker.tsx';
 

@@ -8,7 +8,7 @@ import { getLocalStore } from '#services/outlets/directory.ts';
 import { platformChannelsQuery } from '#services/outlets/setup/queries.ts';
 import { saveStoreProfile } from '#services/outlets/store-profile.ts';
 import { isStoreTypeScopeComplete, storeTypeScopeBody } from '#services/outlets/store-type-scope.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Banner, Choices, LoadState, Stack, useAction } from '#ui/index.ts';
 import { StoreTypeScopeFields } from './store-type-scope-fields.tsx';
 

@@ -2,8 +2,8 @@ import { useEffect } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { listSetupTasks } from '#services/outlets/setup/setup-tasks.ts';
-import { useAttentionStore } from '#stores/attention-store.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAttentionStore } from '#state/attention-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 
 const NONE: never[] = [];
 

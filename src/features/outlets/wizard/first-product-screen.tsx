@@ -1,7 +1,7 @@
 import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { SignupPrimaryButton } from '#features/signup/kit/controls.tsx';
 import { ownerWizardHref } from '#services/outlets/setup/wizard-steps.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Banner, Button, Page, Placeholder, Row, Stack, Text } from '#ui/index.ts';
 import { ProductsReady, useFirstProduct } from './first-product.tsx';
 import { ProductExampleCard } from './product-example-card.tsx';

@@ -11,8 +11,8 @@ import {
   ownerWizardHref,
   readWizardProgress,
 } from '#services/outlets/setup/wizard-steps.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { succeedOutletLaunch } from '#stores/outlet-launch-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { succeedOutletLaunch } from '#state/outlet-launch-store.ts';
 import { LoadState } from '#ui/index.ts';
 import { FinishStep } from './finish-step.tsx';
 import { BrandingStep, ProductsStep, VerificationStep } from './optional-steps.tsx';

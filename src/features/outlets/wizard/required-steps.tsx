@@ -13,7 +13,7 @@ import {
 } from '#services/outlets/setup/owner-details.ts';
 import { accountPhone } from '#services/outlets/signup/answers.ts';
 import { saveShopperAudience } from '#services/outlets/store-profile.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Banner, Button, Choices, Grid, PhoneField, Stack, useAction, useForm } from '#ui/index.ts';
 import { StoreCategoryPicker } from '../setup/store-category-picker.tsx';
 import { leaveStep, StepPage, type StepProps } from './step-page.tsx';

@@ -10,7 +10,7 @@ import {
   type OwnerWizardStep,
   stepAfter,
 } from '#services/outlets/setup/wizard-steps.ts';
-import { type SelectedStore, useAuthStore } from '#stores/auth-store.ts';
+import { type SelectedStore, useAuthStore } from '#state/auth-store.ts';
 import { Banner, Button, OfflineNotice } from '#ui/index.ts';
 import styles from '../setup/setup.module.css';
 

@@ -1,7 +1,7 @@
 import { lazy, Suspense, useEffect } from 'react';
 import { router } from '#platform/navigation.ts';
 import { getDesktopHostApi } from '#platform/runtime.ts';
-import { usePrinterSetupPrompt } from '#stores/printer-setup-store.ts';
+import { usePrinterSetupPrompt } from '#state/printer-setup-store.ts';
 
 const Wizard = lazy(async () => ({ default: (await import('./wizard.tsx')).PrinterSetupWizard }));
 

@@ -2,7 +2,7 @@ import { createContext, type ReactElement, type ReactNode, type Ref, useRef, use
 import { OlderSalesNotice } from '#features/shared/older-sales-notice.tsx';
 import type { DaySums } from '#services/reports/commercial-book.ts';
 import { formatFreshnessStamp } from '#services/reports/metrics.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import {
   Banner,
   Button,

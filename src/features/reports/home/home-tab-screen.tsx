@@ -1,6 +1,6 @@
 import { lazy, Suspense } from 'react';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { isFieldWorkspace, useWorkspaceModeStore } from '#state/workspace-mode-store.ts';
 import { ScreenWrapper, Spinner, Stack } from '#ui/index.ts';
 import { RetailHome } from './retail-home.tsx';
 

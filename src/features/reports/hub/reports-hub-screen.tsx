@@ -7,7 +7,7 @@ import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { showPermissionDenied } from '#services/auth/permissions/permission-notice.ts';
 import { getReportCatalog, readCachedReportCatalog } from '#services/reports/catalog.ts';
 import { countPendingSync } from '#services/reports/pending-sync.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { getReportAccent } from '#ui/charts/index.ts';
 import {
   Card,

@@ -13,7 +13,7 @@ import {
   soldIn,
 } from '#services/reports/sales-insights.ts';
 import { UNCATEGORIZED } from '#services/reports/till/sales-breakdowns.ts';
-import { whenUnlocked } from '#stores/session-lock-store.ts';
+import { whenUnlocked } from '#state/session-lock-store.ts';
 import {
   EmptyState,
   ListRow,

@@ -7,7 +7,7 @@ import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { businessDaysBounds } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { toIso } from '#lib/time.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Banner, EmptyState, LoadState, Section, Tabs } from '#ui/index.ts';
 import type { QuickDateId } from '../frame/date-presets.ts';
 import { DatePresets } from '../frame/report-controls.tsx';

@@ -7,7 +7,7 @@ import { router } from '#features/shell/navigation.tsx';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { SERVERS_UNAVAILABLE_MESSAGE } from '#services/cloud/api-error.ts';
 import { merchantReportCatalogQuery } from '#services/reports/library/queries.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { getDomainColor } from '#ui/charts/index.ts';
 import {
   Banner,

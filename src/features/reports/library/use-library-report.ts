@@ -18,7 +18,7 @@ import {
 } from '#services/reports/library/report-view.ts';
 import { readMerchantReportSavedView, writeMerchantReportSavedView } from '#services/reports/library/saved-views.ts';
 import { reportExportService } from '#services/reports/report-export.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { showSuccessToast, showWarningToast, useAction } from '#ui/index.ts';
 import type { OutletScope } from '../frame/outlet-scope.ts';
 import type { Rep } from './library-filters.tsx';

@@ -24,7 +24,7 @@ import { resolveDefaultAllocationLines } from '#services/sales/allocations/debt-
 import { type AllocationLine, sumLines } from '#services/sales/allocations/lines.ts';
 import { isMarketplaceChannel } from '#services/sales/fulfillment/delivery/handover.ts';
 import { resolveStoreLedgerEnabled } from '#services/sales/payments/policy/policy.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 
 async function printReceiptOf(entry: CreditTransaction): Promise<void> {
   const read = () => getCustomerById(entry.customer_id);

@@ -18,7 +18,7 @@ import {
   saveDeliveryFee,
 } from '#services/sales/fulfillment/delivery/delivery-edits.ts';
 import { deliveryPaymentStatusLabel } from '#services/sales/fulfillment/delivery/delivery-fee.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { useAction } from '#ui/index.ts';
 import { useDeliveryEdit, useDeliverySettlement } from './use-delivery-edit.ts';
 import type { Place } from './use-order-report.ts';

@@ -2,7 +2,7 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { EscrowViewGate } from '#features/marketplace/payouts/escrow-view-gate.tsx';
 import { useRouteParams } from '#features/shell/navigation.tsx';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { DeliveryView } from './delivery-view.tsx';
 import { EscrowPayoutView } from './escrow-payout-view.tsx';
 import { LineItemsView } from './line-items-view.tsx';

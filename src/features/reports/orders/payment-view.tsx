@@ -27,7 +27,7 @@ import {
   paymentFollowUpListSubtitle,
   paymentFollowUpTrailingMeta,
 } from '#services/sales/allocations/follow-up.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Avatar, ListRow, LoadState, moneyFigure, PageStats, Segmented, VirtualList } from '#ui/index.ts';
 import { CollectPayment } from './collect-payment.tsx';
 import { OrderReportPage } from './order-report-page.tsx';

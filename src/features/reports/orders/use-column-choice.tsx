@@ -1,4 +1,4 @@
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { ColumnPicker, useResponsive } from '#ui/index.ts';
 import { useReportFrameColumnPrefs } from '../frame/column-prefs.ts';
 import styles from './order-report.module.css';

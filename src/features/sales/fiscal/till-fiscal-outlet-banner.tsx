@@ -13,7 +13,7 @@ import { hasPrinter } from '#services/printing/triggers.ts';
 import { catchUpFiscalEvents } from '#services/sales/fiscal/catch-up.ts';
 import { type FiscalEvent, loadReprintNeededEvents, loadTillFiscalBadge } from '#services/sales/fiscal/events.ts';
 import { noteStampPrinted } from '#services/sales/fiscal/receipt-stamp.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Banner, Button, confirm, Stack, useAction } from '#ui/index.ts';
 import styles from './till-fiscal-outlet-banner.module.css';
 

@@ -8,7 +8,7 @@ import {
   noteStampPrinted,
   type ReceiptKind,
 } from '#services/sales/fiscal/receipt-stamp.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 
 const evatOfOutlets = new Map<string, Awaited<ReturnType<typeof loadOutletEvat>>>();
 

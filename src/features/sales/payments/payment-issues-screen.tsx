@@ -17,7 +17,7 @@ import {
   reconciliationIssuesQuery,
   resolveStoreCommerceReconciliationIssue,
 } from '#services/sales/payments/online/reconciliation-issues.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import {
   Banner,
   Button,

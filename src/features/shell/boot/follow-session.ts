@@ -2,9 +2,9 @@ import { loadPatiently } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { firstScreenStands } from '#platform/first-screen.ts';
 import { isOdStaffEmbedRequest } from '#services/auth/console-session.ts';
-import { useAttentionStore } from '#stores/attention-store.ts';
-import { type AuthStoreState, useAuthStore } from '#stores/auth-store.ts';
-import { useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
+import { useAttentionStore } from '#state/attention-store.ts';
+import { type AuthStoreState, useAuthStore } from '#state/auth-store.ts';
+import { useWorkspaceModeStore } from '#state/workspace-mode-store.ts';
 
 function onFirstSignIn(): void {
   if (isOdStaffEmbedRequest()) return;

@@ -1,6 +1,6 @@
 import { personName } from '#lib/trade/people/person-name.ts';
 import { jobLabel } from '#services/auth/permissions/jobs.ts';
-import type { AuthUser } from '#stores/auth-store.ts';
+import type { AuthUser } from '#state/auth-store.ts';
 
 type Text = string | null | undefined;
 

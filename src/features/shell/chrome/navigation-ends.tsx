@@ -1,6 +1,6 @@
 // The head and the foot of a side navigation.
 import { personName } from '#lib/trade/people/person-name.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Avatar, cx, getInitials, Icon, Tooltip } from '#ui/index.ts';
 import { sideMenuFooterHint, sideMenuFooterLabel } from './menu-footer.ts';
 import styles from './side-navigation.module.css';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { type PermissionCheck, roleCan } from '#services/auth/permissions/role-table.ts';
-import { useAttentionStore } from '#stores/attention-store.ts';
+import { useAttentionStore } from '#state/attention-store.ts';
 import { mayOpen } from '../routing/pages.ts';
 import { matchHref } from '../routing/routes.ts';
 import { type DrawerOption, isOptionActive } from './menu-model.ts';

@@ -3,7 +3,7 @@ import type { Path } from '#platform/navigation.ts';
 import { canManageFieldActivities } from '#services/auth/permissions/field-grants.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
 import { normalizeNavPath, SWITCH_STORE_HREF } from '#services/navigation/paths.ts';
-import type { Attention } from '#stores/attention-store.ts';
+import type { Attention } from '#state/attention-store.ts';
 import { mayOpen, titleOf } from '../routing/pages.ts';
 import type { DrawerOption, DrawerSection } from './menu-model.ts';
 import type { NavIconName } from './nav-icons.tsx';

@@ -5,8 +5,8 @@ import { canEnterFieldWorkspace } from '#services/auth/permissions/field-grants.
 import { isBareTeamMemberRole } from '#services/auth/permissions/jobs.ts';
 import { TILL_HOME_HREF } from '#services/navigation/paths.ts';
 import { tabsWorkspaceRestoreAction } from '#services/navigation/workspace-mode.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { useWorkspaceModeStore } from '#state/workspace-mode-store.ts';
 import { cx, PageMenuContext, useHasFooter, useResponsive } from '#ui/index.ts';
 import { later, useIsAtWork } from '#ui/later.tsx';
 import { useAnnounceWorkspace } from '../boot/page-ready.ts';

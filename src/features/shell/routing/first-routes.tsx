@@ -3,7 +3,7 @@ import { useEffect } from 'react';
 import { clearDeepLinkIntent, peekDeepLinkIntent } from '#services/navigation/deep-link.ts';
 import { OUTLET_PICKER_HREF, REGISTER_HREF, resolveNoOutletLanding } from '#services/navigation/paths.ts';
 import { navigateToUnauthenticatedLanding } from '#services/navigation/unauthenticated-landing.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Redirect } from '../navigation.tsx';
 import { WaitingPage } from '../waiting-page.tsx';
 

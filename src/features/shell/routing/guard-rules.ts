@@ -1,7 +1,7 @@
 import { isOdStaffEmbedRequest, isOdStaffSessionActive } from '#services/auth/console-session.ts';
 import { deviceAuthRequiresWall } from '#services/auth/devices/device-denial.ts';
 import { CONTROL_CENTRE_HOME_HREF, isAuthOnboardingScreen, isWithin } from '#services/navigation/paths.ts';
-import type { DeviceAuthStatus } from '#stores/auth-store.ts';
+import type { DeviceAuthStatus } from '#state/auth-store.ts';
 import { isAuthRoute, isTabRoute, type Route } from './route-table.ts';
 
 type Place = Pick<Route, 'segments' | 'path'>;

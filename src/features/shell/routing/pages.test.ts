@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { MERCHANT_NAV_ALL_ITEMS } from '#features/merchant/shell/nav-items.ts';
 import { barePath } from '#platform/navigation.ts';
-import { useAttentionStore } from '#stores/attention-store.ts';
+import { useAttentionStore } from '#state/attention-store.ts';
 import { buildRetailDrawerSections } from '../chrome/retail-menu.ts';
 import { menuEntryOf } from './pages.ts';
 

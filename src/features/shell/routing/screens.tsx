@@ -1,6 +1,6 @@
 import { Activity, Fragment, memo, useEffect, useMemo, useRef, useState } from 'react';
 import { useAddress } from '#platform/navigation.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { useOnShown } from '#ui/index.ts';
 import { ErrorBoundary, ErrorPage } from '../error-page.tsx';
 import { RouteContext } from '../navigation.tsx';

@@ -6,12 +6,12 @@ import {
   resolveSyncQueueKind,
   syncQueueHeadline,
 } from '#services/sync/health/queue-kind.ts';
-import type { Attention } from '#stores/attention-store.ts';
+import type { Attention } from '#state/attention-store.ts';
 import {
   getPendingPullUserMessage,
   isDeviceUpdateAttention,
   type SyncAttentionReason,
-} from '#stores/sync-attention-store.ts';
+} from '#state/sync-attention-store.ts';
 import type { IconName, Tone } from '#ui/index.ts';
 
 export interface IndicatorInput

@@ -1,4 +1,4 @@
-import type { SetupTask } from '#stores/attention-store.ts';
+import type { SetupTask } from '#state/attention-store.ts';
 import { CountBadge, Icon } from '#ui/index.ts';
 import styles from './status.module.css';
 

@@ -3,7 +3,7 @@ import { showInfoToast } from '#platform/toast.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { isTransientCriticalConvergenceWarning } from '#services/auth/session/convergence-warning.ts';
 import { pullNow } from '#services/sync/engine/pull-now.ts';
-import { setOfflineRecoveryMessage, useAuthStore } from '#stores/auth-store.ts';
+import { setOfflineRecoveryMessage, useAuthStore } from '#state/auth-store.ts';
 import { Banner, Button } from '#ui/index.ts';
 import styles from './status.module.css';
 

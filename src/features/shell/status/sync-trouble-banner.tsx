@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { syncNotice } from '#services/sync/health/trouble.ts';
-import { useCartStore } from '#stores/cart-store.ts';
-import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
+import { useSyncAttentionStore } from '#state/sync-attention-store.ts';
 import { Banner } from '#ui/index.ts';
 import styles from './status.module.css';
 

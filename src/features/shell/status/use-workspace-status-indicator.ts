@@ -1,8 +1,8 @@
 import { useQueueSummary } from '#features/sync/use-queue-summary.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
-import { useAttentionStore } from '#stores/attention-store.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { useAttentionStore } from '#state/attention-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { useSyncAttentionStore } from '#state/sync-attention-store.ts';
 import { type Indicator, resolveIndicator } from './indicator.ts';
 
 export function useWorkspaceStatusIndicator({ extraSyncing = false } = {}): Indicator {

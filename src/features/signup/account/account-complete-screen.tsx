@@ -3,9 +3,9 @@ import { Redirect } from '#features/shell/navigation.tsx';
 import { errorMessage } from '#lib/values.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { finishAccount } from '#services/outlets/signup/account.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { type AccountKind, replaceOnboardingRoute, type StoreIntent } from '#stores/onboarding-steps.ts';
-import { useOnboardingStore } from '#stores/onboarding-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { type AccountKind, replaceOnboardingRoute, type StoreIntent } from '#state/onboarding-steps.ts';
+import { useOnboardingStore } from '#state/onboarding-store.ts';
 import {
   Button,
   Icon,

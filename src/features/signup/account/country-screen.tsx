@@ -6,8 +6,8 @@ import { captureCurrentCoordinates, locationDetectLabel } from '#platform/capabi
 import { safeGoBack } from '#services/navigation/safe-back.ts';
 import { adoptCountry, findSupportedCountry } from '#services/outlets/signup/answers.ts';
 import { countriesQuery } from '#services/settings/queries.ts';
-import { replaceOnboardingRoute } from '#stores/onboarding-steps.ts';
-import { useOnboardingStore } from '#stores/onboarding-store.ts';
+import { replaceOnboardingRoute } from '#state/onboarding-steps.ts';
+import { useOnboardingStore } from '#state/onboarding-store.ts';
 import { LoadState, Row, Spinner, Stack, StatusBadge, Text, useAction } from '#ui/index.ts';
 import { advance, FIRST_STORE_SETUP } from '../advance.ts';
 import { CountrySelect, locationFailure } from '../country-select.tsx';

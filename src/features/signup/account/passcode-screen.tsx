@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { useOnboardingStore } from '#stores/onboarding-store.ts';
+import { useOnboardingStore } from '#state/onboarding-store.ts';
 import { IconButton } from '#ui/index.ts';
 import { advance } from '../advance.ts';
 import { SignupPrimaryButton, SignupSection, SignupStepContainer } from '../kit/index.ts';

@@ -1,5 +1,5 @@
 import { router } from '#platform/navigation.ts';
-import { useOnboardingStore } from '#stores/onboarding-store.ts';
+import { useOnboardingStore } from '#state/onboarding-store.ts';
 import { Icon, Row, Sheet, Stack, StatusBadge, Text } from '#ui/index.ts';
 import { SignupPrimaryButton } from '../kit/index.ts';
 

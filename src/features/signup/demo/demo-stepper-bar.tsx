@@ -8,8 +8,8 @@ import {
   type OnboardingStep,
   type OnboardingStepId,
   replaceOnboardingRoute,
-} from '#stores/onboarding-steps.ts';
-import { useOnboardingStore } from '#stores/onboarding-store.ts';
+} from '#state/onboarding-steps.ts';
+import { useOnboardingStore } from '#state/onboarding-store.ts';
 import { Button, Icon, IconButton, ListRow, Pressable, Sheet } from '#ui/index.ts';
 import styles from './demo.module.css';
 

@@ -6,8 +6,8 @@ import {
   getStep,
   type OnboardingStepId,
   STORE_CREATION_STEPS,
-} from '#stores/onboarding-steps.ts';
-import { useOnboardingStore } from '#stores/onboarding-store.ts';
+} from '#state/onboarding-steps.ts';
+import { useOnboardingStore } from '#state/onboarding-store.ts';
 import { IconButton, ProgressBar, TavoWordmark, useMinWidth } from '#ui/index.ts';
 import { DemoStepperBar } from '../demo/demo-stepper-bar.tsx';
 import styles from './signup.module.css';

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from 'react';
 import { useAddress } from '#platform/navigation.ts';
 import { provisionOwnerPasscode } from '#services/outlets/signup/new-store.ts';
-import { useOnboardingStore } from '#stores/onboarding-store.ts';
+import { useOnboardingStore } from '#state/onboarding-store.ts';
 import { Banner, Spinner, Stack, useAction } from '#ui/index.ts';
 import { advance } from '../advance.ts';
 import { SignupPrimaryButton, SignupStepContainer } from '../kit/index.ts';

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { type Business, ProductsStep } from '#features/merchant/outlets/add/add-outlet-steps.tsx';
 import { blankOutletProducts } from '#services/merchant/add-outlet.ts';
-import { useOnboardingStore } from '#stores/onboarding-store.ts';
+import { useOnboardingStore } from '#state/onboarding-store.ts';
 import { type Loadable, LoadState } from '#ui/index.ts';
 import { SignupSection } from '../kit/index.ts';
 

@@ -3,8 +3,8 @@ import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { Redirect } from '#features/shell/navigation.tsx';
 import { cloudQuery } from '#services/cloud/query.ts';
 import { isStoreWanted, ownsStore } from '#services/outlets/signup/new-store.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { useOnboardingStore } from '#stores/onboarding-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { useOnboardingStore } from '#state/onboarding-store.ts';
 
 const ownsStoreQuery = cloudQuery({ name: 'signup/owns-store', fetch: (_: { userId: string }) => ownsStore() });
 

@@ -4,9 +4,9 @@ import { StoreCategoryPicker } from '#features/outlets/setup/store-category-pick
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { firstText } from '#lib/values.ts';
 import { noteAskedStep } from '#services/outlets/setup/wizard-steps.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { getStep, replaceOnboardingRoute } from '#stores/onboarding-steps.ts';
-import { useOnboardingStore } from '#stores/onboarding-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { getStep, replaceOnboardingRoute } from '#state/onboarding-steps.ts';
+import { useOnboardingStore } from '#state/onboarding-store.ts';
 import { advance } from '../advance.ts';
 import { SignupPage, SignupStepContainer } from '../kit/index.ts';
 import { WithNewStore } from './with-new-store.tsx';

@@ -21,9 +21,9 @@ import {
 import { isStoreTypeScopeComplete } from '#services/outlets/store-type-scope.ts';
 import { countriesQuery } from '#services/settings/queries.ts';
 import { settingsService } from '#services/settings/settings-service.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { replaceOnboardingRoute } from '#stores/onboarding-steps.ts';
-import { useOnboardingStore } from '#stores/onboarding-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { replaceOnboardingRoute } from '#state/onboarding-steps.ts';
+import { useOnboardingStore } from '#state/onboarding-store.ts';
 import {
   FormError,
   IconButton,

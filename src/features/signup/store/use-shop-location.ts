@@ -4,7 +4,7 @@ import { type Coordinates, captureCurrentCoordinates, parseCoordinateInput } fro
 import { type Town, townsOf } from '#platform/capabilities/towns.ts';
 import { addressOfPlace, adoptCountry, findSupportedCountry } from '#services/outlets/signup/answers.ts';
 import type { Country } from '#services/settings/settings-service.ts';
-import { useOnboardingStore } from '#stores/onboarding-store.ts';
+import { useOnboardingStore } from '#state/onboarding-store.ts';
 import { type Form, showErrorToast, useAction } from '#ui/index.ts';
 import { locationFailure } from '../country-select.tsx';
 import type { StoreValues } from './store-form.ts';

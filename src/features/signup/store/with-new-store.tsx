@@ -3,9 +3,9 @@ import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { Redirect } from '#features/shell/navigation.tsx';
 import { cloudQuery } from '#services/cloud/query.ts';
 import { resumeNewStore } from '#services/outlets/signup/new-store.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import type { OnboardingStepId } from '#stores/onboarding-steps.ts';
-import { useOnboardingStore } from '#stores/onboarding-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import type { OnboardingStepId } from '#state/onboarding-steps.ts';
+import { useOnboardingStore } from '#state/onboarding-store.ts';
 import { LoadState } from '#ui/index.ts';
 import { SignupStepContainer } from '../kit/index.ts';
 

@@ -6,8 +6,8 @@ import { type CartGroup, getCartLineUnitLabel, groupCartItemsByProduct } from '#
 import { removeFromCart, stepCartLine } from '#services/till/cart/quantities.ts';
 import { cartLineTotalCents, cartTotalCents } from '#services/till/cart/totals.ts';
 import { formatSellQuantityValue, getSellRuleSummary, stepSellQuantity } from '#services/till/sell-quantity.ts';
-import { ignoresStock, useCartStore } from '#stores/cart-store.ts';
-import type { CartItem } from '#stores/cart-types.ts';
+import { ignoresStock, useCartStore } from '#state/cart-store.ts';
+import type { CartItem } from '#state/cart-types.ts';
 import { Button, cx, EmptyState, Icon, Pressable, Stepper, WholeSizes } from '#ui/index.ts';
 import { useShortcutLabel } from '../shortcuts/use-shortcut.ts';
 import { useTillCurrency } from '../use-till-currency.ts';

@@ -8,7 +8,7 @@ import { dotted } from '#lib/values.ts';
 import { customerBalancePillLabel } from '#services/customers/ledger/balance-words.ts';
 import type { Customer } from '#services/customers/types.ts';
 import { cartTotalCents, getTaxBreakdown } from '#services/till/cart/totals.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
 import { Avatar, Banner, Button, Icon, IconButton, IconDisc, Pressable, Tooltip, Total } from '#ui/index.ts';
 import { useOfflineSalesLock } from '../checkout/use-offline-sales-lock.ts';
 import { useShortcutLabel } from '../shortcuts/use-shortcut.ts';

@@ -1,4 +1,4 @@
-import { useCartStore } from '#stores/cart-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
 import { CountBadge, cx, Icon, Panel, Pressable } from '#ui/index.ts';
 import { CartLines } from './cart-lines.tsx';
 import { CartCustomer, CartPay, CartTools } from './cart-parts.tsx';

@@ -3,8 +3,8 @@ import { create } from 'zustand';
 import { clamp } from '#lib/values.ts';
 import { groupCartItemsByProduct } from '#services/till/cart/line-view.ts';
 import { stepCartLine } from '#services/till/cart/quantities.ts';
-import { useCartStore } from '#stores/cart-store.ts';
-import type { CartItem } from '#stores/cart-types.ts';
+import { useCartStore } from '#state/cart-store.ts';
+import type { CartItem } from '#state/cart-types.ts';
 
 export const useCurrentLineId = create<string | null>(() => null);
 

@@ -2,7 +2,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { router } from '#platform/navigation.ts';
 import { cartItemCount, cartTotalCents } from '#services/till/cart/totals.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
 import { FitText, Icon, IconButton, Pressable } from '#ui/index.ts';
 import { CART_ROUTE } from '../layout.ts';
 import { useTillCurrency } from '../use-till-currency.ts';

@@ -4,8 +4,8 @@ import {
   type LabelledLine,
   resolvePartnerBookLineLabel,
 } from '#services/till/cart/line-view.ts';
-import { useCartStore } from '#stores/cart-store.ts';
-import type { CartItem } from '#stores/cart-types.ts';
+import { useCartStore } from '#state/cart-store.ts';
+import type { CartItem } from '#state/cart-types.ts';
 import { Icon } from '#ui/index.ts';
 import styles from './line-price.module.css';
 

@@ -4,7 +4,7 @@ import { createRoot } from 'react-dom/client';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { useToastStore } from '#platform/toast.ts';
 import { addToCart } from '#services/till/cart/quantities.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
 import { milk, resetTill, TIN } from '#tests/sample-cart.ts';
 import { LineQuantityField } from './line-quantity.tsx';
 

@@ -7,7 +7,7 @@ import {
   isPosFractionalQuantitySupported,
 } from '#services/till/sell-quantity.ts';
 import { readSellQuantity } from '#services/till/typed-quantity.ts';
-import type { CartItem } from '#stores/cart-types.ts';
+import type { CartItem } from '#state/cart-types.ts';
 import { TextField } from '#ui/index.ts';
 import styles from './cart-lines.module.css';
 

@@ -1,8 +1,8 @@
 import { router } from '#platform/navigation.ts';
 import { showErrorToast, showInfoToast } from '#platform/toast.ts';
 import { canPauseTill, type PauseRefusal, pauseLiveTill } from '#services/till/session/pause.ts';
-import { useCartStore } from '#stores/cart-store.ts';
-import { PARKED_TILL_CAP, useParkedTillStore } from '#stores/parked-till-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
+import { PARKED_TILL_CAP, useParkedTillStore } from '#state/parked-till-store.ts';
 import { IconButton, Tooltip } from '#ui/index.ts';
 import { REGISTER_ROUTE } from '../layout.ts';
 import { type ShortcutOptions, useShortcut } from '../shortcuts/use-shortcut.ts';

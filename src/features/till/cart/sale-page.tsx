@@ -4,7 +4,7 @@ import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { formatCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { cartTotalCents, getTaxBreakdown } from '#services/till/cart/totals.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
 import { IconButton, ScreenWrapper, useTabTitle } from '#ui/index.ts';
 import { REGISTER_ROUTE } from '../layout.ts';
 import { ScanNotice, useScanNotice } from '../register/scan-notice.tsx';

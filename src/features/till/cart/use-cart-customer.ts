@@ -5,7 +5,7 @@ import { getCustomerById } from '#services/customers/customer-list.ts';
 import type { Customer } from '#services/customers/types.ts';
 import { customerChangeBlockReason, setCheckout } from '#services/till/cart/prices.ts';
 import { isPaymentUnderWay } from '#services/till/cart/standing.ts';
-import { effectiveCartCustomerId, useCartStore } from '#stores/cart-store.ts';
+import { effectiveCartCustomerId, useCartStore } from '#state/cart-store.ts';
 
 /** The last one chosen or read, so that the next screen knows them at once while the row is read again. */
 let lastKnown: Customer | null = null;

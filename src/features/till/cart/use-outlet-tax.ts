@@ -2,7 +2,7 @@ import type { LocalDb } from '#db/types.ts';
 import { useKeptQuery } from '#features/shared/use-local-query.ts';
 import type { ResolvedTaxConfig } from '#lib/trade/money/tax-config.ts';
 import { loadOutletTax } from '#services/sales/outlet-tax.ts';
-import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
+import { activeStoreId, useAuthStore } from '#state/auth-store.ts';
 
 const taxOfOutlets = new Map<string | null, ResolvedTaxConfig | null>();
 

@@ -2,8 +2,8 @@ import { useEffect } from 'react';
 import { formatCurrency, knownCurrency } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { showInfoToast } from '#platform/toast.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
 
 /** Tells the cashier when prices in the cart change by themselves. */
 export function usePriceUpdateToast(): void {

@@ -7,8 +7,8 @@ import {
   isNamedCustomer,
 } from '#services/till/checkout/customer-rules.ts';
 import { paymentTenderLabel, tendersForSale } from '#services/till/checkout/tender-list.ts';
-import { useCart } from '#stores/cart-store.ts';
-import { isFieldWorkspace } from '#stores/workspace-mode-store.ts';
+import { useCart } from '#state/cart-store.ts';
+import { isFieldWorkspace } from '#state/workspace-mode-store.ts';
 import { Banner, Button, FilterChip, Row, Segmented } from '#ui/index.ts';
 import { CartActionsProvider, useCartActions } from '../cart/cart-actions.tsx';
 import { CartLines } from '../cart/cart-lines.tsx';

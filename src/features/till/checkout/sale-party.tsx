@@ -6,7 +6,7 @@ import { readBalance } from '#lib/trade/money/account-balance.ts';
 import { WALK_IN_CUSTOMER_NAME } from '#lib/trade/people/walk-in.ts';
 import { SALE_STANDS_MESSAGE } from '#services/till/cart/standing.ts';
 import { minimumOrderShortfall } from '#services/till/checkout/pre-checks.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
 import { Avatar, Banner, Icon, IconDisc, Pressable, Segmented, Switch } from '#ui/index.ts';
 import { CouponControl } from './coupon-control.tsx';
 import styles from './payment-checkout.module.css';

@@ -31,8 +31,8 @@ import { resolvePaymentEntryStep, type TenderPolicy, tendersForSale } from '#ser
 import type { CompletedSaleRecord } from '#services/till/checkout/types.ts';
 import { bringCartToThisMinute } from '#services/till/register/catalog.ts';
 import { setTillPaymentCloser } from '#services/till/session/pause.ts';
-import { isTillPaymentProcessing, setTillPaymentProcessing, useCart } from '#stores/cart-store.ts';
-import { isFieldWorkspace } from '#stores/workspace-mode-store.ts';
+import { isTillPaymentProcessing, setTillPaymentProcessing, useCart } from '#state/cart-store.ts';
+import { isFieldWorkspace } from '#state/workspace-mode-store.ts';
 import { forNextCustomer, NO_CASH } from './steps/cash-entry.ts';
 import { useForesight } from './use-foresight.ts';
 import { usePartnerCoupon } from './use-partner-coupon.ts';

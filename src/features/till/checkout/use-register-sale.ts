@@ -28,11 +28,11 @@ import { CASH_ONLY, loadTenderPolicy, type TenderPolicy } from '#services/till/c
 import type { CompletedSaleRecord, PayOptions, Refusal } from '#services/till/checkout/types.ts';
 import { cartReadAgain } from '#services/till/session/persistence.ts';
 import { cartLacks, followOtherWindow } from '#services/till/session/sold-cart.ts';
-import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
-import { useCart, useCartStore } from '#stores/cart-store.ts';
-import type { CartActiveVisit } from '#stores/cart-types.ts';
-import { useSessionLockStore } from '#stores/session-lock-store.ts';
-import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
+import { activeStoreId, useAuthStore } from '#state/auth-store.ts';
+import { useCart, useCartStore } from '#state/cart-store.ts';
+import type { CartActiveVisit } from '#state/cart-types.ts';
+import { useSessionLockStore } from '#state/session-lock-store.ts';
+import { isFieldWorkspace, useWorkspaceModeStore } from '#state/workspace-mode-store.ts';
 import { useCurrentLineId } from '../cart/current-line.ts';
 import { useCartCustomer } from '../cart/use-cart-customer.ts';
 import { useOutletTax } from '../cart/use-outlet-tax.ts';

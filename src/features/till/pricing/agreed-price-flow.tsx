@@ -8,8 +8,8 @@ import {
   listApprovers,
   shouldSkipDynamicPriceApproval,
 } from '#services/till/agreed-prices.ts';
-import { useCartStore } from '#stores/cart-store.ts';
-import type { AgreedPriceApproval } from '#stores/cart-types.ts';
+import { useCartStore } from '#state/cart-store.ts';
+import type { AgreedPriceApproval } from '#state/cart-types.ts';
 import { ApprovalSheet } from './approval-sheet.tsx';
 import { type Bargain, PricingSheet } from './pricing-sheet.tsx';
 

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { errorMessage } from '#lib/values.ts';
 import { type Approver, approveWithPasscode } from '#services/till/agreed-prices.ts';
-import type { AgreedPriceApproval } from '#stores/cart-types.ts';
+import type { AgreedPriceApproval } from '#state/cart-types.ts';
 import { Avatar, IconButton, ModalTitle, PasscodeField, Pressable, Row, Sheet, Text, useAction } from '#ui/index.ts';
 import styles from './approval-sheet.module.css';
 

@@ -5,7 +5,7 @@ import { clamp, dotted } from '#lib/values.ts';
 import { getCartLineUnitLabel } from '#services/till/cart/line-view.ts';
 import { dropAgreedPrice } from '#services/till/cart/pricing.ts';
 import { agreedPriceSliderBounds, isBelowCost, marginPercent } from '#services/till/price-arithmetic.ts';
-import type { CartItem } from '#stores/cart-types.ts';
+import type { CartItem } from '#state/cart-types.ts';
 import { MoneyField, Slider, Text } from '#ui/index.ts';
 import styles from './pricing-sheet.module.css';
 

@@ -11,8 +11,8 @@ import {
   type PriceDrafts,
   pricesForTotal,
 } from '#services/till/price-arithmetic.ts';
-import { useCartStore } from '#stores/cart-store.ts';
-import type { AgreedPriceApproval, CartItem } from '#stores/cart-types.ts';
+import { useCartStore } from '#state/cart-store.ts';
+import type { AgreedPriceApproval, CartItem } from '#state/cart-types.ts';
 import { Button, MoneyField, Sheet, Stack, Total, useUndoScan } from '#ui/index.ts';
 import { useTillCurrency } from '../use-till-currency.ts';
 import { PriceLine, priorCentsOf } from './price-line.tsx';

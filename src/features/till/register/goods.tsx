@@ -16,8 +16,8 @@ import { FIELD_STOCK_EMPTY_CATALOG_TITLE, FIELD_STOCK_EMPTY_MESSAGE } from '#ser
 import type { RegisterProduct } from '#services/till/register/product.ts';
 import { searchCatalog, shelvesOf } from '#services/till/register/search.ts';
 import { hasSeveralUnits } from '#services/till/register/stock.ts';
-import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { activeStoreId, useAuthStore } from '#state/auth-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
 import {
   Button,
   cx,

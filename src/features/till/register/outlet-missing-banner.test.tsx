@@ -9,7 +9,7 @@ import {
   createOutletMissingState,
   setSyncRecoveryState,
 } from '#services/sync/recovery/recovery-state.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { OutletMissingBanner } from './outlet-missing-banner.tsx';
 

@@ -3,7 +3,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { errorMessage } from '#lib/values.ts';
 import { downloadAndBootstrapStore } from '#services/sync/download/store/download-store.ts';
 import { getSyncRecoveryState, isOutletMissing } from '#services/sync/recovery/recovery-state.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Banner, Button, showErrorToast, useAction } from '#ui/index.ts';
 import styles from './register.module.css';
 

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { useCartStore } from '#stores/cart-store.ts';
-import { sessionsFor, useParkedTillStore } from '#stores/parked-till-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
+import { sessionsFor, useParkedTillStore } from '#state/parked-till-store.ts';
 import { cx, Icon, Pressable } from '#ui/index.ts';
 import { later } from '#ui/later.tsx';
 import styles from './register.module.css';

@@ -5,7 +5,7 @@ import type { SellOption } from '#services/catalog/sell-options.ts';
 import type { RegisterProduct } from '#services/till/register/product.ts';
 import { addDefaultUnit, isSoldAtTill, quickStep, setUnitQuantity } from '#services/till/register/quick-step.ts';
 import { hasSeveralUnits, productCardState, unitInCart } from '#services/till/register/stock.ts';
-import { ignoresStock, useCartStore } from '#stores/cart-store.ts';
+import { ignoresStock, useCartStore } from '#state/cart-store.ts';
 import type { QuantityQuestion } from '../cart/quantity-sheet.tsx';
 
 const cardStateOf = (product: RegisterProduct) =>

@@ -7,7 +7,7 @@ import { pendingLocalImagePath } from '#platform/images/image-paths.ts';
 import type { RegisterProduct } from '#services/till/register/product.ts';
 import { formatProductTillStockLabel, hasSeveralUnits, productCardState } from '#services/till/register/stock.ts';
 import { formatSellQuantityValue } from '#services/till/sell-quantity.ts';
-import { ignoresStock, useCartStore } from '#stores/cart-store.ts';
+import { ignoresStock, useCartStore } from '#state/cart-store.ts';
 import { cx, Pressable, ProductImage, Stepper, Tooltip, WholeSizes } from '#ui/index.ts';
 import { useGoodsInCart } from './goods-in-cart.ts';
 import type { ProductActions } from './product-actions.ts';

@@ -1,6 +1,6 @@
 import { type KeyboardEvent, useLayoutEffect, useRef } from 'react';
-import { useCartStore } from '#stores/cart-store.ts';
-import { useParkedTillStore } from '#stores/parked-till-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
+import { useParkedTillStore } from '#state/parked-till-store.ts';
 import { SearchField } from '#ui/index.ts';
 import { stepCurrentLine } from '../cart/current-line.ts';
 import { useTypingGoesTo } from '../shortcuts/typing.ts';

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { cartItemCount } from '#services/till/cart/totals.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
 import { Banner, cx } from '#ui/index.ts';
 import styles from './register.module.css';
 

@@ -9,7 +9,7 @@ import type { RegisterProduct } from '#services/till/register/product.ts';
 import { stepUnit, unitStockRefusal } from '#services/till/register/quick-step.ts';
 import { formatProductTillStockLabel, unitInCart } from '#services/till/register/stock.ts';
 import { formatSellQuantityValue, getSellRuleSummary } from '#services/till/sell-quantity.ts';
-import { ignoresStock, useCartStore } from '#stores/cart-store.ts';
+import { ignoresStock, useCartStore } from '#state/cart-store.ts';
 import { Button, Icon, KeyHint, Row, Sheet, Stack, Stepper, Text } from '#ui/index.ts';
 import { useCartActions } from '../cart/cart-actions.tsx';
 import { usePaymentDigitShortcuts, useShortcut } from '../shortcuts/use-shortcut.ts';

@@ -14,9 +14,9 @@ import {
   useRegisterCatalog,
 } from '#services/till/register/catalog.ts';
 import type { RegisterProduct } from '#services/till/register/product.ts';
-import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
-import { ignoresStock, useCartStore } from '#stores/cart-store.ts';
-import { isFieldWorkspace, useWorkspaceModeStore } from '#stores/workspace-mode-store.ts';
+import { activeStoreId, useAuthStore } from '#state/auth-store.ts';
+import { ignoresStock, useCartStore } from '#state/cart-store.ts';
+import { isFieldWorkspace, useWorkspaceModeStore } from '#state/workspace-mode-store.ts';
 
 const NO_PRODUCTS: RegisterProduct[] = [];
 

@@ -1,7 +1,7 @@
 // A letter may be a shortcut, the start of a scan or the start of a name. What follows it tells which.
 import { type RefObject, useEffect, useEffectEvent } from 'react';
 import { flushSync } from 'react-dom';
-import { useSessionLockStore } from '#stores/session-lock-store.ts';
+import { useSessionLockStore } from '#state/session-lock-store.ts';
 import { hasOpenLayer, SCAN_MAX_GAP_MS, scanTold } from '#ui/index.ts';
 import { isBoundChord } from './bindings.ts';
 import { chordFromKeyboardEvent } from './chords.ts';

@@ -1,4 +1,4 @@
-import { useSessionLockStore } from '#stores/session-lock-store.ts';
+import { useSessionLockStore } from '#state/session-lock-store.ts';
 import { type ScanReceiver, useScans } from '#ui/index.ts';
 
 /** For a screen that takes goods by their barcode. Nothing is rung up behind the lock. */

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { showAlert } from '#platform/alerts.ts';
-import { useSessionLockStore } from '#stores/session-lock-store.ts';
+import { useSessionLockStore } from '#state/session-lock-store.ts';
 import { hasOpenLayer } from '#ui/index.ts';
 import { SHORTCUT_ACTION_BY_ID, type ShortcutActionId } from './actions.ts';
 import { useKeyboardShortcutsStore } from './bindings.ts';

@@ -1,5 +1,5 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react';
-import { useSessionLockStore } from '#stores/session-lock-store.ts';
+import { useSessionLockStore } from '#state/session-lock-store.ts';
 import { hasOpenLayer, keysInRow, SCAN_MAX_GAP_MS, scanTold } from '#ui/index.ts';
 import { PAYMENT_DIGITS, type ShortcutId, worksInTextFields } from './actions.ts';
 import { chordOf, useShortcutBindings } from './bindings.ts';

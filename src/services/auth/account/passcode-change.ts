@@ -6,7 +6,7 @@ import { attempt } from '#lib/attempt.ts';
 import { getDeviceSecret } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
-import type { AuthUser } from '#stores/auth-store.ts';
+import type { AuthUser } from '#state/auth-store.ts';
 import { upsertLocalUserRow } from '../passcodes/local-users.ts';
 import { clearPasscodeLocksFor } from '../passcodes/lockout.ts';
 import { findLocalUserIdsByPhone } from '../passcodes/login-phones.ts';

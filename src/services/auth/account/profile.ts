@@ -5,7 +5,7 @@ import { nowIso } from '#lib/time.ts';
 import { UserError } from '#lib/user-error.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
-import type { AuthUser } from '#stores/auth-store.ts';
+import type { AuthUser } from '#state/auth-store.ts';
 import { upsertLocalUserRow } from '../passcodes/local-users.ts';
 import { requireToken } from '../session/require-token.ts';
 import { hasUsableToken, storeIdentity, withTokenRenewal } from '../session/tokens.ts';

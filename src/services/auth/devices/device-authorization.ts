@@ -8,7 +8,7 @@ import { apiClient } from '#services/cloud/api-client.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { clearDeviceSyncPause } from '#services/outbox/device-pause.ts';
-import { type DeviceAuthStatus, markDeviceBlocked, useAuthStore } from '#stores/auth-store.ts';
+import { type DeviceAuthStatus, markDeviceBlocked, useAuthStore } from '#state/auth-store.ts';
 import { requireToken } from '../session/require-token.ts';
 import { failureText, trackedAction } from '../session/tracked-action.ts';
 import { deviceAuthRequiresWall, isDeviceBlocked } from './device-denial.ts';

@@ -1,5 +1,5 @@
 import { asRecord, firstText, isRecord } from '#lib/values.ts';
-import type { DeviceAuthStatus } from '#stores/auth-store.ts';
+import type { DeviceAuthStatus } from '#state/auth-store.ts';
 
 export const BLOCKED_DEVICE_MESSAGE = 'This phone was blocked. Ask the owner.';
 

@@ -1,7 +1,7 @@
 import { UserError } from '#lib/user-error.ts';
 import { saveDeviceLabel } from '#platform/device-identity.ts';
 import { isOnline } from '#platform/network.ts';
-import { activeStoreId } from '#stores/auth-store.ts';
+import { activeStoreId } from '#state/auth-store.ts';
 import { deviceService } from './device-service.ts';
 
 /** The open outlet is told at once. The fingerprint stays, and with it any block. */

@@ -2,7 +2,7 @@ import { sqliteOrderableTimestampSql } from '#db/timestamps.ts';
 import type { LocalDb } from '#db/types.ts';
 import { normalizePhoneDigits, phonesMatch } from '#lib/phone.ts';
 import { asRecord, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
-import type { AuthUser, SelectedStore } from '#stores/auth-store.ts';
+import type { AuthUser, SelectedStore } from '#state/auth-store.ts';
 import { loadSelectedStore } from '../selected-store.ts';
 import { SQL_MAY_WORK } from './local-users.ts';
 import type { PasscodeIdentity, PasscodeLockScope } from './lockout.ts';

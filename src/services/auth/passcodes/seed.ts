@@ -6,7 +6,7 @@ import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { nowIso } from '#lib/time.ts';
 import { firstText } from '#lib/values.ts';
-import type { AuthUser } from '#stores/auth-store.ts';
+import type { AuthUser } from '#state/auth-store.ts';
 import { deviceMadeMemberId, SQL_DROP_DEVICE_MADE_MEMBER } from './local-users.ts';
 import { saveSignedInUser } from './login-phones.ts';
 import { isSixDigits, type PasscodeMeta, storePasscode } from './stored-passcode.ts';

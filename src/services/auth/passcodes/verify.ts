@@ -2,7 +2,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { StorageError } from '#db/storage-trouble.ts';
 import { withUnbrickRetryBudget } from '#db/unbrick.ts';
-import type { AuthUser } from '#stores/auth-store.ts';
+import type { AuthUser } from '#state/auth-store.ts';
 import {
   clearPasscodeLock,
   getPasscodeLockRemainingMs,

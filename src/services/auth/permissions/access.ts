@@ -3,7 +3,7 @@ import { localDataEvents } from '#db/events.ts';
 import { withTimeoutOr } from '#lib/async.ts';
 import { MINUTE_MS, msSince, parseTimeMs, SECOND_MS } from '#lib/time.ts';
 import { pairOf, type Right } from '#lib/trade/people/rights.ts';
-import { type AuthStoreState, activeStoreId, useAuthStore } from '#stores/auth-store.ts';
+import { type AuthStoreState, activeStoreId, useAuthStore } from '#state/auth-store.ts';
 import { getOdStaffSession, odStaffAllowsAction } from '../console-session.ts';
 import { authHooks, sessionEnded } from '../hooks.ts';
 import {

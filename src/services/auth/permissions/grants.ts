@@ -7,7 +7,7 @@ import { secureStorage } from '#platform/secure-storage.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { endOfflineMembership } from '../passcodes/seed.ts';
 import { membershipRefusalReason } from './refusals.ts';
 import { type MaybeRole, type PermissionKey, permissionKey, type RoleKey, roleCan } from './role-table.ts';

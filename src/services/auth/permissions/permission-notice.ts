@@ -1,6 +1,6 @@
 import { asRecord, firstText } from '#lib/values.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { DEFAULT_PERMISSION_NOTICE, usePermissionDeniedStore } from '#stores/permission-denied-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { DEFAULT_PERMISSION_NOTICE, usePermissionDeniedStore } from '#state/permission-denied-store.ts';
 import { describePermission, parsePermission } from './permission-wording.ts';
 import type { PermissionKey } from './role-table.ts';
 

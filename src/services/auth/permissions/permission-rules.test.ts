@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { hidePermissionDenied, usePermissionDeniedStore } from '#stores/permission-denied-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { hidePermissionDenied, usePermissionDeniedStore } from '#state/permission-denied-store.ts';
 import { defaultJobAssignment } from '../offered.ts';
 import { hasFieldOpsGrant } from './field-grants.ts';
 import { effectiveCan } from './grants.ts';

@@ -3,8 +3,8 @@ import { attempt } from '#lib/attempt.ts';
 import { createSignal } from '#lib/signal.ts';
 import { asRecord } from '#lib/values.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { hidePermissionDenied } from '#stores/permission-denied-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { hidePermissionDenied } from '#state/permission-denied-store.ts';
 
 /** The membership itself is gone, which has a message of its own. */
 const MEMBERSHIP_REASONS = ['suspended', 'revoked', 'removed', 'not_member', 'inactive_status'];

@@ -2,7 +2,7 @@
 
 import { reloadAtOnce } from '#platform/navigation.ts';
 import { STORAGE_KEYS, toStoredKey } from '#platform/secure-storage.ts';
-import { hidePermissionDenied } from '#stores/permission-denied-store.ts';
+import { hidePermissionDenied } from '#state/permission-denied-store.ts';
 
 export const CROSS_TAB_AUTH_USER_ID_KEY = toStoredKey(STORAGE_KEYS.USER_ID);
 export const CROSS_TAB_AUTH_TOKEN_KEY = toStoredKey(STORAGE_KEYS.AUTH_TOKEN);

@@ -2,7 +2,7 @@ import { singleFlight } from '#lib/async.ts';
 import { counted } from '#lib/quantity.ts';
 import { nowMs } from '#lib/time.ts';
 import { getPosIdleLogoutHours, getPosIdleLogoutMs } from '#platform/session-settings.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { getLastMeaningfulActivityMs } from './activity.ts';
 import { announceSignOut } from './session-expiry.ts';
 import { forceLogout } from './sign-out.ts';

@@ -7,7 +7,7 @@ import { freezeRows } from '#services/outbox/frozen-work.ts';
 import { selectOutboxRows } from '#services/outbox/queries.ts';
 import { sqlSendable } from '#services/outbox/rules.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
-import { liveTillHasSale } from '#stores/cart-store.ts';
+import { liveTillHasSale } from '#state/cart-store.ts';
 import { SIGN_IN_ROUTE } from '../hooks.ts';
 import { withdrawAccess } from '../permissions/grants.ts';
 import { describeSessionEnd } from './session-cleanup.ts';

@@ -11,7 +11,7 @@ import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { cloudNowMs } from '#services/cloud/clock.ts';
 import { lastAcceptedUploadAtKeyForStore, successfulSyncFreshnessKeys } from '#services/outbox/state-keys.ts';
-import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { useSyncAttentionStore } from '#state/sync-attention-store.ts';
 
 export const OFFLINE_READONLY_CAP_HOURS = 24;
 export function getOfflineReadOnlyMessage(online?: boolean, { escalated = false } = {}): string {

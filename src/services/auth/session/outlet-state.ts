@@ -4,7 +4,7 @@ import { SECOND_MS } from '#lib/time.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { getBootstrapMetadata } from '#services/cloud/bootstrap-metadata.ts';
-import type { AuthStoreState } from '#stores/auth-store.ts';
+import type { AuthStoreState } from '#state/auth-store.ts';
 import { authHooks } from '../hooks.ts';
 import { loadSelectedStore } from '../selected-store.ts';
 import { type ConvergenceContext, getTransientCriticalConvergenceWarning } from './convergence-warning.ts';

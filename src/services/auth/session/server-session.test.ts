@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { type FakeCloud, resetDevice } from '#tests/device.ts';
 import { resetSession, sessionToken } from '#tests/session.ts';

@@ -3,8 +3,8 @@ import { attempt, attemptSync } from '#lib/attempt.ts';
 import { getRuntimeTarget, isDesktopHost, type RuntimeTarget } from '#platform/runtime.ts';
 import { isPosPwaReloadPasscodeLockEnabled } from '#platform/session-settings.ts';
 import { keyValueStorage } from '#platform/storage.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { markPwaReloadLockRequired, useSessionLockStore } from '#stores/session-lock-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { markPwaReloadLockRequired, useSessionLockStore } from '#state/session-lock-store.ts';
 import { forceLogout, logout } from './sign-out.ts';
 import { hasStoredCredentials } from './tokens.ts';
 

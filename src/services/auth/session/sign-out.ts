@@ -3,7 +3,7 @@ import { attempt } from '#lib/attempt.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import type { SessionEndCause } from '../hooks.ts';
 import { clearSessionPolicyActivity } from './activity.ts';
 import { revokeServerSession } from './server-session.ts';

@@ -1,5 +1,5 @@
 import { errorMessage } from '#lib/values.ts';
-import { type AuthStoreState, useAuthStore } from '#stores/auth-store.ts';
+import { type AuthStoreState, useAuthStore } from '#state/auth-store.ts';
 
 type OnFailure = (error: unknown) => Partial<AuthStoreState>;
 

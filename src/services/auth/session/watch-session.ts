@@ -2,9 +2,9 @@ import { attempt } from '#lib/attempt.ts';
 import { MINUTE_MS, nowMs, waitLeftMs } from '#lib/time.ts';
 import { subscribeToNetworkStatus } from '#platform/network.ts';
 import { toStoredKey } from '#platform/secure-storage.ts';
-import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
-import { useCartStore } from '#stores/cart-store.ts';
-import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
+import { activeStoreId, useAuthStore } from '#state/auth-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
+import { useOnlineReconnectStore } from '#state/online-reconnect-store.ts';
 import {
   getOdStaffSession,
   installOdStaffSessionListener,

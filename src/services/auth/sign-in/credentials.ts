@@ -9,7 +9,7 @@ import { keyValueStorage } from '#platform/storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { type ApiRequestOptions, apiPath } from '#services/cloud/api-request.ts';
-import type { AuthUser } from '#stores/auth-store.ts';
+import type { AuthUser } from '#state/auth-store.ts';
 import { findLocalUserIdsByPhone, saveSignedInUser } from '../passcodes/login-phones.ts';
 import { endOfflineMembership } from '../passcodes/seed.ts';
 import { forgetRefusedPasscode, type PasscodeMeta } from '../passcodes/stored-passcode.ts';

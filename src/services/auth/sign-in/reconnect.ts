@@ -12,8 +12,8 @@ import {
   setAuthMode,
   setOfflineRecoveryMessage,
   useAuthStore,
-} from '#stores/auth-store.ts';
-import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
+} from '#state/auth-store.ts';
+import { useOnlineReconnectStore } from '#state/online-reconnect-store.ts';
 import { OfflinePasscodeError } from '../passcodes/offline-passcode-error.ts';
 import { findLocalRefusal } from '../passcodes/verify.ts';
 import { membershipRefusalReason } from '../permissions/refusals.ts';

@@ -12,7 +12,7 @@ import { LOCAL_BEFORE } from '#services/outbox/edit-payload.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { hasPending } from '#services/outbox/queries.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
-import { activeStoreId } from '#stores/auth-store.ts';
+import { activeStoreId } from '#state/auth-store.ts';
 import { isCatalogListingMode } from '../listing-mode.ts';
 import { queueProductEdit } from '../sync-payloads.ts';
 

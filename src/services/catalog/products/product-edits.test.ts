@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { upsertRow } from '#db/rows.ts';
 import { loadUnitsDraft, readSharedUnits, saveUnitsDraft } from '#services/warehouse/unit-setup.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, demoProductId, demoUnitId } from '#tests/cloud.ts';
 import { openSecondBusiness, SPICES } from '#tests/second-business.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';

@@ -9,7 +9,7 @@ import { attempt } from '#lib/attempt.ts';
 import { MINUTE_MS, nowIso, nowMs } from '#lib/time.ts';
 import { BUILD_SETTINGS } from '#platform/deployment.ts';
 import { isOnline } from '#platform/network.ts';
-import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
+import { activeStoreId, useAuthStore } from '#state/auth-store.ts';
 import { uploadProductImage } from '../../catalog/images/cdn-upload.ts';
 import { enqueue } from '../../outbox/enqueue.ts';
 import { hasPending } from '../../outbox/queries.ts';

@@ -12,7 +12,7 @@ import { returnItems } from '#services/sales/returns/return-items.ts';
 import { addToCart } from '#services/till/cart/quantities.ts';
 import { pauseLiveTill } from '#services/till/session/pause.ts';
 import { resumeParkedTill } from '#services/till/session/resume.ts';
-import { effectiveCartCustomerId, useCartStore } from '#stores/cart-store.ts';
+import { effectiveCartCustomerId, useCartStore } from '#state/cart-store.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { milk, resetTill } from '#tests/sample-cart.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';

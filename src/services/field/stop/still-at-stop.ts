@@ -1,4 +1,4 @@
-import type { CartActiveVisit } from '#stores/cart-types.ts';
+import type { CartActiveVisit } from '#state/cart-types.ts';
 
 // After a sale the rep is asked, once, whether they are still at the shop.
 let soldAt: CartActiveVisit | null = null;

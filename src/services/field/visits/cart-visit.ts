@@ -15,9 +15,9 @@ import {
   effectiveCartCustomerId,
   startActiveVisit,
   useCartStore,
-} from '#stores/cart-store.ts';
-import type { CartActiveVisit } from '#stores/cart-types.ts';
-import { addSession } from '#stores/parked-till-store.ts';
+} from '#state/cart-store.ts';
+import type { CartActiveVisit } from '#state/cart-types.ts';
+import { addSession } from '#state/parked-till-store.ts';
 import { resetStillAtStopAsk, visitOfLastSale } from '../stop/still-at-stop.ts';
 import { getActiveVisit } from './active-visit.ts';
 import { requireVisit } from './end-visit.ts';

@@ -8,7 +8,7 @@ import { GHANA_DEFAULT_TAX_COMPONENTS } from '#lib/trade/money/tax-config.ts';
 import { asRecord, asRecords, firstText, isFlagOn, isRecord, type JsonRecord } from '#lib/values.ts';
 import { invalidateUserStoresCache } from '#services/auth/user-stores.ts';
 import { isGhanaOutletForm } from '#services/sales/fiscal/outlet-form.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import type { OutletForm } from './form.ts';
 
 const FAILED = '[OutletConfig] Could not copy the save to this device';

@@ -37,8 +37,8 @@ import {
   type SelectedStore,
   setSelectedStore,
   useAuthStore,
-} from '#stores/auth-store.ts';
-import { outletLaunchSignal, setOutletLaunchMessage } from '#stores/outlet-launch-store.ts';
+} from '#state/auth-store.ts';
+import { outletLaunchSignal, setOutletLaunchMessage } from '#state/outlet-launch-store.ts';
 import { refreshUnlessSlow } from './refresh-copy.ts';
 import { canOpenCachedOutletWithoutServerSession, readLocalStatus } from './saved-copy.ts';
 

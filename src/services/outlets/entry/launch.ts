@@ -11,7 +11,7 @@ import {
   outletLaunchSignal,
   setOutletLaunchMessage,
   succeedOutletLaunch,
-} from '#stores/outlet-launch-store.ts';
+} from '#state/outlet-launch-store.ts';
 import { enterOutlet, type OutletEntryOptions } from './enter-outlet.ts';
 import { outletOpenFailure } from './open-failure.ts';
 import { deviceWallHref, resolvePostStoreEntryRoute } from './post-entry.ts';

@@ -4,7 +4,7 @@ import { SECOND_MS } from '#lib/time.ts';
 import { type Path, router } from '#platform/navigation.ts';
 import { isOnline } from '#platform/network.ts';
 import { type LandingOptions, resolveWorkspaceLanding } from '#services/navigation/workspace-landing.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { hydrateOwnerSetupFromServer } from '../setup/hydrate.ts';
 import { syncOwnerWizardCompletion } from '../setup/migration-status.ts';
 

@@ -3,7 +3,7 @@ import { unbrickLocalSqlite, withUnbrickRetry } from '#db/unbrick.ts';
 import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { getLocalStoreStatus, type LocalStoreStatus } from '#services/sync/download/store/local-status.ts';
-import type { AuthMode } from '#stores/auth-store.ts';
+import type { AuthMode } from '#state/auth-store.ts';
 
 const STATUS_LIMIT_MS = 2500;
 

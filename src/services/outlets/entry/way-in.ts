@@ -19,8 +19,8 @@ import {
 } from '#services/navigation/post-login.ts';
 import { workspaceModeForMemberRole } from '#services/navigation/workspace-mode.ts';
 import { isSavedHere } from '#services/sync/download/store/local-status.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { dismissOutletLaunch } from '#stores/outlet-launch-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { dismissOutletLaunch } from '#state/outlet-launch-store.ts';
 import { navigateAfterMemberships } from './after-memberships.ts';
 import { enterOutletAndNavigate } from './launch.ts';
 import { openFailureText, STORE_OPEN_BUSY_HINT } from './open-failure.ts';

@@ -21,7 +21,7 @@ import { getLoginFailureDetails } from '#services/cloud/login-failure.ts';
 import { offerStorageFix } from '#services/cloud/quick-fix.ts';
 import type { StoreDownloadResult } from '#services/sync/download/store/download-store.ts';
 import { isSavedHere } from '#services/sync/download/store/local-status.ts';
-import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
+import { activeStoreId, useAuthStore } from '#state/auth-store.ts';
 import { enterOutlet, type OutletEntryOptions } from '../entry/enter-outlet.ts';
 import { catchUpAtWork } from '../entry/launch.ts';
 import { openFailureText, STORE_OPEN_BUSY_HINT } from '../entry/open-failure.ts';

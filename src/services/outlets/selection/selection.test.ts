@@ -6,8 +6,8 @@ import { readPendingStoreLogin, rememberPendingStoreLogin } from '#services/auth
 import { invalidateUserStoresCache } from '#services/auth/user-stores.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { addToCart } from '#services/till/cart/quantities.ts';
-import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
-import { useOnboardingStore } from '#stores/onboarding-store.ts';
+import { activeStoreId, useAuthStore } from '#state/auth-store.ts';
+import { useOnboardingStore } from '#state/onboarding-store.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice, type TestDevice } from '#tests/device.ts';

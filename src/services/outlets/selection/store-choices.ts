@@ -7,7 +7,7 @@ import { checkDeviceAuth } from '#services/auth/devices/device-authorization.ts'
 import { ensureStoredSessionIsActive } from '#services/auth/session/session-expiry.ts';
 import { readPendingStoreLogin } from '#services/auth/sign-in/pending-store-login.ts';
 import { getUserStores } from '#services/auth/user-stores.ts';
-import { activeStoreId } from '#stores/auth-store.ts';
+import { activeStoreId } from '#state/auth-store.ts';
 import { listCachedStores } from '../directory.ts';
 
 /** picker: signed in, with no outlet yet. login: the sign-in waits for the choice. switch: from inside an outlet. */

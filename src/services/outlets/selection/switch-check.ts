@@ -5,8 +5,8 @@ import { isOnline } from '#platform/network.ts';
 import { countOpenQueueForStore } from '#services/outbox/queries.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { countChangesWaiting } from '#services/outbox/whole-changes.ts';
-import { activeStoreId } from '#stores/auth-store.ts';
-import { liveTillHasSale, useCartStore } from '#stores/cart-store.ts';
+import { activeStoreId } from '#state/auth-store.ts';
+import { liveTillHasSale, useCartStore } from '#state/cart-store.ts';
 
 async function sendChanges(storeId: string | null, count: number): Promise<boolean> {
   if (!(await isOnline())) {

@@ -1,7 +1,7 @@
 // A sync refreshes the database, but not the member and the outlet that the session holds.
 import { attempt } from '#lib/attempt.ts';
 import { refreshProfileFromServer } from '#services/auth/account/profile.ts';
-import { activeStoreId, setSelectedStore, setUser, useAuthStore } from '#stores/auth-store.ts';
+import { activeStoreId, setSelectedStore, setUser, useAuthStore } from '#state/auth-store.ts';
 import { getStore } from '../directory.ts';
 
 const PROFILE_FIELDS = ['id', 'username', 'first_name', 'last_name', 'phone', 'email', 'role'] as const;

@@ -5,7 +5,7 @@ import { isAmbiguousStoreAudience } from '#lib/trade/people/store-targets.ts';
 import { firstText } from '#lib/values.ts';
 import { isBareTeamMemberRole } from '#services/auth/permissions/jobs.ts';
 import { getStoreMembershipRole } from '#services/auth/permissions/membership-role.ts';
-import { type AuthUser, type SelectedStore, useAuthStore } from '#stores/auth-store.ts';
+import { type AuthUser, type SelectedStore, useAuthStore } from '#state/auth-store.ts';
 import { ownerWizardService } from './owner-wizard.ts';
 
 const ITEM_NAMES = [

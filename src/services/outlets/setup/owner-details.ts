@@ -3,7 +3,7 @@ import * as v from 'valibot';
 import { isEmail } from '#lib/email.ts';
 import { normalizePhoneDigits, type PhoneValue, toE164 } from '#lib/phone.ts';
 import { updateProfile } from '#services/auth/account/profile.ts';
-import { setUser, useAuthStore } from '#stores/auth-store.ts';
+import { setUser, useAuthStore } from '#state/auth-store.ts';
 import { LastName } from '../signup/answers.ts';
 import { saveStoreProfile } from '../store-profile.ts';
 

@@ -7,8 +7,8 @@ import { jobMayAutoFetchMerchantOrg } from '#services/auth/permissions/jobs.ts';
 import { resolveMerchantId } from '#services/auth/selected-store.ts';
 import { getBusinessKycSummary } from '#services/cloud/business/profile.ts';
 import { loadWorkspaceJobRole } from '#services/navigation/workspace-mode.ts';
-import type { SetupTask } from '#stores/attention-store.ts';
-import type { SelectedStore } from '#stores/auth-store.ts';
+import type { SetupTask } from '#state/attention-store.ts';
+import type { SelectedStore } from '#state/auth-store.ts';
 import { storeNeedsBranding } from '../branding.ts';
 import { hasHandedInAll } from '../verification/business-papers.ts';
 

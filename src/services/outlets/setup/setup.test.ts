@@ -3,7 +3,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import { parseE164 } from '#lib/phone.ts';
 import { categoryOnboardingService as onboarding } from '#services/catalog/category-onboarding.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { DEMO_OUTLETS, type DemoPersonKey, demoMemberId, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';

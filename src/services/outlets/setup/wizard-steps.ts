@@ -6,7 +6,7 @@ import { router } from '#platform/navigation.ts';
 import { tabStorage } from '#platform/storage.ts';
 import { resolveMerchantId } from '#services/auth/selected-store.ts';
 import { categoryOnboardingService } from '#services/catalog/category-onboarding.ts';
-import type { SelectedStore } from '#stores/auth-store.ts';
+import type { SelectedStore } from '#state/auth-store.ts';
 import { storeNeedsBranding } from '../branding.ts';
 import { isKycSubmitted } from '../verification/business-papers.ts';
 import { getHeldMigrationStatus } from './migration-status.ts';

@@ -13,9 +13,9 @@ import { register } from '#services/auth/sign-in/login.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError, hasApiStatus } from '#services/cloud/api-error.ts';
 import { checked, flag, textOrNull } from '#services/cloud/reply.ts';
-import { setUser, useAuthStore } from '#stores/auth-store.ts';
-import type { AccountKind, StoreIntent } from '#stores/onboarding-steps.ts';
-import { DEMO_CODE, MOCK_DEMO_DATA, type OnboardingData, useOnboardingStore } from '#stores/onboarding-store.ts';
+import { setUser, useAuthStore } from '#state/auth-store.ts';
+import type { AccountKind, StoreIntent } from '#state/onboarding-steps.ts';
+import { DEMO_CODE, MOCK_DEMO_DATA, type OnboardingData, useOnboardingStore } from '#state/onboarding-store.ts';
 import { DEMO_USER_ID, signInDemoOwner } from './demo-account.ts';
 
 const DEFAULT_RESEND_SECONDS = 60;

@@ -3,8 +3,8 @@ import * as v from 'valibot';
 import { findCountryByCode } from '#lib/dial-codes.ts';
 import { normalizePhoneDigits, parseE164 } from '#lib/phone.ts';
 import type { GeocodedPlace } from '#platform/capabilities/geocoding.ts';
-import type { AuthUser } from '#stores/auth-store.ts';
-import { type OnboardingData, useOnboardingStore } from '#stores/onboarding-store.ts';
+import type { AuthUser } from '#state/auth-store.ts';
+import { type OnboardingData, useOnboardingStore } from '#state/onboarding-store.ts';
 
 interface SupportedCountry {
   code: string;

@@ -1,7 +1,7 @@
 // In developer demo mode an owner is signed in who has no account and no session.
 import { SIGNED_OUT } from '#services/auth/session/session-cleanup.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { useOnboardingStore } from '#stores/onboarding-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { useOnboardingStore } from '#state/onboarding-store.ts';
 
 export const DEMO_USER_ID = 'demo-user-id';
 

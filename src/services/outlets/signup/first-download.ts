@@ -1,5 +1,5 @@
 // Brings a store that was just created onto this device, pictures included.
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { enterOutlet, type OutletEntryProgress } from '../entry/enter-outlet.ts';
 import { cacheStoreMedia, toMediaAsset } from '../media/media-cache.ts';
 import { syncOwnerWizardCompletion } from '../setup/migration-status.ts';

@@ -1,9 +1,9 @@
 import { beforeEach, expect, test } from 'vitest';
 import { parseE164 } from '#lib/phone.ts';
 import { requestLogin } from '#services/auth/sign-in/credentials.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { getNextStep, getPreviousStep, getStep } from '#stores/onboarding-steps.ts';
-import { useOnboardingStore } from '#stores/onboarding-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { getNextStep, getPreviousStep, getStep } from '#state/onboarding-steps.ts';
+import { useOnboardingStore } from '#state/onboarding-store.ts';
 import { DEMO_PEOPLE, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';

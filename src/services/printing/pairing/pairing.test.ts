@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { formatPrinterDiagForSupport } from '#services/support/printer-details.ts';
-import { usePrinterSetupPrompt } from '#stores/printer-setup-store.ts';
+import { usePrinterSetupPrompt } from '#state/printer-setup-store.ts';
 import { printerAdvice } from '../advice.ts';
 import { enhancedPrinterService as service } from '../printer-service.ts';
 import { runPrintOrOfferSetup } from '../setup-prompt.ts';

@@ -18,7 +18,7 @@ import { describePermission } from '#services/auth/permissions/permission-wordin
 import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
 import { getOfflineSalesBlockMessage, isOfflineSalesBlocked } from '#services/auth/session/offline-read-only.ts';
 import { offerStorageFix } from '#services/cloud/quick-fix.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
 import { SaleIdTakenError } from '../transactions/record-sale.ts';
 import { initiateDirectReceive, settleSaleWithCash, verifyMomoRegistration } from './online/direct-receive.ts';
 import * as escrow from './online/escrow.ts';

@@ -7,8 +7,8 @@ import { getStoreMembershipRole } from '#services/auth/permissions/membership-ro
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { enqueueAll } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { whenPaymentBegan } from '#stores/cart-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { whenPaymentBegan } from '#state/cart-store.ts';
 import { resolveOrderAssigneeOnCreate } from '../order-queue-scope.ts';
 import { buildTransactionMetadata } from './metadata.ts';
 import { lineRow, salesRow, transactionRow } from './sale-rows.ts';

@@ -5,7 +5,7 @@ import { mapDeviceActionToQuickFixKind } from '#services/cloud/quick-fix.ts';
 import { listOutletsSavedHere } from '#services/sync/download/store/local-status.ts';
 import { healthFromHandshakeResponse } from '#services/sync/handshake/device-health.ts';
 import { refreshOutletAfterProtocolChange, upgradeOutletProtocol } from '#services/sync/protocol-upgrade.ts';
-import type { QuickFixKind } from '#stores/quick-fix-store.ts';
+import type { QuickFixKind } from '#state/quick-fix-store.ts';
 import { updateAppAndWait } from './app-files.ts';
 import { fixDeviceAndWait } from './fix-device.ts';
 import { saveMySalesBeforeWipe } from './offline-data.ts';

@@ -20,8 +20,8 @@ import { backupPendingUploadsBeforeUpdate } from '#services/sync/rescue/backup.t
 import { stopSending } from '#services/sync/review/decisions.ts';
 import { listReviewCards } from '#services/sync/review/review-cards.ts';
 import { setPendingSaleGuard } from '#services/till/session/pending-sale.ts';
-import { openQuickFixAssistant, useQuickFixStore } from '#stores/quick-fix-store.ts';
-import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { openQuickFixAssistant, useQuickFixStore } from '#state/quick-fix-store.ts';
+import { useSyncAttentionStore } from '#state/sync-attention-store.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { damageTable } from '#tests/database.ts';
 import { useOpenTill } from '#tests/open-till.ts';

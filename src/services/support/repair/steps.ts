@@ -7,7 +7,7 @@ import { secureStorage } from '#platform/secure-storage.ts';
 import { BLOCKING_DRIFT_KINDS } from '#services/sync/handshake/device-health.ts';
 import { runSchemaHandshake } from '#services/sync/handshake/schema-handshake.ts';
 import type { SchemaHandshakeResult } from '#services/sync/handshake/types.ts';
-import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { useSyncAttentionStore } from '#state/sync-attention-store.ts';
 import { DONE, getRecoveryRuntime, type RecoveryRuntime } from './texts.ts';
 
 export const TAG = '[webRecoveryService]';

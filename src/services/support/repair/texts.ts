@@ -1,6 +1,6 @@
 import { getNativePlatform } from '#platform/native.ts';
 import { getRuntimeTarget, type RuntimeTarget } from '#platform/runtime.ts';
-import type { QuickFixKind } from '#stores/quick-fix-store.ts';
+import type { QuickFixKind } from '#state/quick-fix-store.ts';
 
 export type RecoveryRuntime = RuntimeTarget | 'native';
 

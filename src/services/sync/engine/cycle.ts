@@ -14,8 +14,8 @@ import { escalateExhaustedPushRows, reclaimServerFaultRows } from '#services/out
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { reclaimLocalSchemaFaultRows } from '#services/outbox/schema-faults.ts';
 import { sweepOrphanedLocalWrites } from '#services/sales/transactions/outbox-sweep.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { useSyncAttentionStore } from '#state/sync-attention-store.ts';
 import { causeOf, DOES_NOT_ANSWER } from '../health/trouble.ts';
 import { newerPlacesElsewhere } from '../pull/feed-marks.ts';
 import { pullDuringCycle } from '../pull/pull.ts';

@@ -3,7 +3,7 @@
 import { attempt } from '#lib/attempt.ts';
 import type { PowerEvent } from '#platform/bridge/payloads.ts';
 import { getDesktopHostApi } from '#platform/runtime.ts';
-import { useSessionLockStore } from '#stores/session-lock-store.ts';
+import { useSessionLockStore } from '#state/session-lock-store.ts';
 import { addBreadcrumb } from '../signals.ts';
 import { socketService } from '../socket/socket-service.ts';
 import { engineHooks } from './hooks.ts';

@@ -1,7 +1,7 @@
 import { router } from '#platform/navigation.ts';
 import { rememberDeviceBlocked } from '#services/auth/devices/device-authorization.ts';
 import { noteDeviceSyncDenial } from '#services/outbox/device-pause.ts';
-import { activeStoreId, markDeviceBlocked } from '#stores/auth-store.ts';
+import { activeStoreId, markDeviceBlocked } from '#state/auth-store.ts';
 
 /** The cloud has refused this device: automatic syncs stop, and a blocked device is sent to its own screen. */
 export function handleDeviceSyncDenial(reason: string): void {

@@ -11,7 +11,7 @@ import { getSummary } from '#services/outbox/summary.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
 import { reportCycle } from '#services/support/cycle-reports.ts';
-import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { useSyncAttentionStore } from '#state/sync-attention-store.ts';
 import { demoProductId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { describeTrouble } from '../health/trouble.ts';

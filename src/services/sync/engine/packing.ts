@@ -5,7 +5,7 @@ import { compactDatabase } from '#db/compact.ts';
 import { sharedDb } from '#db/connection.ts';
 import { MINUTE_MS, msSince } from '#lib/time.ts';
 import { getLastMeaningfulActivityMs } from '#services/auth/session/activity.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
 
 const KEY = 'device_storage:to_pack';
 

@@ -6,8 +6,8 @@ import { skippedResult } from '#services/outbox/cycle-result.ts';
 import { clearDeviceSyncPause, noteDeviceSyncDenial } from '#services/outbox/device-pause.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
 import { isSyncPaused } from '#services/outbox/sync-pause.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { useSessionLockStore } from '#stores/session-lock-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { useSessionLockStore } from '#state/session-lock-store.ts';
 import { registerBackgroundSync, unregisterBackgroundSync } from './page-triggers.ts';
 
 const runSyncCycle = vi.fn(async (trigger: string) => skippedResult(trigger, 'test'));

@@ -12,8 +12,8 @@ import { clearDeviceSyncPause, isDeviceSyncPaused } from '#services/outbox/devic
 import { startSchedule, stopSchedule } from '#services/outbox/schedule.ts';
 import { isSyncPaused, pauseSync, resumeSync } from '#services/outbox/sync-pause.ts';
 import { isSyncInProgress, requestSync, triggerThrottledSync } from '#services/outbox/triggers.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { useSessionLockStore } from '#stores/session-lock-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { useSessionLockStore } from '#state/session-lock-store.ts';
 
 const POLL_MS = 30 * SECOND_MS;
 /** Focus, network and power events come in bursts. */

@@ -18,13 +18,13 @@ import { requestSync } from '#services/outbox/triggers.ts';
 import { tellOfOvertakenOrders } from '#services/sales/fulfillment/orders/overtaken-orders.ts';
 import { refreshPosPaymentPolicyFromApi } from '#services/sales/payments/policy/policy.ts';
 import { restoreNulledCashierIds } from '#services/sales/transactions/restore-cashiers.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
 import {
   isAutoClearableSyncAttention,
   shouldClearResolvedSyncAttention,
   useSyncAttentionStore,
-} from '#stores/sync-attention-store.ts';
+} from '#state/sync-attention-store.ts';
 import { logSyncAudit } from '../health/audit.ts';
 import { noteCycleFault } from '../health/trouble.ts';
 import { writeLastSuccessfulSyncAt } from '../pull/pull-cursor.ts';

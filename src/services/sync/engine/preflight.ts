@@ -10,12 +10,12 @@ import {
   type ServerSessionState,
 } from '#services/auth/session/server-session.ts';
 import { isLocalSchemaFaultStuck } from '#services/outbox/schema-faults.ts';
-import { setAuthMode, useAuthStore } from '#stores/auth-store.ts';
+import { setAuthMode, useAuthStore } from '#state/auth-store.ts';
 import {
   clearSchemaDriftAfterPassingHandshake,
   getPendingPullUserMessage,
   useSyncAttentionStore,
-} from '#stores/sync-attention-store.ts';
+} from '#state/sync-attention-store.ts';
 import { runSchemaHandshake } from '../handshake/schema-handshake.ts';
 
 const HANDSHAKE_HOLDS_MS = 15 * MINUTE_MS;

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { skippedResult } from '#services/outbox/cycle-result.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
-import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { useSyncAttentionStore } from '#state/sync-attention-store.ts';
 import { pullNow } from './pull-now.ts';
 
 test.each([

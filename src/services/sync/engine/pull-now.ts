@@ -1,8 +1,8 @@
 import { isOnline } from '#platform/network.ts';
 import { isSyncInProgress, triggerForegroundSync } from '#services/outbox/triggers.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { useOnlineReconnectStore } from '#stores/online-reconnect-store.ts';
-import { openDeviceSyncRecoveryWizard, useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { useOnlineReconnectStore } from '#state/online-reconnect-store.ts';
+import { openDeviceSyncRecoveryWizard, useSyncAttentionStore } from '#state/sync-attention-store.ts';
 
 /** Nothing is sent or fetched before the user has entered it. */
 async function asksForPasscode(): Promise<boolean> {

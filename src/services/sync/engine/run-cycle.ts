@@ -15,7 +15,7 @@ import {
 } from '#services/outbox/device-pause.ts';
 import { syncEvents } from '#services/outbox/sync-events.ts';
 import { isEnginePaused } from '#services/outbox/sync-pause.ts';
-import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { useSyncAttentionStore } from '#state/sync-attention-store.ts';
 import { fetchOlderSales } from '../pull/older-sales.ts';
 import { scheduleCustomerProfileHydrate } from '../pull/profile-hydrate.ts';
 import { addDebugEvent } from '../signals.ts';

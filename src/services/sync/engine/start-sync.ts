@@ -2,7 +2,7 @@ import { attempt } from '#lib/attempt.ts';
 import { thawFrozenRows } from '#services/outbox/frozen-work.ts';
 import { getSummary, openRowCount } from '#services/outbox/summary.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { registerBackgroundSync, unregisterBackgroundSync } from './page-triggers.ts';
 
 const sendWhatWaits = () =>

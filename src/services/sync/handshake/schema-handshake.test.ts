@@ -4,7 +4,7 @@ import { MINUTE_MS, setClock } from '#lib/time.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { getLocalStoreProtocolVersion } from '#services/cloud/offered.ts';
 import { getOutboxAuthorToken } from '#services/outbox/author-token.ts';
-import { useQuickFixStore } from '#stores/quick-fix-store.ts';
+import { useQuickFixStore } from '#state/quick-fix-store.ts';
 import { startTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';

@@ -8,7 +8,7 @@ import { catalogDownloadKey } from '#services/catalog/catalog-keys.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { withQuery } from '#services/cloud/api-request.ts';
 import { invalidateBootstrapFreshness } from '#services/cloud/store-protocol.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
 import { downloadAndBootstrapStore } from '../download/store/download-store.ts';
 import { detectServerCatalogDrift } from './catalog-drift.ts';
 import { applyCatalogListingEnvelope, readProtectedProductIds } from './catalog-envelope.ts';

@@ -7,7 +7,7 @@ import { outletEntered, sessionEnded } from '#services/auth/hooks.ts';
 import { isBalancesCanonical } from '#services/inventory/stock-authority.ts';
 import { openRowCount } from '#services/outbox/summary.ts';
 import { countChangesWaiting } from '#services/outbox/whole-changes.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { detectServerCatalogDrift } from '../healers/catalog-drift.ts';
 import { getLastPullServerCounts, type ServerCounts } from '../healers/server-counts.ts';
 import { detectServerBalancesDrift, detectServerInventoryDrift } from '../healers/stock-refresh.ts';

@@ -2,7 +2,7 @@
 import { create } from 'zustand';
 import { attempt } from '#lib/attempt.ts';
 import { nowMs } from '#lib/time.ts';
-import { useAttentionStore } from '#stores/attention-store.ts';
+import { useAttentionStore } from '#state/attention-store.ts';
 import {
   ANOMALY_DISMISS_SNOOZE_MS,
   type AnomalyDetails,

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { nowMs } from '#lib/time.ts';
 import { outletEntered } from '#services/auth/hooks.ts';
 import { skippedResult } from '#services/outbox/cycle-result.ts';
-import { useAttentionStore } from '#stores/attention-store.ts';
+import { useAttentionStore } from '#state/attention-store.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { queueChange } from '#tests/outbox.ts';

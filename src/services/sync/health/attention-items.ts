@@ -2,7 +2,7 @@
 import { counted } from '#lib/quantity.ts';
 import { dotted } from '#lib/values.ts';
 import type { Path } from '#platform/navigation.ts';
-import type { SetupTask } from '#stores/attention-store.ts';
+import type { SetupTask } from '#state/attention-store.ts';
 import { countChanges, isForManagerAlone, type QueueCounts, syncQueueHeadline } from './queue-kind.ts';
 
 export const ATTENTION_REVIEW_ROUTE = '/settings/attention';

@@ -5,7 +5,7 @@ import { MINUTE_MS, msSince, nowMs } from '#lib/time.ts';
 import { asRecord, firstNumber } from '#lib/values.ts';
 import { API_ERROR_REASON, ApiError, NETWORK_WANTS_LOG_IN_CODE } from '#services/cloud/api-error.ts';
 import type { CycleFault } from '#services/outbox/cycle-result.ts';
-import { type SyncTrouble, useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { type SyncTrouble, useSyncAttentionStore } from '#state/sync-attention-store.ts';
 
 /** A hiccup that the next cycles get over is not worth a sentence over the register. */
 const TELL_TROUBLE_AFTER_MS = 10 * MINUTE_MS;

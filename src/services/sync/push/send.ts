@@ -10,7 +10,7 @@ import { likelyClockAheadMs, setSinceMs } from '#services/cloud/clock.ts';
 import { STOCK_AUTHORITY_CAPABILITY } from '#services/cloud/protocol-headers.ts';
 import { withoutLocalQueueKeys } from '#services/outbox/parent-wait.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
-import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { useSyncAttentionStore } from '#state/sync-attention-store.ts';
 import { keepFeedMark, newestFeedPlace } from '../pull/feed-marks.ts';
 import { addDebugEvent } from '../signals.ts';
 import { pushBatchesIsolatingFailures, pushTimeoutMs, splitPushBatches } from './batches.ts';

@@ -8,7 +8,7 @@ import { queueRecordId } from '#services/outbox/entity.ts';
 import { SQL_NEEDS_REVIEW } from '#services/outbox/rules.ts';
 import type { OutboxOperation, OutboxRow, RetryReason } from '#services/outbox/types.ts';
 import { type Decider, isPartOfSale, SQL_CHANGE_ID, SQL_SALE_ID, sqlIsTheirs } from '#services/outbox/whole-changes.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { findParkedRow } from '../apply/dead-letters.ts';
 import { summarizeQueuedChange } from '../health/change-summary.ts';
 import { lookUpQueuedFacts, rowsById } from '../health/queued-facts.ts';

@@ -1,5 +1,5 @@
 import { loadPatiently } from '#lib/async.ts';
-import { type AuthStoreState, activeStoreId, useAuthStore } from '#stores/auth-store.ts';
+import { type AuthStoreState, activeStoreId, useAuthStore } from '#state/auth-store.ts';
 
 /** Null where there is nothing to listen to. */
 function seatOf(state: AuthStoreState): string | null {

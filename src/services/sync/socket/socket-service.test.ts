@@ -5,7 +5,7 @@ import { sleep } from '#lib/async.ts';
 import { MINUTE_MS, nowMs, toIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
-import { setCurrentStore, useAuthStore } from '#stores/auth-store.ts';
+import { setCurrentStore, useAuthStore } from '#state/auth-store.ts';
 import { DEMO_OUTLETS, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';

@@ -7,7 +7,7 @@ import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { subscribeToNetworkStatus } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { isSessionTokenExpired } from '#services/auth/session/session-token.ts';
-import { activeStoreId } from '#stores/auth-store.ts';
+import { activeStoreId } from '#state/auth-store.ts';
 import { addBreadcrumb, addDebugEvent } from '../signals.ts';
 import { persistCatchupCursor, readCatchupCursor } from './catchup-cursor.ts';
 import { RealtimeEventEmitter } from './emitter.ts';

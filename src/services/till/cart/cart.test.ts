@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { resolvePosUnitPriceCents } from '#lib/trade/money/product-prices.ts';
-import { setTillPaymentProcessing, startActiveVisit, useCartStore } from '#stores/cart-store.ts';
-import type { PartnerPricing } from '#stores/cart-types.ts';
+import { setTillPaymentProcessing, startActiveVisit, useCartStore } from '#state/cart-store.ts';
+import type { PartnerPricing } from '#state/cart-types.ts';
 import { CARTON, cartInWords, milk, resetTill, sellUnit, TIN } from '#tests/sample-cart.ts';
 import { applyAgreedPrices, applyCatalogPrices, setCheckout, setPartnerPricing } from './prices.ts';
 import { addToCart, applyLiveStock, clampQuantitiesToStock, updateQuantity } from './quantities.ts';

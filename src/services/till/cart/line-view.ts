@@ -1,6 +1,6 @@
 // How cart lines are grouped and labelled, alike on every screen that shows them.
 import { firstText, type JsonRecord } from '#lib/values.ts';
-import type { CartItem, PartnerPricing } from '#stores/cart-types.ts';
+import type { CartItem, PartnerPricing } from '#state/cart-types.ts';
 
 export interface CartGroup {
   productId: string;

@@ -2,8 +2,8 @@ import { withLocalDb } from '#db/connection.ts';
 import { localDataEvents } from '#db/events.ts';
 import { attempt } from '#lib/attempt.ts';
 import { HOUR_MS, MINUTE_MS, nowMs } from '#lib/time.ts';
-import { effectiveCartCustomerId, useCartStore } from '#stores/cart-store.ts';
-import type { PartnerPricing } from '#stores/cart-types.ts';
+import { effectiveCartCustomerId, useCartStore } from '#state/cart-store.ts';
+import type { PartnerPricing } from '#state/cart-types.ts';
 import { setPartnerPricing } from './prices.ts';
 import { isPaymentUnderWay } from './standing.ts';
 

@@ -1,6 +1,6 @@
 // What changes the prices in the live cart: the catalog, the customer, and a manager's approval.
-import { approvalOf, type CartState, effectiveCartCustomerId, useCartStore } from '#stores/cart-store.ts';
-import type { AgreedPriceApproval, CartCheckout, CartItem, PartnerPricing } from '#stores/cart-types.ts';
+import { approvalOf, type CartState, effectiveCartCustomerId, useCartStore } from '#state/cart-store.ts';
+import type { AgreedPriceApproval, CartCheckout, CartItem, PartnerPricing } from '#state/cart-types.ts';
 import {
   applyBookPrice,
   dropAgreedPrice,

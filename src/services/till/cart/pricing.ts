@@ -1,7 +1,7 @@
 import { type PricedHere, resolvePosUnitPriceCents } from '#lib/trade/money/product-prices.ts';
 import { bookPriceForLine } from '#services/catalog/price-book.ts';
 import type { SellOption } from '#services/catalog/sell-options.ts';
-import type { CartItem, PartnerPricing } from '#stores/cart-types.ts';
+import type { CartItem, PartnerPricing } from '#state/cart-types.ts';
 import { inUnit } from './unit.ts';
 
 export const NO_LONGER_SOLD = 'No longer sold here';

@@ -8,7 +8,7 @@ import {
   type OpenCharge,
   openChargeOf,
 } from '#services/sales/payments/online/open-charges.ts';
-import { isTillPaymentProcessing, useCartStore } from '#stores/cart-store.ts';
+import { isTillPaymentProcessing, useCartStore } from '#state/cart-store.ts';
 
 export const CART_SUBJECT = 'cart:';
 

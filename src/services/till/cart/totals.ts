@@ -8,7 +8,7 @@ import {
   type TaxSettings,
 } from '#lib/trade/money/tax.ts';
 import { sumBy } from '#lib/values.ts';
-import type { CartItem } from '#stores/cart-types.ts';
+import type { CartItem } from '#state/cart-types.ts';
 
 type Lines = readonly CartItem[];
 

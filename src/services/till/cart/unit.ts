@@ -1,7 +1,7 @@
 // What a cart line takes from the unit that it is sold in.
 import { roundQuantity } from '#lib/quantity.ts';
 import type { SellOption } from '#services/catalog/sell-options.ts';
-import type { CartItem } from '#stores/cart-types.ts';
+import type { CartItem } from '#state/cart-types.ts';
 
 export const quantities = (quantity: number, factor: number) => ({
   quantity,

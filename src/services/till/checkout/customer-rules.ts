@@ -1,7 +1,7 @@
 import { isWalkInCustomer } from '#lib/trade/people/walk-in.ts';
 import { firstText } from '#lib/values.ts';
 import type { Customer } from '#services/customers/types.ts';
-import type { CartActiveVisit } from '#stores/cart-types.ts';
+import type { CartActiveVisit } from '#state/cart-types.ts';
 
 export const DELIVER_LATER_NEEDS_CUSTOMER_MESSAGE =
   'Select a named customer for Deliver later — walk-in has no contact details.';

@@ -16,8 +16,8 @@ import {
 } from '#services/sales/payments/online/open-charges.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { downloadAndBootstrapStore } from '#services/sync/download/store/download-store.ts';
-import { clearCart, EMPTY_CART_CHECKOUT, useCartStore } from '#stores/cart-store.ts';
-import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { clearCart, EMPTY_CART_CHECKOUT, useCartStore } from '#state/cart-store.ts';
+import { useSyncAttentionStore } from '#state/sync-attention-store.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoProductId, useTestCloud } from '#tests/cloud.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice, type TestDevice } from '#tests/device.ts';

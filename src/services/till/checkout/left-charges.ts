@@ -15,8 +15,8 @@ import {
   openChargeOf,
   openCharges,
 } from '#services/sales/payments/online/open-charges.ts';
-import { isTillPaymentProcessing, useCartStore } from '#stores/cart-store.ts';
-import { useParkedTillStore } from '#stores/parked-till-store.ts';
+import { isTillPaymentProcessing, useCartStore } from '#state/cart-store.ts';
+import { useParkedTillStore } from '#state/parked-till-store.ts';
 import { CART_SUBJECT } from '../cart/standing.ts';
 import { finishCardSale } from './gateway-actions.ts';
 

@@ -1,6 +1,6 @@
 import type { TaxSettings } from '#lib/trade/money/tax.ts';
 import type { SaleLinePayload } from '#services/sales/payments/tenders/checkout-metadata.ts';
-import type { CartItem, PartnerPricing } from '#stores/cart-types.ts';
+import type { CartItem, PartnerPricing } from '#state/cart-types.ts';
 import { cartLinePartnerPriceLabel } from '../cart/line-view.ts';
 import { cartLineTax, cartLineTotalCents } from '../cart/totals.ts';
 

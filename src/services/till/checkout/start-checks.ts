@@ -1,5 +1,5 @@
 import type { Customer } from '#services/customers/types.ts';
-import type { LiveSale } from '#stores/cart-types.ts';
+import type { LiveSale } from '#state/cart-types.ts';
 import { NO_LONGER_SOLD } from '../cart/pricing.ts';
 import { DELIVER_LATER_NEEDS_CUSTOMER_MESSAGE, isNamedCustomer } from './customer-rules.ts';
 import { evaluateFieldSellGate, FIELD_NAMED_CUSTOMER_MESSAGE } from './field-sell-gate.ts';

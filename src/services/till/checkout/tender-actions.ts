@@ -7,7 +7,7 @@ import { makeWayForPayment } from '#services/sales/payments/online/open-charges.
 import { mayBookSale, mayTakePayment } from '#services/sales/payments/online/under-way.ts';
 import { pendingCheque } from '#services/sales/payments/tenders/ledger-entries.ts';
 import type { ChequeInput } from '#services/sales/payments/types.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
 import { CART_SUBJECT, chargeOfCart } from '../cart/standing.ts';
 import type { CashResult } from './cash-tender.ts';
 import { isNamedCustomer } from './customer-rules.ts';

@@ -3,7 +3,7 @@ import { insertRow, updateRow, upsertRow, upsertRows } from '#db/rows.ts';
 import { HOUR_MS, nowMs, setClock, toIso } from '#lib/time.ts';
 import { writeStockAuthority } from '#services/inventory/floor-stock.ts';
 import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
 import { resetDevice } from '#tests/device.ts';
 import { cartInWords, resetTill } from '#tests/sample-cart.ts';
 import { milkSale, useStockedOutlet } from '#tests/stocked-outlet.ts';

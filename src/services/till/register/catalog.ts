@@ -12,7 +12,7 @@ import { takeTouchedProductIds } from '#services/catalog/touched-products.ts';
 import { isServerUnreachableError } from '#services/cloud/api-failures.ts';
 import { findFloorLocationId, readStockAuthority } from '#services/inventory/floor-stock.ts';
 import { listLocalBagStock, overlayCatalogWithFieldStock } from '#services/inventory/van-stock.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
 import { partnerPricingSettled } from '../cart/partner-sync.ts';
 import { applyCatalogPrices } from '../cart/prices.ts';
 import { applyLiveStock } from '../cart/quantities.ts';

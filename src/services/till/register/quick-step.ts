@@ -3,8 +3,8 @@
 import { roundQuantity } from '#lib/quantity.ts';
 import { unitName } from '#lib/trade/goods/unit-name.ts';
 import type { SellOption } from '#services/catalog/sell-options.ts';
-import { ignoresStock, useCartStore } from '#stores/cart-store.ts';
-import type { CartItem } from '#stores/cart-types.ts';
+import { ignoresStock, useCartStore } from '#state/cart-store.ts';
+import type { CartItem } from '#state/cart-types.ts';
 import { getAvailableBaseQuantity } from '../cart/line.ts';
 import { addToCart, removeFromCart, updateQuantity } from '../cart/quantities.ts';
 import { isPaymentUnderWay, SALE_STANDS_MESSAGE } from '../cart/standing.ts';

@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest';
 import { findByCode } from '#lib/barcode.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
 import { CARTON, milk, resetTill, sellUnit, TIN } from '#tests/sample-cart.ts';
 import { addDefaultUnit, quickStep, stepUnit } from './quick-step.ts';
 import { searchCatalog } from './search.ts';

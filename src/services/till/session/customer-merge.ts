@@ -1,5 +1,5 @@
-import { useCartStore } from '#stores/cart-store.ts';
-import { type ParkedTillSession, useParkedTillStore } from '#stores/parked-till-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
+import { type ParkedTillSession, useParkedTillStore } from '#state/parked-till-store.ts';
 
 /** The two records are one person, so prices agreed with them stay. */
 export function repointLiveCartAndParked(loserId: string, winnerId: string): void {

@@ -4,8 +4,8 @@ import { create } from 'zustand';
 import { mayReload, reloadAtOnce, router, useAddress } from '#platform/navigation.ts';
 import { getUserCurrentStoreIdKey, secureStorage, toStoredKey } from '#platform/secure-storage.ts';
 import { isAtOutlet, pathsMatch, REGISTER_HREF } from '#services/navigation/paths.ts';
-import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
-import { isTillPaymentProcessing, useCartStore } from '#stores/cart-store.ts';
+import { activeStoreId, useAuthStore } from '#state/auth-store.ts';
+import { isTillPaymentProcessing, useCartStore } from '#state/cart-store.ts';
 
 const sells = (path: string): boolean => [REGISTER_HREF, '/cart', '/checkout'].some((page) => pathsMatch(path, page));
 

@@ -1,8 +1,8 @@
 // A cart belongs to one cashier at one outlet. It outlives their session, and is shown to nobody else.
 import type { SessionEnd } from '#services/auth/hooks.ts';
-import { activeStoreId, useAuthStore } from '#stores/auth-store.ts';
-import { clearLiveSale, liveTillHasWork, replaceLiveTill, useCartStore } from '#stores/cart-store.ts';
-import { clearSessionsForUser, isOwnedBy, parkedSaleOf, useParkedTillStore } from '#stores/parked-till-store.ts';
+import { activeStoreId, useAuthStore } from '#state/auth-store.ts';
+import { clearLiveSale, liveTillHasWork, replaceLiveTill, useCartStore } from '#state/cart-store.ts';
+import { clearSessionsForUser, isOwnedBy, parkedSaleOf, useParkedTillStore } from '#state/parked-till-store.ts';
 import { snapshotLiveTill } from './pause.ts';
 
 function keepLiveSaleForItsOwner(): void {

@@ -2,8 +2,8 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { counted, roundQuantity } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
 import { firstText, sumBy } from '#lib/values.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { clearCart, liveSaleOf, liveTillHasSale, notePaymentBegan, useCartStore } from '#stores/cart-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { clearCart, liveSaleOf, liveTillHasSale, notePaymentBegan, useCartStore } from '#state/cart-store.ts';
 import {
   addSession,
   PARKED_TILL_CAP,
@@ -11,7 +11,7 @@ import {
   type ParkedTillSession,
   sessionsFor,
   type TillOwner,
-} from '#stores/parked-till-store.ts';
+} from '#state/parked-till-store.ts';
 
 export type PauseRefusal = 'processing' | 'empty' | 'no-context' | 'cap';
 

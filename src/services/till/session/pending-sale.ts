@@ -1,5 +1,5 @@
 import { useAddress } from '#platform/navigation.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
 
 declare global {
   var __POS_PENDING_SALE__: boolean | undefined;

@@ -2,8 +2,8 @@ import { withTimeoutOr } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
 import { createSignal } from '#lib/signal.ts';
 import { durableKeyRestored, durableStorage } from '#platform/durable-storage.ts';
-import { CART_STORAGE_KEY, isTillPaymentProcessing, type StoredCart, useCartStore } from '#stores/cart-store.ts';
-import { PARKED_TILLS_STORAGE_KEY, readParkedTillsAgain } from '#stores/parked-till-store.ts';
+import { CART_STORAGE_KEY, isTillPaymentProcessing, type StoredCart, useCartStore } from '#state/cart-store.ts';
+import { PARKED_TILLS_STORAGE_KEY, readParkedTillsAgain } from '#state/parked-till-store.ts';
 
 const FLUSH_WAIT_MS = 2000;
 

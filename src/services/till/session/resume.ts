@@ -1,8 +1,8 @@
 import { attempt } from '#lib/attempt.ts';
 import { readActiveVisit } from '#services/customers/active-visit.ts';
 import { listLocalBagStock } from '#services/inventory/van-stock.ts';
-import { effectiveCartCustomerId, liveTillHasSale, replaceLiveTill, useCartStore } from '#stores/cart-store.ts';
-import type { CartActiveVisit, LiveSale } from '#stores/cart-types.ts';
+import { effectiveCartCustomerId, liveTillHasSale, replaceLiveTill, useCartStore } from '#state/cart-store.ts';
+import type { CartActiveVisit, LiveSale } from '#state/cart-types.ts';
 import {
   addSession,
   clearParkedTill,
@@ -10,7 +10,7 @@ import {
   parkedSaleOf,
   sessionsFor,
   type TillOwner,
-} from '#stores/parked-till-store.ts';
+} from '#state/parked-till-store.ts';
 import { loadCustomerBook } from '../cart/partner-sync.ts';
 import { storeRepriced } from '../cart/prices.ts';
 import { dropAgreedPrice, repriceCartItems } from '../cart/pricing.ts';

@@ -1,8 +1,8 @@
 import { counted } from '#lib/quantity.ts';
 import { confirm } from '#platform/alerts.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
-import { liveTillHasSale } from '#stores/cart-store.ts';
-import { useParkedTillStore } from '#stores/parked-till-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
+import { liveTillHasSale } from '#state/cart-store.ts';
+import { useParkedTillStore } from '#state/parked-till-store.ts';
 
 /** Signing out clears the cashier's sales at every outlet, so they are asked when they have any. */
 export async function mayDropSalesAtSignOut(): Promise<boolean> {

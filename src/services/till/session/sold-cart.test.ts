@@ -7,9 +7,9 @@ async function openWindow() {
   vi.resetModules();
   const { answerActionSheet, registerActionSheet } = await import('#platform/alerts.ts');
   const { durableKeyRestored } = await import('#platform/durable-storage.ts');
-  const { useAuthStore } = await import('#stores/auth-store.ts');
-  const carts = await import('#stores/cart-store.ts');
-  const parked = await import('#stores/parked-till-store.ts');
+  const { useAuthStore } = await import('#state/auth-store.ts');
+  const carts = await import('#state/cart-store.ts');
+  const parked = await import('#state/parked-till-store.ts');
   const { cartInWords, milk, resetTill } = await import('#tests/sample-cart.ts');
   const { applyAgreedPrices, setCheckout } = await import('../cart/prices.ts');
   const { addToCart, applyLiveStock } = await import('../cart/quantities.ts');

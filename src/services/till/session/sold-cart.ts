@@ -10,9 +10,9 @@ import {
   type StoredCart,
   takeOverwrittenCart,
   useCartStore,
-} from '#stores/cart-store.ts';
-import type { CartItem, SoldCart } from '#stores/cart-types.ts';
-import { clearParkedTill, useParkedTillStore } from '#stores/parked-till-store.ts';
+} from '#state/cart-store.ts';
+import type { CartItem, SoldCart } from '#state/cart-types.ts';
+import { clearParkedTill, useParkedTillStore } from '#state/parked-till-store.ts';
 import { applyBookPrice, dropAgreedPrice } from '../cart/pricing.ts';
 import { resized } from '../cart/quantities.ts';
 import { withQuantity } from '../cart/unit.ts';

@@ -22,7 +22,7 @@ import {
 } from '#services/catalog/bulk/review.ts';
 import { merchantCatalogsQuery } from '#services/catalog/queries.ts';
 import { assertCanAddPersonalProduct } from '#services/outlets/verification/identity.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { confirm, showInfo, showInfoToast, useAction } from '#ui/index.ts';
 
 async function mayRecordStock(rows: readonly BulkRow[], storeId: string): Promise<boolean> {

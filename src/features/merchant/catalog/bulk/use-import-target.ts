@@ -4,7 +4,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useRouteParams } from '#features/shell/navigation.tsx';
 import { pickDefaultCatalog, readOutletCatalog } from '#services/catalog/outlet-catalog.ts';
 import { merchantCatalogsQuery } from '#services/catalog/queries.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { useMerchantOutletPicker } from '../../use-outlet-picker.ts';
 
 /** Where an import goes: the catalog that takes its products, and the outlet that they are for. */

@@ -3,7 +3,7 @@ import { useChequeBanks } from '#features/customers/payments/use-cheque-banks.ts
 import { chequeProblems } from '#services/customers/collecting/collect-rules.ts';
 import { planFor } from '#services/till/checkout/payment.ts';
 import { payByCheque } from '#services/till/checkout/tender-actions.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { Banner, FormError, useForm } from '#ui/index.ts';
 import { AmountDue, NextButton, PlainStep, type StepProps } from './step-parts.tsx';
 

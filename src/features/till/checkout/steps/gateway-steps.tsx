@@ -17,7 +17,7 @@ import { chargeOf, planFor } from '#services/till/checkout/payment.ts';
 import { preCheckProblem } from '#services/till/checkout/pre-checks.ts';
 import { completeWithCredit } from '#services/till/checkout/tender-actions.ts';
 import { paymentTenderLabel } from '#services/till/checkout/tender-list.ts';
-import { useCartStore } from '#stores/cart-store.ts';
+import { useCartStore } from '#state/cart-store.ts';
 import { Banner, Button, OfflineNotice, TextField } from '#ui/index.ts';
 import { AmountDue, Figure, NextButton, PlainStep, StepError, type StepProps } from './step-parts.tsx';
 import styles from './steps.module.css';

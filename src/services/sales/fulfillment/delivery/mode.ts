@@ -1,5 +1,5 @@
 // An outlet's order desk runs Solo ("tickets") or Team ("assignment"); each has pages that the other lacks.
-import { type FulfilmentMode, isFulfilmentMode } from '#stores/fulfillment-mode-store.ts';
+import { type FulfilmentMode, isFulfilmentMode } from '#state/fulfillment-mode-store.ts';
 
 export const FULFILMENT_MODE_OPTIONS = [
   { value: 'tickets', label: 'Solo', accessibilityLabel: 'Solo fulfilment, tickets' },

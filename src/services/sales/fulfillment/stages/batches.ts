@@ -17,7 +17,7 @@ import { apiClient } from '#services/cloud/api-client.ts';
 import { isSalesNotFound } from '#services/cloud/api-failures.ts';
 import { apiPath } from '#services/cloud/api-request.ts';
 import { checked, listOf, numeric, numericOrNull, textOrNull } from '#services/cloud/reply.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { captureDeliverySaleStock } from '../stock/stock-capture.ts';
 import {
   applyLocalFulfillmentBatchUpdates,

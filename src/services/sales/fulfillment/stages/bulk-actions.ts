@@ -1,6 +1,6 @@
 // What can be done to several ticked orders at once.
 import { type FulfillmentStage, parseStage, stagesBefore, stageWords } from '#lib/trade/orders/fulfillment-stage.ts';
-import type { FulfilmentMode } from '#stores/fulfillment-mode-store.ts';
+import type { FulfilmentMode } from '#state/fulfillment-mode-store.ts';
 import type { SalesRecord } from '../../records/types.ts';
 import { showsAssignmentActions } from '../delivery/mode.ts';
 

@@ -6,7 +6,7 @@ import { UserError } from '#lib/user-error.ts';
 import { errorMessage } from '#lib/values.ts';
 import { visitOfMoney } from '#services/customers/active-visit.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
-import { useAuthStore } from '#stores/auth-store.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { hasInternetConnection } from '../policy/online-methods.ts';
 import type { PaymentResult } from '../types.ts';
 import {

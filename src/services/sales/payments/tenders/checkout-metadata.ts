@@ -2,7 +2,7 @@
 // the cloud's list (`cloud/sales/details.ts`).
 
 import type { TaxBreakdown, TaxComponentAmount } from '#lib/trade/money/tax.ts';
-import type { AgreedPriceApproval, PriceSource } from '#stores/cart-types.ts';
+import type { AgreedPriceApproval, PriceSource } from '#state/cart-types.ts';
 import type { DeliverySourcePatch } from '../../delivery-fields.ts';
 
 /** A line as it leaves the till. Prices hold their tax; quantities are in the sold unit unless they say "base". */

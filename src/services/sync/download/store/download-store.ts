@@ -29,7 +29,7 @@ import {
 } from '#services/cloud/bootstrap-metadata.ts';
 import { withEnginePaused, withSyncPaused } from '#services/outbox/sync-pause.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
-import { useSyncAttentionStore } from '#stores/sync-attention-store.ts';
+import { useSyncAttentionStore } from '#state/sync-attention-store.ts';
 import { askForWholeCheck } from '../../healers/whole-check.ts';
 import { keepFeedMark } from '../../pull/feed-marks.ts';
 import { noteOlderSales } from '../../pull/older-sales.ts';
