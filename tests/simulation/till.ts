@@ -278,6 +278,10 @@ export class Till {
     this.#copy = this.#file.copyFile();
   }
 
+  forgetCopy(): void {
+    this.#copy = null;
+  }
+
   /** Call while no page has the file, and only if what is unsent stands in the backup beside it. */
   putCopyBack(): void {
     if (!this.#copy) return;

@@ -61,8 +61,10 @@ const happenings: Record<string, Happening> = {
   /** A disk has failed there. A till that has lost writes itself may have been the only other one to know of them. */
   'cloud set back'({ time, backup, tills }, _till, dice) {
     if (tills.some((till) => till.wasPutBack)) return;
-    if (dice.chance(0.5) && backup.putBack()) time.note('cloud', 'comes back from its backup');
-    else backup.make();
+    if (dice.chance(0.5) && backup.putBack()) {
+      time.note('cloud', 'comes back from its backup');
+      for (const till of tills) till.forgetCopy();
+    } else backup.make();
   },
   /** Long enough for tokens to run out, and for a till to refuse sales until it has synced. */
   async 'closed for a while'(shop, _till, dice) {
