@@ -12,7 +12,7 @@ import { save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
 import { isReturn, isVoided } from './returns.ts';
-import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
+import { isCalledOff, moneyOf, payableCents, refreshSale, type Sale } from './sale-state.ts';
 import { countAsCash, countAsOwed, isOverdue } from './unknown-debtors.ts';
 
 /** They travel with their sale or right behind it, unless the line breaks just there. */
@@ -53,6 +53,15 @@ export function hasLeftOnAccount(cloud: Cloud, sale: Sale, cents: number): boole
 export function mayHaveAccount(cloud: Cloud, customerId: string | null): boolean {
   const id = survivorId(cloud, customerId);
   return id !== null && cloud.db.get('customers', id)?.is_default !== 1;
+}
+
+const UNPAID = ['pending', 'unpaid', 'partially_paid'];
+
+/** What nobody would be asked for once the goods of an order are gone, however it was to be paid. */
+export function owedByNobodyCents(cloud: Cloud, sale: Sale): number {
+  if (mayHaveAccount(cloud, sale.customer_id) || !UNPAID.includes(sale.buyer_payment_status)) return 0;
+  const { isSettled, received } = moneyOf(cloud, sale.id);
+  return isSettled ? 0 : Math.max(0, payableCents(sale) - received);
 }
 
 function accountHolderOf(cloud: Cloud, { customer_id, store_id }: Sale): Row<'customers'> | undefined {

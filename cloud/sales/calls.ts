@@ -67,7 +67,7 @@ export const orderCalls = {
     },
     reply: moved,
     refuses: {
-      409: `COD_UNPAID_DELIVERY: Cash on delivery is still owed. COD_OVERRIDE_NOT_ALLOWED, COD_OVERRIDE_REASON_REQUIRED. ${CANCELLED}`,
+      409: `COD_UNPAID_DELIVERY: It is to be paid at the door, or stands on nobody's account, and is still owed. COD_OVERRIDE_NOT_ALLOWED, COD_OVERRIDE_REASON_REQUIRED. DELIVERED_USE_RETURNS: It was taken home at the till. ${CANCELLED}`,
     },
   },
   'POST /orders/:saleId/cancel': {

@@ -99,7 +99,7 @@ export function cancelOrder(
   }
   if (stage !== 'placed' && !can(actor, OWNER_OR_MANAGER)) {
     throw conflict(
-      'AuthoredOperation on this order has started. Only the owner or a manager can cancel it.',
+      'Work on this order has started. Only the owner or a manager can cancel it.',
       'CANCEL_FULFILLMENT_STARTED',
     );
   }

@@ -6,8 +6,8 @@ import { conflict } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
 import { decideShortPick } from './short-pick.ts';
-import { deliveryTimes, laterStage, stageMetadata } from './stages.ts';
-import { isClosedAtTill, mergeMetadata, openDetails } from './transactions.ts';
+import { deliveryTimes, stageMetadata } from './stages.ts';
+import { isClosedAtTill, mergeMetadata, openDetails, stageAfter } from './transactions.ts';
 
 export const FULFIL = 'orders:fulfill';
 
@@ -41,7 +41,8 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord, at
   if ((isOlder && !hasOtherNews) || isCalledOff(sale))
     throw conflict('fulfillment_superseded: this order has moved on since.', 'fulfillment_superseded');
   // Only a cancellation of its own settles the money and the stock.
-  const stage = sentStage === 'cancelled' ? sale.fulfillment_status : laterStage(sale.fulfillment_status, sentStage);
+  const stands = sale.fulfillment_status;
+  const stage = sentStage === 'cancelled' ? stands : stageAfter(cloud, id, stands, sentStage);
 
   const transaction = cloud.db.get('transactions', id);
   const order = cloud.db.get('orders', id);

@@ -22,6 +22,7 @@ import { restoreAccountHolders } from '../customers/customers.ts';
 import { openOrder } from '../customers/open-orders.ts';
 import { can } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
+import { owedByNobodyCents } from './account-debts.ts';
 import { orderCalls } from './calls.ts';
 import { cancelOrder } from './cancellation.ts';
 import { FULFIL, updateFulfillment } from './fulfillment.ts';
@@ -50,8 +51,14 @@ function openSaleOf(call: WorkCall): Sale {
   return sale;
 }
 
+function assertNotTakenHome(cloud: Cloud, saleId: string): void {
+  if (isTakenHome(cloud, saleId))
+    throw conflict('These goods were handed over. Record a return instead.', 'DELIVERED_USE_RETURNS');
+}
+
 function moveTo(cloud: Cloud, sale: Sale, stage: string, details: JsonRecord) {
   const { id } = sale;
+  if (stage !== 'delivered') assertNotTakenHome(cloud, id);
   updateFulfillment(cloud, sale, { ...details, fulfillment_status: laterStage(sale.fulfillment_status, stage) });
   const moved = found(cloud.db.get('sales', id), 'Order');
   return {
@@ -62,12 +69,14 @@ function moveTo(cloud: Cloud, sale: Sale, stage: string, details: JsonRecord) {
   };
 }
 
-/** Refuses while cash on delivery is owed; answers the metadata of an override that lets it through. */
+/** Refuses while it is owed at the door, or by nobody; answers the metadata of an override that lets it through. */
 function passDeliveryGate(call: WorkCall, sale: Sale): JsonRecord | undefined {
-  if (sale.payment_method !== 'cod' || sale.fulfillment_status === 'delivered') return undefined;
   const { actor, body, cloud } = call;
+  const isAtDoor = sale.payment_method === 'cod';
+  const byNobody = owedByNobodyCents(cloud, sale);
+  if ((!isAtDoor && byNobody === 0) || sale.fulfillment_status === 'delivered') return undefined;
   const decision = decideCodDelivery({
-    owedCents: openCents(openOrder(cloud, sale)),
+    owedCents: isAtDoor ? openCents(openOrder(cloud, sale)) : byNobody,
     overrideReason: body.cod_override_reason === undefined ? null : String(body.cod_override_reason),
     canOverride: can(actor, OWNER_OR_MANAGER),
   });
@@ -115,8 +124,7 @@ export const orderRoutes = described(orderCalls, {
 
   'POST /orders/:saleId/short-pick': atOutlet(FULFIL, (call) => {
     const sale = openSaleOf(call);
-    if (isTakenHome(call.cloud, sale.id))
-      throw conflict('These goods were handed over. Record a return instead.', 'DELIVERED_USE_RETURNS');
+    assertNotTakenHome(call.cloud, sale.id);
     if (hasShortPickDecision(call.cloud, sale.id))
       throw conflict('This order already has a short-pick decision.', 'SHORT_PICK_DECIDED');
     updateFulfillment(call.cloud, sale, {

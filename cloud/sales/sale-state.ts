@@ -21,7 +21,7 @@ const SALE_ALLOCATION_TABLES = ['payment_allocations', 'use_credit_allocations']
 export const isCalledOff = ({ lifecycle_status }: Sale): boolean => CALLED_OFF.includes(lifecycle_status);
 
 /** Goods that were packed short are not paid for. */
-const payableCents = (sale: Sale): number => sale.total_cents - sale.short_supply_goods_cents;
+export const payableCents = (sale: Sale): number => sale.total_cents - sale.short_supply_goods_cents;
 
 export const allocationsOf = (cloud: Cloud, saleId: string) =>
   SALE_ALLOCATION_TABLES.flatMap((table) => cloud.db.where(table, { sale_id: saleId, deleted_at: null }));

@@ -7,7 +7,7 @@ import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
 import { BY_PROVIDER, CLEARS_LATER, HELD_IN_ESCROW, IN_CASH, PAID_LATER } from '#lib/trade/money/payment-methods.ts';
 import { clearedDebtCents, refundedCents } from '#lib/trade/money/refunds.ts';
 import { tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
-import { HANDED_OVER } from '#lib/trade/orders/fulfillment-stage.ts';
+import { HANDED_OVER, NOT_REQUIRED, OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { isOnAccount } from '#lib/trade/orders/open-orders.ts';
 import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
@@ -161,6 +161,15 @@ function projectSale(
 export const isTakenHome = (cloud: Cloud, saleId: string | null): boolean =>
   cloud.db.get('sale_tenders', saleId)?.take_now === 1;
 
+/** What was taken home never becomes an open order, which could be cancelled and its goods counted back. */
+export const stageAfter = (
+  cloud: Cloud,
+  saleId: string,
+  stands: string | null | undefined,
+  sent: string | null,
+): string =>
+  isTakenHome(cloud, saleId) && OPEN_STAGES.includes(sent) ? (stands ?? NOT_REQUIRED) : laterStage(stands, sent);
+
 /** Its goods and its money changed hands at the till, so only a void or a return corrects it. */
 export function isClosedAtTill(cloud: Cloud, saleId: string): boolean {
   const tender = cloud.db.get('sale_tenders', saleId);
@@ -291,7 +300,7 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
   const isHandedOver = cloud.db.get('sale_tenders', sent.id)?.take_now === 1;
   const metadata = mergeMetadata(before?.metadata, openDetails(cloud, before, sent.metadata));
   const known = cloud.db.get('sales', sent.id);
-  const stage = laterStage(known?.fulfillment_status, stageOf(metadata));
+  const stage = stageAfter(cloud, sent.id, known?.fulfillment_status, stageOf(metadata));
   const delivered = deliveryTimes(cloud, {
     before: before ? known?.fulfillment_status : stage,
     stage,

@@ -24,7 +24,7 @@ import { membershipOf } from '../../members/access.ts';
 import { hasSignedInOn } from '../../members/sign-ins.ts';
 import { restoreCharge } from '../../payments/charge-proof.ts';
 import { holdFundsAgain, paysAccount } from '../../payments/charges.ts';
-import { awaitDebts, mayHaveAccount } from '../../sales/account-debts.ts';
+import { awaitDebts, mayHaveAccount, owedByNobodyCents } from '../../sales/account-debts.ts';
 import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellation.ts';
 import { SAID, TENDER_KEYS } from '../../sales/details.ts';
 import { withFittingRefund } from '../../sales/fitting-refund.ts';
@@ -168,7 +168,7 @@ function isPaidUnseen({ cloud, actor }: AuthoredOperation, id: string, sent: Row
 }
 
 /** Goods that somebody took home unpaid, with no account to hold the debt: nobody would ever be asked for it. */
-function isOwedByNobody({ cloud }: AuthoredOperation, sent: Row<'transactions'>): boolean {
+function isTakenUnpaid({ cloud }: AuthoredOperation, sent: Row<'transactions'>): boolean {
   const [method, metadata] = [normalizePaymentMethod(sent.payment_method), asRecord(sent.metadata)];
   if (isReturn(sent) || isVoided(sent) || isForLater(metadata) || BY_PROVIDER.includes(method)) return false;
   const hasAccount = mayHaveAccount(cloud, firstText(sent.customer_id));
@@ -236,7 +236,7 @@ export const transactions: EntityHandler = {
     if (!known) requireNumber(sent, 'total_cents');
     // The goods are gone, so the sale counts, and the drawer is expected to hold what it brought.
     if (!known) restoreCharge(cloud, actor, id, sent);
-    const isUnowed = !known && isOwedByNobody(authored, withOwnCustomer(authored, sent) as Row<'transactions'>);
+    const isUnowed = !known && isTakenUnpaid(authored, withOwnCustomer(authored, sent) as Row<'transactions'>);
     const isInCash = isUnowed || (!known && isPaidUnseen(authored, id, sent as Row<'transactions'>));
     const lines = asRecords(payload.items ?? sent.items);
     const given = known ? sent : asItFits(authored, sent, lines);
@@ -315,8 +315,6 @@ function isOverridden({ cloud, actor, payload }: AuthoredOperation): boolean {
   return Boolean(isHere && firstText(reason) && canOverrideCodDelivery(decider.role));
 }
 
-const UNPAID = ['pending', 'unpaid', 'partially_paid'];
-
 /**
  * An order that is to be paid at the door goes out once something has been paid. The payment may come behind it, and a
  * colleague may have changed what it costs.
@@ -327,10 +325,9 @@ function assertPaidAtDoor(authored: AuthoredOperation, sale: Sale): void {
     DELIVERED.includes(firstText(payload.fulfillment_status)) && !DELIVERED.includes(sale.fulfillment_status);
   if (!isHandover || isCalledOff(sale)) return;
   const { received, isSettled } = moneyOf(cloud, sale.id);
-  const isOwedAtDoor = sale.payment_method === 'cod' && received === 0 && openCents(openOrder(cloud, sale)) > 0;
-  // However it was to be paid, nobody would be asked for it afterwards.
-  const isOwedByNobody = !mayHaveAccount(cloud, sale.customer_id) && UNPAID.includes(sale.buyer_payment_status);
-  if (!isSettled && (isOwedAtDoor || isOwedByNobody) && !isOverridden(authored))
+  const isOwedAtDoor =
+    !isSettled && sale.payment_method === 'cod' && received === 0 && openCents(openOrder(cloud, sale)) > 0;
+  if ((isOwedAtDoor || owedByNobodyCents(cloud, sale) > 0) && !isOverridden(authored))
     throw waitFor('payment_missing', COD_UNPAID_DELIVERY_MESSAGE);
 }
 

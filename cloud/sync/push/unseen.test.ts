@@ -130,8 +130,26 @@ test('however it was to be paid, an order on no account is handed over once it i
   const methods = ['cash', 'card', 'cheque', 'on_account'];
   await cashier.push(...methods.map((payment_method) => sale(payment_method, 1, { ...AT_DOOR, payment_method })));
   expect(await areTaken(rep, ...methods.map((id) => delivered(id)))).toEqual([false, false, false, false]);
-  await cashier.push(saleOnAccount('owed', 1, LATER), sale('paid', 1, LATER));
+  const byCall = (id: string) => rep.call('PATCH', `/orders/${id}/status`, { fulfillment_status: 'delivered' });
+  for (const id of methods) expect(await byCall(id)).toMatchObject({ status: 409 });
+  await cashier.push(...['', ' too'].flatMap((n) => [saleOnAccount(`owed${n}`, 1, LATER), sale(`paid${n}`, 1, LATER)]));
   expect(await areTaken(rep, delivered('owed'), delivered('paid'))).toEqual([true, true]);
+  for (const id of ['owed too', 'paid too']) expect(await byCall(id)).toMatchObject({ status: 200 });
+});
+
+test('what was taken home is made no open order, which could be cancelled for store credit', async () => {
+  const sold = (id: string, more = {}) => [sale(id, 5, { ...AKUA, ...more }), ofSale(id, -5)];
+  await cashier.push(...sold('home'), ...sold('ordered', LATER));
+  const before = await stock();
+  const placed = { fulfillment_status: 'placed', metadata: { fulfillmentMode: 'deliver_later' } };
+  await rep.push(change('home', placed), sale('home', 5, { metadata: { ...placed, ...placed.metadata } }));
+  await rep.succeed('POST', `/stores/${rep.storeId}/fulfillment-batches`, {
+    sale_ids: ['home'],
+    assigned_to: rep.userId,
+  });
+  const cancel = (sale_id: string) => operation('order_cancellations', { sale_id, reason: 'Changed their mind' });
+  expect(await areTaken(rep, cancel('home'), cancel('ordered'))).toEqual([false, true]);
+  expect([await stock(), await owed()]).toEqual([before + 5, -16_000]);
 });
 
 test("a rep's visit brings in what its rep has taken there, by wallet and card too", async () => {
