@@ -139,6 +139,23 @@ describe('the list of printers', () => {
     expect([fresh.name, paperOf(fresh)]).toEqual(['Receipt printer', '80mm']);
   });
 
+  test('a lost printer that is added anew at another address can be known as the same', async () => {
+    const counter = add('10.0.0.7', { name: 'Counter', port: 9100 });
+    const { connectNetworkPrinter, lostPrinterLike, mergeIntoKnown } = await import('./pairing/connect-step.ts');
+    const typed = { name: '', address: '10.0.0.9', port: 9100, paperSize: '80mm' } as const;
+    const added = await connectNetworkPrinter(typed);
+    await service.print('1');
+    expect(lostPrinterLike(added)).toBe(null);
+
+    switchedOff.add(counter.address);
+    await service.print('2', { printerId: counter.id });
+    expect(lostPrinterLike(added)).toMatchObject({ id: counter.id });
+    await mergeIntoKnown(counter, added);
+    await service.print('3', { openCashDrawer: true });
+    expect(service.getPrinters()).toEqual([{ ...service.getDefaultPrinter(), id: counter.id, name: 'Counter' }]);
+    expect(paper['10.0.0.9']).toContain(`${DRAWER_KICK}3`);
+  });
+
   test('a printer that was named by its address prints on all of its paper again', async () => {
     const named = (address: string, fields = {}) => add(address, { name: `Receipt printer ${address}`, ...fields });
     named('10.0.0.58');
@@ -146,6 +163,7 @@ describe('the list of printers', () => {
     named('10.0.0.5', { paperSize: '58mm', profileId: 'xprinter_58mm' });
     add('10.0.0.6', { name: 'Receipt printer 58' });
     add('usb:1a86:7584', { name: 'USB printer (1a86:7584)', type: 'serial' });
+    add('queue', { name: 'XP-80C (10.0.0.58)', type: 'usb' });
     await loadPage();
     expect(service.getPrinters().map((printer) => [printer.name, paperOf(printer)])).toEqual([
       ['Receipt printer', '80mm'],
@@ -153,6 +171,7 @@ describe('the list of printers', () => {
       ['Receipt printer', '58mm'],
       ['Receipt printer 58', '58mm'],
       ['USB printer (1a86:7584)', '80mm'],
+      ['XP-80C (10.0.0.58)', '80mm'],
     ]);
   });
 });

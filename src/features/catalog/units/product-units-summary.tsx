@@ -39,6 +39,8 @@ export function ProductUnitsSummary({
   const shown = items.filter((item) => isFlagOn(item.allow_selling) || isFlagOn(item.allow_buying) || isSingle(item));
   const base = shown.find(isSingle) ?? shown[0];
   const isBase = (item: UnitItem) => isSingle(item) || item.uom_id === base?.uom_id;
+  // A pack without a price of its own sells for its pieces.
+  const pieceCents = productPriceCents ?? shown.find(isSingle)?.sell_price_cents;
   shown.sort((a, b) => Number(isBase(b)) - Number(isBase(a)) || factorOf(b) - factorOf(a));
 
   return (
@@ -51,8 +53,8 @@ export function ProductUnitsSummary({
     >
       <div>
         {shown.map((item) => {
-          const isPriced = productPriceCents != null && (isBase(item) || isFlagOn(item.allow_selling));
-          const cents = item.sell_price_cents ?? (isPriced ? Math.round(productPriceCents * factorOf(item)) : null);
+          const isPriced = pieceCents != null && (isBase(item) || isFlagOn(item.allow_selling));
+          const cents = item.sell_price_cents ?? (isPriced ? Math.round(pieceCents * factorOf(item)) : null);
           return (
             <ListRow
               key={item.id}

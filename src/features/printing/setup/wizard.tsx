@@ -1,7 +1,8 @@
 import { useState } from 'react';
+import { confirm } from '#platform/alerts.ts';
 import { printerAdvice } from '#services/printing/advice.ts';
 import { getPlatformPrintCapabilities, methodDescription, methodLabel } from '#services/printing/capabilities.ts';
-import { NoPrinterChosenError } from '#services/printing/pairing/connect-step.ts';
+import { lostPrinterLike, mergeIntoKnown, NoPrinterChosenError } from '#services/printing/pairing/connect-step.ts';
 import { enhancedPrinterService as service } from '#services/printing/printer-service.ts';
 import { transportOf } from '#services/printing/transports/open-link.ts';
 import type { Printer } from '#services/printing/types.ts';
@@ -35,6 +36,12 @@ type Method = (typeof METHODS)[number][0];
 /** One in the network, or an office printer, may be there for labels: the receipts stay where they are. */
 const TAKES_OVER: readonly Method[] = ['usb_serial', 'bluetooth_ble', 'bluetooth_spp'];
 
+const isItMoved = ({ name, address }: Printer): Parameters<typeof confirm> => [
+  `Is this “${name}”?`,
+  `“${name}” no longer answers at ${address}. If this is it at a new address, it keeps its settings, its cash drawer and its waiting receipts.`,
+  { confirmText: 'Yes, the same printer', cancelText: 'No, another one' },
+];
+
 export const PrinterSetupWizard = (props: PrinterSetupWizardProps) =>
   props.visible ? <OpenWizard {...props} /> : null;
 
@@ -67,12 +74,14 @@ function OpenWizard({ printer: known, onCancel, onComplete, onUseDialog }: Print
       void pair(() => service.pairUsbSerialPrinter({ usbOnly: false, isDefault: false }));
   }
 
-  function complete(): void {
+  const { run: complete } = useAction(async () => {
+    const lost = printer && !known && lostPrinterLike(printer);
+    if (lost && (await confirm(...isItMoved(lost)))) await mergeIntoKnown(lost, printer);
     // Only now: a set-up that is given up must not take the receipts away from a printer that works.
     if (printer && method && TAKES_OVER.includes(method)) service.setDefaultPrinter(printer.id);
     void service.processQueue();
     onComplete();
-  }
+  });
 
   if (printer)
     return <TestStep printer={printer} printsAtOnce={printer !== known} onClose={onCancel} onDone={complete} />;

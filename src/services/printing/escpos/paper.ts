@@ -6,8 +6,8 @@ export const getPrintableWidth = (columns: number): number =>
 
 const NARROW_PRINTER = /wari|58|pt-210|mtp|goojprt|bluetooth/i;
 
-/** Made up of where the printer is plugged in: a 58 in that is none of its paper. */
-const NAMED_BY_ADDRESS = /^(usb|wifi) printer \(.*\)$/i;
+/** Where the printer is plugged in, or its address in the network: a 58 in that is none of its paper. */
+const PLACE_IN_NAME = /^(usb|wifi) printer \(.*\)$|(\d+\.){3}\d+/gi;
 
 interface PaperFacts {
   name: string;
@@ -18,4 +18,4 @@ interface PaperFacts {
 
 /** The paper for text and pictures alike. Narrow printers are often stored as 80 mm; their names give them away. */
 export const paperOf = ({ name, paperSize, paperChosen }: PaperFacts): PaperSize =>
-  !paperChosen && NARROW_PRINTER.test(name) && !NAMED_BY_ADDRESS.test(name) ? '58mm' : paperSize;
+  !paperChosen && NARROW_PRINTER.test(name.replace(PLACE_IN_NAME, '')) ? '58mm' : paperSize;

@@ -6,6 +6,7 @@ import { recordPrinterDiag } from '../diagnostics.ts';
 import { NETWORK_PRINTER_NAME } from '../printer-name.ts';
 import { enhancedPrinterService as service } from '../printer-service.ts';
 import { ensure } from '../transports/link.ts';
+import { transportOf } from '../transports/open-link.ts';
 import type { Printer } from '../types.ts';
 import type { UsbCandidate } from './usb-candidates.ts';
 import { getUsbTestConfigs } from './usb-configs.ts';
@@ -69,4 +70,17 @@ export async function connectNetworkPrinter(fields: NetworkPrinter, known?: Prin
   const settings = { ...fields, name, profileId: `xprinter_${paperSize}` };
   const updated = there && (await service.updatePrinter(there.id, settings));
   return updated ?? service.addPrinterManual({ ...settings, type: 'wifi', enabled: true });
+}
+
+/** The printer that receipts go to, where it has stopped answering: `added` may be the same one at a new address. */
+export function lostPrinterLike(added: Printer): Printer | null {
+  const known = service.getDefaultPrinter();
+  if (!known || known.id === added.id || [known, added].some((printer) => transportOf(printer) !== 'wifi')) return null;
+  return ['error', 'connecting'].includes(service.getStatus(known.id).status) ? known : null;
+}
+
+/** `known` keeps its name, its settings and what waits for it. */
+export async function mergeIntoKnown(known: Printer, { id, address, port }: Printer): Promise<void> {
+  await service.removePrinter(id);
+  await service.updatePrinter(known.id, { address, port });
 }
