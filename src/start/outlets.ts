@@ -1,4 +1,4 @@
-import { localDataEvents } from '#db/events.ts';
+import { createFollower } from '#db/following.ts';
 import { dbHooks } from '#db/hooks.ts';
 import { attempt } from '#lib/attempt.ts';
 import { deviceDateSettings, setOpenOutletTimezone } from '#lib/time-zone.ts';
@@ -6,11 +6,13 @@ import { loadStoreTimezone } from '#services/reports/store-timezone.ts';
 import { activeStoreId, useAuthStore } from '#state/auth-store.ts';
 import { isOutletLaunchActive } from '#state/outlet-launch-store.ts';
 
+const settings = createFollower();
+
 /** Times are shown by the outlet's clock, wherever the device thinks it is; by the device's own while no outlet is open. */
 async function followOutletClock(): Promise<void> {
   const storeId = activeStoreId();
   const timezone = storeId
-    ? await attempt('[outlets] Time zone not read', () => loadStoreTimezone(storeId))
+    ? await attempt('[outlets] Time zone not read', () => settings.read((db) => loadStoreTimezone(storeId, db)))
     : deviceDateSettings().timeZone;
   if (activeStoreId() === storeId) setOpenOutletTimezone(timezone);
 }
@@ -21,7 +23,5 @@ export function wireOutlets(): void {
   useAuthStore.subscribe((state, before) => {
     if (activeStoreId(state) !== activeStoreId(before)) void followOutletClock();
   });
-  localDataEvents.subscribe(({ tables }) => {
-    if (tables.includes('store_settings')) void followOutletClock();
-  });
+  settings.changed.subscribe(followOutletClock);
 }

@@ -19,6 +19,9 @@ const WATCHED = {
   product_categories: null,
 } satisfies Partial<Record<TableName, string | null>>;
 
+/** Whether a write to the table is known by its products. */
+export const isNotedByProduct = (table: string): boolean => table in WATCHED;
+
 const ROW_OF_EVENT = { INSERT: 'NEW', UPDATE: 'NEW', DELETE: 'OLD' };
 
 // No "OR IGNORE": a trigger takes on the conflict rule of the statement that fires it.

@@ -1,10 +1,9 @@
 import { useEffect, useRef, useState } from 'react';
-import { localDataEvents } from '#db/events.ts';
+import { createFollower } from '#db/following.ts';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useSyncEnd } from '#features/shared/use-sync-end.ts';
 import { MINUTE_MS, msSince, nowMs } from '#lib/time.ts';
 import { countStockAlerts } from '#services/catalog/stock/stock-alerts.ts';
-import { STOCK_TABLES } from '#services/inventory/stock-rows.ts';
 import { useAttentionStore } from '#state/attention-store.ts';
 import { useAuthStore } from '#state/auth-store.ts';
 
@@ -13,16 +12,14 @@ const LEAST_GAP_MS = 2000;
 /** Every sale ends in a sync. Where counting is slow, the next count waits this many times as long as the last took. */
 const REST_FACTOR = 400;
 
-/** What the count depends on. */
-const COUNTED: readonly string[] = [...STOCK_TABLES, 'store_products', 'store_settings'];
-
 const NONE = { lowStockCount: 0, outOfStockCount: 0 };
 
 /** Outlives the screens: the next one that shows the count need not repeat it while nothing has changed. */
 const last = { storeId: '', counts: NONE, countedAt: 0, isOutdated: false };
 
-localDataEvents.subscribe(({ tables }) => {
-  last.isOutdated ||= tables.some((table) => COUNTED.includes(table));
+const stock = createFollower();
+stock.changed.subscribe(() => {
+  last.isOutdated = true;
 });
 
 const isStillRight = (storeId: string) =>
@@ -50,7 +47,7 @@ export function useInventoryAlerts() {
       state.startedAt = nowMs();
       last.isOutdated = false;
       try {
-        state.counts = await countStockAlerts(storeId);
+        state.counts = await stock.read((db) => countStockAlerts(storeId, db));
         Object.assign(last, { storeId, counts: state.counts, countedAt: nowMs() });
       } catch (error) {
         console.error('[useInventoryAlerts] Error loading stats:', error);

@@ -1,5 +1,4 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
-import { localDataEvents } from '#db/events.ts';
 import { MINUTE_MS } from '#lib/time.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { useAddress } from '#platform/navigation.ts';
@@ -10,8 +9,8 @@ import {
   type CatalogScope,
   catalogScopeKey,
   loadRegisterCatalog,
-  REGISTER_CATALOG_TABLES,
   useRegisterCatalog,
+  watchRegisterCatalog,
 } from '#services/till/register/catalog.ts';
 import type { RegisterProduct } from '#services/till/register/product.ts';
 import { activeStoreId, useAuthStore } from '#state/auth-store.ts';
@@ -78,9 +77,7 @@ export function useCatalog() {
   useEffect(() => {
     const refresh = () => void load({ showErrorAlert: false });
     void load();
-    const unsubscribe = localDataEvents.subscribe(({ tables }) => {
-      if (tables.some((table) => REGISTER_CATALOG_TABLES.includes(table))) refresh();
-    });
+    const unsubscribe = watchRegisterCatalog(refresh);
     // Another tab may have sold meanwhile, and a discount may have begun or ended.
     window.addEventListener('focus', refresh);
     const timer = setInterval(() => void bringCartToThisMinute(), MINUTE_MS);

@@ -1,5 +1,5 @@
 // What one user may do at one outlet, put together from the membership row, the server's grants and the role table.
-import { localDataEvents } from '#db/events.ts';
+import { createFollower } from '#db/following.ts';
 import { withTimeoutOr } from '#lib/async.ts';
 import { MINUTE_MS, msSince, parseTimeMs, SECOND_MS } from '#lib/time.ts';
 import { pairOf, type Right } from '#lib/trade/people/rights.ts';
@@ -63,6 +63,8 @@ function isOutdated(grants: EffectivePermissions, { role, changedAt }: MemberRol
   return otherJob && (parseTimeMs(changedAt) ?? 0) > (parseTimeMs(grants.fetchedAt) ?? 0);
 }
 
+const memberships = createFollower();
+
 /** Works out the access from local data. `fresh` are grants that the server has just sent. */
 async function resolveAccess(
   subject: AccessSubject,
@@ -73,7 +75,7 @@ async function resolveAccess(
   const consoleSession = getOdStaffSession();
   if (consoleSession) return { ...NO_ACCESS, role: consoleSession.canWrite ? 'owner' : null };
 
-  const lookup = await lookupStoreMembershipRole(storeId, userId);
+  const lookup = await memberships.read((db) => lookupStoreMembershipRole(storeId, userId, undefined, db));
   if (lookup.ended && !fresh) return NO_ACCESS;
   const cached = storeId ? loadCachedPermissions(storeId, userId) : null;
   const grantCache = fresh ?? (cached && !isOutdated(cached, lookup) ? cached : null);
@@ -167,9 +169,9 @@ function startWatch(subject: AccessSubject, online: boolean): Watch {
     grantsChanged.subscribe(
       (change) => change.storeId === storeId && change.userId === userId && resolve(change.grants),
     ),
-    localDataEvents.subscribe(({ tables, source }) => {
-      if (!tables.includes('store_members')) return;
-      if (source !== 'local-write') refresh();
+    memberships.changed.subscribe(({ tables, source }) => {
+      // The server's grants go by this row.
+      if (source !== 'local-write' && tables.includes('store_members')) refresh();
       void resolve();
     }),
   ];

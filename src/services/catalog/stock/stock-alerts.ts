@@ -17,8 +17,9 @@ async function watchedProducts(storeId: string, db?: LocalDb) {
   return { clause: 'p.store_id = ? AND p.is_active = 1 AND p.deleted_at IS NULL', bindParams: [storeId] };
 }
 
-export async function countStockAlerts(storeId: string) {
-  const { lowStock, outOfStock } = await measureStock(FLOOR_QTY_PLAN, storeId, await watchedProducts(storeId));
+export async function countStockAlerts(storeId: string, db?: LocalDb) {
+  const where = await watchedProducts(storeId, db);
+  const { lowStock, outOfStock } = await measureStock(FLOOR_QTY_PLAN, storeId, where, db);
   return { lowStockCount: lowStock, outOfStockCount: outOfStock };
 }
 

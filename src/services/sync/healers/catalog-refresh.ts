@@ -1,6 +1,6 @@
 // Listings that have drifted from the cloud's are fetched again; products that the device lacks need a download.
 import { deleteAppState, getAppState, setAppState } from '#db/app-state.ts';
-import { sharedDb } from '#db/connection.ts';
+import { sharedDb, withLocalDb } from '#db/connection.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { asRecord, asRecords, isFlagOn } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
@@ -39,11 +39,11 @@ async function askForDownload(storeId: string, productIds: string[]): Promise<vo
 
 export async function refreshCatalogFromServer(
   storeId: string,
-  { serverCounts, force, fetchEnvelope = requestEnvelope }: CatalogRefreshOptions = {},
+  { serverCounts, force, reading = withLocalDb, fetchEnvelope = requestEnvelope }: CatalogRefreshOptions = {},
 ): Promise<CatalogRefreshOutcome> {
   if (!storeId) return skipped('no_store');
   if (!(await isOnline())) return skipped('offline');
-  const drift = force ? null : await detectServerCatalogDrift(sharedDb, storeId, serverCounts);
+  const drift = force ? null : await reading((db) => detectServerCatalogDrift(db, storeId, serverCounts));
   if (drift && !drift.serverCountMismatch && !drift.serverDigestMismatch) return skipped('no_drift');
   if (!force && (await isThrottled(STAMP_KEY))) return skipped('throttled');
 

@@ -1,5 +1,4 @@
 // The feed moves a balance only by its ledger rows. One that the cloud holds without them comes this way.
-import { sharedDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
@@ -87,8 +86,8 @@ export function refreshCreditFromServer(storeId: string, options: RefreshOptions
     stampKey: 'local_integrity:last_server_credit_refresh',
     lists: ['customers', 'credit_transactions', ...ALLOCATION_TABLES],
     hasUnsentWork: () => isSendingCredit(storeId),
-    async hasDrifted() {
-      drift = await detectServerCreditDrift(sharedDb, storeId, options.serverCounts);
+    async hasDrifted(db) {
+      drift = await detectServerCreditDrift(db, storeId, options.serverCounts);
       return drift.serverBalanceMismatch || drift.serverDueCountMismatch;
     },
     async write(snapshot) {

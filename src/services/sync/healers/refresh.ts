@@ -1,6 +1,7 @@
 // What the refreshers share: when one may overwrite the device's rows with the cloud's.
 import { deleteAppState, getAppState, setAppState } from '#db/app-state.ts';
-import { sharedDb } from '#db/connection.ts';
+import { sharedDb, withLocalDb } from '#db/connection.ts';
+import type { LocalDb } from '#db/types.ts';
 import { withTimeoutOr } from '#lib/async.ts';
 import { MINUTE_MS, msSince, nowIso, parseTimeMs, SECOND_MS } from '#lib/time.ts';
 import { firstNumber } from '#lib/values.ts';
@@ -39,6 +40,8 @@ export interface RefreshOptions {
   serverCounts?: ServerCounts | null;
   /** Refresh without drift, and however recently it was done. */
   force?: boolean;
+  /** For whoever follows what is read of the device. */
+  reading?: typeof withLocalDb;
 }
 
 export const skipped = (skipReason: SkipReason): RefreshOutcome => ({ applied: 0, skipped: true, skipReason });
@@ -67,7 +70,7 @@ interface SnapshotRefresher {
   /** Of the snapshot, what it writes. */
   lists: readonly SnapshotList[];
   hasUnsentWork(): Promise<boolean>;
-  hasDrifted(): Promise<boolean>;
+  hasDrifted(db: LocalDb): Promise<boolean>;
   /** Returns the rows written; null for a snapshot that lacks them. */
   write(snapshot: StoreBootstrapData): Promise<number | null>;
 }
@@ -99,14 +102,14 @@ async function downloadAndWrite(storeId: string, refresher: SnapshotRefresher): 
 
 export async function refreshFromSnapshot(
   storeId: string,
-  { force }: RefreshOptions,
+  { force, reading = withLocalDb }: RefreshOptions,
   refresher: SnapshotRefresher,
 ): Promise<RefreshOutcome> {
   if (!storeId) return skipped('no_store');
   if (!(await isOnline())) return skipped('offline');
   if (await refresher.hasUnsentWork()) return skipped('pending_outbox');
   if (force) return downloadAndWrite(storeId, refresher);
-  if (!(await refresher.hasDrifted())) return skipped('no_drift');
+  if (!(await reading(refresher.hasDrifted))) return skipped('no_drift');
   if (downloads > 0 || (await isThrottled(refresher.stampKey)) || (await isThrottled(triedKeyOf(refresher))))
     return skipped('throttled');
 

@@ -1,6 +1,7 @@
 // The checks that compare the device with the cloud's figures. Loaded after the first cycle, not at start.
-import { localDataEvents } from '#db/events.ts';
+import { createFollower } from '#db/following.ts';
 import type { TableName } from '#db/schema/index.ts';
+import type { LocalDb } from '#db/types.ts';
 import { isBalancesCanonical } from '#services/inventory/stock-authority.ts';
 import { confirmStock } from '../apply/confirmed-stock.ts';
 import { downloadMissingCatalog, refreshCatalogFromServer } from './catalog-refresh.ts';
@@ -12,19 +13,21 @@ import { refreshBalancesFromServer, refreshFloorInventoryFromServer } from './st
 type Context = RunContext & { storeId: string };
 
 interface Comparison {
-  /** What it compares of the cloud's counts, and of the device. */
+  /** What it compares of the cloud's counts. */
   figures: string[];
-  reads: TableName[];
+  /** Of the tables it reads, those whose changes are no reason to compare again. */
+  leaves?: TableName[];
   refresh(storeId: string, options: RefreshOptions): Promise<RefreshOutcome>;
-  onAgreement?(context: Context): Promise<void>;
+  onAgreement?(db: LocalDb, storeId: string): Promise<void>;
 }
 
 /** Comparing means reading a whole table, so it is done again only once either side has changed. */
-function compareWhenChanged({ figures, reads, refresh, onAgreement }: Comparison) {
+function compareWhenChanged({ figures, leaves = [], refresh, onAgreement }: Comparison) {
+  const device = createFollower(leaves);
   let changes = 0;
   let agreedOn = '';
-  localDataEvents.subscribe(({ tables, reason }) => {
-    if (!reason.startsWith('local-integrity:') && reads.some((table) => tables.includes(table))) changes += 1;
+  device.changed.subscribe(({ reason }) => {
+    if (!reason.startsWith('local-integrity:')) changes += 1;
   });
   return async (context: Context): Promise<number> => {
     const { storeId, serverCounts, trigger } = context;
@@ -33,40 +36,36 @@ function compareWhenChanged({ figures, reads, refresh, onAgreement }: Comparison
     // A change that is made during the comparison was not compared.
     const state = JSON.stringify([storeId, theirs, changes]);
     if (!force && state === agreedOn) return 0;
-    const { applied, skipped, skipReason } = await refresh(storeId, { serverCounts, force });
+    const { applied, skipped, skipReason } = await refresh(storeId, { serverCounts, force, reading: device.read });
     if (skipped && skipReason !== 'no_drift') return 0;
     agreedOn = state;
-    if (!skipped || theirs.every((figure) => figure != null)) await onAgreement?.(context);
+    if (!skipped || theirs.every((figure) => figure != null))
+      await device.read(async (db) => onAgreement?.(db, storeId));
     return applied;
   };
 }
 
-const onAgreement = ({ db, storeId }: Context) => confirmStock(db, storeId);
-
 export const credit = compareWhenChanged({
   figures: ['customers_credit_balance_sum', 'customers_with_due'],
-  reads: ['customers', 'credit_transactions'],
   refresh: refreshCreditFromServer,
 });
 
 const compareInventory = compareWhenChanged({
   figures: ['inventory', 'inventory_quantity_sum'],
-  reads: ['inventory', 'inventory_adjustments'],
   refresh: refreshFloorInventoryFromServer,
-  onAgreement,
+  onAgreement: confirmStock,
 });
 
 const compareBalances = compareWhenChanged({
   figures: ['inventory_balances_floor_count', 'inventory_balances_floor_quantity_sum'],
-  reads: ['inventory_balances', 'inventory_locations', 'inventory_adjustments'],
   refresh: refreshBalancesFromServer,
-  onAgreement,
+  onAgreement: confirmStock,
 });
 
-// Not `products`: every sale changes that table, and a product that stops selling changes the cloud's figures too.
 const compareCatalog = compareWhenChanged({
   figures: ['products', 'products_id_digest'],
-  reads: ['store_products', 'stores'],
+  // Every sale changes it, and a product that stops selling changes the cloud's figures too.
+  leaves: ['products'],
   refresh: refreshCatalogFromServer,
 });
 

@@ -1,5 +1,4 @@
 // Floor stock that has drifted from the cloud's, at outlets of either stock authority.
-import { sharedDb } from '#db/connection.ts';
 import type { LocalDb } from '#db/types.ts';
 import { firstNumber, sumBy } from '#lib/values.ts';
 import { findFloorLocationId } from '#services/inventory/floor-stock.ts';
@@ -51,8 +50,8 @@ export function refreshFloorInventoryFromServer(
     stampKey: 'local_integrity:last_server_inventory_refresh',
     lists: ['inventory', 'inventory_adjustments'],
     hasUnsentWork: () => hasMovement(storeId, sqlOutboxStillSending()),
-    async hasDrifted() {
-      drift = await detectServerInventoryDrift(sharedDb, storeId, options.serverCounts);
+    async hasDrifted(db) {
+      drift = await detectServerInventoryDrift(db, storeId, options.serverCounts);
       return drift.serverCountMismatch || drift.serverQuantityMismatch || drift.ledgerMismatch > 0;
     },
     async write(snapshot) {
@@ -84,8 +83,8 @@ export const refreshBalancesFromServer = (storeId: string, options: RefreshOptio
     lists: ['inventory_balances'],
     // Also for a movement in Review: the writer would refuse, and the outlet be downloaded in vain at every cycle.
     hasUnsentWork: () => hasMovement(storeId, SQL_OPEN),
-    async hasDrifted() {
-      const drift = await detectServerBalancesDrift(sharedDb, storeId, options.serverCounts);
+    async hasDrifted(db) {
+      const drift = await detectServerBalancesDrift(db, storeId, options.serverCounts);
       return drift.serverCountMismatch || drift.serverQuantityMismatch;
     },
     write: (snapshot) => applyServerBalancesSnapshot(storeId, snapshot.inventory_balances),

@@ -1,5 +1,4 @@
-import { withLocalDb } from '#db/connection.ts';
-import { localDataEvents } from '#db/events.ts';
+import { createFollower } from '#db/following.ts';
 import { attempt } from '#lib/attempt.ts';
 import { HOUR_MS, MINUTE_MS, nowMs } from '#lib/time.ts';
 import { effectiveCartCustomerId, useCartStore } from '#state/cart-store.ts';
@@ -7,16 +6,17 @@ import type { PartnerPricing } from '#state/cart-types.ts';
 import { setPartnerPricing } from './prices.ts';
 import { isPaymentUnderWay } from './standing.ts';
 
+// Every sale changes `products`, and one that is gone is not sold at any price.
+const books = createFollower(['products']);
+
 /** A book that can't be read counts as none. */
 export async function loadCustomerBook(storeId: string, customerId: string): Promise<PartnerPricing | null> {
   const book = await attempt('[PartnerPricing] Public prices apply:', async () => {
     const { loadPartnerPriceBookForCustomer } = await import('#services/catalog/partner-pricing.ts');
-    return withLocalDb((db) => loadPartnerPriceBookForCustomer(db, { storeId, customerId }));
+    return books.read((db) => loadPartnerPriceBookForCustomer(db, { storeId, customerId }));
   });
   return book ?? null;
 }
-
-const BOOK_TABLES = ['partners', 'partner_members', 'partner_outlets', 'price_books', 'price_book_sell_options'];
 
 const hourNow = () => Math.floor(nowMs() / HOUR_MS);
 
@@ -52,8 +52,8 @@ export function startPartnerPricingSync(): () => void {
     });
   }
   const unsubscribe = useCartStore.subscribe(follow);
-  const stopListening = localDataEvents.subscribe(({ tables }) => {
-    isOutdated ||= tables.some((table) => BOOK_TABLES.includes(table));
+  const stopListening = books.changed.subscribe(() => {
+    isOutdated = true;
     follow();
   });
   follow();

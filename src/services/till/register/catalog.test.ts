@@ -9,7 +9,13 @@ import { cartInWords, resetTill } from '#tests/sample-cart.ts';
 import { milkSale, useStockedOutlet } from '#tests/stocked-outlet.ts';
 import { addToCart } from '../cart/quantities.ts';
 import { setTillPaymentCloser } from '../session/pause.ts';
-import { bringCartToThisMinute, findScannedProduct, loadRegisterCatalog, useRegisterCatalog } from './catalog.ts';
+import {
+  bringCartToThisMinute,
+  findScannedProduct,
+  loadRegisterCatalog,
+  useRegisterCatalog,
+  watchRegisterCatalog,
+} from './catalog.ts';
 
 const { db } = useStockedOutlet();
 const FLOOR = { storeId: 'adum', vanUserId: null };
@@ -52,6 +58,24 @@ test.each([
   await load();
   await change();
   expect(await load()).toEqual(expected);
+});
+
+test('an outlet that gets another catalog sells what is in that one', async () => {
+  await upsertRows('products', [
+    { id: 'milk', catalog_id: 'new' },
+    { id: 'rice', catalog_id: 'old' },
+  ]);
+  await upsertRows('store_products', [
+    { store_id: 'adum', product_id: 'milk' },
+    { store_id: 'adum', product_id: 'rice' },
+  ]);
+  await updateRow('stores', 'adum', { catalog_id: 'old' });
+  expect(await load()).toEqual(['Rice 0']);
+  let heard = 0;
+  const stop = watchRegisterCatalog(() => (heard += 1));
+  await updateRow('stores', 'adum', { catalog_id: 'new' });
+  stop();
+  expect([heard > 0, await load()]).toEqual([true, ['Milk 100']]);
 });
 
 test('a long catalog shows in steps, and the cart is priced against the whole of it only', async () => {

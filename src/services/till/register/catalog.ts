@@ -1,14 +1,15 @@
 // The register's goods, kept in memory: read whole once, and after that only the products that were written.
 
 import { create } from 'zustand';
-import { withLocalDb } from '#db/connection.ts';
+import { createFollower } from '#db/following.ts';
+import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { findByCode } from '#lib/barcode.ts';
 import { chunk, isEqual } from '#lib/values.ts';
 import { isCatalogListingMode } from '#services/catalog/listing-mode.ts';
 import { readDiscountCap } from '#services/catalog/products/discount-cap.ts';
 import { enrichLocalSellOptions } from '#services/catalog/sell-options.ts';
-import { takeTouchedProductIds } from '#services/catalog/touched-products.ts';
+import { isNotedByProduct, takeTouchedProductIds } from '#services/catalog/touched-products.ts';
 import { isServerUnreachableError } from '#services/cloud/api-failures.ts';
 import { findFloorLocationId, readStockAuthority } from '#services/inventory/floor-stock.ts';
 import { listLocalBagStock, overlayCatalogWithFieldStock } from '#services/inventory/van-stock.ts';
@@ -21,20 +22,6 @@ import { isTillPaymentOpen } from '../session/pause.ts';
 import { answerCodesFrom } from './goods-codes.ts';
 import { productIdsByName, productIdsWithCode, type RegisterProduct, readRegisterProducts } from './product.ts';
 import { prepareSearch, searchTextOf } from './search.ts';
-
-export const REGISTER_CATALOG_TABLES = [
-  'products',
-  'inventory',
-  'inventory_balances',
-  'inventory_locations',
-  'global_units',
-  'product_categories',
-  'product_uom_stacks',
-  'product_price_tiers',
-  'store_products',
-  'store_product_sell_options',
-  'store_settings',
-];
 
 /** More than a screen shows. */
 const FIRST_SCREEN = 60;
@@ -60,21 +47,48 @@ export const useRegisterCatalog = create<RegisterCatalog>(() => ({ scopeKey: nul
 
 answerCodesFrom(() => useRegisterCatalog.getState().products);
 
+const goods = createFollower();
+const rules = createFollower();
+
+/** Calls `listener` after each write to what the register's goods are made of. */
+export function watchRegisterCatalog(listener: () => void): () => void {
+  const stops = [goods, rules].map(({ changed }) => changed.subscribe(listener));
+  return () => {
+    for (const stop of stops) stop();
+  };
+}
+
+const findCatalog = async (db: LocalDb, storeId: string) =>
+  (await db.first<{ catalog_id: string | null }>('SELECT catalog_id FROM stores WHERE id = ?', [storeId]))?.catalog_id;
+
 /** Settings that change every product's row without writing any. */
 const readRules = (storeId: string): Promise<string> =>
-  withLocalDb(async (db) => {
-    const reads = [isCatalogListingMode, readStockAuthority, findFloorLocationId].map((read) => read(db, storeId));
+  rules.read(async (db) => {
+    const settings = [isCatalogListingMode, readStockAuthority, findFloorLocationId, findCatalog];
+    const reads = settings.map((read) => read(db, storeId));
     return (await Promise.all([...reads, readDiscountCap(storeId, db)])).join();
   });
 
+/** How often something was written that tells neither a product nor a setting. All goods are then read again. */
+let unnoted = 0;
+goods.changed.subscribe(({ tables }) => {
+  if (tables.some((table) => !isNotedByProduct(table) && !rules.follows(table))) unnoted += 1;
+});
+
+const readProducts = (storeId: string, ids: readonly string[]) =>
+  goods.read((db) => readRegisterProducts(storeId, ids, db));
+const readIdsByName = (limit?: number) => goods.read((db) => productIdsByName(limit, db));
+
 /** A van that can't be read is an empty van. */
 const readVan = async (storeId: string, userId: string) =>
-  (await attempt('[POSScreen] Van Inventory scope failed', () => listLocalBagStock(storeId, userId))) ?? [];
+  (await attempt('[POSScreen] Van Inventory scope failed', () =>
+    goods.read((db) => listLocalBagStock(storeId, userId, db)),
+  )) ?? [];
 
 async function readFromVan(storeId: string, userId: string): Promise<RegisterProduct[]> {
   const van = await readVan(storeId, userId);
   return overlayCatalogWithFieldStock(
-    await readRegisterProducts(
+    await readProducts(
       storeId,
       van.map((line) => line.product_id),
     ),
@@ -91,14 +105,14 @@ async function readFromCloud(storeId: string): Promise<RegisterProduct[]> {
     if (isServerUnreachableError(error)) return [];
     throw error;
   });
-  return enrichLocalSellOptions(storeId, listed);
+  return goods.read((db) => enrichLocalSellOptions(storeId, listed, db));
 }
 
 async function readAll(storeId: string, shown: readonly RegisterProduct[], showSoFar?: Show) {
   const shownById = new Map(shown.map((product) => [product.id, product]));
   let products: RegisterProduct[] = [];
   async function read(ids: string[], progress: number): Promise<void> {
-    const next = (await readRegisterProducts(storeId, ids)).map((product) => {
+    const next = (await readProducts(storeId, ids)).map((product) => {
       const before = shownById.get(product.id);
       return before && isEqual(before, product) ? before : product;
     });
@@ -108,10 +122,10 @@ async function readAll(storeId: string, shown: readonly RegisterProduct[], showS
     if (products.length > shown.length && progress < 1) showSoFar?.(products, progress);
   }
 
-  const firstIds = await productIdsByName(FIRST_SCREEN);
+  const firstIds = await readIdsByName(FIRST_SCREEN);
   await read(firstIds, firstIds.length < FIRST_SCREEN ? 1 : 0);
   const known = new Set(firstIds);
-  const otherIds = (await productIdsByName()).filter((id) => !known.has(id));
+  const otherIds = (await readIdsByName()).filter((id) => !known.has(id));
   const steps = chunk(otherIds, STEP);
   for (const [done, ids] of steps.entries()) await read(ids, (done + 1) / steps.length);
   return products.length > 0 ? products : readFromCloud(storeId);
@@ -121,7 +135,7 @@ const byName = (a: RegisterProduct, b: RegisterProduct) => Number(a.name > b.nam
 
 async function readTouched(storeId: string, known: readonly RegisterProduct[], ids: string[]) {
   if (ids.length === 0) return known;
-  const fresh = new Map((await readRegisterProducts(storeId, ids)).map((product) => [product.id, product]));
+  const fresh = new Map((await readProducts(storeId, ids)).map((product) => [product.id, product]));
   const touched = new Set(ids);
   // Keep the existing order, or two products with the same name could swap places during a tap.
   const products: RegisterProduct[] = [];
@@ -166,15 +180,15 @@ async function readFromFloor(storeId: string, showSoFar?: Show): Promise<readonl
   // The list of changed products is consumed here, so if this read fails the next must be a full one.
   readUnder = null;
   // Somebody waits for these. They are read again below, since a change in between would be missed.
-  const first = showSoFar ? await readRegisterProducts(storeId, await productIdsByName(FIRST_SCREEN)) : [];
+  const first = showSoFar ? await readProducts(storeId, await readIdsByName(FIRST_SCREEN)) : [];
   if (first.length > 0) showSoFar?.(first, 0);
   const touched = await takeTouchedProductIds();
-  const rules = `${storeId},${await readRules(storeId)}`;
-  const isSmallChange = !showSoFar && before === rules && touched !== null && touched.length <= STEP;
+  const under = `${storeId},${unnoted},${await readRules(storeId)}`;
+  const isSmallChange = !showSoFar && before === under && touched !== null && touched.length <= STEP;
   const products = isSmallChange
     ? await readTouched(storeId, useRegisterCatalog.getState().products, touched)
     : await readAll(storeId, first, showSoFar);
-  readUnder = rules;
+  readUnder = under;
   return products;
 }
 
