@@ -1,6 +1,6 @@
 // Devices bring the times of what was done on them, by clocks that may be hours off.
 import { DAY_MS, MINUTE_MS, parseTimeMs, SECOND_MS, toIso } from '#lib/time.ts';
-import { firstNumber } from '#lib/values.ts';
+import { firstNumber, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from './cloud.ts';
 import { save } from './rows.ts';
 
@@ -49,3 +49,10 @@ export const isDaysAhead = (cloud: Cloud, time: unknown): boolean => (parseTimeM
 /** As would be what a clock has dated that is days behind. */
 export const isDaysOff = (cloud: Cloud, time: unknown, clockAheadMs: number): boolean =>
   clockAheadMs < -DAY_MS || isDaysAhead(cloud, time);
+
+/** The same row where none of these times is days off. */
+export function withTimesHere(cloud: Cloud, row: JsonRecord, names: string[], clockAheadMs: number): JsonRecord {
+  const off = names.filter((name) => row[name] && isDaysOff(cloud, row[name], clockAheadMs));
+  const here = off.map((name) => [name, timeHere(cloud, row[name], clockAheadMs)]);
+  return off.length > 0 ? { ...row, ...Object.fromEntries(here) } : row;
+}

@@ -8,37 +8,33 @@ import { pick } from './input.ts';
 import type { Row, TableName } from './tables.ts';
 import { keyOf } from './wire.ts';
 
-const PRICED = [
-  'products',
-  'product_uom_stacks',
-  'store_product_sell_options',
-  'price_book_sell_options',
-  'store_settings',
-] as const;
+const OFFER = ['discount_price_cents', 'discount_percentage', 'discount_start_date', 'discount_end_date'];
 
-type PricedTable = (typeof PRICED)[number];
+/** What a price hangs on, by table. */
+const PRICED = {
+  products: ['price_cents', ...OFFER],
+  product_uom_stacks: ['sell_price_cents', ...OFFER],
+  store_product_sell_options: ['sell_price_cents'],
+  price_book_sell_options: ['sell_price_cents'],
+  store_settings: ['max_product_discount_percent'],
+  partners: ['price_book_id', 'parent_partner_id'],
+  price_books: ['valid_from', 'valid_to', 'is_active'],
+};
 
-const PRICES = [
-  'price_cents',
-  'sell_price_cents',
-  'discount_price_cents',
-  'discount_percentage',
-  'discount_start_date',
-  'discount_end_date',
-  'max_product_discount_percent',
-];
+type PricedTable = keyof typeof PRICED;
 
-const isPriced = (table: TableName): table is PricedTable => (PRICED as readonly string[]).includes(table);
+const isPriced = (table: TableName): table is PricedTable => Object.hasOwn(PRICED, table);
 
 const rowIdOf = (table: PricedTable, row: object): string => [table, ...keyOf(table, row)].join(':');
 
 export function notePastPrices(cloud: Cloud, table: TableName, before: object, after: object): void {
   if (!isPriced(table)) return;
+  const columns = PRICED[table];
   const [prices, now] = [
-    pick(before as Record<string, unknown>, PRICES),
-    pick(after as Record<string, unknown>, PRICES),
+    pick(before as Record<string, unknown>, columns),
+    pick(after as Record<string, unknown>, columns),
   ];
-  if (PRICES.every((name) => prices[name] === now[name])) return;
+  if (columns.every((name) => prices[name] === now[name])) return;
   const past = {
     id: newSyncUuid(),
     row_id: rowIdOf(table, after),

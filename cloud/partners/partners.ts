@@ -1,6 +1,8 @@
 import { businessDateInTimezone, isCalendarDay } from '#lib/calendar/index.ts';
+import { parseTimeMs } from '#lib/time.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { pricedBetween } from '../core/past-prices.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, remove } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
@@ -50,12 +52,32 @@ function membershipOfCustomer(cloud: Cloud, { merchant_id }: Store, { id, profil
   );
 }
 
-/** Also of one that they have left since: a till may not have heard of it. */
-export const wasMemberOf = (cloud: Cloud, partner_id: string | null, customerId: string | null): boolean => {
+/** Also of one that they have left after `sinceMs`, when their till had last heard of it. */
+function wasMemberOf(cloud: Cloud, partner_id: string | null, customerId: string | null, sinceMs: number): boolean {
   const { id, profile_id } = cloud.db.get('customers', customerId) ?? {};
   const ofPartner = partner_id && id ? cloud.db.where('partner_members', { partner_id }) : [];
-  return ofPartner.some((member) => member.customer_id === id || (profile_id && member.profile_id === profile_id));
-};
+  return ofPartner.some(
+    (member) =>
+      (parseTimeMs(member.deleted_at) ?? Infinity) >= sinceMs &&
+      (member.customer_id === id || (profile_id && member.profile_id === profile_id)),
+  );
+}
+
+type Sold = Pick<Row<'transactions'>, 'customer_id' | 'partner_id' | 'price_book_id' | 'created_at'>;
+
+/** Whether the sale's book was that of its customer's partner, or of the parent, at any time between the two. */
+export function wasServedBy(cloud: Cloud, store: Store, sale: Sold, fromMs: number, toMs: number): boolean {
+  const { partner_id, price_book_id, customer_id, created_at } = sale;
+  const book = cloud.db.get('price_books', price_book_id);
+  if (!book || !wasMemberOf(cloud, partner_id, customer_id, fromMs)) return false;
+  const standing = (id?: string | null) =>
+    pricedBetween(cloud, 'partners', cloud.db.get('partners', id ?? null), fromMs, toMs);
+  const isTheirs = standing(partner_id)
+    .flatMap((partner) => [partner, ...standing(partner?.parent_partner_id)])
+    .some((partner) => partner?.price_book_id === book.id);
+  const terms = pricedBetween(cloud, 'price_books', book, fromMs, toMs);
+  return isTheirs && terms.some((then) => then?.is_active && isValidOn(store, then, created_at));
+}
 
 /** The customer's partner, unless it is archived or switched off at this outlet. */
 export function servedPartnerOf(cloud: Cloud, store: Store, customerId: string | null) {
@@ -66,20 +88,24 @@ export function servedPartnerOf(cloud: Cloud, store: Store, customerId: string |
 }
 
 /** What the coupon that a sale names takes off, if it is one of the customer's partner or of that one's parent. */
-export function couponPercentOf(cloud: Cloud, { merchant_id }: Store, code: string | null, customerId: string | null) {
-  const coupon = code ? cloud.db.find('coupons', { merchant_id, code: code.toUpperCase() }) : undefined;
-  if (!coupon?.partner_id) return 0;
+export function couponPercentOf(cloud: Cloud, store: Store, code: string, sale: Sold, sinceMs: number): number {
+  const { merchant_id } = store;
+  const coupon = cloud.db.find('coupons', { merchant_id, code: code.toUpperCase() });
+  if (!coupon?.partner_id || !isValidOn(store, coupon, sale.created_at)) return 0;
   const served = [
     coupon.partner_id,
     ...cloud.db.where('partners', { parent_partner_id: coupon.partner_id }).map(({ id }) => id),
   ];
-  return served.some((id) => wasMemberOf(cloud, id, customerId)) ? coupon.percent_off : 0;
+  return served.some((id) => wasMemberOf(cloud, id, sale.customer_id, sinceMs)) ? coupon.percent_off : 0;
 }
 
-export function isValidToday(cloud: Cloud, store: Store, dates: ReturnType<typeof readValidity>): boolean {
-  const today = businessDateInTimezone(new Date(cloud.nowIso()), store.timezone);
-  return (dates.valid_from ?? today) <= today && today <= (dates.valid_to ?? today);
+function isValidOn(store: Store, dates: ReturnType<typeof readValidity>, time: string): boolean {
+  const day = businessDateInTimezone(new Date(time), store.timezone);
+  return (dates.valid_from ?? day) <= day && day <= (dates.valid_to ?? day);
 }
+
+export const isValidToday = (cloud: Cloud, store: Store, dates: ReturnType<typeof readValidity>): boolean =>
+  isValidOn(store, dates, cloud.nowIso());
 
 /** What a till writes on a member's sale. A wallet charge does not bring it. */
 export function partnerTermsOf(cloud: Cloud, store: Store, customerId: string | null) {

@@ -13,7 +13,7 @@ import { lastSyncOf } from '../devices/syncs.ts';
 import { membershipOf } from '../members/access.ts';
 import { heldBy } from '../members/past-rights.ts';
 import { hasSignedInOn } from '../members/sign-ins.ts';
-import { couponPercentOf, wasMemberOf } from '../partners/partners.ts';
+import { couponPercentOf, wasServedBy } from '../partners/partners.ts';
 import { TOLERANCE } from './returns.ts';
 
 type Transaction = Row<'transactions'>;
@@ -50,9 +50,10 @@ const priceToday: PriceOf = (cloud, { store_id }, product, unit) => {
 
 /** The least that the unit cost, by any price that the till may have known. */
 function leastPriceOf(cloud: Cloud, sale: Transaction, product: Row<'products'>, unit?: Unit): number {
-  const { store_id, customer_id, partner_id, price_book_id } = sale;
+  const { store_id, price_book_id } = sale;
+  const store = price_book_id ? cloud.db.get('stores', store_id) : undefined;
   const times = [lastSyncOf(cloud, store_id).heardMs, cloud.now()] as const;
-  const isServed = unit && price_book_id && wasMemberOf(cloud, partner_id, customer_id);
+  const isServed = unit && store && wasServedBy(cloud, store, sale, ...times);
   const entry = isServed && { price_book_id, product_id: product.id, uom_id: unit.uom_id };
   const ofBook = entry ? cloud.db.find('price_book_sell_options', entry) : undefined;
   const bookPrices = pricedBetween(cloud, 'price_book_sell_options', ofBook, ...times);
@@ -81,7 +82,7 @@ function chargeOf(cloud: Cloud, sale: Transaction, line: Line, priceOf: PriceOf)
 export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transaction): void {
   const lines = cloud.db.where('transaction_items', { transaction_id: sale.id, deleted_at: null });
   const code = firstText(asRecord(sale.metadata).coupon_code);
-  const percentOff = couponPercentOf(cloud, store, code, sale.customer_id);
+  const percentOff = code ? couponPercentOf(cloud, store, code, sale, lastSyncOf(cloud, store.id).heardMs) : 0;
   // A line below nothing would hide what another was sold for.
   const listed = sumBy(lines, ({ unit_price_cents, quantity }) => Math.max(0, unit_price_cents * quantity));
   // The sale may come to a little less than its lines, each of which is rounded by itself.

@@ -252,6 +252,44 @@ test('an offer is no low price under the cap that the till knew, nor a fixed one
   expect(await sold('after it')).toBe(2);
 });
 
+test("a partner's customer gets the book and the coupon of that partner, for as long as they hold", async () => {
+  const [till, manager] = [await cloud.signIn(), await cloud.signIn('kwabena', 'adum', 'O4_WEB')];
+  const [outlet, customer_id] = [`/stores/${till.storeId}`, demoCustomerId('akua')];
+  const ask = async (method: string, path: string, body?: object) =>
+    (await manager.succeed(method, outlet + path, body)).data;
+  const { base_uom_id: uom_id } = await cloud.row('products', RICE);
+  const newBook = async (name: string, cents: number) => {
+    const { id } = await ask('POST', '/price-books', { name });
+    await ask('PATCH', `/price-books/${id}/grid`, { changes: [{ product_id: RICE, uom_id, sell_price_cents: cents }] });
+    return id;
+  };
+  const [own, others] = [await newBook('Schools', 3000), await newBook('Staff', 100)];
+  const school = await ask('POST', '/partners', { name: 'Asafo Teachers', price_book_id: own });
+  const member = await ask('POST', `/partners/${school.id}/members`, { customer_id });
+  const coupons = `/partners/${school.id}/benefits/coupons`;
+  await ask('POST', coupons, { code: 'TERM10', percent_off: 10 });
+  await ask('POST', coupons, { code: 'PAST90', percent_off: 90, valid_to: '2020-01-31' });
+
+  const named = async (id: string, cents: number, more: object) => {
+    const made = sale(id, 1, { total_cents: cents, customer_id, ...more });
+    const items = made.payload.items.map((line) => ({ ...line, unit_price_cents: cents, subtotal_cents: cents }));
+    await till.push({ ...made, payload: { ...made.payload, items } });
+    return (await cloud.rows('unapproved_prices', { id: `${id}-line` })).length > 0;
+  };
+  const by = (price_book_id: string) => ({ partner_id: school.id, price_book_id });
+  await till.pull();
+  expect(await named('by their book', 3000, by(own))).toBe(false);
+  expect(await named('by the book of others', 100, by(others))).toBe(true);
+  expect(await named('with their coupon', 2880, { metadata: { coupon_code: 'term10' } })).toBe(false);
+  expect(await named('with one that has ended', 320, { metadata: { coupon_code: 'PAST90' } })).toBe(true);
+
+  await ask('PATCH', `/partners/${school.id}`, { price_book_id: others });
+  await ask('DELETE', `/partners/${school.id}/members/${member.id}`);
+  expect(await named('before the till has heard of that', 3000, by(own))).toBe(false);
+  await till.pull();
+  expect(await named('after they have left', 3000, by(own))).toBe(true);
+});
+
 test.each([
   ['no wallet paid for', { payment_method: 'mobile_money', payment_ref: 'MM-1' }],
   ['was paid in a way that no till knows', { payment_method: 'store_credit' }],

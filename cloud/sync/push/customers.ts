@@ -2,6 +2,7 @@ import { customerKindOf } from '#lib/trade/people/phone-keys.ts';
 import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { isWalkInCustomer } from '#lib/trade/people/walk-in.ts';
 import { firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
+import { withTimesHere } from '../../core/device-clock.ts';
 import { saveEdit } from '../../core/edits.ts';
 import { omit, pick, requireText } from '../../core/input.ts';
 import { save, survivorId } from '../../core/rows.ts';
@@ -17,6 +18,7 @@ import {
 } from '../../customers/customers.ts';
 import { can, membershipOf } from '../../members/access.ts';
 import { mayBeBy } from './authors.ts';
+import { tellOfEarlierDay } from './late-sales.ts';
 import { notKept, tellNotKept } from './later-changes.ts';
 import { editOf } from './merging.ts';
 import {
@@ -100,10 +102,12 @@ function twinOf({ cloud, actor }: AuthoredOperation, id: string, fields: JsonRec
 }
 
 function add(authored: AuthoredOperation, id: string): void {
-  const { cloud, actor, payload } = authored;
+  const { cloud, actor, payload, clockAheadMs } = authored;
+  const { created_at } = withTimesHere(cloud, payload, ['created_at'], clockAheadMs);
   const fields = {
     ...typedFields(payload),
-    ...pick(payload, ['is_default', 'is_demo', 'created_at']),
+    ...pick(payload, ['is_default', 'is_demo']),
+    created_at,
     name: requireText(payload, 'name'),
   };
   const twin = twinOf(authored, id, fields);
@@ -124,6 +128,7 @@ function add(authored: AuthoredOperation, id: string): void {
     primary_owner_id: ownerOf(authored, id),
     profile_id: settleProfile(cloud, actor.store.merchant_id, fields, givenTerms),
   });
+  if (created_at) tellOfEarlierDay(authored, firstText(created_at));
 }
 
 function edit(authored: AuthoredOperation, customer: Customer): void {

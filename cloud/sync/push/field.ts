@@ -1,10 +1,12 @@
 import { VISIT_HAS_WORK_SQL } from '#lib/trade/field/work-sql.ts';
 import { firstNumber, firstText, isFlagOn } from '#lib/values.ts';
+import { withTimesHere } from '../../core/device-clock.ts';
 import { pick } from '../../core/input.ts';
 import { remove, save, survivorId } from '../../core/rows.ts';
 import { linkToVisit } from '../../field/awaited-visits.ts';
 import { END_FIELDS, endVisitWithItsDay, FORCE_END_RIGHTS, keepOneActiveVisit, lackedBy } from '../../field/visits.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
+import { tellOfEarlierDay } from './late-sales.ts';
 import {
   type AuthoredOperation,
   type EntityHandler,
@@ -39,12 +41,21 @@ const rightToWork =
     return [`change other people's ${what}`, ...(isEnd ? FORCE_END_RIGHTS : (['agents:manage'] as const))];
   };
 
+/** Sales Reps are paid by the days and months on which they worked. */
+const TIMES = ['started_at', 'ended_at', 'checkin_at', 'checkout_at', 'created_at'];
+
+const inTime = (authored: AuthoredOperation): AuthoredOperation => ({
+  ...authored,
+  payload: withTimesHere(authored.cloud, authored.payload, TIMES, authored.clockAheadMs),
+});
+
 /** Always a change, even where the cloud keeps its own word: the sender must hear that it did. */
 const answerTo = ({ payload }: AuthoredOperation) => ({ above: firstNumber(payload.version), touch: true });
 
 export const agent_visits: EntityHandler = {
   right: rightToWork('agent_visits', 'visits', 'ended'),
-  apply(authored) {
+  apply(sent) {
+    const authored = inTime(sent);
     const { cloud, payload } = authored;
     const id = rowIdOf(authored);
     const known = ownRow(authored, 'agent_visits', id);
@@ -67,7 +78,9 @@ export const agent_visits: EntityHandler = {
     if (wasRemovedUnseen(authored, id)) return undefined;
     const customer_id = survivorId(cloud, firstText(payload.customer_id));
     const fields = known && known.status !== 'active' ? lackedBy(known, payload) : { ...payload, customer_id };
-    linkToVisit(cloud, save(cloud, 'agent_visits', { ...fields, ...owner, id }, answerTo(authored)));
+    const visit = save(cloud, 'agent_visits', { ...fields, ...owner, id }, answerTo(authored));
+    if (visit.started_at !== known?.started_at) tellOfEarlierDay(authored, visit.started_at);
+    linkToVisit(cloud, visit);
     keepOneActiveVisit(cloud, owner.store_id, owner.agent_user_id);
     endVisitWithItsDay(cloud, owner.store_id, owner.agent_user_id);
   },
@@ -75,7 +88,8 @@ export const agent_visits: EntityHandler = {
 
 export const agent_duty_sessions: EntityHandler = {
   right: rightToWork('agent_duty_sessions', 'working days', 'checked_out'),
-  apply(authored) {
+  apply(sent) {
+    const authored = inTime(sent);
     const { cloud, payload } = authored;
     const id = rowIdOf(authored);
     const known = ownRow(authored, 'agent_duty_sessions', id);
@@ -88,7 +102,8 @@ export const agent_duty_sessions: EntityHandler = {
       known?.status === 'checked_out' && !isUndo
         ? { undo_used: known.undo_used || (usesUndo && payload.checkout_at === known.checkout_at) }
         : { ...payload, ...owner, undo_used: known?.undo_used || usesUndo };
-    save(cloud, 'agent_duty_sessions', { ...day, id }, answerTo(authored));
+    const { checkin_at } = save(cloud, 'agent_duty_sessions', { ...day, id }, answerTo(authored));
+    if (checkin_at !== known?.checkin_at) tellOfEarlierDay(authored, checkin_at);
     if (known?.status !== 'checked_out')
       endVisitWithItsDay(cloud, owner.store_id, owner.agent_user_id, { isNewsOfDay: true });
   },
@@ -99,6 +114,6 @@ export const agent_visit_activities: EntityHandler = {
   apply(authored) {
     const id = rowIdOf(authored);
     const owner = ownerOf(authored, ownRow(authored, 'agent_visit_activities', id));
-    save(authored.cloud, 'agent_visit_activities', { ...authored.payload, ...owner, id });
+    save(authored.cloud, 'agent_visit_activities', { ...inTime(authored).payload, ...owner, id });
   },
 };

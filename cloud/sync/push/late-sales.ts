@@ -5,9 +5,9 @@ import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/store-instan
 import { formatCurrency } from '#lib/money.ts';
 import { HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
-import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
+import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
-import { save } from '../../core/rows.ts';
+import { save, survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
 import { findDevice } from '../../devices/admission.ts';
 import { lastSyncOf } from '../../devices/syncs.ts';
@@ -76,7 +76,8 @@ function lineOf(
   const sent = asRecord(payload.transaction ?? payload);
   const amount = formatCurrency(Math.abs(Number(sent.total_cents ?? sent.amount_cents)), store.currency_code);
   const at = formatStoreDateTime(firstText(time, sent.created_at, operation.madeAt), store.timezone);
-  if (entityType === 'credit_transactions') return sent.type === 'payment' ? `${at}: payment of ${amount}` : null;
+  if (entityType === 'credit_transactions')
+    return statusWord(sent.type) === 'payment' ? `${at}: payment of ${amount}` : null;
   if (entityType !== 'transactions') return null;
   const id = rowIdOf({ ...operation, entityType, payload: sent });
   const what = isReturn(sent) ? 'return' : isVoided(sent) ? 'void' : 'sale';
@@ -120,17 +121,28 @@ export function tellOfLateSale(authored: AuthoredOperation): void {
 const firstSeenMs = (cloud: Cloud, storeId: string): number =>
   parseTimeMs(findDevice(cloud, storeId, cloud.deviceKey ?? '')?.created_at) ?? 0;
 
-function deliveryLineOf(authored: AuthoredOperation, time: string | null): string | null {
-  const { store } = authored.actor;
-  const sale = authored.cloud.db.get('sales', saleIdOf(authored));
+/** What Sales Reps are paid by, besides what they sell. */
+function workOf(authored: AuthoredOperation): string | null {
+  const { cloud, entityType, payload, actor } = authored;
+  if (entityType === 'agent_duty_sessions') return 'start of a working day';
+  if (entityType === 'customers') return `new customer ${firstText(payload.name)}`;
+  if (entityType === 'agent_visits') {
+    const customer = cloud.db.get('customers', survivorId(cloud, firstText(payload.customer_id)));
+    return `visit to ${customer?.name ?? 'a customer'}`;
+  }
+  const sale = ORDERS.includes(entityType) ? cloud.db.get('sales', saleIdOf(authored)) : undefined;
   if (!sale) return null;
-  const at = formatStoreDateTime(time, store.timezone);
-  return `${at}: delivery #${orderNumber(sale.id, null)}, ${formatCurrency(sale.total_cents, store.currency_code)}`;
+  return `delivery #${orderNumber(sale.id, null)}, ${formatCurrency(sale.total_cents, actor.store.currency_code)}`;
+}
+
+function workLineOf(authored: AuthoredOperation, time: string | null): string | null {
+  const work = workOf(authored);
+  return work && `${formatStoreDateTime(time, authored.actor.store.timezone)}: ${work}`;
 }
 
 /**
  * The drawer of that day was counted without it, and today's is not expected to hold its cash. Sales Reps are paid by the
- * day on which they deliver. `time` is the device's.
+ * day on which they deliver, visit and bring in customers. `time` is the device's.
  */
 export function tellOfEarlierDay(
   authored: AuthoredOperation,
@@ -144,15 +156,15 @@ export function tellOfEarlierDay(
   const sinceMs = madeSinceMsOf(cloud, authored, store_id) || firstSeenMs(cloud, store_id);
   if (madeMs >= sinceMs || formatStoreDate(toIso(madeMs), timezone) === formatStoreDate(toIso(sinceMs), timezone))
     return;
-  const line = ORDERS.includes(authored.entityType) ? deliveryLineOf(authored, time) : lineOf(authored, time);
+  const line = lineOf(authored, time) ?? workLineOf(authored, time);
   const sender = membershipOf(cloud, store_id, actor.userId);
   if (!line || !sender) return;
   const content = {
     store_id,
     sender_member_id: sender.id,
     type: 'earlier_day',
-    subject: `Sales of an earlier day, sent by ${displayName(cloud, actor.userId)}`,
-    body: 'They come from a till that had been in touch since and had not sent them, or on which nobody had signed in yet. They count on the day that they name, whose drawer may have been counted already. Please see whether they are right.',
+    subject: `Work of an earlier day, sent by ${displayName(cloud, actor.userId)}`,
+    body: 'These come from a till that had been in touch since and had not sent them, or on which nobody had signed in yet. They count on the day that they name, whose drawer and pay may have been reckoned already. Please see whether they are right.',
   };
   tellLine(cloud, content, leadersOf(cloud, store_id), line);
 }

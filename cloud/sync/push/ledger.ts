@@ -14,7 +14,7 @@ import { isShortRefund, shortSupplyCents } from '#lib/trade/orders/short-supply.
 import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
-import { isDaysOff, timeHere } from '../../core/device-clock.ts';
+import { isDaysOff, timeHere, withTimesHere } from '../../core/device-clock.ts';
 import { pick, requireNumber, requirePositive, requireText } from '../../core/input.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
@@ -311,7 +311,8 @@ export const credit_transactions: EntityHandler = {
       throw new Refusal(409, sentence, { code: 'CHARGE_NOT_FOUND', needs_review: true });
     }
     const amount_cents = isSettled ? 0 : requireNumber(payload, 'amount_cents');
-    const facts = withFactsFromNotes('credit_transactions', payload);
+    const timed = withTimesHere(cloud, payload, ['created_at'], authored.clockAheadMs);
+    const facts = withFactsFromNotes('credit_transactions', timed);
     // Such a void has taken the cash of its sale out of the drawer, but none that comes after it.
     const isAfterOldVoid = PAYMENT_ENTRIES.includes(type) && isOldVoid(cloud, saleId);
     const row = saveLedgerRow(cloud, {
@@ -321,9 +322,6 @@ export const credit_transactions: EntityHandler = {
       type,
       tender: tenderOf(authored, type, facts.tender),
       amount_cents,
-      ...(isDaysOff(cloud, facts.created_at, authored.clockAheadMs) && {
-        created_at: timeHere(cloud, facts.created_at, authored.clockAheadMs),
-      }),
       store_id: actor.store.id,
       customer_id: customerIdOf(authored),
       deleted_at: null,

@@ -12,7 +12,7 @@ import {
 } from '#lib/trade/orders/unpaid-handover.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
-import { isDaysOff, timeHere } from '../../core/device-clock.ts';
+import { timeHere, withTimesHere } from '../../core/device-clock.ts';
 import { omit, pick, requireNumber } from '../../core/input.ts';
 import { conflict } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
@@ -194,9 +194,7 @@ function withOwnSeller(authored: AuthoredOperation, sent: JsonRecord): JsonRecor
 
 function asItFits({ cloud, clockAheadMs }: AuthoredOperation, sent: JsonRecord, lines: JsonRecord[]): JsonRecord {
   if (isReturn(sent)) return withFittingRefund(cloud, sent, lines);
-  return isDaysOff(cloud, sent.created_at, clockAheadMs)
-    ? { ...sent, created_at: timeHere(cloud, sent.created_at, clockAheadMs) }
-    : sent;
+  return withTimesHere(cloud, sent, ['created_at'], clockAheadMs);
 }
 
 const isOfPacking = ({ cloud }: AuthoredOperation, refund: JsonRecord): boolean =>

@@ -198,6 +198,38 @@ test('whoever runs the outlet reads what is dated back, also from a new device, 
   expect(await cashier.call('DELETE', `/messages/${told?.id}`)).toMatchObject({ status: 403 });
 });
 
+test('the days and months of a rep are those on which they worked', async () => {
+  const work = (at: string, id: string, phone: string) => [
+    operation('customers', { id: `c${id}`, name: 'Ama', phone, created_at: at }),
+    operation('agent_duty_sessions', { id: `d${id}`, agent_user_id: rep.userId, checkin_at: at }),
+    operation('agent_visits', {
+      id: `v${id}`,
+      agent_user_id: rep.userId,
+      started_at: at,
+      ended_at: at,
+      status: 'ended',
+      ...AKUA,
+    }),
+  ];
+  await rep.push(...work(ago(0), 'today', '0209999991'));
+  expect(await messages()).toEqual([]);
+  await rep.pull();
+  await rep.push(...work(ago(24 * 40), 'earlier', '0209999992'), ...work(ago(-24 * 40), 'later', '0209999993'));
+  const [told, ...others] = await messages();
+  expect(others).toEqual([]);
+  expect(String(told?.body).match(/(new|start|visit) .*/g)).toEqual([
+    'new customer Ama',
+    'start of a working day',
+    'visit to Akua Donkor',
+  ]);
+  const times = [
+    (await cloud.row('customers', 'clater')).created_at,
+    (await cloud.row('agent_duty_sessions', 'dlater')).checkin_at,
+    (await cloud.row('agent_visits', 'vlater')).started_at,
+  ];
+  expect(times.every((time) => time <= ago(0))).toBe(true);
+});
+
 test('a rep is paid for what was delivered after it was ordered, and for customers of their own', async () => {
   await rep.push(operation('agent_visits', { id: 'visit', agent_user_id: rep.userId, started_at: ago(1), ...AKUA }));
   const placed = ago(1);
