@@ -28,6 +28,12 @@ export function namesIn(pattern: Node): string[] {
   return childrenOf(pattern).flatMap(namesIn);
 }
 
+/** The name that a key or a plain expression has; empty for any other. */
+export function keyOf(node: Node): string {
+  if (node.type === 'Identifier') return node.name;
+  return node.type === 'Literal' && typeof node.value === 'string' ? node.value : '';
+}
+
 export type FunctionNode = ESTree.Function | ESTree.ArrowFunctionExpression;
 
 export const isFunction = (node: Node): node is FunctionNode =>

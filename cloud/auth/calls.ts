@@ -4,6 +4,7 @@ import {
   type CallShapes,
   flag,
   integer,
+  leftAlone,
   maybe,
   note,
   oneOf,
@@ -89,7 +90,7 @@ export const signInCalls = {
   },
   'POST /auth/context': {
     about: 'Binds the session to another outlet.',
-    body: { store_id: text, merchant_id: maybe(text) },
+    body: { store_id: text, ...leftAlone({ merchant_id: maybe(text) }) },
     reply: { token: text, store: storeName },
   },
   'POST /auth/logout': {

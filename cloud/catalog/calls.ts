@@ -6,6 +6,7 @@ import {
   cents,
   flag,
   integer,
+  leftAlone,
   maybe,
   note,
   number,
@@ -53,12 +54,13 @@ export const catalogCalls = {
       ...typedColumnsOf('products'),
       id: note(maybe(text), 'from the client'),
       name: text,
-      spec_schema_version: maybe(integer),
+
       base_uom_id: note(maybe(text), 'else pieces'),
       is_fractional: note(maybe(flag), 'of its unit'),
       stock_quantity: note(maybe(number), 'what lies at `origin_store_id`; for legacy outlets only'),
       origin_store_id: note(maybe(text), 'the outlet that makes it'),
       also_list_at_store_ids: note(maybe([text]), 'outlets that would not list it by themselves'),
+      ...leftAlone({ spec_schema_version: maybe(integer) }),
     },
     reply: { ...columnsOf('products'), uom_stacks: [unit] },
     refuses: { 400: 'There is stock, and it is not said at which of several outlets.', 409: TAKEN },
@@ -67,7 +69,7 @@ export const catalogCalls = {
   'PUT /products/:productId': {
     about: 'Changes what is sent. With `store_id`, the shelf label is that outlet’s choice alone.',
     query: { store_id: maybe(text) },
-    body: { ...typedColumnsOf('products'), spec_schema_version: maybe(integer), loaded: asOpened() },
+    body: { ...typedColumnsOf('products'), loaded: asOpened(), ...leftAlone({ spec_schema_version: maybe(integer) }) },
     reply: product,
     refuses: { 409: TAKEN },
   },
@@ -109,7 +111,7 @@ export const catalogCalls = {
   },
   'GET /global-units': {
     about: 'Those in use, by name.',
-    query: { cb: note(maybe(text), 'differs each time, so that no cache answers') },
+    query: { ...leftAlone({ cb: note(maybe(text), 'differs each time, so that no cache answers') }) },
     reply: [row('global_units')],
   },
   'POST /global-units': {
@@ -118,13 +120,13 @@ export const catalogCalls = {
       ...typedColumnsOf('global_units'),
       id: note(maybe(text), 'from the client; the same again is the same unit'),
       name: text,
-      conversion_factor: note(maybe(number), 'always 1'),
+      ...leftAlone({ conversion_factor: note(maybe(number), 'always 1') }),
     },
     reply: row('global_units'),
   },
   'PATCH /global-units/:id': {
     about: 'Changes what is sent.',
-    body: { ...typedColumnsOf('global_units'), conversion_factor: maybe(number), loaded: asOpened() },
+    body: { ...typedColumnsOf('global_units'), loaded: asOpened(), ...leftAlone({ conversion_factor: maybe(number) }) },
     reply: row('global_units'),
     refuses: { 409: 'Another business added it or sells by it too, or another unit has this name.' },
   },
@@ -297,8 +299,9 @@ export const libraryCalls = {
       code: maybe(text),
       is_default: maybe(flag),
       is_active: note(maybe(flag), 'false archives it'),
-      archive: note(maybe(flag), 'comes with that'),
+
       loaded: asOpened(),
+      ...leftAlone({ archive: note(maybe(flag), 'comes with that') }),
     },
     reply: catalog,
     refuses: {

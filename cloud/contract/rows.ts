@@ -11,6 +11,7 @@ import {
   date,
   flag,
   integer,
+  leftAlone,
   type Members,
   mapOf,
   maybe,
@@ -66,7 +67,7 @@ export const CHEQUE = {
   cheque_date: maybe(text),
   due_date: maybe(text),
   status_history: maybe([{ status: CHEQUE_STATUS, at: time, by_user_id: maybe(text), by_name: maybe(text) }]),
-  deposited_at: maybe(time),
+  ...leftAlone({ deposited_at: maybe(time) }),
   cleared_at: maybe(time),
   bounced_at: maybe(time),
 };

@@ -153,6 +153,20 @@ export const writtenHere = new Word({ readOnly: true }, { mayMiss: true });
 export const asOpened = (shape: Shape = mapOf(anything)): Word =>
   note(maybe(shape), 'the same as the form held it when it was opened');
 
+export const NOT_READ = 'nothing here reads it';
+
+/**
+ * Fields that are sent, and that this cloud does nothing with. Any other that no route reads fails the check: whoever sends
+ * it would be told that it was saved.
+ */
+export const leftAlone = (members: Members): Members =>
+  Object.fromEntries(
+    Object.entries(members).map(([name, shape]) => {
+      const said = schemaOf(shape).description;
+      return [name, note(shape, [said, NOT_READ].filter(Boolean).join('; '))];
+    }),
+  );
+
 /** A form with files. */
 export const form = (members: Members): Word => new Word(schemaOf(members), { contentType: 'multipart/form-data' });
 

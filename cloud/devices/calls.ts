@@ -4,6 +4,7 @@ import {
   type CallShapes,
   flag,
   integer,
+  leftAlone,
   mapOf,
   maybe,
   note,
@@ -51,7 +52,8 @@ const device = record('Device', {
   addedBy: note(orNull(text), "somebody's name"),
 });
 
-const identity = { deviceId: text, fingerprint: maybe(text), label: maybe(text), platformId: maybe(text) };
+const labels = { fingerprint: maybe(text), label: maybe(text), platformId: maybe(text) };
+const identity = { deviceId: text, ...labels };
 
 const POLICY = {
   mode: note(oneOf('open', 'strict'), 'strict: a device that is not known waits until it is approved'),
@@ -90,13 +92,13 @@ export const deviceCalls = {
   },
   'POST /stores/:storeId/devices/reclaim': {
     about: 'The device takes the place of another, for which somebody made the code.',
-    body: { code: note(text, 'in capitals'), ...identity, ...META },
+    body: { code: note(text, 'in capitals'), deviceId: text, ...leftAlone({ ...labels, ...META }) },
     reply: { identity: { deviceId: text, fingerprint: orNull(text), label: orNull(text) } },
     refuses: { 400: 'The code is wrong, old or used.' },
   },
   'POST /stores/:storeId/devices/cleanup-auto': {
     about: 'Removes devices with automatic labels that were not seen for 30 days.',
-    body: { scope: maybe(oneOf('store')) },
+    body: { ...leftAlone({ scope: maybe(oneOf('store')) }) },
     reply: { deleted: integer },
   },
   'PUT /stores/:storeId/devices/:deviceId': {

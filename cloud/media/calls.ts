@@ -7,6 +7,7 @@ import {
   flag,
   form,
   integer,
+  leftAlone,
   maybe,
   note,
   oneOf,
@@ -23,7 +24,7 @@ export const uploadPermit = record('UploadPermit', {
   uploadFolder: text,
 });
 
-export const onceOnly = { ts: maybe(text), nonce: maybe(text) };
+export const onceOnly = leftAlone({ ts: maybe(text), nonce: maybe(text) });
 
 export const fileCalls = {
   'GET /media/imagekit/auth': {
@@ -42,12 +43,10 @@ export const fileCalls = {
       file: note(anything, 'the bytes, or their Base64'),
       fileName: text,
       folder: maybe(text),
-      useUniqueFileName: maybe(text),
-      tags: maybe(text),
       token: text,
       signature: text,
       expire: text,
-      publicKey: maybe(text),
+      ...leftAlone({ useUniqueFileName: maybe(text), tags: maybe(text), publicKey: maybe(text) }),
     }),
     reply: { fileId: text, filePath: text, url: text, thumbnailUrl: text },
     refuses: { 400: 'The signature is wrong or old.', 413: 'The file is larger than 10 MB.' },
@@ -55,7 +54,7 @@ export const fileCalls = {
   'GET /media/files/:path{.+}': {
     about:
       'A picture, for any origin. Serve it under a host name with "imagekit" in it, such as "imagekit.localhost": by that word clients know what to cache.',
-    query: { tr: note(maybe(text), 'asks for a size, as "w-200,h-200"') },
+    query: { ...leftAlone({ tr: note(maybe(text), 'asks for a size, as "w-200,h-200"') }) },
     reply: file('*/*'),
   },
 } satisfies CallShapes;

@@ -7,6 +7,7 @@ import {
   type CallShapes,
   flag,
   integer,
+  leftAlone,
   maybe,
   note,
   number,
@@ -221,7 +222,11 @@ export const invitationCalls = {
   },
   'POST /stores/join': {
     about: 'By the code that anybody can read in the shop: a job, and with it any right, is given afterwards.',
-    body: { storeCode: note(text, 'such as 123-456-GH'), passcode, role: note(maybe(text), 'of no account') },
+    body: {
+      storeCode: note(text, 'such as 123-456-GH'),
+      passcode,
+      ...leftAlone({ role: note(maybe(text), 'of no account') }),
+    },
     reply: { store: { id: text, name: text, store_code: text }, membership: memberWithPasscode },
     refuses: { 400: 'The passcode is wrong.', 404: 'No outlet has this code.', 409: ALREADY_HERE },
   },

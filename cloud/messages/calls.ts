@@ -1,4 +1,15 @@
-import { type CallShapes, integer, maybe, note, oneOf, orNull, record, text, time } from '../contract/words.ts';
+import {
+  type CallShapes,
+  integer,
+  leftAlone,
+  maybe,
+  note,
+  oneOf,
+  orNull,
+  record,
+  text,
+  time,
+} from '../contract/words.ts';
 
 const PRIORITY = oneOf('normal', 'high', 'urgent');
 
@@ -22,7 +33,7 @@ const message = record('Message', {
 
 const atStore = { storeId: maybe(text) };
 
-const marked = { body: atStore };
+const marked = { body: leftAlone(atStore) };
 
 const ONLY_SENDER = { 403: 'Only for its sender.' };
 
@@ -65,5 +76,5 @@ export const messageCalls = {
     },
     refuses: ONLY_SENDER,
   },
-  'DELETE /messages/:id': { about: 'For everybody.', query: atStore, refuses: ONLY_SENDER },
+  'DELETE /messages/:id': { about: 'For everybody.', query: leftAlone(atStore), refuses: ONLY_SENDER },
 } satisfies CallShapes;

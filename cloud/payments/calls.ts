@@ -6,6 +6,7 @@ import {
   file,
   flag,
   integer,
+  leftAlone,
   maybe,
   note,
   number,
@@ -41,7 +42,7 @@ export const paymentCalls = {
   'POST /payments/sales/:saleId/settle-cash': {
     about:
       "Switches the sale to cash, received in full. What stands on its customer's account is paid there instead, today and on the visit that the caller has open with them, and the sale stays as it was made. A repeat changes nothing.",
-    body: { ...outlet, notes: maybe(text), payment_ref: maybe(text), cart_session_id: maybe(text) },
+    body: { ...outlet, payment_ref: maybe(text), ...leftAlone({ notes: maybe(text), cart_session_id: maybe(text) }) },
     reply: { success: flag },
     refuses: { 409: 'SALE_CANCELLED, or SALE_ALREADY_PAID in another way.' },
   },
@@ -68,10 +69,11 @@ export const gatewayCalls = {
     body: {
       method: onlineMethod,
       amount_cents: cents,
-      currency: maybe(text),
+
       email: note(maybe(text), 'needed for a card'),
       phone: note(maybe(text), 'needed for mobile money'),
       metadata: note(checkoutDetails, "the checkout; all of it becomes the sale's `metadata`"),
+      ...leftAlone({ currency: maybe(text) }),
     },
     reply: {
       payment: {
@@ -104,11 +106,14 @@ export const gatewayCalls = {
   'POST /payments/checkout/:reference/decline': { about: ONLY_LOCAL, reply: cardPage },
 } satisfies CallShapes;
 
-const wallet = {
+const payer = {
   ...outlet,
   phone: text,
   channel: oneOf('mtn', 'vodafone', 'airteltigo'),
   amount_cents: cents,
+};
+
+const paidSale = {
   sale_id: maybe(text),
   customer_id: maybe(text),
   items: maybe([soldLine]),
@@ -139,7 +144,7 @@ export const walletCalls = {
   },
   'POST /payments/direct-receive/verify-number': {
     about: 'Whose wallet it is, for the cashier to compare.',
-    body: wallet,
+    body: { ...payer, ...leftAlone(paidSale) },
     reply: {
       name: text,
       status: oneOf('active', 'inactive'),
@@ -152,7 +157,8 @@ export const walletCalls = {
     about:
       "Sends the prompt. The money pays the sale that is named. Without one, `items` make a new sale, and without those too it goes onto the customer's account.",
     body: {
-      ...wallet,
+      ...payer,
+      ...paidSale,
       registration_proof: text,
       visit_id: maybe(text),
       notes: maybe(text),
@@ -180,7 +186,7 @@ export const issueCalls = {
   'GET /stores/:storeId/commerce/reconciliation-issues': {
     about:
       'Paid without a sale, paid twice, or paid when the debt was gone; and sold on the account of a customer who never arrived.',
-    query: { state: maybe(oneOf('open', 'resolved')), limit: maybe(integer) },
+    query: { state: maybe(oneOf('open', 'resolved')), ...leftAlone({ limit: maybe(integer) }) },
     reply: {
       issues: [
         {
@@ -242,12 +248,12 @@ export const escrowCalls = {
   'GET /stores/:storeId/payout-profile': { reply: { payout_profile: orNull(payoutProfile) } },
   'PUT /stores/:storeId/payout-profile': {
     body: {
-      provider: maybe(oneOf('mobile_money')),
       account_name: text,
       account_number: note(maybe(text), 'left out, it stays'),
       mobile_network: oneOf('mtn-gh', 'vodafone-gh', 'tigo-gh'),
-      country_code: maybe(text),
+
       loaded: asOpened({ profile_id: maybe(text) }),
+      ...leftAlone({ provider: maybe(oneOf('mobile_money')), country_code: maybe(text) }),
     },
     reply: { payout_profile: payoutProfile },
   },

@@ -1,4 +1,16 @@
-import { anything, type CallShapes, file, flag, integer, maybe, note, oneOf, text, time } from '../contract/words.ts';
+import {
+  anything,
+  type CallShapes,
+  file,
+  flag,
+  integer,
+  leftAlone,
+  maybe,
+  note,
+  oneOf,
+  text,
+  time,
+} from '../contract/words.ts';
 
 const RELEASE = {
   version: text,
@@ -19,12 +31,12 @@ const app = maybe({ version: text });
 
 const channel = maybe({ version: text, apps: { android: app, windows: app, mac: app, linux: app } });
 
-const t = note(maybe(text), 'the time, so that no cache answers');
+const againstCaches = leftAlone({ t: note(maybe(text), 'the time, so that no cache answers') });
 
 export const releaseCalls = {
   'GET /version': {
     about: "The release policy. Without anything newer it names the client's own version, and 0.0.0 as the lowest.",
-    query: { clientVersion: maybe(text), t },
+    query: { clientVersion: maybe(text), ...againstCaches },
     reply: {
       ...RELEASE,
       minSupportedVersion: text,
@@ -34,7 +46,7 @@ export const releaseCalls = {
   },
   'GET /downloads/manifest': {
     about: 'Pages ask for it as `/api/downloads/manifest`.',
-    query: { t },
+    query: againstCaches,
     reply: { production: maybe(RELEASE), preview: maybe(RELEASE), _meta: { generatedAt: time } },
   },
   'GET /downloads/android': {
@@ -51,7 +63,7 @@ export const releaseCalls = {
   'GET /download': { about: 'Leads to the page from which people install the app.', reply: file('text/html') },
   'GET /releases/downloads.json': {
     about: 'What there is to install.',
-    query: { t },
+    query: againstCaches,
     reply: { channels: { production: channel, staging: channel } },
   },
 } satisfies CallShapes;

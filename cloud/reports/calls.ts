@@ -7,6 +7,7 @@ import {
   file,
   flag,
   integer,
+  leftAlone,
   type Members,
   mapOf,
   maybe,
@@ -74,15 +75,16 @@ const question = {
   audience: maybe(oneOf('b2c', 'b2b')),
   store_id: maybe(text),
   store_ids: commaList,
-  csv_preset: maybe(text),
-  compare: maybe(oneOf('prior')),
+  ...leftAlone({ csv_preset: maybe(text) }),
   agent_id: maybe(text),
   customer_id: maybe(text),
   row_dims: commaList,
   col_dims: commaList,
   measures: commaList,
-  async: maybe(oneOf('1')),
 };
+
+const compare = maybe(oneOf('prior'));
+const async = maybe(oneOf('1'));
 
 const columns = note(
   [
@@ -115,13 +117,13 @@ const reportIds = Object.keys(REPORT_ROWS) as ReadReportId[];
 
 export const reportLibraryCalls = {
   'GET /merchants/:merchantId/reports/:reportId/data': {
-    query: question,
+    query: { ...question, compare, ...leftAlone({ async }) },
     reply: byWord('report_id', Object.fromEntries(reportIds.map((id) => [id, record(`report_${id}`, answerOf(id))]))),
   },
   'GET /merchants/:merchantId/reports/:reportId/export': {
     about:
       'The same as a CSV file, with its name in `Content-Disposition`. With `async` it answers 202 and {job_id, download_token}, once the file is ready.',
-    query: question,
+    query: { ...question, async, ...leftAlone({ compare }) },
     reply: file('*/*'),
   },
   'GET /merchants/:merchantId/reports/exports/:jobId/file': { query: { token: text }, reply: file('text/csv') },

@@ -6,6 +6,7 @@ import {
   cents,
   flag,
   integer,
+  leftAlone,
   maybe,
   note,
   number,
@@ -55,15 +56,16 @@ export const orderCalls = {
     about: 'An order only moves forward.',
     body: {
       ...outlet,
-      status: maybe(text),
+
       fulfillment_status: STAGE,
       expected_delivery_at: maybe(time),
       delivered_at: maybe(time),
-      notify_pickup_ready: maybe(flag),
+
       cod_override_reason: note(
         maybe(text),
         'why an owner or manager lets go of goods that are to be paid at the door; 3 to 500 characters',
       ),
+      ...leftAlone({ status: maybe(text), notify_pickup_ready: maybe(flag) }),
     },
     reply: moved,
     refuses: {
@@ -195,9 +197,10 @@ export const batchCalls = {
     body: {
       sale_ids: [text],
       assigned_to: note(text, 'a member of the outlet'),
-      notes: maybe(text),
+
       id: note(maybe(text), 'of a batch that a device made while it was offline'),
       code: maybe(text),
+      ...leftAlone({ notes: maybe(text) }),
     },
     reply: { batch, sale_ids: [text] },
     refuses: { ...refuses, 404: 'sales_not_found: Some orders are not here yet.' },

@@ -6,6 +6,7 @@ import { snakeCase } from '#lib/values.ts';
 import { readerFor } from '../contract/reading.ts';
 import { CHEQUE, uploadedColumnsOf } from '../contract/rows.ts';
 import {
+  leftAlone,
   type Members,
   mapOf,
   maybe,
@@ -92,8 +93,7 @@ const ORDER = {
       reason: text,
       owed_cents: cents,
       decided_by: text,
-      decided_role: text,
-      decided_at: time,
+      ...leftAlone({ decided_role: text, decided_at: time }),
       author_token: proof,
     }),
     'a manager let it go out unpaid',
@@ -123,7 +123,7 @@ const DECISION = {
   refundMethod: text,
   refundStatus: text,
   override: flag,
-  declinedMethod: text,
+  ...leftAlone({ declinedMethod: text }),
 };
 
 const CLOSING = {
@@ -152,7 +152,7 @@ const WRITTEN_HERE = {
 const CHECKOUT = {
   store_id: text,
   payment_method: text,
-  requested_method: text,
+  ...leftAlone({ requested_method: text }),
   cashier_id: text,
   cashier_name: text,
   customer_id: text,
@@ -173,12 +173,12 @@ const CHECKOUT = {
   tax_cents: cents,
   total_cents: cents,
   originalTotal: cents,
-  tax_breakdown: maybe({ pricing_mode: text, components: taxComponents }),
+  tax_breakdown: maybe({ ...leftAlone({ pricing_mode: text }), components: taxComponents }),
   discount_cents: cents,
   discountCents: cents,
   coupon_code: text,
   coupon_discount_cents: cents,
-  pos_partner_benefit_validation: maybe({ coupon_id: text, partner_id: text, valid_until: text }),
+  pos_partner_benefit_validation: maybe({ partner_id: text, ...leftAlone({ coupon_id: text, valid_until: text }) }),
 };
 
 const TENDER = {
@@ -211,7 +211,8 @@ const returnedLine = {
       (name) => [name, text],
     ),
   ),
-  ...Object.fromEntries(['condition', 'reasonCode', 'destination', 'restockAction'].map((name) => [name, text])),
+  ...Object.fromEntries(['condition', 'reasonCode', 'destination'].map((name) => [name, text])),
+  ...leftAlone({ restockAction: text }),
   ...Object.fromEntries(
     ['quantity', 'returnQuantity', 'baseQuantity', 'conversionFactor'].map((name) => [name, quantity]),
   ),

@@ -6,6 +6,7 @@ import {
   date,
   flag,
   integer,
+  leftAlone,
   maybe,
   note,
   number,
@@ -89,7 +90,7 @@ export const stockCalls = {
       product_id: text,
       store_id: maybe(text),
       location_id: note(maybe(text), "else the outlet's floor"),
-      location_type: maybe(text),
+
       adjustment_type: oneOf('recount', 'damage', 'correction'),
       quantity_change: note(number, 'signed, in base units'),
       reason: maybe(text),
@@ -100,6 +101,7 @@ export const stockCalls = {
       }),
       sent_at: note(maybe(time), "by the device's clock"),
       changed_at: note(maybe(time), "when a change was made that is no count, by the cloud's clock"),
+      ...leftAlone({ location_type: maybe(text) }),
     },
     reply: {
       adjustment: movement,

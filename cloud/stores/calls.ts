@@ -9,6 +9,7 @@ import {
   cents,
   flag,
   integer,
+  leftAlone,
   mapOf,
   maybe,
   note,
@@ -135,7 +136,7 @@ export const countryCalls = {
     ],
   },
   'GET /open-markets': {
-    query: { status: maybe(oneOf('enabled')), country_code: maybe(text) },
+    query: { country_code: maybe(text), ...leftAlone({ status: maybe(oneOf('enabled')) }) },
     reply: { markets: [{ id: text, name: text, region: text, country_name: text }] },
   },
 } satisfies CallShapes;
@@ -147,12 +148,12 @@ const format = maybe(oneOf('json'));
 export const geocoderCalls = {
   'GET /geocoder/reverse': {
     about: `The nearest place that is known. ${LOCAL}`,
-    query: { lat: number, lon: number, format },
+    query: { lat: number, lon: number, ...leftAlone({ format }) },
     reply: { address: note(mapOf(text), 'country_code, country, state, city, suburb, road and the like') },
   },
   'GET /geocoder/search': {
     about: LOCAL,
-    query: { q: text, format, limit: maybe(integer) },
+    query: { q: text, ...leftAlone({ format, limit: maybe(integer) }) },
     reply: [{ lat: text, lon: text }],
   },
 } satisfies CallShapes;
@@ -189,12 +190,14 @@ export const newOutletCalls = {
       country_code: maybe(text),
       currency_code: maybe(text),
       tax_rate: note(maybe(number), 'a fraction or in percent'),
-      address_line2: maybe(text),
-      postal_code: maybe(text),
-      timezone: maybe(text),
-      location_captured_at: maybe(time),
-      store_type: maybe(text),
-      store_category: maybe(text),
+      ...leftAlone({
+        address_line2: maybe(text),
+        postal_code: maybe(text),
+        timezone: maybe(text),
+        location_captured_at: maybe(time),
+        store_type: maybe(text),
+        store_category: maybe(text),
+      }),
     },
     reply: store,
     refuses,
@@ -229,8 +232,7 @@ export const newOutletCalls = {
       town: maybe(text),
       gpsLat: maybe(number),
       gpsLng: maybe(number),
-      username: maybe(text),
-      userCountryCode: maybe(text),
+      ...leftAlone({ username: maybe(text), userCountryCode: maybe(text) }),
     },
     reply: opened,
   },

@@ -1,4 +1,4 @@
-import { anything, type CallShapes, file, mapOf, maybe, note, ONLY_LOCAL, text } from '../contract/words.ts';
+import { anything, type CallShapes, file, leftAlone, mapOf, maybe, note, ONLY_LOCAL, text } from '../contract/words.ts';
 
 export const supportCalls = {
   'POST /support/diagnostic-reports': {
@@ -15,7 +15,7 @@ export const supportCalls = {
   },
   'POST /errors/api/1/envelope/': {
     about: `Plays the server for error reports. ${ONLY_LOCAL}`,
-    query: { sentry_key: maybe(text), sentry_version: maybe(text), sentry_client: maybe(text) },
+    query: { ...leftAlone({ sentry_key: maybe(text), sentry_version: maybe(text), sentry_client: maybe(text) }) },
     body: note(anything, 'lines of JSON'),
   },
   'GET /online': {

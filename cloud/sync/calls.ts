@@ -7,6 +7,7 @@ import {
   file,
   flag,
   integer,
+  leftAlone,
   mapOf,
   maybe,
   note,
@@ -166,13 +167,13 @@ export const syncCalls = {
     headers: CAPABILITIES,
     about: 'Whether the device can work with the outlet.',
     body: {
-      local_fingerprint: note(maybe(text), 'of its tables: "sha256:" and 64 hex digits'),
       local_schema_version: note(maybe(date), 'the lowest is 2026-07-13'),
       device_id: maybe(text),
       store_id: maybe(text),
       client_shape_version: note(maybe(text), 'the lowest is 2026-10-18-use-credit-allocations'),
       stock_authority_capability: capability,
       max_store_protocol_version: maybe(integer),
+      ...leftAlone({ local_fingerprint: note(maybe(text), 'of its tables: "sha256:" and 64 hex digits') }),
     },
     reply: {
       capability: { ok: note(flag, 'anything but true stops the sync of the device'), missing: [text] },
@@ -216,10 +217,10 @@ export const syncCalls = {
     about:
       'Customers come first in a request, then visits, then the rest. Each operation is saved or refused by itself, in the order sent.',
     body: {
-      stock_authority_capability: capability,
       device: maybe(device),
       feed: placeTold,
       operations: [operation],
+      ...leftAlone({ stock_authority_capability: capability }),
     },
     reply: {
       results: note([result], 'one for each operation'),
@@ -253,13 +254,14 @@ export const syncCalls = {
       cursor: note(maybe(text), 'digits; "0" is the start'),
       feed: placeTold,
       last_sync: maybe(time),
-      stock_authority_capability: capability,
+
       has_unsent: note(maybe(flag), 'an upload before it did not get through'),
       sent_at: note(maybe(time), "by the device's clock"),
       hydrate_customer_profiles: note(maybe(flag), 'asks for profiles'),
       older_sales: note(maybe(flag), 'asks for the sales that a short download has left out, newest first'),
       older_sales_before: note(maybe(salePlace), '`next` of the page before'),
       profile_snapshot_after: note(maybe(profilePlace), '`next` of the page before'),
+      ...leftAlone({ stock_authority_capability: capability }),
     },
     reply: anyOf(
       note(
@@ -338,8 +340,9 @@ export const syncCalls = {
     query: {
       cursor: note(maybe(text), 'else "0"'),
       mark: note(maybe(text), 'that came with it'),
-      repair: maybe(text),
+
       device_id: maybe(text),
+      ...leftAlone({ repair: maybe(text) }),
     },
     reply: {
       incremental_ok: note(flag, 'the feed would take this cursor'),
@@ -373,24 +376,26 @@ export const syncCalls = {
     about: 'How a sync went.',
     body: {
       event: oneOf('mobile_sync_cycle'),
-      payload: maybe({
-        trigger: maybe(text),
-        outcome: maybe(text),
-        timestamp: maybe(time),
-        deviceTimestamp: maybe(time),
-        serverTimestamp: maybe(time),
-        clockSkewMs: maybe(number),
-        durationMs: maybe(number),
-        queueDepthBefore: maybe(integer),
-        queueDepthAfter: maybe(integer),
-        processed: maybe(integer),
-        succeeded: maybe(integer),
-        failed: maybe(integer),
-        errorMessage: maybe(text),
-        cadenceIntervalMinutes: maybe(number),
-        cadenceReason: maybe(text),
-        overrideIntervalMinutes: maybe(number),
-        overrideReason: maybe(text),
+      ...leftAlone({
+        payload: maybe({
+          trigger: maybe(text),
+          outcome: maybe(text),
+          timestamp: maybe(time),
+          deviceTimestamp: maybe(time),
+          serverTimestamp: maybe(time),
+          clockSkewMs: maybe(number),
+          durationMs: maybe(number),
+          queueDepthBefore: maybe(integer),
+          queueDepthAfter: maybe(integer),
+          processed: maybe(integer),
+          succeeded: maybe(integer),
+          failed: maybe(integer),
+          errorMessage: maybe(text),
+          cadenceIntervalMinutes: maybe(number),
+          cadenceReason: maybe(text),
+          overrideIntervalMinutes: maybe(number),
+          overrideReason: maybe(text),
+        }),
       }),
     },
   },

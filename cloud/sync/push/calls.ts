@@ -9,6 +9,7 @@ import {
   byWord,
   flag,
   integer,
+  leftAlone,
   type Members,
   mapOf,
   maybe,
@@ -39,11 +40,9 @@ const change = record(
         maybe(
           orMore({
             resolved_at: note(maybe(time), 'when somebody chose this over what the cloud has'),
-            strategy: maybe(text),
-            server: maybe(anything),
             client: maybe(anything),
             delta: maybe(anything),
-            message: maybe(text),
+            ...leftAlone({ strategy: maybe(text), server: maybe(anything), message: maybe(text) }),
           }),
         ),
         'it comes back from a conflict',
@@ -60,7 +59,7 @@ const rowOf = (table: Parameters<typeof row>[0], more: Members = {}): Members =>
   ...more,
 });
 
-const allocation = {
+const allocation = leftAlone({
   review_decision: note(
     maybe({
       id: text,
@@ -72,15 +71,17 @@ const allocation = {
     }),
     'what somebody decided of a payment whose order is gone',
   ),
-};
+});
 
 const movementDetails = record('MovementDetails', {
   counted_quantity: note(said.quantity, 'of a count: what lay there'),
   counted_at: note(said.time, 'and when'),
   originalTransactionId: note(said.text, 'of returned goods: their sale'),
-  compensatedReturnId: note(said.text, 'the return was refused, and is undone'),
+  ...leftAlone({
+    compensatedReturnId: note(said.text, 'the return was refused, and is undone'),
+    saleItemId: said.text,
+  }),
   saleId: said.text,
-  saleItemId: said.text,
   fulfillment_source_type: said.text,
   condition: said.text,
   destination: said.text,
@@ -164,8 +165,7 @@ const UPLOADS: Record<string, Upload> = {
       product_id: text,
       location_id: note(maybe(text), 'else the floor'),
       quantity_change: note(number, 'signed, in base units: this is what counts'),
-      quantity_before: maybe(number),
-      quantity_after: maybe(number),
+      ...leftAlone({ quantity_before: maybe(number), quantity_after: maybe(number) }),
       reason: maybe(text),
       adjusted_by: maybe(text),
       reference_type: maybe(text),
@@ -195,7 +195,7 @@ const UPLOADS: Record<string, Upload> = {
         'left out by a delete',
       ),
       items: maybe([soldLine]),
-      adjustments: note(maybe([anything]), 'of no account'),
+      ...leftAlone({ adjustments: maybe([anything]) }),
     },
     about:
       'A sale, a void (`payment_status` "cancelled") or a return (`payment_ref` names the sale, totals are below zero, `metadata.type` is "return"). A void closes the sale. A return makes it "partially_refunded" or "refunded". Their ledger rows and movements come from the device. A line without an id keeps the stored one of the same product, unit and price. Only a sale of sample goods is ever deleted.',
@@ -221,10 +221,9 @@ const UPLOADS: Record<string, Upload> = {
       store_id: text,
       sale_id: text,
       saleId: maybe(text),
-      order_id: maybe(text),
       reason: maybe(text),
       cancelled_at: maybe(time),
-      idempotency_key: maybe(text),
+      ...leftAlone({ order_id: maybe(text), idempotency_key: maybe(text) }),
     },
     about: 'As `POST /orders/{saleId}/cancel`: money and stock are the work of the cloud.',
   },
@@ -238,11 +237,13 @@ const UPLOADS: Record<string, Upload> = {
       owner_name: maybe(text),
       credit_limit_cents: maybe(integer),
       payment_terms_days: maybe(integer),
-      import_batch_id: maybe(text),
-      import_source_row: maybe(integer),
       merge_into_customer_id: note(maybe(text), 'of a second walk-in customer, who is deleted: the one that stays'),
-      consolidation_reason: maybe(oneOf('duplicate_default_customer')),
-      loser_is_default: maybe(flag),
+      ...leftAlone({
+        import_batch_id: maybe(text),
+        import_source_row: maybe(integer),
+        consolidation_reason: maybe(oneOf('duplicate_default_customer')),
+        loser_is_default: maybe(flag),
+      }),
     }),
     about: 'Takes what people type, and keeps figures and profile. With `deleted_at` the customer is removed.',
   },

@@ -1,0 +1,38 @@
+import { globSync, readFileSync } from 'node:fs';
+import { recordSchemas } from '../cloud/contract/words.ts';
+import { enteredColumns, type TableName } from '../cloud/core/tables.ts';
+import { PUSHED_TYPES } from '../cloud/sync/push/push.ts';
+import { findUnreadDetails } from './call-fields/details.ts';
+import { findUnreadFields } from './call-fields/unread.ts';
+
+const read = (pattern: string) => {
+  const files = globSync(pattern, { exclude: ['**/*.test.{ts,tsx}', 'cloud/{testing,demo}/**'] });
+  return Object.fromEntries(files.map((file) => [file.replaceAll('\\', '/'), readFileSync(file, 'utf8')]));
+};
+
+const [cloud, app] = [read('cloud/**/*.ts'), read('src/**/*.{ts,tsx}')];
+const filesOf = (sources: typeof cloud, isMeant: (file: string) => boolean) =>
+  Object.fromEntries(Object.entries(sources).filter(([file]) => isMeant(file)));
+
+const isDeclaration = (file: string) => /\/(calls|details)\.ts$|^cloud\/contract\//.test(file);
+const records = recordSchemas();
+const uploads = Object.fromEntries(PUSHED_TYPES.map((type) => [type, records[`pushed_${type}`] ?? {}]));
+
+const faults = [
+  ...findUnreadFields({ ...cloud, ...filesOf(app, (file) => file.startsWith('src/lib/')) }, (table) =>
+    enteredColumns(table as TableName),
+  ),
+  ...findUnreadDetails(
+    uploads,
+    records,
+    filesOf({ ...cloud, ...app }, (file) => !isDeclaration(file)),
+  ),
+];
+
+if (faults.length > 0) {
+  console.error(`${faults.join('\n')}
+
+A call declares what nothing reads: whoever sends it is told that it was saved, and nobody ever sees it. Read the field, or
+take it out of the declaration. One that clients send and nobody needs here stands there in \`leftAlone({ … })\`.`);
+  process.exitCode = 1;
+}
