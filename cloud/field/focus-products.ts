@@ -3,7 +3,7 @@ import { wordsOf } from '#db/schema/index.ts';
 import { storeLocalDayBounds } from '#lib/calendar/index.ts';
 import { rebase } from '#lib/rebase.ts';
 import { shiftMonthKey } from '#lib/trade/field/calendar.ts';
-import { productsSoldSql } from '#lib/trade/field/dated-money-sql.ts';
+import { inDays, productsSoldSql } from '#lib/trade/field/dated-money-sql.ts';
 import { asRecords, firstNumber, firstText, isEqual, type JsonRecord, parseJson } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { noteFieldChanges, withLoaded } from '../core/field-changes.ts';
@@ -132,7 +132,7 @@ export function saveProductPlan(
 
 /** As on the reps' phones, but of the whole outlet. A month that is over stays as it was. */
 const SOLD_SQL = productsSoldSql(
-  { store: '?1', sale: 'TRUE', entry: 'TRUE', isThen: (time) => `${time} >= ?2 AND ${time} < ?3` },
+  { store: '?1', sale: 'TRUE', entry: 'TRUE', ...inDays('?2', '?3') },
   '(SELECT value FROM json_each(?4))',
 );
 

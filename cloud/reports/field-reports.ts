@@ -2,7 +2,7 @@
 
 import { parseTimeMs } from '#lib/time.ts';
 import { wallClock } from '#lib/time-zone.ts';
-import { type Asked, WORK_UNDONE_AT, wasWorkOn } from '#lib/trade/field/dated-money-sql.ts';
+import { type Asked, inDays, WORK_UNDONE_AT, wasWorkOn } from '#lib/trade/field/dated-money-sql.ts';
 import {
   COUNTED_ONCE,
   COUNTED_WHEN,
@@ -17,8 +17,9 @@ import {
   plannedStopCounts,
   resolveTargetGoals,
 } from '#lib/trade/field/goals.ts';
+import { type AccountRow, paidBy } from '#lib/trade/field/paid-by.ts';
 import { UNPRODUCTIVE_REASON_LABELS } from '#lib/trade/field/reasons.ts';
-import { takingsSql } from '#lib/trade/field/takings-sql.ts';
+import { accountsSql, takingsSql } from '#lib/trade/field/takings-sql.ts';
 import { VISIT_TENDERS } from '#lib/trade/field/visit-tenders.ts';
 import { ENDED_BY_SQL, PLANNED_ROUTES_SQL, PRODUCTIVE_VISIT_PRED } from '#lib/trade/field/work-sql.ts';
 import { clearingOf } from '#lib/trade/money/ledger-rows.ts';
@@ -37,7 +38,7 @@ import {
 } from './scope.ts';
 
 const MONEY = ['van_sale_cents', 'collected_cents', 'booked_cents', 'returned_cents'] as const;
-const SUMS = [...MONEY, 'sold_cents', 'takings_cents', 'between_cents'] as const;
+const SUMS = [...MONEY, 'sold_cents', 'takings_cents'] as const;
 
 interface AtVisit {
   at: string;
@@ -49,7 +50,14 @@ interface AtVisit {
 }
 
 /** `columns` of the rows `from` that belong to a visit `v` and whose time `at` lies in the period, newest first. */
-function readAtVisits<T>(scope: ReportScope, at: string, columns: string, from = 'agent_visits v', where = 'TRUE') {
+function readAtVisits<T>(
+  scope: ReportScope,
+  at: string,
+  columns: string,
+  from = 'agent_visits v',
+  where = 'TRUE',
+  more?: Parameters<typeof readOutlets>[2],
+) {
   const { agent_id, customer_id } = scope.query;
   return readOutlets<AtVisit & T>(
     scope,
@@ -57,6 +65,7 @@ function readAtVisits<T>(scope: ReportScope, at: string, columns: string, from =
        v.customer_id, coalesce(c.name, 'Stop') AS customer_name, ${columns}
      FROM ${from} LEFT JOIN users u ON u.id = v.agent_user_id LEFT JOIN customers c ON c.id = v.customer_id
      WHERE v.store_id = @store AND v.deleted_at IS NULL AND ${at} >= @from AND ${at} < @to AND ${where}`,
+    more,
   )
     .filter((row) => (!agent_id || row.agent_id === agent_id) && (!customer_id || row.customer_id === customer_id))
     .sort((a, b) => b.at.localeCompare(a.at));
@@ -88,7 +97,8 @@ const ASKED: Asked = {
   store: '@store',
   sale: 's.visit_id IS NOT NULL',
   entry: 'ct.visit_id IS NOT NULL',
-  isThen: (time) => `${time} >= @from AND ${time} < @to`,
+  visit: 'v.deleted_at IS NULL',
+  ...inDays('@from', '@to'),
 };
 
 const sumOf = (what: string, name: string) => `COALESCE(SUM(cents) FILTER (WHERE ${what}), 0) AS ${name}`;
@@ -100,8 +110,8 @@ const moneySql = (
     ${sumOf("kind = 'collected'", 'collected_cents')}, ${sumOf("kind = 'booked'", 'booked_cents')},
     ${sumOf("kind = 'returned'", 'returned_cents')},
     ${sumOf("kind = 'booked' OR kind = 'van' AND bookedAt IS NULL", 'sold_cents')},
-    ${sumOf("kind IN ('van', 'collected', 'twice')", 'takings_cents')}, ${sumOf("kind = 'between'", 'between_cents')}
-  FROM (${takingsSql(ASKED, 'booked', 'returned')}) GROUP BY 1, unixepoch(at) / 900`;
+    ${sumOf("kind IN ('van', 'collected', 'twice')", 'takings_cents')}
+  FROM (${takingsSql(ASKED, '@paid', 'booked', 'returned')}) GROUP BY 1, unixepoch(at) / 900`;
 
 /** What came and went in the period, whenever the visit was: by who sold it, or by the stop at which it was handed over. */
 const moneyOf = (scope: ReportScope, visit: 'visitId' | 'stopId' = 'visitId') =>
@@ -110,6 +120,10 @@ const moneyOf = (scope: ReportScope, visit: 'visitId' | 'stopId' = 'visitId') =>
     'money.at',
     SUMS.map((field) => `money.${field}`).join(),
     `(${moneySql(visit)}) money JOIN agent_visits v ON v.id = money.visitId`,
+    undefined,
+    (days) => ({
+      paid: JSON.stringify(paidBy(scope.cloud.db.all<AccountRow>(accountsSql(ASKED), days), days.from)),
+    }),
   );
 
 type Money = ReturnType<typeof moneyOf>[number];
@@ -217,8 +231,6 @@ export const FIELD_REPORTS = {
       return { agent_id, agent_name, date, store_id, ...figures };
     });
     const sums = figuresOf(visits, money);
-    // What one rep sold and another collected is in the figures of both, and once in that of all.
-    if (!scope.query.agent_id) sums.takings_cents += sumBy(money, (row) => row.between_cents);
     return {
       rows,
       totals: sums,

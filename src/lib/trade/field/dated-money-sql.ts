@@ -19,14 +19,23 @@ export interface Asked {
   sale: string;
   /** Over a ledger row `ct`. */
   entry: string;
+  /** Over a visit `v`. */
+  visit: string;
+  /** The first instant. */
+  since: string;
   isThen(time: string): string;
 }
 
-/** The money of the visits `v` at the outlet ?1 that fit `condition`, on the days that `isThen` lets through. */
-export function ofVisits(condition: string, isThen: Asked['isThen']): Asked {
+export const inDays = (since: string, until?: string): Pick<Asked, 'since' | 'isThen'> => ({
+  since,
+  isThen: (time) => `${time} >= ${since}${until ? ` AND ${time} < ${until}` : ''}`,
+});
+
+/** The money of the visits `v` at the outlet ?1 that fit `condition`, on these days. */
+export function ofVisits(condition: string, days: ReturnType<typeof inDays>): Asked {
   const isOne = (id: string) =>
     `${id} IS NOT NULL AND EXISTS (SELECT 1 FROM agent_visits v WHERE v.id = ${id} AND ${condition})`;
-  return { store: '?1', sale: isOne('s.visit_id'), entry: isOne('ct.visit_id'), isThen };
+  return { store: '?1', sale: isOne('s.visit_id'), entry: isOne('ct.visit_id'), visit: condition, ...days };
 }
 
 /** The first of these in a column of JSON. */
@@ -37,7 +46,7 @@ const ofTransaction = (...paths: string[]): string =>
   `(SELECT ${inJson('own.metadata', ...paths)} FROM transactions own WHERE own.id = s.id)`;
 
 /** Over a sale `s`. */
-export const SOLD = soldTotalSql('s');
+const SOLD = soldTotalSql('s');
 const LEFT_BEHIND = leftBehindSql('s');
 
 const IS_CALLED_OFF = CALLED_OFF.sql('s.lifecycle_status');
@@ -48,12 +57,12 @@ const IS_DELIVERED = `s.fulfillment_status IN ${DELIVERED.list}`;
 const HANDED_OVER_AT = `iif(${IS_DELIVERED}, ${DELIVERED_AT}, s.placed_at)`;
 
 /** Null where nobody noted it. Such a sale never counted. */
-export const CALLED_OFF_AT = ofTransaction('cancelledAt', 'void.at', 'shortPick.decidedAt');
+const CALLED_OFF_AT = ofTransaction('cancelledAt', 'void.at', 'shortPick.decidedAt');
 
 const PACKED_SHORT_AT = `COALESCE(${ofTransaction('shortPick.decidedAt')}, s.placed_at)`;
 
 /** Over a sale `s`: it stands, or stood for some time from `since` on. */
-export const hasStood = (since: string): string =>
+const hasStood = (since: string): string =>
   `(s.deleted_at IS NULL AND (NOT ${IS_CALLED_OFF} OR COALESCE(${CALLED_OFF_AT} > ${since}, FALSE)))`;
 
 /** Over a row of an account: when its money came in. Two tills may settle a cheque differently. */
@@ -75,11 +84,7 @@ const IS_HANDED_OVER = `+s.fulfillment_status IN ${HANDED_OVER.list}`;
 const IS_UNDONE = `s.deleted_at IS NULL AND ${IS_CALLED_OFF}`;
 
 /** Over a sale `s`: it was called off when its goods had been handed over. */
-export const UNDONE_AFTERWARDS = `${IS_UNDONE} AND ${IS_HANDED_OVER} AND ${CALLED_OFF_AT} > ${HANDED_OVER_AT}`;
-
-/** Over a sale `s`: its goods were handed over before `time`, and it had not been called off by then. */
-export const wasSoldSql = (time: string): string => `(${IS_HANDED_OVER} AND ${HANDED_OVER_AT} < ${time}
-  AND s.deleted_at IS NULL AND (NOT ${IS_CALLED_OFF} OR ${CALLED_OFF_AT} >= ${time}))`;
+const UNDONE_AFTERWARDS = `${IS_UNDONE} AND ${IS_HANDED_OVER} AND ${CALLED_OFF_AT} > ${HANDED_OVER_AT}`;
 
 const WAS_CHANGED = bookingWasChangedSql('s.');
 const BOOKING_CHANGES = `sales s CROSS JOIN ${bookingChangesSql('s.')} change`;
@@ -178,7 +183,10 @@ const outletOf = (from: string): string => `${from.split(' ', 2)[1]}.store_id`;
  * `entryId`. What goes is below zero, and so is its `sign`. Of a van sale that was booked before, `bookedAt` says when, and
  * `stopId` at which visit it was handed over: the money is the one's who sold it.
  */
-export const datedMoneySql = ({ store, sale, entry, isThen }: Asked, ...kinds: MoneyKind[]): string =>
+export const datedMoneySql = (
+  { store, sale, entry, isThen }: Pick<Asked, 'sale' | 'entry' | 'isThen'> & Partial<Asked>,
+  ...kinds: MoneyKind[]
+): string =>
   MOVEMENTS.filter(({ kind }) => kinds.includes(kind))
     .map(({ kind, at, cents, goes, from, where }) => {
       const isEntry = kind === 'collected';
@@ -188,15 +196,15 @@ export const datedMoneySql = ({ store, sale, entry, isThen }: Asked, ...kinds: M
         ${isEntry ? 'ct.entry_id' : 'NULL'} AS entryId,
         ${kind === 'van' ? 'COALESCE(s.fulfillment_visit_id, s.visit_id)' : isEntry ? 'ct.visit_id' : 's.visit_id'} AS stopId,
         ${kind === 'van' ? `iif(${IS_BOOKED}, s.placed_at, NULL)` : 'NULL'} AS bookedAt
-        FROM ${from} WHERE ${outletOf(from)} = ${store} AND ${isEntry ? entry : sale} AND ${isThen(at)} AND ${where}`;
+        FROM ${from} WHERE ${store ? `${outletOf(from)} = ${store}` : 'TRUE'} AND ${isEntry ? entry : sale} AND ${isThen(at)} AND ${where}`;
     })
     .join(' UNION ALL ');
 
-// e.g. asked = { store: '?1', sale: 'TRUE', entry: 'TRUE', isThen: () => 'TRUE' }
+// e.g. asked = { store: '?1', sale: 'TRUE', entry: 'TRUE', visit: 'TRUE', since: '?2', isThen: () => 'TRUE' }
 // e.g. products = '(?2)'
 
 /** How much of each of the `products`, a list in SQL, was handed over, less what was taken back. */
-export const productsSoldSql = (asked: Asked, products: string): string => `
+export const productsSoldSql = (asked: Parameters<typeof datedMoneySql>[0], products: string): string => `
   SELECT line.product_id AS productId, TOTAL(money.sign * ${soldCentsSql('s')}) AS revenue,
     TOTAL(money.sign * ${soldQuantitySql('s', 'COALESCE(line.base_quantity, line.quantity, line.selected_quantity)')}) AS units
   FROM (${datedMoneySql(asked, 'van')}) money JOIN sales s ON s.id = money.saleId

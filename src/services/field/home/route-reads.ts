@@ -2,7 +2,7 @@
 
 import { ifKeptHere, rowsKeptHere } from '#db/kept-here.ts';
 import type { LocalDb } from '#db/types.ts';
-import { datedMoneySql, ofVisits } from '#lib/trade/field/dated-money-sql.ts';
+import { datedMoneySql, inDays, ofVisits } from '#lib/trade/field/dated-money-sql.ts';
 import { LIVE_SALE_PRED, SOLD_CENTS } from '#lib/trade/field/work-sql.ts';
 import { firstText } from '#lib/values.ts';
 import { type Condition, ownedBy, viewerBookSql } from '#services/customers/books/scope.ts';
@@ -30,7 +30,7 @@ const CANDIDATE_COLUMNS = `c.id AS customerId, c.name, ${PLACE} AS address, c.la
   (SELECT MAX(v.started_at) FROM agent_visits v WHERE v.customer_id = c.id AND ${IN_SCOPE} AND v.status <> 'cancelled')
     AS lastVisitAt`;
 
-const ASKED = ofVisits(IN_SCOPE, (time) => `${time} >= ?3`);
+const ASKED = ofVisits(IN_SCOPE, inDays('?3'));
 
 /** An order that is booked and delivered on one day was sold once. What changes today about an earlier visit is not today's. */
 async function readTodayByCustomer(db: LocalDb, scope: Scope, dayStartIso: string) {

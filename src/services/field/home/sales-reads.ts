@@ -7,8 +7,9 @@ import type { LocalDb } from '#db/types.ts';
 import { businessDaysBounds, tillBusinessRange } from '#lib/calendar/index.ts';
 import { wholeCents } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
-import { ofVisits, productsSoldSql } from '#lib/trade/field/dated-money-sql.ts';
-import { takingsSql } from '#lib/trade/field/takings-sql.ts';
+import { inDays, ofVisits, productsSoldSql } from '#lib/trade/field/dated-money-sql.ts';
+import { type AccountRow, paidBy } from '#lib/trade/field/paid-by.ts';
+import { accountsSql, takingsSql } from '#lib/trade/field/takings-sql.ts';
 import { IS_OPEN_TICKET, LIVE_SALE_PRED, SOLD_CENTS } from '#lib/trade/field/work-sql.ts';
 import { chosenLabelSql, shelfJoinSql, shelfLabelSql } from '#lib/trade/goods/shelf-labels.ts';
 import { soldCentsSql } from '#lib/trade/orders/short-supply.ts';
@@ -40,14 +41,16 @@ const REP_SALE_EVER = `+s.store_id = ?1 AND ${LIVE_SALE_PRED} AND s.id IN (
   UNION ALL SELECT own.id FROM agent_visits v CROSS JOIN sales own ON own.fulfillment_visit_id = v.id WHERE ${IN_SCOPE}
   UNION ALL SELECT id FROM sales WHERE cashier_id = ?2 AND ${SALE_WITHOUT_VISIT})`;
 
-const ASKED = { ...ofVisits(IN_SCOPE, (time) => `${time} >= ?3`), sale: IS_REPS };
+const ASKED = { ...ofVisits(IN_SCOPE, inDays('?3')), sale: IS_REPS };
 
 /** By the quarter of an hour, at which every day begins: a busy month has too many to read one by one. */
-export const readTakings = (db: LocalDb, scope: Scope, sinceIso: string): Promise<Taking[]> =>
-  db.all<Taking>(
-    `SELECT MIN(at) AS atIso, SUM(cents) AS cents FROM (${takingsSql(ASKED)}) GROUP BY unixepoch(at) / 900`,
-    [...scope, sinceIso],
+export async function readTakings(db: LocalDb, scope: Scope, sinceIso: string): Promise<Taking[]> {
+  const paid = paidBy(await db.all<AccountRow>(accountsSql(ASKED), [...scope, sinceIso]), sinceIso);
+  return db.all<Taking>(
+    `SELECT MIN(at) AS atIso, SUM(cents) AS cents FROM (${takingsSql(ASKED, '?4')}) GROUP BY unixepoch(at) / 900`,
+    [...scope, sinceIso, JSON.stringify(paid)],
   );
+}
 
 export async function hasWorkBefore(db: LocalDb, scope: Scope, iso: string): Promise<boolean> {
   const sql = `SELECT 1 FROM agent_visits v WHERE ${IN_SCOPE} AND v.status <> 'cancelled' AND v.started_at < ?3

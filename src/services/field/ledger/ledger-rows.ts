@@ -6,7 +6,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { bookCollections } from '#db/money-book.ts';
 import { businessDateInTimezone, storeLocalDayBounds } from '#lib/calendar/business-dates.ts';
 import { parseTimeMs } from '#lib/time.ts';
-import { datedMoneySql, WORK_UNDONE_AT, wasWorkOn } from '#lib/trade/field/dated-money-sql.ts';
+import { datedMoneySql, inDays, WORK_UNDONE_AT, wasWorkOn } from '#lib/trade/field/dated-money-sql.ts';
 import { PRODUCTIVE_VISIT_PRED } from '#lib/trade/field/work-sql.ts';
 import { clearingSql } from '#lib/trade/money/ledger-rows.ts';
 import { CLEARS_LATER, type ClearsLaterId, type PaymentEntry } from '#lib/trade/money/payment-methods.ts';
@@ -59,7 +59,7 @@ const whoSql = (by: string, customer: string) => `COALESCE(v.agent_user_id, ${by
   (SELECT ${personNameSql('u')} FROM users u WHERE u.id = COALESCE(v.agent_user_id, ${by})) AS agentName,
   ${customer} AS customerId, (SELECT name FROM customers WHERE id = ${customer}) AS customerName`;
 
-const isThen = (time: string) => `${time} >= ?2 AND ${time} < ?3`;
+const DAY = inDays('?2', '?3');
 
 const MONEY_SQL = `
   SELECT money.kind, money.at AS occurredAt, money.cents AS amountCents, money.stopId AS visitId, money.bookedAt,
@@ -70,7 +70,7 @@ const MONEY_SQL = `
        'uom', COALESCE(line.selected_uom_abbreviation, line.selected_uom_name)))
      FROM sale_items line WHERE money.entryId IS NULL AND line.sale_id = s.id AND line.deleted_at IS NULL) AS lines
   FROM (${datedMoneySql(
-    { store: '?1', sale: `s.visit_id <> ''`, entry: `ct.visit_id <> ''`, isThen },
+    { store: '?1', sale: `s.visit_id <> ''`, entry: `ct.visit_id <> ''`, ...DAY },
     'van',
     'booked',
     'collected',
@@ -83,7 +83,7 @@ const CHEQUES_SQL = `
   SELECT ct.id, ct.created_at AS occurredAt, ABS(ct.amount_cents) AS amountCents, ct.visit_id AS visitId,
     lower(trim(ct.type)) AS type, ${clearingSql('ct')} AS clearing, ${whoSql('ct.recorded_by', 'ct.customer_id')}
   FROM credit_transactions ct LEFT JOIN agent_visits v ON v.id = ct.visit_id
-  WHERE ct.store_id = ?1 AND ct.deleted_at IS NULL AND ct.visit_id <> '' AND ${isThen('ct.created_at')}
+  WHERE ct.store_id = ?1 AND ct.deleted_at IS NULL AND ct.visit_id <> '' AND ${DAY.isThen('ct.created_at')}
     AND lower(trim(ct.type)) IN ${CLEARS_LATER.list}`;
 
 const VISITS_SQL = `
@@ -91,7 +91,7 @@ const VISITS_SQL = `
     v.unproductive_reason AS unproductiveReason, ${PRODUCTIVE_VISIT_PRED} AS isWork, ${WORK_UNDONE_AT} AS undoneAt,
     ${whoSql('v.agent_user_id', 'v.customer_id')}
   FROM agent_visits v
-  WHERE v.store_id = ?1 AND v.deleted_at IS NULL AND ${isThen('v.started_at')} AND lower(trim(v.status)) <> 'cancelled'`;
+  WHERE v.store_id = ?1 AND v.deleted_at IS NULL AND ${DAY.isThen('v.started_at')} AND lower(trim(v.status)) <> 'cancelled'`;
 
 interface Moved extends Stamped {
   kind: keyof typeof KINDS;

@@ -1,8 +1,9 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowMs, toIso } from '#lib/time.ts';
-import { ofVisits } from '#lib/trade/field/dated-money-sql.ts';
-import { takingsSql } from '#lib/trade/field/takings-sql.ts';
+import { inDays, ofVisits } from '#lib/trade/field/dated-money-sql.ts';
+import { type AccountRow, paidBy } from '#lib/trade/field/paid-by.ts';
+import { accountsSql, takingsSql } from '#lib/trade/field/takings-sql.ts';
 import { VISIT_FIGURE_SQL as FIGURE, PRODUCTIVE_VISIT_PRED, VISIT_HAS_WORK_SQL } from '#lib/trade/field/work-sql.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { clamp } from '#lib/values.ts';
@@ -59,7 +60,7 @@ export async function listActiveStoreVisits(storeId: string, db?: LocalDb): Prom
 
 const COUNTED = `${IN_SCOPE} AND v.status <> 'cancelled' AND v.started_at >= ?3`;
 
-const ASKED = ofVisits(IN_SCOPE, (time) => `${time} >= ?3`);
+const ASKED = ofVisits(IN_SCOPE, inDays('?3'));
 
 const METRICS_SQL = `
   SELECT * FROM (
@@ -71,7 +72,7 @@ const METRICS_SQL = `
     SELECT TOTAL(cents) FILTER (WHERE kind <> 'booked') AS moneyCents,
       TOTAL(cents) FILTER (WHERE kind = 'booked') AS bookedCents,
       TOTAL(cents) FILTER (WHERE bookedAt >= ?3) AS bookedAndDeliveredCents
-    FROM (${takingsSql(ASKED, 'booked')})
+    FROM (${takingsSql(ASKED, '?4', 'booked')})
   )`;
 
 /** Since the device's midnight. */
@@ -80,8 +81,12 @@ export async function getVisitMetrics(
   db?: LocalDb,
 ): Promise<VisitMetrics> {
   type Sums = Omit<VisitMetrics, 'strikeRate' | 'avgDurationMinutes'> & { avgSeconds: number | null };
-  const params = [storeId, readAll ? null : currentUserId || '', toIso(new Date(nowMs()).setHours(0, 0, 0, 0))];
-  const { avgSeconds, ...sums } = (await withLocalDb((db) => db.first<Sums>(METRICS_SQL, params), db)) as Sums;
+  const since = toIso(new Date(nowMs()).setHours(0, 0, 0, 0));
+  const params = [storeId, readAll ? null : currentUserId || '', since];
+  const { avgSeconds, ...sums } = await withLocalDb(async (db) => {
+    const paid = paidBy(await db.all<AccountRow>(accountsSql(ASKED), params), since);
+    return (await db.first<Sums>(METRICS_SQL, [...params, JSON.stringify(paid)])) as Sums;
+  }, db);
   return {
     ...sums,
     strikeRate: strikeRatePercent(sums.productiveCount, sums.visitsToday),

@@ -1,0 +1,253 @@
+// Which money on a customer's account has paid which sale, and for how long. That comes out of going through the account from
+// its beginning, so an answer about the past stays as it was, whatever happens later.
+import { sumBy } from '../../values.ts';
+import { isBeyondSale, isCausedBy } from '../money/ledger-cause.ts';
+import { voidReversalIdForSale } from '../money/ledger-ids.ts';
+import { CLEARS_LATER, PAYMENT_ENTRIES } from '../money/payment-methods.ts';
+
+/** What is known of an account. `voided` names a sale, and `moved` one or a payment that began or ceased to count. */
+export interface AccountRow {
+  what: 'balance' | 'entry' | 'share' | 'voided' | 'moved';
+  account: string | null;
+  entryId: string | null;
+  saleId: string | null;
+  cents: number;
+  /** Of an entry, when it moved the balance. Null for a cheque that has never cleared. */
+  at: string | null;
+  bouncedAt: string | null;
+  type: string | null;
+  cause: string | null;
+}
+
+interface Money {
+  entryId: string | null;
+  saleId: string | null;
+  left: number;
+  /** Store credit and kept change, which a void or a refused return takes back. */
+  isCredit: boolean;
+  /** It had paid another sale, which was undone. */
+  isFreed: boolean;
+}
+
+interface Charge {
+  saleId: string | null;
+  open: number;
+  /** A cheque is to pay it. */
+  isAwaited: boolean;
+}
+
+interface Paid {
+  money: Money;
+  saleId: string | null;
+  /** None where the money came ahead of it, or the sale never went on the account. */
+  charge?: Charge;
+  cents: number;
+  from: string;
+  until: string | null;
+  isFreed: boolean;
+}
+
+/** One customer's account as it was at each moment. */
+class Account {
+  /** What can be spent, the oldest first. */
+  #purse: Money[] = [];
+  #charges: Charge[] = [];
+  readonly #charged = new Set<string | null>();
+  readonly #paidAhead = new Map<string | null, number>();
+  #paid: Paid[] = [];
+  readonly #ended: Paid[] = [];
+
+  get history(): Paid[] {
+    return [...this.#ended, ...this.#paid];
+  }
+
+  #pay(money: Money, saleId: string | null, cents: number, from: string, charge?: Charge): void {
+    if (cents <= 0) return;
+    money.left -= cents;
+    if (charge) charge.open -= cents;
+    this.#paid.push({ money, saleId, charge, cents, from, until: null, isFreed: money.isFreed });
+  }
+
+  /** Ends up to `most` of such payments, the latest first, and answers how much that was. */
+  #undo(isMeant: (paid: Paid) => boolean, most: number, until: string, then: (paid: Paid, cents: number) => void) {
+    let left = most;
+    for (const paid of left > 0 ? this.#paid.filter(isMeant).reverse() : []) {
+      const cents = Math.min(left, paid.cents);
+      if (cents === 0) break;
+      left -= cents;
+      paid.cents -= cents;
+      this.#ended.push({ ...paid, cents, until });
+      then(paid, cents);
+    }
+    if (left < most) this.#paid = this.#paid.filter(({ cents }) => cents > 0);
+    return most - left;
+  }
+
+  /** What is on the account pays what has been open the longest. */
+  settle(at: string): void {
+    for (const charge of this.#purse.length > 0 ? this.#charges : [])
+      for (const money of charge.isAwaited ? [] : this.#purse)
+        this.#pay(money, charge.saleId, Math.min(charge.open, money.left), at, charge);
+    if (this.#purse.some(({ left }) => left === 0)) this.#purse = this.#purse.filter(({ left }) => left > 0);
+    if (this.#charges.some(({ open }) => open === 0)) this.#charges = this.#charges.filter(({ open }) => open > 0);
+  }
+
+  charge(saleId: string | null, cents: number, { isAwaited = false, isSpentCredit = false } = {}): void {
+    const ahead = isSpentCredit ? 0 : Math.min(cents, this.#paidAhead.get(saleId) ?? 0);
+    if (ahead > 0) this.#paidAhead.set(saleId, (this.#paidAhead.get(saleId) ?? 0) - ahead);
+    if (!isSpentCredit) this.#charged.add(saleId);
+    this.#charges.push({ saleId, open: cents - ahead, isAwaited });
+  }
+
+  /** The cheque that was to pay it has bounced. */
+  release(saleId: string | null): void {
+    for (const charge of this.#charges) if (charge.saleId === saleId) charge.isAwaited = false;
+  }
+
+  receive(money: Money, shares: readonly { saleId: string | null; cents: number }[], at: string): void {
+    for (const { saleId, cents } of shares) {
+      let left = Math.min(cents, money.left);
+      for (const charge of this.#charges) {
+        if (charge.saleId !== saleId) continue;
+        const part = Math.min(left, charge.open);
+        this.#pay(money, saleId, part, at, charge);
+        left -= part;
+      }
+      if (this.#charged.has(saleId)) continue;
+      this.#pay(money, saleId, left, at);
+      this.#paidAhead.set(saleId, (this.#paidAhead.get(saleId) ?? 0) + left);
+    }
+    this.#purse.push(money);
+  }
+
+  /** Less is owed on a sale. Where it costs less, what had paid it can be spent again. */
+  discharge(saleId: string | null, cents: number, at: string, costsLess: boolean): void {
+    let left = cents;
+    for (const charge of this.#charges) {
+      if (charge.saleId !== saleId) continue;
+      const part = Math.min(left, charge.open);
+      charge.open -= part;
+      left -= part;
+    }
+    const isMeant = (paid: Paid) => costsLess && saleId !== null && paid.saleId === saleId;
+    left -= this.#undo(isMeant, left, at, ({ money }, part) => {
+      if (!this.#purse.includes(money)) this.#purse.unshift(money);
+      money.left += part;
+      money.isFreed = true;
+    });
+    this.#purse.push({ entryId: null, saleId, left, isCredit: true, isFreed: false });
+  }
+
+  /** Money is gone again, and what it had paid is open again. Answers how much of it was not found. */
+  takeBack(isMeant: (money: Money) => boolean, cents: number, at: string): number {
+    let left = cents;
+    for (const money of this.#purse.filter(isMeant)) {
+      const part = Math.min(left, money.left);
+      money.left -= part;
+      left -= part;
+    }
+    const undone = this.#undo(
+      ({ money }) => isMeant(money),
+      left,
+      at,
+      ({ charge }, part) => {
+        if (!charge) return;
+        if (!this.#charges.includes(charge)) this.#charges.unshift(charge);
+        charge.open += part;
+      },
+    );
+    return left - undone;
+  }
+}
+
+type Rows = Record<AccountRow['what'], readonly AccountRow[]>;
+
+function historyOf({ balance, entry: entries, share, voided }: Rows): Paid[] {
+  const account = new Account();
+  const shares = Map.groupBy(share, ({ entryId }) => entryId);
+  const awaited = new Set(entries.map(({ saleId, type }) => (CLEARS_LATER.includes(type) ? saleId : null)));
+  // A void's corrections name no sale, but take their ids from it.
+  const voidedBy = new Map(
+    voided.flatMap(({ saleId }) =>
+      ['newCredit', 'debtCleared', 'creditApplied'].map((part) => [
+        voidReversalIdForSale(String(saleId), part),
+        saleId,
+      ]),
+    ),
+  );
+
+  function take(entry: AccountRow, at: string): void {
+    const { entryId, type } = entry;
+    const saleId = entry.saleId ?? voidedBy.get(String(entryId)) ?? null;
+    const cents = Math.abs(entry.cents);
+    const isCredit = type === 'credit' || isBeyondSale(entry);
+    if (entry.cents < 0 && (isCredit || PAYMENT_ENTRIES.includes(type))) {
+      const named = !isCredit && saleId ? [{ saleId, cents }] : [];
+      const money = { entryId, saleId, left: cents, isCredit, isFreed: false };
+      account.receive(money, shares.get(entryId) ?? named, at);
+    } else if (entry.cents < 0) {
+      account.discharge(saleId, cents, at, !isCausedBy(entry, 'goods_returned'));
+    } else if (isCausedBy(entry, 'sale_voided', 'return_refused')) {
+      const rest = account.takeBack((money) => money.isCredit && money.saleId === saleId, cents, at);
+      account.charge(isCausedBy(entry, 'return_refused') ? saleId : null, rest);
+    } else {
+      const isSpentCredit = isCausedBy(entry, 'credit_spent');
+      account.charge(saleId, cents, {
+        isSpentCredit,
+        isAwaited: !isSpentCredit && saleId !== null && awaited.has(saleId),
+      });
+    }
+    account.settle(at);
+  }
+
+  function bounce({ entryId, saleId, cents, at }: AccountRow, bouncedAt: string): void {
+    if (at) account.takeBack((money) => money.entryId === entryId, 0 - cents, bouncedAt);
+    account.release(saleId);
+    account.settle(bouncedAt);
+  }
+
+  // What a device no longer has of the account's beginning.
+  const known = sumBy(entries, ({ at, bouncedAt, cents }) => (at && !bouncedAt ? cents : 0));
+  const before = sumBy(balance, ({ cents }) => cents - known);
+  if (before > 0) account.charge(null, before);
+  else account.receive({ entryId: null, saleId: null, left: 0 - before, isCredit: false, isFreed: false }, [], '');
+  // Of what happened at once, the debt came first.
+  const stepOf = (entry: AccountRow, at: string | null, work: typeof take) =>
+    at ? [{ key: `${at} ${entry.cents > 0 ? 0 : 1}${entry.entryId}`, at, entry, work }] : [];
+  const steps = entries.flatMap((entry) => [
+    ...stepOf(entry, entry.at, take),
+    ...stepOf(entry, entry.bouncedAt, bounce),
+  ]);
+  for (const { at, entry, work } of steps.sort((a, b) => (a.key < b.key ? -1 : 1))) work(entry, at);
+  return account.history;
+}
+
+/** What each payment has paid of each sale, as far as anything of that has changed since a time. */
+export function paidBy(rows: readonly AccountRow[], since: string) {
+  const moved = new Set<string | null>();
+  for (const { what, entryId, saleId } of rows) if (what === 'moved') moved.add(entryId ?? saleId);
+  return [...Map.groupBy(rows, ({ account }) => account).values()].flatMap((own) => {
+    const of = Map.groupBy(own, ({ what }) => what);
+    const all = (what: AccountRow['what']) => of.get(what) ?? [];
+    return historyOf({
+      balance: all('balance'),
+      entry: all('entry'),
+      share: all('share'),
+      voided: all('voided'),
+      moved: [],
+    })
+      .filter(({ saleId, money }) => saleId !== null && money.entryId !== null)
+      .filter(
+        ({ saleId, money, from, until }) =>
+          from >= since || (until !== null && until >= since) || moved.has(saleId) || moved.has(money.entryId),
+      )
+      .map(({ saleId, money, cents, from, until, isFreed }) => ({
+        saleId,
+        entryId: money.entryId,
+        cents,
+        from,
+        until,
+        isFreed,
+      }));
+  });
+}
