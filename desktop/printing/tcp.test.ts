@@ -57,7 +57,7 @@ test('a printer that has answered once is believed only when it does, and says w
   expect(await printer.print('one ')).toBe(true);
   printer.isStuck = true;
   expect([await printer.print('lost '), await printer.print('lost ')]).toEqual(
-    Array(2).fill('The printer takes no more data'),
+    Array(2).fill('The printer takes no more data: it is busy, or has stopped'),
   );
   printer.isStuck = false;
   printer.hasPaper = false;

@@ -115,7 +115,7 @@ async function requireReady(socket: Socket): Promise<void> {
   if (state === null) {
     if (!socket.writable) throw printerTrouble('hung_up');
     silent.add(address);
-    throw printerTrouble('stalled');
+    throw printerTrouble('busy');
   }
   silent.delete(address);
   const trouble = await troubleOf(socket, state);

@@ -18,14 +18,16 @@ export const agreesToCosts = async (doubts: readonly string[]): Promise<boolean>
     cancelText: 'Change it',
   });
 
-/** Asks where the units of a product are saved, and a new cost with them. */
+/** Asks where one product's cost is saved. A cost that stays as it was is none to ask about. */
+export const agreesToCost = async (news: NewCost, currency: string): Promise<boolean> =>
+  news.cost === news.last || !isDoubtfulCost(news) || agreesToCosts([costDoubtText(news, currency)]);
+
+/** The same where its units are saved, and a new cost with them. */
 export async function agreesToUnitCost(
   units: UomConfiguratorPayload,
   last: number | null,
   currency: string,
 ): Promise<boolean> {
   const { costPerBaseCents: cost } = computeEconomics(units);
-  if (cost === null || cost === last) return true;
-  const news = { cost, last, price: units.basePriceCents };
-  return !isDoubtfulCost(news) || agreesToCosts([costDoubtText(news, currency)]);
+  return cost === null || agreesToCost({ cost, last, price: units.basePriceCents }, currency);
 }

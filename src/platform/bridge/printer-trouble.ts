@@ -3,6 +3,8 @@ export const HOST_PRINTER_TROUBLES = {
   no_paper: 'No paper',
   lid_open: 'The lid is open',
   offline: 'The printer is offline',
+  /** Before a job. It begins like the next one, by which older pages know it, and so it stands first. */
+  busy: 'The printer takes no more data: it is busy, or has stopped',
   stalled: 'The printer takes no more data',
   hung_up: 'TCP socket not connected',
   no_serial_support: 'serial port library not installed',

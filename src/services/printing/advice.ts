@@ -11,6 +11,7 @@ const ADVICE = {
   no_paper: 'The printer has no paper. Put in a new roll, then try again.',
   lid_open: 'The printer’s lid is open. Close it, then try again.',
   offline: 'The printer is offline. Check that it is ready to print, then try again.',
+  busy: 'The printer is busy or has stopped. If it is not printing for another till, check that it has paper and that its cover is closed, then try again.',
   stalled: 'The printer has stopped. Check that it has paper and that its cover is closed, then try again.',
   hung_up: UNREACHABLE,
   refused: UNREACHABLE,
@@ -89,7 +90,7 @@ export function printerAdvice(failure: unknown, fallback = 'Connection error'): 
   return code ? ADVICE[code] : failure;
 }
 
-const STOPPED: readonly unknown[] = ['no_paper', 'lid_open', 'offline', 'stalled', 'not_connected'];
+const STOPPED: readonly unknown[] = ['no_paper', 'lid_open', 'offline', 'busy', 'stalled', 'not_connected'];
 
 /** Before a job, so that the job is not to blame. */
 export const hasStopped = (failure: unknown): boolean => STOPPED.includes(troubleOf(failure));
@@ -97,6 +98,7 @@ export const hasStopped = (failure: unknown): boolean => STOPPED.includes(troubl
 /** Of a printer that is connected and prints nothing, to go on with after its name. */
 export function whyItWaits(failure: unknown): string | undefined {
   const code = troubleOf(failure);
+  if (code === 'busy') return 'is busy or has stopped: check its power, paper and cover';
   if (code === 'stalled') return 'has stopped: check its power, paper and cover';
   return code === 'no_paper' || code === 'lid_open' ? `says “${HOST_PRINTER_TROUBLES[code]}”` : undefined;
 }

@@ -2,7 +2,7 @@
 import { createChain, sleep } from '#lib/async.ts';
 import { attempt, reportOf } from '#lib/attempt.ts';
 import { nowMs } from '#lib/time.ts';
-import { asPrinterError, noteOf, PrinterError } from './advice.ts';
+import { asPrinterError, noteOf, PrinterError, troubleOf } from './advice.ts';
 import { recordPrinterDiag } from './diagnostics.ts';
 import { drawForeignLines } from './escpos/line-picture.ts';
 import { paperOf } from './escpos/paper.ts';
@@ -133,7 +133,9 @@ const send = (printer: Printer, job: string, copiesLeft = 0): Promise<void> =>
       if (copiesLeft === 0) await connection.link.rest?.();
     } catch (failure) {
       const error = asPrinterError(failure);
-      unfinishedImages.set(printer.id, Math.max(unfinished, largestImageBytes(written)));
+      // A printer that was busy has got nothing of it.
+      if (troubleOf(error) !== 'busy')
+        unfinishedImages.set(printer.id, Math.max(unfinished, largestImageBytes(written)));
       // Another window may reach it now, and many take one connection only.
       if (!sharesLink(printer)) await closeLink(connection);
       countFailure(connection, 'error', error);

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { sleep } from '#lib/async.ts';
+import { printerTrouble } from '#platform/bridge/printer-trouble.ts';
 import type { DurableCopy } from '#platform/durable-storage.ts';
 import { cashReceipt, DRAWER_KICK } from '#tests/sample-receipts.ts';
 import { wordAt } from './escpos/commands.ts';
@@ -296,6 +297,15 @@ describe('printing', () => {
     const start = next.indexOf('\x1b@');
     expect(start).toBeGreaterThanOrEqual(missing);
     expect(next.slice(0, start)).toBe('\0'.repeat(start));
+  });
+
+  test('a busy printer has got nothing of a job, and nothing is made up for before the next one', async () => {
+    add('till');
+    host.tcpWrite.mockRejectedValueOnce(printerTrouble('busy'));
+    const stamped = { ...cashReceipt(), fiscal: { id: 'abc', mode: 'simulator' } };
+    expect(await within(5000, service.printReceipt(stamped))).toMatchObject({ queued: true });
+    await within(5000, service.processQueue());
+    expect(paper.till?.indexOf('\x1b@')).toBe(0);
   });
 
   test('a waiting job does not go to the next printer when that has other paper', async () => {

@@ -1,15 +1,10 @@
-import {
-  useBusinessCurrency,
-  useIsForAnotherBusiness,
-  useMerchantOutletPicker,
-} from '#features/merchant/use-outlet-picker.ts';
+import { useIsForAnotherBusiness, useMerchantOutletPicker } from '#features/merchant/use-outlet-picker.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { getCurrencySymbol } from '#lib/money.ts';
 import { typingOf } from '#lib/typed-number.ts';
 import { pluralUnitLabel } from '#services/catalog/units/unit-labels.ts';
 import { stockQtyError } from '#services/inventory/stock-entry.ts';
 import { outletCountryQuery, userOutletsQuery } from '#services/merchant/queries.ts';
-import { persistUomConfiguratorPayload } from '#services/warehouse/unit-setup.ts';
 import { useAuthStore } from '#state/auth-store.ts';
 import { Choices, NumberField, Stack, useMinWidth, WizardFrame } from '#ui/index.ts';
 import { useStoreTaxPreview } from '../form/use-store-tax-preview.ts';
@@ -37,9 +32,9 @@ const STOCK_CHOICES = [
 ] as const;
 
 export function CreateProductScreen() {
-  const { home, step, form, set, editor, next, product, goTo, leave, onUnitsSaved, isSoldInParts } = useCreateProduct();
+  const wizard = useCreateProduct();
+  const { home, step, form, set, editor, next, product, goTo, leave, isSoldInParts, currency } = wizard;
   const store = useAuthStore((auth) => auth.selectedStore);
-  const currency = useBusinessCurrency();
   const isAway = useIsForAnotherBusiness() || !store;
   const { storeId: awayId } = useMerchantOutletPicker();
   const away = useCloudQuery(outletCountryQuery, isAway && awayId ? { storeId: awayId } : null).data;
@@ -99,8 +94,8 @@ export function CreateProductScreen() {
               productId={product.id}
               initialBaseUnitName={form.unit?.name}
               frame={(units) => units}
-              onSave={(payload) => persistUomConfiguratorPayload(product.id, payload)}
-              onSaved={onUnitsSaved}
+              onSave={(units) => wizard.saveUnits(product, units)}
+              onSaved={wizard.onUnitsSaved}
             />
           )}
         </Stack>

@@ -1,7 +1,12 @@
 import { useCallback, useEffect, useRef, useState } from 'react';
+import type { Row } from '#db/schema/index.ts';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { usePackagingStacks } from '#features/inventory/use-packaging-stacks.ts';
-import { useIsForAnotherBusiness, useMerchantOutletPicker } from '#features/merchant/use-outlet-picker.ts';
+import {
+  useBusinessCurrency,
+  useIsForAnotherBusiness,
+  useMerchantOutletPicker,
+} from '#features/merchant/use-outlet-picker.ts';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useUSBBarcodeScanner } from '#features/till/shortcuts/use-barcode-scanner.ts';
 import { looksLikeBarcode } from '#lib/barcode.ts';
@@ -14,8 +19,9 @@ import {
   classifyProductSaveError,
   USE_NEW_SKU_ACTION_LABEL,
 } from '#services/catalog/products/save-errors.ts';
+import { parseOptionalCostCents, parseRequiredPriceCents } from '#services/catalog/units/typed-amounts.ts';
 import { isMeasure } from '#services/catalog/units/unit-catalog.ts';
-import type { Problem } from '#services/catalog/units/unit-payload.ts';
+import type { Problem, UomConfiguratorPayload } from '#services/catalog/units/unit-payload.ts';
 import type { PackDraft } from '#services/catalog/units/units-draft.ts';
 import { OPENING_STOCK, recordInventoryAdjustment } from '#services/inventory/movements.ts';
 import { stockQtyError } from '#services/inventory/stock-entry.ts';
@@ -25,6 +31,7 @@ import { persistUomConfiguratorPayload, readUnitSetup } from '#services/warehous
 import { useAuthStore } from '#state/auth-store.ts';
 import { confirm, confirmLeave, showAlert, showInfo, showSuccessToast, useAction, useConfirmLeave } from '#ui/index.ts';
 import { catalogProductsHref } from '../catalog-links.ts';
+import { agreesToCost, agreesToUnitCost } from '../cost-doubt.ts';
 import type { UnitsEditorHandle } from '../units/master-units-pricing-editor.tsx';
 import { EMPTY_PRODUCT_FORM, type ProductHome, type SetProductForm } from './product-form.ts';
 import { newSaveProgress, SAVE_FAILED, SaveRefused, saveProduct } from './save-product.ts';
@@ -68,6 +75,7 @@ export function useCreateProduct() {
   const set: SetProductForm = useCallback((changes) => setForm((now) => ({ ...now, ...changes })), []);
   const [progress] = useState(() => unfinished?.progress ?? newSaveProgress());
   const editor = useRef<UnitsEditorHandle>(null);
+  const currency = useBusinessCurrency();
   useUSBBarcodeScanner({
     enabled: step === 'about' || step === 'pricing',
     isMisplaced: looksLikeBarcode,
@@ -144,6 +152,10 @@ export function useCreateProduct() {
       (saves ? validatePricingFields({ ...form, baseUnitName: unit?.name ?? '' }) : await checkProductLimit());
     if (problem) return report(problem);
     if (saves && unit) {
+      const cost = parseOptionalCostCents(form.cost).cents ?? 0;
+      const news = { cost, last: null, price: parseRequiredPriceCents(form.price) };
+      // Whoever comes back to this step has been asked.
+      if (cost !== progress.product?.cost_cents && !(await agreesToCost(news, currency))) return;
       const mayWriteCatalog = shouldOfferCatalogWriteCta(
         false,
         access.canAny(CATALOG_MASTER_WRITE_CHECKS),
@@ -217,6 +229,13 @@ export function useCreateProduct() {
     goTo: (to: WizardStep) => unlessEditsAreKept(() => setStep(to)),
     leave: goBack,
     isSoldInParts,
+    currency,
+    /** False where the cost was typed by mistake. */
+    async saveUnits(product: Row<'products'>, units: UomConfiguratorPayload): Promise<boolean> {
+      const agrees = await agreesToUnitCost(units, product.cost_cents, currency);
+      if (agrees) await persistUomConfiguratorPayload(product.id, units);
+      return agrees;
+    },
     /** The editor may have changed the base unit and its price, which Pricing would put back. */
     onUnitsSaved({ id, name, sellPrice, buyCost }: PackDraft) {
       set({ unit: { id, name, abbr: '' }, price: sellPrice, cost: buyCost });

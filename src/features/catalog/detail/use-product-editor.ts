@@ -14,11 +14,10 @@ import {
   storedPriceInputs,
 } from '#services/catalog/products/product-edits.ts';
 import { classifyProductSaveError, USE_NEW_SKU_ACTION_LABEL } from '#services/catalog/products/save-errors.ts';
-import { isDoubtfulCost } from '#services/catalog/units/unit-economics.ts';
 import { moneyText, type UnitsDraft, unitsDraftProblem } from '#services/catalog/units/units-draft.ts';
 import { saveUnitsDraft } from '#services/warehouse/unit-setup.ts';
 import { showAlert, showInfo, useAction } from '#ui/index.ts';
-import { agreesToCosts, costDoubtText } from '../cost-doubt.ts';
+import { agreesToCost } from '../cost-doubt.ts';
 import { reportSaveFailure } from '../units/unit-alerts.ts';
 import { useUnitsEdit } from './use-units-edit.ts';
 
@@ -101,8 +100,7 @@ export function useProductEditor(details: ProductDetails, may: { price: boolean;
       if (problem) return showInfo(problem.title, problem.message);
       const edits = [newPrice, newDetails].filter((edit) => edit !== null);
       const cost = newPrice && { cost: costCents ?? 0, last: product.cost_cents, price: priceCents };
-      const isDoubtful = cost && cost.cost !== cost.last && isDoubtfulCost(cost);
-      if (isDoubtful && !(await agreesToCosts([costDoubtText(cost, details.currency)]))) return;
+      if (cost && !(await agreesToCost(cost, details.currency))) return;
       if (edits.length === 0 && !newUnits)
         return showInfo('No Changes', 'Update at least one product detail before saving.');
       if (edits.length > 0) await saveProductEdits(product, edits);
