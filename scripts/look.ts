@@ -16,7 +16,8 @@ import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoOutletKey, type DemoPersonKey } fro
 const HELP = `npm run look -- [options] /route ...
 
 Writes one sheet a route to .cache/look/: 1366, 820 and 390 pixels wide, light, dark and in the largest text. Prints
-the page's errors, and what is cut off, covered or out of sight. "/merchant/*" stands for every route that begins so.
+the page's errors, what is cut off, covered or out of sight, and where two buttons claim to be the next step.
+"/merchant/*" stands for every route that begins so.
 A route may go on with things to press, by their name: "/store > Choose a customer > New customer".
 "Label=text" fills a field instead. All is pressed and filled once for each look.
 

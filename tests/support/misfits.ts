@@ -1,6 +1,6 @@
 /**
  * In the page: words that are cut off, broken, out of sight or written over one another, controls that something
- * covers, and a page that is a little too wide. Names and amounts may end in an ellipsis and strips of chips may scroll: both are meant.
+ * covers, two next steps, and a page that is a little too wide. Names and amounts may end in an ellipsis and strips of chips may scroll: both are meant.
  */
 export function findMisfits(): string[] {
   const found = new Set<string>();
@@ -105,6 +105,20 @@ export function findMisfits(): string[] {
       if (across > 3 && down > (one.box.bottom - one.box.top) * 0.4)
         report(`written over "${other.text.trim().slice(0, 30)}"`, one.words, one.text);
     }
+
+  // The blue button is the next step, so there is one. A header's steps back, and then writes in the page's ink.
+  const ink = getComputedStyle(document.body).color;
+  const next = [...document.querySelectorAll('[data-next]:enabled')].filter(
+    (button) => isShown(button) && getComputedStyle(button).color !== ink,
+  );
+  if (next.length > 1) report(`${next.length} next steps`, next[0]!, next.map((step) => step.textContent).join(', '));
+
+  // Its words may end in an ellipsis, its ground may not.
+  for (const badge of document.querySelectorAll('td [class*=badge]')) {
+    const cell = badge.closest('td')!;
+    const end = cell.getBoundingClientRect().right - Number.parseFloat(getComputedStyle(cell).paddingRight);
+    if (isShown(badge) && badge.getBoundingClientRect().right > end + TOLERANCE) report('cut off', badge);
+  }
 
   // A page that is a little too wide slides under the finger.
   for (const part of document.querySelectorAll('*')) {

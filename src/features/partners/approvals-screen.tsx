@@ -136,13 +136,20 @@ function RequestCard(props: {
         <Row>
           <Button
             size="sm"
-            variant="secondary"
+            variant="ghost"
             title="Reject"
             needsNetwork
             disabled={busy}
             onPress={() => run(id, 'reject')}
           />
-          <Button size="sm" title="Approve" needsNetwork disabled={busy} onPress={() => run(id, 'approve')} />
+          <Button
+            size="sm"
+            variant="secondary"
+            title="Approve"
+            needsNetwork
+            disabled={busy}
+            onPress={() => run(id, 'approve')}
+          />
         </Row>
       </Row>
     </Card>

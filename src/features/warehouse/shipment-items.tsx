@@ -1,6 +1,6 @@
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { formatCurrency, wholeCents } from '#lib/money.ts';
-import { withUnbrokenFigures } from '#lib/quantity.ts';
+import { numberText, withUnbrokenFigures } from '#lib/quantity.ts';
 import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { dotted } from '#lib/values.ts';
 import { type Column, DataTable, ListRow, Text } from '#ui/index.ts';
@@ -39,7 +39,13 @@ const COLUMNS: Column<Row>[] = [
   { key: 'quantity', label: 'Quantity', align: 'right', render: quantityOf },
 ];
 
-const BASE_UNITS: Column<Row> = { key: 'base_quantity', label: 'Base units', align: 'right', hideBelow: 460 };
+const BASE_UNITS: Column<Row> = {
+  key: 'base_quantity',
+  label: 'Base units',
+  align: 'right',
+  hideBelow: 460,
+  render: ({ base_quantity }) => base_quantity !== null && numberText(base_quantity),
+};
 
 const lineCost = ({ cost_per_unit, quantity, currency }: Row) =>
   cost_per_unit == null ? '—' : formatCurrency(wholeCents(cost_per_unit * (quantity ?? 0)), currency);

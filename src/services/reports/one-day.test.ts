@@ -22,7 +22,7 @@ import { listCommercialSales } from './commercial-sales.ts';
 import { readOutletBook } from './dashboard.ts';
 import { buildHistoryCsv, buildLineItemsCsv, buildProductsCsv } from './orders/order-csv.ts';
 import { aggregateLineItemsByProduct } from './orders/product-sales.ts';
-import { salesOutstandingHeaderCents, salesReceivedHeaderCents } from './orders/ticket-money.ts';
+import { salesOutstandingHeaderCents, salesReceivedHeaderCents, ticketSums } from './orders/ticket-money.ts';
 import { isCancelledTicket, readTickets } from './orders/tickets.ts';
 import { isStandingSale, soldLines, ticketsValueCents } from './orders/view-rows.ts';
 import { countPendingSync } from './pending-sync.ts';
@@ -172,6 +172,7 @@ async function expectTheDaysFigures(): Promise<void> {
   expect(salesReceivedHeaderCents(orders, ledgers)).toBe(51_000 + 2000 + 6000 + 3000 - 4000);
   expect((await loadReceived(sales, close)).paidCents).toBe(salesReceivedHeaderCents(orders, ledgers));
   expect(salesOutstandingHeaderCents(orders)).toBe(5000 + 2000 + 2000);
+  expect(ticketSums(orders, ledgers)).toMatchObject({ soldCents: 73_000, returnedCents: 6000, byCreditCents: 0 });
   expect(ticketsValueCents(orders)).toBe(close.netCents);
   const counted = orders.filter((order) => !isCancelledTicket(order));
   expect(sumOfColumn(buildHistoryCsv(counted, 'Africa/Accra', { keys: ['total'] }), 0) * 100).toBe(close.netCents);

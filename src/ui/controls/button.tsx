@@ -81,6 +81,7 @@ export function Button(props: ButtonProps) {
     <Press
       {...rest}
       {...(loading && { 'aria-busy': true, 'aria-disabled': true })}
+      {...(variant === 'primary' && { 'data-next': true })}
       className={cx(styles.btn, VARIANTS[variant], SIZES[size], fullWidth && styles.btnWide, rest.className)}
     >
       <span className={styles.content}>

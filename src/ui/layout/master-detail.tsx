@@ -199,6 +199,7 @@ export function MasterDetailShell<Item>(props: MasterDetailProps<Item>) {
       {(twoPanes || covering) && (
         <div
           ref={pane}
+          data-record
           className={cx(styles.detail, covering && styles.covering)}
           {...(covering && { 'data-covering': true, tabIndex: -1 })}
           {...(covering && coverTitle && { role: 'dialog', 'aria-modal': true, 'aria-label': coverTitle })}

@@ -60,7 +60,11 @@ export function PageHeader(props: PageHeaderProps & { menu?: ReactNode }) {
         </div>
       )}
       {toolbar && <div className={styles.toolbar}>{toolbar}</div>}
-      {actions && <div className={styles.actions}>{actions}</div>}
+      {actions && (
+        <div className={styles.actions} data-actions>
+          {actions}
+        </div>
+      )}
     </div>
   );
 }

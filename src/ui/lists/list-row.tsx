@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { withUnbrokenFigures } from '#lib/quantity.ts';
 import { Pressable } from '../controls/button.tsx';
 import { Icon } from '../controls/icon.tsx';
 import { Text } from '../controls/text.tsx';
@@ -50,7 +51,7 @@ export function ListRow(props: ListRowProps) {
   const text = (
     <>
       <span className={styles.heading}>
-        <span className={styles.title}>{title}</span>
+        <span className={styles.title}>{typeof title === 'string' ? withUnbrokenFigures(title) : title}</span>
         {titleBadge}
       </span>
       {subtitle && <span className={styles.meta}>{subtitle}</span>}

@@ -167,12 +167,14 @@ function Dashboard(props: DashboardProps) {
               onLeaf={shops.length > 1 ? leaf : undefined}
             />
           ) : snapshot.data ? (
-            <EmptyState
-              icon="storefront-outline"
-              title="No shops in your book yet"
-              actionLabel="Find a customer"
-              onAction={() => router.push('/customers')}
-            />
+            <EmptyState icon="storefront-outline" title="No shops in your book yet">
+              <Button
+                size="sm"
+                variant={props.dayToStart ? 'secondary' : 'primary'}
+                title="Find a customer"
+                onPress={() => router.push('/customers')}
+              />
+            </EmptyState>
           ) : (
             snapshot.loading && <Skeleton height={200} />
           )}

@@ -26,7 +26,7 @@ const LOOKS: Record<InventoryColumnKey, Look> = withEach(
   {
     name: look('Name', 280, 'text'),
     sku: textLook('sku'),
-    status: look('Status', 110, 'status'),
+    status: look('Status', 134, 'status'),
     onHand: look('On hand', 148, 'packaging-short'),
     price: look('Price', 110, 'money'),
     stockValue: look('Stock value', 130, 'money'),

@@ -24,6 +24,7 @@ import {
   Text,
   useThemeStore,
 } from '#ui/index.ts';
+import { DaySumsLine } from '../frame/day-sums-line.tsx';
 import { PendingSyncBanner } from '../frame/report-controls.tsx';
 import { ReportAreas, useReportSearch } from '../report-search.tsx';
 import { useOutletSales } from '../use-outlet-sales.ts';
@@ -82,8 +83,8 @@ function Today() {
   const today = useOutletSales(canView ? storeId : null, 'today', { totalsOnly: true });
   if (!canView) return null;
   return (
-    <LoadState of={today} skeleton={<Skeleton height={148} />}>
-      {({ totalSales, visitCount, basketCents }) => (
+    <LoadState of={today} skeleton={<Skeleton height={148} className={styles.coming} />}>
+      {({ totalSales, visitCount, basketCents, sums }) => (
         <section aria-label="Today" className={styles.hero}>
           <Text as="h2" variant="xs" weight="bold" uppercase>
             Sales with a payment today
@@ -91,10 +92,11 @@ function Today() {
           <p className={styles.figure}>
             <FittingMoney {...moneyFigure(totalSales, currency)} smallSign minScale={0.6} />
           </p>
-          <p className={styles.pills}>
+          <div className={styles.pills}>
             <span>{counted(visitCount, 'visit')}</span>
             {basketCents >= 0 && <span>{money(basketCents)} average basket</span>}
-          </p>
+            <DaySumsLine sums={sums} money={money} />
+          </div>
         </section>
       )}
     </LoadState>

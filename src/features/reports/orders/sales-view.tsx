@@ -14,6 +14,7 @@ import {
   salesHeldHeaderCents,
   salesOutstandingHeaderCents,
   salesReceivedHeaderCents,
+  ticketSums,
 } from '#services/reports/orders/ticket-money.ts';
 import type { TicketSum } from '#services/reports/orders/ticket-sums.ts';
 import { customerLabelOf, methodLabelOf } from '#services/reports/orders/ticket-words.ts';
@@ -26,7 +27,8 @@ import {
   saleOriginFilteredEmptyMessage,
   saleOriginFilterLabel,
 } from '#services/sales/sale-origin.ts';
-import { AvatarListRow, DataTable, FilterChip, moneyFigure, type PageStat, PageStats, Row } from '#ui/index.ts';
+import { AvatarListRow, DataTable, FilterChip, moneyFigure, type PageStat, PageStats, Row, Stack } from '#ui/index.ts';
+import { TicketSumsLine } from '../frame/day-sums-line.tsx';
 import styles from './order-report.module.css';
 import { OrderReportPage } from './order-report-page.tsx';
 import { untilLoaded } from './stat-cards.ts';
@@ -180,7 +182,18 @@ export function SalesView(props: ViewProps) {
         actions={[
           { key: 'lines', label: 'Line items', icon: 'list-outline', onPress: () => router.push('/line-items-report') },
         ]}
-        stats={<PageStats items={untilLoaded(data, cards)} />}
+        stats={
+          <Stack gap="xs">
+            <PageStats items={untilLoaded(data, cards)} />
+            {data && ledgers && (
+              <TicketSumsLine
+                sums={ticketSums(counted, ledgers)}
+                money={(cents) => formatCurrency(cents, currency)}
+                whose={props.scope.cashierId ? 'Your own sales' : undefined}
+              />
+            )}
+          </Stack>
+        }
         file={{
           name: 'sales',
           build: () => buildHistoryCsv(standing, timeZone, { keys: visible, isSales: true }),

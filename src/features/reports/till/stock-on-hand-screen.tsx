@@ -135,7 +135,7 @@ function LowReport() {
         {
           key: 'status',
           label: 'Status',
-          width: 130,
+          width: 160,
           render: (row) => <StockBadge status={lowStockStatus(row)} />,
         },
         ...(seesCost ? [moneyColumn<StockOnHand>('cost', 'At cost', 120, atCost)] : []),

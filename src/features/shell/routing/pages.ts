@@ -159,7 +159,7 @@ const PAGES: Record<PageAddress, Page> = {
   '/quick-serve': 'leads on',
   '/receive': 'leads on',
   '/reports': [rights.SEE_REPORTS, 'Reports'],
-  '/returns-discounts': ['the screen asks', 'Returns & discounts', '/reports'],
+  '/returns-discounts': ['the screen asks', 'Returns and discounts', '/reports'],
   '/roles': 'leads on',
   '/sales': [rights.SEE_SALES, 'Sales'],
   '/sales-by-cashier': ['the screen asks', 'Sales by cashier', '/reports'],

@@ -80,6 +80,29 @@ export function salesHeldHeaderCents(tickets: readonly PaidTicket[], ledgers: Li
 export const salesOutstandingHeaderCents = (tickets: readonly MoneyTicket[]): number =>
   sumBy(tickets, (ticket) => ticket.dueCents);
 
+/** Sold, less returned, is what was received, what is outstanding, and what went over the customers' store credit. */
+export interface TicketSums {
+  soldCents: number;
+  returnedCents: number;
+  receivedCents: number;
+  outstandingCents: number;
+  /** Below zero where more of the returns was kept for the customers than they spent. */
+  byCreditCents: number;
+}
+
+export function ticketSums(
+  tickets: readonly (MoneyTicket & Pick<OrderTicket, 'valueCents'>)[],
+  ledgers: LinkedLedgers,
+): TicketSums {
+  const values = tickets.filter((ticket) => ticket.displayStatusKey !== 'cancelled').map((ticket) => ticket.valueCents);
+  const soldCents = sumBy(values, (cents) => Math.max(0, cents));
+  const returnedCents = soldCents - sumBy(values, (cents) => cents);
+  const receivedCents = salesReceivedHeaderCents(tickets, ledgers);
+  const outstandingCents = salesOutstandingHeaderCents(tickets);
+  const byCreditCents = soldCents - returnedCents - receivedCents - outstandingCents;
+  return { soldCents, returnedCents, receivedCents, outstandingCents, byCreditCents };
+}
+
 /** Each figure opens the tickets that it adds up. One that is paid in part is behind both. */
 export const filterSalesListRows = <T extends MoneyTicket>(
   tickets: readonly T[],
