@@ -7,7 +7,8 @@ import type { Row } from '../core/tables.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
 import { escrowHistoryCalls } from './calls.ts';
-import { itemsOf, listSentBack } from './escrow-routes.ts';
+import { listSentBack } from './escrow-routes.ts';
+import { itemsOf } from './holds.ts';
 
 type Store = Row<'stores'>;
 

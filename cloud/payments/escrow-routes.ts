@@ -3,7 +3,7 @@
 
 import { newSyncUuid } from '#lib/ids.ts';
 import { parseTimeMs } from '#lib/time.ts';
-import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, parseJson, sumBy } from '#lib/values.ts';
+import { asRecord, asRecords, firstNumber, firstText, sumBy } from '#lib/values.ts';
 import { described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { requireOneOf, requirePhone, requireText } from '../core/input.ts';
@@ -14,6 +14,7 @@ import type { Actor } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { refreshSale } from '../sales/sale-state.ts';
 import { escrowCalls } from './calls.ts';
+import { itemsOf, livePayoutsOf, payoutsOf, sentBackOfCollect } from './holds.ts';
 
 type Payout = Row<'payouts'>;
 
@@ -28,11 +29,6 @@ function standingOf(payout_status: string) {
   const [escrow_status, store_funds_status] = STANDING[payout_status] ?? ['release_queued', 'payout_queued'];
   return { payout_status, escrow_status, store_funds_status };
 }
-
-export const itemsOf = (payout: Payout): JsonRecord[] => asRecords(parseJson(payout.items));
-
-const payoutsOf = (cloud: Cloud, store_id: string, id: string): Payout[] =>
-  cloud.db.where('payouts', { store_id }).filter((payout) => itemsOf(payout).some((item) => item.id === id));
 
 const walletPayments = (cloud: Cloud, store_id: string, sale_id: string | null) =>
   cloud.db.where('charges', { store_id, sale_id, method: 'mobile_money', status: 'success' });
@@ -55,8 +51,10 @@ const sentBackCents = (cloud: Cloud, storeId: string, saleId: string): number =>
   sumBy(cloud.db.all<SentBack>(`${SENT_BACK} AND sale_id = ?`, storeId, saleId), (refund) => refund.amount_cents);
 
 function collectedCents(cloud: Cloud, store_id: string, type: unknown, id: string): number {
-  if (type === 'collect')
-    return walletPayments(cloud, store_id, null).find((each) => each.id === id)?.amount_cents ?? 0;
+  if (type === 'collect') {
+    const charge = walletPayments(cloud, store_id, null).find((each) => each.id === id);
+    return charge ? charge.amount_cents - sentBackOfCollect(cloud, charge) : 0;
+  }
   const sale = cloud.db.find('sales', { id, store_id });
   if (!sale || !['in_escrow', 'failed_payout'].includes(sale.store_funds_status)) return 0;
   const taken = sumBy(walletPayments(cloud, store_id, id), (each) => each.amount_cents) || sale.total_cents;
@@ -88,9 +86,6 @@ function profileOf(cloud: Cloud, storeId: string) {
   const masked_account_number = `******${account_number.slice(-4)}`;
   return { id, account_name, masked_account_number, mobile_network, verification_status: 'verified' };
 }
-
-const livePayoutsOf = (cloud: Cloud, store_id: string, id: string): Payout[] =>
-  payoutsOf(cloud, store_id, id).filter(({ status }) => status !== 'failed');
 
 const sentCents = (payouts: Payout[], id: string): number =>
   sumBy(payouts.flatMap(itemsOf), (item) => (item.id === id ? Number(item.amount_cents) : 0));
@@ -174,6 +169,8 @@ export const escrowRoutes = described(escrowCalls, {
       at >= (query.start_date ?? '') && (!query.end_date || at.slice(0, query.end_date.length) <= query.end_date);
     const payments = walletPayments(cloud, store.id, null)
       .filter(({ created_at, customer_id }) => customer_id && isInRange(created_at))
+      .map((charge) => ({ ...charge, amount_cents: charge.amount_cents - sentBackOfCollect(cloud, charge) }))
+      .filter(({ amount_cents }) => amount_cents > 0)
       .map(({ id, amount_cents, customer_id, checkout, created_at, updated_at }) => {
         const customer = cloud.db.get('customers', customer_id);
         return {

@@ -6,18 +6,16 @@ import { asRecord, clamp, firstText, type JsonRecord, sumBy } from '#lib/values.
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick } from '../core/input.ts';
 import type { Row } from '../core/tables.ts';
+import { isWalletMoneyPaidOut } from '../payments/holds.ts';
 import { broughtCents, refundsWithin } from './fitting-refund.ts';
 import { returnedSaleId } from './returns.ts';
-
-const PAID_OUT = ['received', 'payout_queued'];
 
 const REFUND_KEYS = ['refundedBy', 'refundMethod', 'refundStatus', 'decidedRefund'];
 
 /** The till may not have heard of the payout. */
 function isOutOfReach(cloud: Cloud, saleId: string | null, way: string): boolean {
   if (!BY_PROVIDER.includes(way)) return false;
-  const isPaidOut = PAID_OUT.includes(cloud.db.get('sales', saleId)?.store_funds_status ?? '');
-  return !cloud.settings.provider_refunds || (HELD_IN_ESCROW.includes(way) && isPaidOut);
+  return !cloud.settings.provider_refunds || (HELD_IN_ESCROW.includes(way) && isWalletMoneyPaidOut(cloud, saleId));
 }
 
 /** Null where the provider can do all that it is asked for. */

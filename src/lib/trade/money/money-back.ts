@@ -41,6 +41,8 @@ interface Paid {
   cents: number;
   /** The ledger's word for a payment on the account. */
   entry?: unknown;
+  /** Paid on the account, and not asked for this sale: what became of the sale's own money says nothing of it. */
+  isApart?: true;
 }
 
 /** What a sale has brought and not given back. All of it together is what the sale is worth. */
@@ -183,7 +185,7 @@ interface SaleFacts extends MoneySoFar {
   sale: OrderFacts;
   account: OrderAccount;
   /** The ledger rows that the order's shares are of. */
-  payments: readonly (LedgerEntry & { id: string })[];
+  payments: readonly (LedgerEntry & { id: string; transaction_id: string | null })[];
   order: OpenOrder;
 }
 
@@ -204,16 +206,19 @@ function paidUnseen({ sale, account, order, refunds }: SaleFacts, seen: readonly
   return [{ way, isLater: false, cents: Math.max(0, received - sumBy(seen, ({ cents }) => cents)) }];
 }
 
-function paymentsOf({ account, payments }: SaleFacts): Paid[] {
+function paymentsOf({ sale, account, payments }: SaleFacts): Paid[] {
   const isLater = true;
-  const paymentOf = (id: string): LedgerEntry => payments.find((payment) => payment.id === id) ?? {};
   return [
-    ...account.shares.map((share) => ({
-      way: wayOfPayment(paymentOf(share.credit_transaction_id)),
-      entry: paymentOf(share.credit_transaction_id).type,
-      isLater,
-      cents: centsWithStatus([share], 'applied'),
-    })),
+    ...account.shares.map((share) => {
+      const payment = payments.find(({ id }) => id === share.credit_transaction_id);
+      return {
+        way: wayOfPayment(payment ?? {}),
+        entry: payment?.type,
+        ...(payment?.transaction_id !== sale.id && { isApart: true as const }),
+        isLater,
+        cents: centsWithStatus([share], 'applied'),
+      };
+    }),
     ...rowsWithoutShares(account)
       .filter((row) => PAYMENT_ENTRIES.includes(row.type))
       .map((row) => ({ way: wayOfPayment(row), entry: row.type, isLater, cents: 0 - creditRowBalanceAmount(row) })),

@@ -82,9 +82,10 @@ function linesAsPaid(sale: ReturnableSale) {
   });
 }
 
-/** Cash and cards read as "paid out" too, but only money that went through the platform has a payout. */
+/** All that is paid reads as "paid out", but only money that went through the platform for this sale has a payout there. */
 const hasPayout = (sale: SalesDetail, { paid }: SaleMoney): boolean =>
-  sale.saleChannel.startsWith('marketplace') || paid.some(({ way }) => HELD_IN_ESCROW.includes(way));
+  sale.saleChannel.startsWith('marketplace') ||
+  paid.some(({ way, isApart }) => HELD_IN_ESCROW.includes(way) && !isApart);
 
 /** All that a quote needs to know of the sale and its earlier returns. */
 export function quoteBasisOf(sale: ReturnableSale, money: SaleMoney): QuoteRequest {

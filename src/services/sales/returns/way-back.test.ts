@@ -35,7 +35,7 @@ import { compensateRejectedReturn } from './compensate.ts';
 import { quoteReturn, type ReturnCondition, type ReturnQuote } from './quote.ts';
 import { returnItems } from './return-items.ts';
 import { listMissingReplacements } from './return-stock.ts';
-import { loadReturnableSale } from './returned-so-far.ts';
+import { loadReturnableSale, loadSaleToReturn, quoteBasisOf } from './returned-so-far.ts';
 
 const { db, cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
 const RICE = demoProductId('NP-101');
@@ -243,6 +243,45 @@ test.each(['cash', 'card', 'mobile_money', 'on_account'] as const)(
     expect(await figures()).toEqual([-3, -4000]);
   },
 );
+
+test.each([
+  ['part of it is paid', 4000, 4, 2000],
+  ['it is paid in full', 10000, 1, 2000],
+])('wallet money on an account goes back by wallet until it is paid out: %s', async (_what, cents, quantity, back) => {
+  const saleId = await sell('on_account');
+  await sync();
+  await cloud.configure({ wallet_outcomes: true });
+  const owner = await cloud.signIn('abena');
+  const wallet = { phone: '0244000001', channel: 'mtn', amount_cents: cents, customer_id: customerId };
+  const { registration_proof } = await owner.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+  await owner.succeed('POST', '/payments/direct-receive', { ...wallet, registration_proof });
+  await sync();
+  const held = async () =>
+    (await owner.succeed('GET', '/payments/collect-escrow')).payments.filter(
+      (payment: JsonRecord) => payment.customer_id === customerId,
+    );
+  const { sale, money } = (await loadSaleToReturn(storeId, saleId))!;
+  const quote = () =>
+    quoteReturn({
+      ...quoteBasisOf(sale, money),
+      requestedItems: [{ itemId: sale.items[0]!.id, returnQuantity: quantity }],
+    });
+  expect(quote()).toMatchObject({
+    back: { mobile_money: back },
+    tender: { method: 'mobile_money', status: 'pending' },
+  });
+  const sent = await takeBack(saleId, quantity, 'original');
+  await sync();
+  expect(await cloud.row('transactions', sent)).toMatchObject({ payment_method: 'mobile_money' });
+  // What has gone back is not paid out as well.
+  const [payment] = await held();
+  expect(payment).toMatchObject({ amount_cents: cents - back, payout_status: 'held' });
+  if (quantity > 1) return;
+  await owner.succeed('POST', `/payments/refs/${payment.payment_ref}/payout`, {});
+  const late = await takeBack(saleId, 1, 'original');
+  await sync();
+  expect(await cloud.row('transactions', late)).toMatchObject({ payment_method: 'finance_review' });
+});
 
 test('a refund that the provider declines waits for a person, and is paid in cash once', async () => {
   await cloud.configure({ provider_refunds: false });
