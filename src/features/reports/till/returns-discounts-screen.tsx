@@ -7,9 +7,10 @@ import {
   buildConcessionsCsv,
   type Concession,
   listConcessions,
-  withAgreedSales,
+  withOtherSales,
 } from '#services/reports/till/returns-discounts.ts';
 import { listAgreedSales } from '#services/reports/till/sales-breakdowns.ts';
+import { listSpentCredit } from '#services/reports/till/spent-credit.ts';
 import { DATE_TIME_PX, ListRow } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';
@@ -24,12 +25,16 @@ export function ReturnsDiscountsScreen() {
     loadFailed: 'Could not load returns and discounts from this device.',
     async load(period, db) {
       const { storeId, range, timezone } = period;
-      const [sales, agreed] = await Promise.all([
+      const [sales, agreed, spent] = await Promise.all([
         sumSales(period, db),
         listAgreedSales(storeId, range.start, range.end, db),
+        listSpentCredit(storeId, range.start, range.end, timezone, db),
       ]);
       const close = computeDayClose(sales, timezone, range.dates);
-      return { close, rows: withAgreedSales(listConcessions(sales, close), agreed) };
+      return {
+        close,
+        rows: withOtherSales(listConcessions(sales, close), { 'Agreed price': agreed, 'Store credit': spent }),
+      };
     },
   });
   const { money, timezone } = report;
@@ -38,6 +43,7 @@ export function ReturnsDiscountsScreen() {
     Return: returns = [],
     Discount: discounts = [],
     'Agreed price': agreed = [],
+    'Store credit': spent = [],
   } = Object.groupBy(rows, (row) => row.kind);
   const clearedCents = sumBy(rows, (row) => row.debtClearedCents);
   const listed = rows.slice(0, ORDER_REPORT_DEFAULT_MAX_ROWS);
@@ -46,7 +52,7 @@ export function ReturnsDiscountsScreen() {
   return (
     <ReportFrame
       {...report.frame}
-      subtitle="This outlet · what was given back or taken off, and by whom"
+      subtitle="This outlet · what was given back, taken off or paid with store credit, and by whom"
       notice={isCapped ? `${ROW_CAP_NOTICE} The figures hold all of the period.` : undefined}
       kpis={[
         kpi('Returns', money(close.returnCents), { meta: `${formatCount(returns.length)} recorded` }),
@@ -57,6 +63,13 @@ export function ReturnsDiscountsScreen() {
           ? [
               kpi('Agreed prices', money(sumBy(agreed, (row) => row.cents)), {
                 meta: `Below the public price on ${counted(agreed.length, 'sale')}`,
+              }),
+            ]
+          : []),
+        ...(spent.length > 0
+          ? [
+              kpi('Store credit spent', money(sumBy(spent, (row) => row.cents)), {
+                meta: `Paid for ${counted(spent.length, 'sale')}`,
               }),
             ]
           : []),
@@ -83,7 +96,7 @@ export function ReturnsDiscountsScreen() {
         />
       )}
       emptyTitle="No returns or discounts in this range"
-      emptyHint="Returns, sales with a coupon and sales at agreed prices will show here."
+      emptyHint="Returns, coupons, agreed prices and store credit that was spent will show here."
       exportMenu={report.exportMenu({
         csv: () => ({
           fileName: `returns_discounts_${report.range.start}.csv`,

@@ -11,7 +11,7 @@ interface Book {
 }
 
 /** With another number every file works out its movements anew: raise it with whatever changes them. */
-const RULES = 2;
+const RULES = 3;
 
 const CAUSES = {
   transactions: {

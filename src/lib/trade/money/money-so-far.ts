@@ -1,9 +1,9 @@
 // What came in with a sale and what has gone back of it, by its movements. Whoever asks is about to write more of them, so
 // they are worked out from the rows at hand and not read from the table.
 import { sumBy } from '../../values.ts';
-import { type MoneyFacts, movementsOf } from './movements.ts';
+import { type MoneyFacts, type Movement, movementsOf } from './movements.ts';
 import { type Refunds, refundsOf, UNDECIDED } from './refunds.ts';
-import { tenderAtTill } from './tender-at-till.ts';
+import type { tenderAtTill } from './tender-at-till.ts';
 
 export interface MoneySoFar {
   /** Handed over when it was rung up, and the store credit that was spent with it. */
@@ -20,10 +20,12 @@ export function moneySoFar({ sale, returns, entries }: MoneyFacts): MoneySoFar {
   const sold = sale && { ...sale, outcome: null };
   const movements = movementsOf({ sale: sold, returns, entries });
   const wentBack = movements.filter(({ kind, isAgain, entry_id }) => kind === 'refund' && !isAgain && !entry_id);
+  const paidBy = (isMeant: (row: Movement) => boolean) =>
+    sumBy(movements, (row) => (row.kind === 'sale' && isMeant(row) ? row.cents : 0));
   return {
     tender: {
-      creditCents: sold ? tenderAtTill(sold, entries).creditCents : 0,
-      moneyCents: sumBy(movements, ({ kind, cents }) => (kind === 'sale' ? cents : 0)),
+      creditCents: paidBy(({ place }) => place === 'account'),
+      moneyCents: paidBy(({ place }) => place !== 'account'),
     },
     refunds: [
       ...wentBack.map(({ tender, cents }) => ({ [tender]: 0 - cents })),

@@ -53,7 +53,13 @@ test.each<[string, TradeFacts | null, TradeFacts[], EntryFacts[], string[]]>([
   ],
   ['an order that was paid on its day', sale({ paidAt: FRIDAY }), [], [], ['sale drawer 1000 Fri']],
   ['paid in part', sale({ isPartial: true, amountReceivedCents: 400 }), [], [], ['sale drawer 400 Mon']],
-  ['paid in part with store credit', sale({ creditApplied: 300 }), [], [], ['sale drawer 700 Mon']],
+  [
+    'paid in part with store credit',
+    sale({ creditApplied: 300 }),
+    [],
+    [],
+    ['sale drawer 700 Mon', 'sale account 300 Mon'],
+  ],
   [
     'with change left on the account',
     sale({ amountReceivedCents: 1500, creditDeposit: 500 }),

@@ -20,7 +20,7 @@ import { IN_PLACE_OF_CASH, isInPlaceOfCash, refundsOf, UNDECIDED } from './refun
 import { changedCents, tenderAtTill } from './tender-at-till.ts';
 
 export type MovementKind =
-  /** Handed over with the sale, part payments too. */
+  /** Handed over with the sale, part payments too, or spent of the customer's store credit. */
   | 'sale'
   /** Paid on a debt or a delivery, or left on the account. */
   | 'payment'
@@ -159,6 +159,13 @@ function ofSale(sale: TradeFacts, entries: readonly EntryFacts[]): Movement[] {
   return [rowOf(sale, { part: 'sale', kind: 'sale', tender, cents, at, by: sale.cashier_id })];
 }
 
+/** Also where nothing else is paid yet. */
+function ofSpentCredit(sale: TradeFacts, entries: readonly EntryFacts[]): Movement[] {
+  if (sale.total_cents <= 0 || isOldVoid(sale)) return [];
+  const cents = tenderAtTill(sale, entries).creditCents;
+  return [rowOf(sale, { part: 'credit', kind: 'sale', tender: 'store_credit', cents, by: sale.cashier_id })];
+}
+
 interface Decision {
   at: string | null;
   way: string;
@@ -292,6 +299,7 @@ export function movementsOf({ sale, returns, entries }: MoneyFacts): Movement[] 
   return [
     ...sold.flatMap((row) => [
       ...ofSale(row, standing),
+      ...ofSpentCredit(row, standing),
       ...ofVoid(row, standing),
       ...ofNothingFound(row, standing, refunds),
     ]),

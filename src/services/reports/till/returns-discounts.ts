@@ -1,4 +1,5 @@
-// What the outlet gave away: each return, each sale with a discount, and each at agreed prices.
+// What the outlet gave away: each return, each sale with a discount, and each at agreed prices. Also what was paid out of a
+// customer's store credit, for which no money comes in either.
 import { compareStoreInstantsDesc } from '#lib/calendar/index.ts';
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
 import { firstText } from '#lib/values.ts';
@@ -7,7 +8,7 @@ import type { AgreedSale } from './sales-breakdowns.ts';
 import { withCapNotice } from './till-csv.ts';
 
 export interface Concession extends NonNullable<AnySale['concession']> {
-  kind: 'Return' | 'Discount' | 'Agreed price';
+  kind: 'Return' | 'Discount' | 'Agreed price' | 'Store credit';
   cashierName: string;
   customerName: string;
   cents: number;
@@ -31,18 +32,25 @@ export const listConcessions = (sales: readonly AnySale[], close: DayClose): Con
     sale.concession ? concessionOf(sale, sale.concession) : [],
   );
 
-/** Their prices were lower from the start, so that they are no part of the discounts of a day close. */
-export const withAgreedSales = (concessions: readonly Concession[], agreed: readonly AgreedSale[]): Concession[] =>
-  [
-    ...concessions,
-    ...agreed.map((sale) => ({
+/**
+ * The prices of `agreed` were lower from the start, and store credit pays a sale in full, so that neither is part of the
+ * discounts of a day close.
+ */
+export function withOtherSales(
+  concessions: readonly Concession[],
+  others: Partial<Record<'Agreed price' | 'Store credit', readonly AgreedSale[]>>,
+): Concession[] {
+  const listed = (['Agreed price', 'Store credit'] as const).flatMap((kind) =>
+    (others[kind] ?? []).map((sale) => ({
       ...sale,
       ...namesOf(sale, sale.customerName),
-      kind: 'Agreed price' as const,
+      kind,
       reason: null,
       debtClearedCents: 0,
     })),
-  ].sort((a, b) => compareStoreInstantsDesc(a.placedAt, b.placedAt));
+  );
+  return [...concessions, ...listed].sort((a, b) => compareStoreInstantsDesc(a.placedAt, b.placedAt));
+}
 
 export const buildConcessionsCsv = (rows: readonly Concession[], isCapped: boolean): string =>
   withCapNotice(

@@ -4,7 +4,7 @@ import type { Row } from '#db/schema/index.ts';
 import { setClock } from '#lib/time.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { topStockHoldings } from '../offered.ts';
-import { withAgreedSales } from './returns-discounts.ts';
+import { withOtherSales } from './returns-discounts.ts';
 import {
   bucketSalesByHour,
   listAgreedSales,
@@ -13,6 +13,7 @@ import {
   listTopCustomers,
   visibleTopCustomerRows,
 } from './sales-breakdowns.ts';
+import { listSpentCredit } from './spent-credit.ts';
 import { listInventoryValuation, listSlowStock, listStockOnHand, rollupStockByCategory } from './stock-reports.ts';
 
 const db = useTestDatabase();
@@ -88,8 +89,25 @@ test('a sale at agreed prices is listed with what it came to below the public on
   await agreed('void', 100, { quantity: 1 });
   await db.run("UPDATE sales SET lifecycle_status = 'voided' WHERE id = 'void'");
 
-  const rows = withAgreedSales([], await listAgreedSales('s', DAY, DAY));
+  const rows = withOtherSales([], { 'Agreed price': await listAgreedSales('s', DAY, DAY) });
   expect(rows).toMatchObject([{ id: 'sold', kind: 'Agreed price', customerName: 'Ama', cents: 110 }]);
+});
+
+test('a sale that was paid with store credit is listed with its customer and seller, unless it was voided', async () => {
+  await insertRow('customers', { id: 'ama', store_id: 's', name: 'Ama' });
+  await insertRow('users', { id: 'kofi', first_name: 'Kofi' });
+  const paid = { customer_id: 'ama', cashier_id: 'kofi', payment_method: 'cash' } as const;
+  const metadata = JSON.stringify({ creditApplied: 300, amountReceivedCents: 200 });
+  await addLegacy('with credit', 'rice', 500, { ...paid, metadata });
+  await addLegacy('without', 'rice', 500, paid);
+  const voided = { ...paid, payment_status: 'cancelled', outcome: 'voided' } as const;
+  const undone = { void: { at: NOON, refundedBy: { store_credit: 300 } } };
+  await addLegacy('void', 'rice', 500, { ...voided, metadata: JSON.stringify({ creditApplied: 300, ...undone }) });
+
+  const rows = withOtherSales([], { 'Store credit': await listSpentCredit('s', DAY, DAY, 'Africa/Lagos') });
+  expect(rows).toMatchObject([
+    { id: 'with credit', kind: 'Store credit', customerName: 'Ama', cashierName: 'Kofi', cents: 300 },
+  ]);
 });
 
 test('a category is counted unit by unit, also where one sale holds several', async () => {
