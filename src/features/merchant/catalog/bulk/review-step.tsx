@@ -83,7 +83,8 @@ function problemsOf(
   for (const row of repeatedNames.filter(({ id }) => !context.known.has(id)))
     note(row, 'warning', 'A row above has this name: this would be a second product.');
   for (const row of ready) note(row, 'warning', doubtAbout(row, context));
-  for (const row of placeholderPrices) note(row, 'warning', 'A price of 1.00 looks like a placeholder.');
+  for (const row of placeholderPrices.filter((row) => !isAsItWas(row, context.known)))
+    note(row, 'warning', 'A price of 1.00 looks like a placeholder.');
   for (const { sku, rows } of duplicateSkus) {
     for (const row of rows) note(row, 'danger', `SKU ${sku} appears on ${rows.length} rows.`);
   }
