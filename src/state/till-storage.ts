@@ -56,7 +56,8 @@ export function sharedStorage<State>(
       // Storing the same again would undo what another window has changed meanwhile.
       if (isEqual(state, latest)) return;
       lastAt = Math.max(nowMs(), lastAt + 1);
-      changes = [...changes.filter(({ at }) => isRecent(at)), { at: lastAt, before: latest }];
+      while (changes[0] && !isRecent(changes[0].at)) changes.shift();
+      changes.push({ at: lastAt, before: latest });
       latest = state;
       const others = Object.entries(held).filter(([, at]) => isRecent(at));
       held = { ...Object.fromEntries(others), [me]: lastAt };

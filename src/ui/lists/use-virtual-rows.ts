@@ -149,7 +149,6 @@ export function useVirtualRows(count: number, options: VirtualRowsOptions, lastK
     isScrolling: virtualizer.isScrolling,
     indexes: virtual ? items.map((item) => item.index) : allRows(count),
     firstInView: (virtual && virtualizer.range?.startIndex) || 0,
-    lastInView: (virtual && virtualizer.range?.endIndex) || count,
     measure: virtual ? virtualizer.measureElement : undefined,
     spaceBetween,
     spaceBefore: first ? first.start - scrollMargin : 0,

@@ -3,7 +3,6 @@ import {
   type KeyboardEvent,
   memo,
   type ReactNode,
-  type RefObject,
   useCallback,
   useEffectEvent,
   useId,
@@ -95,6 +94,8 @@ export function VirtualList<Row>(props: VirtualListProps<Row>) {
   );
 }
 
+const LINES_AT_ONCE = 2;
+
 interface GridProps<Row> extends Omit<ListProps<Row>, 'renderRow'> {
   /** Tab stops at one tile only, the arrow keys go on from there: controls of a tile without `isStop` take `tabIndex={-1}`. */
   renderRow: (row: Row, index: number, isStop?: boolean) => ReactNode;
@@ -107,24 +108,24 @@ interface Place {
   line: number;
 }
 
+/** The line that has the focus or a finger on it. */
+function heldLineOf(list: HTMLElement | null): number | undefined {
+  const held = list && [...list.children].find((line) => line.matches(':focus-within, :active'));
+  return held ? Number(held.getAttribute('data-index')) : undefined;
+}
+
 /**
  * Gives the places of lines that scrolled away to those that come into view: other goods in a built tile are drawn
- * sooner than a new tile. A line that has the focus or a finger on it keeps its place, or a press that began on one thing
- * would end on another, and Tab would go on from nowhere.
+ * sooner than a new tile. The held line keeps its place, or a press that began on one thing would end on another, and Tab
+ * would go on from nowhere.
  */
-function usePlaces(
-  lines: number[],
-  lineCount: number,
-  isScrolling: boolean,
-  list: RefObject<HTMLElement | null>,
-): Place[] {
+function usePlaces(lines: number[], lineCount: number, isScrolling: boolean, heldLine: number | undefined): Place[] {
   const places = useRef<Place[]>([]);
   const lastKey = useRef(0);
   const shown = new Set(lines);
   const free = places.current.filter(({ line }) => !shown.has(line));
   for (const { line } of places.current) shown.delete(line);
-  const isHeld = ({ line }: Place) =>
-    line < lineCount && list.current?.querySelector(`[data-index="${line}"]`)?.matches(':focus-within, :active');
+  const isHeld = ({ line }: Place) => line < lineCount && line === heldLine;
   const coming = [...shown];
   const moved = new Map<Place, Place | undefined>();
   for (const place of free) {
@@ -189,14 +190,22 @@ export function VirtualGrid<Row>(props: GridProps<Row>) {
   const scrollToLine = scrollToIndex === undefined ? undefined : Math.floor(scrollToIndex / columns);
   const options = { rowHeight, onEndReached, scrollToIndex: scrollToLine, drawAllUpTo: 8, places: true };
   const drawn = useVirtualRows(lines, options, lastKeyOf(props));
-  const { listRef, placesRef, indexes, measure, firstInView, lastInView, isScrolling } = drawn;
-  // A search changes every tile. Those that nobody sees yet follow after the frame.
-  const [rowsBelow, setRowsBelow] = useState(rows);
-  const catchUp = useEffectEvent(() => setRowsBelow(rows));
+  const { listRef, placesRef, indexes, measure, firstInView, isScrolling } = drawn;
+  // A search changes every tile. The best finds stand at the top, and don't wait for the others: those follow after the
+  // frame, and until then they show and add what they did before.
+  const [otherRows, setOtherRows] = useState(rows);
+  const catchUp = useEffectEvent(() => setOtherRows(rows));
   // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the rows calls for it
   useLayoutEffect(() => afterFrame(catchUp), [rows]);
   const list = useRef<HTMLElement>(null);
-  const places = usePlaces(indexes, lines, isScrolling, list);
+  const heldLine = heldLineOf(list.current);
+  const rowsFor = (line: number): readonly Row[] => {
+    const isAtTop = line >= firstInView && line < firstInView + LINES_AT_ONCE;
+    // Where one is held, all change at once, or Enter could press what has moved away.
+    const waits = heldLine === undefined && !isAtTop && otherRows?.[line * columns];
+    return (waits && otherRows) || rows || [];
+  };
+  const places = usePlaces(indexes, lines, isScrolling, heldLine);
   const id = useId();
   const takeList = useCallback(
     (element: HTMLElement | null) => {
@@ -262,7 +271,7 @@ export function VirtualGrid<Row>(props: GridProps<Row>) {
           <Line
             key={key}
             id={id + key}
-            rows={(line > lastInView && rowsBelow) || rows}
+            rows={rowsFor(line)}
             stop={line === Math.floor(lastStop / columns) ? lastStop : undefined}
             render={renderRow}
             line={line}

@@ -58,7 +58,7 @@ function LineFacts({ line, inGroup, currency }: Pick<LineProps, 'line' | 'inGrou
   );
 }
 
-function LineQuantity({ line, ceiling, quantityBy, askQuantity }: LineProps) {
+function LineQuantity({ line, ceiling, quantityBy, askQuantity }: Omit<LineProps, 'isCurrent'>) {
   const [typing, setTyping] = useState(false);
   const { name, quantity } = line;
   if (quantityBy === 'open-field') return <LineQuantityField line={line} ceiling={ceiling} />;
@@ -80,10 +80,25 @@ function LineQuantity({ line, ceiling, quantityBy, askQuantity }: LineProps) {
   );
 }
 
-const CartLine = memo(function CartLine(props: LineProps) {
-  const { line, inGroup, isCurrent, currency, quantityBy } = props;
+/** All but the mark of the line that was touched last: the next tap moves only that away from it. */
+const LineParts = memo(function LineParts(props: Omit<LineProps, 'isCurrent'>) {
+  const { line, inGroup, currency, quantityBy } = props;
+  const { name } = line;
+  return (
+    <>
+      <h3 className={styles.name}>{inGroup ? (getCartLineUnitLabel(line) ?? 'Unit') : <WholeSizes text={name} />}</h3>
+      <p className={styles.total}>{formatCurrency(cartLineTotalCents(line), currency)}</p>
+      <LineFacts line={line} inGroup={inGroup} currency={currency} />
+      {(!inGroup || quantityBy === 'open-field') && <RemoveButton label={`Remove ${name}`} lines={[line]} />}
+      <LineQuantity {...props} />
+    </>
+  );
+});
+
+const CartLine = memo(function CartLine({ isCurrent, ...parts }: LineProps) {
+  const { line, inGroup, quantityBy } = parts;
   const box = useRef<HTMLDivElement>(null);
-  const { name, quantity } = line;
+  const { quantity } = line;
   // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the quantity brings the line back into sight
   useEffect(() => {
     if (isCurrent && quantityBy !== 'steps') box.current?.scrollIntoView({ block: 'nearest' });
@@ -91,11 +106,7 @@ const CartLine = memo(function CartLine(props: LineProps) {
   return (
     <div ref={box} className={cx(styles.line, inGroup && styles.unit, isCurrent && styles.current)}>
       {isCurrent && <i key={quantity} className={styles.flash} />}
-      <h3 className={styles.name}>{inGroup ? (getCartLineUnitLabel(line) ?? 'Unit') : <WholeSizes text={name} />}</h3>
-      <p className={styles.total}>{formatCurrency(cartLineTotalCents(line), currency)}</p>
-      <LineFacts line={line} inGroup={inGroup} currency={currency} />
-      {(!inGroup || quantityBy === 'open-field') && <RemoveButton label={`Remove ${name}`} lines={[line]} />}
-      <LineQuantity {...props} />
+      <LineParts {...parts} />
     </div>
   );
 });

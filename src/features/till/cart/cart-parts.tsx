@@ -73,25 +73,31 @@ export function CartCustomer() {
   );
 }
 
+/** Apart from the buttons below it: each tap changes the total, and none of them. */
+function CartTotal() {
+  const items = useCartStore((cart) => cart.items);
+  const currency = useTillCurrency();
+  const tax = useOutletTax();
+  const taxNote = tax?.taxEnabled && `${formatCurrency(getTaxBreakdown(items, tax).taxCents, currency)} tax included`;
+  return <Total label="Total" note={taxNote} cents={cartTotalCents(items)} currency={currency} />;
+}
+
 /** What it comes to, and the next step. With `onCheckout` the Continue key leads there first. */
 export function CartPay({ onCheckout }: { onCheckout?(): void }) {
   const continueKey = useShortcutLabel('primaryContinue');
   const { pay } = useCartActions();
-  const items = useCartStore((cart) => cart.items);
-  const currency = useTillCurrency();
-  const tax = useOutletTax();
+  const isEmpty = useCartStore((cart) => cart.items.length === 0);
   const { salesBlocked, blockMessage, blockTone } = useOfflineSalesLock();
-  const taxNote = tax?.taxEnabled && `${formatCurrency(getTaxBreakdown(items, tax).taxCents, currency)} tax included`;
   return (
     <div className={styles.pay}>
       {salesBlocked && <Banner tone={blockTone}>{blockMessage}</Banner>}
-      <Total label="Total" note={taxNote} cents={cartTotalCents(items)} currency={currency} />
+      <CartTotal />
       <Button
         size="next"
         fullWidth
         title="Take payment"
         keyHint={onCheckout ? undefined : continueKey}
-        disabled={items.length === 0}
+        disabled={isEmpty}
         onPress={pay}
       />
       {onCheckout && (
@@ -100,7 +106,7 @@ export function CartPay({ onCheckout }: { onCheckout?(): void }) {
           fullWidth
           title="Review and checkout"
           keyHint={continueKey}
-          disabled={items.length === 0}
+          disabled={isEmpty}
           onPress={onCheckout}
         />
       )}

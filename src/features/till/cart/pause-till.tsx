@@ -38,8 +38,11 @@ export function PauseTillKey(options: ShortcutOptions) {
   return null;
 }
 
-/** With something to pause it only looks disabled: a cashier who can't pause should learn why. */
-export function PauseTillButton({ className }: { className?: string }) {
+/**
+ * With something to pause it only looks disabled: a cashier who can't pause should learn why. `paying` says that a payment
+ * takes its time.
+ */
+export function PauseTillButton({ className, paying }: { className?: string; paying?: boolean }) {
   const { pause, enabled } = usePauseTillAction();
   const isEmpty = useCartStore((cart) => cart.items.length === 0);
   return (
@@ -49,7 +52,7 @@ export function PauseTillButton({ className }: { className?: string }) {
         label="Pause sale"
         aria-disabled={!enabled && isEmpty}
         className={className}
-        style={enabled ? undefined : { opacity: 0.45 }}
+        style={enabled && !paying ? undefined : { opacity: 0.45 }}
         onPress={pause}
       />
     </Tooltip>

@@ -84,7 +84,7 @@ function OpenCheckout(input: CheckoutInput) {
           <Step key={BY_CUSTOMER.includes(step) ? checkout.payment.customer?.id : undefined} checkout={checkout} />
         </div>
         <div ref={tools} className={styles.tools}>
-          <PauseTillButton />
+          <PauseTillButton paying={processing} />
           <PauseTillKey inDialog within={tools} allowInEditable={step === 'cash'} />
           <ModalCloseButton disabled={processing} />
         </div>

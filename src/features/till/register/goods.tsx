@@ -55,6 +55,24 @@ const GRID = { minColumnWidth: 160, maxColumns: 5, gap: 12, rowHeight: 122 };
 
 const NOTHING_POINTED_AT = -1;
 
+const VisitBanner = () => useIsAtWork() && <OpenVisitBanner />;
+
+/** Made once, as React then knows that a letter of the search changes nothing in them. */
+const NOTICES = (
+  <>
+    <OutletMissingBanner />
+    <PrinterAttentionBanner />
+    <VisitBanner />
+  </>
+);
+const MENU = <DrawerButton />;
+const TOOLS = (
+  <>
+    <PausedSalesButton />
+    <PrinterStatusIndicator />
+  </>
+);
+
 /** The products that match the search, or else the open shelf. A search covers all shelves. */
 function useShownProducts(products: readonly RegisterProduct[] | undefined, query: string, chosenShelf: string) {
   const shelves = useMemo(() => shelvesOf(products ?? []), [products]);
@@ -129,7 +147,6 @@ export function Goods() {
   // Discounts begin and end by the clock, without a change of the data.
   const now = useNow(MINUTE_MS);
   const { pay, askQuantity } = useCartActions();
-  const isAtWork = useIsAtWork();
   const [search, setSearch] = useState('');
   const [chosenShelf, setChosenShelf] = useState(ALL_SHELVES);
   const [pointer, setPointer] = useState(NOTHING_POINTED_AT);
@@ -193,19 +210,16 @@ export function Goods() {
   return (
     <div className={styles.goods}>
       <h1 className="sr">{title}</h1>
-      <OutletMissingBanner />
-      <PrinterAttentionBanner />
-      {isAtWork && <OpenVisitBanner />}
+      {NOTICES}
       <div className={styles.top}>
-        <DrawerButton />
+        {MENU}
         <ProductSearch
           value={search}
           onChange={changeSearch}
           onMove={(by) => setPointer(clamp(pointer + by, 0, (shown?.length ?? 1) - 1))}
           onPick={pick}
         />
-        <PausedSalesButton />
-        <PrinterStatusIndicator />
+        {TOOLS}
       </div>
       <Shelves names={shelves} value={shelf} onChange={openShelf} />
       <div className={styles.progress}>

@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useEffectEvent } from 'react';
+import { type RefObject, useEffect, useEffectEvent, useMemo } from 'react';
 import { useSessionLockStore } from '#state/session-lock-store.ts';
 import { hasOpenLayer, keysInRow, SCAN_MAX_GAP_MS, scanTold } from '#ui/index.ts';
 import { PAYMENT_DIGITS, type ShortcutId, worksInTextFields } from './actions.ts';
@@ -132,4 +132,7 @@ export const usePaymentDigitShortcuts = (handler: (index: number) => void, optio
   useShortcuts(PAYMENT_DIGITS, handler, { inDialog: true, ...options });
 
 /** What to print on the control that the key presses. */
-export const useShortcutLabel = (id: ShortcutId): string => formatChordLabel(useShortcutBindings()[id]);
+export function useShortcutLabel(id: ShortcutId): string {
+  const chord = useShortcutBindings()[id];
+  return useMemo(() => formatChordLabel(chord), [chord]);
+}

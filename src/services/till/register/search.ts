@@ -45,36 +45,34 @@ function holdsAll(text: string, parts: string[]): boolean {
   return true;
 }
 
-/** With another letter only what was found before can match. */
-function findPlaces(texts: readonly string[], words: string[]): readonly number[] {
-  const goesOn = found?.words.every((before) => words.some((word) => word.includes(before)));
-  const places: number[] = [];
-  function look(text: string, place: number): void {
-    if (holdsAll(text, words)) places.push(place);
-  }
-  if (goesOn) for (const place of found?.places ?? []) look(texts[place] ?? '', place);
-  else texts.forEach(look);
-  found = { words, places };
-  return places;
-}
-
 /** Products that match every word: names that start with the search first, then matches at the start of words. */
 export function searchCatalog<P extends Searchable>(products: readonly P[], query: string): readonly P[] {
   const words = plain(query).split(/\s+/).filter(Boolean).map(shortestSpelling);
   if (words.length === 0) return products;
   const code = query.trim();
+  const codeInText = `${plain(code)} `;
   const opening = ` ${words.join(' ')}`;
   const wordStarts = words.map((word) => ` ${word}`);
   const texts = prepareSearch(products);
-  const [first, second, rest]: [number[], number[], number[]] = [[], [], []];
-  for (const place of findPlaces(texts, words)) {
+  // With another letter only what was found before can match.
+  const goesOn = found?.words.every((before) => words.some((word) => word.includes(before)));
+  const before = goesOn ? found?.places : undefined;
+  const places: number[] = [];
+  const [first, second, rest]: [P[], P[], P[]] = [[], [], []];
+  for (let at = 0; at < (before ?? texts).length; at++) {
+    const place = before?.[at] ?? at;
     const text = texts[place] ?? '';
-    const product = products[place];
-    if (product?.barcode === code || product?.sku === code) first.unshift(place);
-    else if (text.startsWith(opening)) first.push(place);
-    else (holdsAll(text, wordStarts) ? second : rest).push(place);
+    if (!holdsAll(text, words)) continue;
+    places.push(place);
+    const product = products[place] as P;
+    // Half the goods may match the first letter, and to look into each product takes longer than the search.
+    const isCode = text.includes(codeInText) && (product.barcode === code || product.sku === code);
+    if (isCode) first.unshift(product);
+    else if (text.startsWith(opening)) first.push(product);
+    else (holdsAll(text, wordStarts) ? second : rest).push(product);
   }
-  return first.concat(second, rest).map((place) => products[place] as P);
+  found = { words, places };
+  return first.concat(second, rest);
 }
 
 export const shelvesOf = (products: readonly Searchable[]): string[] =>

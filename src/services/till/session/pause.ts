@@ -67,7 +67,11 @@ function ownerOrRefusal(): TillOwner | PauseRefusal {
   return sessionsFor(owner).length >= PARKED_TILL_CAP ? 'cap' : owner;
 }
 
-export const canPauseTill = (): boolean => typeof ownerOrRefusal() !== 'string';
+/** For a button's look. That a sale is being stored must not show there at once: drawing it would hold the sale up. */
+export function canPauseTill(): boolean {
+  const owner = ownerOrRefusal();
+  return typeof owner !== 'string' || owner === 'processing';
+}
 
 /** A rep's visit stays on the till, for the next sale there. */
 export function pauseLiveTill({ customerName }: { customerName?: string | null } = {}): PauseResult {
