@@ -19,6 +19,10 @@ import { moneyOfTill } from './sale-money.ts';
 import type { Sale } from './sale-state.ts';
 import { hasShortPickDecision } from './short-pick.ts';
 
+/**
+ * By the tender that is kept beside each sale, and not by its movements: these are about what the sale has become, and here
+ * it may have been voided already. Money that came by phone for an order on no account is in the tender alone.
+ */
 const wasPaidAtTill = (cloud: Cloud, saleId: string): boolean =>
   (cloud.db.get('sale_tenders', saleId)?.tender_cents ?? 0) > 0;
 

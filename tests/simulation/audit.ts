@@ -1,5 +1,8 @@
 // Compares the cloud and every till with the books, and with each other.
 import { isDeepStrictEqual } from 'node:util';
+import { inDays } from '#lib/trade/field/dated-money-sql.ts';
+import { type AccountRow, paidBy } from '#lib/trade/field/paid-by.ts';
+import { accountsSql, takingsSql } from '#lib/trade/field/takings-sql.ts';
 import type { Figures, Row } from './room.ts';
 import { ROOMS, VIEWS } from './rooms.ts';
 import type { Shop } from './shop.ts';
@@ -38,6 +41,29 @@ export function difference(here: Row | undefined, there: Row | undefined): strin
   return columns.map((column) => `${column} is ${here[column]}, in the cloud ${there[column]}`).join('; ');
 }
 
+const ALL_REPS = {
+  ...{ store: '@store', sale: 's.visit_id IS NOT NULL', entry: 'ct.visit_id IS NOT NULL', visit: 'TRUE' },
+  ...inDays('@from', '@to'),
+};
+
+const MIDDLE = `SELECT at FROM money_movements WHERE store_id = @store ORDER BY at
+  LIMIT 1 OFFSET (SELECT count(*) / 2 FROM money_movements WHERE store_id = @store)`;
+
+/** "Van + collected" of all Sales Reps: until the middle of an outlet's money, since then, and in one. */
+function takingsInParts({ cloud }: Shop, store: string) {
+  const { db } = cloud.cloud;
+  const middle = String(db.all<{ at: string }>(MIDDLE, { store })[0]?.at);
+  return [
+    ['', middle],
+    [middle, '~'],
+    ['', '~'],
+  ].map(([from = '', to = '']) => {
+    const paid = JSON.stringify(paidBy(db.all<AccountRow>(accountsSql(ALL_REPS), { store, from, to }), from));
+    const sql = `SELECT TOTAL(cents) AS cents FROM (${takingsSql(ALL_REPS, '@paid')})`;
+    return db.all<{ cents: number }>(sql, { store, from, to, paid })[0]?.cents ?? 0;
+  }) as [number, number, number];
+}
+
 /** Ends the tills' pages, and answers everything that is not as it must be. */
 export async function audit(shop: Shop, opening: Map<string, Figures>): Promise<string[]> {
   const problems: string[] = [];
@@ -47,6 +73,8 @@ export async function audit(shop: Shop, opening: Map<string, Figures>): Promise<
   for (const [storeId, figures] of opening) {
     const reckoning = { storeId, books: shop.books, opening: figures, closing: readCloud(shop, storeId), compare };
     for (const room of ROOMS) room.audit?.(reckoning);
+    const [before, since, whole] = takingsInParts(shop, storeId);
+    compare(`the takings of two parts at ${storeId} as`, before + since, whole);
   }
 
   for (const till of shop.tills) {

@@ -68,8 +68,8 @@ export function ReturnsDiscountsScreen() {
           : []),
         ...(spent.length > 0
           ? [
-              kpi('Store credit spent', money(sumBy(spent, (row) => row.cents)), {
-                meta: `Paid for ${counted(spent.length, 'sale')}`,
+              kpi('Store credit', money(sumBy(spent, (row) => row.cents)), {
+                meta: `Spent on ${counted(spent.length, 'sale')}`,
               }),
             ]
           : []),
