@@ -1,3 +1,4 @@
+import { useSeesCost } from '#features/auth/use-permission.ts';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { formatCurrency, wholeCents } from '#lib/money.ts';
 import { numberText, withUnbrokenFigures } from '#lib/quantity.ts';
@@ -91,15 +92,16 @@ const itemRow = (item: Row) => (
 
 export function ShipmentItems({ items }: { items: readonly ShipmentItem[] }) {
   const currency = useTillCurrency();
+  const seesCost = useSeesCost();
   return (
     <DataTable
       label="Items"
       variant="list"
-      rows={items.map((item) => ({ ...item, currency }))}
+      rows={items.map((item) => ({ ...item, currency, ...(!seesCost && { cost_per_unit: null }) }))}
       renderCard={itemRow}
       columns={[
         ...COLUMNS,
-        ...(items.some((item) => item.cost_per_unit != null)
+        ...(seesCost && items.some((item) => item.cost_per_unit != null)
           ? [{ ...BASE_UNITS, hideBelow: 640 }, COST]
           : [BASE_UNITS]),
         ...(items.some((item) => item.onReceiving !== undefined) ? [ON_RECEIVING] : []),

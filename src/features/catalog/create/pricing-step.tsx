@@ -1,4 +1,5 @@
 import { type ComponentProps, useEffect, useEffectEvent } from 'react';
+import { useSeesCost } from '#features/auth/use-permission.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatMoney } from '#lib/money.ts';
 import {
@@ -54,6 +55,7 @@ export function ProductSimplePricingStep(props: PricingStepProps) {
 
   // One kind of box at any width, or a turn of the phone would start the fields anew.
   const pairMin = useMinWidth(CREATE_PRODUCT_PATTERN_SPLIT_MIN) ? 150 : CREATE_PRODUCT_PATTERN_SPLIT_MIN;
+  const seesCost = useSeesCost();
   const priceCents = parseRequiredPriceCents(props.price);
   const moneyField = (name: string, value: string, onChange: (text: string) => void) =>
     ({
@@ -69,7 +71,7 @@ export function ProductSimplePricingStep(props: PricingStepProps) {
   return (
     <Stack>
       <Text as="p" tone="muted">
-        What a customer pays for one unit. Cost is optional.
+        What a customer pays for one unit. {seesCost && 'Cost is optional.'}
       </Text>
       <Card>
         <Stack gap="lg">
@@ -88,11 +90,13 @@ export function ProductSimplePricingStep(props: PricingStepProps) {
           />
           <Grid min={pairMin}>
             <MoneyField autoFocus {...moneyField('Selling price', props.price, props.onPriceChange)} />
-            <MoneyField {...moneyField('Cost price', props.cost, props.onCostChange)} />
+            {seesCost && <MoneyField {...moneyField('Cost price', props.cost, props.onCostChange)} />}
           </Grid>
-          <Row>
-            <MarginBadge {...props} currencySymbol={currencySymbol} />
-          </Row>
+          {seesCost && (
+            <Row>
+              <MarginBadge {...props} currencySymbol={currencySymbol} />
+            </Row>
+          )}
           {taxPreview && priceCents !== null ? (
             <TaxBreakdownDisplay
               {...taxPreview}

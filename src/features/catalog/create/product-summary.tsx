@@ -1,3 +1,4 @@
+import { useSeesCost } from '#features/auth/use-permission.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { parseRequiredPriceCents } from '#services/catalog/units/typed-amounts.ts';
 import { KeyValueList, ProductImage, Row, Stack, StatusBadge, Text } from '#ui/index.ts';
@@ -22,6 +23,7 @@ interface SummaryProps {
 }
 
 export function ProductSummary({ form, step, isSaved, currency }: SummaryProps) {
+  const seesCost = useSeesCost();
   const amount = (preview: string) => {
     const cents = parseRequiredPriceCents(preview);
     return cents === null ? preview : formatCurrency(cents, currency);
@@ -40,7 +42,7 @@ export function ProductSummary({ form, step, isSaved, currency }: SummaryProps) 
           { label: 'SKU', value: createProductSkuPreview(form.sku) },
           { label: 'Barcode', value: createProductBarcodePreview(form.barcode) },
           { label: 'Price', value: amount(createProductPricePreview(form.price)) },
-          { label: 'Cost', value: amount(createProductCostPreview(form.cost)) },
+          seesCost && { label: 'Cost', value: amount(createProductCostPreview(form.cost)) },
           { label: 'Category', value: createProductCategoryPreview(form.categoryLabel) },
           { label: 'Ways to sell', value: createProductWaysToSellPreview(form.waysToSell) },
           { label: 'Opening stock', value: createProductOpeningStockPreview(form.addStockNow, form.openingStock ?? 0) },

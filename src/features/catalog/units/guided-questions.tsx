@@ -1,3 +1,4 @@
+import { useSeesCost } from '#features/auth/use-permission.ts';
 import { useBusinessCurrency } from '#features/merchant/use-outlet-picker.ts';
 import { typingOf } from '#lib/typed-number.ts';
 import {
@@ -140,6 +141,7 @@ export function GuidedQuestions({
   disabled: boolean;
   onChange(setup: GuidedSetup): void;
 }) {
+  const seesCost = useSeesCost();
   const currency = useBusinessCurrency();
   const packs = setup.sellingUnits;
   const setPacks = (sellingUnits: GuidedPack[]) => onChange({ ...setup, sellingUnits });
@@ -206,13 +208,15 @@ export function GuidedQuestions({
             disabled={disabled}
             {...numberAsText(setup.purchaseQty, write('purchaseQty'))}
           />
-          <MoneyField label="Cost of one" {...money('purchaseCost')} />
+          {seesCost && <MoneyField label="Cost of one" {...money('purchaseCost')} />}
         </Grid>
         {suggestions('purchaseUnit')}
-        <MarginSummaryPanel
-          baseUnitLabel={baseUnitLabel}
-          economics={computeEconomics({ basePriceCents, purchaseUnit })}
-        />
+        {seesCost && (
+          <MarginSummaryPanel
+            baseUnitLabel={baseUnitLabel}
+            economics={computeEconomics({ basePriceCents, purchaseUnit })}
+          />
+        )}
       </Section>
       <Section
         title="3. Packs you also sell"

@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { useSeesCost } from '#features/auth/use-permission.ts';
 import { useBusinessCurrency } from '#features/merchant/use-outlet-picker.ts';
 import { getCurrencySymbol, withShortSign } from '#lib/money.ts';
 import { computeTierEconomics, type TierDisplayMode } from '#services/catalog/units/tier-labels.ts';
@@ -26,6 +27,7 @@ export function TierTable({ tiers, listPrice, cost, minOrder, maxOrder, isReadon
     saving: 'percent',
     margin: 'percent',
   });
+  const seesCost = useSeesCost();
   const minsWereTyped = useRef(false);
   const change = (at: number, changes: Partial<PriceTierDraft>) =>
     onChange(tiers.map((tier, index) => (index === at ? { ...tier, ...changes } : tier)));
@@ -92,11 +94,13 @@ export function TierTable({ tiers, listPrice, cost, minOrder, maxOrder, isReadon
             {withShortSign(saving.text, currency)}
           </Text>
         </td>
-        <td>
-          <Text numeric tone={margin.isLoss ? 'danger' : undefined}>
-            {withShortSign(margin.text, currency)}
-          </Text>
-        </td>
+        {seesCost && (
+          <td>
+            <Text numeric tone={margin.isLoss ? 'danger' : undefined}>
+              {withShortSign(margin.text, currency)}
+            </Text>
+          </td>
+        )}
         <td>
           {!isReadonly && (
             <IconButton
@@ -118,7 +122,7 @@ export function TierTable({ tiers, listPrice, cost, minOrder, maxOrder, isReadon
           <th className={styles.from}>From</th>
           <th className={styles.each}>Price each</th>
           {switchingHead('saving', 'Saving')}
-          {switchingHead('margin', 'Margin')}
+          {seesCost && switchingHead('margin', 'Margin')}
           <th className={styles.last}>
             <span className="sr">Delete</span>
           </th>

@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { useSeesCost } from '#features/auth/use-permission.ts';
 import { useBusinessCurrency } from '#features/merchant/use-outlet-picker.ts';
 import { getCurrencySymbol, withShortSign } from '#lib/money.ts';
 import { unitCostFromCardInput } from '#services/catalog/units/typed-amounts.ts';
@@ -61,6 +62,7 @@ export function UnitPricingCard(card: UnitPricingCardProps) {
   const { name, baseUnitLabel, expanded, isReadonly, autoCost, unitListPrice: sellAmount } = card;
   const isBase = card.kind === 'base';
   const section = useReveal<HTMLElement>(expanded);
+  const seesCost = useSeesCost();
   const margin = computeUnitMargin(sellAmount, card.costIsAuto ? (autoCost ?? null) : unitCostFromCardInput(card.cost));
   const peek = cardPeekParts({
     isBase,
@@ -70,7 +72,7 @@ export function UnitPricingCard(card: UnitPricingCardProps) {
     marginPct: margin?.marginPct ?? null,
   });
   // The size stands under the name already.
-  const figures = collapsedPeekFigures(peek, { showSecond: !useNarrowUnits() && margin !== null });
+  const figures = collapsedPeekFigures(peek, { showSecond: !useNarrowUnits() && seesCost && margin !== null });
   const money = { prefix: getCurrencySymbol(currency), steps: MONEY_STEPS };
   const isAutoPrice = !card.sellPrice && sellAmount > 0;
 
@@ -112,14 +114,16 @@ export function UnitPricingCard(card: UnitPricingCardProps) {
                 onChange={card.onChangeQty}
               />
             )}
-            <AmountField
-              {...money}
-              label={autoCost && card.costIsAuto ? 'Cost (auto)' : 'Cost'}
-              placeholder={autoCost ? formatMoneyAmount(autoCost) : ''}
-              value={card.cost}
-              disabled={isReadonly}
-              onChange={card.onChangeCost}
-            />
+            {seesCost && (
+              <AmountField
+                {...money}
+                label={autoCost && card.costIsAuto ? 'Cost (auto)' : 'Cost'}
+                placeholder={autoCost ? formatMoneyAmount(autoCost) : ''}
+                value={card.cost}
+                disabled={isReadonly}
+                onChange={card.onChangeCost}
+              />
+            )}
             <AmountField
               {...money}
               className={styles.sell}
@@ -129,12 +133,14 @@ export function UnitPricingCard(card: UnitPricingCardProps) {
               disabled={isReadonly || !card.more.allowSelling}
               onChange={card.onChangeSellPrice}
             />
-            <Figure
-              align="right"
-              value={peek.marginLabel ?? '—'}
-              caption="margin"
-              tone={margin && margin.profit < 0 ? 'danger' : undefined}
-            />
+            {seesCost && (
+              <Figure
+                align="right"
+                value={peek.marginLabel ?? '—'}
+                caption="margin"
+                tone={margin && margin.profit < 0 ? 'danger' : undefined}
+              />
+            )}
           </div>
           <UnitSettings {...card} />
         </Stack>

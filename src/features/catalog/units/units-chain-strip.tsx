@@ -1,4 +1,5 @@
 import { Fragment } from 'react';
+import { useSeesCost } from '#features/auth/use-permission.ts';
 import { useBusinessCurrency } from '#features/merchant/use-outlet-picker.ts';
 import { withShortSign } from '#lib/money.ts';
 import { computeUnitMargin } from '#services/catalog/units/unit-economics.ts';
@@ -43,6 +44,7 @@ export function UnitsChainStrip({ nodes, baseCost, baseSell, showStats = true }:
   const currency = useBusinessCurrency();
   const gap = useNarrowUnits() ? 'sm' : 'lg';
   const margin = computeUnitMargin(baseSell, baseCost);
+  const seesCost = useSeesCost();
   return (
     <Row wrap justify="space-between" gap="lg" className={styles.chain}>
       <Row wrap gap={gap}>
@@ -60,7 +62,7 @@ export function UnitsChainStrip({ nodes, baseCost, baseSell, showStats = true }:
           </Fragment>
         ))}
       </Row>
-      {showStats && (
+      {showStats && seesCost && (
         <Row gap="group">
           <Figure value={withShortSign(formatChainMoney(baseCost), currency)} caption="Cost" />
           <Figure

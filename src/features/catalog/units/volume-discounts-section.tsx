@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { useSeesCost } from '#features/auth/use-permission.ts';
 import { useBusinessCurrency } from '#features/merchant/use-outlet-picker.ts';
 import { dollarsToCents, getCurrencySymbol } from '#lib/money.ts';
 import { bulkMarginNoteText, tierSavingLabel, volumeNoteText } from '#services/catalog/units/tier-labels.ts';
@@ -36,6 +37,7 @@ interface VolumeDiscountsProps {
 export function VolumeDiscountsSection(props: VolumeDiscountsProps) {
   const { uomId, listPrice, cost, minOrder, maxOrder, tiers, isReadonly } = props;
   const symbol = getCurrencySymbol(useBusinessCurrency());
+  const seesCost = useSeesCost();
   const [mode, setMode] = useState<TierDiscount['mode']>('percent');
   const [off, setOff] = useState('5');
   // Ranges that a list of minimums alone cannot hold are shown whole.
@@ -114,7 +116,7 @@ export function VolumeDiscountsSection(props: VolumeDiscountsProps) {
             as="p"
             variant="sm"
             tone="muted"
-          >{`${volumeNoteText(minOrder, maxOrder)} ${bulkMarginNoteText(cost)}`}</Text>
+          >{`${volumeNoteText(minOrder, maxOrder)} ${seesCost ? bulkMarginNoteText(cost) : ''}`}</Text>
           <TierMap
             tiers={tiers}
             symbol={symbol}

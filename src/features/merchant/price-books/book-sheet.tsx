@@ -1,3 +1,4 @@
+import { useSeesCost } from '#features/auth/use-permission.ts';
 import { formatCurrency, formatPrice } from '#lib/money.ts';
 import { draftCents, formatCents, moneyReading } from '#services/catalog/money-cells.ts';
 import {
@@ -36,6 +37,8 @@ const warningsOf = (row: PriceBookDraftRow) => (
 );
 
 export function BookSheet({ rows, onType }: { rows: PriceBookDraftRow[]; onType(key: string, draft: string): void }) {
+  const seesCost = useSeesCost();
+  const costOf = (row: PriceBookDraftRow) => formatCents(row.cost_cents) || '—';
   const firsts = new Set(rows.filter((row, at) => row.product_id !== rows[at - 1]?.product_id));
   const nameOf = (row: PriceBookDraftRow) => firsts.has(row) && <Text weight="semiBold">{row.name}</Text>;
 
@@ -68,7 +71,7 @@ export function BookSheet({ rows, onType }: { rows: PriceBookDraftRow[]; onType(
       align: 'right',
       render: (row) => formatCents(row.public_price_cents) || '—',
     },
-    { key: 'cost', label: 'Cost', width: 96, align: 'right', render: (row) => formatCents(row.cost_cents) || '—' },
+    ...(seesCost ? [{ key: 'cost', label: 'Cost', width: 96, align: 'right', render: costOf } as const] : []),
     price,
     { key: 'warnings', label: 'Warnings', width: 136, render: warningsOf },
   ];
@@ -77,7 +80,8 @@ export function BookSheet({ rows, onType }: { rows: PriceBookDraftRow[]; onType(
     <Stack gap={2} style={{ paddingBlock: 6, whiteSpace: 'normal' }}>
       {nameOf(row)}
       <Text variant="sm" tone="muted">
-        {unitOf(row)} · public {formatCents(row.public_price_cents) || '—'} · cost {formatCents(row.cost_cents) || '—'}
+        {unitOf(row)} · public {formatCents(row.public_price_cents) || '—'}
+        {seesCost && ` · cost ${costOf(row)}`}
       </Text>
       {warningsOf(row)}
     </Stack>

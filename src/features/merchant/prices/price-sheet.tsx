@@ -1,3 +1,4 @@
+import { useSeesCost } from '#features/auth/use-permission.ts';
 import { formatCurrency, formatPrice } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { dotted } from '#lib/values.ts';
@@ -80,7 +81,8 @@ const BY_PRODUCT: Groups<PriceUpdateRow> = {
 
 export function PriceSheet({ rows, onChange }: { rows: PriceUpdateRow[]; onChange(row: PriceUpdateRow): void }) {
   const currencyAt = useOutletCurrency();
-  const typed = SIDES.map(
+  const seesCost = useSeesCost();
+  const typed = SIDES.filter(({ side }) => seesCost || side !== 'cost').map(
     ({ side, label, draft }): GridColumn<PriceUpdateRow> => ({
       key: side,
       label,

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { usePermission } from '#features/auth/use-permission.ts';
+import { usePermission, useSeesCost } from '#features/auth/use-permission.ts';
 import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.ts';
 import { useWarehouseAvailability } from '#features/inventory/scope/use-warehouse-availability.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
@@ -132,6 +132,7 @@ interface EntryDetailProps {
 }
 
 function ReceiveEntryDetail({ item, canPost, posting, cancelling, ...on }: EntryDetailProps) {
+  const seesCost = useSeesCost();
   const currency = useTillCurrency();
   const entry = useCloudQuery(consignmentQuery, { id: item.id });
   const received = isReceived(item.status);
@@ -163,11 +164,12 @@ function ReceiveEntryDetail({ item, canPost, posting, cancelling, ...on }: Entry
             { label: 'Supplier', value: item.vendor_name || 'Unknown Vendor' },
             { label: 'Status', value: entryStatusLabel(item.status) },
             { label: received ? 'Received' : 'Saved', value: day && formatStoreDate(day) },
-            item.total_cost !== null && {
-              label: 'Total cost',
-              value: formatCurrency(item.total_cost, currency),
-              strong: true,
-            },
+            seesCost &&
+              item.total_cost !== null && {
+                label: 'Total cost',
+                value: formatCurrency(item.total_cost, currency),
+                strong: true,
+              },
           ]}
         />
       </Card>

@@ -1,3 +1,4 @@
+import { useSeesCost } from '#features/auth/use-permission.ts';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { typingOf } from '#lib/typed-number.ts';
 import { isUnitFlagOn, type UnitFlag, type UnitRow } from '#services/warehouse/unit-settings.ts';
@@ -40,6 +41,7 @@ interface UnitRowCardProps {
 export function UnitRowCard({ row, name, isBase, isBaseSoldInParts, ...card }: UnitRowCardProps) {
   const { onChange, onToggle, onRemove } = card;
   const currency = useTillCurrency();
+  const seesCost = useSeesCost();
   const figure = (field: `${'buy_cost' | 'sell_price'}_cents` | `${'min' | 'max'}_sell_quantity`) => ({
     value: row[field] ?? null,
     onChange: (value: number | null) => onChange({ [field]: value }),
@@ -64,7 +66,7 @@ export function UnitRowCard({ row, name, isBase, isBaseSoldInParts, ...card }: U
               value={row.conversion_factor || null}
               onChange={(factor) => onChange({ conversion_factor: factor ?? 0 })}
             />
-            <MoneyField label="Buy cost" currency={currency} {...figure('buy_cost_cents')} />
+            {seesCost && <MoneyField label="Buy cost" currency={currency} {...figure('buy_cost_cents')} />}
             <MoneyField label="Sell price" currency={currency} {...figure('sell_price_cents')} />
             <TextField
               label="Display name"
