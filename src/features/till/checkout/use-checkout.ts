@@ -1,30 +1,21 @@
 // The state of one opening of the payment sheet.
-import { useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import { formatCurrency } from '#lib/money.ts';
 import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import { errorMessage } from '#lib/values.ts';
 import { showAlert } from '#platform/alerts.ts';
 import type { Customer } from '#services/customers/types.ts';
 import type { FulfillmentMode } from '#services/sales/delivery-fields.ts';
-import { chargesChanged } from '#services/sales/payments/online/open-charges.ts';
 import type { PaymentMetadata, SaleLinePayload } from '#services/sales/payments/tenders/checkout-metadata.ts';
 import { CUSTOMER_CHANGE_BLOCKED_MESSAGE, setCheckout } from '#services/till/cart/prices.ts';
-import { chargeOfCart, isPaymentUnderWay } from '#services/till/cart/standing.ts';
+import { isPaymentUnderWay } from '#services/till/cart/standing.ts';
 import {
   DELIVER_LATER_NEEDS_CUSTOMER_MESSAGE,
   deliverLaterLockedByHub,
-  isNamedCustomer,
 } from '#services/till/checkout/customer-rules.ts';
 import { FINISH_CARD_PAYMENT, verifyCard } from '#services/till/checkout/gateway-actions.ts';
 import { leaveToOtherWindow } from '#services/till/checkout/open-sale.ts';
-import {
-  type CashThenCheque,
-  type Payment,
-  paymentOf,
-  refused,
-  type TenderOutcome,
-} from '#services/till/checkout/payment.ts';
-import { buildCheckoutFields, withCoupon } from '#services/till/checkout/sale-metadata.ts';
+import { type CashThenCheque, type Payment, refused, type TenderOutcome } from '#services/till/checkout/payment.ts';
 import { stockRefusal } from '#services/till/checkout/stock-check.ts';
 import { leaveCharge } from '#services/till/checkout/tender-actions.ts';
 import { resolvePaymentEntryStep, type TenderPolicy, tendersForSale } from '#services/till/checkout/tender-list.ts';
@@ -35,8 +26,7 @@ import { isTillPaymentProcessing, setTillPaymentProcessing, useCart } from '#sta
 import { isFieldWorkspace } from '#state/workspace-mode-store.ts';
 import { forNextCustomer, NO_CASH } from './steps/cash-entry.ts';
 import { useForesight } from './use-foresight.ts';
-import { usePartnerCoupon } from './use-partner-coupon.ts';
-import { useStoreCredit } from './use-store-credit.ts';
+import { usePayment } from './use-payment.ts';
 
 /** Most sales are on the disk sooner, and drawing the pressed button would only hold them up. */
 const SHOWN_AFTER_MS = 200;
@@ -67,10 +57,6 @@ export type Checkout = ReturnType<typeof useCheckout>;
 export function useCheckout(input: CheckoutInput) {
   const { policy, tenderLocked, onClose } = input;
   const cart = useCart();
-  const charge = useSyncExternalStore(chargesChanged.subscribe, chargeOfCart);
-  /** While it is out, the sheet shows what the customer was asked for, whatever a sync or another screen changes. */
-  const asked = charge ? (paymentOf(charge) ?? null) : null;
-  const customer = asked ? asked.customer : input.customer;
   const [chosen, setChosen] = useState(input.initialMethod ?? null);
   const typedAhead = (input.initialMethod === 'cash' && input.typedAhead) || null;
   const [cash, setCash] = useState({ ...NO_CASH, typed: typedAhead });
@@ -82,31 +68,17 @@ export function useCheckout(input: CheckoutInput) {
   /** `to_deliver`: a sale for later delivery needs a named customer. */
   const [picking, setPicking] = useState<'any' | 'to_deliver' | null>(null);
 
-  const named = isNamedCustomer(customer);
   const { fulfillSourceLocationId } = cart.checkout;
-  const fulfillmentMode = asked?.fulfillmentMode ?? cart.checkout.fulfillmentMode;
   const modeLocked = deliverLaterLockedByHub({ isFieldWorkspace: isFieldWorkspace(), activeVisit: cart.activeVisit });
-  const coupon = usePartnerCoupon(input.metadata, input.cartItems);
-  const metadata = asked?.metadata ?? withCoupon(input.metadata, coupon.applied);
-  const credit = useStoreCredit(customer, metadata.total_cents, (dueCents) => {
+  const { payment, charge, named, coupon, credit, stands } = usePayment(input, cart, (dueCents) => {
     // The sale that is just being recorded spends the credit itself.
     if (sold.current || isTillPaymentProcessing()) return;
     setError(`The customer’s store credit has changed. To pay now: ${formatCurrency(dueCents, input.currency)}`);
   });
+  const { metadata, fulfillmentMode } = payment;
   const tenders = tendersForSale(policy, named, fulfillmentMode);
   // A charge that is under way can be finished even if the outlet has stopped taking its tender.
   const tender = tenders.some(({ id }) => id === chosen) || chosen === charge?.method ? chosen : null;
-  const payment: Payment = asked ?? {
-    amount: input.amount,
-    currency: input.currency,
-    metadata,
-    checkoutFields: buildCheckoutFields(customer, cart),
-    items: input.cartItems,
-    customer,
-    fulfillmentMode,
-    applyCredit: credit.apply,
-    chequesEnabled: policy.tenders.includes('cheque'),
-  };
 
   const close = useEffectEvent(onClose);
   useEffect(() => {
@@ -251,10 +223,9 @@ export function useCheckout(input: CheckoutInput) {
     setCash,
     split,
     awaitingCents,
-    credit: asked ? { ...credit, apply: asked.applyCredit } : credit,
+    credit,
     coupon,
-    /** A payment is out: customer, delivery, credit and coupon stand as it was asked for. */
-    stands: asked !== null,
+    stands,
     error,
     setError,
     processing,
