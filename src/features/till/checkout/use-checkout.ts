@@ -1,8 +1,7 @@
 // The state of one opening of the payment sheet.
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { formatCurrency } from '#lib/money.ts';
 import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
-import { errorMessage } from '#lib/values.ts';
 import { showAlert } from '#platform/alerts.ts';
 import type { Customer } from '#services/customers/types.ts';
 import type { FulfillmentMode } from '#services/sales/delivery-fields.ts';
@@ -15,21 +14,19 @@ import {
 } from '#services/till/checkout/customer-rules.ts';
 import { FINISH_CARD_PAYMENT, verifyCard } from '#services/till/checkout/gateway-actions.ts';
 import { leaveToOtherWindow } from '#services/till/checkout/open-sale.ts';
-import { type CashThenCheque, type Payment, refused, type TenderOutcome } from '#services/till/checkout/payment.ts';
+import type { CashThenCheque, TenderOutcome } from '#services/till/checkout/payment.ts';
 import { stockRefusal } from '#services/till/checkout/stock-check.ts';
 import { leaveCharge } from '#services/till/checkout/tender-actions.ts';
 import { resolvePaymentEntryStep, type TenderPolicy, tendersForSale } from '#services/till/checkout/tender-list.ts';
 import type { CompletedSaleRecord } from '#services/till/checkout/types.ts';
 import { bringCartToThisMinute } from '#services/till/register/catalog.ts';
 import { setTillPaymentCloser } from '#services/till/session/pause.ts';
-import { isTillPaymentProcessing, setTillPaymentProcessing, useCart } from '#state/cart-store.ts';
+import { isTillPaymentProcessing, useCart } from '#state/cart-store.ts';
 import { isFieldWorkspace } from '#state/workspace-mode-store.ts';
 import { forNextCustomer, NO_CASH } from './steps/cash-entry.ts';
 import { useForesight } from './use-foresight.ts';
 import { usePayment } from './use-payment.ts';
-
-/** Most sales are on the disk sooner, and drawing the pressed button would only hold them up. */
-const SHOWN_AFTER_MS = 200;
+import { useTaking } from './use-taking.ts';
 
 export interface CheckoutInput {
   /** Before a partner's coupon. */
@@ -62,9 +59,6 @@ export function useCheckout(input: CheckoutInput) {
   const [cash, setCash] = useState({ ...NO_CASH, typed: typedAhead });
   const [split, setSplit] = useState<CashThenCheque | null>(null);
   const [error, setError] = useState<string | null>(null);
-  const [processing, setProcessing] = useState(false);
-  // A press can come between the end of a sale and the redraw that takes its button away.
-  const sold = useRef(false);
   /** `to_deliver`: a sale for later delivery needs a named customer. */
   const [picking, setPicking] = useState<'any' | 'to_deliver' | null>(null);
 
@@ -72,13 +66,16 @@ export function useCheckout(input: CheckoutInput) {
   const modeLocked = deliverLaterLockedByHub({ isFieldWorkspace: isFieldWorkspace(), activeVisit: cart.activeVisit });
   const { payment, charge, named, coupon, credit, stands } = usePayment(input, cart, (dueCents) => {
     // The sale that is just being recorded spends the credit itself.
-    if (sold.current || isTillPaymentProcessing()) return;
+    if (taking.isTaking()) return;
     setError(`The customer’s store credit has changed. To pay now: ${formatCurrency(dueCents, input.currency)}`);
   });
   const { metadata, fulfillmentMode } = payment;
   const tenders = tendersForSale(policy, named, fulfillmentMode);
   // A charge that is under way can be finished even if the outlet has stopped taking its tender.
   const tender = tenders.some(({ id }) => id === chosen) || chosen === charge?.method ? chosen : null;
+
+  const taking = useTaking(payment, () => setError(null), follow);
+  const { run, processing } = taking;
 
   const close = useEffectEvent(onClose);
   useEffect(() => {
@@ -144,22 +141,6 @@ export function useCheckout(input: CheckoutInput) {
       onClose();
       void leaveToOtherWindow(outcome.saleId);
     }
-  }
-
-  async function run(action: (payment: Payment) => Promise<TenderOutcome>): Promise<void> {
-    if (sold.current || isTillPaymentProcessing()) return;
-    setTillPaymentProcessing(true);
-    setError(null);
-    const drawing = setTimeout(() => setProcessing(true), SHOWN_AFTER_MS);
-    const outcome = await action(payment).catch((cause: unknown) => {
-      console.error('[PaymentCheckout] Payment error:', cause);
-      return refused(errorMessage(cause, 'Payment failed'));
-    });
-    sold.current = outcome.kind === 'sold' || outcome.kind === 'sold_elsewhere';
-    clearTimeout(drawing);
-    setProcessing(false);
-    setTillPaymentProcessing(false);
-    follow(outcome);
   }
 
   /** Before the cash is counted or the cheque is written, the cashier hears how the payment that is out stands. */
