@@ -4,27 +4,20 @@ import { formatCurrency } from '#lib/money.ts';
 import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import { showAlert } from '#platform/alerts.ts';
 import type { Customer } from '#services/customers/types.ts';
-import type { FulfillmentMode } from '#services/sales/delivery-fields.ts';
 import type { PaymentMetadata, SaleLinePayload } from '#services/sales/payments/tenders/checkout-metadata.ts';
 import { CUSTOMER_CHANGE_BLOCKED_MESSAGE, setCheckout } from '#services/till/cart/prices.ts';
-import { isPaymentUnderWay } from '#services/till/cart/standing.ts';
-import {
-  DELIVER_LATER_NEEDS_CUSTOMER_MESSAGE,
-  deliverLaterLockedByHub,
-} from '#services/till/checkout/customer-rules.ts';
 import { FINISH_CARD_PAYMENT, verifyCard } from '#services/till/checkout/gateway-actions.ts';
 import { leaveToOtherWindow } from '#services/till/checkout/open-sale.ts';
 import type { CashThenCheque, TenderOutcome } from '#services/till/checkout/payment.ts';
-import { stockRefusal } from '#services/till/checkout/stock-check.ts';
 import { leaveCharge } from '#services/till/checkout/tender-actions.ts';
 import { resolvePaymentEntryStep, type TenderPolicy, tendersForSale } from '#services/till/checkout/tender-list.ts';
 import type { CompletedSaleRecord } from '#services/till/checkout/types.ts';
 import { bringCartToThisMinute } from '#services/till/register/catalog.ts';
 import { setTillPaymentCloser } from '#services/till/session/pause.ts';
 import { isTillPaymentProcessing, useCart } from '#state/cart-store.ts';
-import { isFieldWorkspace } from '#state/workspace-mode-store.ts';
 import { forNextCustomer, NO_CASH } from './steps/cash-entry.ts';
 import { useForesight } from './use-foresight.ts';
+import { useHandover } from './use-handover.ts';
 import { usePayment } from './use-payment.ts';
 import { useTaking } from './use-taking.ts';
 
@@ -59,17 +52,13 @@ export function useCheckout(input: CheckoutInput) {
   const [cash, setCash] = useState({ ...NO_CASH, typed: typedAhead });
   const [split, setSplit] = useState<CashThenCheque | null>(null);
   const [error, setError] = useState<string | null>(null);
-  /** `to_deliver`: a sale for later delivery needs a named customer. */
-  const [picking, setPicking] = useState<'any' | 'to_deliver' | null>(null);
 
-  const { fulfillSourceLocationId } = cart.checkout;
-  const modeLocked = deliverLaterLockedByHub({ isFieldWorkspace: isFieldWorkspace(), activeVisit: cart.activeVisit });
   const { payment, charge, named, coupon, credit, stands } = usePayment(input, cart, (dueCents) => {
     // The sale that is just being recorded spends the credit itself.
     if (taking.isTaking()) return;
     setError(`The customer’s store credit has changed. To pay now: ${formatCurrency(dueCents, input.currency)}`);
   });
-  const { metadata, fulfillmentMode } = payment;
+  const { fulfillmentMode } = payment;
   const tenders = tendersForSale(policy, named, fulfillmentMode);
   // A charge that is under way can be finished even if the outlet has stopped taking its tender.
   const tender = tenders.some(({ id }) => id === chosen) || chosen === charge?.method ? chosen : null;
@@ -89,26 +78,13 @@ export function useCheckout(input: CheckoutInput) {
   const awaitingCents = useForesight(payment, tender, input.cartItems);
 
   const { floorLocationId } = policy;
-  useEffect(() => {
-    if (fulfillSourceLocationId || !floorLocationId) return;
-    setCheckout({ fulfillSourceType: 'floor', fulfillSourceLocationId: floorLocationId });
-  }, [fulfillSourceLocationId, floorLocationId]);
-
-  useEffect(() => {
-    if (named || fulfillmentMode !== 'deliver_later') return;
-    if (!modeLocked) setCheckout({ fulfillmentMode: 'take_now' });
-    setError(DELIVER_LATER_NEEDS_CUSTOMER_MESSAGE);
-  }, [named, fulfillmentMode, modeLocked]);
+  const handover = useHandover({ cart, payment, named, floorLocationId, setError, onClose });
+  const { picking, setPicking, modeLocked, setMode, askForNamedCustomer } = handover;
 
   function enter(next: PaymentMethodId | null, nextSplit: CashThenCheque | null = null): void {
     setChosen(next);
     setSplit(nextSplit);
     setError(null);
-  }
-
-  function askForNamedCustomer(): void {
-    setError(DELIVER_LATER_NEEDS_CUSTOMER_MESSAGE);
-    setPicking('to_deliver');
   }
 
   function askToVerify(): void {
@@ -164,18 +140,6 @@ export function useCheckout(input: CheckoutInput) {
     if (split) enter('cash');
     else if (tenderLocked) onClose();
     else enter(null);
-  }
-
-  async function setMode(mode: FulfillmentMode): Promise<void> {
-    if (isPaymentUnderWay()) return;
-    if (mode === 'deliver_later' && !named) return askForNamedCustomer();
-    setError(null);
-    setCheckout({ fulfillmentMode: mode });
-    // A rep's booking reaches checkout without a check of the van's stock.
-    const refusal = mode === 'take_now' && (await stockRefusal(metadata.store_id, metadata.cashier_id));
-    if (!refusal) return;
-    onClose();
-    showAlert(refusal.title, refusal.message);
   }
 
   function pickCustomer(): void {
