@@ -19,7 +19,7 @@ test('a sale at an agreed total, made offline, gets its stamp when the line is b
   const price = page.getByRole('textbox', { name: 'Unit price of Perfumed rice 1 kg' });
   const listed = await price.inputValue();
   await price.pressSequentially('abc', { delay: 100 });
-  await page.getByRole('textbox', { name: 'Target total' }).focus();
+  await page.getByRole('textbox', { name: 'Agreed total' }).focus();
   expect(await total.innerText()).not.toContain('given away');
   await page.keyboard.type('30', { delay: 120 });
   await sees(page, 'given away');

@@ -38,7 +38,7 @@ test('offline, a payment is recorded once however often it is saved, and a chequ
   await page.getByRole('combobox', { name: 'Bank' }).selectOption({ label: 'GCB Bank' });
   await page.getByRole('textbox', { name: 'Cheque date' }).pressSequentially('01022027');
   await press(page, 'Save');
-  await sees(page, 'Apply to orders');
+  await sees(page, 'What does this pay?');
   await page.getByRole('dialog').getByRole('button', { name: 'Record payment' }).click();
   await sees(page, 'Cheque of ₵200.00 recorded');
   expect(await row.innerText()).toContain('200.00');

@@ -91,8 +91,11 @@ export function useForm<Values extends object, Output = Values>(options: FormOpt
     untold.current = undefined;
     const first = document.querySelector<HTMLElement>(`[data-form="${id}"] [aria-invalid="true"]`);
     // With no field on screen to carry the error, the submit would fail in silence.
-    if (first) first.focus();
-    else if (options.onError) options.onError(message);
+    if (first) {
+      first.focus();
+      // With what is said below it.
+      first.closest('[data-form]')?.scrollIntoView({ block: 'nearest' });
+    } else if (options.onError) options.onError(message);
     else showInfo('Error', message);
   });
 

@@ -67,6 +67,7 @@ export function PhysicalCountScreen() {
 
   return (
     <BayloftScreen
+      subtitle="Type what lies there. The stock on record becomes what you counted."
       early={count.early}
       maxWidth={FORM_SCREEN_SETTINGS_MAX_WIDTH}
       headerActionsEnd={isMobile ? undefined : <StatusBadge label="AUDIT" />}

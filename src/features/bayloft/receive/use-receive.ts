@@ -60,8 +60,10 @@ export function useReceive(suppliers: BayloftSupplier[], onSaved: (receipt: Rece
   const placeId = (linkIsNews ? linkedPlaceId : paper.placeId) || places[0]?.id || '';
   const lines = inheritReceivePlace(paper.lines, placeId);
 
-  const write = (fields: (paper: DeliveryPaper) => Partial<DeliveryPaper>) =>
+  function write(fields: (paper: DeliveryPaper) => Partial<DeliveryPaper>): void {
+    setRefusal(null);
     setPaper((paper) => ({ ...paper, placeId, linkedPlaceId, typedOn: todayDateValue(), ...fields(paper) }));
+  }
   const change = (fields: Partial<DeliveryPaper>) => write(() => fields);
   const setLines = (next: (lines: DeliveryPaper['lines']) => DeliveryPaper['lines']) =>
     write(({ lines }) => ({ lines: next(lines) }));

@@ -51,7 +51,7 @@ const FILTERS = [
   { label: 'Owes', options: { creditFilter: 'with_credit', includeInactive: true } },
   { label: 'Paid', options: { creditFilter: 'no_credit' } },
   { label: 'Switched off, owes', options: { creditFilter: 'switched_off_owing' } },
-  { label: 'With inactive', options: { includeInactive: true } },
+  { label: 'With switched off', options: { includeInactive: true } },
 ] as const;
 
 interface DirectoryProps {

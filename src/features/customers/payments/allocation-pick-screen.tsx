@@ -92,8 +92,8 @@ export function PaymentAllocationPickScreen(props: PickScreenProps) {
   return (
     <Sheet
       visible
-      title="Apply to orders"
-      subtitle={`${money(allocatedCents)} of ${money(available)} applied`}
+      title="What does this pay?"
+      subtitle={`${money(allocatedCents)} of ${money(available)} used`}
       width={480}
       busy={confirm.busy}
       onClose={props.onBack}

@@ -1,4 +1,4 @@
-import { useCallback, useState } from 'react';
+import { useCallback, useEffectEvent, useState } from 'react';
 import { OlderSalesNotice } from '#features/shared/older-sales-notice.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
@@ -21,6 +21,7 @@ import {
   Panel,
   Stack,
   useMinWidth,
+  useOnShown,
   useOpenFirst,
   useResponsive,
   useTabTitle,
@@ -42,6 +43,9 @@ import { NO_FILTERS, type OrderFilters, useOrderList } from './use-order-list.ts
 
 /** From here a row has room for its stage between the name and the amount. */
 const WIDE_ROWS_MIN = 1024;
+
+/** By then the list has been read anew after one came back to it. */
+const FRESH_FOR_MS = 1000;
 
 const exportOrders = (orders: readonly SalesRecord[], timeZone: string) =>
   reportExportService
@@ -81,6 +85,20 @@ export function OrdersScreen() {
     setFollowed(filters);
     // An order that nobody chose would otherwise stand beside a list that it is not in.
     if (isUnasked && !isMobile && !rows.some(({ id }) => id === openId)) setOpenId(rows[0]?.id ?? null);
+  }
+  // Whoever has just booked an order comes for that one. Later ones must not take the place of what is being read.
+  const [firstWhenLeft, setFirstWhenLeft] = useState<string>();
+  const leave = useEffectEvent(() => setFirstWhenLeft(rows[0]?.id));
+  useOnShown(() => {
+    const settled = setTimeout(() => setFirstWhenLeft(undefined), FRESH_FOR_MS);
+    return () => {
+      clearTimeout(settled);
+      leave();
+    };
+  });
+  if (firstWhenLeft && rows[0] && rows[0].id !== firstWhenLeft) {
+    setFirstWhenLeft(undefined);
+    if (isUnasked && !isMobile) setOpenId(rows[0].id);
   }
   const choose = useCallback(
     (id: string) => {

@@ -1,10 +1,9 @@
-import { isWaitingOnCheque } from '#services/sales/fulfillment/tickets/steps.ts';
+import { isWaitingOnCheque, stepOrder } from '#services/sales/fulfillment/tickets/steps.ts';
 import type { FulfilmentTicket } from '#services/sales/fulfillment/tickets/types.ts';
 import { cx, Icon, Stack, Text } from '#ui/index.ts';
 import styles from './ticket-progress.module.css';
 import { actionOf, moneyLabel } from './ticket-words.ts';
 
-/** Not done in their order: cash on delivery is sent out before it is paid. */
 function stepsOf(ticket: FulfilmentTicket, ticks: readonly string[], currency: string) {
   const goodsDone = !actionOf(ticket, 'confirm_goods');
   const isDelivery = ticket.handover.kind === 'delivery';
@@ -13,6 +12,7 @@ function stepsOf(ticket: FulfilmentTicket, ticks: readonly string[], currency: s
   const ticked = ticket.lines.filter(({ id }) => ticks.includes(id)).length;
   const money = isWaitingOnCheque(ticket) ? 'Cheque not cleared' : moneyLabel(ticket, currency);
   const send = { type: 'dispatch', label: 'Send it out', done: goodsDone && !actionOf(ticket, 'dispatch'), detail: '' };
+  const order: string[] = stepOrder(ticket);
   return [
     {
       type: 'confirm_goods',
@@ -28,7 +28,7 @@ function stepsOf(ticket: FulfilmentTicket, ticks: readonly string[], currency: s
       done: isHandedOver,
       detail: isHandedOver ? 'Done' : '',
     },
-  ];
+  ].sort((a, b) => order.indexOf(a.type) - order.indexOf(b.type));
 }
 
 /** `ticks` are the lines that somebody has in hand. */

@@ -148,6 +148,10 @@ export function DayCloseScreen() {
               line('Net', close.netCents, true),
             ]}
           />
+          <ShortNote
+            title="Sales"
+            text={`“Gross” is without tax. Agreed discounts stand under ${titleOf('/returns-discounts')}.`}
+          />
         </Section>
         <Section title="Of these sales">
           <KeyValueList
@@ -161,7 +165,7 @@ export function DayCloseScreen() {
           />
           <ShortNote
             title="Of these sales"
-            text={`“Received” is what the buyers have paid, less refunds, as on Sales. ${CASH_EXPECTED_NOTE}`}
+            text={`${CASH_EXPECTED_NOTE} “Received” is what the buyers have paid, less refunds, as on Sales.`}
           />
         </Section>
       </Grid>

@@ -1,6 +1,6 @@
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { counted } from '#lib/quantity.ts';
-import { sumBy } from '#lib/values.ts';
+import { dotted, sumBy } from '#lib/values.ts';
 import { ORDER_REPORT_DEFAULT_MAX_ROWS, ROW_CAP_NOTICE } from '#services/reports/limits.ts';
 import { computeDayClose } from '#services/reports/till/day-close.ts';
 import {
@@ -17,7 +17,9 @@ import { useTillReport } from '../use-till-report.ts';
 import { NO_TOTALS, sumSales } from './day-totals.ts';
 import { formatCount, kpi, moneyColumn } from './report-parts.tsx';
 
-const whatOf = ({ kind, reason }: Concession): string => (reason ? `${kind} · ${reason}` : kind);
+/** What is agreed under the till's “Discount” is looked for by that word. */
+const whatOf = ({ kind, reason }: Concession): string =>
+  kind === 'Agreed price' ? 'Discount · Agreed price' : dotted(kind, reason);
 
 export function ReturnsDiscountsScreen() {
   const report = useTillReport({

@@ -1,5 +1,6 @@
 import { type ComponentType, useRef } from 'react';
 import { useOutletEvat } from '#features/sales/fiscal/use-fiscal-print-artifact.ts';
+import { dotted } from '#lib/values.ts';
 import { type PaymentStep, paymentTenderLabel } from '#services/till/checkout/tender-list.ts';
 import { Icon, Modal, ModalCloseButton, Pressable } from '#ui/index.ts';
 import { later } from '#ui/later.tsx';
@@ -70,7 +71,12 @@ function OpenCheckout(input: CheckoutInput) {
             <Icon name="arrow-back" />
             <span>
               {paymentTenderLabel(tender)}
-              {checkout.payment.fulfillmentMode === 'deliver_later' && <small>Deliver later</small>}
+              <small>
+                {dotted(
+                  checkout.payment.fulfillmentMode === 'deliver_later' && 'Deliver later',
+                  !checkout.tenderLocked && !checkout.split && 'Other ways to pay',
+                )}
+              </small>
             </span>
           </Pressable>
         ) : (

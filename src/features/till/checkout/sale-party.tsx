@@ -59,7 +59,10 @@ export function SaleParty({ checkout }: { checkout: Checkout }) {
         onPress={checkout.pickCustomer}
       >
         {named ? <Avatar name={name} seed={customer?.id} /> : <IconDisc icon="person-add-outline" />}
-        <b>{name}</b>
+        <span>
+          <b>{name}</b>
+          {!named && !stands && checkout.sellsOnAccount && <small>To pay later, choose who</small>}
+        </span>
         <Icon name="chevron-forward" size={16} />
       </Pressable>
       <PaymentAccountStrip

@@ -80,7 +80,7 @@ export function TenderList({ checkout }: { checkout: Checkout }) {
           {processing ? <Spinner label="Working" /> : <Icon name={TENDER_LOOKS.cod.icon} size={24} />}
           <span>
             Create CoD order
-            <small>{isOnline ? 'Goes straight to receipt' : 'Requires internet'}</small>
+            <small>{isOnline ? 'Cash on delivery. Goes straight to receipt' : 'Requires internet'}</small>
             <span className="num">{formatCurrency(chargeOf(payment), payment.currency)}</span>
           </span>
         </Pressable>

@@ -159,6 +159,7 @@ export function useCheckout(input: CheckoutInput) {
     ...resolvePaymentEntryStep(tender, fulfillmentMode),
     payment,
     named,
+    sellsOnAccount: policy.tenders.includes('on_account'),
     tenders,
     tender,
     tenderLocked,

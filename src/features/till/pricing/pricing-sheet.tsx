@@ -71,7 +71,15 @@ export function PricingSheet({ approval, bargain, onChange, onClose }: PricingSh
     </Stack>
   );
   return (
-    <Sheet visible title="Dynamic Pricing" width={900} footer={footer} onSubmit={apply} onClose={onClose}>
+    <Sheet
+      visible
+      title="Dynamic Pricing"
+      subtitle="Type what the customer pays, not what you take off."
+      width={900}
+      footer={footer}
+      onSubmit={apply}
+      onClose={onClose}
+    >
       <div className={styles.columns}>
         <div>
           {items.map((line, index) => (
@@ -89,11 +97,11 @@ export function PricingSheet({ approval, bargain, onChange, onClose }: PricingSh
         </div>
         <div className={styles.target}>
           <MoneyField
-            label="Target total"
+            label="Agreed total"
             hint={
               targetCents && targetCents !== total
                 ? `The nearest these lines come is ${formatCurrency(total, currency)}.`
-                : 'Lowers every line by the same share.'
+                : 'What the customer pays for everything. Each price goes down by the same share.'
             }
             selectOnFocus
             currency={currency}

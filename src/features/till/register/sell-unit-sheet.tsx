@@ -1,9 +1,9 @@
-import { useRef } from 'react';
+import { useRef, useState } from 'react';
 import { formatCurrency } from '#lib/money.ts';
 import { unitName } from '#lib/trade/goods/unit-name.ts';
 import { dotted } from '#lib/values.ts';
 import type { SellOption } from '#services/catalog/sell-options.ts';
-import { buildCartLine } from '#services/till/cart/line.ts';
+import { buildCartLine, getAvailableBaseQuantity } from '#services/till/cart/line.ts';
 import { filterPosSellableOptions } from '#services/till/cart/pricing.ts';
 import type { RegisterProduct } from '#services/till/register/product.ts';
 import { stepUnit, unitStockRefusal } from '#services/till/register/quick-step.ts';
@@ -63,14 +63,41 @@ export function SellUnitSheet({ product, onClose }: { product: RegisterProduct; 
   const stock = formatProductTillStockLabel(product);
   const rows = useRef<HTMLDivElement>(null);
   const keys = { inDialog: true, within: rows };
+  const cart = useCartStore();
+  const lines = cart.items.filter((line) => line.product_id === product.id);
+  const [isNew, setNew] = useState(lines.length === 0);
+  if (isNew && lines.length > 0) setNew(false);
+  const usual = product.default_sell_option ?? null;
+  const { next, canStepUp } = unitInCart(product, usual, cart.items, ignoresStock(cart));
+  // Whoever came to add it and chose nothing wants one. Whoever has just taken it out again does not.
+  const addsOne = isNew && usual !== null && canStepUp;
+  const left =
+    lines.length > 0 &&
+    formatProductTillStockLabel({
+      ...product,
+      stock_quantity: getAvailableBaseQuantity(product.stock_quantity, lines, product.id),
+    });
+
+  function finish() {
+    if (addsOne) stepUnit(product, usual, 1);
+    onClose();
+  }
   usePaymentDigitShortcuts((index) => units[index] && stepUnit(product, units[index], 1), keys);
-  useShortcut('primaryContinue', onClose, keys);
+  useShortcut('primaryContinue', finish, keys);
   return (
     <Sheet
       visible
       title={product.name}
-      subtitle={stock && `${stock} in stock`}
-      footer={<Button size="lg" fullWidth title="Done" keyHint="Enter" onPress={onClose} />}
+      subtitle={stock && dotted(`${stock} in stock`, left && `${left} left after this sale`)}
+      footer={
+        <Button
+          size="lg"
+          fullWidth
+          title={addsOne ? `Add ${formatSellQuantityValue(next)} ${unitName(usual).toLowerCase()}` : 'Done'}
+          keyHint="Enter"
+          onPress={finish}
+        />
+      }
       onClose={onClose}
     >
       <Stack ref={rows} gap="md">

@@ -22,10 +22,10 @@ export interface CashDrawer {
 }
 
 export const DRAWER_NOTE =
-  'All tills of this outlet, as last synced. Without the opening float, delivery fees and money paid out.';
+  'Without the opening float, delivery fees and money paid out. All tills of this outlet, as last synced.';
 
 export const CASH_EXPECTED_NOTE =
-  '“Cash expected” is only the cash sales that are paid in full, before refunds: count the drawer against “Cash to count”.';
+  'Count the drawer against “Cash to count”. “Cash expected” is only the cash sales that are paid in full, before refunds.';
 
 export const drawerLines = (drawer: CashDrawer) => [
   { label: 'Taken with sales', cents: drawer.salesCents },

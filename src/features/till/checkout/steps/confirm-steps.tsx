@@ -47,25 +47,35 @@ function Confirm({ checkout, tender, heading, title, details, backTitle, childre
   );
 }
 
-export const ConfirmAccountStep = ({ checkout }: StepProps) => (
-  <Confirm
-    checkout={checkout}
-    tender="on_account"
-    heading="Charge on account"
-    title="Charge on account"
-    details={{
-      all: 'Paid by store credit',
-      part: 'Credit covers part. The rest goes on account',
-      none: 'Charges the customer account',
-    }}
-    backTitle="Change method"
-  >
-    <AmountDue checkout={checkout} label="Total" />
-    <p className="muted">
-      Checkout already chose On account. This charges the customer account and completes the sale.
-    </p>
-  </Confirm>
-);
+export function ConfirmAccountStep({ checkout }: StepProps) {
+  const { payment } = checkout;
+  const { accountDebtCents } = planFor(payment, 'on_account');
+  return (
+    <Confirm
+      checkout={checkout}
+      tender="on_account"
+      heading="Charge on account"
+      title="Charge on account"
+      details={{
+        all: 'Paid by store credit',
+        part: 'Credit covers part. The rest goes on account',
+        none: 'Charges the customer account',
+      }}
+      backTitle="Change method"
+    >
+      <AmountDue checkout={checkout} label="Total" />
+      {accountDebtCents > 0 && (
+        <p>
+          {payment.customer?.name ?? 'The customer'} will owe {formatCurrency(accountDebtCents, payment.currency)} for
+          this.
+        </p>
+      )}
+      <p className="muted">
+        Checkout already chose On account. This charges the customer account and completes the sale.
+      </p>
+    </Confirm>
+  );
+}
 
 const BOOKINGS = {
   on_account: { title: 'Book on account', none: 'Books the order — customer is charged on account' },

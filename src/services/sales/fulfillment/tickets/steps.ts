@@ -37,7 +37,8 @@ const codBlock = ({ codDelivery }: TicketFacts): TicketBlock | null =>
     message: codDelivery.chequePending ? COD_CHEQUE_NOT_CLEARED_MESSAGE : COD_UNPAID_DELIVERY_MESSAGE,
   };
 
-function preference({ codDelivery, money }: TicketFacts): TicketCommand['type'][] {
+/** The order in which a ticket's steps come. */
+export function stepOrder({ codDelivery, money }: TicketFacts): TicketCommand['type'][] {
   // Cash on delivery is collected at the door; an account may be settled any time after.
   if (codDelivery) return ['confirm_goods', 'dispatch', 'settle', 'complete'];
   if (money.kind === 'owing' && money.origin === 'pos' && money.onAccount)
@@ -87,7 +88,7 @@ export function deriveTicketActions(
     else add({ type: 'complete' }, 'Hand over', 'hand-left-outline', block);
   }
 
-  const [next = null] = preference(ticket).flatMap((type) => actions.filter(({ command }) => command.type === type));
+  const [next = null] = stepOrder(ticket).flatMap((type) => actions.filter(({ command }) => command.type === type));
   return { actions, next };
 }
 
