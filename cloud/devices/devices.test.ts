@@ -128,6 +128,17 @@ test('under a strict policy a new device is listed and waits for approval', asyn
 
   await owner.succeed('PATCH', `${outlet}/devices/${till.deviceId}`, { status: 'active' });
   expect(await denials(till)).toEqual(['admitted']);
+  expect(await denials(await cloud.signIn('abena', 'adum', 'B2_WEB_NEW'))).toEqual(['admitted']);
+});
+
+test.each([
+  ['tafo', '403 device_allowlist'],
+  ['adum', 'admitted'],
+] as const)('a device that is kept to %s is answered at Adum with "%s"', async (kept, answer) => {
+  const [owner, till] = [await cloud.signIn('abena'), await cloud.signIn('akosua', 'adum', 'C3_WEB_FRONT')];
+  const allowed_store_ids = [DEMO_OUTLETS[kept].id];
+  await owner.succeed('PATCH', `${outlet}/devices/${till.deviceId}`, { allowed_store_ids });
+  expect(await denials(till)).toEqual([answer]);
 });
 
 test("a code hands a lost device's place and backup to a new one, once", async () => {

@@ -142,7 +142,7 @@ test('what moved or was lost in a depot is not told of the outlet that counted i
   }
 });
 
-test('a delivery costs the same in the report as on its own paper', async () => {
+test('a delivery costs the same in the report as on its own paper, and nothing once it is cancelled', async () => {
   const { till, read } = await library();
   const { id } = await till.succeed('POST', '/consignments', {
     destination_location_id: floorId(till.storeId),
@@ -153,8 +153,11 @@ test('a delivery costs the same in the report as on its own paper', async () => 
     })),
   });
   const { total_cost } = await till.succeed('GET', `/consignments/${id}`);
-  const { rows } = await read('purchase_orders', ALWAYS);
-  expect(rows.find((row: any) => row.consignment_id === id)?.total_cost_cents).toBe(total_cost);
+  const costNow = async () =>
+    (await read('purchase_orders')).rows.find((row: JsonRecord) => row.consignment_id === id)?.total_cost_cents;
+  expect(await costNow()).toBe(total_cost);
+  await till.succeed('POST', `/consignments/${id}/cancel`);
+  expect(await costNow()).toBe(0);
 });
 
 test('how old the debts of a past day were stays the same, whatever is paid since', async () => {

@@ -89,6 +89,7 @@ test.each([
   [buildFeedbackPayload({ outcome: 'customer_closed', notes: 'Shut', coords }), 'needs a photo'],
   [buildFeedbackPayload({ outcome: 'other', notes: ' x ', coords }), 'short note'],
   [counted('1,5'), 'Enter a quantity'],
+  [counted('0'), 'Enter a quantity'],
   [counted('', ''), 'Tick at least one'],
 ])('an incomplete activity is refused (%#)', (result, message) => {
   expect(result).toEqual({ ok: false, message: expect.stringContaining(message) });
@@ -107,8 +108,10 @@ test('goods are counted in the unit that they sell in', () => {
     { uom_id: 'case', display_name: ' ', uom_name: 'Case', allow_buying: true },
     { uom_id: 'pallet' },
     { uom_id: 'tin', uom_name: 'Tin', allow_selling: true },
+    { uom_id: 'box', uom_name: 'Box', allow_selling: true, is_default_sell: true },
   ]);
-  expect([defaultCountUom(units), cycleCountUom('tin', units)].map((unit) => unit?.label)).toEqual(['Tin', 'Unit']);
+  const counted = [defaultCountUom(units), defaultCountUom(units.slice(0, 2)), cycleCountUom('box', units)];
+  expect(counted.map((unit) => unit?.label)).toEqual(['Box', 'Tin', 'Unit']);
 });
 
 test('vans and reps are named shortly', () => {
