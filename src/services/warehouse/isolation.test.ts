@@ -30,7 +30,8 @@ describe.each(['adum', 'tafo'] as const)('at %s', (outlet) => {
   test('goods are isolated offline, and leave the depot once although the answer is lost', async () => {
     setOnline(false);
     await adjust({ mode: 'set', total: 33, reason: 'recount' });
-    await adjust({});
+    await adjust({ total: 3 });
+    await adjust({ total: 2, reason: 'damage' });
     expect(await stock()).toEqual({ floor: 28, depot: 5 });
     setOnline(true);
     await sync();

@@ -32,19 +32,19 @@ interface Reason {
   /** Of a movement that takes goods away for it. */
   kind: MovementKind;
   /** Goods that are removed for it can't be sold, and wait in the Isolation Depot until somebody has looked at them. */
-  isolates?: true;
+  isolates: boolean;
 }
 
 /** Why somebody corrected stock by hand, in the order in which they can be chosen. */
 const REASONS: Readonly<Record<string, Reason>> = {
-  restock: { label: 'Restock', modes: ['add'], kind: 'correction' },
-  found: { label: 'Found stock', modes: ['add'], kind: 'correction' },
-  recount: { label: 'Physical count', modes: ['set'], kind: 'correction' },
+  restock: { label: 'Restock', modes: ['add'], kind: 'correction', isolates: false },
+  found: { label: 'Found stock', modes: ['add'], kind: 'correction', isolates: false },
+  recount: { label: 'Physical count', modes: ['set'], kind: 'correction', isolates: false },
   damage: { label: 'Damaged', modes: ['remove', 'set'], kind: 'damage', isolates: true },
   expiry: { label: 'Expired', modes: ['remove', 'set'], kind: 'correction', isolates: true },
-  theft: { label: 'Theft or loss', modes: ['remove', 'set'], kind: 'loss' },
-  correction: { label: 'Correction', modes: ['add', 'remove', 'set'], kind: 'correction' },
-  opening: { label: 'Opening stock', modes: [], kind: 'correction' },
+  theft: { label: 'Theft or loss', modes: ['remove', 'set'], kind: 'loss', isolates: false },
+  correction: { label: 'Correction', modes: ['add', 'remove', 'set'], kind: 'correction', isolates: false },
+  opening: { label: 'Opening stock', modes: [], kind: 'correction', isolates: false },
 };
 
 /** Undefined for a word of another build. */
