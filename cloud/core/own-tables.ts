@@ -278,7 +278,7 @@ export const customer_delete_recommendations = table({
 /** What was handed over at the till. The id is the sale's. */
 export const sale_tenders = table({
   id: key,
-  take_now: flag.default(0), // as first recorded: a later push can give any sale a delivery stage
+  take_now: flag.default(0), // as first recorded
   tender_cents: cents.default(0),
   store_credit_cents: cents.default(0),
   till_status: text, // the payment status that the sale was rung up with

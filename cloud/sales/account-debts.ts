@@ -6,6 +6,7 @@ import { missingDebtIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { creditSpentAtTillCents, isDebit } from '#lib/trade/money/ledger-rows.ts';
 import { CLEARS_LATER, IN_CASH, PAID_LATER, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { changedCents, tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
+import { HANDED_OVER } from '#lib/trade/orders/fulfillment-stage.ts';
 import { asRecord, isFlagOn, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save, survivorId } from '../core/rows.ts';
@@ -28,7 +29,7 @@ export function awaitDebts(cloud: Cloud, saleId: string): void {
   const isOwed = isPaidLater || CLEARS_LATER.includes(method) || isFlagOn(asRecord(metadata).isPartial);
   // What is to be paid at the door, or by card, is asked for there, also where it stands on no account. What was taken home
   // is not.
-  const isTaken = cloud.db.get('sale_tenders', saleId)?.take_now === 1;
+  const isTaken = HANDED_OVER.includes(cloud.db.get('sales', saleId)?.fulfillment_status);
   const isToCome = isOwed ? isPaidLater && IN_CASH.includes(method) : sale.payment_status === 'pending';
   const isAskedLater = isToCome && creditCents === 0 && !isTaken;
   const account_cents = isOwed || isAskedLater ? total_cents - moneyCents : creditCents;
@@ -104,6 +105,9 @@ export function evenOutDebts(cloud: Cloud, saleId: string | null, isDue = false)
   countAsOwed(cloud, sale.id);
 
   save(cloud, 'sale_tenders', { id: sale.id, debts_due_at: null });
+  // It was paid at the door after all.
+  const isPaid = tender.settled || tender.tender_cents >= payableCents(sale);
+  if (isPaid && !tender.store_credit_cents && !standIn && debts.length === 0) return;
   if (!standIn && (missing === 0 || isCalledOff(sale))) return;
   bookStandIn(cloud, sale, missing);
   const transaction = cloud.db.get('transactions', sale.id);
@@ -113,14 +117,25 @@ export function evenOutDebts(cloud: Cloud, saleId: string | null, isDue = false)
   refreshSale(cloud, sale.id);
 }
 
+/** It was to be paid at the door, stands on no account yet, and nothing has paid it. */
+function isAskedAtDoor(cloud: Cloud, saleId: string | null): saleId is string {
+  const [sale, tender] = [cloud.db.get('sales', saleId), cloud.db.get('sale_tenders', saleId)];
+  const isToCome = tender?.account_cents && !tender.debts_due_at && sale?.buyer_payment_status !== 'paid';
+  return Boolean(isToCome) && chargesOf(cloud, String(saleId)).length === 0;
+}
+
 /**
  * Call when money of a customer's account is to pay an order. One that was to be paid at the door goes onto the account
  * first: what pays it would else still be there to be spent again.
  */
 export function chargeBeforePayment(cloud: Cloud, saleId: string | null): void {
-  const [sale, tender] = [cloud.db.get('sales', saleId), cloud.db.get('sale_tenders', saleId)];
-  const isAskedLater = tender?.account_cents && !tender.debts_due_at && sale?.buyer_payment_status !== 'paid';
-  if (isAskedLater && chargesOf(cloud, tender.id).length === 0) evenOutDebts(cloud, saleId, true);
+  if (isAskedAtDoor(cloud, saleId)) evenOutDebts(cloud, saleId, true);
+}
+
+/** Call once an order is handed over. Unless its payment comes right behind, its customer owes it. */
+export function awaitDebtOfDelivered(cloud: Cloud, saleId: string): void {
+  if (isAskedAtDoor(cloud, saleId))
+    save(cloud, 'sale_tenders', { id: saleId, debts_due_at: toIso(cloud.now() + DEBTS_COME_WITHIN_MS) });
 }
 
 /**

@@ -1,9 +1,10 @@
-import { knownStage, orderStatusForStage, progressOf } from '#lib/trade/orders/fulfillment-stage.ts';
+import { DELIVERED, knownStage, orderStatusForStage, progressOf } from '#lib/trade/orders/fulfillment-stage.ts';
 import { asRecord, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
+import { awaitDebtOfDelivered } from './account-debts.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
 import { decideShortPick } from './short-pick.ts';
 import { deliveryTimes, stageMetadata } from './stages.ts';
@@ -91,6 +92,7 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord, at
   const savedOrder = order && save(cloud, 'orders', orderChanges, { above });
   if (details.shortPick) decideShortPick(cloud, sale, details.shortPick);
   refreshSale(cloud, id);
+  if (DELIVERED.includes(stage) && !DELIVERED.includes(stands)) awaitDebtOfDelivered(cloud, id);
   return (
     savedSale.version !== sale.version ||
     savedTransaction.version !== transaction?.version ||

@@ -25,7 +25,7 @@ import { save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
 import { saveLines } from './lines.ts';
-import { evenOutChangedStock } from './order-stock.ts';
+import { evenOutChangedStock, hasTakenGoods } from './order-stock.ts';
 import { notePaidTwice } from './paid-twice.ts';
 import { isVoided } from './returns.ts';
 import { saleMoney } from './sale-money.ts';
@@ -165,8 +165,6 @@ const HANDED_BACK = wordGroup(...IN_CASH.words, ...BY_PROVIDER.words);
 export function noteRefundOfPacked(cloud: Cloud, saleId: string | null): void {
   const sale = cloud.db.get('sales', saleId);
   if (!sale || isCalledOff(sale) || isShortPickOfChanged(cloud, sale.id)) return;
-  // A till decides what is missing before it gives the money back. Without that, all was packed.
-  if (!hasShortPickDecision(cloud, sale.id) && !PACKED.includes(sale.fulfillment_status)) return;
   const refund = cloud.db.get('transactions', shortRefundIdForSale(sale.id));
   const refunded = refund && !isVoided(refund) ? refundedCents(refund, HANDED_BACK) : 0;
   // What is paid at the door is what was packed, and every till brings the account in step with that.
@@ -174,6 +172,9 @@ export function noteRefundOfPacked(cloud: Cloud, saleId: string | null): void {
   const credit = cloud.db.get('credit_transactions', creditId);
   const credited = credit ? 0 - credit.amount_cents : 0;
   if (refunded + credited <= 0) return;
+  // A till decides what is missing before it gives the money back. Without that, all was packed.
+  const isPacked = PACKED.includes(sale.fulfillment_status) || hasTakenGoods(cloud, sale);
+  if (!isPacked && !hasShortPickDecision(cloud, sale.id)) return;
   if (sale.short_supply_goods_cents > 0) {
     if (!isFoundSince(cloud, sale)) return;
     packWhole(cloud, sale);

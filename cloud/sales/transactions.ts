@@ -7,7 +7,8 @@ import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
 import { BY_PROVIDER, CLEARS_LATER, HELD_IN_ESCROW, IN_CASH, PAID_LATER } from '#lib/trade/money/payment-methods.ts';
 import { clearedDebtCents, refundedCents } from '#lib/trade/money/refunds.ts';
 import { tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
-import { HANDED_OVER, NOT_REQUIRED, OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
+import { CANCELLED } from '#lib/trade/orders/called-off.ts';
+import { DELIVERED, HANDED_OVER, NOT_REQUIRED, OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { isOnAccount } from '#lib/trade/orders/open-orders.ts';
 import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
@@ -18,7 +19,7 @@ import { save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { totalsOf } from '../customers/customers.ts';
 import { issueForTransaction } from '../fiscal/documents.ts';
-import { mayHaveAccount } from './account-debts.ts';
+import { awaitDebtOfDelivered, mayHaveAccount } from './account-debts.ts';
 import { saveLines } from './lines.ts';
 import { noteLowPrices } from './low-prices.ts';
 import { notePaidTwice } from './paid-twice.ts';
@@ -71,11 +72,10 @@ export const isForLater = (metadata: JsonRecord): boolean =>
   firstText(metadata.fulfillmentMode, metadata.fulfillment_mode, asRecord(metadata.source).fulfillment_mode) ===
   'deliver_later';
 
-function stageOf(metadata: JsonRecord): string | null {
-  return laterStage(
-    isForLater(metadata) ? 'placed' : null,
-    firstText(metadata.fulfillmentStatus, metadata.fulfillment_status),
-  );
+/** Only a void or a cancellation of its own calls a sale off, which settles money and stock. */
+function stageOf(metadata: JsonRecord, isVoid = false): string | null {
+  const said = firstText(metadata.fulfillmentStatus, metadata.fulfillment_status);
+  return laterStage(isForLater(metadata) ? 'placed' : null, CANCELLED.includes(said) && !isVoid ? null : said);
 }
 
 /** Key by key, so that a till which knows less takes nothing away. A confirmed delivery date stays until a later confirmation. */
@@ -232,7 +232,8 @@ function followReturn(cloud: Cloud, transaction: Transaction): void {
 
 /** Paid for at the door by somebody without an account: no row of its own tells the drawer of that cash, nor when it came. */
 export function notePaidAtDoor(cloud: Cloud, id: string, paidAt: string, payment_ref?: string): void {
-  const metadata = { ...asRecord(cloud.db.get('transactions', id)?.metadata), paidAt };
+  // Whatever part was to be paid before, it is all paid now.
+  const metadata = { ...omit(asRecord(cloud.db.get('transactions', id)?.metadata), ['isPartial']), paidAt };
   save(cloud, 'transactions', { id, payment_method: 'cash', payment_ref, metadata }, { above: 1, touch: true });
   save(cloud, 'sales', { id, payment_method: 'cash' });
 }
@@ -300,7 +301,7 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
   const isHandedOver = cloud.db.get('sale_tenders', sent.id)?.take_now === 1;
   const metadata = mergeMetadata(before?.metadata, openDetails(cloud, before, sent.metadata));
   const known = cloud.db.get('sales', sent.id);
-  const stage = stageAfter(cloud, sent.id, known?.fulfillment_status, stageOf(metadata));
+  const stage = stageAfter(cloud, sent.id, known?.fulfillment_status, stageOf(metadata, isVoid));
   const delivered = deliveryTimes(cloud, {
     before: before ? known?.fulfillment_status : stage,
     stage,
@@ -336,6 +337,8 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
     if (!before) noteLowPrices(cloud, store, after);
     projectSale(cloud, store, after, upload, linesChanged);
     followSale(cloud, before, after, sent.payment_status);
+    if (before && DELIVERED.includes(stage) && !DELIVERED.includes(known?.fulfillment_status))
+      awaitDebtOfDelivered(cloud, after.id);
   } else {
     followReturn(cloud, after);
   }

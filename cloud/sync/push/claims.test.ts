@@ -300,12 +300,33 @@ test.each([
   ["was paid by nobody's cheque", { payment_method: 'cheque', payment_status: 'pending' }],
   ["is to be paid at nobody's door", { payment_method: 'cod', payment_status: 'pending' }],
   ['spent the store credit of nobody', { metadata: { creditApplied: 16_000 } }],
+  ['spent it beside a wallet', { payment_method: 'mobile_money', metadata: { creditApplied: 5000 } }],
+  ['waits for a wallet that nobody has asked', { payment_method: 'mobile_money', payment_status: 'pending' }],
+  ["stands on nobody's account, in another word", { payment_method: 'credit' }],
+  ['does not say how it was paid', { payment_method: undefined, payment_status: 'pending' }],
+  [
+    'was delivered as it was ordered, and never paid',
+    {
+      payment_method: 'cod',
+      payment_status: 'pending',
+      metadata: { ...later.metadata, fulfillmentStatus: 'delivered' },
+    },
+  ],
 ])('a sale that %s is expected in the drawer', async (_, claim) => {
   const till = await cloud.signIn();
   await till.push(sale('sold', 5, claim));
   expect(await cloud.row('sales', 'sold')).toMatchObject({ payment_method: 'cash', buyer_payment_status: 'paid' });
   const { visit_id, metadata } = await cloud.row('transactions', 'sold');
   expect([visit_id, metadata.amountReceivedCents]).toEqual([null, undefined]);
+});
+
+test('a cheque that takes money out is no payment, and leaves the drawer alone', async () => {
+  const till = await cloud.signIn();
+  const expected = () => cloud.cloud.db.number("SELECT total(cents) FROM money_movements WHERE place = 'drawer'");
+  const before = expected();
+  const rows = [ledgerRow('cheque', 500, { cause: 'refunded_twice' }), ledgerRow('cheque', -500)];
+  expect(outcomes(await till.push(...rows))).toEqual(['refused', 'taken']);
+  expect(expected()).toBe(before);
 });
 
 test.each(['on_account', 'cheque'])(

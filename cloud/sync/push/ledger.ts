@@ -10,6 +10,7 @@ import {
 } from '#lib/trade/money/ledger-ids.ts';
 import { CLEARING_ENDS, clearingOf } from '#lib/trade/money/ledger-rows.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
+import { refundsOf } from '#lib/trade/money/refunds.ts';
 import { isShortRefund, shortSupplyCents } from '#lib/trade/orders/short-supply.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
@@ -196,8 +197,13 @@ function isForMissingGoods(authored: AuthoredOperation, id: string): boolean {
   const cents = Math.abs(firstNumber(payload.amount_cents) ?? 0);
   const refund = cloud.db.get('transactions', saleId);
   if (refund && isShortRefund(refund)) {
-    const isOfRefund = [refund.id, decidedRefundCreditId(refund.id)].includes(id);
-    return isOfRefund && isCustomerOf(authored, refund) && cents <= Math.abs(refund.total_cents);
+    const { way, cents: decidedCents } = asRecord(asRecord(refund.metadata).decidedRefund);
+    // What went back by another way is no store credit besides.
+    const given = {
+      [refund.id]: refundsOf(refund).store_credit,
+      [decidedRefundCreditId(refund.id)]: way === 'store_credit' ? Number(decidedCents) : 0,
+    };
+    return isCustomerOf(authored, refund) && cents <= (given[id] ?? 0);
   }
   const sale = cloud.db.get('sales', saleId);
   if (id !== codShortSupplyCreditIdForSale(saleId)) return false;
@@ -259,11 +265,12 @@ export const credit_transactions: EntityHandler = {
     const known = knownRow(authored, id);
     const type = known?.type ?? typeOf(authored);
     const clearing = clearingOf({ ...payload, type });
-    if (clearing !== null)
+    const takesBack = (firstNumber(payload.amount_cents) ?? 0) > 0;
+    if (clearing !== null && (known || !takesBack))
       return CLEARING_ENDS.includes(clearing) && clearing !== (known && clearingOf(known))
         ? CONFIRM_CHEQUES
         : TAKE_PAYMENTS;
-    if ((firstNumber(payload.amount_cents) ?? 0) > 0) {
+    if (takesBack) {
       if (known) return CHARGE;
       const isCharge =
         type === 'debit' && !isCausedBy(withFactsFromNotes('credit_transactions', payload), 'refunded_twice');

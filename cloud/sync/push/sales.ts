@@ -1,5 +1,12 @@
 import { parseTimeMs, toIso } from '#lib/time.ts';
-import { BY_PROVIDER, IN_CASH, isPaymentMethod, normalizePaymentMethod } from '#lib/trade/money/payment-methods.ts';
+import {
+  BY_PROVIDER,
+  CLEARS_LATER,
+  IN_CASH,
+  isPaymentMethod,
+  normalizePaymentMethod,
+  PAID_LATER,
+} from '#lib/trade/money/payment-methods.ts';
 import { refundedCents } from '#lib/trade/money/refunds.ts';
 import { tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
@@ -123,10 +130,39 @@ function readTransaction(authored: AuthoredOperation) {
     ...given,
     // Readers take the second before the first, and nobody charges two amounts.
     ...(given.total_cents != null && { total_amount_cents: given.total_cents }),
+    ...(!known && { payment_method: normalizePaymentMethod(firstText(given.payment_method) ?? 'cash') }),
     ...(returnedId && { payment_ref: returnedId }),
     metadata,
   };
   return { id, sent, known, paidTwice, onlyCloses };
+}
+
+/** Who runs the outlet has let an order out unpaid, on this till. */
+function isOverridden({ cloud, actor }: AuthoredOperation, details: JsonRecord): boolean {
+  const { reason, decided_by } = asRecord(details[COD_DELIVERY_OVERRIDE_METADATA_KEY]);
+  const decider = membershipOf(cloud, actor.store.id, firstText(decided_by) ?? '');
+  const isHere = decider && hasSignedInOn(cloud, cloud.deviceKey, decider.user_id, actor.store.id);
+  return Boolean(isHere && firstText(reason) && canOverrideCodDelivery(decider.role));
+}
+
+/**
+ * An order that is to be paid at the door goes out once something has been paid. The payment may come behind it, and a
+ * colleague may have changed what it costs.
+ */
+function isUnpaidHandover(authored: AuthoredOperation, sale: Sale, stage: unknown, details: JsonRecord): boolean {
+  const { cloud } = authored;
+  const isHandover = DELIVERED.includes(firstText(stage)) && !DELIVERED.includes(sale.fulfillment_status);
+  if (!isHandover || isCalledOff(sale)) return false;
+  const { received, isSettled } = moneyOf(cloud, sale.id);
+  const isOwedAtDoor =
+    !isSettled && sale.payment_method === 'cod' && received === 0 && openCents(openOrder(cloud, sale)) > 0;
+  return (isOwedAtDoor || owedByNobodyCents(cloud, sale) > 0) && !isOverridden(authored, details);
+}
+
+function assertPaidAtDoor(authored: AuthoredOperation, sale: Sale): void {
+  const { fulfillment_status, metadata } = authored.payload;
+  if (isUnpaidHandover(authored, sale, fulfillment_status, asRecord(metadata)))
+    throw waitFor('payment_missing', COD_UNPAID_DELIVERY_MESSAGE);
 }
 
 /**
@@ -135,7 +171,14 @@ function readTransaction(authored: AuthoredOperation) {
  */
 function ownPartOf(authored: AuthoredOperation, sent: JsonRecord, known: Row<'transactions'> | undefined): JsonRecord {
   if (!known) return sent;
-  const [movesOn, edits] = [mayDo(authored, FULFIL), mayDo(authored, CHANGE_AMOUNTS)];
+  const sale = authored.cloud.db.get('sales', known.id);
+  const details = asRecord(sent.metadata);
+  // Its payment may come with it.
+  const isUnpaid =
+    sale &&
+    sent.payment_status !== 'completed' &&
+    STAGE_KEYS.some((name) => isUnpaidHandover(authored, sale, details[name], details));
+  const [movesOn, edits] = [mayDo(authored, FULFIL) && !isUnpaid, mayDo(authored, CHANGE_AMOUNTS)];
   const metadata = movesOn ? sent.metadata : omit(asRecord(sent.metadata), STAGE_KEYS);
   return { ...omit(sent, [...(movesOn ? [] : ['cashier_id']), ...(edits ? [] : AMOUNTS)]), metadata };
 }
@@ -143,20 +186,19 @@ function ownPartOf(authored: AuthoredOperation, sent: JsonRecord, known: Row<'tr
 /** What was paid for is kept without the customer. Where money is owed, nothing else says by whom. */
 function withOwnCustomer({ cloud, actor }: AuthoredOperation, sent: JsonRecord): JsonRecord {
   const customer = cloud.db.get('customers', survivorId(cloud, firstText(sent.customer_id)));
-  if (!customer || customer.store_id === actor.store.id) return sent;
-  if (sent.payment_status === 'pending') throw notAllowed("use another outlet's customers");
-  return omit(sent, ['customer_id']);
+  const isOthers = customer && customer.store_id !== actor.store.id;
+  if (isOthers && sent.payment_status === 'pending') throw notAllowed("use another outlet's customers");
+  const own = isOthers ? omit(sent, ['customer_id']) : sent;
+  const { creditApplied, ...metadata } = asRecord(own.metadata);
+  // Only an account holds store credit.
+  return creditApplied && !mayHaveAccount(cloud, firstText(own.customer_id)) ? { ...own, metadata } : own;
 }
 
 /**
  * The cloud starts each card and wallet charge itself, so it has seen what they brought. Where store credit pays a part,
  * the till records the sale and names the charge, which pays for no other.
  */
-function isPaidUnseen({ cloud, actor }: AuthoredOperation, id: string, sent: Row<'transactions'>): boolean {
-  const method = normalizePaymentMethod(sent.payment_method);
-  if (isReturn(sent) || isVoided(sent)) return false;
-  // Nothing else would ask for what a word that no till knows has paid.
-  if (!BY_PROVIDER.includes(method)) return !isPaymentMethod(method);
+function chargedCents({ cloud, actor }: AuthoredOperation, id: string, sent: Row<'transactions'>): number {
   const payment_ref = firstText(sent.payment_ref);
   const ofOther = payment_ref ? cloud.db.where('transactions', { payment_ref }).some((other) => other.id !== id) : true;
   const named = { id: payment_ref, store_id: actor.store.id, sale_id: null, status: 'success' };
@@ -164,16 +206,28 @@ function isPaidUnseen({ cloud, actor }: AuthoredOperation, id: string, sent: Row
     ...cloud.db.where('charges', { sale_id: id, status: 'success' }),
     ...(ofOther ? [] : cloud.db.where('charges', named).filter((charge) => !paysAccount(charge))),
   ];
-  return tenderAtTill(sent).moneyCents > sumBy(charges, ({ amount_cents }) => amount_cents);
+  return sumBy(charges, ({ amount_cents }) => amount_cents);
+}
+
+function isPaidUnseen(authored: AuthoredOperation, id: string, sent: Row<'transactions'>): boolean {
+  const { payment_method: method } = sent;
+  if (isReturn(sent) || isVoided(sent)) return false;
+  // Nothing else would ask for what a word that no till knows has paid.
+  if (!BY_PROVIDER.includes(method)) return !isPaymentMethod(method);
+  return tenderAtTill(sent).moneyCents > chargedCents(authored, id, sent);
 }
 
 /** Goods that somebody took home unpaid, with no account to hold the debt: nobody would ever be asked for it. */
-function isTakenUnpaid({ cloud }: AuthoredOperation, sent: Row<'transactions'>): boolean {
-  const [method, metadata] = [normalizePaymentMethod(sent.payment_method), asRecord(sent.metadata)];
-  if (isReturn(sent) || isVoided(sent) || isForLater(metadata) || BY_PROVIDER.includes(method)) return false;
-  const hasAccount = mayHaveAccount(cloud, firstText(sent.customer_id));
-  const isPutOff = method === 'cash' && sent.payment_status === 'pending' && !isFlagOn(metadata.isPartial);
-  return isPutOff || (!hasAccount && tenderAtTill(sent).moneyCents < sent.total_cents);
+function isTakenUnpaid(authored: AuthoredOperation, id: string, sent: Row<'transactions'>): boolean {
+  const [method, metadata] = [sent.payment_method, asRecord(sent.metadata)];
+  const isOut = STAGE_KEYS.some((name) => DELIVERED.includes(firstText(metadata[name])));
+  if (isReturn(sent) || isVoided(sent) || (isForLater(metadata) && !isOut)) return false;
+  const hasAccount = mayHaveAccount(authored.cloud, firstText(sent.customer_id));
+  const isPaidNow = !PAID_LATER.includes(method) && !CLEARS_LATER.includes(method);
+  const isPutOff = isPaidNow && sent.payment_status === 'pending' && !isFlagOn(metadata.isPartial);
+  const isShort = !hasAccount && tenderAtTill(sent).moneyCents < sent.total_cents;
+  if (!BY_PROVIDER.includes(method) || !(isPutOff || isShort)) return isPutOff || isShort;
+  return chargedCents(authored, id, sent) < (isShort ? sent.total_cents : 1);
 }
 
 /** What was handed over counts only where less was paid than the sale came to, for the rest is then owed. */
@@ -234,8 +288,9 @@ export const transactions: EntityHandler = {
     if (!known) requireNumber(sent, 'total_cents');
     // The goods are gone, so the sale counts, and the drawer is expected to hold what it brought.
     if (!known) restoreCharge(cloud, actor, id, sent);
-    const isUnowed = !known && isTakenUnpaid(authored, withOwnCustomer(authored, sent) as Row<'transactions'>);
-    const isInCash = isUnowed || (!known && isPaidUnseen(authored, id, sent as Row<'transactions'>));
+    const own = withOwnCustomer(authored, sent) as Row<'transactions'>;
+    const isUnowed = !known && isTakenUnpaid(authored, id, own);
+    const isInCash = isUnowed || (!known && isPaidUnseen(authored, id, own));
     const lines = asRecords(payload.items ?? sent.items);
     const given = known ? sent : asItFits(authored, sent, lines);
     const isSecondDecision = known && isDecidedTwice(known, sent);
@@ -304,30 +359,6 @@ const rightToOrder =
     if (changes(DELIVERY_FIELDS) || metadata.deliveryDateLocked) return EDIT_ORDER;
     return ['change orders', ...SALE_RIGHTS];
   };
-
-/** Who runs the outlet has let an order out unpaid, on this till. */
-function isOverridden({ cloud, actor, payload }: AuthoredOperation): boolean {
-  const { reason, decided_by } = asRecord(asRecord(payload.metadata)[COD_DELIVERY_OVERRIDE_METADATA_KEY]);
-  const decider = membershipOf(cloud, actor.store.id, firstText(decided_by) ?? '');
-  const isHere = decider && hasSignedInOn(cloud, cloud.deviceKey, decider.user_id, actor.store.id);
-  return Boolean(isHere && firstText(reason) && canOverrideCodDelivery(decider.role));
-}
-
-/**
- * An order that is to be paid at the door goes out once something has been paid. The payment may come behind it, and a
- * colleague may have changed what it costs.
- */
-function assertPaidAtDoor(authored: AuthoredOperation, sale: Sale): void {
-  const { cloud, payload } = authored;
-  const isHandover =
-    DELIVERED.includes(firstText(payload.fulfillment_status)) && !DELIVERED.includes(sale.fulfillment_status);
-  if (!isHandover || isCalledOff(sale)) return;
-  const { received, isSettled } = moneyOf(cloud, sale.id);
-  const isOwedAtDoor =
-    !isSettled && sale.payment_method === 'cod' && received === 0 && openCents(openOrder(cloud, sale)) > 0;
-  if ((isOwedAtDoor || owedByNobodyCents(cloud, sale) > 0) && !isOverridden(authored))
-    throw waitFor('payment_missing', COD_UNPAID_DELIVERY_MESSAGE);
-}
 
 function tellOfEarlierDelivery(authored: AuthoredOperation, before: Sale): void {
   const after = authored.cloud.db.get('sales', before.id);

@@ -5,6 +5,7 @@ import { timeHere } from '../../core/device-clock.ts';
 import { pick, requireNumber, requireText } from '../../core/input.ts';
 import { isExplained } from '../../sales/moved-goods.ts';
 import { evenOutCalledOffStock, evenOutChangedStock } from '../../sales/order-stock.ts';
+import { noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { isTakenHome } from '../../sales/transactions.ts';
 import { floorId, type Location, requireLocation } from '../../stock/locations.ts';
 import { balanceAt, isLegacyOutlet, isRetired, moveStock } from '../../stock/movements.ts';
@@ -147,6 +148,7 @@ export const inventory: EntityHandler = {
       created_at: timeHere(cloud, count?.at ?? payload.timestamp, authored.clockAheadMs),
     });
     evenOutChangedStock(cloud, movement.reference_id);
+    if (!isTakenHome(cloud, movement.reference_id)) noteRefundOfPacked(cloud, movement.reference_id);
     evenOutCalledOffStock(cloud, returnedSaleId ?? movement.reference_id, { metReturn: returnedSaleId !== null });
     if (isRetired(cloud, product_id)) return undefined;
 

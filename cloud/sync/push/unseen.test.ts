@@ -152,6 +152,26 @@ test('what was taken home is made no open order, which could be cancelled for st
   expect([await stock(), await owed()]).toEqual([before + 5, -16_000]);
 });
 
+test('an order that was handed over unpaid is owed, unless its cash comes right behind', async () => {
+  const order = (id: string) => sale(id, 5, { ...LATER, ...AKUA, payment_status: 'pending' });
+  await cashier.push(order('unpaid'), order('paid behind'));
+  await rep.push(delivered('unpaid'), delivered('paid behind'));
+  await rep.push(sale('paid behind', 5, { ...AKUA, payment_status: 'completed' }));
+  const cancelled = { fulfillmentStatus: 'cancelled', ...LATER.metadata };
+  await cashier.push(sale('called off by a word', 5, { payment_status: 'pending', metadata: cancelled }));
+  expect((await cloud.row('sales', 'called off by a word')).fulfillment_status).toBe('placed');
+  expect(await owed()).toBe(0);
+  await cloud.advanceClock(HOUR_MS);
+  await cashier.push();
+  expect([await owed(), (await cloud.row('sales', 'paid behind')).buyer_payment_status]).toEqual([16_000, 'paid']);
+});
+
+test('what was paid in part is all paid at the door', async () => {
+  await cashier.push(sale('order', 5, { metadata: { ...LATER.metadata, isPartial: true, amountReceivedCents: 1000 } }));
+  await cashier.succeed('POST', '/payments/sales/order/settle-cash', {});
+  expect(drawer('order')).toEqual([[ago(0).slice(0, 10), 16_000]]);
+});
+
 test("a rep's visit brings in what its rep has taken there, by wallet and card too", async () => {
   await cloud.configure({ wallet_outcomes: true });
   await rep.push(operation('agent_visits', { id: 'visit', agent_user_id: rep.userId, started_at: ago(1), ...AKUA }));
@@ -186,6 +206,27 @@ test('goods that were said to be missing are back on the shelf, and a refund for
   const items = [{ ...payload.items[0], id: 'refunded' }];
   await rep.push({ ...refund, payload: { ...payload, transaction, items } }, delivered('all'));
   const { paidTwice } = (await cloud.row('transactions', transaction.id)).metadata;
+  expect(Object.values(paidTwice)).toMatchObject([{ cents: 16_000, packed: true }]);
+});
+
+test('money for missing goods goes back once, and not for goods that have left', async () => {
+  const refund = (saleId: string, more: JsonRecord) => {
+    const { payload, ...sent } = returnOf(saleId, 5);
+    const transaction = { ...payload.transaction, id: shortRefundIdForSale(saleId), ...AKUA, ...more };
+    return { ...sent, payload: { ...payload, transaction, items: [{ ...payload.items[0], id: `${saleId} back` }] } };
+  };
+  const credit = (saleId: string) => {
+    const id = shortRefundIdForSale(saleId);
+    return ledgerRow('credit', -16_000, { id, transaction_id: id });
+  };
+  await cashier.push(...['in cash', 'as credit', 'gone'].map((id) => sale(id, 5, { ...LATER, ...AKUA })));
+  const rows = [refund('in cash', {}), credit('in cash')];
+  expect(await areTaken(rep, ...rows)).toEqual([true, false]);
+  const honest = [refund('as credit', { payment_method: 'store_credit' }), credit('as credit')];
+  expect(await areTaken(rep, ...honest)).toEqual([true, true]);
+
+  await rep.push(refund('gone', {}), ofSale('gone', -5));
+  const { paidTwice } = (await cloud.row('transactions', shortRefundIdForSale('gone'))).metadata;
   expect(Object.values(paidTwice)).toMatchObject([{ cents: 16_000, packed: true }]);
 });
 
