@@ -1,7 +1,8 @@
 // Who gets a row. An audience is the id of an outlet, a catalog or a business, or everybody.
 
-import type { Database } from './database.ts';
-import type { Row, TableName } from './tables.ts';
+import type { Database, StoredRow } from './database.ts';
+import { valuesOf } from './known-rows.ts';
+import { oncePerTable, type Row, type TableName } from './tables.ts';
 
 const EVERYBODY = '*';
 
@@ -91,9 +92,42 @@ export const FEED_ONLY_TABLES = Object.keys(FEED_ONLY) as AddressedTable[];
 export const isSentDown = (table: TableName): boolean => table === 'users' || Object.hasOwn(AUDIENCE_SQL, table);
 
 /** SQL for the JSON list of a row's audiences. A person is known at every outlet where they work. */
-export function audiencesSql(table: TableName): string {
+function audiencesSql(table: TableName): string {
   if (table === 'users') return '(SELECT json_group_array(store_id) FROM store_members WHERE user_id = t.id)';
   return table === 'product_categories' ? LABEL_AUDIENCES : `json_array(${AUDIENCE_SQL[table as AddressedTable]})`;
+}
+
+// e.g. table = 'customers'
+// e.g. columns = ['store_id']
+const audienceQuery = oncePerTable((table) => {
+  const audiences = audiencesSql(table);
+  const columns = [...new Set(Array.from(audiences.matchAll(/\bt\.(\w+)/g), ([, name]) => String(name)))];
+  const values = ['1', ...columns.map((name) => `? AS ${name}`)].join();
+  return {
+    columns,
+    sql: `SELECT ${audiences} FROM (SELECT ${values}) t`,
+    asked: Array.from(audiences.matchAll(/\bFROM (\w+)/g), ([, name]) => name as TableName),
+  };
+});
+
+const MOST_KNOWN = 1000;
+
+/** Tells who gets a row, and asks the tables beside it only once for all rows that stand in the same place. */
+export function audienceFinder(db: Database): (table: TableName, row: StoredRow) => string[] {
+  const known = new Map<string, string[]>();
+  return (table, row) => {
+    const { columns, sql, asked } = audienceQuery(table);
+    const values = valuesOf(row, columns);
+    const place = [table, ...values, asked.length > 0 && db.stateOf(...asked)].join();
+    const found = known.get(place);
+    if (found) return found;
+    const audiences = (JSON.parse(db.column<string>(sql, ...values)[0] ?? '[]') as (string | null)[]).filter(
+      (audience) => audience !== null,
+    );
+    if (known.size >= MOST_KNOWN) known.clear();
+    known.set(place, audiences);
+    return audiences;
+  };
 }
 
 /** The named parameters of `OF_OUTLET`. */

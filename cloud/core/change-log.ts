@@ -1,9 +1,9 @@
 import { randomHex } from '#lib/ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { audiencesSql } from './audiences.ts';
-import { type Database, matchSql } from './database.ts';
+import { audienceFinder } from './audiences.ts';
+import type { Database, StoredRow } from './database.ts';
 import { oncePerTable, type TableName, tableOf } from './tables.ts';
-import { keyOf, wireSql } from './wire.ts';
+import { keyOf, wireText } from './wire.ts';
 
 export type Operation = 'create' | 'update' | 'delete';
 
@@ -40,20 +40,17 @@ export const entityIdOf = (table: TableName, row: JsonRecord): string =>
     .map((column) => row[column])
     .join(':');
 
-const loggedSql = oncePerTable(
-  (table) => `SELECT ${audiencesSql(table)} AS audiences, ${wireSql(table)} AS data
-    FROM ${table} t WHERE ${matchSql(tableOf(table).primaryKey)}`,
-);
-
 /** Every change that devices must learn of, in order. Positions and times both only grow. */
 export class ChangeLog {
   readonly #db: Database;
+  readonly #audiencesOf: ReturnType<typeof audienceFinder>;
   #lastMs: number;
   /** Of all entries until the cloud is started anew, as after it was set back. */
   #mark = randomHex(8);
 
   constructor(db: Database) {
     this.#db = db;
+    this.#audiencesOf = audienceFinder(db);
     this.#lastMs = db.number('SELECT max(at_ms) FROM change_log');
   }
 
@@ -97,11 +94,11 @@ export class ChangeLog {
 
   record(change: RowChange, nowMs: number): LoggedChange {
     const { table, operation, row } = change;
-    const stored = this.#db.first<{ audiences: string; data: string }>(loggedSql(table), ...keyOf(table, row));
+    const stored = this.#db.byKey(table, keyOf(table, row)) as StoredRow | undefined;
     if (!stored) throw new Error(`A changed row of ${table} is gone before it was logged`);
-    const audiences = (JSON.parse(stored.audiences) as (string | null)[]).filter((audience) => audience !== null);
-    const data =
-      operation === 'delete' ? JSON.stringify({ ...JSON.parse(stored.data), deleted_at: row.deleted_at }) : stored.data;
+    const audiences = this.#audiencesOf(table, stored);
+    const text = wireText(this.#db, table, stored);
+    const data = operation === 'delete' ? JSON.stringify({ ...JSON.parse(text), deleted_at: row.deleted_at }) : text;
     for (const audience of audiences) {
       this.append({ audience, table_name: table, operation, entity_id: entityIdOf(table, row), data }, nowMs);
     }

@@ -100,6 +100,8 @@ export class Cloud {
   /** What others have changed since, and the form did not show. */
   replaced: Replaced[] = [];
 
+  /** The last time that was written: a row bears several. */
+  #stamp = { ms: 0, iso: toIso(0) };
   readonly #unlogged = new Map<string, RowChange>();
   #changes: LoggedChange[] = [];
   #announcements: Announcement[] = [];
@@ -126,7 +128,9 @@ export class Cloud {
   }
 
   nowIso(): string {
-    return toIso(this.now());
+    const ms = this.now();
+    if (this.#stamp.ms !== ms) this.#stamp = { ms, iso: toIso(ms) };
+    return this.#stamp.iso;
   }
 
   /** Saves all of `work` with its log entries, or nothing. Listeners hear of it after the outermost commit. */

@@ -16,27 +16,39 @@ export type Filter<T extends TableName> = { [C in keyof Row<T>]?: Row<T>[C] | nu
 
 const IN_MEMORY = ':memory:';
 
-const FEW = 20;
-
 const WRITTEN_TABLE = /^(?:INSERT(?: OR \w+)? INTO|UPDATE|DELETE FROM) (\w+)/;
 
 /** Of a table `t`. */
 export const matchSql = (columns: string[]): string =>
   columns.map((column) => `t.${column} IS ?`).join(' AND ') || 'TRUE';
 
+export type StoredRow = Record<string, Stored>;
+
 const sqlOf = oncePerTable((table) => {
   const { columns, primaryKey } = tableOf(table);
   const names = Object.keys(columns);
   return {
     names,
-    byKey: `SELECT * FROM ${table} t WHERE ${matchSql(primaryKey)}`,
+    byKey: `SELECT rowid, ${names} FROM ${table} t WHERE ${matchSql(primaryKey)}`,
     insert: `INSERT INTO ${table} (${names}) VALUES (${names.map(() => '?')})`,
-    byPlace: `SELECT * FROM ${table} WHERE rowid = ?`,
     /** By the columns that they name: putting a statement together takes longer than running it. */
-    places: new Map<string, string>(),
+    select: new Map<string, string>(),
     update: new Map<string, string>(),
   };
 });
+
+/** Parsed, because a record that is filled name by name becomes one that takes a hundred times as long to copy. */
+const blankRow = oncePerTable(
+  (table): StoredRow => JSON.parse(JSON.stringify(Object.fromEntries(sqlOf(table).names.map((name) => [name, null])))),
+);
+
+/** A row of the table with a value for each column, in their order. */
+export function makeRow(table: TableName, values: readonly Stored[], from = 0): StoredRow {
+  const row = { ...blankRow(table) };
+  let at = from;
+  for (const name of sqlOf(table).names) row[name] = values[at++] ?? null;
+  return row;
+}
 
 function textFor(texts: Map<string, string>, columns: string[], make: () => string): string {
   const name = String(columns);
@@ -219,15 +231,20 @@ export class Database {
     return (this.#depth === 0 ? read() : this.#knownOf(table).list(columns, values, read)) as Row<T>[];
   }
 
-  #find(table: TableName, columns: string[], values: Stored[]): Record<string, Stored>[] {
-    const { places, byPlace } = sqlOf(table);
-    const findPlaces = textFor(places, columns, () => `SELECT rowid FROM ${table} t WHERE ${matchSql(columns)}`);
+  #find(table: TableName, columns: string[], values: Stored[]): StoredRow[] {
+    const { names, select } = sqlOf(table);
+    const sql = () => `SELECT rowid, ${names} FROM ${table} t WHERE ${matchSql(columns)}`;
+    return this.#rows(table, textFor(select, columns, sql), values);
+  }
+
+  /** The statement gives the place of each row, and then its columns. */
+  #rows(table: TableName, sql: string, values: Stored[]): StoredRow[] {
+    const statement = this.#prepared(sql);
+    statement.setReturnArrays(true);
+    const found = statement.all(...values) as unknown as [place: number, ...Stored[]][];
     // For a sorted answer SQLite makes a table of its own, which takes far longer than to find a few rows.
-    const found = this.column<number>(findPlaces, ...values);
-    if (found.length > FEW)
-      return this.all(`SELECT * FROM ${table} WHERE rowid IN (${findPlaces}) ORDER BY rowid`, ...values);
-    const rows = found.sort((a, b) => a - b).map((place) => this.first<Record<string, Stored>>(byPlace, place));
-    return rows.filter((row) => row !== undefined);
+    if (found.length > 1) found.sort(([a], [b]) => a - b);
+    return found.map((row) => makeRow(table, row as Stored[], 1));
   }
 
   find<T extends TableName>(table: T, filter: Filter<T>): Row<T> | undefined {
@@ -243,7 +260,7 @@ export class Database {
 
   /** The values of the key stand in the order of its columns. */
   byKey<T extends TableName>(table: T, key: Stored[]): Row<T> | undefined {
-    const read = () => this.first<Record<string, Stored>>(sqlOf(table).byKey, ...key);
+    const read = () => this.#rows(table, sqlOf(table).byKey, key)[0];
     return (this.#depth === 0 ? read() : this.#knownOf(table).row(key, read)) as Row<T> | undefined;
   }
 

@@ -2,8 +2,9 @@
 
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from './cloud.ts';
+import type { StoredRow } from './database.ts';
 import { pick } from './input.ts';
-import { type StoredRow, save, storedValues } from './rows.ts';
+import { save, storedValues } from './rows.ts';
 import type { Patch, Row, TableName } from './tables.ts';
 import { keyOf } from './wire.ts';
 

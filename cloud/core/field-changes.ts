@@ -4,7 +4,7 @@ import { coerceValue } from '#db/schema/coerce.ts';
 import { asRecord, firstText, isEqual, isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
 import { entityIdOf } from './change-log.ts';
 import type { Cloud } from './cloud.ts';
-import type { Stored } from './database.ts';
+import type { Stored, StoredRow } from './database.ts';
 import { enteredColumns, oncePerTable, type TableName, tableOf } from './tables.ts';
 
 export interface FieldChange {
@@ -100,8 +100,6 @@ export const changesSince = (
 /** A discount in percent is worked out anew with each price, so its amount is nobody's change. */
 export const isWorkedOut = (field: string, row: JsonRecord): boolean =>
   field === 'discount_price_cents' && Boolean(row.discount_percentage);
-
-type StoredRow = Record<string, Stored>;
 
 /** Rows that are made for an answer that nobody has given until then. All others are made by whoever edits them first. */
 const UNTOLD: Partial<Record<TableName, StoredRow>> = {

@@ -1,6 +1,4 @@
-import type { Stored } from './database.ts';
-
-type StoredRow = Record<string, Stored>;
+import type { Stored, StoredRow } from './database.ts';
 
 /** How many rows or lists are kept: a bulk load would fill the memory. */
 const MOST_KNOWN = 1000;
@@ -17,29 +15,36 @@ const listPlaceOf = (values: readonly Stored[]): string =>
 
 /** What a transaction has read or written of one table. Every write has to be noted here. */
 export class KnownRows {
-  readonly #rows = new Map<string, StoredRow | undefined>();
+  /** Null for a row that isn't there. */
+  readonly #rows = new Map<string, StoredRow | null>();
   /** By the columns that were asked for, and then by their values. */
   readonly #lists = new Map<string, { columns: readonly string[]; byValues: Map<string, StoredRow[]> }>();
 
   /** Undefined for a row that isn't there. */
   row(key: readonly Stored[], read: () => StoredRow | undefined): StoredRow | undefined {
     const place = placeOf(key);
-    if (!this.#rows.has(place)) this.#keep(place, read());
-    return this.#rows.get(place);
+    const known = this.#rows.get(place);
+    if (known !== undefined) return known ?? undefined;
+    const row = read();
+    this.#keep(place, row);
+    return row;
   }
 
   #keep(place: string, row: StoredRow | undefined): void {
     if (this.#rows.size >= MOST_KNOWN) this.#rows.clear();
-    this.#rows.set(place, row);
+    this.#rows.set(place, row ?? null);
   }
 
   /** The rows with these values, in the order in which they were made. */
   list(columns: readonly string[], values: readonly Stored[], read: () => StoredRow[]): StoredRow[] {
     const name = String(columns);
-    const { byValues } = this.#lists.get(name) ?? { byValues: new Map<string, StoredRow[]>() };
-    this.#lists.set(name, { columns, byValues });
+    const lists = this.#lists.get(name) ?? { columns, byValues: new Map<string, StoredRow[]>() };
+    this.#lists.set(name, lists);
+    const { byValues } = lists;
     const place = listPlaceOf(values);
-    const rows = byValues.get(place) ?? read();
+    const known = byValues.get(place);
+    if (known) return [...known];
+    const rows = read();
     if (byValues.size >= MOST_KNOWN) byValues.clear();
     if (rows.length <= LONGEST_LIST) byValues.set(place, rows);
     return [...rows];

@@ -1,6 +1,20 @@
 // What only the cloud keeps. The tables that devices mirror come from the shared schema.
 
-import { cents, flag, index, integer, json, key, NOW, real, table, text, time, versioned } from '#db/schema/declare.ts';
+import {
+  cents,
+  flag,
+  index,
+  integer,
+  json,
+  key,
+  NOW,
+  real,
+  sharedIndex,
+  table,
+  text,
+  time,
+  versioned,
+} from '#db/schema/declare.ts';
 
 const created_at = time.default(NOW);
 
@@ -285,7 +299,7 @@ export const sale_tenders = table({
   settled: flag.default(0), // a till said later that it is paid
   account_cents: cents.orNull, // what it left on the customer's account, which its debts must come to
   debts_due_at: time.orNull, // until then the till may still send them
-}).with(index('idx_tenders_debts', 'debts_due_at'));
+}).with(sharedIndex('idx_tenders_awaited', 'debts_due_at', 'debts_due_at IS NOT NULL'));
 
 /** A card or wallet payment. The id is its reference. */
 export const charges = table({

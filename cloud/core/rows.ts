@@ -8,14 +8,12 @@ import { type JsonRecord, parseJson } from '#lib/values.ts';
 import { MOST_CENTS, MOST_QUANTITY } from '../contract/words.ts';
 import { isSentDown } from './audiences.ts';
 import type { Cloud } from './cloud.ts';
-import { type Filter, matchSql, type Stored } from './database.ts';
+import { type Filter, makeRow, matchSql, type Stored, type StoredRow } from './database.ts';
 import { noteFieldChanges } from './field-changes.ts';
 import { notePastPrices } from './past-prices.ts';
 import { conflict, invalid } from './refusal.ts';
 import { hasColumn, oncePerTable, type Patch, type Row, type TableName, tableOf } from './tables.ts';
 import { keyOf } from './wire.ts';
-
-export type StoredRow = Record<string, Stored>;
 
 interface SaveOptions {
   /** The version that a device gave its own copy; the cloud's must lie above it. */
@@ -93,15 +91,14 @@ export function storedValues(table: TableName, patch: object): StoredRow {
 }
 
 function withDefaults(table: TableName, values: StoredRow, now: string): StoredRow {
-  const row: StoredRow = {};
-  for (const { name, spec } of specsOf(table)) {
+  const row = specsOf(table).map(({ name, spec }) => {
     const isStamp = spec.default === NOW || name === 'created_at' || name === 'updated_at';
     const fallback = isStamp ? now : (spec.default as Stored | undefined);
     const value = values[name] === undefined ? fallback : values[name];
     if (value === undefined && !spec.nullable) throw invalid(name, `The ${name.replaceAll('_', ' ')} is missing.`);
-    row[name] = value ?? null;
-  }
-  return row;
+    return value ?? null;
+  });
+  return makeRow(table, row);
 }
 
 /** Makes the row, or changes the columns that the patch names. */

@@ -39,6 +39,7 @@ export const enteredColumns = (name: TableName): string[] => enteredIn(tableOf(n
 export const hasColumn = (table: TableName, column: string): boolean => Object.hasOwn(tableOf(table).columns, column);
 
 const CLOUD_INDEXES: Partial<Record<TableName, Table['indexes']>> = {
+  customers: [sharedIndex('idx_cloud_customers_gone', 'id', 'deleted_at IS NOT NULL')],
   fiscal_events: [index('idx_cloud_fiscal_status', 'status')],
   inventory_adjustments: [index('idx_cloud_movements_reference', 'reference_id')],
   product_price_tiers: [index('idx_cloud_tiers_product', 'product_id')],
@@ -52,16 +53,28 @@ const CLOUD_INDEXES: Partial<Record<TableName, Table['indexes']>> = {
   store_products: [index('idx_cloud_listings_product', 'product_id')],
 };
 
+/** No statement of the cloud would use them, and each takes time at every sale. */
+const UNUSED_INDEXES = [
+  'idx_transactions_visit',
+  'idx_transaction_items_product',
+  'idx_sale_items_product',
+  'idx_sales_store_fulfillment',
+  'idx_sales_batch',
+  'idx_fiscal_events_store_updated',
+  'idx_tenders_debts',
+];
+
 /** No index is unique here: two devices may each have kept a rule offline that their rows break together. */
 function tableSql(name: TableName): string {
   const indexes = [...tableOf(name).indexes, ...(CLOUD_INDEXES[name] ?? [])].filter(
-    ({ where, isShared }) => !where || isShared,
+    ({ name, where, isShared }) => (!where || isShared) && !UNUSED_INDEXES.includes(name),
   );
   const statements = indexes.map((each) => createIndexSql(name, { ...each, unique: false }));
   return [createTableSql(name, tableOf(name)), ...statements].join('\n');
 }
 
 export const SCHEMA_SQL = `${TABLE_NAMES.map(tableSql).join('\n')}
+  ${UNUSED_INDEXES.map((name) => `DROP INDEX IF EXISTS ${name};`).join('\n')}
   CREATE TABLE IF NOT EXISTS change_log (
     position INTEGER PRIMARY KEY AUTOINCREMENT, at_ms INTEGER NOT NULL UNIQUE, audience TEXT NOT NULL,
     table_name TEXT NOT NULL, operation TEXT NOT NULL, entity_id TEXT NOT NULL, data TEXT NOT NULL, mark TEXT

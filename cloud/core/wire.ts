@@ -1,9 +1,10 @@
-// Rows as they travel: whole, flags as booleans, structured columns as objects. SQLite writes the JSON, because a
-// snapshot holds some hundred thousand of them.
+// Rows as they travel: whole, flags as booleans, structured columns as objects. SQLite writes the JSON of stored rows,
+// because a snapshot holds some hundred thousand of them. One that was just written is at hand, and takes no SQL.
 
+import type { ColumnKind } from '#db/schema/declare.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { type Database, type Filter, matchSql, type Params, type Stored } from './database.ts';
-import { type Row, type TableName, tableOf } from './tables.ts';
+import { type Database, type Filter, matchSql, type Params, type Stored, type StoredRow } from './database.ts';
+import { oncePerTable, type Row, type TableName, tableOf } from './tables.ts';
 
 const NEVER_SENT = ['synced', 'upload_intent', 'business_id', 'applies_balance'];
 
@@ -12,27 +13,58 @@ export const sentColumns = (table: TableName): string[] =>
     .filter(([name, { spec }]) => !spec.deviceOnly && !NEVER_SENT.includes(name))
     .map(([name]) => name);
 
-const linesSql = (table: TableName, parentColumn: string): string =>
-  `json((SELECT json_group_array(${wireSql(table, 'line')}) FROM ${table} line
-    WHERE line.${parentColumn} = t.id AND line.deleted_at IS NULL))`;
+/** What a row tells beside its columns. */
+interface Computed {
+  /** Over the row `t`. */
+  sql(): string;
+  /** The same as JSON, of a row at hand. */
+  of(row: StoredRow, db: Database): string;
+}
 
-const TENANT = () => ({ tenant_id: 't.store_id' });
+const sameAs = (column: string): Computed => ({
+  sql: () => `t.${column}`,
+  of: (row) => JSON.stringify(row[column]),
+});
 
-const COMPUTED: Partial<Record<TableName, () => Record<string, string>>> = {
-  products: () => ({
-    stock_quantity: 'coalesce((SELECT quantity FROM inventory WHERE product_id = t.id AND store_id = @store), 0)',
-  }),
-  product_images: () => ({ thumbnail_url: 't.image_thumbnail_url' }),
-  transactions: () => ({
-    ...TENANT(),
-    user_id: 't.cashier_id',
-    items: linesSql('transaction_items', 'transaction_id'),
-  }),
-  sales: () => ({ items: linesSql('sale_items', 'sale_id') }),
+const linesOf = (table: TableName, parentColumn: string): Computed => ({
+  sql: () => `json((SELECT json_group_array(${wireSql(table, 'line')}) FROM ${table} line
+    WHERE line.${parentColumn} = t.id AND line.deleted_at IS NULL))`,
+  of(row, db) {
+    const lines = db.where(table, { [parentColumn]: row.id, deleted_at: null } as Filter<TableName>);
+    return `[${lines.map((line) => wireText(db, table, line))}]`;
+  },
+});
+
+const TENANT = { tenant_id: sameAs('store_id') };
+
+const COMPUTED: Partial<Record<TableName, Record<string, Computed>>> = {
+  products: {
+    stock_quantity: {
+      sql: () => 'coalesce((SELECT quantity FROM inventory WHERE product_id = t.id AND store_id = @store), 0)',
+      // It depends on who asks.
+      of: () => '0',
+    },
+  },
+  product_images: { thumbnail_url: sameAs('image_thumbnail_url') },
+  transactions: {
+    ...TENANT,
+    user_id: sameAs('cashier_id'),
+    items: linesOf('transaction_items', 'transaction_id'),
+  },
+  sales: { items: linesOf('sale_items', 'sale_id') },
   payment_allocations: TENANT,
   payment_balance_allocations: TENANT,
   use_credit_allocations: TENANT,
 };
+
+const sentMembers = oncePerTable((table) => {
+  const computed = Object.entries(COMPUTED[table] ?? {});
+  const isStored = (name: string) => !computed.some(([other]) => other === name);
+  const stored = sentColumns(table)
+    .filter(isStored)
+    .map((name) => ({ name, kind: tableOf(table).columns[name]?.spec.kind }));
+  return { stored, computed };
+});
 
 function valueSql(table: TableName, alias: string, name: string): string {
   const value = `${alias}.${name}`;
@@ -47,11 +79,33 @@ const built = new Map<TableName, string>();
 export function wireSql(table: TableName, alias = 't'): string {
   const known = alias === 't' && built.get(table);
   if (known) return known;
-  const stored = Object.fromEntries(sentColumns(table).map((name) => [name, valueSql(table, alias, name)]));
-  const members = Object.entries({ ...stored, ...COMPUTED[table]?.() }).map(([name, sql]) => `'${name}', ${sql}`);
+  const { stored, computed } = sentMembers(table);
+  const members = [
+    ...stored.map(({ name }) => `'${name}', ${valueSql(table, alias, name)}`),
+    ...computed.map(([name, { sql }]) => `'${name}', ${sql()}`),
+  ];
   const sql = `json_object(${members.join(', ')})`;
   if (alias === 't') built.set(table, sql);
   return sql;
+}
+
+/** No character of it means anything in JSON. */
+const PLAIN = /^[ !#-[\]-\ud7ff]*$/;
+
+function valueText(kind: ColumnKind | undefined, value: Stored | undefined): string {
+  if (value === null || value === undefined) return 'null';
+  if (kind === 'flag') return value === 1 ? 'true' : 'false';
+  if (kind === 'json' || typeof value === 'number') return String(value);
+  return PLAIN.test(value) ? `"${value}"` : JSON.stringify(value);
+}
+
+/** The JSON of a row as it was read or written. */
+export function wireText(db: Database, table: TableName, row: object): string {
+  const { stored, computed } = sentMembers(table);
+  let text = '';
+  for (const { name, kind } of stored) text += `,"${name}":${valueText(kind, (row as StoredRow)[name])}`;
+  for (const [name, { of }] of computed) text += `,"${name}":${of(row as StoredRow, db)}`;
+  return `{${text.slice(1)}}`;
 }
 
 /** `condition` is SQL over the row `t`, and may end in an order and a limit. */

@@ -2,10 +2,11 @@
 import { rebase } from '#lib/rebase.ts';
 import { asRecords, firstNumber, firstText, isEqual, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
+import type { StoredRow } from '../core/database.ts';
 import { noteFieldChanges, withLoaded } from '../core/field-changes.ts';
 import { requireText } from '../core/input.ts';
 import { found, invalid } from '../core/refusal.ts';
-import { create, type StoredRow, save, survivorId } from '../core/rows.ts';
+import { create, save, survivorId } from '../core/rows.ts';
 import type { Patch } from '../core/tables.ts';
 
 interface Stop {

@@ -12,7 +12,7 @@ export const TOLERANCE = 1e-4;
 
 /** Of goods that were never paid for, or were exchanged, nothing goes back. */
 export const isReturn = ({ total_cents, metadata }: JsonRecord): boolean =>
-  Number(total_cents) < 0 || (asRecord(metadata).type === 'return' && !(Number(total_cents) > 0));
+  Number(total_cents) < 0 || (!(Number(total_cents) > 0) && asRecord(metadata).type === 'return');
 
 /** Or, of a return, refused. */
 export const isVoided = ({ payment_status }: JsonRecord): boolean => CALLED_OFF.includes(payment_status);

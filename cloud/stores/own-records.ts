@@ -5,7 +5,7 @@ import { Refusal } from '../core/refusal.ts';
 import type { Row, TableName } from '../core/tables.ts';
 
 /** The fields by which rows from outside name other records. */
-const NAMED: Record<string, TableName> = {
+const NAMED = Object.entries<TableName>({
   product_id: 'products',
   customer_id: 'customers',
   visit_id: 'agent_visits',
@@ -16,7 +16,7 @@ const NAMED: Record<string, TableName> = {
   employer_institution_id: 'institutions',
   department_id: 'departments',
   media_asset_id: 'business_media_assets',
-};
+});
 
 function businessOf(cloud: Cloud, record: JsonRecord): unknown {
   const outlet = cloud.db.get('stores', firstText(record.store_id));
@@ -26,9 +26,10 @@ function businessOf(cloud: Cloud, record: JsonRecord): unknown {
 
 /** Records that have not arrived yet may be named. */
 const foreignLinksOf = (cloud: Cloud, store: Row<'stores'>, row: JsonRecord): string[] =>
-  Object.keys(NAMED).filter((field) => {
-    const record = cloud.db.get(NAMED[field] as TableName, firstText(row[field])) as JsonRecord | undefined;
-    return record && record.store_id !== store.id && businessOf(cloud, record) !== store.merchant_id;
+  NAMED.flatMap(([field, table]) => {
+    const id = firstText(row[field]);
+    const record = id && (cloud.db.get(table, id) as JsonRecord | undefined);
+    return record && record.store_id !== store.id && businessOf(cloud, record) !== store.merchant_id ? [field] : [];
   });
 
 /** A row that names another business's record would count in its reports there, and show its names and prices here. */

@@ -99,6 +99,7 @@ export const withEach = <Given extends object, Key extends string, Value>(
   }) as Given & Record<Exclude<Key, keyof Given>, Value>;
 
 export function omit(source: object, fields: readonly string[]): JsonRecord {
+  if (!fields.some((field) => field in source)) return { ...source };
   return Object.fromEntries(Object.entries(source).filter(([field]) => !fields.includes(field)));
 }
 

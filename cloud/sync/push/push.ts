@@ -199,35 +199,58 @@ function repeatRemoval(cloud: Cloud, operation: Operation): void {
   if (row && 'deleted_at' in row && row.deleted_at) cloud.noteChange({ table, operation: 'delete', row });
 }
 
-/** Saves or refuses one operation by itself. Only a saved one is remembered. */
-export function applyOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonRecord {
+/** Only a saved one is remembered. */
+function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonRecord {
   const { id } = operation;
+  const prepared = prepare(cloud, caller, operation);
+  const { authored } = prepared;
+  requireRecord(authored);
+  noteClockError(cloud, operation);
+  const author_proof = authorProof(cloud, caller, operation);
+  const answer = { id, success: true, server_timestamp: cloud.nowIso(), author_proof, ...applyAsMade(prepared) };
+  for (const row of [authored.payload, asRecord(authored.payload.transaction)]) bringBackVisits(cloud, row);
+  noteNewestEdit(authored);
+  if (authored.isLateSale) tellOfLateSale(authored);
+  save(cloud, 'saved_answers', {
+    id: answerId(operation),
+    request_hash: requestHash(operation),
+    retry_count: operation.retryCount,
+    worded_ms: wordedMsOf(operation),
+    answer,
+  });
+  return answer;
+}
+
+/** Saves or refuses one operation by itself. */
+export function applyOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonRecord {
   try {
-    const answer =
-      firstAnswer(cloud, operation) ??
-      cloud.write(() => {
-        const prepared = prepare(cloud, caller, operation);
-        const { authored } = prepared;
-        requireRecord(authored);
-        noteClockError(cloud, operation);
-        const author_proof = authorProof(cloud, caller, operation);
-        const answer = { id, success: true, server_timestamp: cloud.nowIso(), author_proof, ...applyAsMade(prepared) };
-        for (const row of [authored.payload, asRecord(authored.payload.transaction)]) bringBackVisits(cloud, row);
-        noteNewestEdit(authored);
-        if (authored.isLateSale) tellOfLateSale(authored);
-        save(cloud, 'saved_answers', {
-          id: answerId(operation),
-          request_hash: requestHash(operation),
-          retry_count: operation.retryCount,
-          worded_ms: wordedMsOf(operation),
-          answer,
-        });
-        return answer;
-      });
+    const answer = firstAnswer(cloud, operation) ?? cloud.write(() => saveOperation(cloud, caller, operation));
     repeatRemoval(cloud, operation);
     return answer;
   } catch (error) {
-    return { id, success: false, ...failure(cloud, error) };
+    return { id: operation.id, success: false, ...failure(cloud, error) };
+  }
+}
+
+/**
+ * Nearly always each of them can be saved, and SQLite takes long to be ready to take back one by itself. Null, with
+ * nothing saved, where one can't be.
+ */
+function saveTogether(cloud: Cloud, caller: Actor, operations: Operation[]): JsonRecord[] | null {
+  try {
+    return cloud.write(() =>
+      operations.map((operation) => {
+        cloud.logChanges();
+        const answer = firstAnswer(cloud, operation) ?? saveOperation(cloud, caller, operation);
+        cloud.logChanges();
+        repeatRemoval(cloud, operation);
+        return answer;
+      }),
+    );
+  } catch {
+    // Whatever it was comes again, and is told then.
+    for (const { found } of operations) found.clear();
+    return null;
   }
 }
 
@@ -246,7 +269,8 @@ export function push(call: WorkCall): JsonRecord {
   const operations = withClockPutRight(cloud, sent);
   const conflicts = operations.flatMap((operation) => conflictOf(cloud, caller, operation));
   if (conflicts.length > 0) throw new Refusal(409, 'conflict', { conflicts });
-  const results = operations.map((operation) => applyOperation(cloud, caller, operation));
+  const results =
+    saveTogether(cloud, caller, operations) ?? operations.map((operation) => applyOperation(cloud, caller, operation));
   const { status } = caller.member;
   if (status !== 'active' && !results.some(({ success }) => success)) throw noAccess(status);
   noteSent(cloud, caller.store.id, operations, results);
