@@ -41,6 +41,8 @@ export const withPeakMemory =
 /** The page's whole process, the database worker included, once its garbage is collected. */
 export async function memory({ page }: Rig): Promise<Figure[]> {
   await untilQuiet(page);
+  // The stopwatch's own notes, some 50 kB for each sale, are none of the page's. Others look at the last one.
+  await page.evaluate(() => void probe.statements.splice(0, probe.statements.length - 1));
   const tab = await page.context().newCDPSession(page);
   await tab.send('HeapProfiler.collectGarbage');
   const heap = (await tab.send('Runtime.getHeapUsage')).usedSize / 1e6;
