@@ -5,6 +5,7 @@
 // A smaller shop:                   npm run bench -- --products 2000 --sales 5000 --customers 1000 --backlog 100
 // 50,000 sales in the last month:   npm run bench -- --sales 100000 --days 61 --only reports,salesHistory
 // What grows with the years, in a minute: npm run bench -- --years 3
+// What a push costs the cloud, beside another commit: npm run bench -- --beside ../its-worktree
 // A browser collects its garbage late where memory is plenty. With --low-end it behaves as on a cheap laptop.
 import { availableParallelism, loadavg } from 'node:os';
 import { resolve } from 'node:path';
@@ -68,10 +69,15 @@ const { values } = parseArgs({
     only: { type: 'string' },
     screens: { type: 'string' },
     years: { type: 'string' },
+    beside: { type: 'string' },
   },
 });
 if (values.years) {
   await (await import('./old-shop.ts')).compareYears(Number(values.years));
+  process.exit();
+}
+if (values.beside) {
+  await (await import('./beside.ts')).comparePushes(values.beside);
   process.exit();
 }
 const size = {
