@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { sha256Hex } from '#lib/ids.ts';
+import { newSyncUuid, sha256Hex } from '#lib/ids.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoId, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import { cloudCalls } from '#tests/cloud-calls.ts';
 import { signInEverybody } from '#tests/people.ts';
@@ -129,6 +129,20 @@ test('a business that adds somebody unasked makes her choose no outlet and holds
   await akosua.succeed('POST', '/auth/context', { store_id: store.id });
   expect((await signIn()).body.choices).toHaveLength(2);
   expect(await reset()).toBe(409);
+});
+
+test('whoever hired somebody corrects the form until others have given them more', async () => {
+  const [manager, owner] = [await cloud.signIn('kwabena'), await cloud.signIn('abena')];
+  const form = { id: newSyncUuid(), firstName: 'Efe', phone: '+233200000777', role: 'cashier' };
+  const hire = (passcode: string) =>
+    manager.call('POST', `/stores/${adum.id}/staff/create-member`, { ...form, passcode });
+  for (const passcode of ['135790', '246801']) expect((await hire(passcode)).status).toBe(200);
+  const { phone } = form;
+  const elsewhere = await owner.succeed('POST', `/stores/${tafo.id}/staff/create-member`, { ...form, id: undefined });
+  const job = `/stores/${tafo.id}/staff/${elsewhere.member.id}/role`;
+  await owner.succeed('PATCH', job, { role: 'merchant_admin' });
+  expect((await hire('357912')).status).toBe(403);
+  expect((await cloud.call('POST', '/auth/login-passcode', { phone, passcode: '357912' })).status).toBe(401);
 });
 
 test('a former member is restored, not hired again, and a known phone keeps its passcode', async () => {

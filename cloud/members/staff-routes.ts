@@ -98,6 +98,9 @@ function correctHire(call: WorkCall, member: Member, names: Names, phone: string
   const { cloud, body, actor } = call;
   const hasSignedIn = cloud.db.find('sessions', { user_id: member.user_id }) !== undefined;
   const isMadeHere = !hasSignedIn && !cloud.db.get('unconfirmed_members', member.id);
+  // Somebody may have given them more since, here or elsewhere.
+  requireToGrant(actor, rightsOf(cloud.db, member));
+  if (isMadeHere) assertManagesEverywhere(call, actor, member);
   const known = userByPhone(cloud, phone);
   const isOthers = known !== undefined && !(isMadeHere && known.id === member.user_id);
   if (known && known.id !== member.user_id) assertNotMember(cloud, actor.store.id, known.id);

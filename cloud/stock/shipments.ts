@@ -37,6 +37,8 @@ export function addLines(
     const quantity = requirePositive(item, quantityField);
     const base_quantity = withoutDust(quantity * conversionFactor(cloud, product, uom_id));
     const cost_per_unit = firstNumber(item.cost_per_unit);
+    // Its goods could never be received.
+    if (cost_per_unit !== null && cost_per_unit < 0) throw invalid('cost_per_unit', 'A cost cannot be below zero.');
     create(cloud, 'shipment_lines', { shipment_id, product_id: id, uom_id, quantity, base_quantity, cost_per_unit });
   }
 }
