@@ -47,6 +47,8 @@ const CLOUD_INDEXES: Partial<Record<TableName, Table['indexes']>> = {
   sales: [
     index('idx_cloud_sales_delivered', `store_id, ${deliveredAtSql()}`),
     index('idx_cloud_sales_lifecycle', "store_id, COALESCE(lifecycle_status, '')"),
+    sharedIndex('idx_cloud_sales_of_visit', 'visit_id', 'visit_id IS NOT NULL'),
+    sharedIndex('idx_cloud_sales_delivered_on', 'fulfillment_visit_id', 'fulfillment_visit_id IS NOT NULL'),
     sharedIndex('idx_cloud_sales_short', 'store_id', 'short_supply_goods_cents > 0'),
     sharedIndex('idx_cloud_sales_rebooked', 'store_id', bookingWasChangedSql()),
   ],
@@ -56,8 +58,9 @@ const CLOUD_INDEXES: Partial<Record<TableName, Table['indexes']>> = {
 /** No statement of the cloud would use them, and each takes time at every sale. */
 const UNUSED_INDEXES = [
   'idx_transactions_visit',
-  'idx_transaction_items_product',
   'idx_sale_items_product',
+  'idx_sales_visit',
+  'idx_sales_fulfillment_visit',
   'idx_sales_store_fulfillment',
   'idx_sales_batch',
   'idx_fiscal_events_store_updated',
