@@ -141,3 +141,21 @@ export function PageHeaderActions(props: PageHeaderActionsProps) {
     </Row>
   );
 }
+
+/** What a page is opened for. A phone's header folds it away, so there it stands in the page as well. */
+export function PhoneAction({ action }: { action: PageHeaderAction | false | undefined }) {
+  const { isMobile } = useResponsive();
+  if (!action || !isMobile) return null;
+  const { label, icon, disabled, needsNetwork, onPress } = action;
+  return (
+    <Button
+      variant="outline"
+      fullWidth
+      icon={icon}
+      title={label}
+      disabled={disabled}
+      needsNetwork={needsNetwork}
+      onPress={onPress}
+    />
+  );
+}

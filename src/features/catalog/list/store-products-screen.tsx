@@ -7,7 +7,19 @@ import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { knownCurrency } from '#lib/money.ts';
 import { useAuthStore } from '#state/auth-store.ts';
 import { useSyncAttentionStore } from '#state/sync-attention-store.ts';
-import { LoadState, NoResults, Page, PageHeaderActions, Row, SearchField, Spinner, Stack, Text } from '#ui/index.ts';
+import {
+  LoadState,
+  NoResults,
+  Page,
+  type PageHeaderAction,
+  PageHeaderActions,
+  PhoneAction,
+  Row,
+  SearchField,
+  Spinner,
+  Stack,
+  Text,
+} from '#ui/index.ts';
 import { addProduct, NoProducts } from '../no-products.tsx';
 import { OutletCatalogHeader } from '../outlet-catalog-header.tsx';
 import { PriceCorrectionNotice } from '../price-correction-notice.tsx';
@@ -35,7 +47,12 @@ export function StoreProductsScreen() {
   const isBehind = useSyncAttentionStore((state) => state.hasPendingPull);
   const { list, refresh, stockFilter, activityFilter, filterCount, ...view } = useStoreProducts();
   const access = usePermission();
-  const mayAdd = access.can('products', 'create');
+  const add: PageHeaderAction | false = access.can('products', 'create') && {
+    key: 'add',
+    label: 'Add product',
+    icon: 'add',
+    onPress: addProduct,
+  };
   const [filtersOpen, setFiltersOpen] = useState(false);
   const searchField = useRef<HTMLInputElement>(null);
   useShortcut('focusSearch', () => searchField.current?.select());
@@ -86,7 +103,7 @@ export function StoreProductsScreen() {
               loading: refresh.busy,
               onPress: refresh.run,
             },
-            ...(mayAdd ? [{ key: 'add', label: 'Add product', icon: 'add', onPress: addProduct } as const] : []),
+            ...(add ? [add] : []),
           ]}
         />
       }
@@ -126,6 +143,7 @@ export function StoreProductsScreen() {
         <LoadState of={list} shape="table">
           {({ items, totalMatching }) => (
             <>
+              {items.length > 0 && <PhoneAction action={add} />}
               <StoreProductsTable
                 rows={items}
                 currency={knownCurrency(store?.currency_code)}

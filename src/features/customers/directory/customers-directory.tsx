@@ -28,6 +28,7 @@ import {
   type PageHeaderAction,
   PageHeaderActions,
   PageStats,
+  PhoneAction,
   Placeholder,
   SearchField,
 } from '#ui/index.ts';
@@ -148,6 +149,13 @@ function Directory({ purpose, storeId, currencyCode, userId, book }: OpenDirecto
   }
   const mayAdd = can('customers', 'create') || can('sales', 'create');
   const addAction = mayAdd ? { actionLabel: 'Add customer', onAction: ui.openAddCustomerModal } : {};
+  const add: PageHeaderAction | false = mayAdd && {
+    key: 'add',
+    label: 'Add customer',
+    icon: 'add',
+    primary: true,
+    onPress: ui.openAddCustomerModal,
+  };
   const actions: (PageHeaderAction | false)[] = [
     mayImport && { key: 'import', label: 'Import', icon: 'cloud-upload-outline', onPress: ui.triggerImport },
     can('customers', 'read') && {
@@ -157,7 +165,7 @@ function Directory({ purpose, storeId, currencyCode, userId, book }: OpenDirecto
       loading: ui.isExporting,
       onPress: ui.triggerExport,
     },
-    mayAdd && { key: 'add', label: 'Add customer', icon: 'add', primary: true, onPress: ui.openAddCustomerModal },
+    add,
   ];
   const isNarrowed = query.trim() !== '' || filter !== FILTERS[0];
   function showAll() {
@@ -206,6 +214,7 @@ function Directory({ purpose, storeId, currencyCode, userId, book }: OpenDirecto
                   />
                 ))}
             </HorizontalCarouselScrollView>
+            {customers.length > 0 && book.roleResolved && <PhoneAction action={add} />}
             <CustomerTable
               rows={customers}
               currencyCode={currencyCode}

@@ -26,6 +26,7 @@ import {
   Page,
   type PageHeaderAction,
   PageHeaderActions,
+  PhoneAction,
   SlimMetricsRibbon,
   Stack,
 } from '#ui/index.ts';
@@ -162,6 +163,7 @@ export function UsersScreen() {
               <FilterChip key={key} label={label} selected={key === status} onPress={() => setStatus(key)} />
             ))}
           </HorizontalCarouselScrollView>
+          <PhoneAction action={actions.find(({ key }) => key === 'add')} />
         </>
       }
     >

@@ -6,6 +6,7 @@ import { useNetworkStatus } from '#platform/use-network-status.ts';
 import type { PaymentMethod } from '#services/sales/payments/policy/methods.ts';
 import { chargeOf } from '#services/till/checkout/payment.ts';
 import { bookCashOnDelivery } from '#services/till/checkout/tender-actions.ts';
+import { paymentTenderLabel } from '#services/till/checkout/tender-list.ts';
 import { cx, Icon, type IconName, KeyHint, Pressable, Spinner, Text } from '#ui/index.ts';
 import { isInOtherDialog, usePaymentDigitShortcuts } from '../shortcuts/use-shortcut.ts';
 import styles from './payment-checkout.module.css';
@@ -80,7 +81,8 @@ export function TenderList({ checkout }: { checkout: Checkout }) {
           {processing ? <Spinner label="Working" /> : <Icon name={TENDER_LOOKS.cod.icon} size={24} />}
           <span>
             Create CoD order
-            <small>{isOnline ? 'Cash on delivery. Goes straight to receipt' : 'Requires internet'}</small>
+            <small className={styles.meaning}>{paymentTenderLabel('cod')}</small>
+            <small>{isOnline ? 'Goes straight to receipt' : 'Requires internet'}</small>
             <span className="num">{formatCurrency(chargeOf(payment), payment.currency)}</span>
           </span>
         </Pressable>
