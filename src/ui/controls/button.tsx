@@ -81,7 +81,7 @@ export function Button(props: ButtonProps) {
     <Press
       {...rest}
       {...(loading && { 'aria-busy': true, 'aria-disabled': true })}
-      {...(variant === 'primary' && { 'data-next': true })}
+      data-next={variant === 'primary' || undefined}
       className={cx(styles.btn, VARIANTS[variant], SIZES[size], fullWidth && styles.btnWide, rest.className)}
     >
       <span className={styles.content}>

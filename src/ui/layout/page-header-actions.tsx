@@ -5,6 +5,7 @@ import { CountBadge } from '../controls/badge.tsx';
 import { Button, type PressableProps } from '../controls/button.tsx';
 import type { IconName } from '../controls/icon.tsx';
 import { IconButton } from '../controls/icon-button.tsx';
+import { cx } from '../cx.ts';
 import { useResponsive } from '../hooks/use-responsive.ts';
 import { AnchoredMenu, type MenuAction } from '../overlays/anchored-menu.tsx';
 import styles from './page-header.module.css';
@@ -85,7 +86,8 @@ function HeaderButton({ label, active, primary, badgeCount = 0, variant, labelle
     <Button
       {...button}
       size="chrome"
-      variant={primary || active ? 'primary' : 'secondary'}
+      className={cx(button.className, active && styles.on)}
+      variant={primary ? 'primary' : 'secondary'}
       aria-label={label}
       aria-description={description}
       aria-pressed={active}

@@ -19,6 +19,8 @@ import type { InventoryGridModel } from './use-inventory-grid.ts';
 interface InventoryStatStripProps {
   currencyCode: string;
   totalValueCents?: number;
+  /** Whose stock is counted. */
+  place: string;
   inStock?: number;
   lowStock?: number;
   stockFilter: InventoryStockFilter;
@@ -27,7 +29,7 @@ interface InventoryStatStripProps {
 
 /** A figure that is not known yet is a dash. */
 export function InventoryStatStrip(props: InventoryStatStripProps) {
-  const { currencyCode, totalValueCents, inStock, lowStock, stockFilter, onToggleStock } = props;
+  const { currencyCode, totalValueCents, place, inStock, lowStock, stockFilter, onToggleStock } = props;
   const seesCost = useSeesCost();
   const worth = totalValueCents === undefined ? { value: '—' } : moneyFigure(Math.round(totalValueCents), currencyCode);
   const filterCell = (key: 'in_stock' | 'low_stock', label: string, count: number | undefined) => ({
@@ -39,7 +41,7 @@ export function InventoryStatStrip(props: InventoryStatStripProps) {
   return (
     <PageStats
       items={[
-        ...(seesCost ? [{ label: 'Stock value', ...worth }] : []),
+        ...(seesCost ? [{ label: 'Stock value', ...worth, hint: `At cost · ${place}` }] : []),
         filterCell('in_stock', 'In stock', inStock),
         filterCell('low_stock', 'Low stock', lowStock),
       ]}

@@ -7,6 +7,7 @@ import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { mayOpen } from '#features/shell/routing/pages.ts';
 import { useShortcut, useShortcutLabel } from '#features/till/shortcuts/use-shortcut.ts';
 import type { InventoryGridRow } from '#services/catalog/stock/inventory-grid.ts';
+import { locationScopeLabel } from '#services/inventory/location-options.ts';
 import { formatStockStatusLabel } from '#services/inventory/stock-status.ts';
 import {
   Banner,
@@ -135,6 +136,7 @@ export function InventoryTabScreen() {
         <InventoryStatStrip
           {...stats}
           currencyCode={model.currencyCode}
+          place={model.scope.kind === 'all' ? 'All places' : locationScopeLabel(model.scope, model.locationOptions)}
           stockFilter={stockFilter}
           onToggleStock={(status) => model.setStockFilter(status === stockFilter ? 'all' : status)}
         />

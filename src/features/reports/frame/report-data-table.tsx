@@ -14,6 +14,7 @@ import {
   Row,
   Stack,
   Text,
+  useMinWidth,
   useResponsive,
 } from '#ui/index.ts';
 import { paginateReportRows, REPORT_TABLE_PAGE_SIZE } from './layout-rules.ts';
@@ -49,6 +50,9 @@ export interface ReportDataTableProps<Item> {
   groupBy?: GroupBy<Item>;
 }
 
+/** Tablets and small computers lie below. */
+const ROOMY_FROM_PX = 1280;
+
 /** The least that the kit's table gives to one share of its width. */
 const SHARE_PX = 96;
 
@@ -58,7 +62,8 @@ export const leastTableWidth = <Item,>(columns: readonly Column<Item>[]): number
 export function ReportDataTable<Item>(props: ReportDataTableProps<Item>) {
   const { title, hint, columns, rows, keyExtractor, onRowPress, footerText, groupBy, layout = 'auto' } = props;
   const { emptyTitle = 'No matching records', pageSize = REPORT_TABLE_PAGE_SIZE } = props;
-  const { isMobile, isTablet } = useResponsive();
+  const { isMobile } = useResponsive();
+  const isTight = !useMinWidth(ROOMY_FROM_PX);
   const asCards = layout === 'cards' || (layout === 'auto' && isMobile);
 
   // A refresh that brings the same rows keeps the page.
@@ -71,8 +76,8 @@ export function ReportDataTable<Item>(props: ReportDataTableProps<Item>) {
     props.paginate && !groupBy ? pageSize : 0,
   );
 
-  // Phones and tablets have no room to spare: there the columns may get narrower than they ask.
-  const sharePx = isMobile || isTablet ? SHARE_PX * 1.25 : SHARE_PX;
+  // Where there is no room to spare, the columns may get narrower than they ask.
+  const sharePx = isTight ? SHARE_PX * 1.25 : SHARE_PX;
   const stretched = useMemo(
     () => columns.map(({ width, ...column }) => (width ? { ...column, flex: width / sharePx } : column)),
     [columns, sharePx],
@@ -97,8 +102,8 @@ export function ReportDataTable<Item>(props: ReportDataTableProps<Item>) {
         groups={groupBy && statusGroups(groupBy)}
         keyExtractor={keyExtractor}
         onRowPress={onRowPress}
-        // The last column is the answer. Where a tablet has no room for it, the table makes cards by itself.
-        asCards={asCards || (isTablet ? undefined : false)}
+        // The last column is the answer. Where a small window has no room for it, the table makes cards by itself.
+        asCards={asCards || (isTight ? undefined : false)}
         renderCard={
           props.renderMobileRow ?? ((row) => <DefaultCard row={row} columns={columns} onRowPress={onRowPress} />)
         }
