@@ -1,6 +1,8 @@
 // Keeps the table of money movements in step with the rows that cause them, on a device and in the cloud. Triggers notice
 // every write of such a row, whoever makes it, and the transaction that wrote it works its movements out before it ends.
 import { type EntryFacts, type Movement, movementsOf, type TradeFacts } from './movements.ts';
+import { PAYMENT_METHODS } from './payment-methods.ts';
+import { WAYS_IN_PLACE } from './refunds.ts';
 
 type Value = string | number | null;
 
@@ -10,8 +12,11 @@ interface Book {
   run(sql: string, ...params: Value[]): void;
 }
 
-/** With another number every file works out its movements anew: raise it with whatever changes them. */
-const RULES = 3;
+/**
+ * With other rules every file works out its movements anew: raise the first number with whatever changes them. A new way of
+ * paying does so by itself, for a file may have sales and returns by it from a later build, which it took for something else.
+ */
+const RULES = `3_${Object.keys(PAYMENT_METHODS).length + WAYS_IN_PLACE.length}`;
 
 const CAUSES = {
   transactions: {

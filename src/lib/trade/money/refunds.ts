@@ -8,12 +8,13 @@ import type { MoneyRoute } from './payment-methods.ts';
 export const UNDECIDED = 'finance_review';
 
 /**
- * What a customer may take in place of the cash that goods had brought: where that money lies then, and whether it needs a
- * customer whom the shop knows.
+ * What a customer may take in place of the cash that goods had brought, and whether it needs a customer whom the shop
+ * knows. `through`: how the shop owes or sends that money, for the cash itself stays in the drawer. What is owed on paper
+ * lies on the `account` too.
  */
 export const IN_PLACE_OF_CASH = {
   store_credit: { through: 'account', needsCustomer: true },
-} as const satisfies Record<string, { through: MoneyRoute; needsCustomer: boolean }>;
+} as const satisfies Record<string, { through: Exclude<MoneyRoute, 'drawer'>; needsCustomer: boolean }>;
 
 export type InPlaceOfCash = keyof typeof IN_PLACE_OF_CASH;
 

@@ -10,7 +10,7 @@ import type { LedgerCause } from '#lib/trade/money/ledger-cause.ts';
 import { returnClearedDebtId, returnCreditTakenBackId } from '#lib/trade/money/ledger-ids.ts';
 import { REFUSED_RETURN_NOTE_PREFIX } from '#lib/trade/money/ledger-notes.ts';
 import { IN_CASH } from '#lib/trade/money/payment-methods.ts';
-import { refundedCents, refundsOf } from '#lib/trade/money/refunds.ts';
+import { type InPlaceOfCash, refundedCents, refundsOf, WAYS_IN_PLACE } from '#lib/trade/money/refunds.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, firstNumber } from '#lib/values.ts';
@@ -44,6 +44,9 @@ export async function takeStoreCreditBack(db: LocalDb, row: Row<'transactions'>,
   await recordCreditTransaction(holderId, row.store_id, cents, 'debit', entry, db);
 }
 
+/** What the customer got in place of cash. Whoever can't take it back tells the cashier. */
+const TAKE_BACK: Record<InPlaceOfCash, typeof takeStoreCreditBack> = { store_credit: takeStoreCreditBack };
+
 async function refreshSale(db: LocalDb, row: Row<'transactions'>): Promise<void> {
   if (isShortRefund(row)) return;
   const sale = await getRow('sales', returnedSaleIdOf(row), db);
@@ -76,7 +79,7 @@ export async function compensateRejectedReturn(returnId: string, code = 'OVER_RE
     if (!row || asRecord(row.metadata).type !== 'return' || CALLED_OFF.includes(row.payment_status)) return null;
     await moveReturnStock(db, row, 'undo');
     const why = { cause: 'return_refused', notes: `${REFUSED_RETURN_NOTE_PREFIX} ${row.id}` } as const;
-    await takeStoreCreditBack(db, row, why);
+    for (const way of WAYS_IN_PLACE) await TAKE_BACK[way](db, row, why);
     await oweAgain(db, row, why);
     const notes = `${row.notes ?? ''} [rejected: ${code}]`;
     const changes = { payment_status: 'cancelled', outcome: 'refused', notes, updated_at: nowIso() };
