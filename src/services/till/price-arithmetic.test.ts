@@ -30,7 +30,9 @@ test.each([
   ['a line that is sold once takes the rest', '3x333 1x100', 500, [152, 44]],
   ['but costs no more than before', '3x1000 1x1', 2999, [999, 1]],
   ['two take two', '3x1000 2x500', 3001, [751, 374]],
+  ['so does what is weighed', '3x4600 0.35x1400', 14100, [4539, 1380]],
   ['with none that can, it stays', '3x1000', 2000, [667]],
+  ['and comes as near as it can', '3x4600 7x2900', 34095, [4598, 2900]],
 ])('what a target total is missed by: %s', (_, cart, target, prices) => {
   expect(Object.values(pricesForTotal(linesOf(cart), target))).toEqual(prices);
 });

@@ -45,28 +45,42 @@ export function spreadTargetTotalAcrossLines(
 /** The least change of unit prices first. Three tins and two packs make one pesewa more by one up and one down. */
 const STEPS = [0, 1, -1, 2, -2, 3, -3];
 
+/** 0, -1, 1, -2, 2 and so on, as long as they are nearer to 0 than `limit`. */
+function* nearestTo0(limit: number): Generator<number> {
+  for (let far = 0; far < Math.abs(limit); far++) yield* far === 0 ? [0] : [-far, far];
+}
+
 /**
  * As `spreadTargetTotalAcrossLines`, and what that misses goes to a line that is sold once, or to others that can take it.
- * None costs more than before.
+ * None costs more than before. Where no prices make that total, they make the nearest.
  */
 export function pricesForTotal(lines: readonly PricingLine[], targetCents: number): Record<string, number> {
   const prices = spreadTargetTotalAcrossLines(lines, targetCents);
   if (!(targetCents > 0 && targetCents < sumBy(lines, lineTotal))) return prices;
   for (const line of lines) prices[line.id] = Math.min(line.unitPriceCents, prices[line.id] ?? 0);
-  const missed = targetCents - sumBy(lines, (line) => lineTotal({ ...line, unitPriceCents: prices[line.id] ?? 0 }));
-  const takers = lines.filter(({ quantity }) => quantity > 0 && Number.isInteger(quantity));
-  takers.sort((a, b) => a.quantity - b.quantity);
-  /** The line's price so many cents higher, where it may have that. */
-  const moved = ({ id, unitPriceCents }: PricingLine, by: number): number | null => {
-    const cents = (prices[id] ?? 0) + by;
-    return Number.isInteger(by) && cents >= 0 && cents <= unitPriceCents ? cents : null;
+  const totalAt = (line: PricingLine, unitPriceCents = prices[line.id] ?? 0) => lineTotal({ ...line, unitPriceCents });
+  const missed = targetCents - sumBy(lines, (line) => totalAt(line));
+  const takers = lines.filter(({ quantity }) => quantity > 0);
+  takers.sort((a, b) => Number(b.quantity === 1) - Number(a.quantity === 1) || a.quantity - b.quantity);
+  // More lines hardly make another total, and this runs at each key.
+  takers.splice(10);
+
+  /** The line's price at which it comes to so many cents more, where there is one. */
+  const priceFor = (line: PricingLine, moreCents: number): number | null => {
+    const total = totalAt(line) + moreCents;
+    const cents = Math.round(total / line.quantity);
+    return cents >= 0 && cents <= line.unitPriceCents && totalAt(line, cents) === total ? cents : null;
   };
-  for (const step of missed === 0 ? [] : STEPS)
-    for (const first of takers)
-      for (const second of takers) {
-        const [one, other] = [moved(first, step), moved(second, (missed - step * first.quantity) / second.quantity)];
-        if (one !== null && other !== null && (step === 0 || first !== second))
-          return { ...prices, [first.id]: one, [second.id]: other };
+  for (const off of nearestTo0(missed))
+    for (const step of STEPS)
+      for (const first of takers) {
+        const one = (prices[first.id] ?? 0) + step;
+        if (one < 0 || one > first.unitPriceCents) continue;
+        const left = missed + off - (totalAt(first, one) - totalAt(first));
+        for (const second of takers) {
+          const other = step === 0 || first !== second ? priceFor(second, left) : null;
+          if (other !== null) return { ...prices, [first.id]: one, [second.id]: other };
+        }
       }
   return prices;
 }
