@@ -103,8 +103,9 @@ export class Shop {
   }
 
   /** Kills the page wherever it stands, and loads a new one. */
-  async reload(till: Till): Promise<void> {
+  async reload(till: Till, whileClosed = () => {}): Promise<void> {
     await this.#kill(till);
+    whileClosed();
     this.#reopen(till);
   }
 

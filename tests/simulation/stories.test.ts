@@ -126,6 +126,22 @@ test.each([
   await expectAllToAgree();
 });
 
+test.each([-180, 40 / 60, 12])(
+  'a clock goes %f minutes back while its page is closed, and is put right before the sales go up',
+  async (minutesBack) => {
+    b.setOnline(false);
+    await shop.reload(b, () => b.setClockBackUnseen(minutesBack * MINUTE_MS));
+    await perform(b, 'cash sale');
+    await shop.time.pass(10 * SECOND_MS);
+    await countShelves();
+    await shop.time.pass(10 * SECOND_MS);
+    await perform(b, 'cash sale');
+    b.setClockBack(-minutesBack * MINUTE_MS);
+    b.setOnline(true);
+    await expectAllToAgree();
+  },
+);
+
 test.each([30, 5 * 365 * 24])(
   'a clock starts %i hours back, and the network puts it right before the sales go up',
   async (hours) => {

@@ -91,6 +91,7 @@ export class Till {
   page!: Page;
   #life = { isAlive: false };
   #skewMs: number;
+  #unseenSkewMs: number;
   #connection: Connection | null = null;
   #copy: Uint8Array | null = null;
   #putBackAt = -Infinity;
@@ -107,6 +108,7 @@ export class Till {
     this.person = DEMO_PEOPLE[setup.person].name;
     this.line = new Line({ ...around, name: setup.name });
     this.#skewMs = setup.skewMs;
+    this.#unseenSkewMs = setup.skewMs;
     this.#setup = setup;
     this.#around = around;
   }
@@ -240,9 +242,15 @@ export class Till {
     this.#skewMs -= ms;
   }
 
-  /** By how much its clock was set forward since its first start. */
+  /** While its page is closed. */
+  setClockBackUnseen(ms: number): void {
+    this.#skewMs -= ms;
+    this.#unseenSkewMs -= ms;
+  }
+
+  /** By how much its pages have seen its clock being set forward. */
   get setMs(): number {
-    return this.#skewMs - this.#setup.skewMs;
+    return this.#skewMs - this.#unseenSkewMs;
   }
 
   /** Whether a transaction of the page is open, which a look into the file would end. */

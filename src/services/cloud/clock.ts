@@ -34,7 +34,17 @@ const clockStandMs = () => nowMs() - performance.now();
 
 let known: { standMs: number; setMs: number } | null = null;
 
-/** A sleep hardly lasts just as long as the clock was behind. */
+const isHidden = () => globalThis.document?.visibilityState === 'hidden';
+
+/** Since the last look at the clock. A device that goes to sleep hides its pages first. */
+let wasHidden = isHidden();
+
+globalThis.document?.addEventListener('visibilitychange', () => {
+  clockSetMs();
+  wasHidden = isHidden();
+});
+
+/** A sleep hardly lasts just as long as the clock was known to be behind. */
 const isPutRight = (movedMs: number, aheadMs: number): boolean =>
   aheadMs < -SECOND_MS && Math.abs(movedMs + aheadMs) < Math.min(MINUTE_MS, -aheadMs / 2);
 
@@ -44,13 +54,18 @@ export function clockSetMs(): number {
   const now = { standMs: clockStandMs(), setMs };
   const before = known ?? now;
   const movedMs = Math.round(now.standMs - before.standMs);
-  if (known && Math.abs(movedMs) < SECOND_MS) return setMs;
+  if (known && Math.abs(movedMs) < SECOND_MS) {
+    known.setMs = setMs;
+    return setMs;
+  }
   known = now;
   const isNotedByOtherTab = Math.abs(setMs - before.setMs - movedMs) < SECOND_MS;
   const aheadMs = lastAheadMs() ?? 0;
-  if (isNotedByOtherTab || (movedMs > 0 && !isPutRight(movedMs, aheadMs))) return setMs;
+  if (isNotedByOtherTab || (movedMs > 0 && wasHidden && !isPutRight(movedMs, aheadMs))) return setMs;
   known.setMs += movedMs;
-  remember(LAST_AHEAD_KEY, aheadMs + movedMs);
+  // Where nothing has shown yet how wrong this clock was, whoever set it knew better.
+  const leftMs = aheadMs + movedMs;
+  remember(LAST_AHEAD_KEY, isClockMeasured() || Math.abs(leftMs) < Math.abs(aheadMs) ? leftMs : 0);
   remember(SET_KEY, known.setMs);
   return known.setMs;
 }

@@ -47,6 +47,17 @@ const happenings: Record<string, Happening> = {
     shop.time.note(till.name, `has its clock put right by ${till.skewMs / MINUTE_MS} minutes`);
     till.setClockBack(till.skewMs);
   },
+  /** As after a cut, where the clock's battery is flat. What waits from before that could be dated by nothing. */
+  async 'started with a wrong clock'(shop, till, dice) {
+    if (till.line.isUp) return;
+    await shop.everybodyDone();
+    if ((await till.unsentMarks())?.length !== 0) return;
+    const minutes = dice.pick([-180, -1, 1, 12, 45]);
+    await shop.reload(till, () => {
+      shop.time.note(till.name, `has its clock ${minutes} minutes further back`);
+      till.setClockBackUnseen(minutes * MINUTE_MS);
+    });
+  },
   async 'page killed in mid-cycle'(shop, till, dice) {
     tryTo(shop, till, 'presses sync', till.page.triggerForegroundSync());
     await shop.time.pass(dice.between(0, 900));
