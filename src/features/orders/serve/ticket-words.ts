@@ -23,7 +23,7 @@ export function formatProcessAge(at: string, now = nowMs()): string {
 
 export function moneyLabel({ money }: FulfilmentTicket, currency: string): string {
   if (money.kind === 'owing') return formatCurrency(money.outstandingCents, currency);
-  if (money.via === 'prepaid_marketplace') return 'Paid online';
+  if (money.via === 'prepaid_marketplace' && money.method !== 'cash') return 'Paid online';
   return dotted('Paid', money.paidBy.join(' and ').replaceAll('_', ' '));
 }
 
