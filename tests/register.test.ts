@@ -242,6 +242,18 @@ test('a phone reaches its cart from the bar, and scans there too', async () => {
   await page.getByRole('button', { name: 'Remove Bread flour 50 kg' }).waitFor();
 });
 
+test('the big button adds one of what nobody chose, but not of what was just taken out', async () => {
+  const page = await shop.openRegister('akosua');
+  const button = (name: string) => page.getByRole('button', { name, exact: true });
+  await button('Increase Baked beans 400 g').click();
+  await button('Add 1 tin').click();
+  await button('Remove Baked beans 400 g').waitFor();
+  await button('Increase Baked beans 400 g').first().click();
+  await button('Decrease Tin').click();
+  await button('Done').click();
+  await page.getByText('Ready for the next sale').waitFor();
+});
+
 test('a second tab shows the stock that the first one has sold', async () => {
   const first = await shop.openRegister('akosua');
   const second = await first.context().newPage();
