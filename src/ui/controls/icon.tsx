@@ -1,4 +1,3 @@
-import { mdiCashRegister, mdiTruck, mdiTruckOutline } from '@mdi/js';
 import { type CSSProperties, useSyncExternalStore } from 'react';
 import { singleFlight } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
@@ -11,11 +10,8 @@ type Kebab<Name extends string, Done extends string = ''> = Name extends `${infe
   ? Kebab<Rest, `${Done}${Letter extends Lowercase<Letter> ? Letter : `-${Lowercase<Letter>}`}`>
   : Done;
 
-/** Shapes that ionicons lacks, on a grid of 24. */
-const EXTRA_PATHS = { truck: mdiTruck, 'truck-outline': mdiTruckOutline, 'cash-register': mdiCashRegister };
-
 /** Write names out whole (`'cart-outline'`): the build keeps only those that it finds in the sources. */
-export type IconName = Kebab<keyof typeof ionicons> | keyof typeof EXTRA_PATHS;
+export type IconName = Kebab<keyof typeof ionicons | keyof typeof import('./extra-icon-drawings.ts')>;
 
 let drawings: Record<string, string> = ionicons;
 let hasAll = false;
@@ -25,7 +21,8 @@ const completed = createSignal('[Icon]');
 export const loadAllIcons = singleFlight(() =>
   attempt('[Icon] Could not load the other drawings', async () => {
     if (hasAll) return;
-    drawings = { ...drawings, ...(await import('./later-icon-drawings.ts')) };
+    const others = await Promise.all([import('./later-icon-drawings.ts'), import('./extra-icon-drawings.ts')]);
+    drawings = Object.assign({}, drawings, ...others);
     hasAll = true;
     completed.emit();
   }),
@@ -34,8 +31,6 @@ export const loadAllIcons = singleFlight(() =>
 const markups = new Map<string, { __html: string }>();
 
 function draw(name: string): string | undefined {
-  const path = (EXTRA_PATHS as Record<string, string>)[name];
-  if (path) return `<path stroke="none" transform="scale(21.333)" d="${path}"/>`;
   const file = drawings[name.replace(/-(.)/g, (_, letter) => letter.toUpperCase())];
   return file?.slice(file.indexOf('>') + 1, file.lastIndexOf('<'));
 }
