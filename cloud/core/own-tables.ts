@@ -495,3 +495,6 @@ export const shopper_requests = table({
 
 /** By how much the clock was ahead that has dated a record. A sale's rows all have its id. */
 export const clock_errors = table({ id: key, ahead_ms: integer });
+
+/** The device that said of an order's lines what it found, as "sale:device". */
+export const order_packers = table({ id: key });

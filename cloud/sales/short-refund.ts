@@ -154,6 +154,19 @@ function isFoundSince(cloud: Cloud, sale: Sale): boolean {
   return Boolean(lines) && !planShortSupply(sale, ordered, lines).isShort;
 }
 
+/**
+ * Whether a till has taken an order's goods for itself, after another one had, and has not said what it found of them: it
+ * packed them all. Ask before the order follows what was sent.
+ */
+export function hasTakenAllAnew(cloud: Cloud, sale: Sale, sent: unknown): boolean {
+  const { shortPick, stockCapturedAt } = asRecord(sent);
+  const id = `${sale.id}:${cloud.deviceKey}`;
+  if (shortPick) save(cloud, 'order_packers', { id });
+  const before = asRecord(cloud.db.get('transactions', sale.id)?.metadata).stockCapturedAt;
+  if (!stockCapturedAt || !before || stockCapturedAt === before) return false;
+  return !cloud.db.get('order_packers', id);
+}
+
 const PACKED = stageWords('packed', 'shipped', 'delivered');
 
 const HANDED_BACK = wordGroup(...IN_CASH.words, ...BY_PROVIDER.words);
@@ -162,7 +175,7 @@ const HANDED_BACK = wordGroup(...IN_CASH.words, ...BY_PROVIDER.words);
  * One packer found goods missing and gave back their money, while another packed all of them. Both may be right about what
  * they saw, so it waits for somebody who asks them, whoever was heard first. Where no money went back, the first stands.
  */
-export function noteRefundOfPacked(cloud: Cloud, saleId: string | null): void {
+export function noteRefundOfPacked(cloud: Cloud, saleId: string | null, isAllThere = false): void {
   const sale = cloud.db.get('sales', saleId);
   if (!sale || isCalledOff(sale) || isShortPickOfChanged(cloud, sale.id)) return;
   const refund = cloud.db.get('transactions', shortRefundIdForSale(sale.id));
@@ -176,7 +189,7 @@ export function noteRefundOfPacked(cloud: Cloud, saleId: string | null): void {
   const isPacked = PACKED.includes(sale.fulfillment_status) || hasTakenGoods(cloud, sale);
   if (!isPacked && !hasShortPickDecision(cloud, sale.id)) return;
   if (sale.short_supply_goods_cents > 0) {
-    if (!isFoundSince(cloud, sale)) return;
+    if (!isAllThere && !isFoundSince(cloud, sale)) return;
     packWhole(cloud, sale);
   }
   if (refund) notePaidTwice(cloud, refund.id, { at: refund.created_at, cents: refunded, packed: true });

@@ -54,6 +54,7 @@ import { hasShortPickDecision } from '../../sales/short-pick.ts';
 import {
   correctShortRefund,
   endRefundOfPacked,
+  hasTakenAllAnew,
   noteRefundOfPacked,
   settleShortPick,
 } from '../../sales/short-refund.ts';
@@ -413,12 +414,13 @@ export const sales: EntityHandler = {
       noteCardOfCalledOff(cloud, sale, byCard);
       return answer;
     }
+    const isAllThere = hasTakenAllAnew(cloud, sale, payload.metadata);
     updateFulfillment(cloud, sale, withDateHere(authored), changedAt(authored));
     tellOfEarlierDelivery(authored, sale);
     if (byCard.card_paid_cents) confirmCardPayments(cloud, sale.id);
     evenOutChangedStock(cloud, sale.id);
     if (!wasDecided) settleShortPick(cloud, sale.id, payload.short_supply_goods_cents);
-    noteRefundOfPacked(cloud, sale.id);
+    noteRefundOfPacked(cloud, sale.id, isAllThere);
     return answer;
   },
 };

@@ -250,6 +250,7 @@ test.each<[string, (saleId: string) => Promise<unknown>, 'first' | 'second']>([
   ['served whole', gotEverything, 'first'],
   ['served whole', gotEverything, 'second'],
   ['sent out without a look', sendOut, 'first'],
+  ['sent out without a look', sendOut, 'second'],
 ])('an order %s is one case where another packer has paid a part of it back (%o, heard %s)', async (_, whole, when) => {
   const saleId = await book();
   await sync();
