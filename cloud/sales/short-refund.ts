@@ -171,6 +171,8 @@ const PACKED = stageWords('packed', 'shipped', 'delivered');
 
 const HANDED_BACK = wordGroup(...IN_CASH.words, ...BY_PROVIDER.words);
 
+const GIVEN_BACK = wordGroup(...HANDED_BACK.words, 'store_credit');
+
 /**
  * One packer found goods missing and gave back their money, while another packed all of them. Both may be right about what
  * they saw, so it waits for somebody who asks them, whoever was heard first. Where no money went back, the first stands.
@@ -179,7 +181,7 @@ export function noteRefundOfPacked(cloud: Cloud, saleId: string | null, isAllThe
   const sale = cloud.db.get('sales', saleId);
   if (!sale || isCalledOff(sale) || isShortPickOfChanged(cloud, sale.id)) return;
   const refund = cloud.db.get('transactions', shortRefundIdForSale(sale.id));
-  const refunded = refund && !isVoided(refund) ? refundedCents(refund, HANDED_BACK) : 0;
+  const refunded = refund && !isVoided(refund) ? refundedCents(refund, GIVEN_BACK) : 0;
   // What is paid at the door is what was packed, and every till brings the account in step with that.
   const creditId = sale.payment_method === 'cod' ? null : codShortSupplyCreditIdForSale(sale.id);
   const credit = cloud.db.get('credit_transactions', creditId);

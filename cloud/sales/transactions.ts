@@ -241,10 +241,10 @@ export function notePaidAtDoor(cloud: Cloud, id: string, paidAt: string, payment
 function followSale(cloud: Cloud, before: Transaction | undefined, after: Transaction, sentStatus: unknown): void {
   const { id } = after;
   if (!before) recordTender(cloud, after);
-  if (before?.payment_status === 'pending' && sentStatus === 'completed' && isPaidOnWord(cloud, after))
-    save(cloud, 'sale_tenders', { id, settled: true });
-  if (PAID_LATER.includes(after.payment_method) && cloud.db.get('sale_tenders', id)?.settled)
-    notePaidAtDoor(cloud, id, toIso(cloud.madeMsOf?.('payment_status') ?? cloud.now()));
+  const isPaidSince = before?.payment_status === 'pending' && sentStatus === 'completed' && isPaidOnWord(cloud, after);
+  if (isPaidSince) save(cloud, 'sale_tenders', { id, settled: true });
+  const isPaidAhead = PAID_LATER.includes(after.payment_method) && cloud.db.get('sale_tenders', id)?.settled;
+  if (isPaidSince || isPaidAhead) notePaidAtDoor(cloud, id, toIso(cloud.madeMsOf?.('payment_status') ?? cloud.now()));
   // What had paid a sale stays with it, also where its void comes first.
   if (!before || !isVoided(after)) refreshSale(cloud, id);
   if (isVoided(after) && !(before && isVoided(before))) {

@@ -117,13 +117,14 @@ test('money of an account pays an order that is on it, and is spent then', async
 });
 
 test('cash for an order counts on the day on which it is paid, and not when the order was placed', async () => {
-  await cashier.push(sale('by row', 5, AT_DOOR), sale('by call', 5, AT_DOOR));
+  const inCash = { ...LATER, payment_status: 'pending' };
+  await cashier.push(sale('by row', 5, AT_DOOR), sale('by call', 5, AT_DOOR), sale('in cash', 5, inCash));
   await cloud.advanceClock(50 * HOUR_MS);
   await signInAgain();
-  await cashier.push(sale('by row', 5, { ...AT_DOOR, payment_status: 'completed' }));
+  await cashier.push(...['by row', 'in cash'].map((id) => sale(id, 5, { ...AT_DOOR, payment_status: 'completed' })));
   await cashier.succeed('POST', '/payments/sales/by call/settle-cash', {});
   const today = ago(0).slice(0, 10);
-  expect([drawer('by row'), drawer('by call')]).toEqual([[[today, 16_000]], [[today, 16_000]]]);
+  for (const id of ['by row', 'by call', 'in cash']) expect(drawer(id)).toEqual([[today, 16_000]]);
 });
 
 test('however it was to be paid, an order on no account is handed over once it is paid', async () => {
@@ -225,9 +226,11 @@ test('money for missing goods goes back once, and not for goods that have left',
   const honest = [refund('as credit', { payment_method: 'store_credit' }), credit('as credit')];
   expect(await areTaken(rep, ...honest)).toEqual([true, true]);
 
-  await rep.push(refund('gone', {}), ofSale('gone', -5));
-  const { paidTwice } = (await cloud.row('transactions', shortRefundIdForSale('gone'))).metadata;
-  expect(Object.values(paidTwice)).toMatchObject([{ cents: 16_000, packed: true }]);
+  await rep.push(refund('gone', {}), ofSale('gone', -5), ofSale('as credit', -5));
+  for (const id of ['gone', 'as credit']) {
+    const { paidTwice } = (await cloud.row('transactions', shortRefundIdForSale(id))).metadata;
+    expect(Object.values(paidTwice)).toMatchObject([{ cents: 16_000, packed: true }]);
+  }
 });
 
 test('whoever runs the outlet reads what is dated back, also from a new device, and its sender takes nothing back', async () => {
