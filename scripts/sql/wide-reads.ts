@@ -17,6 +17,7 @@ const ONCE = 'once for a file, when an update or a download brings it';
 const IN_TROUBLE = 'only when the cloud was set back';
 const CHEQUES = 'cheques alone, of which there are few';
 const FIRST_ROWS = 'stops at the first row, or reads the newest alone';
+const COUNT = 'counts them all, for which SQLite reads no row';
 const CALLER = 'the period is the caller’s, who reads it in parts';
 
 /** Files and tables, and why that may be. */
@@ -49,7 +50,7 @@ const ALLOWED: Record<string, Record<string, string>> = {
   },
   'src/services/reports/commercial-book.ts': { sales: CALLER, transactions: CALLER },
   'src/services/sales/records/sales-service.ts': { sales: CALLER, transactions: CALLER },
-  'src/services/support/device-storage.ts': { sales: 'without an open outlet', transactions: 'without an open outlet' },
+  'src/services/support/device-storage.ts': { sales: COUNT, transactions: COUNT },
   'src/services/support/free-space.ts': { transactions: 'somebody has asked for room' },
 };
 

@@ -8,6 +8,7 @@ import type { TillBusinessRange } from '#lib/calendar/index.ts';
 import { nowIso } from '#lib/time.ts';
 import { TILL_REPORTS } from '#lib/trade/till-reports.ts';
 import type { PermissionKey } from '#services/auth/permissions/role-table.ts';
+import type { DaySums } from '#services/reports/commercial-book.ts';
 import { readOutletBook } from '#services/reports/dashboard.ts';
 import { countPendingSync } from '#services/reports/pending-sync.ts';
 import { reportExportService } from '#services/reports/report-export.ts';
@@ -43,8 +44,11 @@ export interface TillReportSettings<Data> {
   load(scope: TillReportScope, db: LocalDb): Promise<Data>;
   /** Of one without a period that looks at past sales. */
   ofAllSales?: boolean;
-  /** Its big figure is a sum of the period's sales, which other pages give otherwise: the line that joins them shows. */
-  joinsSums?: boolean;
+  /**
+   * Its big figure is a sum of the period's sales, which other pages give otherwise: the line that joins them shows. True
+   * where it is read for that line, since what was loaded doesn't tell.
+   */
+  joinsSums?: true | ((data: Data) => DaySums);
   /** What else `load` depends on. */
   deps?: DependencyList;
   /** False while something that `load` needs is not known yet. */
@@ -86,7 +90,9 @@ export function useTillReport<Data>(settings: TillReportSettings<Data>) {
       if (!storeId || !canView || !ready) return null;
       const scope = { storeId, userId, preset, range, timezone };
       const [data, pendingSyncCount] = await Promise.all([settings.load(scope, db), countPendingSync(storeId, db)]);
-      const sums = settings.joinsSums ? (await readOutletBook(scope, { totalsOnly: true }, db)).sums : undefined;
+      const { joinsSums } = settings;
+      const sums =
+        joinsSums === true ? (await readOutletBook(scope, { totalsOnly: true }, db)).sums : joinsSums?.(data);
       return { ...scope, data, sums, pendingSyncCount, asOf: nowIso() };
     },
     [storeId, userId, canView, ready, preset, range.start, range.end, timezone, ...deps],

@@ -96,6 +96,14 @@ const WITHOUT_SALE = {
 };
 
 type Side = typeof SALES;
+
+/**
+ * SQL over a row of the table: somebody has paid on it, so that it is among the "sales with a payment". With `sales` kept
+ * here, `transactions` stands for those that are only there, and for returns.
+ */
+export const hasPaymentSql = (table: 'sales' | 'transactions', alias: string, hasSales = true): string =>
+  `(${(table === 'sales' ? SALES : hasSales ? WITHOUT_SALE : TRANSACTIONS).hasPayment.replaceAll('t.', `${alias}.`)})`;
+
 type Reader = Pick<LocalDb, 'all'>;
 
 function filterOf(

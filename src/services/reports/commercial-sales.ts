@@ -14,6 +14,7 @@ import {
   storeLocalDayBounds,
 } from '#lib/calendar/index.ts';
 import { nonNegativeCents, wholeCents } from '#lib/money.ts';
+import { BUYER_PAID_SOMETHING } from '#lib/trade/money/payment-status.ts';
 import { clearedDebtCents, returnedTaxCents } from '#lib/trade/money/refunds.ts';
 import { leftBehindSql, leftBehindTaxSql, suppliedAmounts } from '#lib/trade/orders/short-supply.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
@@ -23,6 +24,7 @@ import { storeFundsStatusToState } from '#services/sales/records/money-status.ts
 import { originFromVisitId } from '#services/sales/sale-origin.ts';
 import { RETURN_IS_UNDONE, RETURNED_SALE_ID, SOLD_BY } from '#services/sales/transactions/returns-sql.ts';
 import { clockOf, daySql } from './by-the-day.ts';
+import { hasPaymentSql } from './commercial-book.ts';
 import { ORDER_REPORT_DEFAULT_MAX_ROWS, ORDER_REPORT_MAX_WINDOW_DAYS } from './limits.ts';
 import type { PaidTicket } from './orders/ticket-money.ts';
 import { readInParts } from './read-in-parts.ts';
@@ -99,6 +101,8 @@ interface SaleFigures extends ReturnType<typeof splitsOf> {
   isReturn: boolean;
   /** What the goods were sold for, however it was given back. */
   returnCents: number;
+  /** The buyer has paid at least a part. Of a return: its sale stands among those. */
+  hasPayment: boolean;
   /** How many sales were added up in it. */
   tickets?: number;
   /** Of a return and of a sale with a discount, which never come added up. */
@@ -148,6 +152,7 @@ interface SharedRow extends SplitRow {
   tax_cents: number;
   total_cents: number;
   details: string | null;
+  has_payment: number;
   synced: number;
   tickets?: number;
 }
@@ -181,7 +186,7 @@ const salesSql = (condition?: string) =>
   rowsSql(
     'sales',
     'placed_at',
-    `${splitsSql('sales')}, s.discount_cents, s.shipping_cents, s.amount_paid_cents,
+    `${splitsSql('sales')}, ${hasPaymentSql('sales', 's')} AS has_payment, s.discount_cents, s.shipping_cents, s.amount_paid_cents,
      ${leftBehindSql('s')} AS left_behind_cents, ${leftBehindTaxSql('s')} AS left_behind_tax_cents, s.source AS details`,
     condition,
   );
@@ -191,7 +196,8 @@ const legacySql = (condition?: string) =>
   rowsSql(
     'transactions',
     'created_at',
-    `${splitsSql('transactions', Boolean(condition))}, s.metadata AS details`,
+    `${splitsSql('transactions', Boolean(condition))}, s.metadata AS details,
+     ${hasPaymentSql('transactions', 's', Boolean(condition))} AS has_payment`,
     condition,
   );
 
@@ -217,9 +223,9 @@ const PLAIN_SUMS_SQL = `
     ${Object.entries(SPLITS).map(([name, { sales }]) => `${sales} AS ${name}`)},
     min(s.synced) AS synced, 0 AS discount_cents, sum(s.shipping_cents) AS shipping_cents,
     sum(s.amount_paid_cents) AS amount_paid_cents, 0 AS left_behind_cents, 0 AS left_behind_tax_cents, NULL AS details,
-    count(*) AS tickets
+    ${BUYER_PAID_SOMETHING.sql('s.buyer_payment_status')} AS has_payment, count(*) AS tickets
   FROM sales s WHERE ${within('placed_at')} AND ${IS_PLAIN}
-  GROUP BY ${daySql('s.placed_at')}, ${Object.values(SPLITS).map(({ sales }) => sales)}`;
+  GROUP BY ${daySql('s.placed_at')}, has_payment, ${Object.values(SPLITS).map(({ sales }) => sales)}`;
 
 /** A deleted row counts too, or the sale would come back through its transaction. */
 const HAS_NO_SALES_ROW = 'NOT EXISTS (SELECT 1 FROM sales WHERE id = s.id)';
@@ -245,6 +251,7 @@ function sharedFields(row: SharedRow, details: JsonRecord, discountCents: number
     cardPaidCents: nonNegativeCents(details.card_paid_cents),
     isReturn,
     returnCents: isReturn ? totalCents + debtClearedCents : 0,
+    hasPayment: row.has_payment === 1,
     synced: row.synced === 1,
     ...(row.tickets && { tickets: row.tickets }),
     ...((isReturn || discountCents > 0) && {

@@ -18,7 +18,7 @@ import { expectLibraryToAgree, readLibrary, sumOfColumn } from '#tests/library-a
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { wireAllocations } from '../../start/allocations.ts';
-import { listCommercialSales } from './commercial-sales.ts';
+import { listCommercialSales, sumCommercialSales } from './commercial-sales.ts';
 import { readOutletBook } from './dashboard.ts';
 import { buildHistoryCsv, buildLineItemsCsv, buildProductsCsv } from './orders/order-csv.ts';
 import { aggregateLineItemsByProduct } from './orders/product-sales.ts';
@@ -28,7 +28,7 @@ import { isStandingSale, soldLines, ticketsValueCents } from './orders/view-rows
 import { countPendingSync } from './pending-sync.ts';
 import { getDailySalesSummary, getProductPerformance } from './sales-insights.ts';
 import { loadCashDrawer } from './till/cash-drawer.ts';
-import { computeDayClose } from './till/day-close.ts';
+import { computeDayClose, sumsOfClose } from './till/day-close.ts';
 import { loadReceived } from './till/received.ts';
 import { listCategorySales, listHourlySalePoints, listTopCustomers } from './till/sales-breakdowns.ts';
 import { buildTaxCsv, loadTaxReport } from './till/tax-report.ts';
@@ -91,6 +91,9 @@ const tomorrow = addCalendarDay(today, 1);
 async function readSums(): Promise<Record<string, number>> {
   const range = { start: today, end: tomorrow, dates: [] };
   const home = await readOutletBook({ storeId, timezone: 'Africa/Accra', range });
+  const sold = await sumCommercialSales(storeId, today, tomorrow, 'Africa/Accra');
+  // The line under both is the same.
+  expect(sumsOfClose(computeDayClose(sold, 'Africa/Accra', listBusinessDates(today, tomorrow)))).toEqual(home.sums);
   const net = (rows: { netCents: number }[]) => sumBy(rows, (row) => row.netCents);
   const tax = await loadTaxReport(storeId, { from: `${today}T00:00:00.000Z`, to: `${tomorrow}T23:59:59.999Z` });
   const period = { startDate: `${today}T00:00:00.000Z`, endDate: `${tomorrow}T23:59:59.999Z` };

@@ -5,15 +5,13 @@ import { getAppState } from '#db/app-state.ts';
 import { withLocalDb } from '#db/connection.ts';
 import { attempt } from '#lib/attempt.ts';
 import { numberText } from '#lib/quantity.ts';
-import { nowIso, parseTimeMs } from '#lib/time.ts';
-import { sumBy } from '#lib/values.ts';
+import { nowIso } from '#lib/time.ts';
 import { measureCdnCacheFromWindow } from '#platform/images/cdn-cache.ts';
 import { getDesktopHostApi } from '#platform/runtime.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { successfulSyncFreshnessKeys } from '#services/outbox/state-keys.ts';
 import { getSummary } from '#services/outbox/summary.ts';
 import type { SyncQueueSummary } from '#services/outbox/types.ts';
-import { readInParts } from '#services/reports/read-in-parts.ts';
 import { socketService } from '#services/sync/socket/socket-service.ts';
 
 const TAG = '[DeviceStorage]';
@@ -50,31 +48,13 @@ async function countProducts(storeId: string | null, db?: LocalDb): Promise<numb
   return (await readFigure(sql, [storeId], db)) ?? 0;
 }
 
-// e.g. time = 'created_at'
-const readEnd = async (
-  end: 'min' | 'max',
-  time: string,
-  table: string,
-  storeId: string,
-  db?: LocalDb,
-): Promise<number> => {
-  const sql = `SELECT ${end}(${time}) AS figure FROM ${table} WHERE store_id = ?`;
-  return parseTimeMs(await readFigure(sql, [storeId], db)) ?? 0;
-};
-
-/** By the index alone, in parts: a sale must not wait until years of them are counted. */
+/** SQLite counts a whole table at once, but of a part each row, and few rows here are another outlet's. */
 async function countSales(table: 'sales' | 'transactions', storeId: string | null, db?: LocalDb): Promise<number> {
-  if (!storeId) return (await readFigure(`SELECT COUNT(*) AS figure FROM ${table}`, undefined, db)) ?? 0;
-  const time = table === 'sales' ? 'placed_at' : 'created_at';
-  const [first, last] = [
-    await readEnd('min', time, table, storeId, db),
-    await readEnd('max', time, table, storeId, db),
-  ];
-  const sql = `SELECT COUNT(*) AS figure FROM ${table} WHERE store_id = ? AND ${time} >= ? AND ${time} < ?`;
-  return sumBy(
-    await readInParts<{ figure: number }>(sql, storeId, first, last + 1, undefined, db),
-    ({ figure }) => figure,
-  );
+  const all = await readFigure(`SELECT COUNT(*) AS figure FROM ${table}`, undefined, db);
+  if (!all || !storeId) return all ?? 0;
+  const ofOthers = (way: '<' | '>') =>
+    readFigure(`SELECT COUNT(*) AS figure FROM ${table} WHERE store_id ${way} ?`, [storeId], db);
+  return all - ((await ofOthers('<')) ?? 0) - ((await ofOthers('>')) ?? 0);
 }
 
 async function readLastSuccessfulSync(storeId: string | null, db?: LocalDb): Promise<string | null> {

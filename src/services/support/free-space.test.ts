@@ -90,8 +90,14 @@ test('clearing the sync queue leaves what is unsent', async () => {
 });
 
 test('the snapshot, and what is said about it', async () => {
+  for (const store_id of ['osu', 'tafo']) await sale(`at ${store_id}`, { store_id }, { store_id });
   const snapshot = await getDeviceStorageSnapshot();
-  expect(snapshot).toMatchObject({ saleCount: 1, dbBytesApprox: expect.any(Number), httpCacheMeasurable: false });
+  expect(snapshot).toMatchObject({
+    saleCount: 1,
+    transactionCount: 1,
+    dbBytesApprox: expect.any(Number),
+    httpCacheMeasurable: false,
+  });
   expect(formatCacheUsageLines({ ...snapshot, cdnCacheEntryCount: 12 })).toEqual([
     'ImageKit cache: 12 entries (opaque bytes not measurable)',
   ]);

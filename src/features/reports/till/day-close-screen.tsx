@@ -16,7 +16,7 @@ import {
   drawerLines,
   loadCashDrawer,
 } from '#services/reports/till/cash-drawer.ts';
-import { computeDayClose } from '#services/reports/till/day-close.ts';
+import { computeDayClose, sumsOfClose } from '#services/reports/till/day-close.ts';
 import { buildDayCloseHtml, buildDayCloseReceiptText } from '#services/reports/till/day-close-print.ts';
 import { loadReceived } from '#services/reports/till/received.ts';
 import { buildDayCloseCsv } from '#services/reports/till/till-csv.ts';
@@ -51,9 +51,9 @@ async function loadDayClose(period: Period, db?: LocalDb) {
 export function DayCloseScreen() {
   const report = useTillReport({
     preset: 'today',
-    joinsSums: true,
     loadFailed: 'Could not load the day close from this device.',
     load: loadDayClose,
+    joinsSums: ({ close }) => sumsOfClose(close),
   });
   const { money, gate } = report;
   const { picked, setPicked } = report;

@@ -1,3 +1,4 @@
+import { sumsOfClose } from '#services/reports/till/day-close.ts';
 import { buildTenderCsv } from '#services/reports/till/till-csv.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';
@@ -8,9 +9,9 @@ import { tenderChart, tenderTable } from './tender-view.tsx';
 export function PaymentMixScreen() {
   const report = useTillReport({
     preset: 'today',
-    joinsSums: true,
     loadFailed: 'Could not load payment mix from this device.',
     load: (scope, db) => loadDayTotals(scope, undefined, db),
+    joinsSums: ({ close }) => sumsOfClose(close),
   });
   const { close } = report.data ?? NO_TOTALS;
   return (

@@ -10,7 +10,7 @@ import {
   namedCashierCount,
   sparklineDatesForRange,
 } from '#services/reports/till/cashier-performance.ts';
-import { computeDayClose } from '#services/reports/till/day-close.ts';
+import { computeDayClose, sumsOfClose } from '#services/reports/till/day-close.ts';
 import { buildCashierCsv } from '#services/reports/till/till-csv.ts';
 import { buildPieCells, Sparkline, TreemapChart } from '#ui/charts/index.ts';
 import { Avatar, ListRow } from '#ui/index.ts';
@@ -42,9 +42,9 @@ const trendOf = (row: CashierPerformance) => (
 export function SalesByCashierScreen() {
   const report = useTillReport({
     preset: 'today',
-    joinsSums: true,
     loadFailed: 'Could not load cashier sales from this device.',
     load: loadCashiers,
+    joinsSums: ({ close }) => sumsOfClose(close),
   });
   const { money, mode } = report;
   const { close, rows, delta } = report.data ?? { ...NO_TOTALS, rows: [], delta: null };

@@ -4,6 +4,7 @@ import { isPaymentMethod, METHOD_NAMES, normalizePaymentMethod } from '#lib/trad
 import { BY_STORE_CREDIT, type TenderShare, tenderShares } from '#lib/trade/money/tender-shares.ts';
 import { NEVER_COUNTED } from '#lib/trade/orders/called-off.ts';
 import { firstText, statusWord, sumBy } from '#lib/values.ts';
+import type { DaySums } from '../commercial-book.ts';
 import { type CommercialSale, countTickets, dateOf, type SaleSplits, type SalesSum } from '../commercial-sales.ts';
 
 export type TenderTotal = TenderShare;
@@ -22,6 +23,8 @@ export interface DayClose {
   discountCents: number;
   returnCents: number;
   netCents: number;
+  /** Of that, the sales with a payment. */
+  withPaymentCents: number;
   /** After returns. */
   taxCents: number;
   taxChargedCents: number;
@@ -62,6 +65,10 @@ export function formatTenderMethod(method: string | null | undefined): string {
 }
 
 const totalOf = (sale: AnySale): number => wholeCents(sale.totalCents);
+
+const returnedOf = (row: AnySale): number => Math.abs(wholeCents(row.returnCents) || totalOf(row));
+
+const hasPayment = (sale: AnySale): boolean => sale.hasPayment;
 
 /** Store credit is never money received. */
 function receivedCentsOf(sale: AnySale): number {
@@ -112,7 +119,7 @@ export function computeDayClose(
   const { tickets = [], returns = [] } = Object.groupBy(countedSales(sales, timezone, businessDates), (sale) =>
     sale.isReturn ? 'returns' : 'tickets',
   );
-  const returnCents = sumBy(returns, (row) => Math.abs(wholeCents(row.returnCents) || totalOf(row)));
+  const returnCents = sumBy(returns, returnedOf);
   const taxChargedCents = sumBy(tickets, (sale) => wholeCents(sale.taxCents));
   const returnedTaxCents = sumBy(returns, (row) => Math.abs(wholeCents(row.taxCents)));
   const netCents = sumBy(tickets, totalOf) - returnCents;
@@ -124,6 +131,7 @@ export function computeDayClose(
     discountCents: sumBy(tickets, (sale) => wholeCents(sale.discountCents)),
     returnCents,
     netCents,
+    withPaymentCents: sumBy(tickets.filter(hasPayment), totalOf) - sumBy(returns.filter(hasPayment), returnedOf),
     taxCents: taxChargedCents - returnedTaxCents,
     taxChargedCents,
     txCount,
@@ -137,6 +145,14 @@ export function computeDayClose(
     cashiers: cashierTotals(tickets),
   };
 }
+
+/** For the line that joins it to what other pages lead with. */
+export const sumsOfClose = ({ netCents, returnCents, withPaymentCents }: DayClose): DaySums => ({
+  soldCents: netCents + returnCents,
+  returnedCents: returnCents,
+  unpaidCents: netCents - withPaymentCents,
+  paidCents: withPaymentCents,
+});
 
 export type DayClosePart = DayClose & { part: string };
 
