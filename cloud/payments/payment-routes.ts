@@ -1,4 +1,5 @@
 import { newSyncUuid } from '#lib/ids.ts';
+import { notesWith } from '#lib/trade/money/ledger-notes.ts';
 import { METHOD_NAMES, methodsOffered, methodsWhere, type PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { described } from '../core/call.ts';
@@ -48,7 +49,7 @@ export function tendersOf(cloud: Cloud, storeId: string) {
  * What stands on the customer's account is paid there, today, and the sale stays as it was made. False where nothing
  * does.
  */
-function payOffAccount({ cloud, actor }: WorkCall, sale: Sale): boolean {
+function payOffAccount({ cloud, actor, body }: WorkCall, sale: Sale): boolean {
   const { id, store_id, customer_id } = sale;
   const { isOnAccount, pickableCents } = openOrder(cloud, sale);
   const request_key = `settle-cash:${id}`;
@@ -63,7 +64,7 @@ function payOffAccount({ cloud, actor }: WorkCall, sale: Sale): boolean {
     transaction_id: id,
     type: 'payment',
     amount_cents: -pickableCents,
-    notes: 'Paid in cash',
+    notes: firstText(body.notes) ?? 'Paid in cash',
     recorded_by: actor.userId,
     visit_id: cloud.db.find('agent_visits', visit)?.id ?? null,
     request_key,
@@ -95,6 +96,7 @@ export const paymentRoutes = described(paymentCalls, {
       throw conflict('This sale is paid already.', 'SALE_ALREADY_PAID');
     if (sale.buyer_payment_status === 'paid') return { success: true };
     notePaidAtDoor(cloud, id, cloud.nowIso(), firstText(body.payment_ref) ?? undefined);
+    save(cloud, 'transactions', { id, notes: notesWith(cloud.db.get('transactions', id)?.notes, body.notes) });
     const tillStatus = cloud.db.get('sale_tenders', id)?.till_status ?? 'pending';
     save(cloud, 'sale_tenders', { id, settled: true, till_status: tillStatus });
     refreshSale(cloud, id);

@@ -45,14 +45,17 @@ test('an order on account is paid in part from a wallet, never beyond what it ow
     started_at: new Date().toISOString(),
   };
   await cloud.change('agent_visits', 'create', { id: 'visit', ...visit, status: 'active' });
-  for (const _ of ['once', 'again']) await till.succeed('POST', `/payments/sales/${sale_id}/settle-cash`, {});
+  const notes = 'Paid by her son';
+  for (const _ of ['once', 'again']) await till.succeed('POST', `/payments/sales/${sale_id}/settle-cash`, { notes });
   // With the money of today, and not with that of the day of the sale.
   expect(await cloud.row('sales', sale_id)).toMatchObject({
     payment_method: 'on_account',
     buyer_payment_status: 'paid',
   });
   expect(await cloud.row('customers', customer_id)).toMatchObject({ credit_balance_cents: 0 });
-  expect(await cloud.rows('credit_transactions', { visit_id: 'visit' })).toMatchObject([{ amount_cents: -5000 }]);
+  expect(await cloud.rows('credit_transactions', { visit_id: 'visit' })).toMatchObject([
+    { amount_cents: -5000, notes },
+  ]);
 });
 
 test("a member's sale by wallet counts as the partner's while its book applies", async () => {

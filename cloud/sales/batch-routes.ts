@@ -98,6 +98,7 @@ function createBatch(call: WorkCall) {
     id,
     store_id: store.id,
     code,
+    notes: firstText(body.notes) ?? undefined,
     created_by: actor.userId,
     ...assignmentOf(call, actor),
   });

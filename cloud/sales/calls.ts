@@ -200,7 +200,7 @@ export const batchCalls = {
 
       id: note(maybe(text), 'of a batch that a device made while it was offline'),
       code: maybe(text),
-      ...leftAlone({ notes: maybe(text) }),
+      notes: note(maybe(text), 'for whoever picks it'),
     },
     reply: { batch, sale_ids: [text] },
     refuses: { ...refuses, 404: 'sales_not_found: Some orders are not here yet.' },

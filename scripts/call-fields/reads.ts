@@ -125,7 +125,10 @@ export function createReading(
             outermost,
           );
         else if (!given[at] && each.type !== 'ObjectExpression') {
-          const constant = each.type === 'Identifier' ? constantOf(file, each.name) : undefined;
+          // pick(body, FIELDS.filter(…))
+          const isMade = each.type === 'CallExpression' && each.callee.type === 'MemberExpression';
+          const list = isMade && each.callee.type === 'MemberExpression' ? each.callee.object : each;
+          const constant = list.type === 'Identifier' ? constantOf(file, list.name) : undefined;
           const texts = textsIn(constant ?? each, columnsOf);
           for (const kind of said ? [said] : given.includes('call') ? (['body', 'query'] as const) : [])
             for (const text of texts) {

@@ -108,6 +108,7 @@ export const fulfillment_batches = table({
   assigned_to_name: text.orNull,
   assigned_to_username: text.orNull,
   assigned_at: time.orNull,
+  notes: text.orNull, // for whoever picks it
   created_by: text.orNull,
   synced: flag.default(1), // 0 = made here, unknown to the cloud
   version: integer.default(1),

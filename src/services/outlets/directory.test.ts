@@ -26,9 +26,10 @@ const KEJETIA = { name: 'Kejetia', store_code: '233-909-GH', currency_code: 'GHS
 
 test('a new outlet becomes the current one, and can be read and downloaded', async () => {
   await signInAs('abena');
-  const { id } = await createStore({ ...KEJETIA, target: ['b2b'], latitude: 6.69 });
+  const typed = { address_line2: 'Shop 4', postal_code: 'AK-039', timezone: 'Africa/Lagos', store_category: 'chemist' };
+  const { id } = await createStore({ ...KEJETIA, ...typed, target: ['b2b'], latitude: 6.69 });
   expect(await secureStorage.getCurrentStoreId()).toBe(id);
-  expect(await getStore(id)).toMatchObject({ ...KEJETIA, target: ['b2b'] });
+  expect(await getStore(id)).toMatchObject({ ...KEJETIA, ...typed, target: ['b2b'] });
 
   await downloadAndBootstrapStore(id);
   expect(await getLocalStore(id)).toMatchObject({ ...KEJETIA, is_active: true, target: ['b2b'], latitude: 6.69 });

@@ -142,6 +142,11 @@ export function BatchDetailPane({ batch, onBack }: { batch: ListedBatch; onBack?
       {isIncomplete && local.data && needsNetwork && (
         <Banner tone="warning">Some orders of this batch are not on this device, so the list is not complete.</Banner>
       )}
+      {batch.notes && (
+        <Text as="p" tone="muted">
+          {batch.notes}
+        </Text>
+      )}
       <LoadState of={detail}>
         {({ pick_lines, items }) => (
           <>

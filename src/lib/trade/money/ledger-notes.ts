@@ -23,6 +23,12 @@ const ADDED_TO_CREDIT_NOTE = 'added_to_credit';
 
 export const joinNotes = (...parts: unknown[]): string => dotted(...parts.map((part) => firstText(part)));
 
+/** What stands there, and the new note beside it. Said twice, it stands there once. */
+export const notesWith = (notes: string | null | undefined, added: unknown): string | null => {
+  const note = firstText(added);
+  return note && !notes?.includes(note) ? joinNotes(notes, note) : firstText(notes);
+};
+
 export const paymentIdempotencyNote = (key: string, userNotes?: string | null): string =>
   joinNotes(PAYMENT_IDEMPOTENCY_NOTE_PREFIX + key.trim(), userNotes);
 

@@ -164,13 +164,14 @@ test("a device's batch reaches the cloud with its code, and no step reopens a de
     storeId,
     saleIds: [open, done],
     assignedTo: actorId,
+    notes: 'By the back door',
   });
   expect([createdLocally, batch.code]).toEqual([true, expect.stringMatching(/^\d{10}-[0-9A-F]{2}-[A-Z]{2}$/)]);
   await markOrderDelivered({ ...owner, saleId: done });
   await markBatchPicked(storeId, batch.id);
   await sync();
   expect(await listFulfillmentBatches(storeId)).toMatchObject([
-    { id: batch.id, code: batch.code, status: 'packing', order_count: 2 },
+    { id: batch.id, code: batch.code, status: 'packing', order_count: 2, notes: 'By the back door' },
   ]);
   await markBatchPacked(storeId, batch.id);
   await expectBothToHold(open, { stage: 'packed', taken: 20 });

@@ -6,7 +6,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { nowIso } from '#lib/time.ts';
 import { codCollectCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
-import { CARD_PAYMENT_NOTES } from '#lib/trade/money/ledger-notes.ts';
+import { CARD_PAYMENT_NOTES, notesWith } from '#lib/trade/money/ledger-notes.ts';
 import {
   CLEARS_LATER,
   IN_CASH,
@@ -69,7 +69,7 @@ export function saleNeedsCashMethodSwitch(method: string | null | undefined): bo
 async function writePaid(db: LocalDb, saleId: string, changes: { notes?: string | null; payment_method?: string }) {
   const { payment_method } = changes;
   const at = nowIso();
-  const notes = firstText(changes.notes) ?? undefined;
+  const notes = notesWith((await getRow('transactions', saleId, db))?.notes, changes.notes);
   await updateRow('transactions', saleId, { payment_status: 'completed', payment_method, notes, updated_at: at }, db);
   const sale = await getRow('sales', saleId, db);
   if (!sale) return;

@@ -42,6 +42,7 @@ const BATCH: FulfillmentBatch = {
   assigned_to_name: null,
   assigned_to_username: null,
   assigned_at: null,
+  notes: 'Back door',
   created_by: null,
   synced: 0,
   version: 1,

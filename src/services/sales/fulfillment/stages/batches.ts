@@ -12,6 +12,7 @@ import { newBatchCode } from '#lib/trade/orders/order-reference.ts';
 import { PICK_LINES_SQL, type PickRow, pickLinesOf } from '#lib/trade/orders/pick-lines.ts';
 import { personName } from '#lib/trade/people/person-name.ts';
 import { UserError } from '#lib/user-error.ts';
+import { firstText } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { isSalesNotFound } from '#services/cloud/api-failures.ts';
@@ -39,6 +40,7 @@ const Batch = v.pipe(
     assigned_to_name: textOrNull,
     assigned_to_username: textOrNull,
     assigned_at: textOrNull,
+    notes: textOrNull,
     created_by: textOrNull,
     order_count: numericOrNull,
     version: v.nullish(numeric, 1),
@@ -106,7 +108,7 @@ const keep = (
     { db, label: `fulfillment-batch:${batch.id}` },
   );
 
-async function makeOnDevice({ storeId, saleIds, assignedTo, cashierId }: BatchRequest): Promise<CreatedBatch> {
+async function makeOnDevice({ storeId, saleIds, assignedTo, cashierId, notes }: BatchRequest): Promise<CreatedBatch> {
   const at = nowIso();
   const batch = {
     id: newSyncUuid(),
@@ -114,6 +116,7 @@ async function makeOnDevice({ storeId, saleIds, assignedTo, cashierId }: BatchRe
     code: newBatchCode((await getRow('stores', storeId))?.name, at),
     status: 'processing',
     ...(await assignment(assignedTo, at)),
+    notes: firstText(notes),
     created_by: cashierId ?? assignedTo,
     synced: 0,
     version: 1,
@@ -168,10 +171,12 @@ export async function createFulfillmentBatch(request: BatchRequest): Promise<Cre
 const STEP_PATHS = { packing: 'mark-picked', packed: 'mark-packed' };
 
 /** Makes a device's batch in the cloud, once its orders are there. It keeps its id and code where the cloud allows. */
-async function publish({ id, store_id, code, status, assigned_to }: FulfillmentBatch, db?: LocalDb): Promise<void> {
+async function publish(made: FulfillmentBatch, db?: LocalDb): Promise<void> {
+  const { id, store_id, code, status, assigned_to, notes } = made;
   const sale_ids = await saleIdsOfBatch(id, db);
   if ((await getSaleSyncState(store_id, sale_ids, db)) !== 'all_synced') return;
-  let { batch } = await checked(Created, apiClient.post(batchesPath(store_id), { id, code, sale_ids, assigned_to }));
+  const body = { id, code, sale_ids, assigned_to, notes };
+  let { batch } = await checked(Created, apiClient.post(batchesPath(store_id), body));
   const step = Object.entries(STEP_PATHS).find(([stage]) => stage === status)?.[1];
   if (step) ({ batch } = await checked(Detail, apiClient.post(`${batchPath(store_id, batch.id)}/${step}`, {})));
   await withDbTransaction(
