@@ -2,7 +2,7 @@ import { parseTimeMs, toIso } from '#lib/time.ts';
 import { normalizePaymentMethod } from '#lib/trade/money/payment-methods.ts';
 import { firstNumber, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { ColumnKind } from './declare.ts';
-import { enteredColumns, type Row, type TableName, tableOf } from './index.ts';
+import { type EnteredColumn, enteredColumns, type Row, type TableName, tableOf } from './index.ts';
 
 type Stored = string | number | null;
 
@@ -53,7 +53,7 @@ export function coerceRow<T extends TableName>(table: T, source: JsonRecord): Pa
 }
 
 /** What a form says of the columns that people fill in, as it is stored: a text that was emptied is null. */
-export function enteredRow<T extends TableName>(table: T, form: object): Partial<Row<T>> {
+export function enteredRow<T extends TableName>(table: T, form: object): Partial<Pick<Row<T>, EnteredColumn<T>>> {
   const values = enteredColumns(table).map((column) => [column, (form as JsonRecord)[column]]);
   return coerceRow(table, Object.fromEntries(values.map(([column, value]) => [column, value === '' ? null : value])));
 }

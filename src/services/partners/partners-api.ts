@@ -94,7 +94,7 @@ export const createPartner = (storeId: string, input: PartnerInput, formId: stri
 export const updatePartner = (
   storeId: string,
   partnerId: string,
-  changes: PartnerInput & { loaded?: Partial<PartnerInput> },
+  changes: Omit<PartnerInput, 'parent_partner_id'> & { loaded?: Partial<PartnerInput> },
 ) => dataOf(Partner, apiClient.patch(one(storeId, partnerId), changes));
 
 export const deletePartner = (storeId: string, partnerId: string, loaded?: Partner) =>

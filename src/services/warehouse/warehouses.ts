@@ -55,5 +55,5 @@ export const listBusinessWarehouses = (merchantId: string, signal?: AbortSignal)
 export const createWarehouse = (form: WarehouseForm, formId: string) =>
   checked(Warehouse, createOfForm('/warehouses', formId, form));
 
-export const updateWarehouse = (id: string, changes: Partial<WarehouseForm>) =>
+export const updateWarehouse = (id: string, changes: Partial<Omit<WarehouseForm, 'merchant_id' | 'store_id'>>) =>
   checked(Warehouse, apiClient.patch(apiPath`/warehouses/${id}`, changes));
