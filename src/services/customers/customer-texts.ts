@@ -30,3 +30,6 @@ export const PHONE_COLUMNS = enteredColumns('customers').filter(isPhone);
 
 /** By which a customer is also found. Notes have a place of their own. */
 export const CONTACT_TEXTS = CUSTOMER_TEXTS.filter((column) => column !== 'notes');
+
+/** Further phone numbers, beside the one that everybody has. */
+export const OTHER_PHONES = CUSTOMER_TEXTS.filter((column) => column.endsWith('phone'));

@@ -9,6 +9,7 @@ import {
   buildUpdateCustomerInput,
   type CustomerDraft,
   draftTexts,
+  otherPhoneProblems,
   phoneLengthProblem,
 } from '#services/customers/form/inputs.ts';
 import { missingRequiredCustomerPin, optionalCustomerCoordinates } from '#services/customers/form/pin.ts';
@@ -61,7 +62,8 @@ export function EditCustomerSheet({ profile, canSwitchOff, onChanged, onClose }:
       if (lacking) return showWarningToast(lacking);
       const changes = buildUpdateCustomerInput(draft, opened, customer.party_type);
       const badPhone = changes.phone && phoneLengthProblem(draft.phone);
-      if (badPhone) throw new FormError({ phone: badPhone });
+      const badPhones = { ...(badPhone && { phone: badPhone }), ...otherPhoneProblems(draft) };
+      if (Object.keys(badPhones).length > 0) throw new FormError(badPhones);
       try {
         await updateCustomer(customer.id, {
           ...changes,

@@ -13,6 +13,7 @@ import {
   draftTexts,
   institutionRequiredForCreate,
   type NewCustomerDraft,
+  otherPhoneProblems,
   partyTypeOf,
   phoneLengthProblem,
   phoneOf,
@@ -138,6 +139,8 @@ export function useAddCustomer(storeId: string, searchText: string, onSaved: (cu
     setFormError(null);
     const badPhone = phoneLengthProblem(draft.phone);
     if (badPhone) throw refusal('phone', badPhone);
+    const badPhones = otherPhoneProblems(draft);
+    if (Object.keys(badPhones).length > 0) throw new FormError(badPhones);
     if (institutionRequiredForCreate(partyTypeOf(draft), draft.institutionId)) {
       throw refusal('institutionId', 'Select a business client for institution customers');
     }

@@ -3,7 +3,7 @@ import { normalizePhoneDigits, type PhoneValue, toE164 } from '#lib/phone.ts';
 import { firstText } from '#lib/values.ts';
 import type { Coordinates } from '#platform/capabilities/location.ts';
 import type { CustomerChanges, NewCustomer } from '../customer-records.ts';
-import { CUSTOMER_TEXTS, type CustomerText } from '../customer-texts.ts';
+import { CUSTOMER_TEXTS, type CustomerText, OTHER_PHONES } from '../customer-texts.ts';
 import type { BusinessTerms, CustomerKind, PartyType } from '../types.ts';
 
 export const DEFAULT_CUSTOMER_PARTY_TYPE = 'person';
@@ -40,6 +40,15 @@ export function phoneLengthProblem({ nationalNumber }: PhoneValue): string | nul
   if (length < 7) return 'Phone number is required (min 7 digits)';
   return length > 15 ? 'Phone number is too long (max 15 digits)' : null;
 }
+
+/** By field, what is wrong with the further numbers. Each may be left out. */
+export const otherPhoneProblems = (draft: CustomerDraft): Record<string, string> =>
+  Object.fromEntries(
+    OTHER_PHONES.flatMap((field) => {
+      const { length } = normalizePhoneDigits(draft[field]);
+      return firstText(draft[field]) && (length < 7 || length > 15) ? [[field, 'Enter 7 to 15 digits']] : [];
+    }),
+  );
 
 export const partyTypeOf = (draft: NewCustomerDraft): PartyType =>
   draft.cardKind === 'business' ? 'business' : draft.partyType;

@@ -5,9 +5,9 @@ import { joinNotes } from '#lib/trade/money/ledger-notes.ts';
 import { readMoney, readNumber } from '#lib/typed-number.ts';
 import { statusWord } from '#lib/values.ts';
 import { BOOK_COLUMNS, PARTY_TYPE_WORDS } from '../book-columns.ts';
-import { CUSTOMER_TEXTS, type CustomerText } from '../customer-texts.ts';
+import { CUSTOMER_TEXTS, type CustomerText, OTHER_PHONES } from '../customer-texts.ts';
 import type { BusinessTerms, PartyType } from '../types.ts';
-import type { MappedRow } from './mapped-rows.ts';
+import { type MappedRow, numbersIn } from './mapped-rows.ts';
 import { describePhoneProblem, normalizeImportPhone } from './phone.ts';
 
 export const BLANK_NAME_REASON = 'Name is blank.';
@@ -66,12 +66,17 @@ function readPhones({ values, extraPhones, altPhones }: MappedRow, storeCountry:
     });
   const mainRaws = values.phone ? [values.phone, ...extraPhones] : extraPhones;
   const main = usable(mainRaws);
-  const [phone, ...others] = new Set([...main, ...usable(altPhones)]);
+  const inColumns = OTHER_PHONES.map((column) => {
+    const [first, ...more] = usable(numbersIn(values[BOOK_COLUMNS[column].target] ?? ''));
+    return { column, first, more };
+  });
+  const [phone, ...others] = new Set([...main, ...usable(altPhones), ...inColumns.flatMap(({ more }) => more)]);
   if (phone && main.length === 0 && mainRaws.length > 0) {
     const message = `Used alternate phone ${phone} because the main phone was not usable.`;
     warnings.push({ code: 'phone_alternate_used', message, original: mainRaws.join(' / ') });
   }
-  return { phone, others, warnings, original: [...mainRaws, ...altPhones].join(' / ') };
+  const texts: CustomerTexts = Object.fromEntries(inColumns.map(({ column, first }) => [column, first]));
+  return { phone, others, texts, warnings, original: [...mainRaws, ...altPhones].join(' / ') };
 }
 
 function readEmails(original = ''): { email?: string; others: string[]; warning?: ImportWarning } {
@@ -124,7 +129,7 @@ export function buildCustomerImportRow(mapped: MappedRow, { storeCountry = 'GH' 
     row: mapped.row,
     name,
     phone: phones.phone,
-    texts: { ...typedTexts(mapped.values), email: emails.email, notes: notes || undefined },
+    texts: { ...typedTexts(mapped.values), ...phones.texts, email: emails.email, notes: notes || undefined },
     isActive: standing.isActive,
     latitude: pin.latitude,
     longitude: pin.longitude,

@@ -173,7 +173,9 @@ test('a book moves to another outlet by file, with all that was entered', async 
   await upsertRows('departments', [{ id: 'law', institution_id: 'knust', name: 'Law, 2nd floor' }]);
   const terms = { business_type: 'Wholesale', credit_limit_cents: 1_250_050, payment_terms_days: 30 };
   await upsertRows('customer_profiles', [{ id: 'ama-ltd', kind: 'business', ...terms }]);
-  const texts = Object.fromEntries(CUSTOMER_TEXTS.map((column) => [column, `Some ${column}`]));
+  const texts = Object.fromEntries(
+    CUSTOMER_TEXTS.map((column) => [column, column.endsWith('phone') ? '+2348031234569' : `Some ${column}`]),
+  );
   const book = [
     { name: 'Ama', phone: '+2348031234567', email: 'ama@x.ng', address: '1 "Old" Road, Ikeja', town: 'Ìkẹjà' },
     { name: 'Ama & all', phone: '+2348031234568', ...texts, email: 'all@x.ng' },

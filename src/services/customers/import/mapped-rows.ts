@@ -52,7 +52,7 @@ const clean = (cell = ''): string => cell.trim().replace(/^'(?=[=+\-@\d])/, '');
 const distinct = (texts: string[]): string[] => [...new Set(texts)];
 
 /** Split only where every part could be a number: "024/481/2717", "N/A" and "2,33E+11" are one each. */
-function numbersIn(cell: string): string[] {
+export function numbersIn(cell: string): string[] {
   const parts = cell.split(/[/,;|&\n]|\s(?:or|and)\s/i).flatMap((part) => part.trim() || []);
   return parts.length > 0 && parts.every((part) => normalizePhoneDigits(part).length >= 7 && !/\de/i.test(part))
     ? parts

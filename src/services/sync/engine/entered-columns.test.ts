@@ -47,6 +47,7 @@ const [rice, bag] = [demoProductId('NP-101'), demoUnitId('Bag')];
 
 /** Neither blank nor the default, so that nobody else can have put it there. */
 function sampleOf(column: string, { kind, default: fallback }: ColumnSpec): string | number {
+  if (column.endsWith('phone')) return '+233244000099';
   if (kind === 'text') return `Some ${column}`;
   if (kind === 'json') return `{"some":"${column}"}`;
   if (kind === 'time') return '2026-01-02T03:04:05.000Z';
