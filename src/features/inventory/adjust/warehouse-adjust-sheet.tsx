@@ -4,6 +4,7 @@ import { Chips } from '#features/shared/chips.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
+import { type AdjustMode, correctedAs, reasonsFor } from '#lib/trade/goods/stock-reasons.ts';
 import { typingOf } from '#lib/typed-number.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { getInventoryProductById } from '#services/catalog/stock/inventory-list.ts';
@@ -38,8 +39,6 @@ const MODES = [
   { id: 'set', label: 'Physical count' },
 ] as const;
 
-const REASONS = ['recount', 'damage', 'correction'].map((id) => ({ id, label: id.toUpperCase() }));
-
 const BLANK = {
   mode: 'delta' as 'delta' | 'set',
   amount: null as number | null,
@@ -55,6 +54,10 @@ interface SheetProps {
   onClose(): void;
   onApplied(): void;
 }
+
+/** An amount below 0 takes goods away. */
+const wayOf = ({ mode, amount }: Pick<typeof BLANK, 'mode' | 'amount'>): AdjustMode =>
+  mode === 'set' ? 'set' : (amount ?? 0) < 0 ? 'remove' : 'add';
 
 /** Stock at a warehouse or in a van changes on the cloud only. It tests no right: whoever opens it has. */
 export function InventoryWarehouseAdjustSheet({ intent, ...props }: SheetProps) {
@@ -90,6 +93,8 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
       try {
         if (mode === 'delta' && amount && isUnitOpen(uomId))
           throw new StockRefusal('Unit Required', 'Please choose the unit of this amount');
+        if (!reasonsFor(wayOf({ mode, amount })).some(({ id }) => id === reason))
+          throw new StockRefusal('Reason Required', 'Please select a reason for this adjustment');
         const factor = unitOf(uomId)?.conversionFactor ?? 1;
         const isFractional = isSoldInParts(uomId);
         const at = typedAt ?? nowIso();
@@ -106,9 +111,9 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
         await adjustStock(
           {
             product_id: productId,
-            adjustment_type: reason,
+            adjustment_type: correctedAs(reason),
             quantity_change: change,
-            reason: note,
+            reason: [reason, note.trim()].filter(Boolean).join(': '),
             store_id: storeId,
             location_id: locationId,
             location_type: 'warehouse',
@@ -131,6 +136,7 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
     },
   });
   const { mode, amount, uomId, counted, typedAt, reason } = form.values;
+  const reasons = reasonsFor(wayOf(form.values));
   const unit = unitOf(uomId);
   const amountError = unit && stockQtyError(amount, isSoldInParts(uomId), unit.conversionFactor);
   const moved = useChangeSince({ storeId, productId, locationId }, mode === 'set' ? typedAt : null);
@@ -211,7 +217,7 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
           <Text variant="sm" weight="medium">
             Reason Code
           </Text>
-          <Chips label="Reason Code" options={REASONS} value={reason} onChange={(reason) => form.set({ reason })} />
+          <Chips label="Reason Code" options={reasons} value={reason} onChange={(reason) => form.set({ reason })} />
         </Stack>
         <TextField label="Notes" placeholder="Optional note..." {...form.field('note')} />
       </Stack>

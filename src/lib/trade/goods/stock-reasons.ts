@@ -54,8 +54,14 @@ export const stockReason = (word: string | null): Reason | undefined =>
 export const reasonsFor = (mode: AdjustMode): { id: string; label: string }[] =>
   Object.entries(REASONS).flatMap(([id, { label, modes }]) => (modes.includes(mode) ? { id, label } : []));
 
+/** As the cloud takes it of a warehouse or a van, which it corrects itself. Beside it stands the reason in its own word. */
+export function correctedAs(reason: string): 'recount' | 'damage' | 'correction' {
+  if (reason === 'recount') return reason;
+  return stockReason(reason)?.kind === 'damage' ? 'damage' : 'correction';
+}
+
 /** "theft: from the back shelf", "Floor removal (damage)" */
-const STORED = /^((?:Floor removal|Isolated from floor) \()?([a-z]+)(?=[):]|$)/;
+const STORED = /^((?:Floor removal|Isolated from floor) \()?([a-z_]+)(?=[):]|$)/;
 
 /** A movement's reason, with its stored word as people read it. What else was typed there stays. */
 export const stockReasonText = (reason: string): string =>
