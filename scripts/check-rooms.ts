@@ -1,10 +1,12 @@
 import { globSync, readFileSync } from 'node:fs';
 import { findErrorsByWords } from './errors-by-words.ts';
 import { findRoomFaults } from './room-rules.ts';
+import { findStagesByName } from './stages-by-name.ts';
 
-const sources = Object.fromEntries(
-  globSync('src/**/*.{ts,tsx}').map((file) => [file.replaceAll('\\', '/'), readFileSync(file, 'utf8')]),
-);
+const read = (pattern: string) =>
+  Object.fromEntries(globSync(pattern).map((file) => [file.replaceAll('\\', '/'), readFileSync(file, 'utf8')]));
+
+const sources = read('src/**/*.{ts,tsx}');
 
 function report(faults: string[], advice: string): void {
   if (faults.length === 0) return;
@@ -19,4 +21,8 @@ report(
 report(
   findErrorsByWords(sources),
   'Throw it with `codedError`, and ask with `hasErrorCode`. Where other clouds send no code, ask for the words after that.',
+);
+report(
+  findStagesByName({ ...sources, ...read('cloud/**/*.ts') }),
+  'Ask with `isBetween`, so that a stage which is put after it later can do the same.',
 );

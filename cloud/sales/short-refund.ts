@@ -9,7 +9,7 @@ import { moneyBack, offAccountCents } from '#lib/trade/money/money-back.ts';
 import { paidTwiceOf } from '#lib/trade/money/paid-twice.ts';
 import { BY_PROVIDER, IN_CASH, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { refundedCents } from '#lib/trade/money/refunds.ts';
-import { stageWords } from '#lib/trade/orders/fulfillment-stage.ts';
+import { isAtOrPast, parseStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import {
   NOTHING_SUPPLIED,
   REFUNDED_TWICE_NOTE,
@@ -167,8 +167,6 @@ export function hasTakenAllAnew(cloud: Cloud, sale: Sale, sent: unknown): boolea
   return !cloud.db.get('order_packers', id);
 }
 
-const PACKED = stageWords('packed', 'shipped', 'delivered');
-
 const HANDED_BACK = wordGroup(...IN_CASH.words, ...BY_PROVIDER.words);
 
 const GIVEN_BACK = wordGroup(...HANDED_BACK.words, 'store_credit');
@@ -188,7 +186,7 @@ export function noteRefundOfPacked(cloud: Cloud, saleId: string | null, isAllThe
   const credited = credit ? 0 - credit.amount_cents : 0;
   if (refunded + credited <= 0) return;
   // A till decides what is missing before it gives the money back. Without that, all was packed.
-  const isPacked = PACKED.includes(sale.fulfillment_status) || hasTakenGoods(cloud, sale);
+  const isPacked = isAtOrPast(parseStage(sale.fulfillment_status), 'packed') || hasTakenGoods(cloud, sale);
   if (!isPacked && !hasShortPickDecision(cloud, sale.id)) return;
   if (sale.short_supply_goods_cents > 0) {
     if (!isAllThere && !isFoundSince(cloud, sale)) return;

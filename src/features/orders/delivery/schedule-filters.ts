@@ -1,5 +1,5 @@
 // How the delivery schedule starts out, and what it can be narrowed to.
-import { type ListedStage, listedAs, stagesAfter } from '#lib/trade/orders/fulfillment-stage.ts';
+import { type ListedStage, listedAs, stagesAfter, stagesBetween } from '#lib/trade/orders/fulfillment-stage.ts';
 
 export const DELIVERY_SCHEDULE_STATUS_KEYS: readonly ListedStage[] = [
   'packed',
@@ -7,7 +7,9 @@ export const DELIVERY_SCHEDULE_STATUS_KEYS: readonly ListedStage[] = [
   ...listedAs(stagesAfter('packed')),
 ];
 
-export const DELIVERY_SCHEDULE_DEFAULT_STATUSES: readonly ListedStage[] = ['packed', 'out_for_delivery'];
+export const DELIVERY_SCHEDULE_DEFAULT_STATUSES: readonly ListedStage[] = listedAs(
+  stagesBetween('packed', 'delivered'),
+);
 export const DELIVERY_SCHEDULE_DEFAULT_DATE_PRESET = 'all';
 export const DELIVERY_SCHEDULE_EMPTY_COPY =
   'No delivery orders for these filters. Status defaults to Packed and Out for delivery — open Filters to include more statuses or widen the date.';

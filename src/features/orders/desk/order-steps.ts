@@ -1,5 +1,5 @@
 // What can be done with the open order, the most natural step first.
-import { type FulfillmentStage, isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
+import { type FulfillmentStage, isAtOrPast, isBetween } from '#lib/trade/orders/fulfillment-stage.ts';
 import { router } from '#platform/navigation.ts';
 import { showsTicketActions } from '#services/sales/fulfillment/delivery/mode.ts';
 import type { DeskOrder } from '#services/sales/fulfillment/orders/order-desk.ts';
@@ -38,22 +38,35 @@ export function stepsOf(order: DeskOrder, mode: FulfilmentMode, viewer: OrderVie
     (order.saleChannel === 'pos' || paysFirst) &&
     order.collectableCents > 0 &&
     step('pay', 'Take payment', 'cash-outline', () => actions.takePayment(order));
-  return [
-    before('packed') && ticket,
-    isTeam &&
+  /** How an order gets to each stage. Without its line here a stage is one that nobody can reach. */
+  const {
+    delivered,
+    ...onTheWay
+  }: Record<Exclude<FulfillmentStage, 'placed'>, Step | false> = {
+    processing:
+      isTeam &&
       before('packing') &&
       !isBatched &&
       step('processing', 'Assign', 'people-outline', () => actions.openAssignPicker('single', [order])),
-    isTeam &&
+    packing:
+      isTeam &&
       before('packing') &&
       isBatched &&
       step('packing', 'Mark picked', 'cube-outline', () => actions.markPicked([order])),
-    isTeam &&
-      stage === 'packing' &&
+    packed:
+      isTeam &&
+      isBetween(stage, 'packing', 'packed') &&
       step('packed', 'Pack', 'checkbox-outline', () => router.push('/packing-list-report')),
-    before('shipped') && step('shipped', 'Send out', 'bicycle-outline', () => actions.sendOut(order)),
+    shipped: before('shipped') && step('shipped', 'Send out', 'bicycle-outline', () => actions.sendOut(order)),
+    delivered:
+      before('delivered') &&
+      step('delivered', 'Mark delivered', 'checkmark-done-outline', () => actions.deliver(order)),
+  };
+  return [
+    before('packed') && ticket,
+    ...Object.values(onTheWay),
     paysFirst && pay,
-    before('delivered') && step('delivered', 'Mark delivered', 'checkmark-done-outline', () => actions.deliver(order)),
+    delivered,
     !paysFirst && pay,
     isTeam &&
       before('shipped') &&

@@ -2,7 +2,7 @@ import type { LocalDb } from '#db/types.ts';
 // The tickets of the walk-up trial. They are values held by the screen; nothing here is saved.
 import { phoneText } from '#lib/phone.ts';
 import { MINUTE_MS, nowMs } from '#lib/time.ts';
-import { type FulfillmentStage, isAtOrPast, parseStage } from '#lib/trade/orders/fulfillment-stage.ts';
+import { type FulfillmentStage, isAtOrPast, isBetween, parseStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { firstText, sumBy } from '#lib/values.ts';
 import { readOpenOrders } from '#services/sales/allocations/open-orders.ts';
 import { readPaidBy } from '#services/sales/money-back/paid-by.ts';
@@ -170,7 +170,7 @@ const isClosed = (ticket: WalkUpTicket) => ticket.fulfillmentStatus === 'deliver
 
 export function deriveCounterPhase(ticket: WalkUpTicket): 'closed' | 'ready' | 'serving' | 'waiting' {
   if (isClosed(ticket)) return 'closed';
-  if (ticket.fulfillmentStatus === 'packed' || allLinesReady(ticket)) return 'ready';
+  if (isBetween(ticket.fulfillmentStatus, 'packed', 'shipped') || allLinesReady(ticket)) return 'ready';
   return ticket.fulfillmentStatus === 'placed' ? 'waiting' : 'serving';
 }
 

@@ -77,9 +77,12 @@ export const listedStage = (status: Status): ListedStage | undefined => readingO
 export const stageWords = (...stages: FulfillmentStage[]) =>
   wordGroup(...Object.entries(READINGS).flatMap(([word, [stage]]) => (stage && stages.includes(stage) ? word : [])));
 
+/** Those from one on, until the other is reached. */
+export const stagesBetween = (from: FulfillmentStage, until: FulfillmentStage): FulfillmentStage[] =>
+  STAGE_ORDER.slice(STAGE_ORDER.indexOf(from), STAGE_ORDER.indexOf(until));
+
 /** Those that an order goes through before it gets there. */
-export const stagesBefore = (mark: FulfillmentStage): FulfillmentStage[] =>
-  STAGE_ORDER.slice(0, STAGE_ORDER.indexOf(mark));
+export const stagesBefore = (mark: FulfillmentStage): FulfillmentStage[] => stagesBetween('placed', mark);
 
 export const stagesAfter = (mark: FulfillmentStage): FulfillmentStage[] =>
   STAGE_ORDER.slice(STAGE_ORDER.indexOf(mark) + 1);
@@ -99,6 +102,13 @@ export const OPEN_STAGES = stageWords(...stagesBefore('delivered'));
 export const stageRank = (stage: string): number => STAGE_ORDER.indexOf(stage as FulfillmentStage);
 
 export const isAtOrPast = (stage: string, mark: string): boolean => stageRank(stage) >= stageRank(mark);
+
+/**
+ * Whether the order has come to the one stage, and not yet to the other. So a stage that is put between them later can do all
+ * that could be done there.
+ */
+export const isBetween = (stage: string, from: FulfillmentStage, until: FulfillmentStage): boolean =>
+  isAtOrPast(stage, from) && !isAtOrPast(stage, until);
 
 const ORDER_STATUS: Record<FulfillmentStage, string> = {
   placed: 'pending',

@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
+import { stagesBefore } from '#lib/trade/orders/fulfillment-stage.ts';
 import { getSuggestedDeliveryChargeCents, parseDeliveryPricingPolicy } from './delivery/delivery-fee.ts';
 import { isFulfilmentPathHidden } from './delivery/mode.ts';
 import { buildPackingPages, getPackingPageProgress, type PackingOrder, standingTicks } from './packing/pages.ts';
-import { deriveBulkActions } from './stages/bulk-actions.ts';
+import { deriveBulkActions, getPrimaryBulkAction } from './stages/bulk-actions.ts';
 import { fulfillmentStatusLabel } from './stages/status-words.ts';
 
 test.each([
@@ -39,6 +40,11 @@ test.each([
   expect(deriveBulkActions(orders, { canFulfill: true }).actions.map(({ label }) => label)).toEqual(labels);
   expect(deriveBulkActions(orders, { canFulfill: false }).actions).toHaveLength(1);
   expect(deriveBulkActions(orders, { canFulfill: true, fulfilmentMode: 'tickets' }).actions).toHaveLength(1);
+});
+
+test.each(stagesBefore('delivered'))('an order that is %s can be moved on', (fulfillmentStatus) => {
+  const { actions } = deriveBulkActions([{ fulfillmentStatus, fulfillmentBatchId: null }], { canFulfill: true });
+  expect(getPrimaryBulkAction(actions)).not.toBeNull();
 });
 
 test.each([

@@ -2,10 +2,11 @@ import { updateRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
+import { stageWords } from '#lib/trade/orders/fulfillment-stage.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { detailsOf, inBothStyles, readOrderRows, writeOrderChange } from '../fulfillment/orders/order-rows.ts';
 
-const WAITING = ['placed', 'pending'];
+const WAITING = stageWords('placed');
 
 /** Hands an order to a member of staff; one that was still waiting is now being processed. */
 export function assignTransaction(id: string, assigneeId: string, db?: LocalDb): Promise<void> {

@@ -6,7 +6,7 @@ import { phoneText } from '#lib/phone.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
 import { soldUnit } from '#lib/trade/goods/unit-name.ts';
-import { DELIVERED, isAtOrPast, parseStage } from '#lib/trade/orders/fulfillment-stage.ts';
+import { DELIVERED, isAtOrPast, isBetween, parseStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { type OpenOrder, openCents } from '#lib/trade/orders/open-orders.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { WALK_IN_CUSTOMER_NAME } from '#lib/trade/people/walk-in.ts';
@@ -118,7 +118,7 @@ function trailOf(
   if (isAtOrPast(stage, 'packing')) add('ready', 'Items ready', 'Picked and packed');
   if (money === 'escrow') add('paid', 'Paid into escrow', paidBy);
   if (money === 'paid') add('paid', 'Payment recorded', paidBy);
-  if (stage === 'shipped') add('shipped', 'Out for delivery', dueLabel);
+  if (isBetween(stage, 'shipped', 'delivered')) add('shipped', 'Out for delivery', dueLabel);
   if (isDelivered(sale)) add('delivered', 'Delivered', 'Ticket closed', sale.deliveredAt);
   return trail;
 }

@@ -4,7 +4,13 @@ import { formatStoreDate } from '#lib/calendar/index.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { unitsText } from '#lib/trade/goods/unit-counts.ts';
 import { soldUnit } from '#lib/trade/goods/unit-name.ts';
-import { type ListedStage, listedAs, parseStage, stagesBefore } from '#lib/trade/orders/fulfillment-stage.ts';
+import {
+  isBetween,
+  type ListedStage,
+  listedAs,
+  parseStage,
+  stagesBefore,
+} from '#lib/trade/orders/fulfillment-stage.ts';
 import { suppliedLines } from '#lib/trade/orders/short-supply.ts';
 import { isWalkInCustomerName, WALK_IN_CUSTOMER_NAME } from '#lib/trade/people/walk-in.ts';
 import { firstText, sumBy } from '#lib/values.ts';
@@ -115,7 +121,7 @@ export function matchesPackingQuery(order: PackingOrder, query: string): boolean
 }
 
 export const getEligiblePackingOrders = (page: PackingPage): PackingOrder[] =>
-  page.orders.filter((order) => parseStage(order.fulfillmentStatus) === 'packing');
+  page.orders.filter((order) => isBetween(parseStage(order.fulfillmentStatus), 'packing', 'packed'));
 
 export const orderHasFulfillmentDecision = ({ items }: PackingOrder): boolean =>
   items.length > 0 && items.every((item) => item.fulfilledSelectedQuantity !== null);

@@ -1,5 +1,11 @@
 // What can be done to several ticked orders at once.
-import { type FulfillmentStage, parseStage, stagesBefore, stageWords } from '#lib/trade/orders/fulfillment-stage.ts';
+import {
+  type FulfillmentStage,
+  isBetween,
+  parseStage,
+  stagesBefore,
+  stageWords,
+} from '#lib/trade/orders/fulfillment-stage.ts';
 import type { FulfilmentMode } from '#state/fulfillment-mode-store.ts';
 import type { SalesRecord } from '../../records/types.ts';
 import { showsAssignmentActions } from '../delivery/mode.ts';
@@ -44,22 +50,19 @@ export const uniqueBatchIds = (orders: readonly Order[]): string[] => [
 ];
 
 function assignmentActions(orders: readonly Order[]): BulkAction[] {
-  const allAt = (...stages: FulfillmentStage[]) =>
-    orders.every((order) => stages.includes(normalizeFulfillmentStatus(order.fulfillmentStatus)));
+  const allBetween = (from: FulfillmentStage, until: FulfillmentStage) =>
+    orders.every((order) => isBetween(normalizeFulfillmentStatus(order.fulfillmentStatus), from, until));
   const allBatched = orders.every((order) => order.fulfillmentBatchId);
   const batches = uniqueBatchIds(orders).length;
   return [
     orders.every(isBatchableRecord) && action('batch_assign', `Batch & assign (${orders.length})`),
     allBatched &&
-      allAt('processing') &&
+      allBetween('processing', 'packing') &&
       action('mark_picked', batches > 1 ? `Mark picked (${batches} batches)` : 'Mark picked'),
-    allAt('packing') && action('pack', 'Pack'),
-    allAt('packed') && action('lock_delivery', 'Lock delivery'),
-    allAt('shipped') && action('mark_delivered', 'Mark delivered'),
-    allBatched &&
-      batches === 1 &&
-      allAt('processing', 'packing', 'packed') &&
-      action('reassign', 'Reassign', 'secondary'),
+    allBetween('packing', 'packed') && action('pack', 'Pack'),
+    allBetween('packed', 'shipped') && action('lock_delivery', 'Lock delivery'),
+    allBetween('shipped', 'delivered') && action('mark_delivered', 'Mark delivered'),
+    allBatched && batches === 1 && allBetween('processing', 'shipped') && action('reassign', 'Reassign', 'secondary'),
   ].filter((each) => each !== false);
 }
 

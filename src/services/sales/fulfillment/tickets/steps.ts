@@ -1,5 +1,5 @@
 // Which steps a ticket has now, what blocks each, and which comes next.
-import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
+import { isAtOrPast, isBetween } from '#lib/trade/orders/fulfillment-stage.ts';
 import {
   COD_CHEQUE_NOT_CLEARED_MESSAGE,
   COD_ON_ACCOUNT_NOT_AVAILABLE_MESSAGE,
@@ -75,7 +75,7 @@ export function deriveTicketActions(
       offline('Connect to confirm this marketplace payment.') ?? cheque,
     );
   }
-  if (isDelivery && stage === 'packed')
+  if (isDelivery && isBetween(stage, 'packed', 'shipped'))
     add(
       { type: 'dispatch' },
       'Send it out',
