@@ -122,7 +122,7 @@ const moneyOf = (scope: ReportScope, visit: 'visitId' | 'stopId' = 'visitId') =>
     `(${moneySql(visit)}) money JOIN agent_visits v ON v.id = money.visitId`,
     undefined,
     (days) => ({
-      paid: JSON.stringify(paidBy(scope.cloud.db.all<AccountRow>(accountsSql(ASKED), days), days.from)),
+      paid: JSON.stringify(paidBy(scope.cloud.db.all<AccountRow>(accountsSql(ASKED), days), days.from, days.to)),
     }),
   );
 

@@ -58,7 +58,7 @@ function takingsInParts({ cloud }: Shop, store: string) {
     [middle, '~'],
     ['', '~'],
   ].map(([from = '', to = '']) => {
-    const paid = JSON.stringify(paidBy(db.all<AccountRow>(accountsSql(ALL_REPS), { store, from, to }), from));
+    const paid = JSON.stringify(paidBy(db.all<AccountRow>(accountsSql(ALL_REPS), { store, from, to }), from, to));
     const sql = `SELECT TOTAL(cents) AS cents FROM (${takingsSql(ALL_REPS, '@paid')})`;
     return db.all<{ cents: number }>(sql, { store, from, to, paid })[0]?.cents ?? 0;
   }) as [number, number, number];

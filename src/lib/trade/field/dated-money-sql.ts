@@ -21,13 +21,10 @@ export interface Asked {
   entry: string;
   /** Over a visit `v`. */
   visit: string;
-  /** The first instant. */
-  since: string;
   isThen(time: string): string;
 }
 
-export const inDays = (since: string, until?: string): Pick<Asked, 'since' | 'isThen'> => ({
-  since,
+export const inDays = (since: string, until?: string): Pick<Asked, 'isThen'> => ({
   isThen: (time) => `${time} >= ${since}${until ? ` AND ${time} < ${until}` : ''}`,
 });
 
@@ -200,7 +197,7 @@ export const datedMoneySql = (
     })
     .join(' UNION ALL ');
 
-// e.g. asked = { store: '?1', sale: 'TRUE', entry: 'TRUE', visit: 'TRUE', since: '?2', isThen: () => 'TRUE' }
+// e.g. asked = { store: '?1', sale: 'TRUE', entry: 'TRUE', visit: 'TRUE', isThen: () => 'TRUE' }
 // e.g. products = '(?2)'
 
 /** How much of each of the `products`, a list in SQL, was handed over, less what was taken back. */

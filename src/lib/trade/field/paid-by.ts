@@ -160,7 +160,7 @@ class Account {
   }
 }
 
-type Rows = Record<AccountRow['what'], readonly AccountRow[]>;
+type Rows = Record<Exclude<AccountRow['what'], 'moved'>, readonly AccountRow[]>;
 
 function historyOf({ balance, entry: entries, share, voided }: Rows): Paid[] {
   const account = new Account();
@@ -222,24 +222,18 @@ function historyOf({ balance, entry: entries, share, voided }: Rows): Paid[] {
   return account.history;
 }
 
-/** What each payment has paid of each sale, as far as anything of that has changed since a time. */
-export function paidBy(rows: readonly AccountRow[], since: string) {
-  const moved = new Set<string | null>();
-  for (const { what, entryId, saleId } of rows) if (what === 'moved') moved.add(entryId ?? saleId);
+/** What each payment has paid of each sale, as far as anything of that has changed in these days. */
+export function paidBy(rows: readonly AccountRow[], start: string, end = '~') {
+  const isThen = (time: string | null) => time !== null && time >= start && time < end;
   return [...Map.groupBy(rows, ({ account }) => account).values()].flatMap((own) => {
     const of = Map.groupBy(own, ({ what }) => what);
     const all = (what: AccountRow['what']) => of.get(what) ?? [];
-    return historyOf({
-      balance: all('balance'),
-      entry: all('entry'),
-      share: all('share'),
-      voided: all('voided'),
-      moved: [],
-    })
+    const moved = new Set(all('moved').map(({ entryId, saleId }) => entryId ?? saleId));
+    return historyOf({ balance: all('balance'), entry: all('entry'), share: all('share'), voided: all('voided') })
       .filter(({ saleId, money }) => saleId !== null && money.entryId !== null)
       .filter(
         ({ saleId, money, from, until }) =>
-          from >= since || (until !== null && until >= since) || moved.has(saleId) || moved.has(money.entryId),
+          isThen(from) || isThen(until) || moved.has(saleId) || moved.has(money.entryId),
       )
       .map(({ saleId, money, cents, from, until, isFreed }) => ({
         saleId,

@@ -26,21 +26,31 @@ const columnsOf = (what: AccountRow['what'], columns: Partial<Record<keyof Accou
   return [`'${what}' AS what`, `${cents} AS cents`, ...named].join(', ');
 };
 
-// e.g. asked = { store: '?1', sale: 'TRUE', entry: 'TRUE', visit: 'TRUE', since: '?2', isThen: () => 'TRUE' }
+// e.g. asked = { store: '?1', sale: 'TRUE', entry: 'TRUE', visit: 'TRUE', isThen: () => 'TRUE' }
 // e.g. paid = '?3'
 
-/** All that `paidBy` must know of the accounts that the visits of these reps are about, and on which anything has happened since. */
+/**
+ * All that `paidBy` must know of the accounts that the visits of these reps are about, and on which anything has happened in
+ * these days. `known` has the van sales and collections that are on an account: a van sale in cash asks for none.
+ */
 export const accountsSql = (asked: Asked): string => `
   WITH moved AS MATERIALIZED (${datedMoneySql(ofAnyRep(asked), 'van', 'collected')}),
+  known AS MATERIALIZED (
+    SELECT customer_id AS id, transaction_id AS saleId, NULL AS entryId FROM credit_transactions
+      WHERE transaction_id IN (SELECT saleId FROM moved WHERE kind = 'van')
+    UNION SELECT customer_id, sale_id, NULL FROM payment_allocations
+      WHERE sale_id IN (SELECT saleId FROM moved WHERE kind = 'van')
+    UNION ALL SELECT customer_id, NULL, id FROM credit_transactions WHERE id IN (SELECT entryId FROM moved)),
   busy AS MATERIALIZED (
-    SELECT customer_id AS id FROM sales WHERE id IN (SELECT saleId FROM moved WHERE kind = 'van')
-    UNION SELECT customer_id FROM credit_transactions WHERE id IN (SELECT entryId FROM moved)
-    UNION SELECT customer_id FROM credit_transactions WHERE store_id = ${asked.store} AND type IN ${CLEARS_LATER.list}
+    SELECT id FROM known
+    UNION SELECT customer_id FROM credit_transactions entry WHERE store_id = ${asked.store} AND type IN ${CLEARS_LATER.list}
+      AND (${asked.isThen(cameInAt('entry'))} OR ${asked.isThen(BOUNCED_AT)})
     UNION SELECT c.id FROM customers c WHERE c.store_id = ${asked.store}
-      AND EXISTS (SELECT 1 FROM credit_transactions WHERE customer_id = c.id AND created_at >= ${asked.since})),
+      AND EXISTS (SELECT 1 FROM credit_transactions WHERE customer_id = c.id AND ${asked.isThen('created_at')})),
   accounts AS MATERIALIZED (SELECT id FROM busy
-    WHERE id IN (SELECT v.customer_id FROM agent_visits v WHERE v.store_id = ${asked.store} AND ${asked.visit}))
-  SELECT ${columnsOf('moved', { entryId: 'entryId', saleId: 'saleId' })} FROM moved
+    WHERE EXISTS (SELECT 1 FROM agent_visits v WHERE v.customer_id = busy.id AND +v.store_id = ${asked.store} AND ${asked.visit}))
+  SELECT ${columnsOf('moved', { account: 'id', entryId: 'entryId', saleId: 'saleId' })}
+    FROM known WHERE id IN (SELECT id FROM accounts)
   UNION ALL SELECT ${columnsOf('balance', { account: 'c.id', cents: 'c.credit_balance_cents' })}
     FROM accounts CROSS JOIN customers c ON c.id = accounts.id
   UNION ALL SELECT ${columnsOf('voided', { account: 's.customer_id', saleId: 's.id' })}

@@ -102,7 +102,7 @@ export async function loadFieldOwnReport(range: OwnReportRange, db?: LocalDb): P
     const [from, until] = await rangeBounds(range, db);
     const params = [storeId, agentUserId, from, until];
     const goals = await readTargetGoals(db, storeId, agentUserId, monthKey);
-    const paid = paidBy(await db.all<AccountRow>(ACCOUNTS_SQL, params), from);
+    const paid = paidBy(await db.all<AccountRow>(ACCOUNTS_SQL, params), from, until);
     const money = await db.all<{ kind: TakingsKind; cents: number }>(MONEY_SQL, [...params, JSON.stringify(paid)]);
     const sumOf = (of: TakingsKind) => money.find(({ kind }) => kind === of)?.cents ?? 0;
     return assembleFieldOwnReport({
