@@ -5,7 +5,8 @@ import { findByCode } from '#lib/barcode.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { MINUTE_MS, nowIso, nowMs, toIso } from '#lib/time.ts';
 import type { RightPair } from '#lib/trade/people/rights.ts';
-import { readMovedSince } from '#services/inventory/since-count.ts';
+import { readChangeSince, readMovedSince } from '#services/inventory/since-count.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoProductId, demoUnitId } from '#tests/cloud.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { saveFloorAdjustment } from '../catalog/stock/floor-adjustment.ts';
@@ -369,7 +370,7 @@ test.each<[string, left: number, count: (floor: string) => Promise<unknown>]>([
       await recordInventoryAdjustment({ storeId, productId: noodles, delta: -1 });
       expect([
         ...(await readMovedSince(storeId, { id: floor, locationType: 'floor' }, { [noodles]: MINUTES_AGO })),
-      ]).toEqual([[noodles, { productId: noodles, change: -1, isSold: 1 }]]);
+      ]).toEqual([[noodles, { productId: noodles, change: -1, isSold: 1, recountedAt: null }]]);
       await run(sheet);
     },
   ],
@@ -381,6 +382,16 @@ test.each<[string, left: number, count: (floor: string) => Promise<unknown>]>([
   await apiClient.post('/inventory/adjust', sale);
   await enter(floor);
   expect(await stock(noodles, floor)).toBe(left);
+});
+
+test('who has typed a count learns that a colleague has counted the same since', async () => {
+  const countedBy = (adjustedBy: string) =>
+    recordInventoryAdjustment({ storeId, productId: noodles, delta: -5, adjustedBy, referenceType: 'count' });
+  const recountedAt = async () => (await readChangeSince({ storeId, productId: noodles }, MINUTES_AGO)).recountedAt;
+  await countedBy(useAuthStore.getState().user!.id);
+  expect(await recountedAt()).toBeNull();
+  await countedBy('ama');
+  expect(await recountedAt()).toEqual(expect.any(String));
 });
 
 test('opening stock is recorded once, and never again when its record has grown old', async () => {

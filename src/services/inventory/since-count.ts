@@ -1,6 +1,8 @@
 // What has moved at a place since its goods were counted. Other counts are no movements: they say what lies there.
 import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb } from '#db/types.ts';
+import { formatRecentTime } from '#lib/calendar/store-instants.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { findFloorLocationId } from './floor-stock.ts';
 
 interface Place {
@@ -14,15 +16,24 @@ export interface MovedSince {
   change: number;
   /** Nothing but sales. */
   isSold: number;
+  /** When a colleague has counted the same since. That count stands. */
+  recountedAt: string | null;
 }
 
+export const recountedText = (at: string): string =>
+  `A colleague has counted this since, at ${formatRecentTime(at)}, and that count stands. If yours is right, type it again.`;
+
 const MOVED_SQL = `
-  SELECT a.product_id AS productId, round(sum(a.quantity_change), 6) AS change, min(a.adjustment_type = 'sale') AS isSold
+  SELECT a.product_id AS productId,
+    round(total(a.quantity_change) FILTER (WHERE a.reference_type IS NOT 'count'), 6) AS change,
+    min(a.adjustment_type = 'sale') FILTER (WHERE a.reference_type IS NOT 'count') AS isSold,
+    max(a.created_at) FILTER (WHERE a.reference_type = 'count' AND a.adjusted_by <> ?4) AS recountedAt
   FROM json_each(?1) counted CROSS JOIN inventory_adjustments a
     ON a.product_id = counted.key AND a.created_at > counted.value
-  WHERE a.reference_type IS NOT 'count'
-    AND (a.location_id = ?2 OR (?3 NOTNULL AND a.location_id IS NULL AND a.store_id = ?3))
-  GROUP BY 1 HAVING change <> 0`;
+  WHERE (a.location_id = ?2 OR (?3 NOTNULL AND a.location_id IS NULL AND a.store_id = ?3))
+  GROUP BY 1 HAVING change <> 0 OR recountedAt NOTNULL`;
+
+export const UNMOVED = { change: 0, recountedAt: null };
 
 /** By product. A row without a location is the floor's. */
 export async function readMovedSince(
@@ -31,23 +42,24 @@ export async function readMovedSince(
   countedAt: Record<string, string | null>,
   db?: LocalDb,
 ): Promise<ReadonlyMap<string, MovedSince>> {
-  const values = [JSON.stringify(countedAt), place.id, place.locationType === 'floor' ? storeId : null];
+  const ownId = useAuthStore.getState().user?.id ?? '';
+  const values = [JSON.stringify(countedAt), place.id, place.locationType === 'floor' ? storeId : null, ownId];
   const rows = await withLocalDb((db) => db.all<MovedSince>(MOVED_SQL, values), db);
   return new Map(rows.map((row) => [row.productId, row]));
 }
 
-/** Signed, in base units. Without a location: on the outlet's floor. */
+/** Without a location: on the outlet's floor. */
 export async function readChangeSince(
   { storeId, productId, locationId }: { storeId: string; productId: string; locationId?: string },
   countedAt: string | null,
   db?: LocalDb,
-): Promise<number> {
-  if (!countedAt) return 0;
+): Promise<Pick<MovedSince, 'change' | 'recountedAt'>> {
+  if (!countedAt) return UNMOVED;
   return withLocalDb(async (db) => {
     const place = locationId
       ? { id: locationId, locationType: 'warehouse' }
       : { id: (await findFloorLocationId(db, storeId)) ?? '', locationType: 'floor' };
     const moved = await readMovedSince(storeId, place, { [productId]: countedAt }, db);
-    return moved.get(productId)?.change ?? 0;
+    return moved.get(productId) ?? UNMOVED;
   }, db);
 }

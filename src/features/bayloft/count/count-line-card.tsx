@@ -15,7 +15,7 @@ import {
 import { productAllowsPartQuantities } from '#services/bayloft/model.ts';
 import { emptyQtyByUom, type QtyByUom } from '#services/bayloft/pack-quantities.ts';
 import { openingUnitsBadge, signedStockHeadline } from '#services/bayloft/unit-words.ts';
-import type { MovedSince } from '#services/inventory/since-count.ts';
+import { type MovedSince, recountedText } from '#services/inventory/since-count.ts';
 import type { Option } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 import { GoodsLine } from '../kit/line-sheet.tsx';
@@ -91,9 +91,15 @@ export function CountLineCard({ line, systemQty, since, onChange, ...row }: Coun
       }
     >
       {product && since && (
-        <p className={styles.since}>{movedSinceText(product, since, countLineBaseQty(product, line))}</p>
+        <p className={styles.since}>
+          {since.recountedAt
+            ? recountedText(since.recountedAt)
+            : movedSinceText(product, since, countLineBaseQty(product, line))}
+        </p>
       )}
-      <CountVarianceBox {...countLineVariance(product, line, systemQty - (since?.change ?? 0))} />
+      {!since?.recountedAt && (
+        <CountVarianceBox {...countLineVariance(product, line, systemQty - (since?.change ?? 0))} />
+      )}
     </GoodsLine>
   );
 }

@@ -60,8 +60,9 @@ export function PhysicalCountScreen() {
 
   const varianceGhs = sumBy(lines, (line) => {
     const product = countProductOf(line, products);
-    if (!product) return 0;
-    const counted = countLineBaseQty(product, line) + (count.movedSince(line)?.change ?? 0);
+    const since = count.movedSince(line);
+    if (!product || since?.recountedAt) return 0;
+    const counted = countLineBaseQty(product, line) + (since?.change ?? 0);
     return (counted - qtyAt(balances, product.id, placeId)) * product.unitCostGhs;
   });
 

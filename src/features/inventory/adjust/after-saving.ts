@@ -1,13 +1,13 @@
 import type { LocalDb } from '#db/types.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
-import { readChangeSince } from '#services/inventory/since-count.ts';
+import { readChangeSince, UNMOVED } from '#services/inventory/since-count.ts';
 import type { KeyValue } from '#ui/index.ts';
 
-/** What has moved since somebody counted, which is not in the count. 0 without a count. */
-export function useChangeSince(place: Parameters<typeof readChangeSince>[0], countedAt: string | null): number {
+/** What has moved since somebody counted, which is not in the count. Nothing without a count. */
+export function useChangeSince(place: Parameters<typeof readChangeSince>[0], countedAt: string | null) {
   const read = (db?: LocalDb) => readChangeSince(place, countedAt, db);
   const { storeId, productId, locationId } = place;
-  return useLocalQuery(read, [storeId, productId, locationId, countedAt]).data ?? 0;
+  return useLocalQuery(read, [storeId, productId, locationId, countedAt]).data ?? UNMOVED;
 }
 
 /** What the record will say. `null` while nothing is typed, or `missing` keeps one from telling. */

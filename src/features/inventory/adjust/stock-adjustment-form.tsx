@@ -14,6 +14,7 @@ import {
 } from '#services/catalog/stock/floor-adjustment.ts';
 import type { InventoryProduct } from '#services/catalog/stock/inventory-list.ts';
 import { formatStockBaseSecondary } from '#services/inventory/packaging.ts';
+import { recountedText } from '#services/inventory/since-count.ts';
 import { StockRefusal } from '#services/inventory/stock-entry.ts';
 import { useAuthStore } from '#state/auth-store.ts';
 import {
@@ -96,9 +97,10 @@ export function StockAdjustmentForm({ product, intent, guidanceText, onClose, on
   });
 
   const { mode, total, typedAt = null, reason } = form.values;
-  const moved = useChangeSince({ storeId, productId: product.id }, mode === 'set' ? typedAt : null);
+  const since = useChangeSince({ storeId, productId: product.id }, mode === 'set' ? typedAt : null);
   const current = product.stock_quantity;
-  const after = total === null ? null : current + stockChangeOf(mode, total, current - moved);
+  const isOutdated = since.recountedAt !== null;
+  const after = total === null || isOutdated ? null : current + stockChangeOf(mode, total, current - since.change);
   const stockText = (quantity: number) => stacks.recordLabel(product.id, quantity, product.base_uom_id);
   const inAll = formatStockBaseSecondary(stacks.breakdown(product.id, current, product.base_uom_id));
 
@@ -163,6 +165,7 @@ export function StockAdjustmentForm({ product, intent, guidanceText, onClose, on
             onBaseQuantityChange={(total) => form.set({ total, typedAt: nowIso() })}
           />
         </Section>
+        {since.recountedAt && <Banner tone="warning">{recountedText(since.recountedAt)}</Banner>}
         {!isOpening && (
           <Section title="Reason">
             <Choices

@@ -10,12 +10,13 @@ import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { getInventoryProductById } from '#services/catalog/stock/inventory-list.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { getWarehouseStockByLocation } from '#services/inventory/location-stock.ts';
-import { readChangeSince } from '#services/inventory/since-count.ts';
+import { readChangeSince, recountedText } from '#services/inventory/since-count.ts';
 import { requireChange, requireStock, StockRefusal, stockQtyError } from '#services/inventory/stock-entry.ts';
 import { adjustStock, changeTime } from '#services/warehouse/server-adjustments.ts';
 import { warehouseChangeOf } from '#services/warehouse/warehouse-change.ts';
 import { useAuthStore } from '#state/auth-store.ts';
 import {
+  Banner,
   Button,
   KeyValueList,
   NumberField,
@@ -99,7 +100,7 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
         const isFractional = isSoldInParts(uomId);
         const at = typedAt ?? nowIso();
         // What has moved since somebody counted is not in the count.
-        const moved = mode === 'set' ? await readChangeSince({ storeId, productId, locationId }, at) : 0;
+        const moved = mode === 'set' ? (await readChangeSince({ storeId, productId, locationId }, at)).change : 0;
         const current = (await readStock()) - moved;
         const change = warehouseChangeOf({ mode, amount, factor, isFractional, counted, current });
         const key = keyOf(change);
@@ -139,10 +140,10 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
   const reasons = reasonsFor(wayOf(form.values));
   const unit = unitOf(uomId);
   const amountError = unit && stockQtyError(amount, isSoldInParts(uomId), unit.conversionFactor);
-  const moved = useChangeSince({ storeId, productId, locationId }, mode === 'set' ? typedAt : null);
+  const since = useChangeSince({ storeId, productId, locationId }, mode === 'set' ? typedAt : null);
   const recordText = (quantity: number) => stacks.recordLabel(productId, quantity, product?.base_uom_id);
   function stockAfter(): number | null {
-    if (mode === 'set') return counted === null ? null : roundQuantity(counted + moved);
+    if (mode === 'set') return counted === null || since.recountedAt ? null : roundQuantity(counted + since.change);
     if (!amount || amountError || isUnitOpen(uomId) || quantity === undefined) return null;
     return roundQuantity(quantity + amount * (unit?.conversionFactor ?? 1));
   }
@@ -190,6 +191,7 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
             onBaseQuantityChange={(counted) => form.set({ counted, typedAt: nowIso() })}
           />
         )}
+        {since.recountedAt && <Banner tone="warning">{recountedText(since.recountedAt)}</Banner>}
         {mode === 'delta' && units.length > 1 && (
           <Chips
             label="Unit"

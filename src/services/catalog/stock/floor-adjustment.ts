@@ -67,7 +67,8 @@ export async function saveFloorAdjustment(entry: FloorAdjustment): Promise<void>
   const change = await withDbTransaction(async (db) => {
     const current = ((await getInventoryProductById(storeId, product.id, db)) ?? product).stock_quantity;
     // What has moved since somebody counted is not in the count.
-    const moved = entry.mode === 'set' ? await readChangeSince({ storeId, productId: product.id }, at, db) : 0;
+    const place = { storeId, productId: product.id };
+    const moved = entry.mode === 'set' ? (await readChangeSince(place, at, db)).change : 0;
     const delta = checkedChange(entry, current - moved);
     if (!movesToIsolation(entry)) {
       const counted = entry.mode === 'set' && entry.total !== null ? { quantity: entry.total, at } : null;
