@@ -3,7 +3,7 @@
 import { globSync, readFileSync } from 'node:fs';
 import type { CallExpression, Node } from 'typescript/ast';
 import * as is from 'typescript/ast/is';
-import { API } from 'typescript/sync';
+import { API, SymbolFlags } from 'typescript/sync';
 import { asRecord, asRecords, type JsonRecord } from '../src/lib/values.ts';
 
 const contract = asRecord(JSON.parse(readFileSync('docs/cloud-api.json', 'utf8')));
@@ -24,16 +24,6 @@ const described = Object.entries(asRecord(contract.paths)).flatMap(([path, calls
     return { method, path, fields: fieldsOf(asRecord(asRecord(content['application/json']).schema)) };
   }),
 );
-
-/** By a function's name, the place of the path and of the body among its arguments. */
-const CREATE = { method: 'post', path: 0, body: 2 };
-
-function sentBy({ expression }: CallExpression) {
-  if (is.isIdentifier(expression) && expression.text === 'createOfForm') return CREATE;
-  if (!is.isPropertyAccessExpression(expression) || !is.isIdentifier(expression.expression)) return null;
-  const method = expression.name.text;
-  return expression.expression.text === 'apiClient' && method !== 'get' ? { method, path: 0, body: 1 } : null;
-}
 
 const ANYTHING = '.+';
 const callers = globSync('src/services/**/*.ts', { exclude: ['**/*.test.ts'] }).filter((file) =>
@@ -63,34 +53,87 @@ function patternOf(node: Node | undefined, steps = 0): string {
   return declaration && is.isVariableDeclaration(declaration) ? inner(declaration.initializer) : ANYTHING;
 }
 
-const faults: string[] = [];
-
-function check(file: string, call: CallExpression): void {
-  const sent = sentBy(call);
-  const [path, body] = sent ? [call.arguments[sent.path], call.arguments[sent.body]] : [];
-  if (!sent || !path || !body) return;
-  const type = checker.getTypeAtLocation(body);
-  if (checker.isArrayLikeType(type)) return;
-  const pattern = new RegExp(`^${patternOf(path).replace(/\\\?.*/, '')}$`);
-  const meant = described.filter((each) => each.method === sent.method && pattern.test(each.path));
-  if (meant.some(({ fields }) => !fields)) return;
-  for (const { name } of checker.getPropertiesOfType(type))
-    if (!meant.some(({ fields }) => fields?.includes(name)))
-      faults.push(`${file}: ${sent.method.toUpperCase()} ${meant[0]?.path ?? pattern.source} takes no ${name}`);
+interface Sender {
+  method: string;
+  /** The addresses that it can call, or its argument that gives them. */
+  path: string | number;
+  /** Its argument with the body. */
+  body: number;
 }
 
-for (const file of callers) {
+/** Functions that hand a body on, by the id of their symbol. */
+const senders = new Map<number, Sender>();
+
+/** Of a function, also where it was imported. */
+function idOf(name: Node): number {
+  const symbol = checker.getSymbolAtLocation(name);
+  return (symbol && symbol.flags & SymbolFlags.Alias ? checker.getAliasedSymbol(symbol) : symbol)?.id ?? -1;
+}
+
+function senderOf({ expression }: CallExpression): Sender | undefined {
+  if (is.isIdentifier(expression)) {
+    // It adds an id to the body.
+    if (expression.text === 'createOfForm') return { method: 'post', path: 0, body: 2 };
+    return senders.get(idOf(expression));
+  }
+  if (!is.isPropertyAccessExpression(expression) || !is.isIdentifier(expression.expression)) return undefined;
+  const method = expression.name.text;
+  return expression.expression.text === 'apiClient' && method !== 'get' ? { method, path: 0, body: 1 } : undefined;
+}
+
+const faults = new Set<string>();
+
+/** The function that gets this as an argument, and which one it is. */
+function givenTo(node: Node): { id: number; at: number } | null {
+  const parameter = is.isIdentifier(node) && checker.getSymbolAtLocation(node)?.valueDeclaration?.resolve();
+  if (!parameter || !is.isParameterDeclaration(parameter)) return null;
+  const made = parameter.parent;
+  if (!is.isArrowFunction(made) && !is.isFunctionDeclaration(made)) return null;
+  const named = is.isFunctionDeclaration(made) ? made : made.parent;
+  const name = is.isFunctionDeclaration(named) || is.isVariableDeclaration(named) ? named.name : undefined;
+  return name ? { id: idOf(name), at: made.parameters.indexOf(parameter) } : null;
+}
+
+function check(file: string, call: CallExpression): void {
+  const sender = senderOf(call);
+  const body = sender && call.arguments[sender.body];
+  if (!sender || !body) return;
+  const { method, path } = sender;
+  const pattern = typeof path === 'string' ? path : patternOf(call.arguments[path]).replace(/\\\?.*/, '');
+  const type = checker.getTypeAtLocation(body);
+  if (checker.isArrayLikeType(type)) return;
+  const sent = checker.getPropertiesOfType(type);
+  const handed = sent.length === 0 && givenTo(body);
+  if (handed) {
+    const from = typeof path === 'number' ? call.arguments[path] : undefined;
+    const given = from && givenTo(from);
+    senders.set(handed.id, { method, path: given?.id === handed.id ? given.at : pattern, body: handed.at });
+  }
+  const meant = described.filter((each) => each.method === method && new RegExp(`^${pattern}$`).test(each.path));
+  if (meant.some(({ fields }) => !fields)) return;
+  for (const { name } of sent)
+    if (!meant.some(({ fields }) => fields?.includes(name)))
+      faults.add(`${file}: ${method.toUpperCase()} ${meant[0]?.path ?? pattern} takes no ${name}`);
+}
+
+const calls = callers.flatMap((file) => {
+  const found: { file: string; call: CallExpression }[] = [];
   const visit = (node: Node): void => {
-    if (is.isCallExpression(node)) check(file, node);
+    if (is.isCallExpression(node)) found.push({ file, call: node });
     node.forEachChild(visit);
   };
   const source = program.getSourceFile(file);
   if (source) visit(source);
+  return found;
+});
+for (let known = -1; known < senders.size; ) {
+  known = senders.size;
+  for (const { file, call } of calls) check(file, call);
 }
 api.close();
 
-if (faults.length > 0) {
-  console.error(`${faults.join('\n')}
+if (faults.size > 0) {
+  console.error(`${[...faults].join('\n')}
 
 Describe the field in the call's area of the local cloud (cloud/*/calls.ts) and read it there, then run \`npm run format\`.`);
   process.exitCode = 1;
