@@ -16,7 +16,15 @@ const PRIORITY = oneOf('normal', 'high', 'urgent');
 const message = record('Message', {
   id: text,
   type: note(
-    oneOf('announcement', 'overruled_change', 'late_sales', 'received_twice', 'named_sales', 'earlier_day'),
+    oneOf(
+      'announcement',
+      'overruled_change',
+      'late_sales',
+      'received_twice',
+      'moved_twice',
+      'named_sales',
+      'earlier_day',
+    ),
     'all but announcements come from the cloud itself, with who won, sold or sent it as the sender',
   ),
   subject: text,

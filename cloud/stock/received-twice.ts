@@ -1,9 +1,9 @@
-// Two people may each enter the delivery that both of them saw. The cloud can't know whether it came twice, so it takes
-// both, and those who run the outlet read of it.
+// Two people may each enter the delivery that both of them saw, or the goods that they carried together. The cloud can't
+// know whether it was one, so it takes both, and those who run the outlet read of it.
 
 import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { quantityText } from '#lib/quantity.ts';
-import { DAY_MS, toIso } from '#lib/time.ts';
+import { DAY_MS, HOUR_MS, toIso } from '#lib/time.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { type Actor, membershipOf } from '../members/access.ts';
@@ -12,53 +12,109 @@ import { sendMessage } from '../messages/send.ts';
 import { linesOf } from './shipments.ts';
 
 type Consignment = Row<'consignments'>;
+type Transfer = Row<'transfers'>;
 
-const goodsOf = (cloud: Cloud, { id }: Consignment): Map<string, number> => {
+interface Shipment {
+  id: string;
+  reference_number: string;
+}
+
+const goodsOf = (cloud: Cloud, { id }: Shipment): Map<string, number> => {
   const goods = new Map<string, number>();
   for (const { product_id, base_quantity } of linesOf(cloud, id))
     goods.set(product_id, (goods.get(product_id) ?? 0) + base_quantity);
   return goods;
 };
 
-/** The same goods, or the same paper over some of them: one of the two may have counted otherwise. */
-function isAlike(cloud: Cloud, one: Consignment, other: Consignment): boolean {
+function compareGoods(cloud: Cloud, one: Shipment, other: Shipment) {
   const [goods, others] = [goodsOf(cloud, one), goodsOf(cloud, other)];
   const shared = [...goods].filter(([id]) => others.has(id));
   const isSame = shared.length === Math.max(goods.size, others.size);
-  const isSamePaper = one.reference_number === other.reference_number && shared.length > 0;
-  return isSamePaper || (isSame && shared.every(([id, quantity]) => others.get(id) === quantity));
+  return { isShared: shared.length > 0, isSame: isSame && shared.every(([id, size]) => others.get(id) === size) };
 }
 
-const receiverOf = (cloud: Cloud, { id }: Consignment): string | null =>
-  cloud.db.find('inventory_adjustments', { reference_type: 'consignment', reference_id: id })?.adjusted_by ?? null;
+/** The same goods, or the same paper over some of them: one of the two may have counted otherwise. */
+function isAlike(cloud: Cloud, one: Consignment, other: Consignment): boolean {
+  const { isSame, isShared } = compareGoods(cloud, one, other);
+  return isSame || (isShared && one.reference_number === other.reference_number);
+}
 
-/** Call once a consignment's goods are in stock for the first time. */
-export function tellIfReceivedTwice(cloud: Cloud, { store, userId }: Actor, consignment: Consignment): void {
-  const { id, supplier_id, destination_location_id } = consignment;
+type Kind = 'consignment' | 'transfer';
+
+const enteredBy = (cloud: Cloud, reference_type: Kind, { id }: Shipment): string | null =>
+  cloud.db.find('inventory_adjustments', { reference_type, reference_id: id })?.adjusted_by ?? null;
+
+const isByAnother = (cloud: Cloud, kind: Kind, shipment: Shipment, userId: string): boolean =>
+  ![userId, null].includes(enteredBy(cloud, kind, shipment));
+
+interface Doubt {
+  kind: Kind;
+  type: string;
+  subject: string;
+  question: string;
+  both: (Shipment & { at: string | null })[];
+}
+
+function tellLeaders(cloud: Cloud, { store, userId }: Pick<Actor, 'store' | 'userId'>, doubt: Doubt): void {
   const sender = membershipOf(cloud, store.id, userId);
-  if (!sender || !supplier_id) return;
-  const since = toIso(cloud.now() - DAY_MS);
-  const earlier = cloud.db
-    .where('consignments', { store_id: store.id, supplier_id, destination_location_id, status: 'received' })
-    .filter((other) => other.id !== id && String(other.received_at) >= since)
-    .find((other) => ![userId, null].includes(receiverOf(cloud, other)) && isAlike(cloud, consignment, other));
-  if (!earlier) return;
-  const supplier = cloud.db.get('suppliers', supplier_id)?.name ?? 'a supplier';
-  const wordsOf = (each: Consignment) => {
+  if (!sender) return;
+  const told = doubt.both.map((each) => {
     const goods = [...goodsOf(cloud, each)].map(
       ([productId, quantity]) => `${quantityText(quantity)} × ${cloud.db.get('products', productId)?.name}`,
     );
-    const at = formatStoreDateTime(each.received_at, store.timezone);
-    return `${displayName(cloud, receiverOf(cloud, each))}, ${at} (${each.reference_number}): ${goods.join(', ')}`;
-  };
+    const at = formatStoreDateTime(each.at, store.timezone);
+    return `${displayName(cloud, enteredBy(cloud, doubt.kind, each))}, ${at} (${each.reference_number}): ${goods.join(', ')}`;
+  });
+  const { type, subject, question } = doubt;
+  const content = { store_id: store.id, sender_member_id: sender.id, type, subject, priority: 'normal' };
+  sendMessage(cloud, { ...content, body: `${question}\n\n${told.join('\n')}` }, leadersOf(cloud, store.id));
+}
+
+/** Call once a consignment's goods are in stock for the first time. */
+export function tellIfReceivedTwice(cloud: Cloud, actor: Actor, consignment: Consignment): void {
+  const { id, supplier_id, destination_location_id } = consignment;
+  if (!supplier_id) return;
+  const since = toIso(cloud.now() - DAY_MS);
+  const earlier = cloud.db
+    .where('consignments', { store_id: actor.store.id, supplier_id, destination_location_id, status: 'received' })
+    .filter((other) => other.id !== id && String(other.received_at) >= since)
+    .find((other) => isByAnother(cloud, 'consignment', other, actor.userId) && isAlike(cloud, consignment, other));
+  if (!earlier) return;
   const received = cloud.db.get('consignments', id) ?? consignment;
-  const content = {
-    store_id: store.id,
-    sender_member_id: sender.id,
+  tellLeaders(cloud, actor, {
+    kind: 'consignment',
     type: 'received_twice',
-    subject: `Received twice? A delivery from ${supplier}`,
-    body: `Two people have each received these goods, and both count. Please ask them. If it was one delivery, the stock is too high: count these goods.\n\n${wordsOf(earlier)}\n${wordsOf(received)}`,
-    priority: 'normal',
-  };
-  sendMessage(cloud, content, leadersOf(cloud, store.id));
+    subject: `Received twice? A delivery from ${cloud.db.get('suppliers', supplier_id)?.name ?? 'a supplier'}`,
+    question:
+      'Two people have each received these goods, and both count. Please ask them. If it was one delivery, the stock is too high: count these goods.',
+    both: [earlier, received].map((each) => ({ ...each, at: each.received_at })),
+  });
+}
+
+/** Call once a transfer's goods have arrived for the first time. Shelves are filled often, so only the last hour counts. */
+export function tellIfMovedTwice(cloud: Cloud, transfer: Transfer, userId: string): void {
+  const { id, source_location_id, destination_location_id, destination_store_id } = transfer;
+  const since = toIso(cloud.now() - HOUR_MS);
+  const earlier = cloud.db
+    .where('transfers', { source_location_id, destination_location_id, status: 'received' })
+    .filter((other) => other.id !== id && other.updated_at >= since)
+    .find((other) => isByAnother(cloud, 'transfer', other, userId) && compareGoods(cloud, transfer, other).isSame);
+  const store = cloud.db.get('stores', destination_store_id);
+  if (!earlier || !store) return;
+  const [from, to] = [source_location_id, destination_location_id].map(
+    (placeId) => cloud.db.get('inventory_locations', placeId)?.name,
+  );
+  const moved = cloud.db.get('transfers', id) ?? transfer;
+  tellLeaders(
+    cloud,
+    { store, userId },
+    {
+      kind: 'transfer',
+      type: 'moved_twice',
+      subject: `Moved twice? From ${from} to ${to}`,
+      question:
+        'Two people have each moved these goods, and both count. Please ask them. If they were moved once, the record is wrong at both places: count these goods there.',
+      both: [earlier, moved].map((each) => ({ ...each, at: each.updated_at })),
+    },
+  );
 }

@@ -49,6 +49,24 @@ test.each([
   expect(told.map(({ body }) => body)).toEqual(isTold ? [expect.stringContaining('Kwabena Owusu, ')] : []);
 });
 
+test.each([
+  ['a colleague', 'abena', 2, true],
+  ['a colleague, but others', 'abena', 1, false],
+  ['the same person', 'kwabena', 2, false],
+] as const)('the same goods are moved again by %s', async (_, who, quantity, isTold) => {
+  const [floor] = await cloud.rows('inventory_locations', { store_id: adum.id, code: 'floor' });
+  async function move(till: Awaited<ReturnType<typeof cloud.signIn>>, quantity: number) {
+    const places = { source_location_id: warehouseId, destination_location_id: floor.id };
+    const items = [{ product_id: demoProductId('NP-137'), quantity }];
+    const { id } = await till.succeed('POST', '/transfers', { source_store_id: adum.id, ...places, items });
+    for (const step of ['ship', 'receive', 'receive']) await till.succeed('POST', `/transfers/${id}/${step}`, {});
+  }
+  await move(await cloud.signIn('kwabena'), 2);
+  await move(await cloud.signIn(who), quantity);
+  const told = await cloud.rows('messages', { type: 'moved_twice' });
+  expect(told.map(({ body }) => body)).toEqual(isTold ? [expect.stringContaining('Kwabena Owusu, ')] : []);
+});
+
 test('what one pack was bought for is the cost of the others too', async () => {
   const office = await cloud.signIn('kwabena', 'tafo');
   const costOfBale = async () =>

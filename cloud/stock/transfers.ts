@@ -13,6 +13,7 @@ import { atOutlet, entry } from '../members/entries.ts';
 import { transferCalls } from './calls.ts';
 import { requireLocation } from './locations.ts';
 import { stockAt } from './movements.ts';
+import { tellIfMovedTwice } from './received-twice.ts';
 import { addLines, lineRecords, linesOf, moveLines } from './shipments.ts';
 
 type Transfer = Row<'transfers'>;
@@ -104,7 +105,9 @@ export function receiveTransfer(cloud: Cloud, transfer: Transfer, userId: string
   if (!['shipped', 'received'].includes(transfer.status)) throw conflict('This transfer has not been shipped yet.');
   if (transfer.status === 'shipped') listArrivals(cloud, transfer);
   tell(cloud, save(cloud, 'transfers', { id: transfer.id, status: 'received' }));
-  return moveTransfer(cloud, transfer, 1, userId);
+  const moved = moveTransfer(cloud, transfer, 1, userId);
+  if (transfer.status === 'shipped') tellIfMovedTwice(cloud, transfer, userId);
+  return moved;
 }
 
 const transferOf = ({ cloud, params }: Call): Transfer => found(cloud.db.get('transfers', params.id), 'Transfer');
