@@ -21,13 +21,19 @@ function fieldsOf(schema: JsonRecord): string[] | null {
 const described = Object.entries(asRecord(contract.paths)).flatMap(([path, calls]) =>
   Object.entries(asRecord(calls)).map(([method, call]) => {
     const content = asRecord(asRecord(asRecord(call).requestBody).content);
-    return { method, path, fields: fieldsOf(asRecord(asRecord(content['application/json']).schema)) };
+    const query = asRecords(asRecord(call).parameters).filter((each) => each.in === 'query');
+    return {
+      method,
+      path,
+      body: fieldsOf(asRecord(asRecord(content['application/json']).schema)),
+      query: query.map(({ name }) => String(name)),
+    };
   }),
 );
 
 const ANYTHING = '.+';
 const callers = globSync('src/services/**/*.ts', { exclude: ['**/*.test.ts'] }).filter((file) =>
-  /apiClient|createOfForm/.test(readFileSync(file, 'utf8')),
+  /apiClient|createOfForm|withQuery/.test(readFileSync(file, 'utf8')),
 );
 const api = new API();
 const program = api.createProgram(callers, asRecord(api.parseConfigFile('tsconfig.json').options));
@@ -54,15 +60,19 @@ function patternOf(node: Node | undefined, steps = 0): string {
 }
 
 interface Sender {
-  method: string;
+  /** Any, where a query stands by itself. */
+  method?: string;
+  part: 'body' | 'query';
   /** The addresses that it can call, or its argument that gives them. */
   path: string | number;
-  /** Its argument with the body. */
-  body: number;
+  /** Its argument with the fields. */
+  fields: number;
 }
 
 /** Functions that hand a body on, by the id of their symbol. */
 const senders = new Map<number, Sender>();
+/** The compiler is only asked about these: each question takes its time. */
+const names = new Set<string>();
 
 /** Of a function, also where it was imported. */
 function idOf(name: Node): number {
@@ -73,47 +83,57 @@ function idOf(name: Node): number {
 function senderOf({ expression }: CallExpression): Sender | undefined {
   if (is.isIdentifier(expression)) {
     // It adds an id to the body.
-    if (expression.text === 'createOfForm') return { method: 'post', path: 0, body: 2 };
-    return senders.get(idOf(expression));
+    if (expression.text === 'createOfForm') return { method: 'post', part: 'body', path: 0, fields: 2 };
+    if (expression.text === 'withQuery') return { part: 'query', path: 0, fields: 1 };
+    return names.has(expression.text) ? senders.get(idOf(expression)) : undefined;
   }
   if (!is.isPropertyAccessExpression(expression) || !is.isIdentifier(expression.expression)) return undefined;
   const method = expression.name.text;
-  return expression.expression.text === 'apiClient' && method !== 'get' ? { method, path: 0, body: 1 } : undefined;
+  return expression.expression.text === 'apiClient' && method !== 'get'
+    ? { method, part: 'body', path: 0, fields: 1 }
+    : undefined;
 }
 
 const faults = new Set<string>();
 
 /** The function that gets this as an argument, and which one it is. */
-function givenTo(node: Node): { id: number; at: number } | null {
+function givenTo(node: Node): { id: number; name: string; at: number } | null {
   const parameter = is.isIdentifier(node) && checker.getSymbolAtLocation(node)?.valueDeclaration?.resolve();
   if (!parameter || !is.isParameterDeclaration(parameter)) return null;
   const made = parameter.parent;
   if (!is.isArrowFunction(made) && !is.isFunctionDeclaration(made)) return null;
   const named = is.isFunctionDeclaration(made) ? made : made.parent;
   const name = is.isFunctionDeclaration(named) || is.isVariableDeclaration(named) ? named.name : undefined;
-  return name ? { id: idOf(name), at: made.parameters.indexOf(parameter) } : null;
+  if (!name || !is.isIdentifier(name)) return null;
+  return { id: idOf(name), name: name.text, at: made.parameters.indexOf(parameter) };
 }
 
 function check(file: string, call: CallExpression): void {
   const sender = senderOf(call);
-  const body = sender && call.arguments[sender.body];
-  if (!sender || !body) return;
-  const { method, path } = sender;
+  const fields = sender && call.arguments[sender.fields];
+  if (!sender || !fields) return;
+  const { method, part, path } = sender;
   const pattern = typeof path === 'string' ? path : patternOf(call.arguments[path]).replace(/\\\?.*/, '');
-  const type = checker.getTypeAtLocation(body);
+  const type = checker.getTypeAtLocation(fields);
   if (checker.isArrayLikeType(type)) return;
   const sent = checker.getPropertiesOfType(type);
-  const handed = sent.length === 0 && givenTo(body);
+  const handed = sent.length === 0 && givenTo(fields);
   if (handed) {
     const from = typeof path === 'number' ? call.arguments[path] : undefined;
     const given = from && givenTo(from);
-    senders.set(handed.id, { method, path: given?.id === handed.id ? given.at : pattern, body: handed.at });
+    const way = given?.id === handed.id ? given.at : pattern;
+    names.add(handed.name);
+    senders.set(handed.id, { method, part, path: way, fields: handed.at });
   }
-  const meant = described.filter((each) => each.method === method && new RegExp(`^${pattern}$`).test(each.path));
-  if (meant.some(({ fields }) => !fields)) return;
+  const meant = described.filter(
+    (each) => each.method === (method ?? each.method) && new RegExp(`^${pattern}$`).test(each.path),
+  );
+  // Links to pages have queries too.
+  const isLink = part === 'query' && meant.length === 0;
+  if (isLink || meant.some((each) => !each[part])) return;
   for (const { name } of sent)
-    if (!meant.some(({ fields }) => fields?.includes(name)))
-      faults.add(`${file}: ${method.toUpperCase()} ${meant[0]?.path ?? pattern} takes no ${name}`);
+    if (!meant.some((each) => each[part]?.includes(name)))
+      faults.add(`${file}: ${meant[0]?.path ?? pattern} takes no ${name}`);
 }
 
 const calls = callers.flatMap((file) => {
