@@ -5,18 +5,33 @@ import { isBeyondSale, isCausedBy } from '../money/ledger-cause.ts';
 import { voidReversalIdForSale } from '../money/ledger-ids.ts';
 import { CLEARS_LATER, PAYMENT_ENTRIES } from '../money/payment-methods.ts';
 
-/** What is known of an account. `voided` names a sale, and `moved` one or a payment that began or ceased to count. */
+/** What is known of a customer's account. All but the balance is a list in JSON. */
 export interface AccountRow {
-  what: 'balance' | 'entry' | 'share' | 'voided' | 'moved';
-  account: string | null;
-  entryId: string | null;
+  /** Null for a customer whom nobody knows any more. */
+  balanceCents: number | null;
+  entries: string;
+  shares: string;
+  /** Ids of sales. */
+  voided: string;
+  /** Ids of the sales and payments that began or ceased to count in the days that are asked for. */
+  moved: string;
+}
+
+interface Entry {
+  entryId: string;
   saleId: string | null;
   cents: number;
-  /** Of an entry, when it moved the balance. Null for a cheque that has never cleared. */
+  /** When it moved the balance. Null for a cheque that has never cleared. */
   at: string | null;
   bouncedAt: string | null;
-  type: string | null;
+  type: string;
   cause: string | null;
+}
+
+interface Share {
+  entryId: string;
+  saleId: string;
+  cents: number;
 }
 
 interface Money {
@@ -160,25 +175,21 @@ class Account {
   }
 }
 
-type Rows = Record<Exclude<AccountRow['what'], 'moved'>, readonly AccountRow[]>;
-
-function historyOf({ balance, entry: entries, share, voided }: Rows): Paid[] {
+function historyOf(row: AccountRow): Paid[] {
+  const entries: Entry[] = JSON.parse(row.entries);
+  const shares = Map.groupBy(JSON.parse(row.shares) as Share[], ({ entryId }) => entryId);
   const account = new Account();
-  const shares = Map.groupBy(share, ({ entryId }) => entryId);
   const awaited = new Set(entries.map(({ saleId, type }) => (CLEARS_LATER.includes(type) ? saleId : null)));
   // A void's corrections name no sale, but take their ids from it.
   const voidedBy = new Map(
-    voided.flatMap(({ saleId }) =>
-      ['newCredit', 'debtCleared', 'creditApplied'].map((part) => [
-        voidReversalIdForSale(String(saleId), part),
-        saleId,
-      ]),
+    (JSON.parse(row.voided) as string[]).flatMap((saleId) =>
+      ['newCredit', 'debtCleared', 'creditApplied'].map((part) => [voidReversalIdForSale(saleId, part), saleId]),
     ),
   );
 
-  function take(entry: AccountRow, at: string): void {
+  function take(entry: Entry, at: string): void {
     const { entryId, type } = entry;
-    const saleId = entry.saleId ?? voidedBy.get(String(entryId)) ?? null;
+    const saleId = entry.saleId ?? voidedBy.get(entryId) ?? null;
     const cents = Math.abs(entry.cents);
     const isCredit = type === 'credit' || isBeyondSale(entry);
     if (entry.cents < 0 && (isCredit || PAYMENT_ENTRIES.includes(type))) {
@@ -200,7 +211,7 @@ function historyOf({ balance, entry: entries, share, voided }: Rows): Paid[] {
     account.settle(at);
   }
 
-  function bounce({ entryId, saleId, cents, at }: AccountRow, bouncedAt: string): void {
+  function bounce({ entryId, saleId, cents, at }: Entry, bouncedAt: string): void {
     if (at) account.takeBack((money) => money.entryId === entryId, 0 - cents, bouncedAt);
     account.release(saleId);
     account.settle(bouncedAt);
@@ -208,11 +219,11 @@ function historyOf({ balance, entry: entries, share, voided }: Rows): Paid[] {
 
   // What a device no longer has of the account's beginning.
   const known = sumBy(entries, ({ at, bouncedAt, cents }) => (at && !bouncedAt ? cents : 0));
-  const before = sumBy(balance, ({ cents }) => cents - known);
+  const before = row.balanceCents === null ? 0 : row.balanceCents - known;
   if (before > 0) account.charge(null, before);
   else account.receive({ entryId: null, saleId: null, left: 0 - before, isCredit: false, isFreed: false }, [], '');
   // Of what happened at once, the debt came first.
-  const stepOf = (entry: AccountRow, at: string | null, work: typeof take) =>
+  const stepOf = (entry: Entry, at: string | null, work: typeof take) =>
     at ? [{ key: `${at} ${entry.cents > 0 ? 0 : 1}${entry.entryId}`, at, entry, work }] : [];
   const steps = entries.flatMap((entry) => [
     ...stepOf(entry, entry.at, take),
@@ -225,11 +236,9 @@ function historyOf({ balance, entry: entries, share, voided }: Rows): Paid[] {
 /** What each payment has paid of each sale, as far as anything of that has changed in these days. */
 export function paidBy(rows: readonly AccountRow[], start: string, end = '~') {
   const isThen = (time: string | null) => time !== null && time >= start && time < end;
-  return [...Map.groupBy(rows, ({ account }) => account).values()].flatMap((own) => {
-    const of = Map.groupBy(own, ({ what }) => what);
-    const all = (what: AccountRow['what']) => of.get(what) ?? [];
-    const moved = new Set(all('moved').map(({ entryId, saleId }) => entryId ?? saleId));
-    return historyOf({ balance: all('balance'), entry: all('entry'), share: all('share'), voided: all('voided') })
+  return rows.flatMap((row) => {
+    const moved = new Set<string | null>(JSON.parse(row.moved));
+    return historyOf(row)
       .filter(({ saleId, money }) => saleId !== null && money.entryId !== null)
       .filter(
         ({ saleId, money, from, until }) =>

@@ -5,7 +5,6 @@ import { clearingSql } from '../money/ledger-rows.ts';
 import { CLEARS_LATER } from '../money/payment-methods.ts';
 import { VOIDED } from '../orders/called-off.ts';
 import { type Asked, cameInAt, datedMoneySql, type MoneyKind } from './dated-money-sql.ts';
-import type { AccountRow } from './paid-by.ts';
 
 /** Of whatever rep. The home counts what its own has sold between visits, too. */
 const ofAnyRep = (asked: Asked) => ({
@@ -19,11 +18,10 @@ const BOUNCED_AT = `iif(${clearingSql('entry')} = 'bounced', entry.cheque_detail
 const HAS_GONE_AGAIN = `EXISTS (SELECT 1 FROM money_movements WHERE sale_id = COALESCE(paid.transaction_id, paid.id)
   AND entry_id = paid.id AND kind = 'payment_back')`;
 
-const columnsOf = (what: AccountRow['what'], columns: Partial<Record<keyof AccountRow, string>>): string => {
-  const { account, entryId, saleId, cents = '0', at, bouncedAt, type, cause } = columns;
-  const texts = { account, entryId, saleId, at, bouncedAt, type, cause };
-  const named = Object.entries(texts).map(([name, value]) => `${value ?? 'NULL'} AS ${name}`);
-  return [`'${what}' AS what`, `${cents} AS cents`, ...named].join(', ');
+/** In JSON, since thousands of rows take longer to hand over than to find. */
+const listSql = (columns: Record<string, string>, from: string): string => {
+  const named = Object.entries(columns).map(([name, value]) => `'${name}', ${value}`);
+  return `(SELECT json_group_array(json_object(${named.join(', ')})) FROM ${from})`;
 };
 
 // e.g. asked = { store: '?1', sale: 'TRUE', entry: 'TRUE', visit: 'TRUE', isThen: () => 'TRUE' }
@@ -31,48 +29,45 @@ const columnsOf = (what: AccountRow['what'], columns: Partial<Record<keyof Accou
 
 /**
  * All that `paidBy` must know of the accounts that the visits of these reps are about, and on which anything has happened in
- * these days. `known` has the van sales and collections that are on an account: a van sale in cash asks for none.
+ * these days. A van sale in cash is on none.
  */
 export const accountsSql = (asked: Asked): string => `
-  WITH moved AS MATERIALIZED (${datedMoneySql(ofAnyRep(asked), 'van', 'collected')}),
-  known AS MATERIALIZED (
-    SELECT customer_id AS id, transaction_id AS saleId, NULL AS entryId FROM credit_transactions
-      WHERE transaction_id IN (SELECT saleId FROM moved WHERE kind = 'van')
-    UNION SELECT customer_id, sale_id, NULL FROM payment_allocations
-      WHERE sale_id IN (SELECT saleId FROM moved WHERE kind = 'van')
-    UNION ALL SELECT customer_id, NULL, id FROM credit_transactions WHERE id IN (SELECT entryId FROM moved)),
-  busy AS MATERIALIZED (
-    SELECT id FROM known
-    UNION SELECT customer_id FROM credit_transactions entry WHERE store_id = ${asked.store} AND type IN ${CLEARS_LATER.list}
-      AND (${asked.isThen(cameInAt('entry'))} OR ${asked.isThen(BOUNCED_AT)})
-    UNION SELECT c.id FROM customers c WHERE c.store_id = ${asked.store}
-      AND EXISTS (SELECT 1 FROM credit_transactions WHERE customer_id = c.id AND ${asked.isThen('created_at')})),
-  accounts AS MATERIALIZED (SELECT id FROM busy
-    WHERE EXISTS (SELECT 1 FROM agent_visits v WHERE v.customer_id = busy.id AND +v.store_id = ${asked.store} AND ${asked.visit}))
-  SELECT ${columnsOf('moved', { account: 'id', entryId: 'entryId', saleId: 'saleId' })}
-    FROM known WHERE id IN (SELECT id FROM accounts)
-  UNION ALL SELECT ${columnsOf('balance', { account: 'c.id', cents: 'c.credit_balance_cents' })}
-    FROM accounts CROSS JOIN customers c ON c.id = accounts.id
-  UNION ALL SELECT ${columnsOf('voided', { account: 's.customer_id', saleId: 's.id' })}
-    FROM accounts CROSS JOIN sales s ON s.customer_id = accounts.id AND s.lifecycle_status IN ${VOIDED.list}
-  UNION ALL SELECT ${columnsOf('entry', {
-    account: 'entry.customer_id',
-    entryId: 'entry.id',
-    saleId: 'entry.transaction_id',
-    cents: 'entry.amount_cents',
-    at: cameInAt('entry'),
-    bouncedAt: BOUNCED_AT,
-    type: 'entry.type',
-    cause: 'entry.cause',
-  })} FROM accounts CROSS JOIN credit_transactions entry ON entry.customer_id = accounts.id AND entry.deleted_at IS NULL
-  UNION ALL SELECT ${columnsOf('share', {
-    account: 'share.customer_id',
-    entryId: 'share.credit_transaction_id',
-    saleId: 'share.sale_id',
-    cents: 'share.amount_cents',
-  })} FROM accounts CROSS JOIN payment_allocations share ON share.customer_id = accounts.id AND share.deleted_at IS NULL
-    CROSS JOIN credit_transactions paid ON paid.id = share.credit_transaction_id
-      AND (share.status = 'applied' OR share.status = 'reversed' AND ${HAS_GONE_AGAIN})`;
+  WITH money AS MATERIALIZED (${datedMoneySql(ofAnyRep(asked), 'van', 'collected')}),
+  busy AS MATERIALIZED (SELECT id, json_group_array(movedId) FILTER (WHERE movedId IS NOT NULL) AS moved FROM (
+    SELECT customer_id AS id, transaction_id AS movedId FROM credit_transactions
+      WHERE transaction_id IN (SELECT saleId FROM money WHERE kind = 'van')
+    UNION ALL SELECT customer_id, sale_id FROM payment_allocations
+      WHERE sale_id IN (SELECT saleId FROM money WHERE kind = 'van')
+    UNION ALL SELECT customer_id, id FROM credit_transactions WHERE id IN (SELECT entryId FROM money)
+    UNION ALL SELECT customer_id, NULL FROM credit_transactions entry
+      WHERE store_id = ${asked.store} AND type IN ${CLEARS_LATER.list}
+        AND (${asked.isThen(cameInAt('entry'))} OR ${asked.isThen(BOUNCED_AT)})
+    UNION ALL SELECT c.id, NULL FROM customers c WHERE c.store_id = ${asked.store}
+      AND EXISTS (SELECT 1 FROM credit_transactions WHERE customer_id = c.id AND ${asked.isThen('created_at')})) GROUP BY id)
+  SELECT busy.moved, c.credit_balance_cents AS balanceCents,
+    ${listSql(
+      {
+        entryId: 'entry.id',
+        saleId: 'entry.transaction_id',
+        cents: 'entry.amount_cents',
+        at: cameInAt('entry'),
+        bouncedAt: BOUNCED_AT,
+        type: 'entry.type',
+        cause: 'entry.cause',
+      },
+      'credit_transactions entry WHERE entry.customer_id = busy.id AND entry.deleted_at IS NULL',
+    )} AS entries,
+    ${listSql(
+      { entryId: 'share.credit_transaction_id', saleId: 'share.sale_id', cents: 'share.amount_cents' },
+      `payment_allocations share CROSS JOIN credit_transactions paid ON paid.id = share.credit_transaction_id
+        WHERE share.customer_id = busy.id AND share.deleted_at IS NULL
+          AND (share.status = 'applied' OR share.status = 'reversed' AND ${HAS_GONE_AGAIN})`,
+    )} AS shares,
+    (SELECT json_group_array(s.id) FROM sales s
+      WHERE s.customer_id = busy.id AND s.lifecycle_status IN ${VOIDED.list}) AS voided
+  FROM busy LEFT JOIN customers c ON c.id = busy.id
+  WHERE EXISTS (SELECT 1 FROM agent_visits v
+    WHERE v.customer_id = busy.id AND +v.store_id = ${asked.store} AND ${asked.visit})`;
 
 export type TakingsKind = MoneyKind | 'twice';
 
