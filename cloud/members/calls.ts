@@ -10,7 +10,6 @@ import {
   leftAlone,
   maybe,
   note,
-  number,
   oneOf,
   orNull,
   record,
@@ -150,23 +149,6 @@ export const staffCalls = {
   },
   'POST /stores/:storeId/staff/:memberId/unsuspend': { refuses: { 409: 'No longer a member.' } },
   'POST /stores/:storeId/staff/:memberId/restore': { body: { role: note(maybe(JOB), 'else the former one') } },
-  'GET /stores/:storeId/field-stock': {
-    about: 'The Van Inventories.',
-    reply: {
-      data: [
-        {
-          id: text,
-          name: text,
-          code: text,
-          assigned_user_id: orNull(text),
-          assignee_name: orNull(text),
-          assignee_role: orNull(text),
-          sku_count: integer,
-          unit_count: number,
-        },
-      ],
-    },
-  },
   'POST /stores/:storeId/audit-events': {
     about: 'At most 20. A batch may come twice: equal events are kept once.',
     body: {

@@ -5,8 +5,6 @@ import { conflict, found } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { createVanInventory } from '../stock/locations.ts';
-import { membershipOf } from './access.ts';
-import { displayName } from './members.ts';
 
 export const holdsStock = (cloud: Cloud, locationId: string): boolean =>
   cloud.db.number('SELECT count(*) FROM inventory_balances WHERE location_id = ? AND quantity_base <> 0', locationId) >
@@ -40,19 +38,3 @@ export function settleFieldStock(cloud: Cloud, store: Row<'stores'>, member: Row
       assigned_user_id: member.user_id,
     });
 }
-
-const COUNTS_SQL = `SELECT count(DISTINCT product_id) AS sku_count, total(quantity_base) AS unit_count
-  FROM inventory_balances WHERE location_id = ? AND quantity_base <> 0`;
-
-export const listFieldStock = (cloud: Cloud, store_id: string) =>
-  cloud.db
-    .where('inventory_locations', { store_id, location_type: 'agent_bag', deleted_at: null })
-    .map(({ id, name, code, assigned_user_id }) => ({
-      id,
-      name,
-      code,
-      assigned_user_id,
-      assignee_name: assigned_user_id && displayName(cloud, assigned_user_id),
-      assignee_role: (assigned_user_id && membershipOf(cloud, store_id, assigned_user_id)?.role) ?? null,
-      ...cloud.db.first<{ sku_count: number; unit_count: number }>(COUNTS_SQL, id),
-    }));

@@ -28,7 +28,7 @@ import {
 } from './access.ts';
 import { staffCalls } from './calls.ts';
 import { ANY_MEMBER, atOutlet, entry, type WorkCall } from './entries.ts';
-import { listFieldStock, settleFieldStock } from './field-stock.ts';
+import { settleFieldStock } from './field-stock.ts';
 import {
   addMember,
   assertNotMember,
@@ -282,10 +282,6 @@ export const staffRoutes = described(staffCalls, {
     requireToGrant(actor, rightsOf(call.cloud.db, { ...member, role }));
     changeMember(call.cloud, member, { ...NOT_SUSPENDED, role, is_active: true, revoked_at: null, revoked_by: null });
   }),
-
-  'GET /stores/:storeId/field-stock': atOutlet(['agents:read', 'staff:update'], (call) => ({
-    data: listFieldStock(call.cloud, call.actor.store.id),
-  })),
 
   'POST /stores/:storeId/audit-events': atOutlet(ANY_MEMBER, (call) => {
     const { store, userId } = call.actor;
