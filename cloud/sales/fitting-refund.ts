@@ -51,8 +51,8 @@ export function refundsWithin(refunds: Refunds, most: number): Refunds {
   return Object.fromEntries(paid);
 }
 
-/** A new return, with at most what may have gone back for its goods. */
-export function withFittingRefund(cloud: Cloud, refund: JsonRecord, lines: JsonRecord[]): JsonRecord {
+/** `lines`: how many it has. Each is rounded by itself. */
+export function refundUpTo(refund: JsonRecord, most: number, lines: number): JsonRecord {
   const [metadata, ways] = [asRecord(refund.metadata), refundsOf(refund)];
   const decided = asRecord(metadata.decidedRefund);
   const asked = Math.max(
@@ -60,9 +60,7 @@ export function withFittingRefund(cloud: Cloud, refund: JsonRecord, lines: JsonR
     sumBy(Object.values(ways), nonNegativeCents),
     nonNegativeCents(decided.cents),
   );
-  const most = mostOf(cloud, refund, lines);
-  // Each line is rounded by itself.
-  if (asked <= most + lines.length) return refund;
+  if (asked <= most + lines) return refund;
 
   const refundedBy = refundsWithin(ways, most);
   const total = sumBy(Object.values(refundedBy), nonNegativeCents);
@@ -77,3 +75,7 @@ export function withFittingRefund(cloud: Cloud, refund: JsonRecord, lines: JsonR
     metadata: { ...metadata, refundedBy, ...(metadata.decidedRefund !== undefined && { decidedRefund }) },
   };
 }
+
+/** A new return, with at most what may have gone back for its goods. */
+export const withFittingRefund = (cloud: Cloud, refund: JsonRecord, lines: JsonRecord[]): JsonRecord =>
+  refundUpTo(refund, mostOf(cloud, refund, lines), lines.length);

@@ -12,7 +12,7 @@ interface Again {
   cents: number;
   /** No other row tells the drawers of this cash. */
   apart?: true;
-  /** Another packer found the goods that it was for. */
+  /** Another packer found goods that it was for. */
   packed?: true;
   /** It came off the customer's account. */
   onAccount?: true;

@@ -16,7 +16,12 @@ import {
   SHORT_SUPPLY_NOTE,
   voidedNotes,
 } from '#lib/trade/orders/order-notes.ts';
-import { missingTaxCents, planShortSupply, shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
+import {
+  missingTaxCents,
+  planShortSupply,
+  shortRefundIdForSale,
+  shortSupplyCents,
+} from '#lib/trade/orders/short-supply.ts';
 import { wordGroup } from '#lib/trade/word-group.ts';
 import { asRecord, clamp, firstNumber } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -24,6 +29,7 @@ import { omit } from '../core/input.ts';
 import { save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
+import { refundUpTo } from './fitting-refund.ts';
 import { saveLines } from './lines.ts';
 import { evenOutChangedStock, hasTakenGoods } from './order-stock.ts';
 import { notePaidTwice } from './paid-twice.ts';
@@ -137,6 +143,29 @@ export function correctShortRefund(cloud: Cloud, saleId: string | null): void {
   recountPurchases(cloud, sale.customer_id);
 }
 
+/**
+ * Money went back for more than the order lacked: another packer had found more of it missing, or nobody had. The refund
+ * counts for what was missing. Cash beyond that is out of the drawer, so somebody has to ask what the customer got.
+ */
+function holdToMissing(cloud: Cloud, sale: Sale, refund: Row<'transactions'>): void {
+  const lines = missingLines(cloud, sale);
+  const credit = cloud.db.get('credit_transactions', codShortSupplyCreditIdForSale(sale.id));
+  const due = Math.max(0, shortSupplyCents(sale) + (credit?.amount_cents ?? 0));
+  const held = refundUpTo(refund, due, lines.length);
+  if (held === refund) return;
+
+  const status = due === 0 ? 'cancelled' : 'completed';
+  const saved = save(cloud, 'transactions', { ...held, id: refund.id, payment_status: status }, { touch: true });
+  saveLines(cloud, saved, lines, false);
+  save(cloud, 'sale_returns', { id: refund.id, status, total_refund_cents: due });
+  const onAccount = cloud.db.get('credit_transactions', refund.id);
+  if (onAccount) saveLedgerRow(cloud, { id: refund.id, amount_cents: 0 - refundedCents(held, STORE_CREDIT) });
+  const cents = refundedCents(refund, IN_CASH) - refundedCents(held, IN_CASH);
+  notePaidTwice(cloud, sale.id, { at: refund.created_at, cents, apart: true, packed: true });
+  refreshSale(cloud, sale.id);
+  recountPurchases(cloud, sale.customer_id);
+}
+
 /** The order as whoever found all of it has packed it. */
 function packWhole(cloud: Cloud, sale: Sale): void {
   const ordered = cloud.db.where('sale_items', { sale_id: sale.id, deleted_at: null });
@@ -169,7 +198,9 @@ export function hasTakenAllAnew(cloud: Cloud, sale: Sale, sent: unknown): boolea
 
 const HANDED_BACK = wordGroup(...IN_CASH.words, ...BY_PROVIDER.words);
 
-const GIVEN_BACK = wordGroup(...HANDED_BACK.words, 'store_credit');
+const STORE_CREDIT = wordGroup('store_credit');
+
+const GIVEN_BACK = wordGroup(...HANDED_BACK.words, ...STORE_CREDIT.words);
 
 /**
  * One packer found goods missing and gave back their money, while another packed all of them. Both may be right about what
@@ -189,7 +220,10 @@ export function noteRefundOfPacked(cloud: Cloud, saleId: string | null, isAllThe
   const isPacked = isAtOrPast(parseStage(sale.fulfillment_status), 'packed') || hasTakenGoods(cloud, sale);
   if (!isPacked && !hasShortPickDecision(cloud, sale.id)) return;
   if (sale.short_supply_goods_cents > 0) {
-    if (!isAllThere && !isFoundSince(cloud, sale)) return;
+    if (!isAllThere && !isFoundSince(cloud, sale)) {
+      if (refund && refunded > 0) holdToMissing(cloud, sale, refund);
+      return;
+    }
     packWhole(cloud, sale);
   }
   if (refund) notePaidTwice(cloud, refund.id, { at: refund.created_at, cents: refunded, packed: true });
@@ -200,7 +234,9 @@ export function noteRefundOfPacked(cloud: Cloud, saleId: string | null, isAllThe
 /** The customer had all goods and has paid for them again, or owes them again, so nothing is off the sale any more. */
 export function endRefundOfPacked(cloud: Cloud, id: string): void {
   const row = cloud.db.get('transactions', id);
-  const ended = paidTwiceOf(row ?? {}).filter(({ packed, closed }) => packed && closed?.how === 'came_back');
+  const ended = paidTwiceOf(row ?? {}).filter(
+    ({ packed, apart, closed }) => packed && !apart && closed?.how === 'came_back',
+  );
   if (!row || ended.length === 0) return;
   if (ended.some(({ onAccount }) => onAccount)) {
     saveLedgerRow(cloud, { id: codShortSupplyCreditIdForSale(row.id), amount_cents: 0 });

@@ -91,13 +91,17 @@ function namedOutletId({ payload, entityId, entityType }: Operation): string | n
 type Job = Pick<Actor, 'store' | 'member'> & { heldAt: ReturnType<typeof heldBy> };
 
 /**
- * A shared till sends what colleagues did, also without a proof of theirs where they signed in offline. Nothing counts as
- * the work of somebody who was never on that till.
+ * Whose work a new row is. A shared till sends what colleagues did, also without a proof of theirs where they signed in
+ * offline. Where it names nobody, or somebody who was never on that till, it is its author's own.
  */
-export const mayBeBy = ({ cloud, actor }: AuthoredOperation, userId: string): boolean =>
-  userId === actor.userId ||
-  can(actor, 'sales:read_all') ||
-  hasSignedInOn(cloud, cloud.deviceKey, userId, actor.store.id);
+export function workerOf({ cloud, actor }: AuthoredOperation, named: unknown): string {
+  const userId = firstText(named) ?? actor.userId;
+  const mayBeBy =
+    userId === actor.userId ||
+    can(actor, 'sales:read_all') ||
+    hasSignedInOn(cloud, cloud.deviceKey, userId, actor.store.id);
+  return mayBeBy ? userId : actor.userId;
+}
 
 /** By the sender of each request, which asks for the same few with every row. No row changes who works where. */
 const knownJobs = new WeakMap<Actor, Map<string, Job | undefined>>();

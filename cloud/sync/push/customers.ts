@@ -17,7 +17,7 @@ import {
   totalsOf,
 } from '../../customers/customers.ts';
 import { can, membershipOf } from '../../members/access.ts';
-import { mayBeBy } from './authors.ts';
+import { workerOf } from './authors.ts';
 import { tellOfEarlierDay } from './late-sales.ts';
 import { notKept, tellNotKept } from './later-changes.ts';
 import { editOf } from './merging.ts';
@@ -115,7 +115,6 @@ function add(authored: AuthoredOperation, id: string): void {
     foldInto(authored, id, twin);
     return;
   }
-  const authorId = firstText(payload.created_by);
   const givenTerms = Object.fromEntries(Object.entries(profileFields(authored)).filter(([, value]) => value !== null));
   save(cloud, 'customers', {
     ...fields,
@@ -124,7 +123,7 @@ function add(authored: AuthoredOperation, id: string): void {
     id,
     store_id: actor.store.id,
     // Sales Reps are paid for those whom they bring in.
-    created_by: authorId && mayBeBy(authored, authorId) ? authorId : actor.userId,
+    created_by: workerOf(authored, payload.created_by),
     primary_owner_id: ownerOf(authored, id),
     profile_id: settleProfile(cloud, actor.store.merchant_id, fields, givenTerms),
   });

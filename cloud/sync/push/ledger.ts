@@ -30,6 +30,7 @@ import { giveLateDebtBack } from '../../sales/cancellation.ts';
 import { isVoided, returnedSaleId } from '../../sales/returns.ts';
 import { allocationsOf, isCalledOff, moneyOf, PAYMENT_SHARE_TABLES, refreshSale } from '../../sales/sale-state.ts';
 import { isCalledOffUnpacked, isShortPickOfChanged, noteRefundOfPacked } from '../../sales/short-refund.ts';
+import { workerOf } from './authors.ts';
 import { tellOfEarlierDay } from './late-sales.ts';
 import { madeMsOf } from './later-changes.ts';
 import {
@@ -190,21 +191,23 @@ const isCustomerOf = (
 ): boolean =>
   customer_id !== null && survivorId(cloud, customer_id) === survivorId(cloud, firstText(payload.customer_id));
 
+/** The store credit that a refund for missing goods gives under this id. What went back by another way is none besides. */
+function shortRefundCredit(cloud: Cloud, refundId: string | null, id: string): number | null {
+  const refund = cloud.db.get('transactions', refundId);
+  if (!refund || !isShortRefund(refund)) return null;
+  const { way, cents } = asRecord(asRecord(refund.metadata).decidedRefund);
+  if (id === refund.id) return refundsOf(refund).store_credit ?? 0;
+  return id === decidedRefundCreditId(refund.id) && way === 'store_credit' ? Number(cents) : 0;
+}
+
 /** Whoever packs an order or takes its payment credits what was not there, and no more than that. */
 function isForMissingGoods(authored: AuthoredOperation, id: string): boolean {
   const { cloud, payload } = authored;
   const saleId = firstText(payload.transaction_id) ?? '';
   const cents = Math.abs(firstNumber(payload.amount_cents) ?? 0);
   const refund = cloud.db.get('transactions', saleId);
-  if (refund && isShortRefund(refund)) {
-    const { way, cents: decidedCents } = asRecord(asRecord(refund.metadata).decidedRefund);
-    // What went back by another way is no store credit besides.
-    const given = {
-      [refund.id]: refundsOf(refund).store_credit,
-      [decidedRefundCreditId(refund.id)]: way === 'store_credit' ? Number(decidedCents) : 0,
-    };
-    return isCustomerOf(authored, refund) && cents <= (given[id] ?? 0);
-  }
+  const given = shortRefundCredit(cloud, saleId, id);
+  if (refund && given !== null) return given > 0 && isCustomerOf(authored, refund);
   const sale = cloud.db.get('sales', saleId);
   if (id !== codShortSupplyCreditIdForSale(saleId)) return false;
   return !sale || (isCustomerOf(authored, sale) && cents <= shortSupplyCents(sale));
@@ -317,7 +320,10 @@ export const credit_transactions: EntityHandler = {
       const sentence = 'No such mobile money has come in. What a customer pays from a wallet is booked by itself.';
       throw new Refusal(409, sentence, { code: 'CHARGE_NOT_FOUND', needs_review: true });
     }
-    const amount_cents = isSettled ? 0 : requireNumber(payload, 'amount_cents');
+    const sentCents = requireNumber(payload, 'amount_cents');
+    // Of two tills that packed the order short, the first is right, also where the second gave more.
+    const most = shortRefundCredit(cloud, saleId, id) || Infinity;
+    const amount_cents = isSettled ? 0 : Math.max(sentCents, -most);
     const timed = withTimesHere(cloud, payload, ['created_at'], authored.clockAheadMs);
     const facts = withFactsFromNotes('credit_transactions', timed);
     // Such a void has taken the cash of its sale out of the drawer, but none that comes after it.
@@ -325,6 +331,7 @@ export const credit_transactions: EntityHandler = {
     const row = saveLedgerRow(cloud, {
       ...facts,
       ...(isAfterOldVoid && { transaction_id: null }),
+      recorded_by: workerOf(authored, payload.recorded_by),
       id,
       type,
       tender: tenderOf(authored, type, facts.tender),
@@ -341,7 +348,7 @@ export const credit_transactions: EntityHandler = {
     if (isShortSupply) noteRefundOfPacked(cloud, saleId);
     if (row.type === 'debit') evenOutDebts(cloud, saleId);
     giveLateDebtBack(cloud, row);
-    return isSettled ? { server_row: wire(cloud.db, 'credit_transactions', row) } : undefined;
+    return amount_cents === sentCents ? undefined : { server_row: wire(cloud.db, 'credit_transactions', row) };
   },
 };
 
@@ -416,10 +423,11 @@ function addAllocation(authored: AuthoredOperation, table: AllocationTable, id: 
     if (payment) assertPaymentHolds(authored, payment, amount_cents);
     if (sale_id && !needsPayment) amount_cents = creditThatCounts(authored, sale_id, amount_cents);
   }
-  const fields = pick(payload, ['credit_transaction_id', 'idempotency_key', 'recorded_by', 'created_at']);
+  const fields = pick(payload, ['credit_transaction_id', 'idempotency_key', 'created_at']);
   const allocation = {
     ...fields,
     id,
+    recorded_by: workerOf(authored, payload.recorded_by),
     store_id: actor.store.id,
     customer_id: customerIdOf(authored),
     sale_id,

@@ -247,6 +247,11 @@ test('a sale is booked on who made it and whom it was made for, from their own s
   const rep = await cloud.signIn('yaw');
   await rep.push(sale('blamed', 2, { cashier_id: DEMO_PEOPLE.kwabena.id }));
   expect((await cloud.row('sales', 'blamed')).cashier_id).toBe(rep.userId);
+  const [blamed, ofNobody] = [{ recorded_by: DEMO_PEOPLE.kwabena.id }, {}].map((by) => ledgerRow('payment', -500, by));
+  await rep.push(sale('of nobody', 1), blamed!, ofNobody!);
+  const collectors = [blamed, ofNobody].map(async (row) => cloud.row('credit_transactions', String(row?.payload.id)));
+  expect((await Promise.all(collectors)).map((row) => row.recorded_by)).toEqual([rep.userId, rep.userId]);
+  expect((await cloud.row('sales', 'of nobody')).cashier_id).toBe(rep.userId);
   await cloud.signIn('akosua', 'adum', rep.deviceId);
   await rep.push(sale('from a shared till', 2, { cashier_id: cashier.userId, customer_id: demoCustomerId('akua') }));
   await rep.push(sale('from a shared till', 2, { customer_id: demoCustomerId('efua') }));

@@ -68,7 +68,7 @@ import {
   saveTransaction,
 } from '../../sales/transactions.ts';
 import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
-import { mayBeBy } from './authors.ts';
+import { workerOf } from './authors.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import { tellNamedSeller, tellOfEarlierDay } from './late-sales.ts';
 import { madeMsOf } from './later-changes.ts';
@@ -242,10 +242,10 @@ function withWholeTender(sent: JsonRecord): JsonRecord {
   return { ...sent, metadata: omit(metadata, ['amountReceivedCents', 'amountReceived', 'changeDueCents', 'change']) };
 }
 
-function withOwnSeller(authored: AuthoredOperation, sent: JsonRecord): JsonRecord {
-  const sellerId = firstText(sent.cashier_id);
-  return !sellerId || mayBeBy(authored, sellerId) ? sent : { ...sent, cashier_id: authored.actor.userId };
-}
+const withOwnSeller = (authored: AuthoredOperation, sent: JsonRecord): JsonRecord => ({
+  ...sent,
+  cashier_id: workerOf(authored, sent.cashier_id),
+});
 
 function asItFits({ cloud, clockAheadMs }: AuthoredOperation, sent: JsonRecord, lines: JsonRecord[]): JsonRecord {
   if (isReturn(sent)) return withFittingRefund(cloud, sent, lines);

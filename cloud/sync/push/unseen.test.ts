@@ -233,6 +233,26 @@ test('money for missing goods goes back once, and not for goods that have left',
   }
 });
 
+test.each([
+  ['all that was missing', { missing: 4, refunded: 4, open: [] }],
+  ['one bag more', { missing: 4, refunded: 5, open: [3200] }],
+  ['what a second packer missed besides', { missing: 1, refunded: 3, open: [6400] }],
+])('cash went back for %s: what the first packer had found is for somebody to ask about', async (_, made) => {
+  const { missing, refunded, open } = made;
+  const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 5 - missing }];
+  const { payload, ...refund } = returnOf('order', refunded);
+  const id = shortRefundIdForSale('order');
+  const items = [{ ...payload.items[0], id: 'refunded' }];
+  await cashier.push(sale('order', 5, LATER));
+  const packed = change('order', { metadata: { shortPick: { lines, decidedAt: ago(0) } } });
+  const row = { ...refund, payload: { transaction: { ...payload.transaction, id }, items } };
+  expect(await areTaken(rep, packed, row, { ...row, id: 'again' })).toEqual([true, true, true]);
+  const { paidTwice = {} } = (await cloud.row('transactions', 'order')).metadata;
+  expect(Object.values<JsonRecord>(paidTwice).map(({ cents }) => cents)).toEqual(open);
+  expect((await cloud.row('transactions', id)).total_cents).toBe(-3200 * missing);
+  expect(drawer('order').reduce((sum, [, cents]) => sum + Number(cents), 0)).toBe(3200 * (5 - refunded));
+});
+
 test('whoever runs the outlet reads what is dated back, also from a new device, and its sender takes nothing back', async () => {
   await cashier.push(ledgerRow('payment', -500));
   expect(await messages()).toEqual([]);

@@ -25,7 +25,7 @@ const WORDS = {
   },
   packed: {
     title: (money: string) => `${money} was refunded for goods that were packed after all`,
-    about: 'One packer found goods missing, another packed all of them. Ask what the customer got. ',
+    about: 'One packer found goods missing, another packed them. Ask what the customer got. ',
     back: 'Got all, and paid again',
     keep: 'Leave the refund',
     askBack: 'Has the customer paid it again?',
@@ -33,7 +33,7 @@ const WORDS = {
   },
   onAccount: {
     title: (money: string) => `${money} came off the account for goods that were packed after all`,
-    about: 'One packer found goods missing, another packed all of them. Ask what the customer got. ',
+    about: 'One packer found goods missing, another packed them. Ask what the customer got. ',
     back: 'Got all: charge it again',
     keep: 'Leave it off',
     askBack: 'Charge it to the account again?',
