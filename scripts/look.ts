@@ -29,6 +29,7 @@ A route may go on with things to press, by their name: "/store > Choose a custom
   --height N      of the window, to see a long screen whole
   --separate      a picture for each width and look instead of the sheet, as they come
   --no-trade      the few sales that tests start with, instead of two months of trade
+  --first-day     outlets and staff, but no goods, customers or sales yet
   --no-build      the pages of the last run`;
 
 const PAGES = '.cache/look-pages';
@@ -50,6 +51,7 @@ const { values: options, positionals } = parseArgs({
     height: { type: 'string', default: '768' },
     separate: { type: 'boolean' },
     trade: { type: 'boolean', default: true },
+    'first-day': { type: 'boolean' },
     build: { type: 'boolean', default: true },
     help: { type: 'boolean' },
   },
@@ -132,7 +134,8 @@ async function lookAt(page: Page, route: string, look: Look, settle: () => Promi
 }
 
 async function save(browser: Browser, route: string, shots: Shot[]): Promise<void> {
-  const words = [options.as, route, options.offline && 'offline', options.fail && 'failing'].filter(Boolean);
+  const { offline, fail, 'first-day': isNew } = options;
+  const words = [options.as, route, isNew && 'first day', offline && 'offline', fail && 'failing'].filter(Boolean);
   const name = words.join(' ').toLowerCase().match(/\w+/g)?.join('-').slice(0, 120);
   for (const [suffix, picture] of options.separate ? shots : [['', await contactSheet(browser, shots)] as const]) {
     const file = `${OUT}/${name}${suffix && `-${suffix}`}.png`;
@@ -145,7 +148,7 @@ if (options.build) buildPagesInto(PAGES);
 mkdirSync(OUT, { recursive: true });
 const [browser, { cloud, url }] = await Promise.all([
   launchBrowser(),
-  startShop(PAGES, { seed: options.trade ? 'trading' : 'demo' }),
+  startShop(PAGES, { seed: options['first-day'] ? 'opened' : options.trade ? 'trading' : 'demo' }),
 ]);
 try {
   const page = await browser.newPage({ baseURL: url, reducedMotion: 'reduce' });

@@ -13,8 +13,11 @@ import { planLoss, planShipments, seedOpeningStock } from './seed-stock.ts';
 import { createTimeline } from './timeline.ts';
 import { NO_TRADE } from './trade.ts';
 
-/** The demo business comes with the few sales that tests count on, or with two months of trade around them. */
-export type Seed = 'demo' | 'trading' | 'empty';
+/**
+ * The demo business comes with the few sales that tests count on, with two months of trade around them, or as on its
+ * first day: outlets and staff, but no goods, customers or sales yet.
+ */
+export type Seed = 'demo' | 'trading' | 'opened' | 'empty';
 
 const OPENED_DAYS_AGO = 25;
 
@@ -30,6 +33,7 @@ export function seedCloud(cloud: Cloud, seed: Seed): void {
     seedUnits(cloud);
     if (seed === 'empty') return;
     seedOutlets(cloud, time);
+    if (seed === 'opened') return;
     seedCatalog(cloud, time);
     seedOpeningStock(cloud, trade);
     seedCustomers(cloud, trade);

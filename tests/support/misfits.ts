@@ -27,8 +27,8 @@ export function findMisfits(): string[] {
     !/^(transparent|rgba\(.*, 0\))$/.test(style.backgroundColor) ||
     (style.borderLeftWidth !== '0px' && style.borderRightWidth !== '0px');
 
-  /** Fixed words must stand there whole; what people typed may be shortened. */
-  const FIXED_WORDS = 'h1, h2, th, dt, label, legend, [role=status], [role=tab], [class*=_btn]';
+  /** Fixed words and a table's figures must stand there whole; what people typed may be shortened. */
+  const FIXED_WORDS = 'h1, h2, th, td[data-align=right], dt, label, legend, [role=status], [role=tab], [class*=_btn]';
 
   function checkWidth(words: Element, text: string, box: DOMRect): void {
     // A count hangs on its button's corner.

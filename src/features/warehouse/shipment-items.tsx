@@ -37,7 +37,7 @@ const COLUMNS: Column<Row>[] = [
       </>
     ),
   },
-  { key: 'quantity', label: 'Quantity', align: 'right', render: quantityOf },
+  { key: 'quantity', label: 'Quantity', align: 'right', width: 120, wraps: true, render: quantityOf },
 ];
 
 const BASE_UNITS: Column<Row> = {

@@ -7,7 +7,7 @@ import styles from './empty-state.module.css';
 interface EmptyStateProps {
   icon?: IconName;
   title: string;
-  /** Left out on a phone. */
+  /** Left out on a phone where the button says enough. */
   description?: string;
   actionLabel?: string;
   onAction?: () => void;
@@ -18,14 +18,15 @@ interface EmptyStateProps {
 /** Nothing here yet. */
 export function EmptyState(props: EmptyStateProps) {
   const { icon = 'file-tray-outline', title, description, actionLabel, onAction, children, className } = props;
+  const hasButton = actionLabel && onAction;
   return (
     <div data-nothing className={cx(styles.empty, className)}>
       <span className={styles.icon}>
         <Icon name={icon} size={28} />
       </span>
       <p className={styles.title}>{title}</p>
-      {description && <p className={cx(styles.text, 'wide-only')}>{description}</p>}
-      {actionLabel && onAction && <Button size="sm" title={actionLabel} onPress={onAction} />}
+      {description && <p className={cx(styles.text, hasButton && 'wide-only')}>{description}</p>}
+      {hasButton && <Button size="sm" title={actionLabel} onPress={onAction} />}
       {children}
     </div>
   );

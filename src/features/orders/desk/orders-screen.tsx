@@ -3,6 +3,7 @@ import { OlderSalesNotice } from '#features/shared/older-sales-notice.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { useRouteParams } from '#features/shell/navigation.tsx';
+import { useOpenRegister } from '#features/till/use-open-register.ts';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { businessDateInTimezone } from '#lib/calendar/index.ts';
 import { nowMs } from '#lib/time.ts';
@@ -147,6 +148,7 @@ export function OrdersScreen() {
   );
 
   const title = useTabTitle();
+  const openRegister = useOpenRegister();
 
   const change = useCallback(
     (changes: Partial<OrderFilters>) => setFilters((filters) => ({ ...filters, ...changes })),
@@ -161,6 +163,7 @@ export function OrdersScreen() {
       icon="reader-outline"
       title="No orders yet"
       description="Sales for later delivery and online orders wait here."
+      {...openRegister}
     />
   );
   const order = open.data;
@@ -180,7 +183,13 @@ export function OrdersScreen() {
   ) : (
     <Panel>
       <LoadState of={isComing ? { ...open, data: undefined } : open}>
-        {() => <EmptyState icon="reader-outline" title="No order open" description="Choose one from the list." />}
+        {() => (
+          <EmptyState
+            icon="reader-outline"
+            title="No order open"
+            description={rows.length > 0 ? 'Choose one from the list.' : undefined}
+          />
+        )}
       </LoadState>
     </Panel>
   );

@@ -113,7 +113,13 @@ export function OrdersSimpleScreen() {
         label="Refresh"
         onPress={() => void refresh.run()}
       />
-      <Button size="sm" title="Serve" aria-label="Open Serve" onPress={() => router.push('/(tabs)/serve')} />
+      <Button
+        size="sm"
+        variant="outline"
+        title="Serve"
+        aria-label="Open Serve"
+        onPress={() => router.push('/(tabs)/serve')}
+      />
       <Button
         size="sm"
         variant="outline"

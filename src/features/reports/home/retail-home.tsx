@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { mayOpen, titleOf } from '#features/shell/routing/pages.ts';
+import { useOpenRegister } from '#features/till/use-open-register.ts';
 import { numberText } from '#lib/quantity.ts';
 import { isBareTeamMemberRole } from '#services/auth/permissions/jobs.ts';
 import {
@@ -47,6 +48,7 @@ export function RetailHome() {
   // As in the lists of sales, a cashier sees only their own.
   const seesAll = can('sales', 'read_all') || can('reports', 'view_sales');
   const cashierId = seesAll ? null : gate.userId;
+  const openRegister = useOpenRegister();
   const sales = useOutletSales(gate.canView ? gate.storeId : null, preset, { cashierId });
 
   if (!gate.storeId || !gate.canView) {
@@ -98,6 +100,11 @@ export function RetailHome() {
               />
               <DaySumsLine sums={book.sums} money={gate.money} whose={seesAll ? undefined : 'Your own sales'} />
             </Stack>
+            {book.preset === 'today' && book.sums.soldCents === 0 && openRegister && (
+              <Row>
+                <Button title={openRegister.actionLabel} onPress={openRegister.onAction} />
+              </Row>
+            )}
             <Grid min={420} gap={32} align="start">
               <SalesTrend
                 points={book.points}

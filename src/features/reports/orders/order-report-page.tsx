@@ -67,7 +67,7 @@ interface OrderReportPageProps {
   stats: ReactNode;
   file: { name: string; build(): string; note?: string };
   /** Given while the list has no rows. */
-  empty: { icon: IconName; title: string; description: string } | false;
+  empty: { icon: IconName; title: string; description: string; actionLabel?: string; onAction?(): void } | false;
   /** Offers the server's file of all this outlet's sales. */
   offersAllSales?: boolean;
   /** What is listed does not depend on how many tickets were read. */

@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react';
 import { SaleOriginBadge, SaleOriginFilterIcon } from '#features/orders/sale-origin-marks.tsx';
 import { walkInSign } from '#features/shared/walk-in-sign.ts';
+import { useOpenRegister } from '#features/till/use-open-register.ts';
 import { formatDateGroupLabel, localDateKey } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { counted as countText } from '#lib/quantity.ts';
@@ -153,6 +154,7 @@ export function SalesView(props: ViewProps) {
     },
   ];
 
+  const openRegister = useOpenRegister();
   const toggle = ({ id }: OrderTicket) => setOpenId(id === openId ? null : id);
   const open = rows.find(({ id }) => id === openId);
   const standing = rows.filter((row) => !isCancelledTicket(row));
@@ -201,6 +203,7 @@ export function SalesView(props: ViewProps) {
         }}
         empty={
           rows.length === 0 && {
+            ...(report.rows.length === 0 && !report.search && openRegister),
             icon: 'receipt-outline',
             title: 'No sales',
             description:
