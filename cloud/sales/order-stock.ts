@@ -20,12 +20,13 @@ interface Uneven {
   back_at?: string | null;
 }
 
-const BY_SHELF = `SELECT product_id, COALESCE(location_id, ?) AS location, round(sum(quantity_change), 6) AS change
+const BACK_AT = 'max(CASE WHEN quantity_change > 0 THEN created_at END) AS back_at';
+
+const BY_SHELF = `SELECT product_id, COALESCE(location_id, ?) AS location, round(sum(quantity_change), 6) AS change, ${BACK_AT}
   FROM inventory_adjustments WHERE reference_id = ? GROUP BY 1, 2 HAVING change <> 0`;
 
 /** Returned goods are restocked under the return's own name, and maybe in isolation. The floor takes the difference. */
-const WITH_RETURNS = `SELECT product_id, ? AS location, round(sum(quantity_change), 6) AS change,
-    max(CASE WHEN quantity_change > 0 THEN created_at END) AS back_at
+const WITH_RETURNS = `SELECT product_id, ? AS location, round(sum(quantity_change), 6) AS change, ${BACK_AT}
   FROM inventory_adjustments WHERE reference_id IN (
     WITH sale (id) AS (SELECT ?)
     SELECT id FROM sale UNION SELECT r.id FROM sale JOIN sale_returns r ON r.sale_id = sale.id AND r.status = 'completed')
@@ -33,9 +34,9 @@ const WITH_RETURNS = `SELECT product_id, ? AS location, round(sum(quantity_chang
 
 /** An order's goods leave from one shelf together. */
 const AGAINST_LINES = `SELECT product_id, (SELECT COALESCE(location_id, @floor) FROM inventory_adjustments
-    WHERE reference_id = @sale ORDER BY rowid LIMIT 1) AS location, round(sum(moved), 6) AS change
-  FROM (SELECT product_id, quantity_change AS moved FROM inventory_adjustments WHERE reference_id = @sale UNION ALL
-    SELECT product_id, COALESCE(fulfilled_selected_quantity * conversion_factor, base_quantity)
+    WHERE reference_id = @sale ORDER BY rowid LIMIT 1) AS location, round(sum(quantity_change), 6) AS change, ${BACK_AT}
+  FROM (SELECT product_id, quantity_change, created_at FROM inventory_adjustments WHERE reference_id = @sale UNION ALL
+    SELECT product_id, COALESCE(fulfilled_selected_quantity * conversion_factor, base_quantity), NULL
     FROM sale_items WHERE sale_id = @sale AND product_id IS NOT NULL AND deleted_at IS NULL)
   GROUP BY 1 HAVING change <> 0`;
 
@@ -68,15 +69,17 @@ const unevenLines = (cloud: Cloud, { id, store_id }: Sale): Uneven[] =>
 /** All goods that it is billed for have left the shelf. */
 export const hasTakenGoods = (cloud: Cloud, sale: Sale): boolean => unevenLines(cloud, sale).length === 0;
 
-export function evenOutChangedStock(cloud: Cloud, saleId: string | null): void {
+/** `cameBack`: a till has just said that some of its goods did. */
+export function evenOutChangedStock(cloud: Cloud, saleId: string | null, cameBack = false): void {
   const sale = cloud.db.get('sales', saleId);
   if (!sale || isCalledOff(sale) || !isEvenedOut(cloud, sale)) return;
   const isPacked = Boolean(detailsOf(cloud, sale).stockCapturedAt);
-  for (const { product_id, location, change } of unevenLines(cloud, sale)) {
+  for (const { product_id, location, change, back_at } of unevenLines(cloud, sale)) {
     const shelf = cloud.db.get('inventory_locations', location);
     // Until the order is packed, lines may still have to take theirs, but none too much.
     if (!shelf || (change > 0 && !isPacked)) continue;
     moveStock(cloud, shelf, {
+      ...(cameBack && change > 0 && back_at && { created_at: back_at }),
       product_id,
       quantity_change: withoutDust(-change),
       adjustment_type: 'correction',
@@ -126,10 +129,10 @@ export function evenOutCalledOffStock(
     const shelf = cloud.db.get('inventory_locations', location);
     if (!shelf) continue;
     const restock = cloud.db.get('inventory_adjustments', restockId);
-    // What two tills put back came once, with the first of them.
-    const created_at = change > 0 ? back_at : (restock?.created_at ?? at);
+    // What two tills put back came once, with the first of them. The second counts at no time, whoever has counted since.
+    const created_at = change > 0 ? back_at : (hasReturns || wasPacked) && (restock?.created_at ?? at);
     moveStock(cloud, shelf, {
-      ...((hasReturns || wasPacked) && created_at && { created_at }),
+      ...(created_at && { created_at }),
       id: restock ? undefined : restockId,
       product_id,
       quantity_change: withoutDust(-change),

@@ -10,6 +10,7 @@ const NAMED = Object.entries<TableName>({
   customer_id: 'customers',
   visit_id: 'agent_visits',
   fulfillment_visit_id: 'agent_visits',
+  fulfillment_batch_id: 'fulfillment_batches',
   partner_id: 'partners',
   price_book_id: 'price_books',
   institution_id: 'institutions',

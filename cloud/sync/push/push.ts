@@ -90,8 +90,14 @@ function isOnVisit({ cloud, actor }: AuthoredOperation, row: JsonRecord): boolea
 
 function withOwnLinks(authored: AuthoredOperation): AuthoredOperation {
   const { cloud, actor } = authored;
-  const own = (row: JsonRecord, judged?: string[]) =>
-    withoutForeignLinks(cloud, actor.store, isOnVisit(authored, row) ? row : omit(row, ['visit_id']), judged);
+  const own = (row: JsonRecord, judged?: string[]) => {
+    const deliveredOn = firstText(row.fulfillment_visit_id);
+    const others = [
+      ...(isOnVisit(authored, row) ? [] : ['visit_id']),
+      ...(!deliveredOn || mayNameVisit(cloud, actor, deliveredOn) ? [] : ['fulfillment_visit_id']),
+    ];
+    return withoutForeignLinks(cloud, actor.store, others.length > 0 ? omit(row, others) : row, judged);
+  };
   const { transaction, items, ...payload } = authored.payload;
   const lines = items ?? asRecord(transaction).items;
   return {

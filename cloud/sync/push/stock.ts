@@ -1,14 +1,18 @@
 import { withoutDust } from '#lib/quantity.ts';
+import { toIso } from '#lib/time.ts';
 import { readStockCount } from '#lib/trade/goods/stock-count.ts';
 import { asRecord, firstText } from '#lib/values.ts';
+import type { Filter } from '../../core/database.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import { pick, requireNumber, requireText } from '../../core/input.ts';
 import { isExplained } from '../../sales/moved-goods.ts';
 import { evenOutCalledOffStock, evenOutChangedStock } from '../../sales/order-stock.ts';
+import { isReturn } from '../../sales/returns.ts';
 import { noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { isTakenHome } from '../../sales/transactions.ts';
 import { floorId, type Location, requireLocation } from '../../stock/locations.ts';
 import { balanceAt, isLegacyOutlet, isRetired, moveStock } from '../../stock/movements.ts';
+import { madeSinceMsOf } from './made-at.ts';
 import {
   type AuthoredOperation,
   type EntityHandler,
@@ -88,19 +92,41 @@ function causeOf(authored: AuthoredOperation) {
 
 /**
  * What is sold leaves the floor or the seller's own van, and for an order the warehouse that delivers it. A van may have
- * changed hands since.
+ * changed hands since. What comes back goes there too, or to where it was taken from: elsewhere nobody would look for it.
  */
-function mayLeaveFrom(authored: AuthoredOperation, { id, location_type, assigned_user_id }: Location): boolean {
+function mayMoveAt(authored: AuthoredOperation, { id, location_type, assigned_user_id }: Location): boolean {
   const { cloud, actor, payload } = authored;
-  if (changeOf(authored) >= 0 || mayDo(authored, BY_HAND)) return true;
-  const saleId = firstText(payload.reference_id);
-  if (location_type === 'warehouse') return !isTakenHome(cloud, saleId);
-  const sellers = [actor.userId, cloud.db.get('sales', saleId)?.cashier_id];
-  return (
-    location_type !== 'agent_bag' ||
-    sellers.includes(assigned_user_id) ||
-    cloud.db.find('inventory_adjustments', { location_id: id, adjusted_by: actor.userId }) !== undefined
-  );
+  if (mayDo(authored, BY_HAND)) return true;
+  const saleId = returnedSaleOf(authored) ?? firstText(payload.reference_id);
+  const hasMoved = (cause: Filter<'inventory_adjustments'>) =>
+    cloud.db.find('inventory_adjustments', { ...cause, location_id: id }) !== undefined;
+  if (location_type === 'warehouse') return !isTakenHome(cloud, saleId) || hasMoved({ reference_id: saleId });
+  if (location_type === 'isolation') return payload.reference_type === 'return';
+  if (location_type !== 'agent_bag') return true;
+  const isSellers = [actor.userId, cloud.db.get('sales', saleId)?.cashier_id].includes(assigned_user_id ?? '');
+  return isSellers || hasMoved(changeOf(authored) < 0 ? { adjusted_by: actor.userId } : { reference_id: saleId });
+}
+
+/** When whatever brings the goods of a sale back was done. */
+function undoneAt({ cloud, payload }: AuthoredOperation): string {
+  const transaction = cloud.db.get('transactions', firstText(payload.reference_id));
+  if (!transaction) return '';
+  const { cancelledAt, void: voided, shortPick, bookingChangedAt } = asRecord(transaction.metadata);
+  const times = [cancelledAt, asRecord(voided).at, asRecord(shortPick).decidedAt, bookingChangedAt];
+  const known = times.flatMap((time) => firstText(time) ?? []);
+  return isReturn(transaction) ? transaction.created_at : (known.sort()[0] ?? '');
+}
+
+/**
+ * By the cloud's clock. Whoever has counted has seen what was back by then, so goods come back with what brings them back,
+ * and no earlier than their device can have kept that to itself.
+ */
+function movedAt(authored: AuthoredOperation, time: unknown): string {
+  const { cloud, actor, clockAheadMs } = authored;
+  const at = timeHere(cloud, time, clockAheadMs);
+  if (changeOf(authored) <= 0 || mayDo(authored, BY_HAND)) return at;
+  const sinceMs = Math.min(madeSinceMsOf(cloud, authored, actor.store.id), cloud.now());
+  return [at, toIso(sinceMs), timeHere(cloud, undoneAt(authored) || at)].sort().at(-1) ?? at;
 }
 
 export const inventory: EntityHandler = {
@@ -132,7 +158,7 @@ export const inventory: EntityHandler = {
       throw notAllowed("move another outlet's stock");
     }
     // A van that was given up since still takes its late movements.
-    const isOpen = named && mayLeaveFrom(authored, named);
+    const isOpen = named && mayMoveAt(authored, named);
     const location = isOpen ? named : requireLocation(cloud, store, floorId(store.id));
     const isLegacyFloor = location.location_type === 'floor' && isLegacyOutlet(cloud, store.id);
 
@@ -145,9 +171,9 @@ export const inventory: EntityHandler = {
       location_id: isLegacyFloor && !named ? null : location.id,
       quantity_change: changeOf(authored),
       counted: count?.quantity,
-      created_at: timeHere(cloud, count?.at ?? payload.timestamp, authored.clockAheadMs),
+      created_at: movedAt(authored, count?.at ?? payload.timestamp),
     });
-    evenOutChangedStock(cloud, movement.reference_id);
+    evenOutChangedStock(cloud, movement.reference_id, movement.quantity_change > 0);
     if (!isTakenHome(cloud, movement.reference_id)) noteRefundOfPacked(cloud, movement.reference_id);
     evenOutCalledOffStock(cloud, returnedSaleId ?? movement.reference_id, { metReturn: returnedSaleId !== null });
     if (isRetired(cloud, product_id)) return undefined;

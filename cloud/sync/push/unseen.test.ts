@@ -2,10 +2,11 @@
 
 import { beforeEach, expect, test } from 'vitest';
 import { HOUR_MS, toIso } from '#lib/time.ts';
+import { missingLineId } from '#lib/trade/goods/movement-ids.ts';
 import { codBookingDebitIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { DEMO_PEOPLE, demoCustomerId, type TestTill, useTestCloud } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, DEMO_PEOPLE, demoCustomerId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import {
   allocation,
   ledgerRow,
@@ -210,6 +211,61 @@ test('goods that were said to be missing are back on the shelf, and a refund for
   expect(Object.values(paidTwice)).toMatchObject([{ cents: 16_000, packed: true }]);
 });
 
+const count = async (counted_quantity: number) => {
+  const metadata = { counted_quantity, counted_at: ago(0) };
+  expect(await areTaken(manager, movement(0, { adjustment_type: 'recount', metadata }))).toEqual([true]);
+};
+
+test('goods come back to where somebody would look for them', async () => {
+  const { vanId, warehouseId } = DEMO_BUSINESS;
+  const before = await stock();
+  const givenUp = {
+    id: 'given up',
+    name: 'Old van',
+    code: 'V9',
+    location_type: 'agent_bag',
+    store_id: cashier.storeId,
+  };
+  await cloud.change('inventory_locations', 'create', { ...givenUp, merchant_id: DEMO_BUSINESS.id });
+  for (const location_id of [vanId, warehouseId, givenUp.id]) {
+    const refund = returnOf(location_id, 5);
+    const reference_id = refund.payload.transaction.id;
+    await cashier.push(sale(location_id, 5), ofSale(location_id, -5));
+    await manager.push({ ...refund, payload: { ...refund.payload, items: [] } });
+    expect(await areTaken(cashier, ofSale(location_id, 5, { location_id, reference_type: 'void' }))).toEqual([false]);
+    const metadata = { originalTransactionId: location_id };
+    const back = movement(5, { location_id, reference_type: 'return', reference_id, metadata });
+    expect(await areTaken(cashier, back)).toEqual([true]);
+    expect(await stock()).toBe(before);
+  }
+  const ofVan = { location_id: vanId };
+  await rep.push(sale('on the road', 5), ofSale('on the road', -5, ofVan));
+  await manager.push(sale('on the road', 5, { payment_status: 'cancelled' }));
+  await cashier.push(ofSale('on the road', 5, { ...ofVan, reference_type: 'void' }));
+  const inVan = await cloud.rows('inventory_balances', { ...ofVan, product_id: RICE });
+  expect([inVan[0].quantity_base, await stock()]).toEqual([0, before]);
+});
+
+test('no count has seen goods that came back after it', async () => {
+  const before = await stock();
+  const order = (id: string) => sale(id, 5, { ...LATER, ...AKUA });
+  await cashier.push(order('cancelled'), ofSale('cancelled', -5), order('packed'), ofSale('packed', -5));
+  await cloud.advanceClock(HOUR_MS);
+  const [earlier, decidedAt] = [ago(0.2), ago(0.1)];
+  // A rep without a network has put back what was missing from the order, so whoever counts finds it there.
+  await count(before - 10 + 4);
+  await rep.push(operation('order_cancellations', { sale_id: 'cancelled', reason: 'Changed their mind' }));
+  const shortPick = { lines: [{ itemId: 'packed-line', fulfilledSelectedQuantity: 1 }], decidedAt };
+  const metadata = { shortPick, stockCapturedAt: earlier };
+  const missing = ofSale('packed', 4, { adjustment_id: missingLineId('packed-line'), timestamp: decidedAt });
+  expect(await areTaken(rep, change('packed', { metadata }), missing)).toEqual([true, true]);
+  expect(await stock()).toBe(before - 1);
+
+  const again = ofSale('cancelled', 5, { reference_type: 'void', timestamp: earlier });
+  expect(await areTaken(cashier, again)).toEqual([true]);
+  expect(await stock()).toBe(before - 1);
+});
+
 test('money for missing goods goes back once, and not for goods that have left', async () => {
   const refund = (saleId: string, more: JsonRecord) => {
     const { payload, ...sent } = returnOf(saleId, 5);
@@ -298,8 +354,17 @@ test('a rep is paid for what was delivered after it was ordered, and for custome
   await rep.push(operation('agent_visits', { id: 'visit', agent_user_id: rep.userId, started_at: ago(1), ...AKUA }));
   const placed = ago(1);
   await rep.push(saleOnAccount('order', 1, { ...LATER, visit_id: 'visit', created_at: placed }));
-  await rep.push(delivered('order', { deliveredAt: ago(900) }));
+  const { payload, ...handover } = delivered('order', { deliveredAt: ago(900) });
+  await rep.push({ ...handover, payload: { ...payload, fulfillment_visit_id: 'visit' } });
   expect((await cloud.row('sales', 'order')).source.deliveredAt).toBe(placed);
+  expect((await cloud.row('sales', 'order')).fulfillment_visit_id).toBe('visit');
+
+  const visit = { id: 'of a colleague', agent_user_id: manager.userId, started_at: placed, ...AKUA };
+  await manager.push(operation('agent_visits', visit));
+  await cashier.push(saleOnAccount('colleague', 1, LATER));
+  await rep.push(change('colleague', { fulfillment_status: 'delivered', fulfillment_visit_id: visit.id }));
+  const delivery = { fulfillment_status: 'delivered', fulfillment_visit_id: null };
+  expect(await cloud.row('sales', 'colleague')).toMatchObject(delivery);
 
   const customer = { id: 'new', name: 'Ama', phone: '+233209999999', created_by: DEMO_PEOPLE.yaw.id };
   await cashier.push(operation('customers', customer));
