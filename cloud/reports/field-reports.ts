@@ -19,13 +19,14 @@ import {
 } from '#lib/trade/field/goals.ts';
 import { type AccountRow, paidBy } from '#lib/trade/field/paid-by.ts';
 import { UNPRODUCTIVE_REASON_LABELS } from '#lib/trade/field/reasons.ts';
-import { accountsSql, takingsSql } from '#lib/trade/field/takings-sql.ts';
+import { accountsSql, busyAccountsSql, takingsSql } from '#lib/trade/field/takings-sql.ts';
 import { VISIT_TENDERS } from '#lib/trade/field/visit-tenders.ts';
 import { ENDED_BY_SQL, PLANNED_ROUTES_SQL, PRODUCTIVE_VISIT_PRED } from '#lib/trade/field/work-sql.ts';
 import { clearingOf } from '#lib/trade/money/ledger-rows.ts';
 import { PAYMENT_ENTRIES, type PaymentEntry } from '#lib/trade/money/payment-methods.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { asRecord, asRecords, firstNumber, firstText, sumBy } from '#lib/values.ts';
+import type { Database } from '../core/database.ts';
 import {
   average,
   dayCount,
@@ -101,6 +102,12 @@ const ASKED: Asked = {
   ...inDays('@from', '@to'),
 };
 
+/** What `takingsSql` binds of the days that are asked for. */
+export function paidSalesOf(db: Database, asked: Asked, days: { store: string; from: string; to: string }): string {
+  const busy = JSON.stringify(db.all(busyAccountsSql(asked), days));
+  return JSON.stringify(paidBy(db.all<AccountRow>(accountsSql('@busy'), { busy }), days.from, days.to));
+}
+
 const sumOf = (what: string, name: string) => `COALESCE(SUM(cents) FILTER (WHERE ${what}), 0) AS ${name}`;
 
 /** A busy month has too many movements to read one by one. Every outlet's day begins at a full quarter of an hour. */
@@ -121,9 +128,7 @@ const moneyOf = (scope: ReportScope, visit: 'visitId' | 'stopId' = 'visitId') =>
     SUMS.map((field) => `money.${field}`).join(),
     `(${moneySql(visit)}) money JOIN agent_visits v ON v.id = money.visitId`,
     undefined,
-    (days) => ({
-      paid: JSON.stringify(paidBy(scope.cloud.db.all<AccountRow>(accountsSql(ASKED), days), days.from, days.to)),
-    }),
+    (days) => ({ paid: paidSalesOf(scope.cloud.db, ASKED, days) }),
   );
 
 type Money = ReturnType<typeof moneyOf>[number];

@@ -1,8 +1,8 @@
 // Compares the cloud and every till with the books, and with each other.
 import { isDeepStrictEqual } from 'node:util';
 import { inDays } from '#lib/trade/field/dated-money-sql.ts';
-import { type AccountRow, paidBy } from '#lib/trade/field/paid-by.ts';
-import { accountsSql, takingsSql } from '#lib/trade/field/takings-sql.ts';
+import { takingsSql } from '#lib/trade/field/takings-sql.ts';
+import { paidSalesOf } from '../../cloud/reports/field-reports.ts';
 import type { Figures, Row } from './room.ts';
 import { ROOMS, VIEWS } from './rooms.ts';
 import type { Shop } from './shop.ts';
@@ -58,7 +58,7 @@ function takingsInParts({ cloud }: Shop, store: string) {
     [middle, '~'],
     ['', '~'],
   ].map(([from = '', to = '']) => {
-    const paid = JSON.stringify(paidBy(db.all<AccountRow>(accountsSql(ALL_REPS), { store, from, to }), from, to));
+    const paid = paidSalesOf(db, ALL_REPS, { store, from, to });
     const sql = `SELECT TOTAL(cents) AS cents FROM (${takingsSql(ALL_REPS, '@paid')})`;
     return db.all<{ cents: number }>(sql, { store, from, to, paid })[0]?.cents ?? 0;
   }) as [number, number, number];

@@ -28,12 +28,12 @@ const listSql = (columns: Record<string, string>, from: string): string => {
 // e.g. paid = '?3'
 
 /**
- * All that `paidBy` must know of the accounts that the visits of these reps are about, and on which anything has happened in
- * these days. A van sale in cash is on none.
+ * The accounts that the visits of these reps are about, and on which anything has happened in these days. A van sale in cash
+ * is on none.
  */
-export const accountsSql = (asked: Asked): string => `
+export const busyAccountsSql = (asked: Asked): string => `
   WITH money AS MATERIALIZED (${datedMoneySql(ofAnyRep(asked), 'van', 'collected')}),
-  busy AS MATERIALIZED (SELECT id, json_group_array(movedId) FILTER (WHERE movedId IS NOT NULL) AS moved FROM (
+  busy AS (SELECT id, json_group_array(movedId) FILTER (WHERE movedId IS NOT NULL) AS moved FROM (
     SELECT customer_id AS id, transaction_id AS movedId FROM credit_transactions
       WHERE transaction_id IN (SELECT saleId FROM money WHERE kind = 'van')
     UNION ALL SELECT customer_id, sale_id FROM payment_allocations
@@ -44,6 +44,11 @@ export const accountsSql = (asked: Asked): string => `
         AND (${asked.isThen(cameInAt('entry'))} OR ${asked.isThen(BOUNCED_AT)})
     UNION ALL SELECT c.id, NULL FROM customers c WHERE c.store_id = ${asked.store}
       AND EXISTS (SELECT 1 FROM credit_transactions WHERE customer_id = c.id AND ${asked.isThen('created_at')})) GROUP BY id)
+  SELECT id, moved FROM busy WHERE EXISTS (SELECT 1 FROM agent_visits v
+    WHERE v.customer_id = busy.id AND +v.store_id = ${asked.store} AND ${asked.visit})`;
+
+/** All that `paidBy` must know of accounts. `busy`: some of those that `busyAccountsSql` has found, bound in JSON. */
+export const accountsSql = (busy: string): string => `
   SELECT busy.moved, c.credit_balance_cents AS balanceCents,
     ${listSql(
       {
@@ -65,9 +70,8 @@ export const accountsSql = (asked: Asked): string => `
     )} AS shares,
     (SELECT json_group_array(s.id) FROM sales s
       WHERE s.customer_id = busy.id AND s.lifecycle_status IN ${VOIDED.list}) AS voided
-  FROM busy LEFT JOIN customers c ON c.id = busy.id
-  WHERE EXISTS (SELECT 1 FROM agent_visits v
-    WHERE v.customer_id = busy.id AND +v.store_id = ${asked.store} AND ${asked.visit})`;
+  FROM (SELECT value ->> 'id' AS id, value ->> 'moved' AS moved FROM json_each(${busy})) busy
+    LEFT JOIN customers c ON c.id = busy.id`;
 
 export type TakingsKind = MoneyKind | 'twice';
 

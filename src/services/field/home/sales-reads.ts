@@ -8,12 +8,12 @@ import { businessDaysBounds, tillBusinessRange } from '#lib/calendar/index.ts';
 import { wholeCents } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
 import { inDays, ofVisits, productsSoldSql } from '#lib/trade/field/dated-money-sql.ts';
-import { type AccountRow, paidBy } from '#lib/trade/field/paid-by.ts';
-import { accountsSql, takingsSql } from '#lib/trade/field/takings-sql.ts';
+import { takingsSql } from '#lib/trade/field/takings-sql.ts';
 import { IS_OPEN_TICKET, LIVE_SALE_PRED, SOLD_CENTS } from '#lib/trade/field/work-sql.ts';
 import { chosenLabelSql, shelfJoinSql, shelfLabelSql } from '#lib/trade/goods/shelf-labels.ts';
 import { soldCentsSql } from '#lib/trade/orders/short-supply.ts';
 import { firstNumber, firstText, sumBy } from '#lib/values.ts';
+import { readPaidSales } from '../paid-sales.ts';
 import { IN_SCOPE } from '../visits/visit-lists.ts';
 import { type FieldHomePreset, orderCountNote } from './copy.ts';
 import { placeHintFromAddress } from './route.ts';
@@ -45,10 +45,10 @@ const ASKED = { ...ofVisits(IN_SCOPE, inDays('?3')), sale: IS_REPS };
 
 /** By the quarter of an hour, at which every day begins: a busy month has too many to read one by one. */
 export async function readTakings(db: LocalDb, scope: Scope, sinceIso: string): Promise<Taking[]> {
-  const paid = paidBy(await db.all<AccountRow>(accountsSql(ASKED), [...scope, sinceIso]), sinceIso);
+  const paid = await readPaidSales(db, ASKED, [...scope, sinceIso], sinceIso);
   return db.all<Taking>(
     `SELECT MIN(at) AS atIso, SUM(cents) AS cents FROM (${takingsSql(ASKED, '?4')}) GROUP BY unixepoch(at) / 900`,
-    [...scope, sinceIso, JSON.stringify(paid)],
+    [...scope, sinceIso, paid],
   );
 }
 

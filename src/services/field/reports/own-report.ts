@@ -6,8 +6,8 @@ import { bookCollections } from '#db/money-book.ts';
 import { eachDateKey } from '#lib/trade/field/calendar.ts';
 import { inDays, ofVisits } from '#lib/trade/field/dated-money-sql.ts';
 import { countPlannedRouteStops, derivePercentGoal, fieldworkRates, goalForDays } from '#lib/trade/field/goals.ts';
-import { type AccountRow, paidBy } from '#lib/trade/field/paid-by.ts';
-import { accountsSql, type TakingsKind, takingsSql } from '#lib/trade/field/takings-sql.ts';
+import { type TakingsKind, takingsSql } from '#lib/trade/field/takings-sql.ts';
+import { readPaidSales } from '../paid-sales.ts';
 import { readCheckIns, readEndedVisits, readPlannedStopCounts, readTargetGoals } from '../plan/plan-reads.ts';
 import { requireOwnReportAgent } from './access.ts';
 import { type OwnReportRange, rangeBounds } from './range.ts';
@@ -88,8 +88,6 @@ export type FieldOwnReport = ReturnType<typeof assembleFieldOwnReport>;
 
 const ASKED = ofVisits('v.agent_user_id = ?2 AND v.deleted_at IS NULL', inDays('?3', '?4'));
 
-const ACCOUNTS_SQL = accountsSql(ASKED);
-
 const MONEY_SQL = `SELECT kind, SUM(cents) AS cents FROM (${takingsSql(ASKED, '?5', 'booked', 'returned')}) GROUP BY kind`;
 
 /** The goals are those of the month in which the range begins. */
@@ -102,8 +100,8 @@ export async function loadFieldOwnReport(range: OwnReportRange, db?: LocalDb): P
     const [from, until] = await rangeBounds(range, db);
     const params = [storeId, agentUserId, from, until];
     const goals = await readTargetGoals(db, storeId, agentUserId, monthKey);
-    const paid = paidBy(await db.all<AccountRow>(ACCOUNTS_SQL, params), from, until);
-    const money = await db.all<{ kind: TakingsKind; cents: number }>(MONEY_SQL, [...params, JSON.stringify(paid)]);
+    const paid = await readPaidSales(db, ASKED, params, from, until);
+    const money = await db.all<{ kind: TakingsKind; cents: number }>(MONEY_SQL, [...params, paid]);
     const sumOf = (of: TakingsKind) => money.find(({ kind }) => kind === of)?.cents ?? 0;
     return assembleFieldOwnReport({
       agentUserId,

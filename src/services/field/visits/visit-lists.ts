@@ -2,12 +2,12 @@ import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowMs, toIso } from '#lib/time.ts';
 import { inDays, ofVisits } from '#lib/trade/field/dated-money-sql.ts';
-import { type AccountRow, paidBy } from '#lib/trade/field/paid-by.ts';
-import { accountsSql, takingsSql } from '#lib/trade/field/takings-sql.ts';
+import { takingsSql } from '#lib/trade/field/takings-sql.ts';
 import { VISIT_FIGURE_SQL as FIGURE, PRODUCTIVE_VISIT_PRED, VISIT_HAS_WORK_SQL } from '#lib/trade/field/work-sql.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { clamp } from '#lib/values.ts';
 import { countOutboxRows } from '#services/outbox/queries.ts';
+import { readPaidSales } from '../paid-sales.ts';
 import { strikeRatePercent, type VisitBreakdown } from './productivity.ts';
 import { type AgentVisit, toAgentVisit, type VisitRow } from './visit.ts';
 
@@ -84,8 +84,8 @@ export async function getVisitMetrics(
   const since = toIso(new Date(nowMs()).setHours(0, 0, 0, 0));
   const params = [storeId, readAll ? null : currentUserId || '', since];
   const { avgSeconds, ...sums } = await withLocalDb(async (db) => {
-    const paid = paidBy(await db.all<AccountRow>(accountsSql(ASKED), params), since);
-    return (await db.first<Sums>(METRICS_SQL, [...params, JSON.stringify(paid)])) as Sums;
+    const paid = await readPaidSales(db, ASKED, params, since);
+    return (await db.first<Sums>(METRICS_SQL, [...params, paid])) as Sums;
   }, db);
   return {
     ...sums,
