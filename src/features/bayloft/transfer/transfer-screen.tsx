@@ -1,4 +1,5 @@
 import { useMemo } from 'react';
+import { addWarehouse } from '#features/warehouse/create-links.ts';
 import { counted } from '#lib/quantity.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { qtyAt } from '#services/bayloft/model.ts';
@@ -130,7 +131,14 @@ export function TransferScreen() {
       {!allowed && <BayloftBanner message={TRANSFER_DENIED_REASON} />}
       {allowed && <OfflineNotice>{TRANSFER_OFFLINE_REASON}</OfflineNotice>}
       {allowed && isOnline && locations.length < 2 && (
-        <BayloftBanner message="This outlet has no warehouse or Van Inventory to transfer with." />
+        <BayloftBanner
+          message="This outlet has no warehouse or Van Inventory to transfer with."
+          action={
+            can('warehouse', 'create') && (
+              <Button size="sm" variant="secondary" title="Create warehouse" onPress={addWarehouse} />
+            )
+          }
+        />
       )}
       <LineSheet
         heading="Transfer Line Items"

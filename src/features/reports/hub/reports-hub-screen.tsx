@@ -10,6 +10,8 @@ import { countPendingSync } from '#services/reports/pending-sync.ts';
 import { useAuthStore } from '#state/auth-store.ts';
 import { getReportAccent } from '#ui/charts/index.ts';
 import {
+  Banner,
+  Button,
   Card,
   cx,
   FittingMoney,
@@ -32,7 +34,7 @@ import { useTillReportGate } from '../use-till-report-gate.ts';
 import { composeTillHubEntries, domainLabel, type TillHubEntry } from './hub-entries.ts';
 import styles from './reports-hub.module.css';
 
-function useHubEntries(storeId: string | undefined): TillHubEntry[] | undefined {
+function useHubEntries(storeId: string | undefined) {
   const { can, loading } = usePermission();
   const { isOnline } = useNetworkStatus();
   const fetched = useLocalQuery(
@@ -42,14 +44,30 @@ function useHubEntries(storeId: string | undefined): TillHubEntry[] | undefined 
   // The cards do not wait for a slow network.
   const saved = useMemo(() => (storeId ? readCachedReportCatalog(storeId) : null), [storeId]);
   const catalog = (!fetched.loading && fetched.data) || saved;
-  return loading ? undefined : composeTillHubEntries(catalog, can, fetched.loading);
+  const entries: TillHubEntry[] | undefined = loading
+    ? undefined
+    : composeTillHubEntries(catalog, can, fetched.loading);
+  return { entries, isCoreAlone: catalog?.source === 'offline_core', reload: fetched.reload };
+}
+
+/** Without it, who looks for one of the others would take it for gone. */
+function CoreAloneNotice({ onTryAgain }: { onTryAgain(): void }) {
+  const { isOnline } = useNetworkStatus();
+  return (
+    <Banner
+      icon="cloud-offline-outline"
+      action={isOnline && <Button size="sm" variant="secondary" title="Try again" onPress={onTryAgain} />}
+    >
+      These reports work without the internet. The others come once this device has reached the server.
+    </Banner>
+  );
 }
 
 export function ReportsHubScreen() {
   const store = useAuthStore((state) => state.selectedStore);
   const goBack = useSafeBackHandler();
   const { search, ...find } = useReportSearch();
-  const entries = useHubEntries(store?.id);
+  const { entries, isCoreAlone, reload } = useHubEntries(store?.id);
   const pending = useLocalQuery(async (db) => (store ? countPendingSync(store.id, db) : 0), [store?.id], {
     also: ['sync_queue'],
   });
@@ -64,6 +82,7 @@ export function ReportsHubScreen() {
     >
       {!search && <Today />}
       <PendingSyncBanner count={pending.data} />
+      {isCoreAlone && <CoreAloneNotice onTryAgain={reload} />}
       <ReportAreas reports={entries ?? []} search={find} />
       {!entries && <Placeholder of="cards" />}
       {entries && shown.length === 0 && <NoResults title="No reports match" onClear={find.clear} />}
