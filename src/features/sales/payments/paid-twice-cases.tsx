@@ -26,7 +26,7 @@ const WORDS = {
   packed: {
     title: (money: string) => `${money} was refunded for goods that were packed after all`,
     about: 'One packer found goods missing, another packed them. Ask what the customer got. ',
-    back: 'Got all, and paid again',
+    back: 'Got them, and paid again',
     keep: 'Leave the refund',
     askBack: 'Has the customer paid it again?',
     askKeep: 'Leave the refund as it is?',
@@ -34,7 +34,7 @@ const WORDS = {
   onAccount: {
     title: (money: string) => `${money} came off the account for goods that were packed after all`,
     about: 'One packer found goods missing, another packed them. Ask what the customer got. ',
-    back: 'Got all: charge it again',
+    back: 'Got them: charge it again',
     keep: 'Leave it off',
     askBack: 'Charge it to the account again?',
     askKeep: 'Leave it off the account?',

@@ -172,31 +172,36 @@ test.each([3, 1])('a second till that supplies %i books no second refund, and re
 });
 
 test.each([
-  ['came_back', { takings: 10000, cash: 10000 }],
-  ['written_off', { takings: 6000, cash: 6000 }],
-] as const)('what one packer refunds and another packs is for people to decide (%s)', async (end, expected) => {
-  const told = vi.spyOn(alerts, 'showInfo').mockClear();
-  const drawer = await cashToCount();
-  const saleId = await book();
-  await sync();
-  setOnline(false);
-  await supply(saleId, 3);
-  const [line] = await db.all<{ id: string }>('SELECT id FROM sale_items WHERE sale_id = ?', [saleId]);
-  const lines = [{ itemId: line!.id, fulfilledSelectedQuantity: 5 }];
-  const metadata = { shortPick: { lines } };
-  const packed = { id: saleId, fulfillment_status: 'packed', metadata };
-  await (await cloud.signIn('kwabena')).push({ entity_type: 'sales', operation: 'update', payload: packed });
-  setOnline(true);
-  await sync();
-  expect(told.mock.calls.map(([title]) => title)).toEqual([expect.stringContaining('packed at another till too')]);
-  const [open, ...others] = await listPaidTwice(storeId);
-  expect([open, others]).toMatchObject([{ saleId, cents: 4000, packed: true, closed: null }, []]);
+  [5, 'came_back', { takings: 10000, cash: 10000 }],
+  [5, 'written_off', { takings: 6000, cash: 6000 }],
+  [4, 'came_back', { takings: 8000, cash: 8000 }],
+  [4, 'written_off', { takings: 8000, cash: 6000 }],
+] as const)(
+  'what one packer refunds and another packs is for people to decide (%i, %s)',
+  async (found, end, expected) => {
+    const told = vi.spyOn(alerts, 'showInfo').mockClear();
+    const drawer = await cashToCount();
+    const saleId = await book();
+    await sync();
+    setOnline(false);
+    await supply(saleId, 3);
+    const [line] = await db.all<{ id: string }>('SELECT id FROM sale_items WHERE sale_id = ?', [saleId]);
+    const lines = [{ itemId: line!.id, fulfilledSelectedQuantity: found }];
+    const metadata = { shortPick: { lines } };
+    const packed = { id: saleId, fulfillment_status: 'packed', metadata };
+    await (await cloud.signIn('kwabena')).push({ entity_type: 'sales', operation: 'update', payload: packed });
+    setOnline(true);
+    await sync();
+    expect(told.mock.calls.map(([title]) => title)).toEqual([expect.stringContaining('packed at another till too')]);
+    const [open, ...others] = await listPaidTwice(storeId);
+    expect([open, others]).toMatchObject([{ saleId, cents: 2000 * (found - 3), packed: true, closed: null }, []]);
 
-  await endPaidTwice(open!, end);
-  await sync();
-  await sync();
-  expect({ takings: (await figures()).takings, cash: (await cashToCount()) - drawer }).toEqual(expected);
-});
+    await endPaidTwice(open!, end);
+    await sync();
+    await sync();
+    expect({ takings: (await figures()).takings, cash: (await cashToCount()) - drawer }).toEqual(expected);
+  },
+);
 
 const REFUNDED = { takings: 6000, tax: 600, stock: -5, account: 0 };
 const WHOLE = { takings: 10000, tax: 1000, stock: -5, account: 0 };

@@ -154,11 +154,14 @@ async function changeNotice(saleId: string, before: Packed & { isSecond: boolean
   }
   if (isCalledOff(rows)) return null;
   const openCents = (await openPaidTwiceCents(shortRefundIdForSale(saleId))) + (await openPaidTwiceCents(saleId));
-  if (openCents > 0 && after.missing === 0) {
+  if (openCents > 0 && (after.missing === 0 || after.missing < before.missing)) {
+    const paid = money(openCents);
     const found =
-      before.missing > 0
-        ? `Nothing was missing there, and ${money(openCents)} was given back here.`
-        : `Goods were missing there, and ${money(openCents)} was given back for them.`;
+      before.missing === 0
+        ? `Goods were missing there, and ${paid} was given back for them.`
+        : after.missing === 0
+          ? `Nothing was missing there, and ${paid} was given back here.`
+          : `Less was missing there, and ${paid} more was given back here.`;
     return {
       title: `${order} was packed at another till too`,
       message: `${found} It stays under Payment issues until somebody says which is right.`,
