@@ -32,6 +32,9 @@ function rememberCloudTime(cloudMs: number, aheadMs: number): void {
 /** It stays while the clock runs, and moves when somebody sets the clock. A device that sleeps may let it rise. */
 const clockStandMs = () => nowMs() - performance.now();
 
+/** What this page took for a setting of the clock, though its device may only have slept with the page in sight. */
+let mayHaveSleptMs = 0;
+
 let known: { standMs: number; setMs: number } | null = null;
 
 const isHidden = () => globalThis.document?.visibilityState === 'hidden';
@@ -63,12 +66,16 @@ export function clockSetMs(): number {
   const aheadMs = lastAheadMs() ?? 0;
   if (isNotedByOtherTab || (movedMs > 0 && wasHidden && !isPutRight(movedMs, aheadMs))) return setMs;
   known.setMs += movedMs;
+  if (movedMs > 0 && !isPutRight(movedMs, aheadMs)) mayHaveSleptMs += movedMs;
   // Where nothing has shown yet how wrong this clock was, whoever set it knew better.
   const leftMs = aheadMs + movedMs;
   remember(LAST_AHEAD_KEY, isClockMeasured() || Math.abs(leftMs) < Math.abs(aheadMs) ? leftMs : 0);
   remember(SET_KEY, known.setMs);
   return known.setMs;
 }
+
+/** The same without what may have been a sleep: whoever slept did no work. */
+export const clockSurelySetMs = (): number => clockSetMs() - mayHaveSleptMs;
 
 let setMsAtMeasure = 0;
 /** Between these it must lie, by all answers that agree. */

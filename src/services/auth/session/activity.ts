@@ -1,21 +1,21 @@
 import { attemptSync } from '#lib/attempt.ts';
 import { MINUTE_MS, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
 import { keyValueStorage } from '#platform/storage.ts';
-import { clockSetMs } from '#services/cloud/clock.ts';
+import { clockSurelySetMs } from '#services/cloud/clock.ts';
 
 export const LAST_MEANINGFUL_ACTIVITY_KEY = 'session:last_meaningful_activity_at';
 
 const WRITE_INTERVAL_MS = MINUTE_MS;
 
 let lastActivityMs: number | null = null;
-/** What `clockSetMs` said then. */
+/** What `clockSurelySetMs` said then. */
 let clockSetAtActivity = 0;
 let lastWriteMs: number | null = null;
 
 /** Called where real work happens: adding to the cart, taking a payment, counting or receiving stock. */
 export function recordMeaningfulActivity(now = nowMs()): void {
   lastActivityMs = now;
-  clockSetAtActivity = clockSetMs();
+  clockSetAtActivity = clockSurelySetMs();
   if (lastWriteMs !== null && now - lastWriteMs < WRITE_INTERVAL_MS) return;
   lastWriteMs = now;
   attemptSync('[SessionPolicy] Failed to persist last activity', () =>
@@ -36,7 +36,7 @@ export function getLastMeaningfulActivityMs(): number | null {
   const stored = attemptSync('[SessionPolicy] Failed to read last activity', () =>
     parseTimeMs(keyValueStorage.getItem(LAST_MEANINGFUL_ACTIVITY_KEY)),
   );
-  const own = lastActivityMs && lastActivityMs + clockSetMs() - clockSetAtActivity;
+  const own = lastActivityMs && lastActivityMs + clockSurelySetMs() - clockSetAtActivity;
   return Math.max(stored ?? 0, own ?? 0) || null;
 }
 

@@ -184,6 +184,13 @@ test('a clock that is put right signs nobody out in mid-work', async () => {
   expect(await enforceIdleLogoutIfDue(Date.now() + 7 * HOUR_MS)).toBe(true);
 });
 
+test('who left a device asleep with the till in sight is signed out, though its clock seems to have been set', async () => {
+  noteCloudTime(new Date().toISOString(), Date.now());
+  recordMeaningfulActivity();
+  setClock(() => Date.now() + 7 * HOUR_MS);
+  expect(await enforceIdleLogoutIfDue()).toBe(true);
+});
+
 test("a lost membership freezes all of that person's work at that outlet, and nobody else's", async () => {
   const own = Array.from({ length: 700 }, (_, n) => queued(`own-${n}`, akosua, adum));
   await upsertRows('sync_queue', [queued('colleague', yaw, adum), queued('elsewhere', akosua, tafo), ...own]);
