@@ -29,6 +29,7 @@ test('a sale at an agreed total, made offline, gets its stamp when the line is b
   await openPayment(page);
   await goOffline(page);
   await page.getByRole('button', { name: 'Complete sale' }).click();
+  await sees(page, 'Before discount');
   const stamp = page.getByRole('region', { name: 'E-VAT' });
   await stamp.getByText('Tap to preview pending').click();
   await stamp.getByText('EVAT STAMP PENDING').waitFor();

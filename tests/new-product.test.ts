@@ -51,6 +51,9 @@ test('a product made offline with a pack, a photo and stock sells at once and re
     );
   await page.getByRole('radio', { name: 'Add stock now' }).click();
   await type(page, 'Quantity in stock', '48');
+  await press(page, 'Go back');
+  await sees(page, 'The product is saved, but not the stock that you typed. Leave without it?');
+  await press(page, 'Stay');
   await page.getByRole('button', { name: 'Save and finish' }).dblclick();
 
   await page.getByRole('searchbox', { name: 'Search products' }).waitFor();

@@ -6,7 +6,7 @@ import { chequeStatus } from '#lib/trade/money/ledger-rows.ts';
 import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
 import { tenderOf } from '#lib/trade/money/tender-shares.ts';
 import { parseStage } from '#lib/trade/orders/fulfillment-stage.ts';
-import { asRecord, firstText } from '#lib/values.ts';
+import { asRecord, firstText, sumBy } from '#lib/values.ts';
 import { isDesktopHost } from '#platform/runtime.ts';
 import { getStoreOwner } from '#services/auth/staff/store-owner.ts';
 import { type ChequeDetails, parseChequeDetails } from '#services/customers/cheques/details.ts';
@@ -116,6 +116,34 @@ export function buildReceiptType(sale: ReceiptSale, isProforma = false): string 
   const isOrder = !isCounterSale || comesLater || ORDER_KEYS.some((key) => firstText(meta[key]));
   const given = firstText(meta.receiptType, meta.receipt_type, meta.documentType, meta.document_type);
   return given ?? (isOrder ? 'Order Receipt' : 'Sales Receipt');
+}
+
+export interface PricedLine {
+  quantity: number;
+  /** In the unit that was sold. */
+  selected_quantity?: number | null;
+  unit_price_cents: number;
+  subtotal_cents: number;
+  price_source?: Text;
+  public_unit_price_cents?: number | null;
+}
+
+const agreedOffCents = (line: PricedLine): number =>
+  line.price_source === 'agreed'
+    ? Math.round(
+        (line.selected_quantity ?? line.quantity) *
+          Math.max(0, (line.public_unit_price_cents ?? 0) - line.unit_price_cents),
+      )
+    : 0;
+
+/**
+ * What the customer was let off. A coupon comes off the whole sale, so that its lines add up to more than the total; an
+ * agreed price is in its line already.
+ */
+export function discountOfSale(lines: readonly PricedLine[], metadata: unknown) {
+  const agreedCents = sumBy(lines, agreedOffCents);
+  const discountCents = agreedCents + nonNegativeCents(asRecord(metadata).coupon_discount_cents);
+  return { discountCents, beforeCents: agreedCents + sumBy(lines, (line) => line.subtotal_cents) };
 }
 
 export function chequeOf(metadata: unknown): ChequeDetails {

@@ -22,13 +22,14 @@ import { GoodsLine } from '../kit/line-sheet.tsx';
 import { PrimaryPackQty, UomPackModal } from '../kit/packs.tsx';
 import styles from './count-line-card.module.css';
 
-function CountVarianceBox(variance: CountVariance) {
+function CountVarianceBox({ costsNothing, ...variance }: CountVariance & { costsNothing: boolean }) {
   const seesCost = useSeesCost();
   const { qtyLabel, valueLabel, tone } = countVarianceFeedback(variance);
   return (
     variance.ready && (
       <p className={styles.variance} data-tone={tone}>
-        <b>{qtyLabel}</b> {seesCost && <b>{valueLabel}</b>}
+        <b>{qtyLabel}</b>{' '}
+        {seesCost && <b>{costsNothing && variance.varianceQty !== 0 ? 'Cost not set' : valueLabel}</b>}
       </p>
     )
   );
@@ -98,7 +99,10 @@ export function CountLineCard({ line, systemQty, since, onChange, ...row }: Coun
         </p>
       )}
       {!since?.recountedAt && (
-        <CountVarianceBox {...countLineVariance(product, line, systemQty - (since?.change ?? 0))} />
+        <CountVarianceBox
+          {...countLineVariance(product, line, systemQty - (since?.change ?? 0))}
+          costsNothing={!product?.unitCostGhs}
+        />
       )}
     </GoodsLine>
   );

@@ -106,7 +106,7 @@ export function ProductSimplePricingStep(props: PricingStepProps) {
             />
           ) : (
             <Text as="p" variant="sm" tone="muted">
-              Tax is added from your outlet settings once you enter a price.
+              Type the price with its tax in it.
             </Text>
           )}
         </Stack>

@@ -49,6 +49,8 @@ const TAG = '[CreateProductWizard]';
 /** A second product would split the stock of the same goods. */
 const USE_THE_OTHER = 'If it is the same product, use that one. Catalog listings adds it to an outlet.';
 
+const STOCK_NOT_SAVED = 'The product is saved, but not the stock that you typed. Leave without it?';
+
 /** The wizard's answers, its step, and what Next does on each. */
 export function useCreateProduct() {
   const params = useRouteParams();
@@ -215,8 +217,12 @@ export function useCreateProduct() {
     }
   });
 
-  // Once the product is saved, only the editor of its units can hold more.
-  useConfirmLeave(form.name.trim() !== '' && !progress.product && !next.busy);
+  // Once the product is saved, only the editor of its units and the stock can hold more.
+  const lacksStock = Boolean(progress.product && form.addStockNow && form.openingStock);
+  useConfirmLeave((lacksStock || (form.name.trim() !== '' && !progress.product)) && !next.busy, {
+    message: lacksStock ? STOCK_NOT_SAVED : undefined,
+    isMissed: () => !isFinished.current,
+  });
   const unlessEditsAreKept = (go: () => void) => confirmLeave(editor.current?.hasUnsavedChanges ?? false, go);
   return {
     home,

@@ -49,6 +49,8 @@ export function SaleParty({ checkout }: { checkout: Checkout }) {
   const { customer } = payment;
   const name = customer ? getCustomerDisplayName(customer) : WALK_IN_CUSTOMER_NAME;
   const partner = useCartStore((cart) => cart.partnerPricing);
+  const owes = readBalance(customer?.credit_balance_cents, named).dueCents > 0;
+  const mayPayLater = checkout.sellsOnAccount && !stands && !checkout.tenderLocked;
   const shortfall = minimumOrderShortfall(partner, payment.amount, payment.currency);
   return (
     <div className={styles.party}>
@@ -61,7 +63,9 @@ export function SaleParty({ checkout }: { checkout: Checkout }) {
         {named ? <Avatar name={name} seed={customer?.id} /> : <IconDisc icon="person-add-outline" />}
         <span>
           <b>{name}</b>
-          {!named && !stands && checkout.sellsOnAccount && <small>To pay later, choose who</small>}
+          {mayPayLater && !owes && checkout.tender !== 'on_account' && (
+            <small>To pay later, choose {named ? 'On account' : 'who'}</small>
+          )}
         </span>
         <Icon name="chevron-forward" size={16} />
       </Pressable>

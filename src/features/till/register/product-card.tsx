@@ -5,7 +5,12 @@ import { resolvePosUnitPriceCents } from '#lib/trade/money/product-prices.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { pendingLocalImagePath } from '#platform/images/image-paths.ts';
 import type { RegisterProduct } from '#services/till/register/product.ts';
-import { formatProductTillStockLabel, hasSeveralUnits, productCardState } from '#services/till/register/stock.ts';
+import {
+  formatProductTillStockLabel,
+  hasSeveralUnits,
+  productCardState,
+  unitOfCardPrice,
+} from '#services/till/register/stock.ts';
 import { formatSellQuantityValue } from '#services/till/sell-quantity.ts';
 import { ignoresStock, useCartStore } from '#state/cart-store.ts';
 import { cx, Pressable, ProductImage, Stepper, Tooltip, WholeSizes } from '#ui/index.ts';
@@ -118,6 +123,7 @@ export const ProductCard = memo(function ProductCard({
   const state = productCardState(product, lines, useCartStore(ignoresStock));
   const { unitPriceCents, listPriceCents } = resolvePosUnitPriceCents(product, product.default_sell_option, now);
   const price = formatCurrency(unitPriceCents, currency);
+  const pricedUnit = unitOfCardPrice(product);
   const stock = formatProductTillStockLabel(product);
   const was = unitPriceCents < listPriceCents ? formatCurrency(listPriceCents, currency) : null;
   const stockText = fromVan ? `Van ${stock}` : stock;
@@ -177,7 +183,10 @@ export const ProductCard = memo(function ProductCard({
       />
       <ProductName name={name} onPress={() => actions.add(product)} />
       <div className={styles.foot}>
-        <p className={styles.price}>{price}</p>
+        <p className={cx(styles.price, pricedUnit && styles.perUnit)}>
+          {price}
+          {pricedUnit && <small>/ {pricedUnit}</small>}
+        </p>
         {hasSeveralUnits(product) && (
           <Pressable
             aria-label={`View sell options for ${name}`}

@@ -201,6 +201,18 @@ test.each(['standard', 'compact', 'detailed', 'merchant'] as const)(
   },
 );
 
+test('a receipt shows what an agreed price took off, which is in its line already', () => {
+  const receipt = cashReceipt();
+  const items = receipt.items.map((item, at) => ({
+    ...item,
+    selected_quantity: 3,
+    public_unit_price_cents: item.unit_price_cents + 200,
+    price_source: at === 0 ? 'agreed' : 'price_book',
+  }));
+  expect(linesOf({ ...receipt, items }).join('\n')).toContain('Before discount: GH₵1,326.00\nDiscount: -GH₵6.00');
+  expect(linesOf(receipt).join('\n')).not.toContain('Discount');
+});
+
 test('an amount stays in its column when its label takes the whole line', () => {
   const tax_breakdown = { components: [{ name: 'National Health Insurance Levy 2.5%', cents: 2750 }] };
   const { plainText } = formatReceipt(cashReceipt({ tax_breakdown }), '58mm');

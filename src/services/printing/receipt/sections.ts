@@ -6,7 +6,12 @@ import { asRecord, asRecords, firstNumber, firstText, sumBy } from '#lib/values.
 import { EVAT_LABEL_COLUMNS, type EvatReceiptView, evatPrintedBanners } from '#services/sales/fiscal/evat-view.ts';
 import { givenBackBy } from '#services/sales/money-back/words.ts';
 import { methodLabel } from '#services/sales/payments/policy/methods.ts';
-import { buildReceiptAccountNoteLines, pickReceiptPhone, tenderOfSale } from '#services/sales/receipt-data.ts';
+import {
+  buildReceiptAccountNoteLines,
+  discountOfSale,
+  pickReceiptPhone,
+  tenderOfSale,
+} from '#services/sales/receipt-data.ts';
 import type { Slip } from '../escpos/slip.ts';
 import { columnsOf, truncate } from '../escpos/text.ts';
 import {
@@ -86,12 +91,9 @@ export function writeItemsTable(slip: Slip, { items, money }: Receipt): void {
   }
 }
 
-/** A coupon comes off the whole sale, so the lines above add up to more than the total. */
 export function writeDiscount(slip: Slip, { transaction, items, money }: Receipt): void {
-  const discount = wholeCents(asRecord(transaction.metadata).coupon_discount_cents);
-  if (discount <= 0) return;
-  slip.total('Before discount:', money(sumBy(items, (item) => item.subtotal_cents)));
-  slip.total('Discount:', money(-discount));
+  const { discountCents, beforeCents } = discountOfSale(items, transaction.metadata);
+  if (discountCents > 0) slip.total('Before discount:', money(beforeCents)).total('Discount:', money(-discountCents));
 }
 
 export function writeTaxLines(slip: Slip, receipt: Receipt, label = 'Tax:'): void {

@@ -1,5 +1,5 @@
 import type { FiscalEventFields } from '#services/sales/fiscal/evat-view.ts';
-import type { ReceiptCustomerInfo } from '#services/sales/receipt-data.ts';
+import type { PricedLine, ReceiptCustomerInfo } from '#services/sales/receipt-data.ts';
 
 type Text = string | null;
 
@@ -25,16 +25,11 @@ export interface ReceiptTransaction {
   metadata?: unknown;
 }
 
-export interface ReceiptItem {
+export interface ReceiptItem extends PricedLine {
   product_name: string;
   sku?: Text;
   barcode?: Text;
-  quantity: number;
-  /** In the unit that was sold. */
-  selected_quantity?: number | null;
   base_quantity?: number | null;
-  unit_price_cents: number;
-  subtotal_cents: number;
   selected_uom_abbreviation?: Text;
   selected_uom_name?: Text;
   conversion_factor?: number | null;

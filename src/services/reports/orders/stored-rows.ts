@@ -186,7 +186,8 @@ type StoredLine = Omit<Row<'transaction_items'>, 'transaction_id'> &
     sold_cents: number;
   };
 
-const toOrderItem = (line: StoredLine) => ({
+/** Only `tendered`, the line as it was paid, knows where its price came from. */
+const toOrderItem = (line: StoredLine, tendered?: StoredLine) => ({
   id: line.id,
   orderId: line.order_id,
   productId: line.product_id,
@@ -200,6 +201,8 @@ const toOrderItem = (line: StoredLine) => ({
   selectedUomAbbreviation: line.selected_uom_abbreviation,
   unitPriceCents: line.unit_price_cents,
   subtotalCents: line.subtotal_cents,
+  priceSource: tendered?.price_source ?? null,
+  publicUnitPriceCents: tendered?.public_unit_price_cents ?? null,
   /** What of it counts as sold, where the order was packed short. */
   soldQuantity: line.sold_quantity,
   soldCents: line.sold_cents,
@@ -225,6 +228,12 @@ export async function readOrderItems(db: LocalDb, ids: readonly string[]): Promi
   const sold = await read(saleLines, 'sale_id', soldQuantitySql('s'), soldCentsSql('s'));
   return (id) => {
     const [ofTransaction, ofSale] = [tendered.get(id) ?? [], sold.get(id) ?? []];
-    return (ofSale.length >= ofTransaction.length ? ofSale : ofTransaction).map(toOrderItem);
+    const lines = ofSale.length >= ofTransaction.length ? ofSale : ofTransaction;
+    return lines.map((line) =>
+      toOrderItem(
+        line,
+        ofTransaction.find(({ id }) => id === line.id),
+      ),
+    );
   };
 }

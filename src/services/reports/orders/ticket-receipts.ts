@@ -45,6 +45,8 @@ function receiptSaleOf(row: OrderTicket, returned: ReadonlyMap<string, number> =
       selected_uom_abbreviation: item.selectedUomAbbreviation,
       unit_price_cents: item.unitPriceCents,
       subtotal_cents: item.subtotalCents,
+      price_source: item.priceSource,
+      public_unit_price_cents: item.publicUnitPriceCents,
       returned_quantity: returned.get(item.id) ?? 0,
     })),
     metadata: {

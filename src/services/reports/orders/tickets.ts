@@ -46,6 +46,8 @@ const returnedItemsOf = (row: OrderReportRow): OrderReportItem[] =>
       id: `${row.id}:${index}`,
       orderId: row.id,
       productSku: null,
+      priceSource: null,
+      publicUnitPriceCents: null,
       quantity: -line.quantity,
       selectedQuantity: -line.quantity,
       baseQuantity: -line.quantity * line.conversionFactor,

@@ -12,13 +12,14 @@ const LOW_STOCK_BASE_UNITS = 5;
 
 export type StockedProduct = CartProduct & { default_sell_option?: SellOption | null };
 
-const packagingOf = (product: StockedProduct): PackagingUnit[] =>
-  (product.sell_options ?? []).map((option) => ({
-    uomId: option.uom_id,
-    conversionFactor: option.conversion_factor,
-    abbr: option.uom_abbreviation,
-    name: option.display_name ?? option.uom_name,
-  }));
+const toPackaging = (option: SellOption): PackagingUnit => ({
+  uomId: option.uom_id,
+  conversionFactor: option.conversion_factor,
+  abbr: option.uom_abbreviation,
+  name: option.display_name ?? option.uom_name,
+});
+
+const packagingOf = (product: StockedProduct): PackagingUnit[] => (product.sell_options ?? []).map(toPackaging);
 
 export function formatProductTillStockLabel(product: StockedProduct): string | null {
   if (product.stock_quantity == null) return null;
@@ -58,6 +59,12 @@ export function productStockStressState(product: StockedProduct, available: numb
 }
 
 export const hasSeveralUnits = (product: StockedProduct): boolean => filterPosSellableOptions(product).length > 1;
+
+/** What the card's price buys, where its stock may be counted in another unit. */
+export const unitOfCardPrice = (product: StockedProduct): string | null =>
+  product.default_sell_option && hasSeveralUnits(product)
+    ? unitWord(toPackaging(product.default_sell_option), 1)
+    : null;
 
 /** How one unit of a product stands in the cart. */
 export function unitInCart(

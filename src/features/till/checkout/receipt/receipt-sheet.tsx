@@ -10,6 +10,7 @@ import { methodLabel } from '#services/sales/payments/policy/methods.ts';
 import {
   buildReceiptAccountNoteLines,
   buildReceiptCustomerInfo,
+  discountOfSale,
   receiptCustomerDisplayName,
   tenderOfSale,
 } from '#services/sales/receipt-data.ts';
@@ -61,12 +62,14 @@ function useCloseOnTyping(close: () => void): void {
 
 function Sums({ transaction: sale, currency }: Pick<ReceiptSheetProps, 'transaction' | 'currency'>) {
   const money = (cents: number) => formatCurrency(cents, currency);
-  const { amountReceived, creditApplied, coupon_discount_cents } = sale.metadata;
+  const { amountReceived, creditApplied } = sale.metadata;
+  const { discountCents, beforeCents } = discountOfSale(sale.items, sale.metadata);
   const toClearCents = CLEARS_LATER.includes(sale.payment_method)
     ? saleBalanceDueCents(sale.total_amount_cents, nonNegativeCents(amountReceived), nonNegativeCents(creditApplied))
     : 0;
   const sums = [
-    ['Discount', -nonNegativeCents(coupon_discount_cents)],
+    ['Before discount', discountCents && beforeCents],
+    ['Discount', -discountCents],
     ['Total', sale.total_amount_cents],
     ['Tax included', sale.tax_cents],
     [BY_PROVIDER.includes(sale.payment_method) ? 'Paid' : 'Cash received', nonNegativeCents(amountReceived)],
@@ -78,7 +81,7 @@ function Sums({ transaction: sale, currency }: Pick<ReceiptSheetProps, 'transact
         {sums.map(
           ([label, cents]) =>
             cents !== 0 && (
-              <div key={label}>
+              <div key={label} data-total={label === 'Total' || undefined}>
                 <dt>{label}</dt>
                 <dd className="num">{money(cents)}</dd>
               </div>
