@@ -5,6 +5,8 @@ import { createSignal } from '#lib/signal.ts';
 export interface ActionSheetButton {
   text: string;
   style?: 'default' | 'cancel' | 'destructive';
+  /** Where it should look like another kind of answer. */
+  look?: 'default' | 'cancel';
   onPress?: () => void;
 }
 
@@ -92,15 +94,22 @@ interface ConfirmOptions {
   confirmText?: string;
   cancelText?: string;
   destructive?: boolean;
+  /** The way back is the likelier next step, and so the blue one. */
+  prefersCancel?: boolean;
 }
 
 /** False too when the question is dismissed, replaced by another, or cannot be shown. */
 export function confirm(title: string, message = '', options: ConfirmOptions = {}): Promise<boolean> {
-  const { confirmText = 'Confirm', cancelText = 'Cancel', destructive } = options;
+  const { confirmText = 'Confirm', cancelText = 'Cancel', destructive, prefersCancel } = options;
   return new Promise((resolve) => {
     const buttons: ActionSheetButton[] = [
-      { text: cancelText, style: 'cancel', onPress: () => resolve(false) },
-      { text: confirmText, style: destructive ? 'destructive' : 'default', onPress: () => resolve(true) },
+      { text: cancelText, style: 'cancel', onPress: () => resolve(false), ...(prefersCancel && { look: 'default' }) },
+      {
+        text: confirmText,
+        style: destructive ? 'destructive' : 'default',
+        onPress: () => resolve(true),
+        ...(prefersCancel && { look: 'cancel' }),
+      },
     ];
     question = { title, message, buttons };
     present(question, () => resolve(false));

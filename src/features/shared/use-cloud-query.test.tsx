@@ -32,6 +32,14 @@ const Screen = ({ outlet }: { outlet: string }) => (
   </LoadState>
 );
 
+const saved = cloudQuery({
+  name: 'test/saved',
+  fetch: () => Promise.reject(new ApiError('Down', 503)),
+  offline: async () => ['Yaw'],
+});
+
+const Saved = () => <LoadState of={useCloudQuery(saved, {})}>{(rows) => rows.join()}</LoadState>;
+
 async function step(action: () => unknown) {
   await act(async () => void action());
   await act(() => sleep(5));
@@ -99,4 +107,9 @@ test('offline it says so, and reads by itself once the network is back', async (
   await show('adum');
   await step(() => reads[0]!.resolve([]));
   expect(page.textContent).toBe('Nobody');
+});
+
+test('while the server is down it shows the copy of this device, under the failure', async () => {
+  await step(() => root.render(<Saved />));
+  expect(page.textContent).toMatch(/Try again.*Yaw/);
 });

@@ -1,9 +1,10 @@
 // The only file that knows the query library, so that every screen loads and fails alike.
 import { QueryClient, useQuery } from '@tanstack/react-query';
 import { useEffect, useEffectEvent, useRef } from 'react';
+import { attempt } from '#lib/attempt.ts';
 import { UserError } from '#lib/user-error.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
-import { isDeviceOffline } from '#services/cloud/api-failures.ts';
+import { isConnectivityFailure, isDeviceOffline } from '#services/cloud/api-failures.ts';
 import type { CloudQuery } from '#services/cloud/query.ts';
 import { type AuthStoreState, useAuthStore } from '#state/auth-store.ts';
 import type { Loadable } from '#ui/index.ts';
@@ -62,12 +63,20 @@ export function useCloudQuery<Params, Data>(
   const queryKey = [query.name, useAuthStore(scopeOf), params];
   const canRead = isOnline || query.offline !== undefined;
 
+  /** A server that is down takes no more from people than a network that is gone. The failure still stands above it. */
+  async function showOwnCopy(): Promise<void> {
+    if (client.getQueryData(queryKey) !== undefined) return;
+    const copy = await attempt(`[CloudQuery] ${query.name} has no copy`, () => query.offline?.(params as Params));
+    if (copy != null) client.setQueryData(queryKey, copy);
+  }
+
   async function read({ signal }: { signal: AbortSignal }): Promise<Data> {
     try {
       return await (!isOnline && query.offline
         ? query.offline(params as Params)
         : query.fetch(params as Params, signal));
     } catch (cause) {
+      if (isOnline && !signal.aborted && isConnectivityFailure(cause)) await showOwnCopy();
       if (cause instanceof UserError) throw cause;
       console.error(`[CloudQuery] ${query.name} failed:`, cause);
       throw new UserError(query.failure ?? 'Something went wrong.', { cause });

@@ -28,7 +28,7 @@ export function Question({ title, message, buttons }: ActionSheetRequest) {
           key={position}
           // An answer is quiet beside another one only.
           {...(isNotice && onlyAnswer)}
-          className={cx(styles.alertAnswer, !isNotice && LOOKS[button.style ?? 'default'])}
+          className={cx(styles.alertAnswer, !isNotice && LOOKS[button.look ?? button.style ?? 'default'])}
           onPress={() => answerActionSheet(button)}
         >
           {button.text}

@@ -109,6 +109,9 @@ async function tryOffline(
   }
 }
 
+const isKnownHere = (phone: string) =>
+  attempt('[SignIn] Could not look who is known here', () => canSignInOffline(phone));
+
 async function afterOnlineFailure(error: unknown, credentials: Credentials, refuse: Refuse) {
   const { title, message, isCredentialIssue, supportCode } = await getLoginFailureDetails(error);
   if (supportCode === 'CANT_REACH_VUNO') {
@@ -116,7 +119,9 @@ async function afterOnlineFailure(error: unknown, credentials: Credentials, refu
     if (outcome !== 'wrong-passcode') return outcome;
   }
   const offer = `${message} You can also try offline sign-in if this device has signed in before.`;
-  if (await confirm(title, offer, { cancelText: 'Try Again', confirmText: 'Try Offline' })) {
+  // Offline, a passcode that the server refuses is refused too, and so is whoever has never signed in here.
+  const prefersCancel = isCredentialIssue || !(await isKnownHere(credentials.phone));
+  if (await confirm(title, offer, { cancelText: 'Try Again', confirmText: 'Try Offline', prefersCancel })) {
     return tryOffline(credentials, refuse, NOT_READY);
   }
   await refuse({ title, message, destructive: isCredentialIssue });
@@ -131,10 +136,7 @@ async function tryOnlineOrLeave(credentials: Credentials, offerOffline: OfferOff
   const wait = new AbortController();
   let isOver = false;
   const timer = setTimeout(async () => {
-    const isKnown = await attempt('[SignIn] Could not look who is known here', () =>
-      canSignInOffline(credentials.phone),
-    );
-    if (isKnown && !isOver) offerOffline(() => wait.abort());
+    if ((await isKnownHere(credentials.phone)) && !isOver) offerOffline(() => wait.abort());
   }, OFFER_OFFLINE_AFTER_MS);
   try {
     return await tryOnline(credentials, wait.signal);

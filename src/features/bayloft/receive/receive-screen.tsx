@@ -132,7 +132,7 @@ function Delivery({ onSaved }: { onSaved(receipt: ReceiveReceipt): void }) {
         <BayloftBanner
           message={
             supplierList.error
-              ? `Could not load the suppliers. ${RECEIVE_OFFLINE_REASON}`
+              ? `Could not load the suppliers. ${errorMessage(supplierList.error, '')}`.trim()
               : 'No suppliers assigned to this outlet'
           }
           action={
