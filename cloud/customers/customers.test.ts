@@ -36,6 +36,26 @@ test('the same phone and kind is one customer, and the merged id stays valid bef
   });
 });
 
+test.each([
+  ['yaw', 500, true],
+  ['yaw', 0, false],
+  ['kwabena', 500, false],
+] as const)('two accounts become one by the change of %s, %i owed on one of them', async (who, owed, isTold) => {
+  const till = await cloud.signIn('kwabena');
+  await till.push(
+    operation('customers', { id: 'friend', name: 'Friend', phone: '0200000001', primary_owner_id: DEMO_PEOPLE.yaw.id }),
+    ...(owed ? [ledgerRow('debit', owed, { customer_id: 'friend' })] : []),
+    ledgerRow('credit', -900, { customer_id: akua }),
+  );
+  const { version } = await cloud.row('customers', 'friend');
+  const [merged] = await (await cloud.signIn(who)).push(
+    operation('customers', { id: 'friend', phone: '0244812718', version }, 'update'),
+  );
+  expect(merged).toMatchObject({ code: 'CUSTOMER_MERGED' });
+  const told = await cloud.rows('messages', { type: 'joined_accounts' });
+  expect(told.map(({ body }) => body)).toEqual(isTold ? [expect.stringContaining('Friend')] : []);
+});
+
 test('a rep who records a customer of the pool again has them in the book; another rep’s customer stays theirs', async () => {
   const [rep, manager] = [await cloud.signIn('yaw'), await cloud.signIn('kwabena')];
   const again = { name: 'Akua', phone: '0244812718', primary_owner_id: DEMO_PEOPLE.yaw.id };

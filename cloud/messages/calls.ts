@@ -22,6 +22,7 @@ const message = record('Message', {
       'late_sales',
       'received_twice',
       'moved_twice',
+      'joined_accounts',
       'named_sales',
       'earlier_day',
     ),

@@ -18,7 +18,7 @@ import {
 } from '../../customers/customers.ts';
 import { can, membershipOf } from '../../members/access.ts';
 import { workerOf } from './authors.ts';
-import { tellOfEarlierDay } from './late-sales.ts';
+import { tellOfEarlierDay, tellOfJoinedAccounts } from './late-sales.ts';
 import { notKept, tellNotKept } from './later-changes.ts';
 import { editOf } from './merging.ts';
 import {
@@ -92,6 +92,7 @@ function foldInto(authored: AuthoredOperation, loserId: string, winner: Customer
     ...(isNews && !saved.is_default && !saved.primary_owner_id && { primary_owner_id: ownerOf(authored, loserId) }),
     profile_id: settleProfile(cloud, actor.store.merchant_id, saved, Object.fromEntries(newTerms)),
   });
+  if (isNews && loser) tellOfJoinedAccounts(authored, loser, winner);
   if (isNews) mergeCustomer(cloud, loserId, winner.id);
 }
 

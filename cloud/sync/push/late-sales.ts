@@ -5,6 +5,7 @@ import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/store-instan
 import { formatCurrency } from '#lib/money.ts';
 import { HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
+import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { save, survivorId } from '../../core/rows.ts';
@@ -184,4 +185,23 @@ export function tellNamedSeller(authored: AuthoredOperation, sellerId: string): 
     body: `You have signed in before on the till that these sales come from, and they count as yours. If you sold without a network, all is well. If one of them isn't yours, tell whoever runs the outlet.`,
   };
   tellLine(cloud, content, [seller], line);
+}
+
+/** Whoever gives one customer another's phone pays the debt of one with the money of the other. */
+export function tellOfJoinedAccounts({ cloud, actor }: AuthoredOperation, ...customers: Row<'customers'>[]): void {
+  const sender = membershipOf(cloud, actor.store.id, actor.userId);
+  if (!sender || can(actor, RUNS_OUTLET) || customers.some((customer) => customer.credit_balance_cents === 0)) return;
+  const accounts = customers.map(({ name, phone, credit_balance_cents: cents }) => {
+    const amount = formatCurrency(Math.abs(cents), actor.store.currency_code);
+    return `${name} (${phone ?? 'no phone'}) ${cents > 0 ? `owed ${amount}` : `had ${amount} of store credit`}`;
+  });
+  const name = displayName(cloud, actor.userId);
+  const content = {
+    store_id: actor.store.id,
+    sender_member_id: sender.id,
+    type: 'joined_accounts',
+    subject: `Customers' accounts joined by ${name}`,
+    body: `${name} gave a customer the phone number of another one, so the two are one customer now. Their accounts are one too. Please see whether they really are the same person.`,
+  };
+  tellLine(cloud, content, leadersOf(cloud, actor.store.id), accounts.join('; '));
 }
