@@ -35,10 +35,12 @@ const Screen = ({ outlet }: { outlet: string }) => (
 const saved = cloudQuery({
   name: 'test/saved',
   fetch: () => Promise.reject(new ApiError('Down', 503)),
-  offline: async () => ['Yaw'],
+  offline: async ({ copy }: { copy: string[] }) => copy,
 });
 
-const Saved = () => <LoadState of={useCloudQuery(saved, {})}>{(rows) => rows.join()}</LoadState>;
+const Saved = ({ copy }: { copy: string[] }) => (
+  <LoadState of={useCloudQuery(saved, { copy })}>{(rows) => rows.join()}</LoadState>
+);
 
 async function step(action: () => unknown) {
   await act(async () => void action());
@@ -110,6 +112,8 @@ test('offline it says so, and reads by itself once the network is back', async (
 });
 
 test('while the server is down it shows the copy of this device, under the failure', async () => {
-  await step(() => root.render(<Saved />));
+  await step(() => root.render(<Saved copy={['Yaw']} />));
   expect(page.textContent).toMatch(/Try again.*Yaw/);
+  await step(() => root.render(<Saved copy={[]} />));
+  expect(page.textContent).toMatch(/^Could not load this/);
 });

@@ -67,7 +67,8 @@ export function useCloudQuery<Params, Data>(
   async function showOwnCopy(): Promise<void> {
     if (client.getQueryData(queryKey) !== undefined) return;
     const copy = await attempt(`[CloudQuery] ${query.name} has no copy`, () => query.offline?.(params as Params));
-    if (copy != null) client.setQueryData(queryKey, copy);
+    // An empty list of what was never read here would say that there is nothing.
+    if (copy != null && !(Array.isArray(copy) && copy.length === 0)) client.setQueryData(queryKey, copy);
   }
 
   async function read({ signal }: { signal: AbortSignal }): Promise<Data> {
