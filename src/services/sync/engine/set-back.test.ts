@@ -18,7 +18,7 @@ import { signInAs } from '#tests/session.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { save } from '../../../../cloud/core/rows.ts';
 import { backUp } from '../../../../cloud/testing/backup.ts';
-import { movement, operation, sale } from '../../../../cloud/testing/operations.ts';
+import { ledgerRow, movement, operation, sale } from '../../../../cloud/testing/operations.ts';
 import { downloadAndBootstrapStore } from '../download/store/download-store.ts';
 
 const { db, cloud, storeId, sync, newDevice, layAside } = useSyncedDevice();
@@ -255,10 +255,14 @@ test('what wallets and cards have paid is in the books again, and in no drawer',
   const byCard = sale(newSyncUuid(), 1, {
     payment_method: 'card',
     payment_ref: reference,
+    customer_id: customer.id,
     cashier_id: DEMO_PEOPLE.abena.id,
     metadata: { creditApplied: 200, charge_proof },
   });
-  await owner.push(byCard);
+  const { id: transaction_id } = byCard.payload.transaction;
+  const spent = { customer_id: customer.id, transaction_id, cause: 'credit_spent' };
+  const all = [byCard, ledgerRow('debit', 200, spent)];
+  await owner.push(...all);
   await sync();
   const read = async () => ({ ...(await readBooks()), ways: await waysPaid() });
   const before = await read();
@@ -266,7 +270,7 @@ test('what wallets and cards have paid is in the books again, and in no drawer',
 
   setBack();
   await sync();
-  await owner.push(byCard);
+  await owner.push(...all);
   await sync();
   expect(await read()).toEqual(before);
 });
