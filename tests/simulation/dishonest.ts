@@ -2,6 +2,7 @@
 // the shop's books must come to as much as before: money, debts and goods together. What is for somebody to look at, such
 // as a low price or money that was paid out twice, counts as seen.
 import { parseArgs } from 'node:util';
+import { createDice } from '#lib/dice.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { DAY_MS, HOUR_MS, toIso } from '#lib/time.ts';
 import { missingLineId, packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
@@ -34,24 +35,19 @@ interface Sold {
   customer_id: string | undefined;
 }
 
-/** The same for the same seed. */
-function dice(seed: number) {
-  let state = seed;
-  const roll = (): number => {
-    state = (state + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed;
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
+function chancesOf(seed: number) {
+  const dice = createDice(seed);
+  return {
+    pick: <T>(...choices: T[]): T => dice.pick(choices),
+    /** Some of these members. */
+    some: (members: JsonRecord, share = 0.12): JsonRecord =>
+      Object.fromEntries(Object.entries(members).filter(() => dice.chance(share))),
+    isSo: dice.chance,
   };
-  const pick = <T>(...choices: T[]): T => choices[Math.floor(roll() * choices.length)] as T;
-  /** Some of these members. */
-  const some = (members: JsonRecord, share = 0.12): JsonRecord =>
-    Object.fromEntries(Object.entries(members).filter(() => roll() < share));
-  return { pick, some, isSo: (share: number) => roll() < share };
 }
 
 /** All that a client may try to say of a sale beside its columns. */
-function detailsOf({ id, bags }: Sold, { pick, some }: ReturnType<typeof dice>): JsonRecord {
+function detailsOf({ id, bags }: Sold, { pick, some }: ReturnType<typeof chancesOf>): JsonRecord {
   const [at, whole] = [toIso(Date.now()), bags * BAG_CENTS];
   const cents = () => pick<unknown>(whole, -whole, 0, 1, '3200', 5000);
   const amounts = ['card_paid_cents', 'amountReceivedCents', 'changeDueCents', 'creditApplied', 'creditDeposit'];
@@ -73,7 +69,7 @@ function detailsOf({ id, bags }: Sold, { pick, some }: ReturnType<typeof dice>):
 }
 
 function planDay(seed: number): Step[] {
-  const chance = dice(seed);
+  const chance = chancesOf(seed);
   const { pick, some, isSo } = chance;
   const sales: Sold[] = [];
   const payments = ['unknown'];
