@@ -1,16 +1,13 @@
-import { globSync, readFileSync } from 'node:fs';
 import { recordSchemas } from '../cloud/contract/words.ts';
 import { enteredColumns, type TableName } from '../cloud/core/tables.ts';
 import { PUSHED_TYPES } from '../cloud/sync/push/push.ts';
 import { findUnreadDetails } from './call-fields/details.ts';
 import { findUnreadFields } from './call-fields/unread.ts';
+import { readSources } from './sources.ts';
 
-const read = (pattern: string) => {
-  const files = globSync(pattern, { exclude: ['**/*.test.{ts,tsx}', 'cloud/{testing,demo}/**'] });
-  return Object.fromEntries(files.map((file) => [file.replaceAll('\\', '/'), readFileSync(file, 'utf8')]));
-};
+const LEFT_OUT = ['**/*.test.{ts,tsx}', 'cloud/{testing,demo}/**'];
 
-const [cloud, app] = [read('cloud/**/*.ts'), read('src/**/*.{ts,tsx}')];
+const [cloud, app] = [readSources('cloud/**/*.ts', LEFT_OUT), readSources('src/**/*.{ts,tsx}', LEFT_OUT)];
 const filesOf = (sources: typeof cloud, isMeant: (file: string) => boolean) =>
   Object.fromEntries(Object.entries(sources).filter(([file]) => isMeant(file)));
 

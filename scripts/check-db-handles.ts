@@ -1,9 +1,8 @@
-import { globSync, readFileSync } from 'node:fs';
 import { findForgottenHandles } from './db-handles/forgotten.ts';
+import { readSources } from './sources.ts';
 
-const files = globSync('src/{db,services,start,features}/**/*.{ts,tsx}', { exclude: ['**/*.test.{ts,tsx}'] });
 const faults = findForgottenHandles(
-  Object.fromEntries(files.map((file) => [file.replaceAll('\\', '/'), readFileSync(file, 'utf8')])),
+  readSources('src/{db,services,start,features}/**/*.{ts,tsx}', ['**/*.test.{ts,tsx}']),
 );
 
 if (faults.length > 0) {

@@ -1,13 +1,10 @@
-import { globSync, readFileSync } from 'node:fs';
 import { findErrorsByWords } from './errors-by-words.ts';
 import { findRoomFaults } from './room-rules.ts';
+import { readSources } from './sources.ts';
 import { findStagesByName } from './stages-by-name.ts';
 import { findUnaskedRights } from './unasked-rights.ts';
 
-const read = (pattern: string) =>
-  Object.fromEntries(globSync(pattern).map((file) => [file.replaceAll('\\', '/'), readFileSync(file, 'utf8')]));
-
-const sources = read('src/**/*.{ts,tsx}');
+const sources = readSources('src/**/*.{ts,tsx}');
 
 function report(faults: string[], advice: string): void {
   if (faults.length === 0) return;
@@ -23,7 +20,7 @@ report(
   findErrorsByWords(sources),
   'Throw it with `codedError`, and ask with `hasErrorCode`. Where other clouds send no code, ask for the words after that.',
 );
-const everywhere = { ...sources, ...read('cloud/**/*.ts') };
+const everywhere = { ...sources, ...readSources('cloud/**/*.ts') };
 report(
   findStagesByName(everywhere),
   'Ask with `isBetween`, so that a stage which is put after it later can do the same.',

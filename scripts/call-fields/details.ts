@@ -3,7 +3,7 @@
 import { parseSync } from 'vite';
 import { asRecord, isRecord, type JsonRecord, snakeCase } from '#lib/values.ts';
 import { NOT_READ } from '../../cloud/contract/words.ts';
-import type { Sources } from '../db-handles/project.ts';
+import type { Sources } from '../sources.ts';
 import { keyOf, walk } from '../syntax.ts';
 
 type Schemas = Record<string, JsonRecord>;

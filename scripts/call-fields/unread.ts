@@ -1,6 +1,7 @@
 // Fields that a call declares and that nothing reads: whoever sends one is told that it was saved.
 import { posix } from 'node:path';
-import { openProject, type Sources, unwrapped } from '../db-handles/project.ts';
+import { openProject, unwrapped } from '../db-handles/project.ts';
+import type { Sources } from '../sources.ts';
 import { isFunction, keyOf, type Node, walk } from '../syntax.ts';
 import { createReading, type Reads } from './reads.ts';
 

@@ -1,7 +1,9 @@
 // Follows the calls of whoever has a `db` at hand, and finds those that reach the database by another way. Inside a
 // transaction such a call waits until that has ended, and the transaction waits for the call.
+
+import type { Sources } from '../sources.ts';
 import { childrenOf, type FunctionNode, isFunction, type Node, namesIn, walk } from '../syntax.ts';
-import { type Declared, openProject, type Sources, unwrapped } from './project.ts';
+import { type Declared, openProject, unwrapped } from './project.ts';
 
 /** Each statement outside of a transaction waits here for its turn. */
 const WAITING = { file: 'src/db/queue.ts', name: 'acquireLease' };

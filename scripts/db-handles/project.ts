@@ -1,10 +1,8 @@
 // Finds the function behind a call, through imports, objects of functions and hooks.
 import { posix } from 'node:path';
 import { parseSync } from 'vite';
+import type { Sources } from '../sources.ts';
 import { type FunctionNode, isFunction, type Node, namesIn, walk } from '../syntax.ts';
-
-/** The source of each file, by its path. */
-export type Sources = Record<string, string>;
 
 interface Place {
   file: string;
