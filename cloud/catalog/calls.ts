@@ -54,7 +54,6 @@ export const catalogCalls = {
       ...typedColumnsOf('products'),
       id: note(maybe(text), 'from the client'),
       name: text,
-
       base_uom_id: note(maybe(text), 'else pieces'),
       is_fractional: note(maybe(flag), 'of its unit'),
       stock_quantity: note(maybe(number), 'what lies at `origin_store_id`; for legacy outlets only'),
@@ -299,7 +298,6 @@ export const libraryCalls = {
       code: maybe(text),
       is_default: maybe(flag),
       is_active: note(maybe(flag), 'false archives it'),
-
       loaded: asOpened(),
       ...leftAlone({ archive: note(maybe(flag), 'comes with that') }),
     },

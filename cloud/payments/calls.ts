@@ -69,7 +69,6 @@ export const gatewayCalls = {
     body: {
       method: onlineMethod,
       amount_cents: cents,
-
       email: note(maybe(text), 'needed for a card'),
       phone: note(maybe(text), 'needed for mobile money'),
       metadata: note(checkoutDetails, "the checkout; all of it becomes the sale's `metadata`"),
@@ -251,7 +250,6 @@ export const escrowCalls = {
       account_name: text,
       account_number: note(maybe(text), 'left out, it stays'),
       mobile_network: oneOf('mtn-gh', 'vodafone-gh', 'tigo-gh'),
-
       loaded: asOpened({ profile_id: maybe(text) }),
       ...leftAlone({ provider: maybe(oneOf('mobile_money')), country_code: maybe(text) }),
     },

@@ -56,11 +56,9 @@ export const orderCalls = {
     about: 'An order only moves forward.',
     body: {
       ...outlet,
-
       fulfillment_status: STAGE,
       expected_delivery_at: maybe(time),
       delivered_at: maybe(time),
-
       cod_override_reason: note(
         maybe(text),
         'why an owner or manager lets go of goods that are to be paid at the door; 3 to 500 characters',
@@ -197,7 +195,6 @@ export const batchCalls = {
     body: {
       sale_ids: [text],
       assigned_to: note(text, 'a member of the outlet'),
-
       id: note(maybe(text), 'of a batch that a device made while it was offline'),
       code: maybe(text),
       notes: note(maybe(text), 'for whoever picks it'),

@@ -90,7 +90,6 @@ export const stockCalls = {
       product_id: text,
       store_id: maybe(text),
       location_id: note(maybe(text), "else the outlet's floor"),
-
       adjustment_type: oneOf('recount', 'damage', 'correction'),
       quantity_change: note(number, 'signed, in base units'),
       reason: maybe(text),

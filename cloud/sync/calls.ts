@@ -254,7 +254,6 @@ export const syncCalls = {
       cursor: note(maybe(text), 'digits; "0" is the start'),
       feed: placeTold,
       last_sync: maybe(time),
-
       has_unsent: note(maybe(flag), 'an upload before it did not get through'),
       sent_at: note(maybe(time), "by the device's clock"),
       hydrate_customer_profiles: note(maybe(flag), 'asks for profiles'),
@@ -340,7 +339,6 @@ export const syncCalls = {
     query: {
       cursor: note(maybe(text), 'else "0"'),
       mark: note(maybe(text), 'that came with it'),
-
       device_id: maybe(text),
       ...leftAlone({ repair: maybe(text) }),
     },
