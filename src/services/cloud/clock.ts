@@ -64,9 +64,10 @@ export function clockSetMs(): number {
   known = now;
   const isNotedByOtherTab = Math.abs(setMs - before.setMs - movedMs) < SECOND_MS;
   const aheadMs = lastAheadMs() ?? 0;
-  if (isNotedByOtherTab || (movedMs > 0 && wasHidden && !isPutRight(movedMs, aheadMs))) return setMs;
+  const mayHaveSlept = movedMs > 0 && !isPutRight(movedMs, aheadMs);
+  if (isNotedByOtherTab || (mayHaveSlept && wasHidden)) return setMs;
   known.setMs += movedMs;
-  if (movedMs > 0 && !isPutRight(movedMs, aheadMs)) mayHaveSleptMs += movedMs;
+  if (mayHaveSlept) mayHaveSleptMs += movedMs;
   // Where nothing has shown yet how wrong this clock was, whoever set it knew better.
   const leftMs = aheadMs + movedMs;
   remember(LAST_AHEAD_KEY, isClockMeasured() || Math.abs(leftMs) < Math.abs(aheadMs) ? leftMs : 0);

@@ -32,4 +32,4 @@ export const PHONE_COLUMNS = enteredColumns('customers').filter(isPhone);
 export const CONTACT_TEXTS = CUSTOMER_TEXTS.filter((column) => column !== 'notes');
 
 /** Further phone numbers, beside the one that everybody has. */
-export const OTHER_PHONES = CUSTOMER_TEXTS.filter((column) => column.endsWith('phone'));
+export const OTHER_PHONES: readonly CustomerText[] = CUSTOMER_TEXTS.filter(isPhone);

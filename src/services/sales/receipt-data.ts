@@ -4,6 +4,7 @@ import type { LocalDb } from '#db/types.ts';
 import { nonNegativeCents } from '#lib/money.ts';
 import { chequeStatus } from '#lib/trade/money/ledger-rows.ts';
 import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
+import { belowPublicCents } from '#lib/trade/money/product-prices.ts';
 import { tenderOf } from '#lib/trade/money/tender-shares.ts';
 import { parseStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { asRecord, firstText, sumBy } from '#lib/values.ts';
@@ -129,12 +130,7 @@ export interface PricedLine {
 }
 
 const agreedOffCents = (line: PricedLine): number =>
-  line.price_source === 'agreed'
-    ? Math.round(
-        (line.selected_quantity ?? line.quantity) *
-          Math.max(0, (line.public_unit_price_cents ?? 0) - line.unit_price_cents),
-      )
-    : 0;
+  line.price_source === 'agreed' ? belowPublicCents({ ...line, quantity: line.selected_quantity ?? line.quantity }) : 0;
 
 /**
  * What the customer was let off. A coupon comes off the whole sale, so that its lines add up to more than the total; an

@@ -8,6 +8,7 @@ import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { formatBusinessDates, formatStoreDateTime } from '#lib/calendar/index.ts';
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
 import { countText } from '#lib/trade/goods/unit-counts.ts';
+import { belowPublicCents } from '#lib/trade/money/product-prices.ts';
 import { errorMessage } from '#lib/values.ts';
 import type { AgreedLine } from '#services/reports/library/outlet-reports.ts';
 import { agreedPricesQuery } from '#services/reports/library/queries.ts';
@@ -19,9 +20,6 @@ import { ReportFrame } from '../frame/report-frame.tsx';
 import { formatCount, kpi, moneyColumn } from '../till/report-parts.tsx';
 import { useTillDatePreset, useTillReportGate } from '../use-till-report-gate.ts';
 import { CustomDates } from './library-filters.tsx';
-
-const givenAway = (line: AgreedLine) =>
-  Math.round(line.quantity * Math.max(0, (line.public_unit_price_cents ?? 0) - line.unit_price_cents));
 
 const amountOf = ({ quantity, unit }: AgreedLine) => countText({ quantity, unit: unit ?? '' });
 
@@ -51,7 +49,7 @@ const csvOf = (rows: readonly AgreedLine[]) =>
       line.quantity,
       line.public_unit_price_cents,
       line.unit_price_cents,
-      givenAway(line),
+      belowPublicCents(line),
       spreadsheetText(line.unit),
     ]),
   );
@@ -130,13 +128,13 @@ export function AgreedPricesReportScreen() {
             </Text>
           ),
         },
-        moneyColumn('given', 'Given away', 110, givenAway, rows),
+        moneyColumn('given', 'Given away', 110, belowPublicCents, rows),
       ]}
       renderMobileRow={(line) => (
         <ListRow
           title={line.product_name}
           subtitle={`${amountOf(line)} × ${money(line.unit_price_cents)} · ${line.approver_name ?? NO_APPROVER}`}
-          {...moneyFigure(givenAway(line), currency)}
+          {...moneyFigure(belowPublicCents(line), currency)}
           note={losesMoney(line) && 'Below cost'}
           noteTone="danger"
         />

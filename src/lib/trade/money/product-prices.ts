@@ -125,3 +125,19 @@ export function resolvePosUnitPriceCents(product: PricedHere, sellOption?: SoldU
     unitPriceCents: offer ? offerAt(listPriceCents, offer, product.discount_cap) : listPriceCents,
   };
 }
+
+interface SoldBelow {
+  quantity: number;
+  unit_price_cents: number;
+  public_unit_price_cents?: Cents;
+}
+
+/** How much less than at the public price a sold line came to. */
+export const belowPublicCents = (line: SoldBelow): number =>
+  Math.round(line.quantity * Math.max(0, (line.public_unit_price_cents ?? 0) - line.unit_price_cents));
+
+// e.g. line = 'line'
+
+/** The same over a row of lines. */
+export const belowPublicSql = (line: string): string =>
+  `round(${line}.quantity * max(0, ${line}.public_unit_price_cents - ${line}.unit_price_cents))`;

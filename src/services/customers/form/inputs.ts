@@ -35,7 +35,7 @@ export const draftTexts = (customer: Partial<Record<CustomerText, string | null>
 export const phoneOf = ({ phone }: CustomerDraft): string =>
   normalizePhoneDigits(phone.nationalNumber) ? toE164(phone) : '';
 
-export function phoneLengthProblem({ nationalNumber }: PhoneValue): string | null {
+export function phoneLengthProblem({ nationalNumber }: Pick<PhoneValue, 'nationalNumber'>): string | null {
   const { length } = normalizePhoneDigits(nationalNumber);
   if (length < 7) return 'Phone number is required (min 7 digits)';
   return length > 15 ? 'Phone number is too long (max 15 digits)' : null;
@@ -45,8 +45,8 @@ export function phoneLengthProblem({ nationalNumber }: PhoneValue): string | nul
 export const otherPhoneProblems = (draft: CustomerDraft): Record<string, string> =>
   Object.fromEntries(
     OTHER_PHONES.flatMap((field) => {
-      const { length } = normalizePhoneDigits(draft[field]);
-      return firstText(draft[field]) && (length < 7 || length > 15) ? [[field, 'Enter 7 to 15 digits']] : [];
+      const nationalNumber = firstText(draft[field]);
+      return nationalNumber && phoneLengthProblem({ nationalNumber }) ? [[field, 'Enter 7 to 15 digits']] : [];
     }),
   );
 

@@ -15,6 +15,7 @@ import { roundQuantity } from '#lib/quantity.ts';
 import { wallClock } from '#lib/time-zone.ts';
 import { chosenLabelSql, shelfJoinSql, shelfLabelSql } from '#lib/trade/goods/shelf-labels.ts';
 import { UNIT_SQL, unitsText } from '#lib/trade/goods/unit-counts.ts';
+import { belowPublicSql } from '#lib/trade/money/product-prices.ts';
 import { NEVER_COUNTED } from '#lib/trade/orders/called-off.ts';
 import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/orders/short-supply.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
@@ -233,7 +234,7 @@ export interface AgreedSale {
 const AGREED_QUERIES = TICKETS.map(
   ({ table, time, counts }) => `
   SELECT t.id, ${time} AS placedAt, c.name AS customerName, COALESCE(${personNameSql('u')}, '') AS cashierName,
-    total(round(line.quantity * max(0, line.public_unit_price_cents - line.unit_price_cents))) AS cents
+    total(${belowPublicSql('line')}) AS cents
   FROM ${table} t CROSS JOIN transaction_items line ON line.transaction_id = t.id
   LEFT JOIN customers c ON c.id = t.customer_id LEFT JOIN users u ON u.id = t.cashier_id
   WHERE ${counts} AND line.price_source = 'agreed' AND line.deleted_at IS NULL GROUP BY t.id HAVING cents > 0`,
