@@ -1,6 +1,7 @@
 import { splitsNoUnit } from '#lib/quantity.ts';
 import { isSoldInParts } from '#lib/trade/goods/sold-in-parts.ts';
 import { readStockCount } from '#lib/trade/goods/stock-count.ts';
+import { readStockReason } from '#lib/trade/goods/stock-reasons.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import { type Call, described, oncePerForm, oncePerKey } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -154,6 +155,8 @@ export const stockRoutes = described(stockCalls, {
       // A floor may owe goods that were sold before they were received. Elsewhere only a count corrects below what is held.
       if (!count && !reference_id && quantity_change < 0 && location.location_type !== 'floor')
         assertEnoughStock(cloud, location, product_id, -quantity_change);
+      const correctedAs = requireOneOf(body, 'adjustment_type', ['recount', 'damage', 'correction']);
+      const reason = firstText(body.reason);
       const movement = moveStock(cloud, location, {
         counted: count?.quantity,
         created_at: timeHere(
@@ -162,9 +165,10 @@ export const stockRoutes = described(stockCalls, {
           clockAheadOf(cloud, { sentAt: body.sent_at }, call.arrivedMs),
         ),
         product_id,
-        adjustment_type: requireOneOf(body, 'adjustment_type', ['recount', 'damage', 'correction']),
+        // What was taken away is of the kind that it would be on a floor.
+        adjustment_type: (quantity_change < 0 && readStockReason(reason ?? '')?.kind) || correctedAs,
         quantity_change,
-        reason: firstText(body.reason),
+        reason,
         adjusted_by: actor.userId,
         reference_type: reference_id && 'count',
         reference_id,

@@ -32,8 +32,17 @@ export const inventory_adjustments = table({
   quantity_change: real.default(0), // signed; not always after minus before
   reason: text.orNull,
   adjusted_by: text.orNull, // user id
-  // sale, opening, count, consignment, transfer, return, void, isolation_write_off, isolation_release
-  reference_type: text.orNull,
+  reference_type: oneOf(
+    'sale',
+    'opening',
+    'count',
+    'consignment',
+    'transfer',
+    'return',
+    'void',
+    'isolation_write_off',
+    'isolation_release',
+  ).orNull,
   reference_id: text.orNull,
   applies_balance: flag.default(1), // 0 = left out when stock is rebuilt from the movements
   created_at: time.default(NOW),

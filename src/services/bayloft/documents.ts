@@ -1,9 +1,10 @@
 // The ledger's rows, put together into the documents that made them.
 import { withLocalDb } from '#db/connection.ts';
 import { listOf } from '#db/json-sql.ts';
-import type { Row } from '#db/schema/index.ts';
+import type { Row, WordOf } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { withoutDust } from '#lib/quantity.ts';
+import { type MovementKind, readStockReason } from '#lib/trade/goods/stock-reasons.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { firstNumber, firstText, statusWord, sumBy } from '#lib/values.ts';
@@ -45,21 +46,49 @@ export function collapseMirrorLedgerRows<R extends Figures & Pick<Movement, 'pro
   });
 }
 
-export function mapAdjustmentToDocType(
-  row: Partial<Pick<Movement, 'reference_type' | 'adjustment_type' | 'reason'>>,
-): BayloftDocType | null {
-  const [reference, type] = [statusWord(row.reference_type), statusWord(row.adjustment_type)];
+type Cause = Partial<Pick<Movement, 'reference_type' | 'reference_id' | 'adjustment_type' | 'reason'>>;
+
+const DOCUMENT_OF_REFERENCE: Record<WordOf<'inventory_adjustments', 'reference_type'>, BayloftDocType> = {
+  opening: 'opening',
+  count: 'count',
+  consignment: 'receive',
+  transfer: 'transfer',
+  isolation_release: 'transfer',
+  isolation_write_off: 'write_off',
+  sale: 'sale',
+  return: 'return',
+  void: 'void',
+};
+
+/** Of a movement without a reference. */
+const DOCUMENT_OF_KIND: Record<MovementKind, BayloftDocType> = {
+  restock: 'receive',
+  received: 'receive',
+  consignment: 'receive',
+  transfer: 'transfer',
+  sale: 'sale',
+  return: 'return',
+  damage: 'correction',
+  loss: 'correction',
+  correction: 'correction',
+  manual: 'correction',
+};
+
+/** Undefined for a word of another build. */
+const typeIn = (types: Record<string, BayloftDocType>, word: string | null | undefined) =>
+  new Map(Object.entries(types)).get(statusWord(word));
+
+const chosenReason = (row: Cause) => (row.reference_type ? undefined : readStockReason(row.reason ?? ''));
+
+export function mapAdjustmentToDocType(row: Cause): BayloftDocType {
+  const known = typeIn(DOCUMENT_OF_REFERENCE, row.reference_type) ?? chosenReason(row)?.document;
+  if (known) return known;
+  // Older rows, and those of a warehouse, say it only in the words with which the program began their reason.
   const reason = statusWord(row.reason);
-  if (reference === 'opening' || /(opening|initial) stock/.test(reason)) return 'opening';
-  // The cloud keeps no reference for the count of a warehouse or a van.
-  if (reference === 'count' || (type === 'correction' && reason === 'physical count')) return 'count';
-  // The depot's half of what went bad on the floor: no delivery.
-  if (reason.startsWith('isolated from floor')) return null;
-  if (reference === 'consignment' || type === 'received' || type === 'consignment') return 'receive';
-  if (reference === 'transfer' || type === 'transfer') return 'transfer';
-  if (type === 'sale') return 'sale';
-  if (type === 'return' || reference === 'return') return 'return';
-  return reference === 'void' || reason.includes('void') ? 'void' : null;
+  if (/^(opening|initial) stock/.test(reason)) return 'opening';
+  if (reason.startsWith('physical count')) return 'count';
+  if (row.reference_id && reason.startsWith('void')) return 'void';
+  return typeIn(DOCUMENT_OF_KIND, row.adjustment_type) ?? 'correction';
 }
 
 /** What the cloud corrected of a count afterwards belongs to its line. Rows come newest first. */
@@ -84,6 +113,7 @@ function toDocument(group: LedgerRow[]): BayloftDocument[] {
   const rows = (type && AS_SHOWN[type]?.(group)) ?? group;
   const [first] = rows;
   if (!first || !type) return [];
+  const chosen = chosenReason(first);
   const places = [...new Set(rows.flatMap(({ location_id }) => location_id ?? []))];
   const end = (sign: number) => rows.find((row) => Math.sign(row.quantity_change) === sign)?.location_id ?? undefined;
   const lines = rows.map((row) => ({
@@ -103,11 +133,12 @@ function toDocument(group: LedgerRow[]): BayloftDocument[] {
     {
       id: first.reference_id || first.id,
       type,
+      title: chosen?.label,
       at: first.created_at,
       actor: actorOf(first),
       placeId: places.length === 1 ? places[0] : undefined,
       ...(type === 'transfer' && { fromPlaceId: end(-1), toPlaceId: end(1) }),
-      note: first.reason ?? undefined,
+      note: chosen?.typed ?? first.reason ?? undefined,
       ...((type === 'sale' || type === 'void') &&
         first.reference_id && { referenceNumber: orderNumber(first.reference_id, first.payment_ref) }),
       lines,
@@ -137,9 +168,11 @@ const RECENT_SQL = `
 function documentKey(row: LedgerRow): string {
   // The second half of a release names the first, which names none.
   if (row.reference_type) return `${row.reference_type}:${row.reference_id || row.id}`;
-  if (mapAdjustmentToDocType(row) !== 'count') return row.id;
   // Without a reference, what one person posted at one place in one minute is one count.
-  return `${row.location_id}:${row.adjusted_by}:${row.created_at.slice(0, 16)}`;
+  if (mapAdjustmentToDocType(row) === 'count')
+    return `${row.location_id}:${row.adjusted_by}:${row.created_at.slice(0, 16)}`;
+  // Spoilt goods leave the floor and reach the Isolation Depot in one moment.
+  return chosenReason(row) ? `${row.product_id}:${row.adjusted_by}:${row.created_at}` : row.id;
 }
 
 /** Newest first, as the rows come. */
@@ -150,7 +183,7 @@ export async function projectDocuments(
 ): Promise<BayloftDocument[]> {
   const warehouses = listOf(places.filter(({ locationType }) => locationType === 'warehouse').map(({ id }) => id));
   const rows = await withLocalDb((db) => db.all<LedgerRow>(RECENT_SQL, [storeId, warehouses]), db);
-  return [...Map.groupBy(rows.filter(mapAdjustmentToDocType), documentKey).values()].flatMap(toDocument);
+  return [...Map.groupBy(rows, documentKey).values()].flatMap(toDocument);
 }
 
 /** At a warehouse or in a van, where less moves than there are products. */

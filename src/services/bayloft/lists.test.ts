@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { mapAdjustmentToDocType } from './documents.ts';
 import { lowStockRowsForPlace } from './low-stock.ts';
 import type { BayloftDocument, BayloftPlace, BayloftProduct } from './model.ts';
 import { describeMovementDocument } from './movement-words.ts';
@@ -123,6 +124,18 @@ test.each([
   ['Two cartons wet, see INV-204', 'INV-204', 'Two cartons wet, see INV-204'],
 ])('the note "%s" gives its reference', (text, humanRef, note) => {
   expect(describeMovementDocument(paper({ id: UUID, note: text }))).toMatchObject({ humanRef, note });
+});
+
+test.each([
+  [{ reason: 'Void transaction 7', reference_id: '7' }, 'void'],
+  [{ reason: 'to avoid waste' }, 'correction'],
+  [{ reason: 'void carton' }, 'correction'],
+  [{ reason: 'Initial Stock (bulk add)', adjustment_type: 'restock' }, 'opening'],
+  [{ reason: 'Physical count by Ama' }, 'count'],
+  [{ reason: null, adjustment_type: 'sale' }, 'sale'],
+  [{ reason: null, adjustment_type: 'stolen' }, 'correction'],
+] as const)('an older movement without a reference, %o, is a %s', (row, type) => {
+  expect(mapAdjustmentToDocType({ adjustment_type: 'correction', ...row })).toBe(type);
 });
 
 test.each([

@@ -4,6 +4,7 @@ import { sleep } from '#lib/async.ts';
 import { findByCode } from '#lib/barcode.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import { MINUTE_MS, nowIso, nowMs, toIso } from '#lib/time.ts';
+import { correctedAs, reasonsFor } from '#lib/trade/goods/stock-reasons.ts';
 import type { RightPair } from '#lib/trade/people/rights.ts';
 import { readChangeSince, readMovedSince } from '#services/inventory/since-count.ts';
 import { useAuthStore } from '#state/auth-store.ts';
@@ -12,13 +13,15 @@ import { useSyncedDevice } from '#tests/synced-device.ts';
 import { saveFloorAdjustment } from '../catalog/stock/floor-adjustment.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { recordInventoryAdjustment } from '../inventory/movements.ts';
-import { releaseIsolationStock } from '../warehouse/isolation.ts';
+import { releaseIsolationStock, writeOffIsolationStock } from '../warehouse/isolation.ts';
+import { adjustStock } from '../warehouse/server-adjustments.ts';
 import { getSuppliers } from '../warehouse/suppliers.ts';
 import { readNextInvoiceRef } from './invoice-ref.ts';
 import { dispatchLiveCommand } from './live-service.ts';
 import type { BayloftLiveCommand, BayloftLiveContext, CountDraft } from './live-types.ts';
 import { lowStockRowsForPlace } from './low-stock.ts';
 import { byId, qtyAt, roundMoney } from './model.ts';
+import { describeMovementDocument, movementTitle } from './movement-words.ts';
 import {
   documentEffects,
   filterDocuments,
@@ -493,7 +496,7 @@ test('each end of a transfer keeps its own day and person in the history', async
   expect(shownOn('2099-01-02')).toEqual(['40 Abena Boateng']);
 });
 
-test('spoilt goods do not read as a delivery, and their release is one movement', async () => {
+test('spoilt goods read as expired and not as a delivery, and their release is one movement', async () => {
   const before = (await loadSnapshot(owner)).documents.length;
   const product = { id: milk, stock_quantity: 0, base_uom_id: null };
   const spoilt = { mode: 'remove', total: 3, reason: 'expiry', notes: '' } as const;
@@ -502,9 +505,55 @@ test('spoilt goods do not read as a delivery, and their release is one movement'
   await releaseIsolationStock(storeId, { product_id: milk, quantity_base: 3 }, 'release');
   await newDevice();
   const { documents, locations } = await loadSnapshot(owner);
-  expect(documents.length).toBe(before + 1);
-  const moved = documentEffects(documents[0]!, locations).map(({ placeLabel, qty }) => `${placeLabel} ${qty}`);
-  expect(moved.sort()).toEqual(['Isolation Depot -3', 'Shop floor 3']);
+  expect(documents.length).toBe(before + 2);
+  const shown = documents.slice(0, 2).map((document) => [
+    movementTitle(document),
+    ...documentEffects(document, locations)
+      .map(({ placeLabel, qty }) => `${placeLabel} ${qty}`)
+      .sort(),
+  ]);
+  expect(shown).toEqual([
+    ['Stock moved', 'Isolation Depot -3', 'Shop floor 3'],
+    ['Expired', 'Isolation Depot 3', 'Shop floor -3'],
+  ]);
+});
+
+test('each reason to correct stock is in the history by its name, whatever was typed beside it', async () => {
+  const typed = 'to avoid the opening stock';
+  const product = { id: noodles, stock_quantity: 0, base_uom_id: null };
+  const known = new Set((await loadSnapshot(owner)).documents.map(({ id }) => id));
+  const expected: string[] = [];
+  for (const mode of ['add', 'remove', 'set'] as const) {
+    for (const [index, { id: reason, label }] of reasonsFor(mode).entries()) {
+      const total = mode === 'set' ? 50 + index : 1;
+      await saveFloorAdjustment({ product, units: [], intent: 'adjust', mode, total, reason, notes: typed });
+      if (mode !== 'set') {
+        await adjustStock({
+          product_id: noodles,
+          store_id: storeId,
+          location_id: warehouseId,
+          adjustment_type: correctedAs(reason),
+          quantity_change: mode === 'add' ? 1 : -1,
+          reason: `${reason}: ${typed}`,
+        });
+        expected.push(label);
+      }
+      // Whatever led to it, a count is a count.
+      expected.push(mode === 'set' ? 'Physical count' : label);
+    }
+  }
+  await sync();
+  await writeOffIsolationStock(
+    storeId,
+    { product_id: noodles, quantity_base: 1, reason_type: 'loss', notes: typed },
+    'w',
+  );
+  await newDevice();
+  const documents = (await loadSnapshot(owner)).documents.filter(({ id }) => !known.has(id));
+  expect(documents.map(movementTitle).sort()).toEqual([...expected, 'Written off'].sort());
+  expect(new Set(documents.map((document) => describeMovementDocument(document).note?.endsWith(typed)))).toEqual(
+    new Set([true]),
+  );
 });
 
 test('at a legacy outlet a count right after a receive or a transfer does not add the goods again', async () => {

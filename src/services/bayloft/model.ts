@@ -52,7 +52,8 @@ export type PlaceQty = Record<string, number>;
 /** By product, then by place. */
 export type BayloftBalances = Record<string, PlaceQty>;
 
-export type BayloftDocType = 'opening' | 'count' | 'receive' | 'transfer' | 'sale' | 'return' | 'void';
+export type BayloftDocType =
+  'opening' | 'count' | 'receive' | 'transfer' | 'sale' | 'return' | 'void' | 'correction' | 'write_off';
 
 export interface Whereabouts {
   placeId?: string;
@@ -83,6 +84,8 @@ export interface BayloftDocumentLine extends Whereabouts {
 export interface BayloftDocument extends Whereabouts {
   id: string;
   type: BayloftDocType;
+  /** The reason that somebody chose, where there is more to say than the type. */
+  title?: string;
   at: string;
   actor: string;
   note?: string;
@@ -172,13 +175,17 @@ export const formatGhs = (ghs: number): string =>
 
 export const ghsMajorToCents = (ghs: number): number => (Number.isFinite(ghs) ? dollarsToCents(ghs) : 0);
 
+/** In the order in which they can be chosen. */
 const DOC_TYPE_LABELS: Record<BayloftDocType, string> = {
-  opening: 'Opening stock',
-  count: 'Count',
   receive: 'Receive',
   transfer: 'Transfer',
   sale: 'Sale',
+  count: 'Count',
   return: 'Return',
   void: 'Void',
+  correction: 'Correction',
+  write_off: 'Write-off',
+  opening: 'Opening stock',
 };
+export const DOC_TYPES = Object.keys(DOC_TYPE_LABELS) as BayloftDocType[];
 export const docTypeLabel = (type: BayloftDocType): string => DOC_TYPE_LABELS[type];

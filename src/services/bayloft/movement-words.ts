@@ -15,7 +15,12 @@ export const MOVEMENTS_DETAIL_TITLES: Record<BayloftDocType, string> = {
   count: 'Physical count',
   sale: 'Sold',
   void: 'Sale cancelled',
+  correction: 'Stock corrected',
+  write_off: 'Written off',
 };
+
+export const movementTitle = ({ type, title }: Pick<BayloftDocument, 'type' | 'title'>): string =>
+  title ?? MOVEMENTS_DETAIL_TITLES[type];
 
 const DESCRIPTORS: Record<BayloftDocType, [eyebrow: string, explanation: string, productsHeading: string]> = {
   opening: ['This opening', 'The first quantity recorded at a place.', 'Products opened'],
@@ -25,6 +30,8 @@ const DESCRIPTORS: Record<BayloftDocType, [eyebrow: string, explanation: string,
   count: ['This count', 'Stock was counted, and corrected by the difference.', 'Products counted'],
   sale: ['This sale', 'Stock went out to a customer.', 'Products sold'],
   void: ['This void', 'A sale was cancelled. Its stock came back in.', 'Products put back'],
+  correction: ['This correction', 'Somebody corrected the stock by hand.', 'Products corrected'],
+  write_off: ['This write-off', 'Goods in isolation were given up.', 'Products written off'],
 };
 
 const RETURN_EXPLANATIONS = {

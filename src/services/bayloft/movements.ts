@@ -110,11 +110,11 @@ const compareTexts = (a: string, b: string): number => Number(a > b) - Number(a 
 export function flattenMovementRows(documents: Documents, places: Places, products = MOCK_PRODUCTS) {
   const productsById = new Map(products.map((product) => [product.id, product]));
   const rows = documents.flatMap((document) => {
-    const { id: documentId, type, at, actor } = document;
+    const { id: documentId, type, title, at, actor } = document;
     const displayRef = describeMovementDocument(document).humanRef;
     return documentEffects(document, places).flatMap((effect) => {
       const product = productsById.get(effect.productId);
-      return product ? { at, actor, ...effect, product, documentId, displayRef, type } : [];
+      return product ? { at, actor, ...effect, product, documentId, displayRef, type, title } : [];
     });
   });
   return rows.sort((a, b) => compareTexts(b.at, a.at) || compareTexts(a.key, b.key));

@@ -124,7 +124,7 @@ const figure = v.fallback(numericOrNull, null);
 
 const Adjusted = v.fallback(
   v.looseObject({
-    adjustment: orNull(v.looseObject({ id: textOrNull })),
+    adjustment: orNull(v.looseObject({ id: textOrNull, adjustment_type: textOrNull })),
     location_balance: orNull(
       v.looseObject({
         ...v.entriesFromList(['store_id', 'updated_at'], textOrNull),
@@ -164,7 +164,7 @@ export async function sendAdjustment(
       quantityBefore: balance.quantity_before ?? 0,
       quantityAfter: balance.quantity_after,
       quantityChange: request.quantity_change,
-      adjustmentType: request.adjustment_type,
+      adjustmentType: reply.adjustment?.adjustment_type ?? request.adjustment_type,
       reason: request.reason ?? null,
       adjustedBy: useAuthStore.getState().user?.id ?? null,
       referenceType: metadata && 'count',

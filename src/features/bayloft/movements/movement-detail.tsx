@@ -6,9 +6,9 @@ import {
   countedAgainstRecord,
   describeMovementDocument,
   formatMovementQty,
-  MOVEMENTS_DETAIL_TITLES,
   movementEffectSubtitle,
   movementQtyBadgeTone,
+  movementTitle,
 } from '#services/bayloft/movement-words.ts';
 import { documentEffects } from '#services/bayloft/movements.ts';
 import { KeyValueList, ListRow, MetaTitle, Stack, StatusBadge, Text, VirtualList } from '#ui/index.ts';
@@ -26,7 +26,7 @@ export function MovementDetail({ document }: { document: BayloftDocument }) {
     <>
       <Stack gap={4}>
         <MetaTitle as="p">{eyebrow}</MetaTitle>
-        <DetailTitle title={MOVEMENTS_DETAIL_TITLES[type]} line={explanation}>
+        <DetailTitle title={movementTitle(document)} line={explanation}>
           <StatusBadge label={eyebrow.replace(/^This /, '')} />
         </DetailTitle>
       </Stack>

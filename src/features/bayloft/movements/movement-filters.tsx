@@ -1,5 +1,5 @@
 import { Chips } from '#features/shared/chips.tsx';
-import { type BayloftDocType, docTypeLabel } from '#services/bayloft/model.ts';
+import { type BayloftDocType, DOC_TYPES, docTypeLabel } from '#services/bayloft/model.ts';
 import type { MovementDatePreset } from '#services/bayloft/movements.ts';
 import { DatePickerField, Grid } from '#ui/index.ts';
 
@@ -25,7 +25,6 @@ const DATE_RANGE_FILTERS = [
   { id: 'custom', label: 'Custom' },
 ] as const;
 
-const DOC_TYPES = ['receive', 'transfer', 'sale', 'count', 'return', 'void', 'opening'] as const;
 const DOC_TYPE_FILTERS = [
   { id: 'all' as const, label: 'All types' },
   ...DOC_TYPES.map((id) => ({ id, label: docTypeLabel(id) })),

@@ -10,10 +10,10 @@ import { LEDGER_ROWS_SHOWN } from '#services/bayloft/documents.ts';
 import { type BayloftDocument, type BayloftProduct, byId } from '#services/bayloft/model.ts';
 import {
   formatMovementQty,
-  MOVEMENTS_DETAIL_TITLES,
   movementDocumentListSubtitle,
   movementQtyBadgeTone,
   movementRowSubtitle,
+  movementTitle,
 } from '#services/bayloft/movement-words.ts';
 import {
   buildProductTimelines,
@@ -143,7 +143,7 @@ function Movements({ productId, doc, byRef }: { productId?: string; doc?: string
                 subtitle={movementRowSubtitle(row)}
                 value={formatMovementQty(row.type, row.qty, row.product)}
                 valueTone={movementQtyBadgeTone(row.qty)}
-                note={MOVEMENTS_DETAIL_TITLES[row.type]}
+                note={movementTitle(row)}
                 {...choice(movementDocumentKey(row.type, row.documentId))}
               />
             )}
@@ -157,7 +157,7 @@ function Movements({ productId, doc, byRef }: { productId?: string; doc?: string
             empty="No refs match those filters."
             renderRow={(document) => (
               <ListRow
-                title={MOVEMENTS_DETAIL_TITLES[document.type]}
+                title={movementTitle(document)}
                 subtitle={movementDocumentListSubtitle(document)}
                 note={productCount(document)}
                 showChevron

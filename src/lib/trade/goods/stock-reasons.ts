@@ -14,7 +14,7 @@ const MOVEMENT_KINDS = {
   consignment: { isLoss: false },
 } as const;
 
-type MovementKind = keyof typeof MOVEMENT_KINDS;
+export type MovementKind = keyof typeof MOVEMENT_KINDS;
 
 export const MOVEMENT_WORDS = Object.keys(MOVEMENT_KINDS) as MovementKind[];
 
@@ -33,18 +33,26 @@ interface Reason {
   kind: MovementKind;
   /** Goods that are removed for it can't be sold, and wait in the Isolation Depot until somebody has looked at them. */
   isolates: boolean;
+  /** What the history of stock files it under. There it goes by its label. */
+  document: 'receive' | 'count' | 'opening' | 'correction';
 }
 
 /** Why somebody corrected stock by hand, in the order in which they can be chosen. */
 const REASONS: Readonly<Record<string, Reason>> = {
-  restock: { label: 'Restock', modes: ['add'], kind: 'correction', isolates: false },
-  found: { label: 'Found stock', modes: ['add'], kind: 'correction', isolates: false },
-  recount: { label: 'Physical count', modes: ['set'], kind: 'correction', isolates: false },
-  damage: { label: 'Damaged', modes: ['remove', 'set'], kind: 'damage', isolates: true },
-  expiry: { label: 'Expired', modes: ['remove', 'set'], kind: 'correction', isolates: true },
-  theft: { label: 'Theft or loss', modes: ['remove', 'set'], kind: 'loss', isolates: false },
-  correction: { label: 'Correction', modes: ['add', 'remove', 'set'], kind: 'correction', isolates: false },
-  opening: { label: 'Opening stock', modes: [], kind: 'correction', isolates: false },
+  restock: { label: 'Restock', modes: ['add'], kind: 'correction', isolates: false, document: 'receive' },
+  found: { label: 'Found stock', modes: ['add'], kind: 'correction', isolates: false, document: 'correction' },
+  recount: { label: 'Physical count', modes: ['set'], kind: 'correction', isolates: false, document: 'count' },
+  damage: { label: 'Damaged', modes: ['remove', 'set'], kind: 'damage', isolates: true, document: 'correction' },
+  expiry: { label: 'Expired', modes: ['remove', 'set'], kind: 'correction', isolates: true, document: 'correction' },
+  theft: { label: 'Theft or loss', modes: ['remove', 'set'], kind: 'loss', isolates: false, document: 'correction' },
+  correction: {
+    label: 'Correction',
+    modes: ['add', 'remove', 'set'],
+    kind: 'correction',
+    isolates: false,
+    document: 'correction',
+  },
+  opening: { label: 'Opening stock', modes: [], kind: 'correction', isolates: false, document: 'opening' },
 };
 
 /** Undefined for a word of another build. */
@@ -62,6 +70,21 @@ export function correctedAs(reason: string): 'recount' | 'damage' | 'correction'
 
 /** "theft: from the back shelf", "Floor removal (damage)" */
 const STORED = /^((?:Floor removal|Isolated from floor) \()?([a-z_]+)(?=[):]|$)/;
+
+/** The reason that somebody chose for a movement, and what they typed beside it. */
+export function readStockReason(stored: string): (Reason & { typed: string }) | undefined {
+  const [before = '', , word = null] = STORED.exec(stored) ?? [];
+  const reason = stockReason(word);
+  return (
+    reason && {
+      ...reason,
+      typed: stored
+        .slice(before.length)
+        .replace(/^\)?:?/, '')
+        .trim(),
+    }
+  );
+}
 
 /** A movement's reason, with its stored word as people read it. What else was typed there stays. */
 export const stockReasonText = (reason: string): string =>
