@@ -8,6 +8,9 @@ const LAST_HEARD_KEY = 'last_cloud_time';
 const LAST_AHEAD_KEY = 'last_clock_ahead_ms';
 const SET_KEY = 'clock_set_ms';
 
+/** Not each answer is worth a write. */
+const HEARD_EVERY_MS = 5 * MINUTE_MS;
+
 /**
  * The cloud's time when it last answered, give or take some minutes. Whatever is made now was made after that, also
  * where this device's clock has lost its battery and begins years back.
@@ -24,7 +27,7 @@ const remember = (key: string, value: string | number) =>
   attemptSync("[clock] Could not keep the cloud's time:", () => keyValueStorage.setItem(key, String(value)));
 
 function rememberCloudTime(cloudMs: number, aheadMs: number): void {
-  if (Math.abs(cloudMs - (parseTimeMs(lastCloudTime()) ?? 0)) >= 5 * MINUTE_MS)
+  if (Math.abs(cloudMs - (parseTimeMs(lastCloudTime()) ?? 0)) >= HEARD_EVERY_MS)
     remember(LAST_HEARD_KEY, toIso(cloudMs));
   if (Math.abs(aheadMs - (lastAheadMs() ?? Infinity)) >= SECOND_MS) remember(LAST_AHEAD_KEY, aheadMs);
 }
@@ -135,3 +138,7 @@ export const setSinceMs = ({ clock_set_ms }: ClockThen): number =>
 /** The same for times that are compared here. */
 export const toLikelyCloudTime = (time: string, then: ClockThen = {}): string =>
   toIso((parseTimeMs(time) ?? nowMs()) - errorThen(then.clock_ahead_ms, likelyClockAheadMs() ?? 0, setSinceMs(then)));
+
+/** No time that this device has heard from the cloud is later, whatever its own clock says. */
+export const latestCloudMs = (): number =>
+  Math.max(nowMs() - (likelyClockAheadMs() ?? 0), (parseTimeMs(lastCloudTime()) ?? -Infinity) + HEARD_EVERY_MS);

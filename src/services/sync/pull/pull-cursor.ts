@@ -3,7 +3,7 @@ import { deleteAppState, getAppState, setAppState } from '#db/app-state.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { HOUR_MS, MINUTE_MS, nowIso, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
-import { toCloudTime } from '#services/cloud/clock.ts';
+import { latestCloudMs, toCloudTime } from '#services/cloud/clock.ts';
 import {
   lastPullAtKeyForStore,
   lastSuccessfulSyncAtKeyForStore,
@@ -36,10 +36,10 @@ function writeOwnKey(ownKey: string | null, sharedKey: string, value: string, db
 export const writePullCursor = (value: string, storeId: StoreId, db?: LocalDb): Promise<void> =>
   writeOwnKey(storeId ? lastPullAtKeyForStore(storeId) : null, LAST_PULL_AT, value, db);
 
-/** A time of the cloud. It is never stored ahead of the device's clock, where it would be taken for a broken one. */
+/** A time of the cloud, and so never later than that. A slow clock here must not take it back to what has been read. */
 export async function advancePullCursor(serverTime: unknown, storeId: string, db?: LocalDb): Promise<void> {
   const ms = parseTimeMs(serverTime);
-  if (ms !== null) await writePullCursor(toIso(Math.min(ms, nowMs())), storeId, db);
+  if (ms !== null) await writePullCursor(toIso(Math.min(ms, latestCloudMs())), storeId, db);
 }
 
 export async function readPullCursor(storeId: StoreId): Promise<string | null> {

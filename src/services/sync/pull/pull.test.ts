@@ -272,11 +272,36 @@ describe('recovery', () => {
   test('replaces a time cursor that lies in the future by the last two weeks', async () => {
     await cloudWith({});
     setOplogChangefeedCapability(false);
-    setClock(() => Date.parse('2024-03-15T00:00:00Z'));
     await setOplogCursor('7', STORE);
+    await writePullCursor(toIso(nowMs() + DAY_MS), STORE);
     await pullDuringCycle();
-    expect([await readPullCursor(STORE), await getOplogCursor(STORE)]).toEqual(['2024-03-01T00:00:00.000Z', '0']);
+    const daysBack = (nowMs() - Date.parse((await readPullCursor(STORE)) ?? '')) / DAY_MS;
+    expect([Math.round(daysBack), await getOplogCursor(STORE)]).toEqual([14, '0']);
   });
+});
+
+test('by time, a till with a slow clock fetches what the feed has not brought, and the feed goes on behind that', async () => {
+  const cloudNow = nowIso();
+  const askedFrom: string[] = [];
+  let isFeedDown = false;
+  const page = { changes: [{ ...product('p'), server_timestamp: cloudNow }], server_time: cloudNow };
+  await cloudWith({
+    feed({ body }) {
+      askedFrom.push(body.cursor);
+      return isFeedDown ? refusal(503, { error: 'oplog_unavailable' }) : { ...page, cursor: '8' };
+    },
+    time({ body }) {
+      askedFrom.push(body.last_sync);
+      return { ...page, server_timestamp: cloudNow, feed: { cursor: '12', mark: 'm' } };
+    },
+  });
+  await setOplogCursor('7', STORE);
+  setClock(() => Date.now() - 45 * MINUTE_MS);
+  await pullDuringCycle();
+  isFeedDown = true;
+  await pullDuringCycle();
+  await pullDuringCycle();
+  expect(askedFrom).toEqual(['7', '8', cloudNow, '12', cloudNow]);
 });
 
 test('by time, goes on behind pages that held nothing for this device', async () => {

@@ -1,11 +1,18 @@
 // The pull by time: for a cloud without the feed, and for as long as the feed is down.
 import { withDbTransaction } from '#db/transaction.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
-import { asRecords, firstText, type JsonRecord } from '#lib/values.ts';
+import { asRecord, asRecords, firstText, type JsonRecord } from '#lib/values.ts';
+import { latestCloudMs } from '#services/cloud/clock.ts';
 import { attemptLongOfflineBootstrap } from '../recovery/long-offline.ts';
 import { clearSyncRecoveryState, getSyncRecoveryState, isOutletMissing } from '../recovery/recovery-state.ts';
 import { keepFeedMark } from './feed-marks.ts';
-import { clearOplogCursor, getOplogCursor } from './oplog-cursor.ts';
+import {
+  clearOplogCursor,
+  compareOplogCursors,
+  getOplogCursor,
+  isOplogCursorString,
+  setOplogCursor,
+} from './oplog-cursor.ts';
 import {
   advancePullCursor,
   endPullRewind,
@@ -40,15 +47,14 @@ export async function resolvePullCursor({
   if (wasLongAway && (await attemptLongOfflineBootstrap(storeId, null, { signal })) === 'downloaded') {
     return { cursor: (await readPullCursor(storeId)) ?? nowIso(), refreshed: true };
   }
-  // Unlike the stored cursor this is not capped at the device's clock, so a slow clock can't stall a long catch-up.
   const rewoundTo = await readPullRewind(storeId);
   if (rewoundTo) return { cursor: rewoundTo, refreshed: false };
 
   const stored = await readPullCursor(storeId);
-  const verdict = evaluatePullCursor(stored);
+  const verdict = evaluatePullCursor(stored, latestCloudMs());
   if (verdict.ok) return { cursor: verdict.cursor, refreshed: false };
 
-  const cursor = safetyWindowCursorIso();
+  const cursor = safetyWindowCursorIso(latestCloudMs());
   console.warn('[backgroundSync] Recovering pull cursor', { reason: verdict.reason, stored, cursor });
   await withDbTransaction(async (db) => {
     await writePullCursor(cursor, storeId, db);
@@ -64,6 +70,16 @@ async function recoverFromRefusal(run: PullRun, answer: JsonRecord): Promise<Pul
   return (await resumeRecovery(run, recovery)) ?? (await beginRecovery(run, answer, recovery)) ?? { ok: true };
 }
 
+/**
+ * The place in the feed behind all that has come by time. Read again from where it stood, the feed would show older states
+ * for a while. A device that has no place reads the feed from its start.
+ */
+function feedBehind({ feed, hasMore }: JsonRecord, feedCursor: string): string {
+  const { cursor } = asRecord(feed);
+  const leadsOn = hasMore !== true && feedCursor !== '0' && isOplogCursorString(cursor);
+  return leadsOn && compareOplogCursors(cursor, feedCursor) > 0 ? cursor : feedCursor;
+}
+
 async function readSince(run: PullRun, since: string): Promise<PullEnd> {
   // The last weeks alone would make a till that looks whole.
   const download = isOutletMissing(await getSyncRecoveryState(run.storeId)) && (await resumeRecovery(run));
@@ -76,7 +92,8 @@ async function readSince(run: PullRun, since: string): Promise<PullEnd> {
     endOf: (page) => firstText(page.server_timestamp) ?? '',
     async apply(page, _from, upTo) {
       if (parseTimeMs(upTo) === null) throw new Error('The server did not say up to when its changes reach');
-      if (asRecords(page.changes).length === 0 && page.hasMore !== true) {
+      const feedUpTo = feedBehind(page, feedCursor);
+      if (asRecords(page.changes).length === 0 && page.hasMore !== true && feedUpTo === feedCursor) {
         await keepFeedMark(run.storeId, page.feed, page.server_time);
         return null;
       }
@@ -84,6 +101,7 @@ async function readSince(run: PullRun, since: string): Promise<PullEnd> {
         isCurrent: async (db) => (await getOplogCursor(run.storeId, db)) === feedCursor,
         async advance(db) {
           await advancePullCursor(upTo, run.storeId, db);
+          if (feedUpTo !== feedCursor) await setOplogCursor(feedUpTo, run.storeId, db);
           await keepFeedMark(run.storeId, page.feed, page.server_time, db);
           // The page may have put rows back to states that the feed has passed, and will not bring again.
           if (page.hasMore === true) await setPullRewind(upTo, run.storeId, db);
