@@ -7,7 +7,7 @@ import type { Connection, DatabaseDriver } from '#db/driver/protocol.ts';
 import type { SqlParams } from '#db/types.ts';
 import type { Dice } from '#lib/dice.ts';
 import { MINUTE_MS } from '#lib/time.ts';
-import { asRecord, asRecords, parseJson } from '#lib/values.ts';
+import { asRecord, asRecords, type JsonRecord, parseJson } from '#lib/values.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
 import { nodeDriver } from '#tests/node-driver.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoOutletKey, type DemoPersonKey } from '../../cloud/demo/business.ts';
@@ -62,6 +62,9 @@ export interface Surroundings {
   time: Timeline;
   dice: Dice;
 }
+
+/** A queued change, by the time of its last step. */
+const markOf = ({ id, payload }: JsonRecord): string => `${id} ${asRecord(payload).updated_at}`;
 
 function createStorage() {
   const entries = new Map<string, string>();
@@ -259,13 +262,11 @@ export class Till {
     return (await this.#connection?.send(probe).catch(() => null)) != null;
   }
 
-  /** What has not gone up, by its id and the time of its last change. Null while that can't be told, as during a repair. */
+  /** What has not gone up. Null while that can't be told, as during a repair. */
   async unsentMarks(): Promise<string[] | null> {
     if (await this.isWriting()) return null;
-    const unsent = this.peek<{ id: string; changedAt: string | null }>(
-      `SELECT id, payload ->> '$.updated_at' AS changedAt FROM sync_queue WHERE sync_status <> 'synced'`,
-    );
-    return unsent.then((rows) => rows.flatMap(({ id, changedAt }) => [id, changedAt ?? id])).catch(() => null);
+    const unsent = this.peek<JsonRecord>(`SELECT id, payload FROM sync_queue WHERE sync_status <> 'synced'`);
+    return unsent.then((rows) => rows.map(markOf)).catch(() => null);
   }
 
   /** Whether all that has not gone up has a value there. False while that can't be told. */
@@ -315,11 +316,8 @@ export class Till {
     const { localStorage } = this.#storage;
     const names = Array.from({ length: localStorage.length }, (_, index) => localStorage.key(index) ?? '');
     const backups = names.map((name) => localStorage.getItem(name) ?? '').filter((text) => text.includes('"queue":'));
-    const queued = backups.flatMap((text) => asRecords(asRecord(parseJson(text)).queue));
-    return (
-      marks.every((mark) => backups.some((text) => text.includes(mark))) &&
-      queued.every(({ id }) => marks.includes(String(id)))
-    );
+    const queued = backups.flatMap((text) => asRecords(asRecord(parseJson(text)).queue).map(markOf));
+    return marks.every((mark) => queued.includes(mark)) && queued.every((mark) => marks.includes(mark));
   }
 
   /** Looks into the file beside the page, in no time. */
