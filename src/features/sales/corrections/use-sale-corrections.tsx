@@ -5,7 +5,7 @@ import { confirm, showInfo, showUntilRead } from '#platform/alerts.ts';
 import { openDrawerForCash } from '#services/printing/triggers.ts';
 import { previewVoid, type VoidMoney, voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
 import { OtherMoneyBack } from '#services/sales/money-back/other-money-back.ts';
-import { moneyBackInWords } from '#services/sales/money-back/words.ts';
+import { isFromDrawer, moneyBackInWords } from '#services/sales/money-back/words.ts';
 import { mayVoid } from '#services/sales/payments/online/under-way.ts';
 import { type MenuAction, useAction } from '#ui/index.ts';
 import { CreditNoteSheet } from './credit-note-sheet.tsx';
@@ -58,7 +58,7 @@ export function useSaleCorrections({ currency, evatOn, onVoided, onCreditNote }:
       if (!voided) return;
       onVoided?.();
       showUntilRead('Success', `Transaction voided successfully. ${moneyBackInWords(voided, currency)}`);
-      if (voided.back.cash > 0) void openDrawerForCash();
+      if (isFromDrawer(voided)) void openDrawerForCash();
     } catch (error) {
       console.error('Void error:', error);
       // A colleague may have voided it, and given the money back.

@@ -64,6 +64,8 @@ export interface SaleMoney {
   balanceCents?: number;
   /** What the customer owes besides. What is left on their account meets that first. */
   otherDebtCents?: number;
+  /** The Sales Rep who took its cash on a visit, and has it. */
+  takenBy?: string;
 }
 
 /** With what has happened to its money before. */

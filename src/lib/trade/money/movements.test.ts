@@ -158,6 +158,27 @@ test.each<[string, TradeFacts | null, TradeFacts[], EntryFacts[], string[]]>([
     [entry('adjustment', -400, CUT)],
     ['sale drawer 1000 Mon', 'void drawer -600 Fri'],
   ],
+  [
+    "sold by a rep, and voided: out of the rep's cash",
+    { ...voided({ cash: 1000 }), visit_id: 'visit' },
+    [],
+    [],
+    ['sale rep 1000 Mon', 'void rep -1000 Fri'],
+  ],
+  [
+    'booked and paid on a visit; packed short in the shop, and then not found at all',
+    sale({ amountReceivedCents: 1000, shortPick: { decidedAt: FRIDAY } }, { ...VOIDED, visit_id: 'visit' }),
+    [goods({ cash: 300 })],
+    [],
+    ['sale rep 1000 Mon', 'refund drawer -300 Tue', 'void drawer -700 Fri'],
+  ],
+  [
+    'sold by a rep by card, and voided; somebody in the shop pays it back in cash',
+    { ...voided({ cash: 300 }, {}, { decidedRefund }), payment_method: 'card', total_cents: 300, visit_id: 'visit' },
+    [],
+    [],
+    ['sale provider 300 Mon', 'refund drawer -300 Fri'],
+  ],
   ['voided by a build that noted no time', sale({}, VOIDED), [goods({ cash: 300 })], [], []],
   [
     'refunded by a till that had not heard of the void',
@@ -172,6 +193,16 @@ test.each<[string, TradeFacts | null, TradeFacts[], EntryFacts[], string[]]>([
     [],
     [],
     ['sale drawer 1000 Mon', 'refund drawer -200 Tue', 'refund drawer 200 Fri'],
+  ],
+  [
+    'sold by a rep, paid back twice, and brought back to the shop',
+    sale(
+      { paidTwice: { [TUESDAY]: { cents: 200, apart: true, closedAt: FRIDAY, end: 'came_back' } } },
+      { visit_id: 'v' },
+    ),
+    [],
+    [],
+    ['sale rep 1000 Mon', 'refund drawer -200 Tue', 'refund drawer 200 Fri'],
   ],
 ])('%s', (_, sold, returns, entries, expected) => {
   const days = { [MONDAY]: 'Mon', [TUESDAY]: 'Tue', [FRIDAY]: 'Fri' };

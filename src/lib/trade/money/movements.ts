@@ -113,6 +113,9 @@ const rowOf = (cause: Caused, { tender, at, by = null, entry = null, ...moved }:
   entry_id: entry,
 });
 
+/** Whoever packs, or decides about a refund, pays from the shop's drawer, also for what a Sales Rep has sold on a visit. */
+const inTheShop = (row: TradeFacts): TradeFacts => ({ ...row, visit_id: null });
+
 const UNPAID = ['pending', 'processing', 'failed'];
 
 const voidOf = ({ metadata }: TradeFacts): JsonRecord => asRecord(asRecord(metadata).void);
@@ -198,7 +201,7 @@ function ofDecision(row: TradeFacts): Movement[] {
   const decided = decisionOf(row);
   if (!decided?.at) return [];
   const { at, way, cents } = decided;
-  return [rowOf(row, { part: `${row.id} decided`, kind: 'refund', tender: way, cents: 0 - cents, at })];
+  return [rowOf(inTheShop(row), { part: `${row.id} decided`, kind: 'refund', tender: way, cents: 0 - cents, at })];
 }
 
 /** Cash that was handed over again by a till that had not heard of the refund. */
@@ -208,8 +211,10 @@ const ofPaidTwice = (row: TradeFacts): Movement[] =>
     const part = `${row.id} again ${at}`;
     const again = { kind: 'refund', tender: 'cash', isAgain: true } as const;
     return [
-      ...(apart ? [rowOf(row, { ...again, part, cents: 0 - cents, at })] : []),
-      ...(closed?.how === 'came_back' ? [rowOf(row, { ...again, part: `${part} back`, cents, at: closed.at })] : []),
+      ...(apart ? [rowOf(inTheShop(row), { ...again, part, cents: 0 - cents, at })] : []),
+      ...(closed?.how === 'came_back'
+        ? [rowOf(inTheShop(row), { ...again, part: `${part} back`, cents, at: closed.at })]
+        : []),
     ];
   });
 
@@ -247,7 +252,7 @@ function ofVoid(sale: TradeFacts, entries: readonly EntryFacts[]): Movement[] {
 /** Nothing of the order was found: what it had brought, and no return has paid back, went back as it came. */
 function ofNothingFound(sale: TradeFacts, entries: readonly EntryFacts[], returned: readonly Movement[]): Movement[] {
   if (!isVoided(sale) || isOldVoid(sale) || voidOf(sale).at) return [];
-  return ofSale(sale, entries).map((brought) => {
+  return ofSale(inTheShop(sale), entries).map((brought) => {
     const before = sumBy(returned, ({ place, cents }) => (place === brought.place ? cents : 0));
     const cents = keptCents(entries) - before - brought.cents;
     return { ...brought, part: 'void', kind: 'void', cents, at: undoneAt(sale) ?? brought.at, made_by: null };

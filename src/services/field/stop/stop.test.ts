@@ -5,13 +5,19 @@ import { businessDateInTimezone } from '#lib/calendar/business-dates.ts';
 import { DAY_MS, nowIso, nowMs, setClock } from '#lib/time.ts';
 import * as alerts from '#platform/alerts.ts';
 import { listLocalBagStock } from '#services/inventory/van-stock.ts';
+import { loadCashDrawer } from '#services/reports/till/cash-drawer.ts';
 import { recordCustomerPaymentWithAllocations } from '#services/sales/allocations/customer-payments.ts';
 import { listUnpaidCustomerOrders } from '#services/sales/allocations/debt-lines.ts';
+import { voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
 import { writeSaleTransition } from '#services/sales/fulfillment/stages/transition.ts';
+import { moneyBackInWords } from '#services/sales/money-back/words.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
+import { returnItems } from '#services/sales/returns/return-items.ts';
+import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { DEMO_PEOPLE, demoCustomerId, demoProductId } from '../../../../cloud/demo/business.ts';
+import { wireReturns } from '../../../start/returns.ts';
 import { beginVisit, getVisitBreakdown, visitHasWork } from '../agent-visit-service.ts';
 import { checkoutDutySession, startDutySession } from '../duty-session-service.ts';
 import { fieldLedgerHref, parseFieldLedgerDrill, runLedgerHref, scoreboardLedgerHref } from '../ledger/ledger-drill.ts';
@@ -208,6 +214,36 @@ test('a visit whose sale came to nothing has work, so it is ended and not discar
   await updateRow('sales', await sell('cash', 'take_now'), { total_cents: 0 });
   expect(isBlankVisitBreakdown(await getVisitBreakdown(visitId))).toBe(true);
   expect(await visitHasWork(visitId)).toBe(true);
+});
+
+test("the shop voids a van sale out of the rep's cash, and pays for returned goods from the drawer, as the questions say", async () => {
+  const { sell } = await atStop();
+  const [undone, returned] = [await sell('cash', 'take_now'), await sell('cash', 'take_now')];
+  setOnline(true);
+  await sync();
+  await newDevice('abena');
+  wireReturns();
+  const today = businessDateInTimezone(nowMs());
+  const cash = async () => {
+    await sync();
+    const { totalCents, withRepsCents } = await loadCashDrawer(storeId, today, today, 'UTC');
+    return { totalCents, withRepsCents };
+  };
+  const before = await cash();
+
+  const voided = await voidSaleWithAccount(undone);
+  expect(moneyBackInWords(voided, 'GHS')).toContain(
+    'Hand back ₵14.00 in cash from what Yaw Darko has collected, not from the drawer.',
+  );
+  expect(await cash()).toEqual({ ...before, withRepsCents: before.withRepsCents - 1400 });
+
+  const items = [{ itemId: (await loadReturnableSale(storeId, returned))?.items[0]?.id, returnQuantity: 2 }];
+  const request = { storeId, saleId: returned, cashierId: DEMO_PEOPLE.abena.id, items, reason: 'Other' };
+  expect(moneyBackInWords(await returnItems(request), 'GHS')).toContain('Hand back ₵7.00 in cash from the drawer.');
+  expect(await cash()).toEqual({
+    totalCents: before.totalCents - 700,
+    withRepsCents: before.withRepsCents - 1400,
+  });
 });
 
 test('a ledger link drops what is malformed, and leads to no other outlet’s day', () => {

@@ -29,6 +29,7 @@ import { keepSpentCredit } from '../money-back/keep-spent-credit.ts';
 import { OtherMoneyBack } from '../money-back/other-money-back.ts';
 import { readSaleMoney } from '../money-back/read-sale-money.ts';
 import { standingReturnsOf } from '../money-back/standing-returns.ts';
+import { type CashFrom, fromSeller } from '../money-back/words.ts';
 import { creditAppliedCentsFromMetadata } from '../part-paid.ts';
 import { takeStoreCreditBack } from '../returns/compensate.ts';
 import { type RefundTender, refundsBy, resolveRefundTender } from '../returns/refund-tender.ts';
@@ -44,6 +45,7 @@ export interface VoidMoney extends VoidOnAccount {
   /** What earlier returns have paid back already. */
   refundedCents: number;
   otherDebtCents?: number;
+  cashFrom?: CashFrom;
 }
 
 /** For a sale of another till whose ledger rows have not arrived here yet. */
@@ -105,6 +107,7 @@ async function planVoid(db: LocalDb, sale: Sale) {
       ...voidOnAccount(money, back),
       refundedCents: money.refundedCents,
       otherDebtCents: money.otherDebtCents,
+      cashFrom: fromSeller(money),
       tender,
     } satisfies VoidMoney,
     // What is kept of the cash comes back in by a payment.

@@ -8,6 +8,7 @@ import { readBalance } from '#lib/trade/money/account-balance.ts';
 import { type MoneyOfSale, moneyOfSale } from '#lib/trade/money/money-back.ts';
 import { moneySoFar } from '#lib/trade/money/money-so-far.ts';
 import { NOTHING_SHORT } from '#lib/trade/orders/short-supply.ts';
+import { personName } from '#lib/trade/people/person-name.ts';
 import { isWalkInCustomer } from '#lib/trade/people/walk-in.ts';
 import { UserError } from '#lib/user-error.ts';
 import { sumBy } from '#lib/values.ts';
@@ -26,6 +27,15 @@ async function readSale(saleId: string, db: LocalDb) {
     };
   if (!transaction) throw new UserError('Sale not found');
   return { sale: { ...NOTHING_SHORT, ...projectSale(transaction, undefined, '') }, rungUp: transaction };
+}
+
+async function readTakenBy(
+  { visit_id, cashier_id }: Pick<Row<'transactions'>, 'visit_id' | 'cashier_id'>,
+  db: LocalDb,
+) {
+  if (!visit_id) return undefined;
+  const visit = await getRow('agent_visits', visit_id, db);
+  return personName(await getRow('users', visit?.agent_user_id ?? cashier_id ?? '', db)) ?? 'the Sales Rep';
 }
 
 /** `ignores`: refunds that are taken back together with the sale. */
@@ -60,6 +70,7 @@ export function readSaleMoney(
       creditedCents: (money.creditedCents ?? 0) + undoneCents,
       balanceCents: hasAccount ? customer.credit_balance_cents : undefined,
       otherDebtCents: Math.max(0, dueCents - (money.isOnAccount ? money.owedCents : 0)),
+      takenBy: await readTakenBy(rungUp, db),
     };
   }, db);
 }

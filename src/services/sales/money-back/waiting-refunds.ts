@@ -156,7 +156,9 @@ export function decideWaitingRefund(storeId: string, id: string, way: Decision, 
     } else {
       await queueTransactionChange(db, row, { ...changes, metadata: JSON.stringify(changes.metadata) });
     }
-    if (way === 'cash') return keepSpentCredit(db, row, keptFromDecisionIdForSale(id), keptCents);
+    // Whoever decides pays from the drawer, also for a sale of a visit.
+    if (way === 'cash')
+      return keepSpentCredit(db, { ...row, visit_id: null }, keptFromDecisionIdForSale(id), keptCents);
     const holderId = await accountHolderId(row.customer_id, db);
     if (!holderId) throw new UserError('Store credit needs a named customer. Pay in cash instead.');
     const entry = { id: decidedRefundCreditId(id), transactionId: id, notes: 'Refund as store credit' };

@@ -1,6 +1,12 @@
 // The one sentence about the money, before something is undone and after it.
 import { formatCurrency, nonNegativeCents } from '#lib/money.ts';
-import { type MoneyBack, providerCents, refundCents, type VoidOnAccount } from '#lib/trade/money/money-back.ts';
+import {
+  type MoneyBack,
+  providerCents,
+  refundCents,
+  type SaleMoney,
+  type VoidOnAccount,
+} from '#lib/trade/money/money-back.ts';
 import { clearedDebtCents, type InPlaceOfCash, refundsOf, WAYS_IN_PLACE } from '#lib/trade/money/refunds.ts';
 import { asRecord, sumBy } from '#lib/values.ts';
 import { methodLabel } from '../payments/policy/methods.ts';
@@ -13,6 +19,29 @@ interface Refunded extends Partial<VoidOnAccount> {
   /** What the customer owed besides, when it was reckoned. */
   otherDebtCents?: number;
   tender?: Pick<RefundTender, 'method' | 'status'> | null;
+  cashFrom?: CashFrom;
+}
+
+/** Whose cash goes back, where a Sales Rep has taken it on a visit. The reports of cash go by the same. */
+export type CashFrom = 'drawer' | { rep: string };
+
+/** Whoever takes goods back, or finds them missing, pays from the shop's drawer. */
+export const fromDrawer = ({ takenBy }: Pick<SaleMoney, 'takenBy'>): CashFrom | undefined =>
+  takenBy === undefined ? undefined : 'drawer';
+
+/** A void undoes what the rep has sold, with the rep's own cash. */
+export const fromSeller = ({ takenBy }: Pick<SaleMoney, 'takenBy'>): CashFrom | undefined =>
+  takenBy === undefined ? undefined : { rep: takenBy };
+
+const repOf = (cashFrom: CashFrom | undefined): string | null => (typeof cashFrom === 'object' ? cashFrom.rep : null);
+
+export const isFromDrawer = ({ back, cashFrom }: Pick<Refunded, 'back' | 'cashFrom'>): boolean =>
+  back.cash > 0 && repOf(cashFrom) === null;
+
+function handBack(cash: string, cashFrom: CashFrom | undefined): string {
+  const rep = repOf(cashFrom);
+  if (rep) return `Hand back ${cash} in cash from what ${rep} has collected, not from the drawer.`;
+  return `Hand back ${cash} in cash${cashFrom ? ' from the drawer' : ''}.`;
 }
 
 /** What is left on an account pays what is owed there, and only the rest is store credit. */
@@ -34,15 +63,17 @@ export function partOffDebt(cents: number, otherDebtCents = 0, money: (cents: nu
   return paid > 0 ? `${money(paid)} of it comes off what they owe already` : null;
 }
 
-export const keptInWords = (keptCents: number, money: (cents: number) => string): string | null =>
-  keptCents > 0 ? `${money(keptCents)} stays in the drawer, for store credit that was spent.` : null;
+export const keptInWords = (keptCents: number, money: (cents: number) => string, cashFrom?: CashFrom): string | null =>
+  keptCents > 0
+    ? `${money(keptCents)} stays ${repOf(cashFrom) ? `with ${repOf(cashFrom)}` : 'in the drawer'}, for store credit that was spent.`
+    : null;
 
 export const thenOwes = (owesCents: number | undefined, money: (cents: number) => string): string | null =>
   owesCents ? `The customer then owes ${money(owesCents)}.` : null;
 
 /** What whoever stands at the till must do about the money, or must not. */
 export function moneyBackInWords(refunded: Refunded, currency: string): string {
-  const { back, tender, otherDebtCents = 0, refundedCents = 0 } = refunded;
+  const { back, tender, otherDebtCents = 0, refundedCents = 0, cashFrom } = refunded;
   const { keptCents = 0, creditTakenCents = 0, creditGivenCents = back.store_credit, owesCents } = refunded;
   if (tender?.method === 'replacement') return 'Hand over the same goods again. No money goes back.';
   const given: MoneyBack = { ...back, store_credit: creditGivenCents };
@@ -52,8 +83,8 @@ export function moneyBackInWords(refunded: Refunded, currency: string): string {
   const goesBack = refundCents(back) + keptCents > 0;
   const sentences = [
     refundedCents > 0 && `${money(refundedCents)} was refunded before.`,
-    back.cash > 0 && `Hand back ${money(back.cash)} in cash.`,
-    keptInWords(keptCents, money),
+    back.cash > 0 && handBack(money(back.cash), cashFrom),
+    keptInWords(keptCents, money, cashFrom),
     back.cheque > 0 && `Give the cheque for ${money(back.cheque)} back.`,
     online > 0 &&
       (isWaiting

@@ -6,6 +6,7 @@ import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { moneyBack, owedAfterwards, refundCents, type SaleMoney, wayOfTender } from '#lib/trade/money/money-back.ts';
 import { isInPlaceOfCash } from '#lib/trade/money/refunds.ts';
 import { firstNumber, sumBy } from '#lib/values.ts';
+import { fromDrawer } from '../money-back/words.ts';
 import type { ReturnCode } from './codes.ts';
 import { type RefundRequest, resolveRefundTender } from './refund-tender.ts';
 import { evaluateReturnEligibility, normalizeSaleSnapshot, type SaleLine, type SaleSnapshot } from './snapshot.ts';
@@ -119,6 +120,7 @@ export function quoteReturn(request: QuoteRequest) {
       tender,
       back,
       otherDebtCents: money.otherDebtCents,
+      cashFrom: fromDrawer(money),
       owesCents: owedAfterwards(money, back),
     };
   }

@@ -26,6 +26,7 @@ import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
 import { reconcileCodShortSupplyCredit } from '../../allocations/short-supply-credit.ts';
 import { readDeliveryFieldsFromSource } from '../../delivery-fields.ts';
 import { readSaleMoney } from '../../money-back/read-sale-money.ts';
+import { type CashFrom, fromDrawer } from '../../money-back/words.ts';
 import { salesService } from '../../records/sales-service.ts';
 import type { SalesDetail } from '../../records/types.ts';
 import type { RefundTender } from '../../returns/refund-tender.ts';
@@ -64,6 +65,7 @@ export interface ShortPickRefund {
   otherDebtCents?: number;
   /** Afterwards. */
   owesCents?: number;
+  cashFrom?: CashFrom;
 }
 
 export interface ShortPickQuote {
@@ -200,7 +202,11 @@ export async function commitShortPick(pick: ShortPick): Promise<{ quote: ShortPi
     const back = moneyBack(money, 'shortPick', plan.short.short_supply_goods_cents);
     await record(db, pick, sale, plan, offAccountCents(money, back));
     const cents = refundCents(handedBack(back));
-    const account = { otherDebtCents: money.otherDebtCents, owesCents: owedAfterwards(money, back) };
+    const account = {
+      otherDebtCents: money.otherDebtCents,
+      owesCents: owedAfterwards(money, back),
+      cashFrom: fromDrawer(money),
+    };
     // A cancelled order leaves the takings whole. A marketplace order is refunded once it is packed.
     const isToBook = cents > 0 && anythingShips && !isMarketplace;
     const tender = isToBook ? await bookShortRefund(db, { storeId, saleId, cashierId: pick.actorId, back }) : null;
