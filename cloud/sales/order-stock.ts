@@ -101,7 +101,7 @@ interface CalledOff {
 
 /**
  * Another till has voided the sale before the one that was heard first. The goods were back then, which whoever has
- * counted since has seen, and that till no longer says so of movements that it finds here already.
+ * counted since has seen. Earlier tills don't say so of movements that they find here already.
  */
 export function noteEarlierVoid(cloud: Cloud, saleId: string, { at, wasPacked }: CalledOff): void {
   const sale = cloud.db.get('sales', saleId);

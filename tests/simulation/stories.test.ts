@@ -607,6 +607,28 @@ test.each([
 });
 
 test.each([
+  ['packed', 'book order', 'move order'],
+  ['voided', 'cash sale', 'void'],
+])(
+  'what two tills have %s moved when the first did so, which a count has seen, though the other is heard first',
+  async (_, made, deed) => {
+    await perform(a, made);
+    await sync(a, b);
+    for (const till of [a, b]) till.setOnline(false);
+    await perform(b, deed);
+    await countShelves();
+    await perform(a, deed);
+    a.setOnline(true);
+    await sync(a);
+    // A download shows it what the other has done before anybody hears from it.
+    b.line.expect('lost request', { times: 3, onlyPushes: true });
+    b.setOnline(true);
+    await shop.time.finish(b.page.downloadAndBootstrapStore(b.storeId, { force: true }));
+    await expectAllToAgree();
+  },
+);
+
+test.each([
   ['takes them back too', 'return'],
   ['voids the sale', 'void beside returns'],
 ])('one till takes goods back while another, which has not heard, %s', async (_, deed) => {

@@ -39,17 +39,18 @@ export interface UnsentMovement {
   locationId: string | null;
   /** What it adds to the cloud's figure: nothing where a count that the cloud has taken saw the goods gone already. */
   change: number;
-}
-
-interface MadeMovement extends UnsentMovement {
+  /** By the cloud's clock, as far as this device knows it. */
   madeAt: string;
 }
 
 type QueuedMovement = Pick<OutboxRow, 'id' | 'entity_id' | 'clock_ahead_ms' | 'clock_set_ms'> & {
   payload: string | null;
+  server_timestamp?: string | null;
 };
 
-function toMovement({ id, entity_id, payload, ...clock }: QueuedMovement): MadeMovement[] {
+function toMovement({ id, entity_id, payload, server_timestamp, ...clock }: QueuedMovement): UnsentMovement[] {
+  // The cloud has it from another till, and waits only to hear that it was made earlier.
+  if (server_timestamp) return [];
   const entry = asRecord(payload);
   const at = readStockCount(entry.metadata)?.at ?? firstText(entry.timestamp) ?? nowIso();
   const change = firstNumber(entry.quantity_change, entry.delta);
@@ -98,8 +99,8 @@ export async function readUnsentMovements(rows: readonly QueuedMovement[], db: L
   for (const { storeId } of movements) {
     if (!floors.has(storeId)) floors.set(storeId, await findFloorLocationId(db, storeId));
   }
-  return movements.map(({ madeAt, ...movement }) => {
-    const { productId, locationId, storeId } = movement;
+  return movements.map((movement) => {
+    const { productId, locationId, storeId, madeAt } = movement;
     const seenAt = countedAt.get(`${productId} ${locationId ?? floors.get(storeId)}`);
     return seenAt && seenAt >= madeAt ? { ...movement, change: 0 } : movement;
   });

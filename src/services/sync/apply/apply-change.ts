@@ -211,7 +211,7 @@ export async function applyChanges(changes: readonly SyncChange[], opened: Apply
   const moved = changes.filter(({ table }) => table === 'inventory_adjustments');
   const context = await settleArrivedMovements(
     opened,
-    moved.map(({ entity_id, data }) => data?.id ?? entity_id),
+    moved.map(({ entity_id, data }) => ({ id: entity_id, ...data })),
   );
   let transactionIds: string[] = [];
   for (const [table, ofTable] of groupChangesByTable(changes)) {

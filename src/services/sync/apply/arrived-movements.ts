@@ -3,7 +3,7 @@
 // figures hold it, and adding it again would count the goods twice.
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
-import { nowIso } from '#lib/time.ts';
+import { nowIso, parseTimeMs } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { readStockAuthority } from '#services/inventory/floor-stock.ts';
 import type { UnsentMovement } from '#services/inventory/unsent-stock.ts';
@@ -68,25 +68,33 @@ export async function settleCounted(
   if (counted.length > 0) await rewriteFigures(db, counted);
 }
 
-/** Call before the figures that come with these ledger rows are written, with the ids of the rows. */
+/**
+ * Another till has done the same, but later. Whoever counted in between has seen what was done here, so the cloud must
+ * still hear of it.
+ */
+const isEarlierHere = ({ madeAt }: UnsentMovement, arrivedAt: unknown): boolean =>
+  (parseTimeMs(arrivedAt) ?? 0) > (parseTimeMs(madeAt) ?? 0);
+
+/** Call before the figures that come with these ledger rows are written. */
 export async function settleArrivedMovements<Context extends ApplyContext>(
   context: Context,
-  ledgerIds: readonly unknown[],
+  ledgerRows: readonly JsonRecord[],
 ): Promise<Context> {
   const { db, work } = context;
-  if (work.movements.length === 0 || ledgerIds.length === 0) return context;
-  const known = new Set(ledgerIds);
+  if (work.movements.length === 0 || ledgerRows.length === 0) return context;
+  const known = new Map(ledgerRows.map(({ id, created_at }) => [id, created_at]));
   const [arrived, movements] = [
     work.movements.filter(({ adjustmentId }) => known.has(adjustmentId)),
     work.movements.filter(({ adjustmentId }) => !known.has(adjustmentId)),
   ];
   if (arrived.length === 0) return context;
   await takeOffRepeated(context, arrived);
-  await patchOutboxRows(
-    arrived.map(({ queueId }) => queueId),
-    { ...FRESH_START, sync_status: 'synced', synced_at: nowIso() },
-    db,
-  );
+  const at = nowIso();
+  for (const [isEarlier, ofRows] of Map.groupBy(arrived, (each) => isEarlierHere(each, known.get(each.adjustmentId)))) {
+    const state = isEarlier ? { server_timestamp: at } : ({ sync_status: 'synced', synced_at: at } as const);
+    const ids = ofRows.map(({ queueId }) => queueId);
+    await patchOutboxRows(ids, { ...FRESH_START, ...state }, db);
+  }
   await giveBackVersions(context, arrived);
   await rewriteFigures(
     db,

@@ -35,6 +35,7 @@ interface OpenRow {
   entity_id: string;
   operation: string;
   payload: string | null;
+  server_timestamp: string | null;
   clock_ahead_ms: number | null;
   clock_set_ms: number | null;
 }
@@ -74,7 +75,7 @@ function toEdits(rows: readonly OpenRow[]): ReadonlyMap<string, JsonRecord> {
 
 export async function readLocalWork(db: LocalDb): Promise<LocalWork> {
   const open = await db.all<OpenRow>(
-    `SELECT id, entity_type, entity_id, operation, clock_ahead_ms, clock_set_ms,
+    `SELECT id, entity_type, entity_id, operation, server_timestamp, clock_ahead_ms, clock_set_ms,
        CASE WHEN entity_type IN ('inventory', 'store_products') THEN payload
          WHEN entity_type NOT IN ${SQL_LIST} AND instr(payload, '"base_version"') > 0 THEN payload END AS payload
      FROM sync_queue WHERE ${SQL_OPEN} OR ${SQL_MADE_HERE_ALONE} ORDER BY ${SQL_QUEUE_ORDER}`,

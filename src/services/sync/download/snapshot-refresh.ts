@@ -62,7 +62,7 @@ export async function applyServerInventorySnapshot(
 ): Promise<number> {
   if (!storeId || inventory.length === 0) return 0;
   await refresh(storeId, async (opened) => {
-    const run = await settleArrivedMovements(opened, valuesOf(inventory_adjustments, 'id'));
+    const run = await settleArrivedMovements(opened, inventory_adjustments);
     await replaceInventory(run, inventory);
     await parkProvisional(run, 'inventory', inventory);
     await importMovements(run, inventory_adjustments);

@@ -75,7 +75,7 @@ export const importMovements = (run: ImportRun, rows: Rows): Promise<void> =>
   importRows(run, 'inventory_adjustments', 'stock movements', rows);
 
 export async function replaceStock(opened: ImportRun, data: StoreBootstrapData): Promise<void> {
-  const run = await settleArrivedMovements(opened, valuesOf(data.inventory_adjustments, 'id'));
+  const run = await settleArrivedMovements(opened, data.inventory_adjustments);
   await replaceInventoryLocations(run, data.inventory_locations);
   const { inventory, inventory_balances } = data;
   await replaceInventory(run, inventory);
