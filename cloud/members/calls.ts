@@ -78,6 +78,7 @@ export const staffCalls = {
       role: text,
       full_access: flag,
       permissions: note([text], 'complete, such as "products:read"; ["*"] for the owner, none for a team_member'),
+      known: note(maybe([text]), 'every right that this cloud knows: tills judge any newer one by the job'),
     },
   },
   'GET /stores/:storeId/staff/me/status': {

@@ -1,4 +1,4 @@
-import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
+import { ALL_RIGHTS, KNOWN_RIGHTS } from '#lib/trade/people/rights.ts';
 import { asRecords, firstText, isFlagOn } from '#lib/values.ts';
 import { createUser, setPhone, userByPhone } from '../auth/accounts.ts';
 import {
@@ -178,7 +178,7 @@ export const staffRoutes = described(staffCalls, {
 
   'GET /stores/:storeId/staff/me/permissions': atOutlet(ANY_MEMBER, (call) => {
     const { actor } = call;
-    return { role: actor.member.role, full_access: isOwner(actor), permissions: actor.rights };
+    return { role: actor.member.role, full_access: isOwner(actor), permissions: actor.rights, known: KNOWN_RIGHTS };
   }),
 
   'GET /stores/:storeId/staff/me/status': withAccount(({ cloud, params, caller }) => {

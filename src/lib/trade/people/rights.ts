@@ -49,6 +49,9 @@ const rightsIn = <const Areas extends Record<string, string>>(areas: Areas): Rig
     actions.split(' ').map((action) => `${area}:${action}` as RightsIn<Areas>),
   );
 
+/** All that this version knows. */
+export const KNOWN_RIGHTS: readonly Right[] = [...rightsIn(MANAGER), ...rightsIn(OWNER_ONLY)];
+
 /** Every right there is, and any that is still to come. */
 export const ALL_RIGHTS = '*';
 

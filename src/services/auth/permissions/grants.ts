@@ -1,6 +1,7 @@
 import { attempt, attemptSync } from '#lib/attempt.ts';
 import { createSignal } from '#lib/signal.ts';
 import { nowIso } from '#lib/time.ts';
+import { KNOWN_RIGHTS } from '#lib/trade/people/rights.ts';
 import { UserError } from '#lib/user-error.ts';
 import { asRecord, isRecord, statusWord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
@@ -17,6 +18,8 @@ export interface EffectivePermissions {
   role: RoleKey | null;
   fullAccess: boolean;
   permissions: PermissionKey[];
+  /** What the server could have listed. A device that has just been updated may ask for newer rights, and be offline. */
+  known?: readonly PermissionKey[];
   fetchedAt: string;
 }
 
@@ -66,7 +69,8 @@ async function fetchGrants(storeId: string, userId: string): Promise<EffectivePe
     );
     const permissions: PermissionKey[] = Array.isArray(reply.permissions) ? reply.permissions : [];
     const fullAccess = Boolean(reply.full_access) || permissions.includes('*');
-    const grants = { role: statusWord(reply.role) || null, fullAccess, permissions, fetchedAt: nowIso() };
+    const known: readonly PermissionKey[] = Array.isArray(reply.known) ? reply.known : KNOWN_RIGHTS;
+    const grants = { role: statusWord(reply.role) || null, fullAccess, permissions, known, fetchedAt: nowIso() };
     saveCachedPermissions(storeId, userId, grants);
     return grants;
   } catch (error) {
@@ -89,7 +93,7 @@ export function refreshEffectivePermissions(storeId: string, userId: string): Pr
   return request;
 }
 
-/** Uses the server's permission list where there is one, else the built-in role table. */
+/** Uses the server's permission list for the rights that it knows, else the built-in role table. */
 export function effectiveCan(
   grants: EffectivePermissions | null,
   role: MaybeRole,
@@ -98,5 +102,7 @@ export function effectiveCan(
 ): boolean {
   const listed = grants?.permissions ?? [];
   if (grants?.fullAccess || listed.includes('*') || grants?.role === 'owner' || role === 'owner') return true;
-  return listed.length > 0 ? listed.includes(permissionKey(resource, action)) : roleCan(role, resource, action);
+  const key = permissionKey(resource, action);
+  const isListed = listed.length > 0 && grants?.known?.includes(key) !== false;
+  return isListed ? listed.includes(key) : roleCan(role, resource, action);
 }

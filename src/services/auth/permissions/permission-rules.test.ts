@@ -31,8 +31,12 @@ test.each([
   { listed: [], role: 'manager', allowed: true },
   { listed: ['sales:void'], role: 'owner', allowed: true },
   { listed: ['products:read'], role: 'team_member', allowed: true },
-])("the server's list $listed decides before the table of $role", ({ listed, role, allowed }) => {
-  const grants = { role: null, fullAccess: false, permissions: listed, fetchedAt: '' };
+  { listed: ['sales:void'], known: ['sales:void'], role: 'manager', allowed: true },
+  { listed: ['sales:void'], known: ['sales:void'], role: 'team_member', allowed: false },
+  { listed: ['sales:void'], known: ['sales:void', 'products:read'], role: 'manager', allowed: false },
+])("the server's list $listed decides before the table of $role what it knows: $known", (server) => {
+  const { listed, known, role, allowed } = server;
+  const grants = { role: null, fullAccess: false, permissions: listed, known, fetchedAt: '' };
   expect(effectiveCan(grants, role, 'products', 'read')).toBe(allowed);
 });
 
