@@ -58,6 +58,10 @@ export function textList(value: unknown): string[] {
   return [parsed].flat().flatMap((item) => firstText(item) ?? []);
 }
 
+/** Of what was typed, the part that the row lacks: nothing that stands there is replaced. */
+export const missingIn = (row: object | undefined, typed: JsonRecord): JsonRecord =>
+  Object.fromEntries(Object.entries(typed).filter(([field]) => ((row as JsonRecord)?.[field] ?? null) === null));
+
 /** The list as a form saves it: with `loaded`, what was ticked and unticked there on top of what `stands` now. */
 export function chosenIn(source: JsonRecord, field: string, stands: readonly string[]): string[] {
   const [chosen, loaded] = [textList(source[field]), asRecord(source.loaded)[field]];

@@ -4,7 +4,7 @@ import type { Right } from '#lib/trade/people/rights.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Call } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { pick, textList } from '../core/input.ts';
+import { missingIn, pick, textList } from '../core/input.ts';
 import { Refusal } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
@@ -36,8 +36,7 @@ export function lackedBy(visit: Row<'agent_visits'>, end: JsonRecord): JsonRecor
   const wentWithDay = Object.values(ENDED_WITH_DAY).includes(visit.notes ?? '');
   const endedAt = firstText(end.ended_at);
   if (wentWithDay && endedAt && visit.ended_at && endedAt < visit.ended_at) return pick(end, END_FIELDS);
-  const blank = Object.keys(end).filter((field) => (visit as JsonRecord)[field] === null);
-  return pick(end, blank);
+  return missingIn(visit, end);
 }
 
 /**

@@ -172,7 +172,7 @@ export const supplierCalls = {
       id: note(maybe(text), 'from the client; the same again is the same supplier'),
       name: text,
       store_id: maybe(text),
-      use_existing: note(maybe(flag), 'takes the supplier of this name, if there is one'),
+      use_existing: note(maybe(flag), 'takes the supplier of this name, if there is one, and fills in what they lack'),
     },
     reply: supplier,
     refuses: { 409: 'SUPPLIER_EXISTS: There is one of this name.' },

@@ -47,12 +47,14 @@ test("the business's warehouses name the outlets that they serve", async () => {
 
 test('a name that is known gives no second supplier, but the outlet may take the one there is', async () => {
   const owner = await cloud.signIn('abena');
-  const known = await owner.succeed('POST', SUPPLIERS, { name: 'Aveyime Mills' });
-  const form = { store_id: owner.storeId, name: ' aveyime  mills ' };
+  const known = await owner.succeed('POST', SUPPLIERS, { name: 'Aveyime Mills', contact_name: 'Esi' });
+  const form = { store_id: owner.storeId, name: ' aveyime  mills ', contact_name: 'Yaw', contact_phone: '0244812717' };
   expect((await owner.call('POST', SUPPLIERS, form)).body.code).toBe('SUPPLIER_EXISTS');
   expect(await owner.succeed('POST', SUPPLIERS, { ...form, use_existing: true })).toMatchObject({
     id: known.id,
     name: known.name,
+    contact_name: 'Esi',
+    contact_phone: '0244812717',
     assigned_stores: [{ id: form.store_id }],
   });
 });

@@ -1,7 +1,7 @@
 import { isFlagOn } from '#lib/values.ts';
 import { described, oncePerForm } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { asTyped, pick, pickTyped, requireText } from '../core/input.ts';
+import { asTyped, missingIn, pick, pickTyped, requireText } from '../core/input.ts';
 import { conflict, found } from '../core/refusal.ts';
 import { create, remove, save } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
@@ -50,7 +50,7 @@ export const supplierRoutes = described(supplierCalls, {
       if (isTaken && !isFlagOn(body.use_existing))
         throw conflict(`${known.name} is already one of your suppliers.`, 'SUPPLIER_EXISTS');
       const supplier = isTaken
-        ? save(cloud, 'suppliers', { id: known.id, is_active: true })
+        ? save(cloud, 'suppliers', { ...missingIn(known, form), id: known.id, is_active: true })
         : create(cloud, 'suppliers', { ...form, id, merchant_id });
       if (outlet) save(cloud, 'outlet_suppliers', { store_id: outlet.id, supplier_id: supplier.id });
       return supplierRecord(cloud, supplier);

@@ -4,15 +4,15 @@ import { isWalkInCustomer } from '#lib/trade/people/walk-in.ts';
 import { firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import { withTimesHere } from '../../core/device-clock.ts';
 import { saveEdit } from '../../core/edits.ts';
-import { omit, pick, requireText } from '../../core/input.ts';
+import { missingIn, omit, pick, requireText } from '../../core/input.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import { enteredColumns } from '../../core/tables.ts';
 import { wire } from '../../core/wire.ts';
 import {
   type Customer,
-  customerWithPhone,
   mergeCustomer,
   removeCustomer,
+  sameCustomer,
   settleProfile,
   totalsOf,
 } from '../../customers/customers.ts';
@@ -78,19 +78,18 @@ function foldInto(authored: AuthoredOperation, loserId: string, winner: Customer
   const isGained = (field: string, value: unknown) =>
     field === 'is_active' ? isNews && isFlagOn(value) : winner[field as keyof Customer] === null;
   const gained = Object.entries(typed).filter(([field, value]) => isGained(field, value));
-  const terms = cloud.db.get('customer_profiles', winner.profile_id) as JsonRecord | undefined;
+  const terms = cloud.db.get('customer_profiles', winner.profile_id);
   if (isNews && !winner.is_default)
     tellNotKept(authored, winner, [
       ...notKept('customers', winner, omit(typed, SAME_IN_TWINS)),
       ...notKept('customer_profiles', terms, typedTerms),
     ]);
   const saved = saveEdit(cloud, 'customers', winner, Object.fromEntries(gained));
-  const newTerms = Object.entries(typedTerms).filter(([field]) => (terms?.[field] ?? null) === null);
   save(cloud, 'customers', {
     id: saved.id,
     // Whoever recruited them on the road goes on seeing what they owe.
     ...(isNews && !saved.is_default && !saved.primary_owner_id && { primary_owner_id: ownerOf(authored, loserId) }),
-    profile_id: settleProfile(cloud, actor.store.merchant_id, saved, Object.fromEntries(newTerms)),
+    profile_id: settleProfile(cloud, actor.store.merchant_id, saved, missingIn(terms, typedTerms)),
   });
   if (isNews && loser) tellOfJoinedAccounts(authored, loser, winner);
   if (isNews) mergeCustomer(cloud, loserId, winner.id);
@@ -99,7 +98,7 @@ function foldInto(authored: AuthoredOperation, loserId: string, winner: Customer
 function twinOf({ cloud, actor }: AuthoredOperation, id: string, fields: JsonRecord): Customer | undefined {
   if (isFlagOn(fields.is_default))
     return cloud.db.find('customers', { store_id: actor.store.id, is_default: 1, deleted_at: null });
-  return customerWithPhone(cloud, actor.store.id, fields.phone, customerKindOf(fields.party_type), id);
+  return sameCustomer(cloud, actor.store.id, fields.phone, customerKindOf(fields.party_type), id);
 }
 
 function add(authored: AuthoredOperation, id: string): void {
