@@ -14,7 +14,7 @@ import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
 import { SALES_REPS } from '../members/rights.ts';
 import { customerCalls } from './calls.ts';
-import { type Customer, customerWithPhone, endOpenCovers, removeCustomer } from './customers.ts';
+import { type Customer, customersWithPhone, endOpenCovers, removeCustomer } from './customers.ts';
 
 const MANAGE = 'agents:manage';
 
@@ -89,11 +89,9 @@ export const customerRoutes = described(customerCalls, {
   'POST /sync/customers/check-phone': atOutlet(['customers:create', 'customers:update', 'sales:create'], (call) => {
     const { phone, kind, party_type, exclude_customer_id } = call.body;
     const { store } = call.actor;
-    if (
-      customerWithPhone(call.cloud, store.id, phone, customerKindOf(kind ?? party_type), exclude_customer_id)?.is_active
-    ) {
-      throw conflict('A customer with this phone number already exists.');
-    }
+    const kindOfCaller = customerKindOf(kind ?? party_type);
+    const others = customersWithPhone(call.cloud, store.id, phone, kindOfCaller, exclude_customer_id);
+    if (others.some(({ is_active }) => is_active)) throw conflict('A customer with this phone number already exists.');
   }),
 
   'POST /stores/:storeId/customers/:customerId/claim': atOutlet(SALES_REPS, (call) => {

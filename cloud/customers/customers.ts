@@ -1,7 +1,8 @@
+import { hasPhone, phonesSql } from '#db/schema/customer-phones.ts';
 import { tablesWith } from '#db/schema/index.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { leftBehindSql } from '#lib/trade/orders/short-supply.ts';
-import { customerKindOf, customerPhoneKey, likeLastDigits } from '#lib/trade/people/phone-keys.ts';
+import { customerKindOf, customerPhoneKey, customerPhonesMatch, likeLastDigits } from '#lib/trade/people/phone-keys.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
@@ -12,21 +13,24 @@ import { balanceOf } from './ledger.ts';
 
 export type Customer = Row<'customers'>;
 
-/** The outlet's other customer of the same phone and kind. */
-export function customerWithPhone(cloud: Cloud, storeId: string, phone: unknown, kind: string, exceptId: unknown) {
+/** The outlet's other customers of that kind who can be reached by a phone. */
+export function customersWithPhone(cloud: Cloud, storeId: string, phone: unknown, kind: string, exceptId: unknown) {
   const key = customerPhoneKey(firstText(phone));
-  if (!key) return undefined;
+  if (!key) return [];
   return cloud.db
     .all<Customer>(
-      'SELECT * FROM customers WHERE store_id = ? AND phone LIKE ? AND deleted_at IS NULL ORDER BY rowid',
+      `SELECT * FROM customers WHERE store_id = ? AND ${phonesSql()} LIKE ? AND deleted_at IS NULL ORDER BY rowid`,
       storeId,
       likeLastDigits(key),
     )
-    .find(
-      (other) =>
-        other.id !== exceptId && customerKindOf(other.party_type) === kind && customerPhoneKey(other.phone) === key,
-    );
+    .filter((other) => other.id !== exceptId && customerKindOf(other.party_type) === kind && hasPhone(other, key));
 }
+
+/** Who goes by the same phone is the same customer. A further number may be that of a wife with an account of her own. */
+export const sameCustomer = (...[cloud, storeId, phone, kind, exceptId]: Parameters<typeof customersWithPhone>) =>
+  customersWithPhone(cloud, storeId, phone, kind, exceptId).find((other) =>
+    customerPhonesMatch(other.phone, firstText(phone)),
+  );
 
 /**
  * What the cloud computes of a customer, from nothing. Sales keep it up to date step by step. The returns of a voided
@@ -137,7 +141,7 @@ export function restoreAccountHolders(cloud: Cloud): void {
     OR credit_balance_cents < 0 AND EXISTS (SELECT 1 FROM credit_transactions
       WHERE customer_id = c.id AND deleted_at IS NULL AND updated_at > c.deleted_at))`;
   for (const { id, store_id, phone, party_type } of cloud.db.all<Customer>(sql)) {
-    const successor = customerWithPhone(cloud, store_id, phone, customerKindOf(party_type), id);
+    const successor = sameCustomer(cloud, store_id, phone, customerKindOf(party_type), id);
     if (successor) mergeCustomer(cloud, id, successor.id);
     else save(cloud, 'customers', { id, is_active: true, deleted_at: null });
   }

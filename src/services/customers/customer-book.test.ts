@@ -1,11 +1,14 @@
 import { beforeEach, expect, test } from 'vitest';
 import { getRow, insertRow, upsertRows } from '#db/rows.ts';
+import { PHONE_COLUMNS } from '#db/schema/customer-phones.ts';
 import type { Row } from '#db/schema/index.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import type { BookScope } from './books/scope.ts';
+import { filterCustomerOutstandingRows, listCustomerOutstandingRows } from './collecting/debtors.ts';
 import { customerService as service } from './customer-service.ts';
+import { validateCustomersCsv } from './offered.ts';
 
 useTestDatabase();
 beforeEach(() => void resetDevice());
@@ -30,6 +33,22 @@ test.each([
   await seed({ id: 'kofi', phone: '+233 24 481 27 17', email: 'kofi@mail.test' }, { id: 'esi' });
   await expect(service.createCustomer({ store_id: 's', name: 'New', ...fields })).rejects.toThrow(message);
   expect(await queued()).toEqual([]);
+});
+
+test.each(PHONE_COLUMNS)('whoever has a number as their %s is found by it everywhere', async (column) => {
+  await seed({ id: 'kofi', [column]: '+233244812717', credit_balance_cents: 100 });
+  const typed = '024 481 2717';
+  const found = {
+    form: await service.findOutletPhoneLabels('s', typed),
+    list: (await service.getCustomersByStore({ store_id: 's', query: typed })).customers,
+    till: await service.quickSearch('s', typed),
+    owners: await service.searchOutletPersonOwners('s', typed),
+    debtors: filterCustomerOutstandingRows(await listCustomerOutstandingRows('s'), typed),
+  };
+  for (const [where, rows] of Object.entries(found)) expect(rows, where).toMatchObject([{ name: 'kofi' }]);
+  await expect(service.createCustomer({ store_id: 's', name: 'New', phone: typed })).rejects.toThrow('already exists');
+  const { outcomes } = await validateCustomersCsv('s', `Name,Phone\nAma,${typed}`);
+  expect(outcomes).toMatchObject([{ status: 'review', reason: 'Phone already used by existing customer "kofi".' }]);
 });
 
 test('a double tap adds one customer, and a business may share their phone', async () => {

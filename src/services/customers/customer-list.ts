@@ -3,11 +3,12 @@
 import { withLocalDb } from '#db/connection.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { escapeLike } from '#db/like.ts';
+import { PHONE_COLUMNS } from '#db/schema/customer-phones.ts';
 import type { LocalDb } from '#db/types.ts';
 import { storedPhonePart } from '#lib/trade/people/phone-keys.ts';
 import { UserError } from '#lib/user-error.ts';
 import { type BookScope, type Condition, joinConditions, viewerBookSql } from './books/scope.ts';
-import { CONTACT_TEXTS, PHONE_COLUMNS } from './customer-texts.ts';
+import { CONTACT_TEXTS } from './customer-texts.ts';
 import type { Customer } from './types.ts';
 
 // Only persons have a department, and theirs is their employer's.

@@ -1,7 +1,9 @@
 // Adding, editing and removing a customer. All of it works offline.
+
 import { withLocalDb } from '#db/connection.ts';
 import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import { enteredRow } from '#db/schema/coerce.ts';
+import { PHONE_COLUMNS } from '#db/schema/customer-phones.ts';
 import { type EnteredColumn, enteredColumns, type Row } from '#db/schema/index.ts';
 import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
@@ -19,7 +21,6 @@ import { assertCanMutateOffline } from '#services/auth/session/offline-read-only
 import { editRow, enqueue, enqueueEdit } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import { getCustomerById, requireCustomer } from './customer-list.ts';
-import { PHONE_COLUMNS } from './customer-texts.ts';
 import {
   type CustomerCandidate,
   checkDuplicateCustomer,

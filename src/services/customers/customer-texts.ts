@@ -1,4 +1,5 @@
 // What people type about a customer as plain text. Form, details, search and file follow these lists.
+import { isPhoneColumn } from '#db/schema/customer-phones.ts';
 import { type EnteredColumn, enteredColumns } from '#db/schema/index.ts';
 
 const SHAPED = [
@@ -21,15 +22,8 @@ const isText = (column: EnteredColumn<'customers'>): column is CustomerText =>
 
 export const CUSTOMER_TEXTS = enteredColumns('customers').filter(isText);
 
-type PhoneColumn = Extract<EnteredColumn<'customers'>, `${string}phone`>;
-
-const isPhone = (column: EnteredColumn<'customers'>): column is PhoneColumn => column.endsWith('phone');
-
-/** Phone numbers, by their names: stored in one spelling, and found however somebody types them. */
-export const PHONE_COLUMNS = enteredColumns('customers').filter(isPhone);
-
 /** By which a customer is also found. Notes have a place of their own. */
 export const CONTACT_TEXTS = CUSTOMER_TEXTS.filter((column) => column !== 'notes');
 
 /** Further phone numbers, beside the one that everybody has. */
-export const OTHER_PHONES: readonly CustomerText[] = CUSTOMER_TEXTS.filter(isPhone);
+export const OTHER_PHONES: readonly CustomerText[] = CUSTOMER_TEXTS.filter(isPhoneColumn);

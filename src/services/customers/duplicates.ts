@@ -1,6 +1,8 @@
 // Whether the outlet already has this customer.
 import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
+import { hasPhone, PHONE_COLUMNS, type PhoneColumn, phonesSql } from '#db/schema/customer-phones.ts';
+import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { reportOf } from '#lib/attempt.ts';
 import { codedError, hasErrorCode } from '#lib/error-codes.ts';
@@ -26,7 +28,7 @@ const SAME_NAME_MESSAGE = 'A customer with this exact name and no contact info a
 /** Short, because a customer is waiting; the cloud merges any duplicate that slips through. */
 const PHONE_CHECK_TIMEOUT_MS = 3 * SECOND_MS;
 
-const OTHERS_AT_OUTLET = 'FROM customers WHERE store_id = ? AND id IS NOT ? AND is_active = 1 AND deleted_at IS NULL';
+const AT_OUTLET = 'FROM customers WHERE store_id = ? AND is_active = 1 AND deleted_at IS NULL';
 
 type Text = string | null | undefined;
 
@@ -70,12 +72,20 @@ export async function checkDuplicatePhone(
   const country = await storeCountryCode(storeId, db);
   const key = customerPhoneKey(phone, country);
   if (!key) return false;
-  const sql = `SELECT phone, party_type ${OTHERS_AT_OUTLET} AND phone LIKE ?`;
-  const rows = await withLocalDb(
-    (db) => db.all<CustomerCandidate>(sql, [storeId, exceptId ?? null, likeLastDigits(key)]),
+  const sql = `SELECT id, party_type, ${PHONE_COLUMNS} ${AT_OUTLET} AND ${phonesSql()} LIKE ?`;
+  const near = await withLocalDb(
+    (db) => db.all<Pick<Row<'customers'>, 'id' | 'party_type' | PhoneColumn>>(sql, [storeId, likeLastDigits(key)]),
     db,
   );
-  return rows.some((row) => customerKindOf(row.party_type) === kind && customerPhoneKey(row.phone, country) === key);
+  const isMain = ({ phone }: { phone: Text }) => customerPhoneKey(phone, country) === key;
+  // Whoever goes by this number already can be edited, though somebody else has been given it as a further one.
+  const isKept = near.some((row) => row.id === exceptId && isMain(row));
+  return near.some(
+    (row) =>
+      row.id !== exceptId &&
+      customerKindOf(row.party_type) === kind &&
+      (isKept ? isMain(row) : hasPhone(row, key, country)),
+  );
 }
 
 /** The reason why the candidate can't be saved, or null. */
@@ -88,7 +98,7 @@ export async function checkDuplicateCustomer(
   const [name, phone, email] = [candidate.name, candidate.phone, candidate.email].map((text) => firstText(text));
   const another = (condition: string, value: string) =>
     withLocalDb(
-      (db) => db.first(`SELECT 1 ${OTHERS_AT_OUTLET} AND ${condition}`, [storeId, exceptId ?? null, value]),
+      (db) => db.first(`SELECT 1 ${AT_OUTLET} AND id IS NOT ? AND ${condition}`, [storeId, exceptId ?? null, value]),
       db,
     );
 

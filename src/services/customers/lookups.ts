@@ -1,6 +1,7 @@
 // What the device knows of a phone number while a new customer is typed in.
 import { withLocalDb } from '#db/connection.ts';
 import { getRow } from '#db/rows.ts';
+import { hasPhone, PHONE_COLUMNS, type PhoneColumn, phonesSql } from '#db/schema/customer-phones.ts';
 import type { Row } from '#db/schema/index.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
@@ -54,12 +55,20 @@ export async function findOutletPhoneLabels(storeId: string, phone: string): Pro
   const country = await storeCountryCode(storeId);
   const key = customerPhoneKey(phone, country);
   if (!key) return [];
-  const near = await all<OutletPhoneLabel & { phone: string }>(
-    `SELECT id, name, phone, iif(party_type = 'business', 'business', 'person') AS kind, credit_balance_cents, profile_id
-     FROM customers WHERE store_id = ? AND is_active = 1 AND deleted_at IS NULL AND phone LIKE ?`,
+  const near = await all<OutletPhoneLabel & Pick<Row<'customers'>, PhoneColumn>>(
+    `SELECT id, name, ${PHONE_COLUMNS}, iif(party_type = 'business', 'business', 'person') AS kind, credit_balance_cents, profile_id
+     FROM customers WHERE store_id = ? AND is_active = 1 AND deleted_at IS NULL AND ${phonesSql()} LIKE ?`,
     [storeId, likeLastDigits(key)],
   );
-  const own = near.flatMap(({ phone, ...label }) => (customerPhoneKey(phone, country) === key ? label : []));
+  const own = near
+    .filter((row) => hasPhone(row, key, country))
+    .map(({ id, name, kind, credit_balance_cents, profile_id }) => ({
+      id,
+      name,
+      kind,
+      credit_balance_cents,
+      profile_id,
+    }));
   const owned = await attempt('[customerService] Owner contacts could not be read:', () =>
     all<OutletPhoneLabel>(OWNED_BUSINESSES, [storeId, key]),
   );
@@ -125,7 +134,7 @@ export async function searchOutletPersonOwners(
   return all<OwnerCandidate>(
     `SELECT id AS customer_id, profile_id, name, phone FROM customers c
      WHERE store_id = ? AND deleted_at IS NULL AND is_active = 1 AND is_default = 0 AND party_type IN ('person', '')
-       AND (name LIKE ? OR phone LIKE ?) AND ${book.sql} ORDER BY name COLLATE NOCASE LIMIT ?`,
+       AND (name LIKE ? OR ${phonesSql('c')} LIKE ?) AND ${book.sql} ORDER BY name COLLATE NOCASE LIMIT ?`,
     [storeId, `%${text.trim().replace(/[%_]/g, '')}%`, phonePattern, ...book.params, limit],
     db,
   );

@@ -1,6 +1,7 @@
 // Who can be added to a partner: the outlet's named, active customers on this device.
 import { withLocalDb } from '#db/connection.ts';
 import { escapeLike } from '#db/like.ts';
+import { phonesSql } from '#db/schema/customer-phones.ts';
 import type { LocalDb } from '#db/types.ts';
 import { customerPhoneKey, storedPhonePart } from '#lib/trade/people/phone-keys.ts';
 export const MEMBER_SEARCH_MIN_LENGTH = 2;
@@ -20,7 +21,7 @@ const searchSql = (byPhoneKey: boolean) => `
   ${byPhoneKey ? 'LEFT JOIN customer_profiles p ON p.id = c.profile_id AND p.deleted_at IS NULL' : ''}
   WHERE c.store_id = ? AND c.deleted_at IS NULL AND COALESCE(c.is_active, 1) AND NOT COALESCE(c.is_default, 0)
     AND LOWER(c.name) <> '${WALK_IN}'
-    AND (c.name LIKE ? ESCAPE '\\' OR COALESCE(c.phone, '') LIKE ? ESCAPE '\\' ${byPhoneKey ? 'OR p.phone_key = ?' : ''})
+    AND (c.name LIKE ? ESCAPE '\\' OR ${phonesSql('c')} LIKE ? ESCAPE '\\' ${byPhoneKey ? 'OR p.phone_key = ?' : ''})
   ORDER BY c.name COLLATE NOCASE, c.phone COLLATE NOCASE LIMIT 20`;
 
 export async function searchMerchantProfilesForPartner(storeId: string | null, query: string, db?: LocalDb) {

@@ -1,6 +1,7 @@
 // Who owes the outlet money. Every list, total and badge here counts the same customers.
 
 import { withLocalDb } from '#db/connection.ts';
+import { phonesSql } from '#db/schema/customer-phones.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { counted } from '#lib/quantity.ts';
@@ -20,6 +21,8 @@ export interface CustomerOutstandingRow {
   customerId: string;
   name: string;
   phone: string | null;
+  /** All numbers, to search in. */
+  phones?: string;
   dueCents: number;
   isActive: boolean;
 }
@@ -71,6 +74,7 @@ export async function listCustomerOutstandingRows(
     (db) =>
       db.all<Omit<CustomerOutstandingRow, 'isActive'> & { isActive: number }>(
         `SELECT c.id AS customerId, COALESCE(NULLIF(trim(c.name), ''), 'Customer') AS name, c.phone,
+         ${phonesSql('c')} AS phones,
          c.credit_balance_cents AS dueCents, c.is_active AS isActive
        FROM customers c WHERE ${sql} ORDER BY c.credit_balance_cents DESC, c.name COLLATE NOCASE`,
         params,
@@ -85,8 +89,8 @@ export function filterCustomerOutstandingRows(rows: readonly CustomerOutstanding
   // Phones are stored as +233244…, and said as 024 4….
   const digits = /^0[\d\s]{2,}$/.test(text) ? text.replace(/^0|\s/g, '') : null;
   return rows.filter(
-    ({ name, phone, customerId }) =>
-      holdsSearch(search, name, phone, customerId) || (digits !== null && phone?.includes(digits)),
+    ({ name, phone, phones = phone, customerId }) =>
+      holdsSearch(search, name, phones, customerId) || (digits !== null && phones?.includes(digits)),
   );
 }
 

@@ -1,5 +1,6 @@
 // Sorting rows into ready, needs review and skipped. A row never changes a customer who is there already.
 
+import { PHONE_COLUMNS } from '#db/schema/customer-phones.ts';
 import { inOldEncoding, isSumLabel } from '#lib/csv-reader.ts';
 import { joinNotes } from '#lib/trade/money/ledger-notes.ts';
 import { MAX_NAME_LENGTH, NAME_TOO_LONG_MESSAGE } from '../customer-records.ts';
@@ -194,7 +195,7 @@ export function classifyCustomerImportRows(rows: readonly ImportRow[], known: Kn
     existing: new CustomerDuplicateIndex(known.storeCountry),
     file: new CustomerDuplicateIndex(known.storeCountry),
   };
-  for (const customer of known.existing) indexes.existing.add(customer);
+  for (const customer of known.existing) indexes.existing.add(customer, PHONE_COLUMNS);
   return withLostLetters(rows, known.existing).map((row) => classify(row, known, indexes));
 }
 

@@ -1,13 +1,13 @@
 // Looking a row up among thousands by phone, e-mail or name.
+import type { PhoneColumn } from '#db/schema/customer-phones.ts';
 import { customerPhoneKey } from '#lib/trade/people/phone-keys.ts';
 import { statusWord } from '#lib/values.ts';
 import { shortenedForms } from './phone.ts';
 
 type Text = string | null | undefined;
 
-export interface IndexedCustomer {
+export interface IndexedCustomer extends Partial<Record<PhoneColumn, Text>> {
   name: string;
-  phone?: Text;
   email?: Text;
   town?: Text;
   address?: Text;
@@ -60,11 +60,12 @@ export class CustomerDuplicateIndex {
     return key && partyType === 'business' ? `business ${key}` : key;
   };
 
-  add(customer: IndexedCustomer): void {
+  /** Two rows of a file may name one number, such as that of a wife. Who is there already is found by all of theirs. */
+  add(customer: IndexedCustomer, phones: readonly PhoneColumn[] = ['phone']): void {
     const keepFirst = (map: Map<string, IndexedCustomer>, key: string) => {
       if (key && !map.has(key)) map.set(key, customer);
     };
-    keepFirst(this.#byPhone, this.#kindKey(customer.phone, customer.party_type));
+    for (const column of phones) keepFirst(this.#byPhone, this.#kindKey(customer[column], customer.party_type));
     keepFirst(this.#byEmail, statusWord(customer.email));
     const name = nameMatchKey(customer.name);
     for (const shortened of shortenedForms(customer.phone ?? ''))

@@ -70,12 +70,15 @@ function readPhones({ values, extraPhones, altPhones }: MappedRow, storeCountry:
     const [first, ...more] = usable(numbersIn(values[BOOK_COLUMNS[column].target] ?? ''));
     return { column, first, more };
   });
-  const [phone, ...others] = new Set([...main, ...usable(altPhones), ...inColumns.flatMap(({ more }) => more)]);
+  const [phone, ...spare] = new Set([...main, ...usable(altPhones), ...inColumns.flatMap(({ more }) => more)]);
   if (phone && main.length === 0 && mainRaws.length > 0) {
     const message = `Used alternate phone ${phone} because the main phone was not usable.`;
     warnings.push({ code: 'phone_alternate_used', message, original: mainRaws.join(' / ') });
   }
-  const texts: CustomerTexts = Object.fromEntries(inColumns.map(({ column, first }) => [column, first]));
+  const others = spare.filter((number) => !inColumns.some(({ first }) => first === number));
+  const texts: CustomerTexts = Object.fromEntries(
+    inColumns.map(({ column, first }) => [column, first ?? others.shift()]),
+  );
   return { phone, others, texts, warnings, original: [...mainRaws, ...altPhones].join(' / ') };
 }
 

@@ -1,6 +1,7 @@
 // A file's rows held against what the outlet has. Nothing is written, and a bad file is an answer, not an error.
 
 import { withLocalDb } from '#db/connection.ts';
+import { PHONE_COLUMNS } from '#db/schema/customer-phones.ts';
 import type { Row } from '#db/schema/index.ts';
 import { numberText } from '#lib/quantity.ts';
 import { storeCountryCode } from '../duplicates.ts';
@@ -46,7 +47,7 @@ export async function validateCustomerImportRows(storeId: string, { rows, trunca
       knownInstitutionIds: new Set(institutions.map(({ id }) => id)),
       knownDepartmentIds: new Set(departments.map(({ id }) => id)),
       existing: await db.all<IndexedCustomer>(
-        `SELECT id, name, phone, email, town, address, party_type, is_active = 0 AS isSwitchedOff FROM customers
+        `SELECT id, name, ${PHONE_COLUMNS}, email, town, address, party_type, is_active = 0 AS isSwitchedOff FROM customers
          WHERE store_id = ? AND deleted_at IS NULL ORDER BY isSwitchedOff`,
         [storeId],
       ),
