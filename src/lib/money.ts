@@ -44,6 +44,8 @@ export const wholeCents = (value: unknown): number => Math.round(firstNumber(val
 
 export const nonNegativeCents = (value: unknown): number => Math.max(0, wholeCents(value));
 
+export const averageCents = (cents: number, count: number): number => (count > 0 ? wholeCents(cents / count) : 0);
+
 /** What a part of the whole bears of an amount. Up to a billionth, all of it is the whole. */
 export function allocateCents(cents: number, portion: number, full: number): number {
   if (!(full > 0 && portion > 0)) return 0;

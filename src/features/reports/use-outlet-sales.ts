@@ -1,7 +1,7 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
+import { averageCents } from '#lib/money.ts';
 import { bucketSalesTrend, readOutletBook } from '#services/reports/dashboard.ts';
-import { averageCents } from '#services/reports/till/breakdown-csv.ts';
 import type { QuickDateId } from './frame/date-presets.ts';
 import { useTillDatePreset } from './use-till-report-gate.ts';
 
@@ -22,7 +22,8 @@ export function useOutletSales(
     async (db) => {
       if (!storeId) return undefined;
       const book = await readOutletBook({ storeId, cashierId, range, timezone }, { totalsOnly }, db);
-      const basketCents = averageCents(book.totalSales, book.visitCount);
+      const { soldCents, returnedCents, ticketCount } = book.sums;
+      const basketCents = averageCents(soldCents - returnedCents, ticketCount);
       return {
         ...book,
         basketCents,

@@ -25,6 +25,8 @@ export interface BookScope {
 
 /** How the figures of one day hang together: sold, less returned, less what nothing is paid on yet, is `paidCents`. */
 export interface DaySums {
+  /** All sales that stand, paid or not. */
+  ticketCount: number;
   soldCents: number;
   returnedCents: number;
   unpaidCents: number;
@@ -56,6 +58,7 @@ const HAS_BEEN_COLLECTED_ON = [
 const SALES = {
   table: 'sales',
   time: 't.placed_at',
+  isTicket: 't.total_cents >= 0',
   cashier: 't.cashier_id',
   cents: soldTotalSql('t'),
   lines: 'sale_items line ON line.sale_id = t.id AND line.deleted_at IS NULL',
@@ -68,6 +71,7 @@ const SALES = {
 const TRANSACTIONS = {
   table: 'transactions',
   time: 't.created_at',
+  isTicket: `NOT (${IS_RETURN} OR t.total_cents < 0)`,
   cashier: SOLD_BY,
   cents: `t.total_cents - ${CLEARED_DEBT_CENTS}`,
   lines: 'transaction_items line ON line.transaction_id = t.id AND line.deleted_at IS NULL',
@@ -161,7 +165,8 @@ async function readSides(db: Reader, sides: Side[], scope: BookScope, totalsOnly
       )
       .join(' UNION ALL ');
   const standing = union(
-    ({ table, cents, hasPayment }) => `SELECT ${cents} AS cents, ${hasPayment} AS has_payment FROM ${table} t`,
+    ({ table, cents, hasPayment, isTicket }) =>
+      `SELECT ${cents} AS cents, ${hasPayment} AS has_payment, ${isTicket} AS is_ticket FROM ${table} t`,
     ({ stands }) => stands,
   );
   const tickets = union(
@@ -174,8 +179,8 @@ async function readSides(db: Reader, sides: Side[], scope: BookScope, totalsOnly
   );
   const read = <Row>(sql: string) => readPeriod<Row>(db, sides, scope, sql);
 
-  const totals = await read<{ paid: unknown; visits: unknown; sold: unknown; returned: unknown }>(
-    `SELECT sum(iif(has_payment, cents, 0)) AS paid, sum(has_payment AND cents > 0) AS visits,
+  const totals = await read<Record<'paid' | 'visits' | 'tickets' | 'sold' | 'returned', unknown>>(
+    `SELECT sum(iif(has_payment, cents, 0)) AS paid, sum(has_payment AND cents > 0) AS visits, sum(is_ticket) AS tickets,
        sum(max(cents, 0)) AS sold, -sum(min(cents, 0)) AS returned FROM (${standing})`,
   );
   const trend = totalsOnly
@@ -194,7 +199,13 @@ async function readSides(db: Reader, sides: Side[], scope: BookScope, totalsOnly
   const [paidCents, soldCents, returnedCents] = [sumOf('paid'), sumOf('sold'), sumOf('returned')];
   return {
     totalSales: paidCents,
-    sums: { soldCents, returnedCents, unpaidCents: soldCents - returnedCents - paidCents, paidCents },
+    sums: {
+      ticketCount: sumOf('tickets'),
+      soldCents,
+      returnedCents,
+      unpaidCents: soldCents - returnedCents - paidCents,
+      paidCents,
+    },
     visitCount: sumOf('visits'),
     trend,
     topProducts: topProductsOf(sold),

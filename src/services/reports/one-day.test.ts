@@ -134,6 +134,7 @@ async function expectTheDaysFigures(): Promise<void> {
     topProducts: 74_000,
     // The day close's net, without the order that nothing was paid for.
     home: 67_000 - 2000,
+    ticketCount: 10,
     soldCents: 73_000,
     returnedCents: 6000,
     unpaidCents: 2000,

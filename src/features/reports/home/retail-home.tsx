@@ -90,8 +90,8 @@ export function RetailHome() {
               <PageStats
                 items={[
                   { label: 'Sales with a payment', ...moneyFigure(book.totalSales, gate.currency) },
-                  { label: 'Visits', value: numberText(book.visitCount) },
-                  { label: 'Items sold', value: numberText(book.totalItemsSold) },
+                  { label: 'Items in them', value: numberText(book.totalItemsSold) },
+                  { label: 'Tickets', value: numberText(book.sums.ticketCount), hint: 'Paid or not' },
                   {
                     label: 'Average basket',
                     ...(book.basketCents < 0 ? { value: '—' } : moneyFigure(book.basketCents, gate.currency)),

@@ -103,7 +103,7 @@ function Today() {
   if (!canView) return null;
   return (
     <LoadState of={today} skeleton={<Skeleton height={148} className={styles.coming} />}>
-      {({ totalSales, visitCount, basketCents, sums }) => (
+      {({ totalSales, basketCents, sums }) => (
         <section aria-label="Today" className={styles.hero}>
           <Text as="h2" variant="xs" weight="bold" uppercase>
             Sales with a payment today
@@ -112,7 +112,7 @@ function Today() {
             <FittingMoney {...moneyFigure(totalSales, currency)} smallSign minScale={0.6} />
           </p>
           <div className={styles.pills}>
-            <span>{counted(visitCount, 'visit')}</span>
+            <span>{counted(sums.ticketCount, 'ticket')}</span>
             {basketCents >= 0 && <span>{money(basketCents)} average basket</span>}
             <DaySumsLine sums={sums} money={money} />
           </div>

@@ -2,9 +2,10 @@ import { useState } from 'react';
 import { buildCustomerDetailHref } from '#features/customers/account/detail-href.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { calendarDaysAgo } from '#lib/calendar/index.ts';
+import { averageCents } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { isViewerSalesRep } from '#services/reports/sales-rep-viewer.ts';
-import { averageCents, buildTopCustomersCsv, netOfRows, sharePercent } from '#services/reports/till/breakdown-csv.ts';
+import { buildTopCustomersCsv, netOfRows, sharePercent } from '#services/reports/till/breakdown-csv.ts';
 import {
   effectiveIncludeWalkIn,
   isWalkInCustomerRow,

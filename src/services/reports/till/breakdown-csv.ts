@@ -1,6 +1,6 @@
 // The CSV files of the reports that rank categories, hours, customers and stock. Money is in cents.
 import { buildCsv, type CsvValue, spreadsheetText } from '#lib/csv.ts';
-import { wholeCents } from '#lib/money.ts';
+import { averageCents } from '#lib/money.ts';
 import type { StockStatus } from '#lib/trade/goods/stock-status.ts';
 import { sumBy } from '#lib/values.ts';
 import { formatStockStatusLabel } from '#services/inventory/stock-status.ts';
@@ -12,8 +12,6 @@ export const netOfRows = (rows: readonly { netCents: number }[]): number => sumB
 /** A whole percent; null when there is nothing to share. */
 export const sharePercent = (part: number, whole: number): number | null =>
   whole > 0 ? Math.round((part / whole) * 100) : null;
-
-export const averageCents = (cents: number, count: number): number => (count > 0 ? wholeCents(cents / count) : 0);
 
 export function buildCategoryCsv(rows: readonly CategorySales[]): string {
   const total = netOfRows(rows);

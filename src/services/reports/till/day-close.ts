@@ -1,5 +1,5 @@
 import { resolveStoreTimezone } from '#lib/calendar/index.ts';
-import { nonNegativeCents, wholeCents } from '#lib/money.ts';
+import { averageCents, nonNegativeCents, wholeCents } from '#lib/money.ts';
 import { isPaymentMethod, METHOD_NAMES, normalizePaymentMethod } from '#lib/trade/money/payment-methods.ts';
 import { BY_STORE_CREDIT, type TenderShare, tenderShares } from '#lib/trade/money/tender-shares.ts';
 import { NEVER_COUNTED } from '#lib/trade/orders/called-off.ts';
@@ -135,7 +135,7 @@ export function computeDayClose(
     taxCents: taxChargedCents - returnedTaxCents,
     taxChargedCents,
     txCount,
-    basketCents: txCount > 0 ? wholeCents(netCents / txCount) : 0,
+    basketCents: averageCents(netCents, txCount),
     creditExtendedCents: sumBy(tickets, (sale) => (sale.paymentMethod === 'on_account' ? totalOf(sale) : 0)),
     cashExpectedCents: sumBy(tickets.filter(isCashSale), (sale) =>
       Math.max(0, receivedCentsOf(sale) - sale.cardPaidCents),
@@ -147,7 +147,8 @@ export function computeDayClose(
 }
 
 /** For the line that joins it to what other pages lead with. */
-export const sumsOfClose = ({ netCents, returnCents, withPaymentCents }: DayClose): DaySums => ({
+export const sumsOfClose = ({ txCount, netCents, returnCents, withPaymentCents }: DayClose): DaySums => ({
+  ticketCount: txCount,
   soldCents: netCents + returnCents,
   returnedCents: returnCents,
   unpaidCents: netCents - withPaymentCents,
