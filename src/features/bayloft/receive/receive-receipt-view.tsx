@@ -1,3 +1,4 @@
+import { PageName } from '#features/shell/page-name.tsx';
 import { dotted } from '#lib/values.ts';
 import type { ReceiveReceipt } from '#services/bayloft/receive-receipt.ts';
 import { Button, FORM_SCREEN_DEFAULT_MAX_WIDTH } from '#ui/index.ts';
@@ -53,7 +54,9 @@ export function ReceiveReceiptView({ receipt, printing, onPrint, onNewReceive }:
           </p>
         )}
       </div>
-      <p className="muted">This receive is in Movements for this outlet.</p>
+      <p className="muted">
+        This receive is in <PageName of="/bayloft/movements" /> for this outlet.
+      </p>
     </BayloftScreen>
   );
 }

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { type CloudResult, useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { PageName } from '#features/shell/page-name.tsx';
 import { errorMessage } from '#lib/values.ts';
 import type { MerchantCatalog } from '#services/cloud/business/catalogs.ts';
 import { putOutletAssets } from '#services/cloud/business/outlet-assets.ts';
@@ -115,7 +116,11 @@ function OutletCatalogPanel({ outlet, assignment, catalogId, canUpdate, saving, 
           <RecordIdentity {...outlet} line="Assign the product catalog for this outlet" />
           <PageStats even items={[{ label: 'Catalog', value: catalogId ? 'Set' : 'None' }]} />
           <Section title="Catalog (pick one)">
-            {catalogs.length === 0 && <Hint>No catalogs yet — create one under Catalogs.</Hint>}
+            {catalogs.length === 0 && (
+              <Hint>
+                No catalogs yet — create one under <PageName of="/merchant/catalogs" />.
+              </Hint>
+            )}
             <Choices
               label="Catalog"
               options={catalogs.map(({ id, name, is_default, is_active }) => ({

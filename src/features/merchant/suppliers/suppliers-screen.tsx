@@ -1,5 +1,6 @@
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router } from '#features/shell/navigation.tsx';
+import { PageName } from '#features/shell/page-name.tsx';
 import { phoneText } from '#lib/phone.ts';
 import { dotted } from '#lib/values.ts';
 import type { MerchantSupplier } from '#services/cloud/business/outlet-assets.ts';
@@ -26,7 +27,12 @@ function SupplierList({ merchantId }: { merchantId: string }) {
       of={useCloudQuery(suppliersQuery, { merchantId })}
       page={{
         eyebrow: 'Organisation',
-        subtitle: 'Create suppliers here, then assign them to outlets under Outlet setup.',
+        subtitle: (
+          <>
+            Create suppliers here, then assign them to outlets under{' '}
+            <PageName of="/merchant/outlets">Outlet setup</PageName>.
+          </>
+        ),
         actions: (
           <MerchantGradientButton
             compact

@@ -1,5 +1,6 @@
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { router } from '#features/shell/navigation.tsx';
+import { PageName } from '#features/shell/page-name.tsx';
 import { formatStoreDate } from '#lib/calendar/index.ts';
 import { UserError } from '#lib/user-error.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
@@ -30,7 +31,12 @@ function WarehouseList({ merchantId }: { merchantId: string }) {
       of={{ ...read, data: data?.warehouses, error: data?.failed ? NOT_LOADED : error, needsNetwork: !isOnline }}
       page={{
         eyebrow: 'Outlets',
-        subtitle: 'Organisation stock locations. Assign warehouses to outlets under Outlet setup.',
+        subtitle: (
+          <>
+            Organisation stock locations. Assign warehouses to outlets under{' '}
+            <PageName of="/merchant/outlets">Outlet setup</PageName>.
+          </>
+        ),
         actions: (
           <MerchantGradientButton
             compact

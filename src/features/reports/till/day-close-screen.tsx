@@ -1,5 +1,6 @@
 import type { LocalDb } from '#db/types.ts';
 import { ShortNote } from '#features/shared/short-note.tsx';
+import { PageName } from '#features/shell/page-name.tsx';
 import { titleOf } from '#features/shell/routing/pages.ts';
 import { businessRangeOf, formatBusinessDates } from '#lib/calendar/index.ts';
 import { errorMessage } from '#lib/values.ts';
@@ -20,7 +21,7 @@ import { computeDayClose, sumsOfClose } from '#services/reports/till/day-close.t
 import { buildDayCloseHtml, buildDayCloseReceiptText } from '#services/reports/till/day-close-print.ts';
 import { loadReceived } from '#services/reports/till/received.ts';
 import { buildDayCloseCsv } from '#services/reports/till/till-csv.ts';
-import { Grid, KeyValueList, Row, Section, Stack, showWarningToast, useAction } from '#ui/index.ts';
+import { Grid, KeyValueList, Row, Section, Stack, showWarningToast, Text, useAction } from '#ui/index.ts';
 import { SetFilterChip } from '../frame/report-controls.tsx';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { CustomDates } from '../library/library-filters.tsx';
@@ -148,10 +149,9 @@ export function DayCloseScreen() {
               line('Net', close.netCents, true),
             ]}
           />
-          <ShortNote
-            title="Sales"
-            text={`“Gross” is without tax. Agreed discounts stand under ${titleOf('/returns-discounts')}.`}
-          />
+          <Text as="p" variant="sm" tone="muted">
+            “Gross” is without tax. Agreed discounts stand under <PageName of="/returns-discounts" />.
+          </Text>
         </Section>
         <Section title="Of these sales">
           <KeyValueList

@@ -1,7 +1,8 @@
 import { type ReactNode, useState } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useSettled } from '#features/shared/use-settled.ts';
-import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
+import { titleOf } from '#features/shell/routing/pages.ts';
 import { formatPrice } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { dotted, errorMessage } from '#lib/values.ts';
@@ -138,6 +139,8 @@ function Listings({ merchantId, wayBack }: { merchantId: string; wayBack: ReactN
     <EmptyState
       title="No product masters yet."
       description="Create them under Catalogs — they list at assigned outlets automatically. Use this screen later to delist shops that should not sell an item."
+      actionLabel={titleOf('/merchant/catalogs')}
+      onAction={() => router.push('/merchant/catalogs')}
     />
   );
   // What stands over the list comes at once, and what stands under it with the list: nothing moves under a finger.

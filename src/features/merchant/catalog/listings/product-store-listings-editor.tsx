@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { PageName } from '#features/shell/page-name.tsx';
 import { formatPrice } from '#lib/money.ts';
 import type { StoreListingRow } from '#services/catalog/masters.ts';
 import { formatCents } from '#services/catalog/money-cells.ts';
@@ -37,8 +38,8 @@ export function ProductStoreListingsEditor({
   if (rows.length === 0) {
     return (
       <Text as="p" tone="muted">
-        No outlets on this catalog yet. Assign the catalog to a shop under Outlet assets — products list there by
-        default, then delist here if needed.
+        No outlets on this catalog yet. Assign the catalog to a shop under <PageName of="/merchant/outlet-assets" /> —
+        products list there by default, then delist here if needed.
       </Text>
     );
   }
