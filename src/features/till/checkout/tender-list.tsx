@@ -53,7 +53,8 @@ export function TenderList({ checkout }: { checkout: Checkout }) {
     disabled: !enabled || (tenderLocked && id !== tender),
   });
   const rows = tenders.filter(({ id }) => id !== 'cod');
-  const direct = tenders.find(({ id }) => id === 'cod');
+  // Once it is chosen, the step beside the list books it.
+  const direct = tender !== 'cod' && tenders.find(({ id }) => id === 'cod');
   // As a new outlet starts.
   const takesNoWallet = !tenders.some(({ id }) => BY_PROVIDER.includes(id));
 
@@ -77,7 +78,12 @@ export function TenderList({ checkout }: { checkout: Checkout }) {
       ))}
       {direct && rows.length > 0 && <p className={styles.or}>Or complete now</p>}
       {direct && (
-        <Pressable {...shared(direct)} className={cx(styles.tender, styles.direct)} onClick={bookDelivery}>
+        <Pressable
+          {...shared(direct)}
+          data-next={(tender === null && isOnline) || undefined}
+          className={cx(styles.tender, styles.direct)}
+          onClick={bookDelivery}
+        >
           {processing ? <Spinner label="Working" /> : <Icon name={TENDER_LOOKS.cod.icon} size={24} />}
           <span>
             Create CoD order

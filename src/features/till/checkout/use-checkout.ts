@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { formatCurrency } from '#lib/money.ts';
 import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import { showAlert } from '#platform/alerts.ts';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
 import type { Customer } from '#services/customers/types.ts';
 import type { PaymentMetadata, SaleLinePayload } from '#services/sales/payments/tenders/checkout-metadata.ts';
 import { CUSTOMER_CHANGE_BLOCKED_MESSAGE, setCheckout } from '#services/till/cart/prices.ts';
@@ -10,7 +11,12 @@ import { FINISH_CARD_PAYMENT, verifyCard } from '#services/till/checkout/gateway
 import { leaveToOtherWindow } from '#services/till/checkout/open-sale.ts';
 import type { CashThenCheque, TenderOutcome } from '#services/till/checkout/payment.ts';
 import { leaveCharge } from '#services/till/checkout/tender-actions.ts';
-import { resolvePaymentEntryStep, type TenderPolicy, tendersForSale } from '#services/till/checkout/tender-list.ts';
+import {
+  resolvePaymentEntryStep,
+  type TenderPolicy,
+  tendersForSale,
+  usualTender,
+} from '#services/till/checkout/tender-list.ts';
 import type { CompletedSaleRecord } from '#services/till/checkout/types.ts';
 import { bringCartToThisMinute } from '#services/till/register/catalog.ts';
 import { setTillPaymentCloser } from '#services/till/session/pause.ts';
@@ -47,8 +53,10 @@ export type Checkout = ReturnType<typeof useCheckout>;
 export function useCheckout(input: CheckoutInput) {
   const { policy, tenderLocked, onClose } = input;
   const cart = useCart();
-  const [chosen, setChosen] = useState(input.initialMethod ?? null);
-  const typedAhead = (input.initialMethod === 'cash' && input.typedAhead) || null;
+  // Undefined until somebody chooses. Null: the list is open.
+  const [chosen, setChosen] = useState<PaymentMethodId | null | undefined>(input.initialMethod);
+  const [canBook] = useState(useNetworkStatus().isOnline && !tenderLocked);
+  const typedAhead = ((input.initialMethod ?? 'cash') === 'cash' && input.typedAhead) || null;
   const [cash, setCash] = useState({ ...NO_CASH, typed: typedAhead });
   const [split, setSplit] = useState<CashThenCheque | null>(null);
   const [error, setError] = useState<string | null>(null);
@@ -61,7 +69,9 @@ export function useCheckout(input: CheckoutInput) {
   const { fulfillmentMode } = payment;
   const tenders = tendersForSale(policy, named, fulfillmentMode);
   // A charge that is under way can be finished even if the outlet has stopped taking its tender.
-  const tender = tenders.some(({ id }) => id === chosen) || chosen === charge?.method ? chosen : null;
+  const isChosen = chosen && (tenders.some(({ id }) => id === chosen) || chosen === charge?.method);
+  const hasCash = cash.typed !== null || cash.picked !== null;
+  const tender = chosen === undefined ? usualTender(tenders, canBook && !hasCash) : isChosen ? chosen : null;
 
   const taking = useTaking(payment, () => setError(null), follow);
   const { run, processing } = taking;
@@ -81,7 +91,7 @@ export function useCheckout(input: CheckoutInput) {
   const handover = useHandover({ cart, payment, named, floorLocationId, setError, onClose });
   const { picking, setPicking, modeLocked, setMode, askForNamedCustomer } = handover;
 
-  function enter(next: PaymentMethodId | null, nextSplit: CashThenCheque | null = null): void {
+  function enter(next: typeof chosen, nextSplit: CashThenCheque | null = null): void {
     setChosen(next);
     setSplit(nextSplit);
     setError(null);

@@ -163,8 +163,7 @@ export function useRegisterSale() {
     const charge = chargeOfCart();
     if (charge) return { saleId, initialMethod: charge.method };
     if (!passes(await stockRefusal(storeId ?? '', user?.id ?? ''))) return null;
-    const initialMethod = options.initialMethod ?? (cashEnabled ? 'cash' : undefined);
-    return { ...options, saleId, initialMethod };
+    return { ...options, saleId };
   }
 
   async function prepareAndShow(options: PayOptions): Promise<void> {

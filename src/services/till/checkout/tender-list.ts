@@ -46,6 +46,10 @@ export function tendersForSale(policy: TenderPolicy, named: boolean, mode: Fulfi
   return [...rows, ...(books ? (['cod'] as const) : [])].map((id) => TENDERS[id]);
 }
 
+/** What most customers do, until the cashier says otherwise: they pay where they get the goods. */
+export const usualTender = (offered: readonly PaymentMethod[], canBook: boolean): PaymentMethodId | null =>
+  (canBook && offered.find(({ id }) => id === 'cod')?.id) || (offered.find(({ id }) => id === 'cash')?.id ?? null);
+
 export type PaymentStep = 'method' | 'cash' | 'card' | 'mobile' | 'cheque' | 'confirm_book' | 'confirm_account';
 
 interface PaymentEntry {

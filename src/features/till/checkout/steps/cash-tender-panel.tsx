@@ -205,7 +205,13 @@ export function CashTenderPanel({ checkout }: StepProps) {
       />
       <div className={styles.foot}>
         <StepError checkout={checkout} />
-        <NextButton checkout={checkout} title={title} detail={detail} keepsFocus onPress={complete} />
+        <NextButton
+          checkout={checkout}
+          title={title}
+          detail={dotted(payment.fulfillmentMode === 'deliver_later' && 'Paid now, delivered later', detail)}
+          keepsFocus
+          onPress={complete}
+        />
       </div>
     </div>
   );
