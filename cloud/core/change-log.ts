@@ -63,9 +63,13 @@ export class ChangeLog {
     return this.#db.number("SELECT seq FROM sqlite_sequence WHERE name = 'change_log'");
   }
 
-  /** By its mark an entry is told from the one that took its place after the cloud was set back to a backup. */
+  /**
+   * By its mark an entry is told from the one that took its place after the cloud was set back to a backup, also once the
+   * entry itself is forgotten.
+   */
   markAt(position: number): string | null {
-    return this.#db.column<string | null>('SELECT mark FROM change_log WHERE position = ?', position)[0] ?? null;
+    const sql = 'SELECT mark FROM change_log WHERE position >= ? ORDER BY position LIMIT 1';
+    return this.#db.column<string | null>(sql, position)[0] ?? null;
   }
 
   /** Cursors below it have missed entries that are gone. */
@@ -107,8 +111,12 @@ export class ChangeLog {
 
   forgetUpTo(position: number): void {
     if (position <= this.floor) return;
-    // The entry at the floor stays, so that its time still names it.
-    this.#db.run('DELETE FROM change_log WHERE position < ?', position);
+    // The entry at the floor stays, so that its time still names it, and the last one of each mark.
+    this.#db.run(
+      `DELETE FROM change_log WHERE position < ? AND mark IS
+         (SELECT later.mark FROM change_log later WHERE later.position > change_log.position ORDER BY position LIMIT 1)`,
+      position,
+    );
     this.#db.run("INSERT OR REPLACE INTO cloud_state (id, value) VALUES ('log_floor', ?)", String(position));
   }
 

@@ -116,7 +116,7 @@ export function entriesBetween(cloud: Cloud, reader: Reader, after: number, upTo
       ...outletParams(reader.store),
       device: privateAudience(reader),
       hidden: JSON.stringify(reader.hidden),
-      after,
+      after: Math.max(after, cloud.log.floor),
       upTo,
       limit,
     },

@@ -53,6 +53,11 @@ const FIGURES: Record<string, string[]> = {
   products: ['name', 'price_cents'],
 };
 
+/** And has come further since than the till had read. */
+function forgetFeed(): void {
+  for (let entries = 0; entries < 300; entries++) cloud.cloud.log.expireAllCursors(cloud.cloud.now());
+}
+
 async function readBooks() {
   const books = Object.entries(FIGURES).map(async ([table, columns]) => {
     const rows = await cloud.rows(table, { store_id: storeId });
@@ -87,6 +92,13 @@ async function tradeSinceBackup() {
 test.each([
   ['asks for news', sync],
   ['downloads the outlet', () => downloadAndBootstrapStore(storeId, { force: true }).then(sync)],
+  [
+    'comes when the feed is forgotten',
+    async () => {
+      forgetFeed();
+      await sync();
+    },
+  ],
 ])('a till that %s first sends again what the cloud has lost, and nothing counts twice', async (_, happen) => {
   const { setBack, sold } = await tradeSinceBackup();
   const before = await readBooks();
