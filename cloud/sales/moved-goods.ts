@@ -1,6 +1,7 @@
 // Whether a sale or return explains that goods move. If none does, somebody has changed the stock by hand.
 
 import type { Cloud } from '../core/cloud.ts';
+import { stoodInFor } from './missing-goods.ts';
 import { isEvenedOut } from './order-stock.ts';
 import { isExchange, isReturn, isVoided, returnedSaleId, soldOf, TOLERANCE } from './returns.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
@@ -47,7 +48,8 @@ export function isExplained(cloud: Cloud, goods: MovedGoods): boolean | null {
     const isPaidBack = transaction && !isVoided(transaction) && !isExchange(transaction);
     if (change < 0 && isPaidBack) return false;
     // What is exchanged goes out once its like has come back.
-    const left = moved(1) - moved(-1) + change;
+    const stoodIn = transaction ? stoodInFor(cloud, transaction, productId) : 0;
+    const left = moved(1) - moved(-1) - stoodIn + change;
     return left < -TOLERANCE ? null : left <= most;
   }
   if (isEvenedOut(cloud, sale)) return true;

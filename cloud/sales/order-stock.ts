@@ -3,9 +3,11 @@
 // was voided here and returned there has taken nothing either.
 
 import { withoutDust } from '#lib/quantity.ts';
+import { MINUTE_MS, toIso } from '#lib/time.ts';
 import { voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { save } from '../core/rows.ts';
 import { floorId } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
 import { isPackedTwice } from './paid-twice.ts';
@@ -22,19 +24,24 @@ interface Uneven {
 
 const BACK_AT = 'max(CASE WHEN quantity_change > 0 THEN created_at END) AS back_at';
 
-const BY_SHELF = `SELECT product_id, COALESCE(location_id, ?) AS location, round(sum(quantity_change), 6) AS change, ${BACK_AT}
-  FROM inventory_adjustments WHERE reference_id = ? GROUP BY 1, 2 HAVING change <> 0`;
+const BY_SHELF = `SELECT product_id, COALESCE(location_id, @floor) AS location, round(sum(quantity_change), 6) AS change, ${BACK_AT}
+  FROM inventory_adjustments WHERE reference_id = @sale GROUP BY 1, 2 HAVING change <> 0`;
 
-/** Returned goods are restocked under the return's own name, and maybe in isolation. The floor takes the difference. */
-const WITH_RETURNS = `SELECT product_id, ? AS location, round(sum(quantity_change), 6) AS change, ${BACK_AT}
+/** The goods of a sale leave from one shelf together. */
+const TAKEN_FROM = `(SELECT COALESCE(location_id, @floor) FROM inventory_adjustments
+  WHERE reference_id = @sale ORDER BY rowid LIMIT 1)`;
+
+/**
+ * Returned goods are restocked under the return's own name, and maybe in isolation. The floor gives what came back too
+ * often, and what did not come back belongs where it left.
+ */
+const WITH_RETURNS = `SELECT product_id, iif(sum(quantity_change) < 0, ${TAKEN_FROM}, @floor) AS location,
+    round(sum(quantity_change), 6) AS change, ${BACK_AT}
   FROM inventory_adjustments WHERE reference_id IN (
-    WITH sale (id) AS (SELECT ?)
-    SELECT id FROM sale UNION SELECT r.id FROM sale JOIN sale_returns r ON r.sale_id = sale.id AND r.status = 'completed')
+    SELECT @sale UNION SELECT id FROM sale_returns WHERE sale_id = @sale AND status = 'completed')
   GROUP BY 1 HAVING change <> 0`;
 
-/** An order's goods leave from one shelf together. */
-const AGAINST_LINES = `SELECT product_id, (SELECT COALESCE(location_id, @floor) FROM inventory_adjustments
-    WHERE reference_id = @sale ORDER BY rowid LIMIT 1) AS location, round(sum(quantity_change), 6) AS change, ${BACK_AT}
+const AGAINST_LINES = `SELECT product_id, ${TAKEN_FROM} AS location, round(sum(quantity_change), 6) AS change, ${BACK_AT}
   FROM (SELECT product_id, quantity_change, created_at FROM inventory_adjustments WHERE reference_id = @sale UNION ALL
     SELECT product_id, COALESCE(fulfilled_selected_quantity * conversion_factor, base_quantity), NULL
     FROM sale_items WHERE sale_id = @sale AND product_id IS NOT NULL AND deleted_at IS NULL)
@@ -90,6 +97,15 @@ export function evenOutChangedStock(cloud: Cloud, saleId: string | null, cameBac
   }
 }
 
+/** They travel with their void or return or right behind it, unless the line breaks just there. */
+const GOODS_COME_WITHIN_MS = 10 * MINUTE_MS;
+
+/** Call when goods of a sale that was taken home have come back: its till still has to say that they are in stock again. */
+export function awaitGoods(cloud: Cloud, id: string, at = cloud.nowIso()): void {
+  const back_at = cloud.db.get('awaited_goods', id)?.back_at ?? at;
+  save(cloud, 'awaited_goods', { id, back_at, due_at: toIso(cloud.now() + GOODS_COME_WITHIN_MS) });
+}
+
 interface CalledOff {
   /** A till has taken goods of this sale back, whether or not its return was accepted. */
   metReturn?: boolean;
@@ -97,6 +113,8 @@ interface CalledOff {
   at?: string;
   /** That till knew that the order was packed. Else its goods go back when the other till hears of it. */
   wasPacked?: boolean;
+  /** Its till has had the time to send them. */
+  isDue?: boolean;
 }
 
 /**
@@ -116,14 +134,21 @@ export function noteEarlierVoid(cloud: Cloud, saleId: string, { at, wasPacked }:
 export function evenOutCalledOffStock(
   cloud: Cloud,
   saleId: string | null,
-  { metReturn, at, wasPacked }: CalledOff = {},
+  { metReturn, at, wasPacked, isDue }: CalledOff = {},
 ): void {
   const sale = cloud.db.get('sales', saleId);
   if (!sale || !isCalledOff(sale)) return;
   const isHanded = isHandedOver(cloud, sale);
-  const hasReturns = metReturn || (isHanded ? hasMetReturn(cloud, sale) : returnState(cloud, sale.id) !== null);
-  if (!hasReturns && isHanded) return;
-  const uneven = cloud.db.all<Uneven>(hasReturns ? WITH_RETURNS : BY_SHELF, floorId(sale.store_id), sale.id);
+  const hasReturns =
+    metReturn || isDue || (isHanded ? hasMetReturn(cloud, sale) : returnState(cloud, sale.id) !== null);
+  if (!hasReturns && isHanded) {
+    awaitGoods(cloud, sale.id, at);
+    return;
+  }
+  const uneven = cloud.db.all<Uneven>(hasReturns ? WITH_RETURNS : BY_SHELF, {
+    floor: floorId(sale.store_id),
+    sale: sale.id,
+  });
   for (const { product_id, location, change, back_at } of uneven) {
     const restockId = voidRestockId(sale.id, product_id);
     const shelf = cloud.db.get('inventory_locations', location);

@@ -28,7 +28,7 @@ export const returnedSaleId = (transaction: JsonRecord): string | null =>
  * A return names a line of its sale. Where that is kept without a product, the till has made one up for the return.
  * Whatever else names a line is what it says itself.
  */
-function goodsOf({ db }: Cloud, line: JsonRecord, returnedId?: string | null): unknown {
+export function goodsOf({ db }: Cloud, line: JsonRecord, returnedId?: string | null): unknown {
   const sold = returnedId && db.get('transaction_items', firstText(asRecord(line.metadata).originalItemId));
   const { product_id, product_name } = sold && sold.transaction_id === returnedId ? sold : line;
   // People may type anything for a name, also the id of other goods.
@@ -50,7 +50,7 @@ function quantitiesOf(cloud: Cloud, lines: JsonRecord[], returnedId?: string | n
   return quantities;
 }
 
-const linesOf = (cloud: Cloud, transactionId: string) =>
+export const linesOf = (cloud: Cloud, transactionId: string) =>
   cloud.db.where('transaction_items', { transaction_id: transactionId, deleted_at: null });
 
 export const soldOf = (cloud: Cloud, saleId: string) => quantitiesOf(cloud, linesOf(cloud, saleId));

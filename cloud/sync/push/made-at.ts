@@ -1,7 +1,7 @@
 // When a row was made decides by which rights it is judged. The device says so, and the cloud knows between which of its
 // own times that must lie.
 
-import { parseTimeMs, SECOND_MS } from '#lib/time.ts';
+import { parseTimeMs, SECOND_MS, toIso } from '#lib/time.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { LONGEST_DELAY_MS } from '../../core/device-clock.ts';
@@ -71,6 +71,15 @@ export function noteSent(cloud: Cloud, storeId: string, operations: Operation[],
 /** Up to then its device had sent all that was made on it. */
 export const madeSinceMsOf = (cloud: Cloud, operation: Operation, storeId: string): number =>
   cloud.db.get('held_up_rows', heldUpId(operation))?.made_after_ms ?? lastSyncOf(cloud, storeId).madeAfterMs;
+
+/** The latest of these times, and no earlier than the device can have kept to itself what was done then. */
+export const noEarlierThanSent = (cloud: Cloud, operation: Operation, storeId: string, ...times: string[]): string =>
+  toIso(
+    Math.max(
+      Math.min(madeSinceMsOf(cloud, operation, storeId), cloud.now()),
+      ...times.map((time) => parseTimeMs(time) ?? 0),
+    ),
+  );
 
 export function judgedMsOf(cloud: Cloud, operation: Operation, storeId: string): number {
   const sinceMs = madeSinceMsOf(cloud, operation, storeId);

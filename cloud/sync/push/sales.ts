@@ -36,6 +36,7 @@ import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellatio
 import { SAID, TENDER_KEYS } from '../../sales/details.ts';
 import { withFittingRefund } from '../../sales/fitting-refund.ts';
 import { updateFulfillment } from '../../sales/fulfillment.ts';
+import { awaitReturned } from '../../sales/missing-goods.ts';
 import { evenOutCalledOffStock, evenOutChangedStock, noteEarlierVoid } from '../../sales/order-stock.ts';
 import {
   foundNothing,
@@ -72,6 +73,7 @@ import { workerOf } from './authors.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import { tellNamedSeller, tellOfEarlierDay } from './late-sales.ts';
 import { madeMsOf } from './later-changes.ts';
+import { noEarlierThanSent } from './made-at.ts';
 import {
   type AuthoredOperation,
   type EntityHandler,
@@ -321,7 +323,9 @@ export const transactions: EntityHandler = {
       if (!isVoided(sent)) holdFundsAgain(cloud, id);
     }
     letVoidReplaceCancellation(cloud, id);
-    const at = timeHere(cloud, sent.updated_at, authored.clockAheadMs);
+    const hereAt = timeHere(cloud, sent.updated_at, authored.clockAheadMs);
+    const at = isVoided(sent) || isReturn(sent) ? noEarlierThanSent(cloud, authored, actor.store.id, hereAt) : hereAt;
+    if (!known) awaitReturned(cloud, cloud.db.get('transactions', id), at);
     const wasPacked = Boolean(asRecord(sent.metadata).stockCapturedAt);
     if (known && isVoided(known) && isVoided(sent)) noteEarlierVoid(cloud, id, { at, wasPacked });
     evenOutCalledOffStock(cloud, id, { at, wasPacked });

@@ -1,10 +1,10 @@
 import { withoutDust } from '#lib/quantity.ts';
-import { toIso } from '#lib/time.ts';
 import { readStockCount } from '#lib/trade/goods/stock-count.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import type { Filter } from '../../core/database.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import { pick, requireNumber, requireText } from '../../core/input.ts';
+import { evenOutReturn } from '../../sales/missing-goods.ts';
 import { isExplained } from '../../sales/moved-goods.ts';
 import { evenOutCalledOffStock, evenOutChangedStock } from '../../sales/order-stock.ts';
 import { isReturn } from '../../sales/returns.ts';
@@ -12,7 +12,7 @@ import { noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { isTakenHome } from '../../sales/transactions.ts';
 import { floorId, type Location, requireLocation } from '../../stock/locations.ts';
 import { balanceAt, isLegacyOutlet, isRetired, moveStock } from '../../stock/movements.ts';
-import { madeSinceMsOf } from './made-at.ts';
+import { noEarlierThanSent } from './made-at.ts';
 import {
   type AuthoredOperation,
   type EntityHandler,
@@ -125,8 +125,8 @@ function movedAt(authored: AuthoredOperation, time: unknown): string {
   const { cloud, actor, clockAheadMs } = authored;
   const at = timeHere(cloud, time, clockAheadMs);
   if (changeOf(authored) <= 0 || mayDo(authored, BY_HAND)) return at;
-  const sinceMs = Math.min(madeSinceMsOf(cloud, authored, actor.store.id), cloud.now());
-  return [at, toIso(sinceMs), timeHere(cloud, undoneAt(authored) || at)].sort().at(-1) ?? at;
+  const backAt = timeHere(cloud, undoneAt(authored) || at);
+  return noEarlierThanSent(cloud, authored, actor.store.id, at, backAt);
 }
 
 export const inventory: EntityHandler = {
@@ -173,6 +173,7 @@ export const inventory: EntityHandler = {
       counted: count?.quantity,
       created_at: movedAt(authored, count?.at ?? payload.timestamp),
     });
+    if (movement.reference_type === 'return') evenOutReturn(cloud, movement.reference_id);
     evenOutChangedStock(cloud, movement.reference_id, movement.quantity_change > 0);
     if (!isTakenHome(cloud, movement.reference_id)) noteRefundOfPacked(cloud, movement.reference_id);
     evenOutCalledOffStock(cloud, returnedSaleId ?? movement.reference_id, { metReturn: returnedSaleId !== null });

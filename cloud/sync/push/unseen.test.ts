@@ -1,12 +1,14 @@
 // Ways to take money, goods or pay that nobody would miss afterwards, each beside what an honest till sends.
 
 import { beforeEach, expect, test } from 'vitest';
+import { newSyncUuid } from '#lib/ids.ts';
 import { HOUR_MS, toIso } from '#lib/time.ts';
-import { missingLineId } from '#lib/trade/goods/movement-ids.ts';
+import { missingLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import { codBookingDebitIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { DEMO_BUSINESS, DEMO_PEOPLE, demoCustomerId, type TestTill, useTestCloud } from '#tests/cloud.ts';
+import { isolationId } from '../../stock/locations.ts';
 import {
   allocation,
   ledgerRow,
@@ -264,6 +266,59 @@ test('no count has seen goods that came back after it', async () => {
   const again = ofSale('cancelled', 5, { reference_type: 'void', timestamp: earlier });
   expect(await areTaken(cashier, again)).toEqual([true]);
   expect(await stock()).toBe(before - 1);
+});
+
+const goodsBack = {
+  void: (id: string, timestamp: string) => ({
+    undo: sale(id, 5, { payment_status: 'cancelled', updated_at: timestamp }),
+    goods: ofSale(id, 5, { adjustment_id: voidRestockId(id, RICE), reference_type: 'void', timestamp }),
+  }),
+  return(id: string, timestamp: string, more = {}) {
+    const { payload, ...sent } = returnOf(id, 5);
+    const { id: reference_id } = payload.transaction;
+    const transaction = { ...payload.transaction, created_at: timestamp, updated_at: timestamp };
+    const items = [{ ...payload.items[0], id: newSyncUuid(), metadata: { originalItemId: `${id}-line`, ...more } }];
+    const reference = { reference_type: 'return', reference_id, metadata: { originalTransactionId: id } };
+    return { undo: { ...sent, payload: { transaction, items } }, goods: movement(5, { ...reference, timestamp }) };
+  },
+};
+
+test.each(['till', 'till wait', 'wait till', 'count till wait', 'count wait till', 'wait count till', 'wait count'])(
+  'goods that came back are in stock once: %s',
+  async (order) => {
+    const before = await stock();
+    for (const kind of ['void', 'return'] as const) {
+      const id = `${kind} ${order}`;
+      await manager.push(sale(id, 5), ofSale(id, -5));
+      const { undo, goods } = goodsBack[kind](id, ago(0));
+      expect(await areTaken(manager, undo)).toEqual([true]);
+      for (const step of order.split(' ')) {
+        if (step === 'till') expect(await areTaken(manager, goods)).toEqual([true]);
+        if (step === 'count') await count(before);
+        if (step === 'wait') await cloud.advanceClock(HOUR_MS);
+        await cashier.push();
+      }
+      expect([kind, await stock()]).toEqual([kind, before]);
+    }
+  },
+);
+
+test('goods that a till keeps to itself are missed, and damaged ones don’t go on sale', async () => {
+  const before = await stock();
+  const isolated = async () =>
+    (await cloud.rows('inventory_balances', { location_id: isolationId(cashier.storeId), product_id: RICE }))[0]
+      ?.quantity_base ?? 0;
+  await manager.push(sale('van', 5), ofSale('van', -5, { location_id: DEMO_BUSINESS.vanId }));
+  await manager.push(sale('damaged', 5), ofSale('damaged', -5));
+  const { undo, goods } = goodsBack.return('damaged', ago(0), { condition: 'damaged' });
+  await manager.push(goodsBack.void('van', ago(0)).undo, undo);
+  await cloud.advanceClock(HOUR_MS);
+  await cashier.push();
+  const inVan = await cloud.rows('inventory_balances', { location_id: DEMO_BUSINESS.vanId, product_id: RICE });
+  expect([inVan[0].quantity_base, await isolated(), await stock()]).toEqual([0, 5, before - 5]);
+  // An earlier till comes late, and has put them on the floor.
+  await manager.push(goods);
+  expect([await isolated(), await stock()]).toEqual([0, before]);
 });
 
 test('money for missing goods goes back once, and not for goods that have left', async () => {
