@@ -7,11 +7,14 @@ import { creditSpentAtTillCents, isDebit } from '#lib/trade/money/ledger-rows.ts
 import { CLEARS_LATER, IN_CASH, PAID_LATER, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { changedCents, tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
 import { HANDED_OVER } from '#lib/trade/orders/fulfillment-stage.ts';
+import { openCents } from '#lib/trade/orders/open-orders.ts';
+import { owedAtHandoverCents } from '#lib/trade/orders/unpaid-handover.ts';
 import { asRecord, isFlagOn, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
+import { openOrder } from '../customers/open-orders.ts';
 import { isReturn, isVoided } from './returns.ts';
 import { isCalledOff, moneyOf, payableCents, refreshSale, type Sale } from './sale-state.ts';
 import { countAsCash, countAsOwed, isOverdue } from './unknown-debtors.ts';
@@ -56,13 +59,17 @@ export function mayHaveAccount(cloud: Cloud, customerId: string | null): boolean
   return id !== null && cloud.db.get('customers', id)?.is_default !== 1;
 }
 
-const UNPAID = ['pending', 'unpaid', 'partially_paid'];
-
-/** What nobody would be asked for once the goods of an order are gone, however it was to be paid. */
-export function owedByNobodyCents(cloud: Cloud, sale: Sale): number {
-  if (mayHaveAccount(cloud, sale.customer_id) || !UNPAID.includes(sale.buyer_payment_status)) return 0;
-  const { isSettled, received } = moneyOf(cloud, sale.id);
-  return isSettled ? 0 : Math.max(0, payableCents(sale) - received);
+/** `isDone`: a till tells of it afterwards. */
+export function owedAtHandover(cloud: Cloud, sale: Sale, isDone = false): number {
+  const wasPaidThen = isDone && moneyOf(cloud, sale.id).received > 0;
+  const isAtDoor = sale.payment_method === 'cod' && !wasPaidThen;
+  const atDoorCents = isAtDoor ? openCents(openOrder(cloud, sale)) : null;
+  return owedAtHandoverCents({
+    sale,
+    hasAccount: mayHaveAccount(cloud, sale.customer_id),
+    atDoorCents,
+    wasPaidThen,
+  });
 }
 
 function accountHolderOf(cloud: Cloud, { customer_id, store_id }: Sale): Row<'customers'> | undefined {

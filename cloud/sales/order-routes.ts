@@ -2,7 +2,6 @@
 
 import { DAY_MS, toIso } from '#lib/time.ts';
 import { STAGE_ORDER } from '#lib/trade/orders/fulfillment-stage.ts';
-import { openCents } from '#lib/trade/orders/open-orders.ts';
 import { RETURN_REASONS } from '#lib/trade/orders/return-reasons.ts';
 import {
   COD_DELIVERY_OVERRIDE_METADATA_KEY,
@@ -19,10 +18,9 @@ import { conflict, found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { wire } from '../core/wire.ts';
 import { restoreAccountHolders } from '../customers/customers.ts';
-import { openOrder } from '../customers/open-orders.ts';
 import { can } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
-import { owedByNobodyCents } from './account-debts.ts';
+import { owedAtHandover } from './account-debts.ts';
 import { orderCalls } from './calls.ts';
 import { cancelOrder } from './cancellation.ts';
 import { FULFIL, updateFulfillment } from './fulfillment.ts';
@@ -72,11 +70,9 @@ function moveTo(cloud: Cloud, sale: Sale, stage: string, details: JsonRecord) {
 /** Refuses while it is owed at the door, or by nobody; answers the metadata of an override that lets it through. */
 function passDeliveryGate(call: WorkCall, sale: Sale): JsonRecord | undefined {
   const { actor, body, cloud } = call;
-  const isAtDoor = sale.payment_method === 'cod';
-  const byNobody = owedByNobodyCents(cloud, sale);
-  if ((!isAtDoor && byNobody === 0) || sale.fulfillment_status === 'delivered') return undefined;
+  if (sale.fulfillment_status === 'delivered') return undefined;
   const decision = decideCodDelivery({
-    owedCents: isAtDoor ? openCents(openOrder(cloud, sale)) : byNobody,
+    owedCents: owedAtHandover(cloud, sale),
     overrideReason: body.cod_override_reason === undefined ? null : String(body.cod_override_reason),
     canOverride: can(actor, OWNER_OR_MANAGER),
   });

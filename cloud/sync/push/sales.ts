@@ -10,7 +10,6 @@ import {
 import { refundedCents } from '#lib/trade/money/refunds.ts';
 import { tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
-import { openCents } from '#lib/trade/orders/open-orders.ts';
 import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
 import {
   COD_DELIVERY_OVERRIDE_METADATA_KEY,
@@ -26,12 +25,11 @@ import { save, survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
 import { wire } from '../../core/wire.ts';
 import { confirmCardPayments } from '../../customers/ledger.ts';
-import { openOrder } from '../../customers/open-orders.ts';
 import { membershipOf } from '../../members/access.ts';
 import { hasSignedInOn } from '../../members/sign-ins.ts';
 import { restoreCharge } from '../../payments/charge-proof.ts';
 import { holdFundsAgain, paysAccount } from '../../payments/charges.ts';
-import { awaitDebts, mayHaveAccount, owedByNobodyCents } from '../../sales/account-debts.ts';
+import { awaitDebts, mayHaveAccount, owedAtHandover } from '../../sales/account-debts.ts';
 import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellation.ts';
 import { SAID, TENDER_KEYS } from '../../sales/details.ts';
 import { withFittingRefund } from '../../sales/fitting-refund.ts';
@@ -50,7 +48,7 @@ import {
 import { closePaidTwice, notePaidTwice } from '../../sales/paid-twice.ts';
 import { isDecidedTwice } from '../../sales/provider-refunds.ts';
 import { isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
-import { isCalledOff, moneyOf, type Sale } from '../../sales/sale-state.ts';
+import { isCalledOff, type Sale } from '../../sales/sale-state.ts';
 import { hasShortPickDecision } from '../../sales/short-pick.ts';
 import {
   correctShortRefund,
@@ -148,18 +146,12 @@ function isOverridden({ cloud, actor }: AuthoredOperation, details: JsonRecord):
   return Boolean(isHere && firstText(reason) && canOverrideCodDelivery(decider.role));
 }
 
-/**
- * An order that is to be paid at the door goes out once something has been paid. The payment may come behind it, and a
- * colleague may have changed what it costs.
- */
+/** The payment may come behind it. */
 function isUnpaidHandover(authored: AuthoredOperation, sale: Sale, stage: unknown, details: JsonRecord): boolean {
   const { cloud } = authored;
   const isHandover = DELIVERED.includes(firstText(stage)) && !DELIVERED.includes(sale.fulfillment_status);
   if (!isHandover || isCalledOff(sale)) return false;
-  const { received, isSettled } = moneyOf(cloud, sale.id);
-  const isOwedAtDoor =
-    !isSettled && sale.payment_method === 'cod' && received === 0 && openCents(openOrder(cloud, sale)) > 0;
-  return (isOwedAtDoor || owedByNobodyCents(cloud, sale) > 0) && !isOverridden(authored, details);
+  return owedAtHandover(cloud, sale, true) > 0 && !isOverridden(authored, details);
 }
 
 function assertPaidAtDoor(authored: AuthoredOperation, sale: Sale): void {

@@ -1,6 +1,9 @@
-// Whether an order that is paid on delivery may be handed over unpaid. Till and cloud ask alike.
+// Whether an order may be handed over unpaid. Till and cloud ask alike.
 import { nonNegativeCents } from '../../money.ts';
 import { OWNER_OR_MANAGER } from '../people/rights.ts';
+import { wordGroup } from '../word-group.ts';
+import type { OrderFacts } from './open-orders.ts';
+import { shortSupplyCents } from './short-supply.ts';
 
 export const COD_UNPAID_DELIVERY_MESSAGE =
   "This cash-on-delivery order isn't fully paid yet. Collect the payment first.";
@@ -38,6 +41,28 @@ export function codOverrideAllowed(user: {
 
 export const normalizeCodOverrideReason = (text: string): string =>
   text.replace(/\s+/g, ' ').trim().slice(0, COD_OVERRIDE_MAX_REASON_LENGTH);
+
+const UNPAID = wordGroup('pending', 'unpaid', 'partially_paid');
+
+export interface Handover {
+  sale: OrderFacts;
+  /** Somebody's account would hold the debt. */
+  hasAccount: boolean;
+  /** Of cash on delivery: what is still to come, also where a cheque has yet to clear. */
+  atDoorCents: number | null;
+  /**
+   * A till tells of it afterwards, and something had been paid. It reckoned with what it knew: a colleague may have
+   * changed the price, or a cheque has bounced since. The account holds the rest.
+   */
+  wasPaidThen?: boolean;
+}
+
+/** What has to be paid, or let go by a manager, before an order is handed over. */
+export function owedAtHandoverCents({ sale, hasAccount, atDoorCents, wasPaidThen }: Handover): number {
+  const isByNobody = !hasAccount && UNPAID.includes(sale.buyer_payment_status);
+  const byNobodyCents = isByNobody ? sale.total_cents - shortSupplyCents(sale) - sale.amount_paid_cents : 0;
+  return Math.max(0, byNobodyCents, wasPaidThen ? 0 : nonNegativeCents(atDoorCents));
+}
 
 export type CodDeliveryDecision =
   | { ok: true; owedCents: number; override: { reason: string } | null }

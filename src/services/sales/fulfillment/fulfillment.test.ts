@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest';
-import { getRow } from '#db/rows.ts';
+import { getRow, updateRow } from '#db/rows.ts';
 import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import { getLocalFloorStockByProductIds } from '#services/catalog/product-list.ts';
@@ -219,6 +219,14 @@ describe('cash on delivery', () => {
     const saleId = await book('cod');
     expect(await markOrderDelivered({ ...owner, saleId, ...who })).toMatchObject(result);
     await expectBothToHold(saleId, { stage: 'placed', taken: 0, owed: 10000 });
+  });
+
+  test('is asked for as well where no account would hold what is owed, however it was to be paid', async () => {
+    const saleId = await book();
+    expect((await getRow('sales', saleId))?.buyer_payment_status).toBe('paid');
+    const unpaid = { customer_id: null, buyer_payment_status: 'pending', amount_paid_cents: 4000 };
+    await updateRow('sales', saleId, unpaid);
+    expect(await markOrderDelivered({ ...owner, saleId })).toMatchObject({ status: 'blocked', owedCents: 6000 });
   });
 
   test('a bulk delivery skips it, and an override leaves the debt and its reason', async () => {

@@ -1,6 +1,10 @@
-// A cash-on-delivery order is handed over only when it is paid, or when a manager gives a reason.
+// What is to be paid at the door, or stands on nobody's account, is handed over only when it is paid, or when a manager
+// gives a reason.
+import { withLocalDb } from '#db/connection.ts';
+import { getRow } from '#db/rows.ts';
 import type { LocalDb } from '#db/types.ts';
 import { newSyncUuid } from '#lib/ids.ts';
+import { isSaleCalledOff } from '#lib/trade/orders/called-off.ts';
 import {
   COD_DELIVERY_OVERRIDE_METADATA_KEY,
   COD_REFUSAL_CODES,
@@ -8,10 +12,12 @@ import {
   type CodDeliveryDecision,
   codOverrideAllowed,
   decideCodDelivery,
+  owedAtHandoverCents,
 } from '#lib/trade/orders/unpaid-handover.ts';
 import { UserError } from '#lib/user-error.ts';
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
+import { accountHolderId } from '#services/customers/account-holder.ts';
 import { findOutboxAuthorToken } from '#services/outbox/author-token.ts';
 import { codDeliveryRemainingCents } from '../../allocations/open-orders.ts';
 
@@ -35,12 +41,19 @@ export class CodDeliveryBlockedError extends UserError {
   }
 }
 
+async function readOwedAtHandover(saleId: string, db: LocalDb): Promise<number> {
+  const sale = await getRow('sales', saleId, db);
+  if (!sale || isSaleCalledOff(sale)) return 0;
+  const hasAccount = (await accountHolderId(sale.customer_id, db)) !== null;
+  return owedAtHandoverCents({ sale, hasAccount, atDoorCents: await codDeliveryRemainingCents(saleId, db) });
+}
+
 export async function checkCodDelivery(
   saleId: string,
   cod: CodContext = {},
   db?: LocalDb,
 ): Promise<CodDeliveryDecision> {
-  const owedCents = await codDeliveryRemainingCents(saleId, db);
+  const owedCents = await withLocalDb((db) => readOwedAtHandover(saleId, db), db);
   return decideCodDelivery({ owedCents, canOverride: codOverrideAllowed(cod), overrideReason: cod.overrideReason });
 }
 
