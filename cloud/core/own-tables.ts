@@ -301,11 +301,12 @@ export const sale_tenders = table({
   debts_due_at: time.orNull, // until then the till may still send them
 }).with(sharedIndex('idx_tenders_awaited', 'debts_due_at', 'debts_due_at IS NOT NULL'));
 
-/** What a void or a return brings back into stock. The id is that of the sale or return. */
+/** Goods that a void or return brought back, or that an order lacked. The id is that of the sale or return. */
 export const awaited_goods = table({
   id: key,
-  back_at: time,
-  due_at: time.orNull, // until then the till may still send them; null once the cloud has looked
+  at: time,
+  user_id: text.orNull, // who said so
+  due_at: time.orNull, // until then the till may still send their movements; null once the cloud has looked
 }).with(sharedIndex('idx_goods_awaited', 'due_at', 'due_at IS NOT NULL'));
 
 /** Movements of a return that the cloud has booked for its till. They give way to the till's own. */

@@ -21,3 +21,20 @@ export function sendMessage(
   }
   return message;
 }
+
+/** A message goes on until one of its readers has opened it. */
+export function tellLine(
+  cloud: Cloud,
+  content: Pick<Row<'messages'>, 'store_id' | 'sender_member_id' | 'type' | 'subject' | 'body'>,
+  readers: readonly Row<'store_members'>[],
+  line: string,
+): void {
+  const { store_id, sender_member_id, type } = content;
+  const isUnread = ({ id }: Row<'messages'>) => {
+    const told = cloud.db.where('message_recipients', { message_id: id });
+    return told.every(({ read_at }) => !read_at) && told.some(({ member_id }) => member_id === readers[0]?.id);
+  };
+  const told = cloud.db.where('messages', { store_id, sender_member_id, type }).findLast(isUnread);
+  if (told) save(cloud, 'messages', { id: told.id, body: `${told.body}\n${line}` });
+  else sendMessage(cloud, { ...content, body: `${content.body}\n\n${line}`, priority: 'normal' }, readers);
+}

@@ -90,7 +90,7 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord, at
       : undefined,
   };
   const savedOrder = order && save(cloud, 'orders', orderChanges, { above });
-  if (details.shortPick) decideShortPick(cloud, sale, details.shortPick);
+  if (details.shortPick) decideShortPick(cloud, sale, details.shortPick, at);
   refreshSale(cloud, id);
   if (DELIVERED.includes(stage) && !DELIVERED.includes(stands)) awaitDebtOfDelivered(cloud, id);
   return (

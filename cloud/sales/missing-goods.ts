@@ -9,7 +9,9 @@ import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { floorId, isolationId } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
-import { awaitGoods, evenOutCalledOffStock } from './order-stock.ts';
+import { awaitGoods } from './awaited-goods.ts';
+import { evenOutCalledOffStock } from './order-stock.ts';
+import { tellOfMissing } from './packed-short.ts';
 import { baseOf, goodsOf, isExchange, isReturn, isVoided, linesOf, returnedSaleId } from './returns.ts';
 
 type Return = Row<'transactions'>;
@@ -85,7 +87,7 @@ export function evenOutReturn(cloud: Cloud, returnId: string | null, isDue = fal
       reference_type: 'return',
       reference_id: refund.id,
       adjusted_by: refund.cashier_id,
-      created_at: awaited.back_at,
+      created_at: awaited.at,
     });
     save(cloud, 'goods_stood_in', { id });
   }
@@ -100,13 +102,12 @@ export function awaitReturned(cloud: Cloud, refund: Return | undefined, at: stri
 
 /** Call after each request. */
 export function bookMissingGoods(cloud: Cloud): void {
-  const due = cloud.db.all<{ id: string; back_at: string }>(
-    'SELECT id, back_at FROM awaited_goods WHERE due_at <= ?',
-    cloud.nowIso(),
-  );
-  for (const { id, back_at } of due) {
+  const due = cloud.db.all<Row<'awaited_goods'>>('SELECT * FROM awaited_goods WHERE due_at <= ?', cloud.nowIso());
+  for (const awaited of due) {
+    const { id, at } = awaited;
     evenOutReturn(cloud, id, true);
-    evenOutCalledOffStock(cloud, id, { at: back_at, isDue: true });
+    evenOutCalledOffStock(cloud, id, { at, isDue: true });
+    tellOfMissing(cloud, awaited);
     save(cloud, 'awaited_goods', { id, due_at: null });
   }
 }

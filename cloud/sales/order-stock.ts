@@ -3,13 +3,12 @@
 // was voided here and returned there has taken nothing either.
 
 import { withoutDust } from '#lib/quantity.ts';
-import { MINUTE_MS, toIso } from '#lib/time.ts';
 import { voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { save } from '../core/rows.ts';
 import { floorId } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
+import { awaitGoods } from './awaited-goods.ts';
 import { isPackedTwice } from './paid-twice.ts';
 import { returnState } from './returns.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
@@ -95,15 +94,6 @@ export function evenOutChangedStock(cloud: Cloud, saleId: string | null, cameBac
       reference_id: sale.id,
     });
   }
-}
-
-/** They travel with their void or return or right behind it, unless the line breaks just there. */
-const GOODS_COME_WITHIN_MS = 10 * MINUTE_MS;
-
-/** Call when goods of a sale that was taken home have come back: its till still has to say that they are in stock again. */
-export function awaitGoods(cloud: Cloud, id: string, at = cloud.nowIso()): void {
-  const back_at = cloud.db.get('awaited_goods', id)?.back_at ?? at;
-  save(cloud, 'awaited_goods', { id, back_at, due_at: toIso(cloud.now() + GOODS_COME_WITHIN_MS) });
 }
 
 interface CalledOff {

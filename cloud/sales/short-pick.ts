@@ -10,6 +10,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import { floorId } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
+import { awaitGoods } from './awaited-goods.ts';
 import { hasTakenGoods } from './order-stock.ts';
 import { baseOf, TOLERANCE } from './returns.ts';
 import { refreshSale, type Sale } from './sale-state.ts';
@@ -54,7 +55,8 @@ const hasLeftWhole = (cloud: Cloud, sale: Sale): boolean =>
   isAtOrPast(sale.fulfillment_status ?? 'placed', 'packed') &&
   hasTakenGoods(cloud, sale);
 
-export function decideShortPick(cloud: Cloud, sale: Sale, decision: unknown): void {
+/** `at`: when somebody looked for its goods. */
+export function decideShortPick(cloud: Cloud, sale: Sale, decision: unknown, at: string): void {
   const { id } = sale;
   if (hasShortPickDecision(cloud, id)) return;
   const decided = hasLeftWhole(cloud, sale) ? [] : asRecord(decision).lines;
@@ -86,5 +88,7 @@ export function decideShortPick(cloud: Cloud, sale: Sale, decision: unknown): vo
     const notes = voidedNotes(transaction?.notes, NOTHING_SUPPLIED);
     save(cloud, 'transactions', { id, payment_status: 'cancelled', outcome: 'voided', metadata, notes });
   }
-  if (isShort) recountPurchases(cloud, sale.customer_id);
+  if (!isShort) return;
+  recountPurchases(cloud, sale.customer_id);
+  awaitGoods(cloud, id, at);
 }

@@ -83,8 +83,25 @@ function newestCount(cloud: Cloud, location_id: string, product_id: string): Cou
   return count && movement && { ...movement, found: count.quantity };
 }
 
-const MOVED_SINCE = `SELECT total(quantity_change) FROM inventory_adjustments
-  WHERE product_id = ? AND store_id = ? AND COALESCE(location_id, ?) = ? AND created_at > ?`;
+const MOVED_AT = `SELECT total(quantity_change) FROM inventory_adjustments
+  WHERE product_id = ? AND store_id = ? AND COALESCE(location_id, ?) = ?`;
+
+const MOVED_SINCE = `${MOVED_AT} AND created_at > ?`;
+
+/** What lay there at a time by all that is known now, without what one order has taken or put back. */
+export function stockBefore(cloud: Cloud, location: Location, productId: string, at: string, orderId: string): number {
+  const store_id = balanceStoreId(cloud, location);
+  const since = cloud.db.number(
+    `${MOVED_AT} AND (created_at > ? OR reference_id = ?)`,
+    productId,
+    store_id,
+    floorId(store_id),
+    location.id,
+    at,
+    orderId,
+  );
+  return withoutDust(stockAt(cloud, location, productId) - since);
+}
 
 /** The correction belongs to the count and bears its time, so the next one has seen it too. */
 function holdToCount(cloud: Cloud, location: Location, count: Count): void {

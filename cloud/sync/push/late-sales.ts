@@ -14,7 +14,7 @@ import { findDevice } from '../../devices/admission.ts';
 import { lastSyncOf } from '../../devices/syncs.ts';
 import { type Actor, can, membershipOf } from '../../members/access.ts';
 import { displayName, leadersOf } from '../../members/members.ts';
-import { sendMessage } from '../../messages/send.ts';
+import { tellLine } from '../../messages/send.ts';
 import { isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
 import { madeSinceMsOf } from './made-at.ts';
 import { type AuthoredOperation, type Operation, rowIdOf } from './operation.ts';
@@ -83,23 +83,6 @@ function lineOf(
   const id = rowIdOf({ ...operation, entityType, payload: sent });
   const what = isReturn(sent) ? 'return' : isVoided(sent) ? 'void' : 'sale';
   return `${at}: ${what} #${orderNumber(id, firstText(sent.payment_ref))}, ${amount}`;
-}
-
-/** A message goes on until one of its readers has opened it. */
-function tellLine(
-  cloud: Cloud,
-  content: Pick<Row<'messages'>, 'store_id' | 'sender_member_id' | 'type' | 'subject' | 'body'>,
-  readers: readonly Row<'store_members'>[],
-  line: string,
-): void {
-  const { store_id, sender_member_id, type } = content;
-  const isUnread = ({ id }: Row<'messages'>) => {
-    const told = cloud.db.where('message_recipients', { message_id: id });
-    return told.every(({ read_at }) => !read_at) && told.some(({ member_id }) => member_id === readers[0]?.id);
-  };
-  const told = cloud.db.where('messages', { store_id, sender_member_id, type }).findLast(isUnread);
-  if (told) save(cloud, 'messages', { id: told.id, body: `${told.body}\n${line}` });
-  else sendMessage(cloud, { ...content, body: `${content.body}\n\n${line}`, priority: 'normal' }, readers);
 }
 
 export function tellOfLateSale(authored: AuthoredOperation): void {

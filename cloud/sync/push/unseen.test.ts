@@ -213,6 +213,29 @@ test('goods that were said to be missing are back on the shelf, and a refund for
   expect(Object.values(paidTwice)).toMatchObject([{ cents: 16_000, packed: true }]);
 });
 
+test('goods that were said to be missing while the record had them are for somebody to count', async () => {
+  const there = await stock();
+  const short = (id: string, fulfilledSelectedQuantity: number) =>
+    change(id, { metadata: { shortPick: { lines: [{ itemId: `${id}-line`, fulfilledSelectedQuantity }] } } });
+  await cashier.push(sale('kept', 5, LATER), sale('too many', there + 1, LATER));
+  expect(await areTaken(rep, short('kept', 1), ofSale('kept', -1), short('too many', there))).toEqual([
+    true,
+    true,
+    true,
+  ]);
+  const told = async () => (await messages()).filter(({ type }) => type === 'packed_short').map(({ body }) => body);
+  await cashier.push();
+  expect(await told()).toEqual([]);
+  // What is delivered to the shop meanwhile was not there for the packer.
+  await cloud.advanceClock(HOUR_MS / 12);
+  await manager.push(movement(50, { adjustment_type: 'manual', timestamp: ago(0) }));
+  await cloud.advanceClock(HOUR_MS);
+  await cashier.push();
+  const named = `4 × ${(await cloud.row('products', RICE)).name} (${there} at Shop floor)`;
+  expect(await told()).toEqual([expect.stringMatching(/packed these orders.*\n\n[^\n]+$/s)]);
+  expect((await told())[0]).toContain(named);
+});
+
 const count = async (counted_quantity: number) => {
   const metadata = { counted_quantity, counted_at: ago(0) };
   expect(await areTaken(manager, movement(0, { adjustment_type: 'recount', metadata }))).toEqual([true]);

@@ -1,0 +1,51 @@
+// Whoever packs an order may say that goods are missing, and their money goes back or is not asked for. Where the stock
+// record had enough of them, it is wrong, or somebody has them: those who run the outlet read which to count.
+
+import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
+import { quantityText } from '#lib/quantity.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
+import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
+import { asRecord, firstText, sumBy } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import type { Row } from '../core/tables.ts';
+import { membershipOf } from '../members/access.ts';
+import { displayName, leadersOf } from '../members/members.ts';
+import { tellLine } from '../messages/send.ts';
+import { floorId } from '../stock/locations.ts';
+import { stockBefore } from '../stock/movements.ts';
+import { baseOf, TOLERANCE } from './returns.ts';
+import type { Sale } from './sale-state.ts';
+
+/** The shelf that its goods were taken from, or else were to come from. */
+function shelfOf(cloud: Cloud, { id, store_id, source }: Sale) {
+  const taken = cloud.db.find('inventory_adjustments', { reference_id: id, reference_type: 'sale' });
+  const planned = firstText(asRecord(source).fulfillmentSourceLocationId);
+  return cloud.db.get('inventory_locations', (taken ? taken.location_id : planned) ?? floorId(store_id));
+}
+
+export function tellOfMissing(cloud: Cloud, { id, at, user_id }: Row<'awaited_goods'>): void {
+  const sale = cloud.db.get('sales', id);
+  const sender = sale && membershipOf(cloud, sale.store_id, user_id ?? '');
+  const [store, shelf] = [cloud.db.get('stores', sale?.store_id), sale && shelfOf(cloud, sale)];
+  if (!sale || !store || !shelf || !sender || RUNS_OUTLET.includes(sender.role)) return;
+  const lines = cloud.db.where('sale_items', { sale_id: id, deleted_at: null });
+  const goods = [...Map.groupBy(lines, ({ product_id }) => product_id)].flatMap(([productId, own]) => {
+    const missing = sumBy(own, (line) => (line.unavailable_selected_quantity ?? 0) * (line.conversion_factor || 1));
+    const product = missing > 0 && cloud.db.get('products', productId);
+    const had = product ? stockBefore(cloud, shelf, product.id, at, id) : 0;
+    return product && had >= sumBy(own, baseOf) - TOLERANCE
+      ? `${quantityText(missing)} × ${product.name} (${quantityText(had)} at ${shelf.name})`
+      : [];
+  });
+  if (goods.length === 0) return;
+  const name = displayName(cloud, sender.user_id);
+  const content = {
+    store_id: sale.store_id,
+    sender_member_id: sender.id,
+    type: 'packed_short',
+    subject: `Missing, but in stock: orders packed by ${name}`,
+    body: `${name} packed these orders without some of their goods, and their customers don't pay for those. By the stock record there were enough. Please count them: the record is wrong, or somebody has them.`,
+  };
+  const when = formatStoreDateTime(at, store.timezone);
+  tellLine(cloud, content, leadersOf(cloud, store.id), `${when}: order #${orderNumber(id, null)}, ${goods.join(', ')}`);
+}
