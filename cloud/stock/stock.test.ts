@@ -158,6 +158,14 @@ test('a correction takes no more from a warehouse or a van than they hold, and a
   expect([await adjust(warehouseId, -3), await adjust(floorId(adum.id), -100_000)]).toEqual([200, 200]);
 });
 
+test('what a warehouse loses is of the same kind as on a floor', async () => {
+  const office = await cloud.signIn('kwabena');
+  const form = { product_id: RICE, location_id: warehouseId, adjustment_type: 'correction', quantity_change: -1 };
+  const kindOf = async (reason: string) =>
+    (await office.succeed('POST', '/inventory/adjust', { ...form, reason })).adjustment.adjustment_type;
+  expect([await kindOf('theft: at night'), await kindOf('Theft at night')]).toEqual(['loss', 'correction']);
+});
+
 test('of two people who open the same product in a warehouse, the second is sent to count', async () => {
   const { id: location_id } = await (await cloud.signIn('abena')).succeed('POST', '/warehouses', { name: 'Annex' });
   const open = async (who: 'kwabena' | 'abena', quantity_change: number) => {

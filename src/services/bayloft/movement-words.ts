@@ -30,7 +30,7 @@ const DESCRIPTORS: Record<BayloftDocType, [eyebrow: string, explanation: string,
   count: ['This count', 'Stock was counted, and corrected by the difference.', 'Products counted'],
   sale: ['This sale', 'Stock went out to a customer.', 'Products sold'],
   void: ['This void', 'A sale was cancelled. Its stock came back in.', 'Products put back'],
-  correction: ['This correction', 'Somebody corrected the stock by hand.', 'Products corrected'],
+  correction: ['This correction', 'Somebody changed the stock by hand.', 'Products corrected'],
   write_off: ['This write-off', 'Goods in isolation were given up.', 'Products written off'],
 };
 

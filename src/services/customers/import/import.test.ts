@@ -7,7 +7,7 @@ import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { getCustomersByStore } from '../customer-list.ts';
-import { CUSTOMER_TEXTS } from '../customer-texts.ts';
+import { CUSTOMER_TEXTS, OTHER_PHONES } from '../customer-texts.ts';
 import { exportCustomersCsv } from '../export.ts';
 import { importCustomersCsv, validateCustomersCsv } from '../offered.ts';
 import { getOrCreateDefaultCustomer } from '../walk-in.ts';
@@ -133,9 +133,14 @@ New Shop,0209999999`;
   expect(report.match(/Email already used by/g)).toHaveLength(1);
 
   expect(await importCustomersCsv('s', text)).toMatchObject({ success: 3, failed: 5 });
+  // In the notes, unless customers have a column for it.
+  const [column] = OTHER_PHONES;
+  const other = column
+    ? { [column]: '+233271234567', notes: 'Other email: b@x.gh' }
+    : { notes: 'Other phone: +233271234567 · Other email: b@x.gh' };
   expect((await listOpenQueueItems()).map(({ payload }) => JSON.parse(payload))).toMatchObject([
     { name: 'Bare shop' },
-    { latitude: 5.6037, notes: 'Other phone: +233271234567 · Other email: b@x.gh', import_source_row: 8 },
+    { latitude: 5.6037, ...other, import_source_row: 8 },
     { name: 'Yaw', is_active: false },
   ]);
   expect((await validateCustomersCsv('s', customerCsvTemplate())).stats.total).toBe(0);
