@@ -245,15 +245,17 @@ function stockReadings(
       }) => {
         const { adjustment_id, location_id, quantity_change, timestamp } = asRecord(payload);
         const id = firstText(adjustment_id);
-        const [heardAt] = db.column<number>(
-          `SELECT min(position) FROM change_log WHERE table_name = 'inventory_adjustments' AND entity_id = ?`,
+        const heard = db.first<LogEntry>(
+          `SELECT * FROM change_log WHERE table_name = 'inventory_adjustments' AND entity_id = ? ORDER BY position LIMIT 1`,
           id,
         );
+        const heardAt = heard?.position;
         const place = `${location_id ?? floorId(storeId)} ${entity_id.split(':').at(-1)}`;
         const isHeard = db.get('inventory_adjustments', id) !== undefined;
         // Another till has packed or undone the same sale, or the cloud refused what it had taken before. The till can't
         // know until the feed has told it.
-        const isAnothers = !db.get('saved_answers', `operation:${operationId}`);
+        const answer = asRecord(db.get('saved_answers', `operation:${operationId}`)?.answer);
+        const isAnothers = (heard?.at_ms ?? Infinity) < (parseTimeMs(answer.server_timestamp) ?? Infinity);
         const isMisled =
           isHeard &&
           (heardAt ?? 0) > cursor &&
