@@ -21,12 +21,19 @@ const MOVED = `SELECT total(quantity_change) FROM inventory_adjustments
 const movedIn = ({ cloud: { cloud } }: Shop, storeId: string, placeId: string, productId: string) =>
   cloud.db.number(MOVED, storeId, floorId(storeId), placeId, productId);
 
-/** The movements that only the tills know of. Null while one of them has closed its file, as for a repair. */
+/** All that were made there and not given up. */
+const MADE_AT_TILL = `SELECT payload FROM sync_queue WHERE entity_type = 'inventory'
+    AND (sync_status <> 'synced' OR conflict_resolution IS NOT 'server_wins')
+  UNION ALL SELECT payload FROM sent_changes WHERE entity_type = 'inventory'`;
+
+/**
+ * The movements that only the tills know of, be it because the cloud was set back. Null while one of them has closed its
+ * file, as for a repair.
+ */
 async function readUnheard({ cloud: { cloud }, tills, time }: Shop) {
   const isAnyWriting = async () => (await Promise.all(tills.map((till) => till.isWriting()))).includes(true);
   while (await isAnyWriting()) await time.pass(20);
-  const sql = `SELECT payload FROM sync_queue WHERE entity_type = 'inventory' AND sync_status <> 'synced'`;
-  const rows = await Promise.all(tills.map((till) => till.peek<{ payload: string }>(sql))).catch((error) => {
+  const rows = await Promise.all(tills.map((till) => till.peek<{ payload: string }>(MADE_AT_TILL))).catch((error) => {
     if (/connection was closed/.test(reportOf(error))) return null;
     throw error;
   });
