@@ -23,7 +23,7 @@ test('the owner hires somebody and makes them a Sales Rep with a van and a pack 
   await page.getByLabel('Passcode', { exact: true }).fill('135790');
   await page.getByLabel('Confirm passcode').fill('135790');
   await press(page, 'Create member');
-  await press(page, 'OK');
+  await press(page, 'Choose their job');
   await page.getByRole('radio', { name: /^Sales Rep/ }).click();
   await page.getByRole('checkbox', { name: /^Counting/ }).check();
   await press(page, 'Save');

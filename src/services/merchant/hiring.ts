@@ -70,7 +70,7 @@ async function hire(storeId: string, member: NewMember, name: string, formId: st
     const news = made.reusedExistingUser
       ? 'Existing user added to this store successfully.'
       : 'Staff member created and added successfully.';
-    await acknowledge('Success', news);
+    await acknowledge('Success', `${news} Without a job they can do nothing here yet.`, 'Choose their job');
     onHired?.(staffMemberFromEntry(made));
     return true;
   } catch (error) {
