@@ -102,9 +102,13 @@ test('the data of an earlier version takes edits, though a column that it demand
   earlier.cloud.db.run('DROP TABLE newest_edits');
   earlier.cloud.db.run(`CREATE TABLE newest_edits
     (id TEXT NOT NULL, queued_ms INTEGER NOT NULL, sent_version INTEGER NOT NULL, taken_ms INTEGER NOT NULL, PRIMARY KEY (id))`);
+  earlier.cloud.db.run(`DELETE FROM role_definitions WHERE role_key = 'storekeeper'`);
   await earlier.close();
 
-  const owner = await (await start({ dataFile })).signIn('abena');
+  const cloud = await start({ dataFile });
+  // A job that is newer than a business can be given there too.
+  expect(await cloud.rows('role_definitions', { role_key: 'storekeeper' })).not.toEqual([]);
+  const owner = await cloud.signIn('abena');
   const edit = {
     ...operation('products', { id: RICE, price_cents: 3300, base_version: 1 }, 'update'),
     queued_at: toIso(0),

@@ -12,6 +12,7 @@ import { startStamping } from './fiscal/stamping.ts';
 import { followMediaUrl } from './media/files.ts';
 import { attachSockets } from './realtime/sockets.ts';
 import { ROUTES } from './routes.ts';
+import { nameNewRoles } from './stores/outlets.ts';
 import { forgetOldChanges } from './sync/feed.ts';
 import { ConnectionDropped, withMisbehaviour } from './testing/misbehaviour.ts';
 
@@ -76,6 +77,7 @@ function openCloud(options: CloudOptions, port: number): Cloud {
   });
   cloud.write(() => {
     seedCloud(cloud, options.seed ?? 'demo');
+    nameNewRoles(cloud);
     followMediaUrl(cloud);
     forgetOldChanges(cloud);
   });

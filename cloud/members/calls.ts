@@ -1,4 +1,5 @@
 import { wordsOf } from '#db/schema/index.ts';
+import { GIVEN_JOBS } from '#lib/trade/people/rights.ts';
 import { passcodeState } from '../auth/calls.ts';
 import { columnsOf, row } from '../contract/rows.ts';
 import {
@@ -18,7 +19,7 @@ import {
   time,
 } from '../contract/words.ts';
 
-const JOB = oneOf('merchant_admin', 'admin', 'manager', 'cashier', 'storekeeper', 'agent', 'team_member');
+const JOB = oneOf(...GIVEN_JOBS);
 
 const passcode = note(text, 'six digits');
 

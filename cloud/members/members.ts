@@ -1,6 +1,6 @@
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { personName } from '#lib/trade/people/person-name.ts';
-import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
+import { GIVEN_JOBS, JOBS, RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { passcodeStatus } from '../auth/passcodes.ts';
 import type { Call } from '../core/call.ts';
@@ -13,7 +13,7 @@ import { wire } from '../core/wire.ts';
 import { pushMembershipChange } from '../messages/web-push.ts';
 import { type Actor, holdsAnyRight, membershipOf, requireToGrant } from './access.ts';
 import { changingRights } from './past-rights.ts';
-import { JOB_NAMES, jobRights, packsOf } from './rights.ts';
+import { jobRights, packsOf } from './rights.ts';
 import { hasSignedInHere } from './sign-ins.ts';
 
 type Member = Row<'store_members'>;
@@ -62,11 +62,7 @@ export const leadersOf = (cloud: Cloud, store_id: string): Member[] =>
 
 /** The job that a request names. An outlet has one owner. */
 export function requireJob(actor: Actor, body: JsonRecord): string {
-  const role = requireOneOf(
-    body,
-    'role',
-    Object.keys(JOB_NAMES).filter((job) => job !== 'owner'),
-  );
+  const role = requireOneOf(body, 'role', GIVEN_JOBS);
   requireToGrant(actor, jobRights(role));
   return role;
 }
@@ -89,7 +85,7 @@ function followInBusiness(cloud: Cloud, member: Member): void {
     member.user_id,
     merchantId,
   );
-  const highest = Object.keys(JOB_NAMES).find((job) => jobs.includes(job));
+  const highest = Object.keys(JOBS).find((job) => jobs.includes(job));
   save(cloud, 'merchant_members', {
     id: seededUuid(`merchant-member:${merchantId}:${member.user_id}`),
     merchant_id: merchantId,

@@ -15,18 +15,6 @@ export const SALES_REPS = wordGroup('agent');
 /** What may be asked of somebody at work: a right, or one of some jobs. */
 export type Need = HeldRight | typeof ANY_RIGHT | WordGroup;
 
-/** From the highest down. */
-export const JOB_NAMES: Record<string, string> = {
-  owner: 'Owner',
-  merchant_admin: 'Business Admin',
-  admin: 'Admin',
-  manager: 'Manager',
-  cashier: 'Cashier',
-  agent: 'Sales Rep',
-  storekeeper: 'Storekeeper',
-  team_member: 'Team Member',
-};
-
 export const MICRO_ROLE_NAMES: Record<string, string> = {
   settings_editor: 'Settings editor',
   payout_officer: 'Payout officer',

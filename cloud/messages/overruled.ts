@@ -5,6 +5,7 @@ import { quantityText, unitNameFor } from '#lib/quantity.ts';
 import { weekdayLabel } from '#lib/trade/field/calendar.ts';
 import { fieldWord } from '#lib/trade/field-words.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
+import { jobOf } from '#lib/trade/people/rights.ts';
 import { asRecord, firstNumber, firstText } from '#lib/values.ts';
 import type { Call } from '../core/call.ts';
 import type { Cloud, Replaced } from '../core/cloud.ts';
@@ -13,7 +14,6 @@ import { editedFields, pairOf, withLoaded } from '../core/field-changes.ts';
 import { type TableName, tableOf } from '../core/tables.ts';
 import { activeMemberships, currentOutletId, membershipOf } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
-import { JOB_NAMES } from '../members/rights.ts';
 import { sendMessage } from './send.ts';
 
 interface Overruled {
@@ -77,7 +77,7 @@ export function valueText(cloud: Cloud, storeId: string, table: TableName, field
   if (!kind || CODED.includes(field) || kind === 'flag' || kind === 'time' || kind === 'json' || field.endsWith('_id'))
     return null;
   if (kind === 'cents') return formatCurrency(firstNumber(value) ?? 0, currency);
-  if (field === 'role') return `“${JOB_NAMES[String(value)] ?? value}”`;
+  if (field === 'role') return `“${jobOf(String(value))?.title ?? value}”`;
   return kind === 'integer' ? String(value) : `“${value}”`;
 }
 

@@ -5,6 +5,7 @@ import { OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { newBatchCode } from '#lib/trade/orders/order-reference.ts';
 import { PICK_LINES_SQL, type PickRow, pickLinesOf } from '#lib/trade/orders/pick-lines.ts';
 import { personName } from '#lib/trade/people/person-name.ts';
+import { PACKS_ALONE } from '#lib/trade/people/rights.ts';
 import { firstText } from '#lib/values.ts';
 import { type Call, described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -54,7 +55,7 @@ function assignmentOf({ cloud, body }: Call, actor: Actor) {
   const assigned_to = requireText(body, 'assigned_to');
   if (membershipOf(cloud, actor.store.id, assigned_to)?.status !== 'active')
     throw invalid('assigned_to', 'Choose somebody who works at this outlet.');
-  if (assigned_to !== actor.userId && ['cashier', 'agent'].includes(actor.member.role))
+  if (assigned_to !== actor.userId && PACKS_ALONE.includes(actor.member.role))
     throw new Refusal(403, 'You can only assign orders to yourself.');
   const user = cloud.db.get('users', assigned_to);
   const assigned_to_name = personName(user);

@@ -1,6 +1,7 @@
 import { randomFraction } from '#lib/ids.ts';
 import { GHANA_TAXES } from '#lib/trade/money/ghana-taxes.ts';
 import { methodsOffered } from '#lib/trade/money/payment-methods.ts';
+import { JOBS } from '#lib/trade/people/rights.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick, slugOf } from '../core/input.ts';
@@ -8,7 +9,7 @@ import { create, save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
 import { addMember, roleDefinitionId } from '../members/members.ts';
-import { JOB_NAMES, MICRO_ROLE_NAMES } from '../members/rights.ts';
+import { MICRO_ROLE_NAMES } from '../members/rights.ts';
 import { createOutletLocations } from '../stock/locations.ts';
 
 type Store = Row<'stores'>;
@@ -55,18 +56,31 @@ const SIGN = [
 /** What anybody in the shop can see of it. */
 export const storeSign = (cloud: Cloud, id: string): JsonRecord => pick(storeRecord(cloud, id), SIGN);
 
+const ROLES = [
+  ...Object.entries(JOBS).map(([role_key, { title }]) => ({ role_key, display_name: title, role_kind: 'job' })),
+  ...Object.entries(MICRO_ROLE_NAMES).map(([role_key, display_name]) => ({
+    role_key,
+    display_name,
+    role_kind: 'micro',
+  })),
+];
+
+function nameRoles(cloud: Cloud, merchant_id: string): void {
+  for (const [sort_order, role] of ROLES.entries()) {
+    const id = roleDefinitionId(merchant_id, role.role_key);
+    if (!cloud.db.get('role_definitions', id))
+      save(cloud, 'role_definitions', { ...role, id, merchant_id, sort_order });
+  }
+}
+
+/** Businesses that are older than a job can give it too. */
+export function nameNewRoles(cloud: Cloud): void {
+  for (const { id } of cloud.db.where('merchants', {})) nameRoles(cloud, id);
+}
+
 export function createBusiness(cloud: Cloud, business: Patch<'merchants'> & { name: string }): Row<'merchants'> {
   const merchant = create(cloud, 'merchants', { slug: slugOf(business.name), ...business });
-  Object.entries({ ...JOB_NAMES, ...MICRO_ROLE_NAMES }).forEach(([role_key, display_name], sort_order) => {
-    save(cloud, 'role_definitions', {
-      id: roleDefinitionId(merchant.id, role_key),
-      merchant_id: merchant.id,
-      role_key,
-      display_name,
-      role_kind: role_key in JOB_NAMES ? 'job' : 'micro',
-      sort_order,
-    });
-  });
+  nameRoles(cloud, merchant.id);
   return merchant;
 }
 

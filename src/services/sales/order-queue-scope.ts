@@ -1,4 +1,5 @@
 // Whose orders a member of staff sees. A sales rep sees only their own; other staff also see unassigned ones.
+import { PACKS_ALONE } from '#lib/trade/people/rights.ts';
 import { firstText, statusWord } from '#lib/values.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 
@@ -28,4 +29,4 @@ export const resolveOrderAssigneeOnCreate = (actorUserId: Text, actorRole: Text,
   firstText(isSalesRepJob(actorRole) && actorUserId, requestedCashierId);
 
 export const canAssignOrdersToOtherStaff = (jobRole: Text): boolean =>
-  !['', 'cashier', 'agent'].includes(statusWord(jobRole));
+  Boolean(statusWord(jobRole)) && !PACKS_ALONE.includes(jobRole);

@@ -59,13 +59,24 @@ type Rights = readonly (Right | typeof ALL_RIGHTS)[];
 
 const MANAGER_RIGHTS: Rights = rightsIn(MANAGER);
 
-const RIGHTS_BY_JOB = new Map<string, Rights>([
-  ['owner', [ALL_RIGHTS]],
-  ['admin', MANAGER_RIGHTS.filter((right) => right !== 'agreed_prices:approve')],
-  ['manager', MANAGER_RIGHTS],
-  [
-    'cashier',
-    rightsIn({
+interface Job {
+  title: string;
+  /** What it is for. Only jobs that have this can be given to the people of an outlet. */
+  blurb?: string;
+  rights: Rights;
+}
+
+/** From the highest down. */
+export const JOBS: Readonly<Record<string, Job>> = {
+  owner: { title: 'Owner', rights: [ALL_RIGHTS] },
+  /** Asked for as the owner. */
+  merchant_admin: { title: 'Business Admin', rights: [] },
+  admin: { title: 'Admin', rights: MANAGER_RIGHTS.filter((right) => right !== 'agreed_prices:approve') },
+  manager: { title: 'Manager', blurb: 'Runs this outlet', rights: MANAGER_RIGHTS },
+  cashier: {
+    title: 'Cashier',
+    blurb: 'Sales and products',
+    rights: rightsIn({
       products: 'read',
       inventory: 'read',
       orders: 'read',
@@ -73,10 +84,20 @@ const RIGHTS_BY_JOB = new Map<string, Rights>([
       sales: 'create read open_drawer',
       payments: 'process',
     }),
-  ],
-  [
-    'agent',
-    rightsIn({
+  },
+  storekeeper: {
+    title: 'Storekeeper',
+    blurb: 'Inventory and warehouse',
+    rights: rightsIn({
+      products: 'read',
+      inventory: 'read update adjust count',
+      warehouse: 'read update transfer_in transfer_out',
+    }),
+  },
+  agent: {
+    title: 'Sales Rep',
+    blurb: 'Field sales from Van Inventory',
+    rights: rightsIn({
       products: 'read',
       inventory: 'read',
       orders: 'create read update cancel fulfill',
@@ -86,22 +107,20 @@ const RIGHTS_BY_JOB = new Map<string, Rights>([
       visits: 'create read',
       payments: 'process',
     }),
-  ],
-  [
-    'storekeeper',
-    rightsIn({
-      products: 'read',
-      inventory: 'read update adjust count',
-      warehouse: 'read update transfer_in transfer_out',
-    }),
-  ],
-]);
+  },
+  team_member: { title: 'Team member', blurb: 'On the team, no till job yet', rights: [] },
+};
 
 /** The administrator of the whole business may do what its owner may. */
 export const countsAs = (role: string): string => (role === 'merchant_admin' ? 'owner' : role);
 
-/** Any other job, "team_member" first of all, brings none. */
-export const rightsOfJob = (job: string): Rights => RIGHTS_BY_JOB.get(job) ?? [];
+/** An outlet has one owner, and gets no other. */
+export const GIVEN_JOBS: readonly string[] = Object.keys(JOBS).filter((key) => key !== 'owner');
+
+/** Undefined for a job of another build. */
+export const jobOf = (key: string): Job | undefined => (Object.hasOwn(JOBS, key) ? JOBS[key] : undefined);
+
+export const rightsOfJob = (key: string): Rights => jobOf(key)?.rights ?? [];
 
 /** What a role pack is put together from. */
 export const RIGHTS_BY_MICRO_ROLE: Readonly<Record<string, Rights>> = {
@@ -120,3 +139,6 @@ export const RUNS_OUTLET = wordGroup(...RUNS_BUSINESS.words, 'manager');
 
 /** So do the last word on cheques, unpaid deliveries and products, which an admin does not have either. */
 export const OWNER_OR_MANAGER = wordGroup('owner', 'manager');
+
+/** They pack orders themselves, and hand them to nobody else. */
+export const PACKS_ALONE = wordGroup('cashier', 'agent');

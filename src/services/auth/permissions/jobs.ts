@@ -1,32 +1,16 @@
 import { keyInWords } from '#lib/key-in-words.ts';
-import { RUNS_BUSINESS, RUNS_OUTLET } from '#lib/trade/people/rights.ts';
+import { JOBS, jobOf, RUNS_BUSINESS, RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import type { MaybeRole, RoleKey } from './role-table.ts';
 
 export const TEAM_MEMBER_ROLE_KEY = 'team_member';
-export const PROMOTABLE_JOB_KEYS: readonly RoleKey[] = ['manager', 'cashier', 'storekeeper', 'agent'];
+export const PROMOTABLE_JOB_KEYS: readonly RoleKey[] = Object.keys(JOBS).filter(
+  (key) => JOBS[key]?.blurb && key !== TEAM_MEMBER_ROLE_KEY,
+);
 export const STORE_JOB_KEYS: readonly RoleKey[] = [TEAM_MEMBER_ROLE_KEY, ...PROMOTABLE_JOB_KEYS];
 
-export const JOB_LABELS: Readonly<Record<string, string>> = {
-  owner: 'Owner',
-  manager: 'Manager',
-  cashier: 'Cashier',
-  storekeeper: 'Storekeeper',
-  agent: 'Sales Rep',
-  admin: 'Admin',
-  team_member: 'Team member',
-};
+export const jobLabel = (key: RoleKey): string => jobOf(key)?.title ?? keyInWords(key);
 
-export const JOB_BLURBS: Readonly<Record<string, string>> = {
-  manager: 'Runs this outlet',
-  cashier: 'Sales and products',
-  storekeeper: 'Inventory and warehouse',
-  agent: 'Field sales from Van Inventory',
-  team_member: 'On the team, no till job yet',
-};
-
-export const jobLabel = (key: RoleKey): string => JOB_LABELS[key] ?? keyInWords(key);
-
-export const jobBlurb = (key: RoleKey): string | undefined => JOB_BLURBS[key];
+export const jobBlurb = (key: RoleKey): string | undefined => jobOf(key)?.blurb;
 
 export const isStoreJob = (key: MaybeRole): boolean => STORE_JOB_KEYS.includes(key ?? '');
 

@@ -1,4 +1,5 @@
 import { countsAs, OWNER_OR_MANAGER, RUNS_BUSINESS, RUNS_OUTLET } from '#lib/trade/people/rights.ts';
+import { isStoreJob } from './jobs.ts';
 import type { MaybeRole, PermissionPair, RoleKey } from './role-table.ts';
 
 export const isOwnerLikeRole = (role: MaybeRole): boolean => RUNS_BUSINESS.includes(role);
@@ -49,7 +50,7 @@ interface DeactivationInput extends CheckProgress {
 export function canDeactivateFromProductsList(input: DeactivationInput): boolean {
   const { membershipRole: role, userId } = input;
   if (input.salesRepReadOnly) return false;
-  if (role && ['cashier', 'agent', 'storekeeper', 'team_member'].includes(role)) return false;
+  if (isStoreJob(role) && !RUNS_OUTLET.includes(role)) return false;
   if (RUNS_OUTLET.includes(role) || input.canUpdateOrDelete) return true;
   if (!role && userId && [input.storeOwnerUserId, input.merchantOwnerUserId].includes(userId)) return true;
   if (['admin', 'manager', 'super_admin'].includes(input.jwtRole?.toLowerCase() ?? '')) return true;
