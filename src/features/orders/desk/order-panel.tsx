@@ -4,11 +4,12 @@ import { useShortcut } from '#features/till/shortcuts/use-shortcut.ts';
 import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { phoneText } from '#lib/phone.ts';
+import { isAsideStage, wayOf } from '#lib/trade/orders/fulfillment-stage.ts';
 import { suppliedLineCents } from '#lib/trade/orders/short-supply.ts';
 import { dotted } from '#lib/values.ts';
 import { withPrintWindow } from '#platform/print-document.ts';
 import { prefersDigitalReceiptDelivery } from '#services/printing/capabilities.ts';
-import { type DeskOrder, orderOwing } from '#services/sales/fulfillment/orders/order-desk.ts';
+import { type DeskOrder, orderOwing, orderStatusOf } from '#services/sales/fulfillment/orders/order-desk.ts';
 import { suppliedCents } from '#services/sales/records/linked-money.ts';
 import type { SaleItemRecord } from '#services/sales/records/types.ts';
 import {
@@ -83,7 +84,10 @@ function Line({ item, currency }: { item: SaleItemRecord; currency: string }) {
 
 interface OrderPanelProps {
   order: DeskOrder;
-  /** The first is the big button, unless another stage is chosen on the stepper. All stand in the menu. */
+  /**
+   * The first that every order takes is the big button, unless another stage is chosen on the stepper. All stand in the
+   * menu.
+   */
   steps: readonly MenuAction[];
   /** Edit, return, cancel, void. Enter never takes one of these. */
   corrections: readonly MenuAction[];
@@ -97,7 +101,7 @@ interface OrderPanelProps {
 export function OrderPanel({ order, steps, corrections, busy, isUnasked, currency, timeZone }: OrderPanelProps) {
   const stage = displayStage(order);
   const [chosenStage, setChosenStage] = useState<string | null>(null);
-  const next = steps.find(({ key }) => key === chosenStage) ?? steps[0];
+  const next = steps.find(({ key }) => key === chosenStage) ?? steps.find(({ key }) => !isAsideStage(key));
   const print = useAction(() => {
     const reprint = async () => (await import('#services/printing/order-receipt.ts')).reprintOrderReceipt(order);
     return prefersDigitalReceiptDelivery() ? withPrintWindow(reprint) : reprint();
@@ -151,7 +155,7 @@ export function OrderPanel({ order, steps, corrections, busy, isUnasked, currenc
           {stage ? (
             <Steps
               label="Stage"
-              steps={STAGE_STEPS.map((step) => ({
+              steps={STAGE_STEPS.filter(({ key }) => wayOf(stage).includes(key)).map((step) => ({
                 ...step,
                 disabled: step.key !== stage && !steps.some(({ key }) => key === step.key),
               }))}
@@ -160,7 +164,7 @@ export function OrderPanel({ order, steps, corrections, busy, isUnasked, currenc
               onSelect={setChosenStage}
             />
           ) : (
-            <FulfillmentStatusMark status="cancelled" style={{ alignSelf: 'start' }} />
+            <FulfillmentStatusMark status={orderStatusOf(order)} style={{ alignSelf: 'start' }} />
           )}
         </>
       }

@@ -3,9 +3,9 @@ import { walkInSign } from '#features/shared/walk-in-sign.ts';
 import { formatStoreDate } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { PAID_LATER } from '#lib/trade/money/payment-methods.ts';
-import { STAGE_ORDER, stageRank } from '#lib/trade/orders/fulfillment-stage.ts';
+import { wayOf } from '#lib/trade/orders/fulfillment-stage.ts';
 import { dotted } from '#lib/values.ts';
-import { orderOwing, orderStatusOf } from '#services/sales/fulfillment/orders/order-desk.ts';
+import { isOrderCalledOff, orderOwing, orderStatusOf } from '#services/sales/fulfillment/orders/order-desk.ts';
 import { fulfillmentStatusLabel } from '#services/sales/fulfillment/stages/status-words.ts';
 import { PART_PAID_MONEY_LABEL } from '#services/sales/part-paid.ts';
 import { suppliedCents, type WithLinkedDue } from '#services/sales/records/linked-money.ts';
@@ -47,10 +47,11 @@ export const OrdersQueueRow = memo((props: OrdersQueueRowProps) => {
     </Text>
   );
   const status = fulfillmentStatusLabel(orderStatusOf(order));
-  const progress = stage ? (
-    <Stage label={status} at={stageRank(stage) + 1} of={STAGE_ORDER.length} />
+  const way = stage && wayOf(stage);
+  const progress = way ? (
+    <Stage label={status} at={way.indexOf(stage) + 1} of={way.length} />
   ) : (
-    <Text variant="xs" weight="semiBold" tone="danger">
+    <Text variant="xs" weight="semiBold" tone={isOrderCalledOff(order) ? 'danger' : undefined}>
       {status}
     </Text>
   );

@@ -31,7 +31,7 @@ export const tenderLabel = ({ paymentMethod, totalCents, metadata }: SalesRecord
 export const paidByLabel = (tenders: readonly string[]): string =>
   tenders.map((word) => methodLabel(word)).join(' and ');
 
-/** Null for an order that was called off. */
+/** Null for an order that was called off, and where only a later version knows how to go on. */
 export const displayStage = (order: SalesRecord) =>
   isOrderCalledOff(order) ? null : stageOfStatus(order.fulfillmentStatus);
 

@@ -84,8 +84,8 @@ export function ServeScreen() {
         subtitle={isWide ? `${number} · ${about}` : number}
         detail={!isWide && about}
         {...moneyFigure(ticket.charges.totalCents, currency)}
-        note={fulfillmentStatusLabel(ticket.stage)}
-        noteTone={isAtOrPast(ticket.stage, 'packing') ? undefined : 'warning'}
+        note={fulfillmentStatusLabel(ticket.stage ?? ticket.fulfillmentStatus)}
+        noteTone={ticket.stage && !isAtOrPast(ticket.stage, 'packing') ? 'warning' : undefined}
         selected={isSplit && ticket.id === selected?.id}
         onPress={() => open(ticket.id)}
       />

@@ -10,7 +10,7 @@ export const firstRouteParam = (value: string | readonly string[] | undefined): 
 export const ticketsHref = (saleId?: string) =>
   ({ pathname: '/(tabs)/serve', params: saleId ? { saleId } : {} }) as const;
 
-export const canOpenAsTicket = (stage: string): boolean => stage !== 'delivered';
+export const canOpenAsTicket = (stage: string | null): boolean => stage !== 'delivered';
 
 export function pickSelectedTicketId(choice: {
   focusSaleId: string | null;

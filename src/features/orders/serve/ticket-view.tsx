@@ -26,7 +26,7 @@ function TicketStatus({ ticket }: { ticket: FulfilmentTicket }) {
     (handover.expectedAt ? `Delivery · ${formatStoreDateTime(handover.expectedAt, timeZone)}` : 'Delivery');
   return (
     <Row gap="sm" align="center" wrap role="group" aria-label="Ticket status">
-      <FulfillmentStatusMark compact status={ticket.stage} />
+      <FulfillmentStatusMark compact status={ticket.stage ?? ticket.fulfillmentStatus} />
       <StatusBadge label={online || 'In-store'} />
       <StatusBadge label={delivery || 'Pickup'} icon={handoverIcon(ticket)} />
     </Row>
@@ -98,7 +98,7 @@ export function TicketView({ onBack, onOpen, ...props }: TicketViewProps) {
           {ticket.customerName} · {formatCurrency(ticket.charges.totalCents, currency)}
         </Banner>
       )}
-      <TicketProgress ticket={ticket} ticks={queue.lineTicks(ticket)} currency={currency} />
+      {ticket.stage && <TicketProgress ticket={ticket} ticks={queue.lineTicks(ticket)} currency={currency} />}
       {step === 'settle' ? sections.toReversed() : sections}
       {mayOverride && (
         <CodOverrideCard

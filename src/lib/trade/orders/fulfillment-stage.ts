@@ -1,24 +1,42 @@
-// An order's stage, and every word that tills, the cloud and marketplaces have for one. A new stage is a word here, at
-// its place in the line, and what the compiler then asks for.
+// An order's stages, and every word that tills, the cloud and marketplaces have for one. A new stage is a row here, at its
+// place in the line, and what the compiler then asks for.
 import { firstText, statusWord } from '../../values.ts';
 import { wordGroup } from '../word-group.ts';
 
-/** An order only moves forward through these. */
-export const STAGE_ORDER = ['placed', 'processing', 'packing', 'packed', 'shipped', 'delivered'] as const;
+interface StageFacts {
+  /** What lists and filters call it. */
+  listed: string;
+  /** The `status` of the order meanwhile. */
+  order: string;
+  /** Only some orders are sent here. It is never the next step by itself, and no other order shows it on its way. */
+  isAside: boolean;
+  /** Once its delivery date is confirmed, an order leaves from here by itself. */
+  leavesOnDate: boolean;
+}
 
-export type FulfillmentStage = (typeof STAGE_ORDER)[number];
+// biome-ignore format: one row for each stage
+const STAGES = {
+  placed:     { listed: 'new',              order: 'pending',    isAside: false, leavesOnDate: false },
+  processing: { listed: 'processing',       order: 'processing', isAside: false, leavesOnDate: false },
+  packing:    { listed: 'packing',          order: 'processing', isAside: false, leavesOnDate: false },
+  packed:     { listed: 'packed',           order: 'processing', isAside: false, leavesOnDate: true },
+  shipped:    { listed: 'out_for_delivery', order: 'shipped',    isAside: false, leavesOnDate: false },
+  delivered:  { listed: 'delivered',        order: 'completed',  isAside: false, leavesOnDate: false },
+} as const satisfies Record<string, StageFacts>;
+
+export type FulfillmentStage = keyof typeof STAGES;
+
+/** An order only moves forward through these. */
+export const STAGE_ORDER = Object.keys(STAGES) as FulfillmentStage[];
 
 type Status = string | null | undefined;
 
-type Reading = readonly [
+type Reading<Listed = string> = readonly [
   stage: FulfillmentStage | null,
   moves: FulfillmentStage | 'cancelled' | null,
   stored: string,
-  listed: string,
+  listed: Listed,
 ];
-
-/** Each stage is a word for itself. */
-type Readings = Record<string, Reading> & { [Stage in FulfillmentStage]: readonly [Stage, Stage, Stage, string] };
 
 /**
  * - `stage`: how far the goods have come, which decides the next step.
@@ -28,19 +46,13 @@ type Readings = Record<string, Reading> & { [Stage in FulfillmentStage]: readonl
  * - `listed`: lists tell an order that only waits for its day ("ready") from one that still needs a date ("packed").
  */
 // biome-ignore format: one row for each word
-const READINGS = {
+const OTHER_WORDS = {
   // word               stage         moves         stored          listed
-  placed:             ['placed',     'placed',     'placed',       'new'],
   pending:            ['placed',     'placed',     'pending',      'new'],
-  processing:         ['processing', 'processing', 'processing',   'processing'],
   assigned:           ['processing', 'processing', 'assigned',     'processing'],
-  packing:            ['packing',    'packing',    'packing',      'packing'],
-  packed:             ['packed',     'packed',     'packed',       'packed'],
   ready:              ['packed',     null,         'packed',       'ready_for_delivery'],
   ready_for_delivery: ['packed',     null,         'packed',       'ready_for_delivery'],
-  shipped:            ['shipped',    'shipped',    'shipped',      'out_for_delivery'],
   out_for_delivery:   ['shipped',    'shipped',    'shipped',      'out_for_delivery'],
-  delivered:          ['delivered',  'delivered',  'delivered',    'delivered'],
   fulfilled:          ['delivered',  'delivered',  'delivered',    'delivered'],
   completed:          ['delivered',  null,         'delivered',    'delivered'],
   closed:             ['delivered',  null,         'delivered',    'closed'],
@@ -48,15 +60,21 @@ const READINGS = {
   canceled:           [null,         'cancelled',  'cancelled',    'cancelled'],
   not_required:       [null,         null,         'not_required', 'delivered'],
   other:              [null,         null,         'pending',      'others'],
-} as const satisfies Readings;
+} as const satisfies Record<string, Reading>;
 
 /** The stages as lists and filters tell them apart. */
-export type ListedStage = (typeof READINGS)[keyof typeof READINGS][3] | 'approved';
+export type ListedStage =
+  (typeof STAGES)[FulfillmentStage]['listed'] | (typeof OTHER_WORDS)[keyof typeof OTHER_WORDS][3] | 'approved';
+
+const READINGS = new Map<string, Reading<ListedStage>>([
+  ...STAGE_ORDER.map((stage) => [stage, [stage, stage, stage, STAGES[stage].listed]] as const),
+  ...Object.entries(OTHER_WORDS),
+]);
 
 function readingOf(status: Status) {
-  const word = statusWord(status).replaceAll('-', '_');
-  if (!Object.hasOwn(READINGS, word)) return undefined;
-  const [stage, moves, stored, listed] = READINGS[word as keyof typeof READINGS];
+  const reading = READINGS.get(statusWord(status).replaceAll('-', '_'));
+  if (!reading) return undefined;
+  const [stage, moves, stored, listed] = reading;
   return { stage, moves, stored, listed };
 }
 
@@ -69,13 +87,20 @@ export const knownStage = (status: Status): FulfillmentStage | null => readingOf
 /** Any string that is not a stage counts as "placed": test for "cancelled" and "not_required" first. */
 export const parseStage = (status: Status): FulfillmentStage => knownStage(status) ?? 'placed';
 
-export const storedStage = (status: Status): string => readingOf(status)?.stored ?? 'pending';
+/**
+ * As `parseStage`, but null for a word that stands in no table: a later version has written it, and nobody here can tell
+ * what may be done there.
+ */
+export const familiarStage = (status: Status): FulfillmentStage | null =>
+  readingOf(status) || !statusWord(status) ? parseStage(status) : null;
+
+export const storedStage = (status: Status): string => readingOf(status)?.stored ?? statusWord(status, 'pending');
 
 export const listedStage = (status: Status): ListedStage | undefined => readingOf(status)?.listed;
 
 /** Every word for these stages. */
 export const stageWords = (...stages: FulfillmentStage[]) =>
-  wordGroup(...Object.entries(READINGS).flatMap(([word, [stage]]) => (stage && stages.includes(stage) ? word : [])));
+  wordGroup(...stages.flatMap((stage) => [...READINGS.keys()].filter((word) => knownStage(word) === stage)));
 
 /** Those from one on, until the other is reached. */
 export const stagesBetween = (from: FulfillmentStage, until: FulfillmentStage): FulfillmentStage[] =>
@@ -89,7 +114,7 @@ export const stagesAfter = (mark: FulfillmentStage): FulfillmentStage[] =>
 
 /** As lists and filters call them. */
 export const listedAs = (stages: readonly FulfillmentStage[]): ListedStage[] =>
-  stages.map((stage) => READINGS[stage][3]);
+  stages.map((stage) => STAGES[stage].listed);
 
 export const DELIVERED = stageWords('delivered');
 
@@ -110,17 +135,18 @@ export const isAtOrPast = (stage: string, mark: string): boolean => stageRank(st
 export const isBetween = (stage: string, from: FulfillmentStage, until: FulfillmentStage): boolean =>
   isAtOrPast(stage, from) && !isAtOrPast(stage, until);
 
-const ORDER_STATUS: Record<FulfillmentStage, string> = {
-  placed: 'pending',
-  processing: 'processing',
-  packing: 'processing',
-  packed: 'processing',
-  shipped: 'shipped',
-  delivered: 'completed',
-};
-
 export const orderStatusForStage = (stage: string): string =>
-  stageRank(stage) < 0 ? stage : ORDER_STATUS[stage as FulfillmentStage];
+  stageRank(stage) < 0 ? stage : STAGES[stage as FulfillmentStage].order;
+
+/** What an order at this stage goes through: all but the stages that others are sent to. */
+export const wayOf = (stage: FulfillmentStage): FulfillmentStage[] =>
+  STAGE_ORDER.filter((other) => other === stage || !STAGES[other].isAside);
+
+/** Whether somebody has to choose it. */
+export const isAsideStage = (stage: string): boolean =>
+  stageRank(stage) >= 0 && STAGES[stage as FulfillmentStage].isAside;
+
+export const leavesOnDate = (stage: FulfillmentStage): boolean => STAGES[stage].leavesOnDate;
 
 /** How far a word moves an order: -1 for not at all. Nothing follows a cancellation. */
 export function progressOf(status: Status): number {
@@ -134,3 +160,10 @@ export function laterFulfillmentStatus(first: Status, second: Status): string | 
   if (!a || !b) return a ?? b;
   return progressOf(b) > progressOf(a) ? b : a;
 }
+
+/**
+ * Of a sale's own status and the copies in its other rows, of which some may be older. What only a later version knows can't
+ * be compared with them, and stands.
+ */
+export const latestStatus = (own: Status, ...copies: Status[]): string | null =>
+  familiarStage(own) ? copies.reduce<string | null>(laterFulfillmentStatus, firstText(own)) : firstText(own);

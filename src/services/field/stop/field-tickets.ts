@@ -75,11 +75,13 @@ const NOT_DELIVERED = 'Packed, but could not mark delivered.';
 
 /** The steps that the ticket still lacks, each with the stage that it starts from. */
 function stepsLeft({ stage, handover }: FulfilmentTicket, codOverrideReason?: string) {
+  const complete = { type: 'complete', codOverrideReason } as const;
+  if (!stage) return [{ command: complete, from: stage }];
   const steps: { command: TicketCommand; from: FulfillmentStage }[] = [];
   const isDelivery = handover.kind === 'delivery';
   if (!isAtOrPast(stage, 'packed')) steps.push({ command: { type: 'confirm_goods' }, from: stage });
   if (isDelivery && !isAtOrPast(stage, 'shipped')) steps.push({ command: { type: 'dispatch' }, from: 'packed' });
-  steps.push({ command: { type: 'complete', codOverrideReason }, from: isDelivery ? 'shipped' : 'packed' });
+  steps.push({ command: complete, from: isDelivery ? 'shipped' : 'packed' });
   return steps;
 }
 

@@ -5,7 +5,9 @@ import { asRecord, type JsonRecord } from '#lib/values.ts';
 import { getLocalFloorStockByProductIds } from '#services/catalog/product-list.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
+import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
+import { writeServerRows } from '#services/sync/apply/apply-change.ts';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
@@ -18,7 +20,8 @@ import { PROJECTED, salesFilter } from '../records/sources.ts';
 import { voidTransaction } from '../transactions/void-sale.ts';
 import { loadLiveCounterTickets } from './counter/counter-ticket.ts';
 import { bulkDeliveredSummary, dispatchOrder, markOrderDelivered, markOrdersDelivered } from './delivery/delivery.ts';
-import { loadDeskOrder } from './orders/order-desk.ts';
+import { confirmDeliveryDate } from './delivery/delivery-edits.ts';
+import { loadDeskOrder, repairOrderDesk } from './orders/order-desk.ts';
 import { closeFinishedBatches, packOrders } from './packing/pack-orders.ts';
 import { buildPackingPages, loadPackingOrders, type PackingOrder } from './packing/pages.ts';
 import { settleAskedPayment, settleOutstandingSalePayment } from './settlement.ts';
@@ -180,6 +183,39 @@ test("a device's batch reaches the cloud with its code, and no step reopens a de
   device.setOnline(false);
   const mixed = { storeId, saleIds: [open, await book()], assignedTo: actorId };
   await expect(createFulfillmentBatch(mixed)).rejects.toThrow('Some selected orders have uploaded');
+});
+
+test('an order that a later version has put on hold is shown as it came, and no step leads on from there', async () => {
+  const saleId = await book();
+  await pack(saleId);
+  await sync();
+  const held = { fulfillmentStatus: 'on_hold', fulfillment_status: 'on_hold' };
+  const asSent = async (table: string, more: object) => {
+    const row = await cloud.row(table, saleId);
+    return [{ ...row, ...more, version: row.version + 1 }];
+  };
+  const { metadata } = await cloud.row('transactions', saleId);
+  await writeServerRows(
+    db,
+    'transactions',
+    await asSent('transactions', { metadata: { ...asRecord(metadata), ...held } }),
+  );
+  await writeServerRows(db, 'sales', await asSent('sales', held));
+
+  const unknown = /"On hold", which this till doesn't know yet/;
+  const ticket = (await loadFulfilmentQueue({ storeId, viewer })).find(({ id }) => id === saleId);
+  expect(ticket).toMatchObject({
+    fulfillmentStatus: 'on_hold',
+    next: { blocked: { message: expect.stringMatching(unknown) } },
+  });
+  expect((await loadPackingOrders({ storeId }, [])).map(({ id }) => id)).not.toContain(saleId);
+  expect(await run(saleId, { type: 'complete' })).toMatchObject({ status: 'rejected' });
+  await expect(pack(saleId)).rejects.toThrow(unknown);
+  await expect(markOrderDelivered({ ...owner, saleId })).rejects.toThrow(unknown);
+  await confirmDeliveryDate(saleId, '2030-01-05', actorId);
+  await repairOrderDesk(storeId);
+  expect(await getRow('sales', saleId)).toMatchObject({ fulfillment_status: 'on_hold', lifecycle_status: 'open' });
+  expect(await listOpenQueueItems()).toMatchObject([{ payload: expect.not.objectContaining(held) }]);
 });
 
 test('a packed order reads as it leaves the shop, and as it was paid', async () => {

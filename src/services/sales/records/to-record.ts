@@ -2,7 +2,7 @@
 import type { Row } from '#db/schema/index.ts';
 import { normalizeTransactionPaymentStatus, WAS_PAID } from '#lib/trade/money/payment-status.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
-import { laterFulfillmentStatus } from '#lib/trade/orders/fulfillment-stage.ts';
+import { latestStatus } from '#lib/trade/orders/fulfillment-stage.ts';
 import { missingTaxCents } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, firstNumber, firstText, isFlagOn, statusWord } from '#lib/values.ts';
 import { creditAppliedCentsFromMetadata, saleBalanceDueCents } from '../part-paid.ts';
@@ -76,7 +76,6 @@ function projectedFields(row: ProjectedRow, meta: ParsedTransactionMetadata) {
   const storeFundsState = storeFundsStatusToState(row.store_funds_status);
   const storeFundsReceived = storeFundsState === 'paid_out';
   const isHeld = storeFundsState === 'held_in_escrow' || storeFundsState === 'awaiting_buyer_confirmation';
-  const stage = laterFulfillmentStatus(row.fulfillment_status, row.order_fulfillment_status);
   return {
     ...projectedPayment(row, creditAppliedCentsFromMetadata(meta.raw)),
     ...escrowDetails({}),
@@ -87,7 +86,7 @@ function projectedFields(row: ProjectedRow, meta: ParsedTransactionMetadata) {
     storeFundsReceived,
     escrowStatus: isHeld ? storeFundsState : 'not_applicable',
     payoutStatus: storeFundsReceived ? 'paid' : 'not_ready',
-    fulfillmentStatus: laterFulfillmentStatus(stage, meta.fulfillmentStatus),
+    fulfillmentStatus: latestStatus(row.fulfillment_status, row.order_fulfillment_status, meta.fulfillmentStatus),
     fulfillmentBatchId: row.fulfillment_batch_id,
     institutionName: meta.institutionName,
     saleChannel: saleChannelOfRow(row),

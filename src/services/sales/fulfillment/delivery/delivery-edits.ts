@@ -4,7 +4,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { dateFromCalendarYmd } from '#lib/calendar/index.ts';
 import { nowIso } from '#lib/time.ts';
-import { isBetween } from '#lib/trade/orders/fulfillment-stage.ts';
+import { leavesOnDate } from '#lib/trade/orders/fulfillment-stage.ts';
 import { readMoney } from '#lib/typed-number.ts';
 import { UserError } from '#lib/user-error.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
@@ -138,6 +138,7 @@ export const confirmDeliveryDate = (saleId: string, day: string, actorId: string
     // A marketplace order goes out only through the cloud, which makes the buyer's code.
     const isMarketplace = isMarketplaceChannel(parseTransactionMetadata(rows.transaction?.metadata).saleChannel);
     const storeId = (rows.sale ?? rows.transaction)?.store_id;
-    if (storeId && !isMarketplace && isBetween(stageOf(rows), 'packed', 'shipped'))
+    const stage = stageOf(rows);
+    if (storeId && !isMarketplace && stage && leavesOnDate(stage))
       await writeSaleTransition({ saleId, storeId, actorId, stage: 'shipped', push: { kind: 'outbox' } }, db);
   });

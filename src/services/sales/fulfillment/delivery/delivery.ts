@@ -14,8 +14,9 @@ import { ApiError } from '#services/cloud/api-error.ts';
 import { withinCreditLimit } from '#services/customers/collecting/credit-limit.ts';
 import { readOpenOrder } from '../../allocations/open-orders.ts';
 import { readOrderNumber } from '../../transactions/stored-sale.ts';
-import { isUnanswered, requestDispatch, sendOrderStatus } from '../orders/order-api.ts';
+import { isUnanswered, requestDispatch } from '../orders/order-api.ts';
 import { isCalledOff, type OrderRows, readOrderRows } from '../orders/order-rows.ts';
+import { moveOrder } from '../stages/move-order.ts';
 import { type TransitionOutcome, type TransitionRequest, writeSaleTransition } from '../stages/transition.ts';
 import { CodDeliveryBlockedError, type CodRefusal, checkCodDelivery, codRefusalFromServer } from './cod-gate.ts';
 
@@ -97,17 +98,14 @@ export async function markOrderDelivered(request: DeliveryRequest): Promise<Deli
     return refused(COD_UNPAID_DELIVERY_MESSAGE, true);
 
   try {
-    const update = {
-      store_id: storeId,
-      status: 'completed',
-      fulfillment_status: 'delivered',
-      delivered_at: deliveredAt,
-      cod_override_reason: normalizeCodOverrideReason(codOverrideReason ?? '') || undefined,
-    };
-    const queued = request.isPos || !(await sendOrderStatus(saleId, update));
-    const push = { kind: queued ? 'outbox' : 'none' } as const;
-    const transition = await writeSaleTransition({ ...request, stage: 'delivered', deliveredAt, cod, push });
-    return { status: 'delivered', queued, overridden: decision.override !== null, transition };
+    const moved = await moveOrder(
+      { ...request, stage: 'delivered', deliveredAt, cod },
+      {
+        delivered_at: deliveredAt,
+        cod_override_reason: normalizeCodOverrideReason(codOverrideReason ?? '') || undefined,
+      },
+    );
+    return { status: 'delivered', ...moved, overridden: decision.override !== null };
   } catch (error) {
     if (error instanceof CodDeliveryBlockedError) return unpaid(error.decision);
     if (!(error instanceof ApiError)) throw error;

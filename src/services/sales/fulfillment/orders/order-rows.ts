@@ -7,9 +7,9 @@ import type { LocalDb } from '#db/types.ts';
 import { isSaleCalledOff } from '#lib/trade/orders/called-off.ts';
 import {
   type FulfillmentStage,
+  familiarStage,
   HANDED_OVER,
-  laterFulfillmentStatus,
-  parseStage,
+  latestStatus,
 } from '#lib/trade/orders/fulfillment-stage.ts';
 import { asRecord, firstText, type JsonRecord, omit, snakeCase, statusWord } from '#lib/values.ts';
 import { DETAILS_BEFORE, LOCAL_BEFORE } from '#services/outbox/edit-payload.ts';
@@ -54,14 +54,14 @@ export function detailsOf({ sale, transaction }: OrderRows): JsonRecord {
 function statusOf({ sale, transaction, order }: OrderRows): string {
   const metadata = asRecord(transaction?.metadata);
   const own = firstText(sale?.fulfillment_status, metadata.fulfillmentStatus, metadata.fulfillment_status);
-  return statusWord(laterFulfillmentStatus(own, order?.fulfillment_status));
+  return statusWord(latestStatus(own, order?.fulfillment_status));
 }
 
-/** A sale that was handed over at the till has no way left to go. */
-export const stageOfStatus = (status: string | null | undefined): FulfillmentStage =>
-  HANDED_OVER.includes(status) ? 'delivered' : parseStage(status);
+/** A sale that was handed over at the till has no way left to go. Null where only a later version knows how to go on. */
+export const stageOfStatus = (status: string | null | undefined): FulfillmentStage | null =>
+  HANDED_OVER.includes(status) ? 'delivered' : familiarStage(status);
 
-export const stageOf = (rows: OrderRows): FulfillmentStage => stageOfStatus(statusOf(rows));
+export const stageOf = (rows: OrderRows): FulfillmentStage | null => stageOfStatus(statusOf(rows));
 
 export const isCalledOff = (rows: OrderRows): boolean =>
   isSaleCalledOff({

@@ -34,7 +34,8 @@ export interface Packer {
 /** The page may have been open for a while, and a colleague may have moved the order on. */
 async function isStillToPack(saleId: string): Promise<boolean> {
   const rows = await readOrderRows(saleId);
-  return !isCalledOff(rows) && !isAtOrPast(stageOf(rows), 'packed');
+  const stage = stageOf(rows);
+  return stage !== null && !isCalledOff(rows) && !isAtOrPast(stage, 'packed');
 }
 
 /** Null when the order was decided or packed already. */

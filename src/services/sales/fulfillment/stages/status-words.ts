@@ -38,4 +38,8 @@ export function fulfillmentStatusLabel(status: Status): string {
   return key ? FULFILLMENT_VISUALS[key].label : keyInWords(word);
 }
 
-export const resolveFulfillmentVisualKey = (status: Status): FulfillmentVisualKey => keyOf(wordOf(status)) ?? 'new';
+/** Why an order can't go on here, such as one that a newer till has put on hold. */
+export const laterStageMessage = (status: Status): string =>
+  `This order is at "${fulfillmentStatusLabel(status)}", which this till doesn't know yet. It can go on here after the till's next update.`;
+
+export const resolveFulfillmentVisualKey = (status: Status): FulfillmentVisualKey => keyOf(wordOf(status)) ?? 'others';

@@ -29,6 +29,7 @@ import {
 } from '../orders/order-rows.ts';
 import { refundMarketplaceShortage } from '../stock/short-pick.ts';
 import { captureDeliverySaleStock, type StockSource } from '../stock/stock-capture.ts';
+import { laterStageMessage } from './status-words.ts';
 
 export interface TransitionRequest {
   saleId: string;
@@ -53,7 +54,7 @@ export interface TransitionRequest {
 
 export type TransitionOutcome = { stockCaptured: boolean } & (
   | { applied: true; to: FulfillmentStage; enqueued: boolean }
-  | { applied: false; stage: FulfillmentStage; enqueued: false }
+  | { applied: false; stage: FulfillmentStage | null; enqueued: false }
 );
 
 export const isDeliveryDateLocked = (details: JsonRecord | null): boolean =>
@@ -102,13 +103,15 @@ function changeOf(rows: OrderRows, request: TransitionRequest, at: string, overr
 }
 
 async function transition(db: LocalDb, request: TransitionRequest): Promise<TransitionOutcome> {
-  const { saleId, storeId, actorId, stage } = request;
+  const { saleId, storeId, actorId, stage, push } = request;
   await assertCanMutateOffline(db);
   const before = await readOrderRows(saleId, db);
   if ((before.sale ?? before.transaction)?.store_id !== storeId) throw new UserError('Sale not found');
   const current = stageOf(before);
   const unchanged = { applied: false, stage: current, enqueued: false, stockCaptured: false } as const;
-  if (isCalledOff(before) || UNDONE.includes(before.sale?.lifecycle_status)) return unchanged;
+  if (current === null && push.kind === 'outbox')
+    throw new UserError(laterStageMessage(before.sale?.fulfillment_status));
+  if (current === null || isCalledOff(before) || UNDONE.includes(before.sale?.lifecycle_status)) return unchanged;
 
   const at = nowIso();
   const advances = !isAtOrPast(current, stage);
@@ -127,7 +130,7 @@ async function transition(db: LocalDb, request: TransitionRequest): Promise<Tran
 }
 
 /**
- * Moves an order forward, never back, and never one that was cancelled. From "packed" on its goods have left stock,
+ * Moves an order forward, never back, and never one that was cancelled or stands where only a later version goes on. From "packed" on its goods have left stock,
  * whichever stages it skipped.
  */
 export const writeSaleTransition = (request: TransitionRequest, db?: LocalDb): Promise<TransitionOutcome> =>

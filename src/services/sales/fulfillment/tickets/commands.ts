@@ -2,9 +2,9 @@
 import { nowIso } from '#lib/time.ts';
 import { paidInWords } from '../../allocations/trail.ts';
 import { dispatchOrder, markOrderDelivered } from '../delivery/delivery.ts';
-import { sendOrderStatus } from '../orders/order-api.ts';
 import { confirmMarketplaceCodPayment, settleAskedPayment, settleOutstandingSalePayment } from '../settlement.ts';
-import { type TransitionOutcome, writeSaleTransition } from '../stages/transition.ts';
+import { moveOrder } from '../stages/move-order.ts';
+import type { TransitionOutcome } from '../stages/transition.ts';
 import { buildFullSupplyLines, commitShortPick, isDecidedAlready, type ShortPickLine } from '../stock/short-pick.ts';
 import type { StockSource } from '../stock/stock-capture.ts';
 import { loadFulfilmentTicket } from './load-tickets.ts';
@@ -42,7 +42,9 @@ function effectsOf({ stage }: FulfilmentTicket, outcome: TransitionOutcome): Tic
   // The cloud's event about an online step may be here before the till's own write, which then changes nothing.
   const reached = outcome.applied ? outcome.to : outcome.stage;
   const effects: TicketEffect[] = [
-    reached === stage ? { kind: 'stage_unchanged', stage } : { kind: 'stage_advanced', from: stage, to: reached },
+    stage && reached && reached !== stage
+      ? { kind: 'stage_advanced', from: stage, to: reached }
+      : { kind: 'stage_unchanged', stage },
   ];
   if (outcome.enqueued) effects.push({ kind: 'queued_for_sync' });
   if (outcome.stockCaptured) effects.push({ kind: 'stock_captured' });
@@ -67,15 +69,11 @@ async function confirmGoods(ticket: FulfilmentTicket, request: CommandRequest, f
     }
     if (quote?.anythingShips === false) return effects;
   }
-  const update = {
-    store_id: step.storeId,
-    status: 'processing',
-    fulfillment_status: 'packed',
-    notify_pickup_ready: shouldNotifyPickupReadyOnPacked(ticket),
-  };
-  const isSent = !step.isPos && (await sendOrderStatus(step.saleId, update));
-  const outcome = await writeSaleTransition({ ...step, stage: 'packed', push: { kind: isSent ? 'none' : 'outbox' } });
-  return [...effects, ...effectsOf(ticket, outcome)];
+  const { transition } = await moveOrder(
+    { ...step, stage: 'packed' },
+    { notify_pickup_ready: shouldNotifyPickupReadyOnPacked(ticket) },
+  );
+  return [...effects, ...effectsOf(ticket, transition)];
 }
 
 async function settle(

@@ -6,6 +6,7 @@ import {
   COD_UNPAID_DELIVERY_MESSAGE,
   decideCodDelivery,
 } from '#lib/trade/orders/unpaid-handover.ts';
+import { laterStageMessage } from '../stages/status-words.ts';
 import type { FulfilmentTicket, TicketAction, TicketBlock, TicketCommand, TicketFacts, TicketViewer } from './types.ts';
 
 const FULFIL = { resource: 'orders', action: 'fulfill' } as const;
@@ -50,7 +51,8 @@ export function deriveTicketActions(
   ticket: TicketFacts,
   viewer: TicketViewer,
 ): Pick<FulfilmentTicket, 'actions' | 'next'> {
-  const { stage, money } = ticket;
+  const { money } = ticket;
+  const stage = ticket.stage ?? 'shipped';
   const isDelivery = ticket.handover.kind === 'delivery';
   const isUnconfirmed = money.kind === 'owing' && money.origin === 'marketplace' && !money.canConfirmPayment;
   const unconfirmed = isUnconfirmed
@@ -83,7 +85,9 @@ export function deriveTicketActions(
       unconfirmed ?? offline('Connect so the buyer shipment update can be sent.'),
     );
   if (isAtOrPast(stage, isDelivery ? 'shipped' : 'packed') && stage !== 'delivered') {
-    const block = unconfirmed ?? codBlock(ticket);
+    const block = ticket.stage
+      ? (unconfirmed ?? codBlock(ticket))
+      : outOfOrder(laterStageMessage(ticket.fulfillmentStatus));
     if (isDelivery) add({ type: 'complete' }, 'Confirm delivered', 'checkmark-done-outline', block);
     else add({ type: 'complete' }, 'Hand over', 'hand-left-outline', block);
   }

@@ -95,7 +95,8 @@ export interface TicketFacts extends Pick<SalesRecord, Copied> {
   note: string | null;
   authority: TicketAuthority;
   handover: { kind: 'delivery'; expectedAt: string | null; dateLocked: boolean } | { kind: 'pickup' };
-  stage: FulfillmentStage;
+  /** Null where only a later version knows how to go on. */
+  stage: FulfillmentStage | null;
   goods: { kind: 'captured'; at: string } | { kind: 'deferred' } | { kind: 'not_required' };
   money: TicketMoney;
   lines: TicketLine[];
@@ -118,7 +119,7 @@ export interface FulfilmentTicket extends TicketFacts {
 
 export type TicketEffect =
   | { kind: 'stage_advanced'; from: FulfillmentStage; to: FulfillmentStage }
-  | { kind: 'stage_unchanged'; stage: FulfillmentStage }
+  | { kind: 'stage_unchanged'; stage: FulfillmentStage | null }
   | { kind: 'queued_for_sync' }
   | { kind: 'stock_captured' }
   | ({ kind: 'short_picked' } & Omit<ShortPickQuote, 'isMarketplace' | 'isShort'>)
