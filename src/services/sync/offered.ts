@@ -6,12 +6,13 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { HOUR_MS, nowMs, toIso } from '#lib/time.ts';
-import { type FulfillmentStage, parseStage } from '#lib/trade/orders/fulfillment-stage.ts';
+import { type FulfillmentStage, familiarStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
 import { stageTextOf } from '#services/outbox/compaction.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
+import { fulfillmentStatusLabel } from '#services/sales/fulfillment/stages/status-words.ts';
 import { getSyncLeaderState } from './engine/leader.ts';
 import { readSellableIds } from './healers/catalog-drift.ts';
 import { catalogValueDigest, membershipIdDigest, storeSettingsDigest } from './healers/digests.ts';
@@ -106,16 +107,11 @@ export const localSellableValueDigest = (db: LocalDb, storeId: string): Promise<
     );
   });
 
-const STAGES: Record<FulfillmentStage, string> = {
-  placed: 'Placed',
-  processing: 'Processing',
-  packing: 'Processing',
-  packed: 'Packed',
-  shipped: 'Out for delivery',
-  delivered: 'Delivered',
-};
+/** Those that are called otherwise than on the screens of orders. */
+const STAGES: Partial<Record<FulfillmentStage, string>> = { placed: 'Placed', packing: 'Processing' };
 
 export function describeOrderQueuePayload(payload: JsonRecord): string | null {
-  const stage = stageTextOf(payload);
-  return stage && STAGES[parseStage(stage)];
+  const status = stageTextOf(payload);
+  const stage = familiarStage(status);
+  return status && ((stage && STAGES[stage]) ?? fulfillmentStatusLabel(stage ?? status));
 }

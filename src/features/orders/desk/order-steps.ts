@@ -1,5 +1,5 @@
 // What can be done with the open order, the most natural step first.
-import { type FulfillmentStage, isAtOrPast, isBetween } from '#lib/trade/orders/fulfillment-stage.ts';
+import { type FulfillmentStage, isAsideStage, isAtOrPast, isBetween } from '#lib/trade/orders/fulfillment-stage.ts';
 import { router } from '#platform/navigation.ts';
 import { showsTicketActions } from '#services/sales/fulfillment/delivery/mode.ts';
 import type { DeskOrder } from '#services/sales/fulfillment/orders/order-desk.ts';
@@ -62,7 +62,7 @@ export function stepsOf(order: DeskOrder, mode: FulfilmentMode, viewer: OrderVie
       before('delivered') &&
       step('delivered', 'Mark delivered', 'checkmark-done-outline', () => actions.deliver(order)),
   };
-  return [
+  const steps = [
     before('packed') && ticket,
     ...Object.values(onTheWay),
     paysFirst && pay,
@@ -74,4 +74,5 @@ export function stepsOf(order: DeskOrder, mode: FulfilmentMode, viewer: OrderVie
       step('reassign', 'Reassign', 'swap-horizontal-outline', () => actions.openAssignPicker('reassign', [order])),
     !before('packed') && ticket,
   ].filter((each) => each !== false);
+  return steps.toSorted((a, b) => Number(isAsideStage(a.key)) - Number(isAsideStage(b.key)));
 }

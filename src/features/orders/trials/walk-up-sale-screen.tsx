@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { countText } from '#lib/trade/goods/unit-counts.ts';
+import { fulfillmentStatusLabel } from '#services/sales/fulfillment/stages/status-words.ts';
 import {
   Banner,
   Button,
@@ -44,14 +45,6 @@ const PHASES = {
   closed: { label: 'Closed', tone: 'success' },
 } as const;
 
-const STAGES = {
-  placed: 'New',
-  processing: 'Processing',
-  packing: 'Packing',
-  packed: 'Packed',
-  shipped: 'Out for delivery',
-  delivered: 'Delivered',
-};
 const PAID = { marketplace: 'Paid online', momo: 'Paid · MoMo', cash: 'Paid · cash' };
 
 const cedi = (cents: number) => formatCurrency(cents, 'GHS');
@@ -125,7 +118,10 @@ function TicketPane({
       }
     >
       <Row wrap>
-        <StatusBadge label={STAGES[ticket.fulfillmentStatus]} tone={PHASES[deriveCounterPhase(ticket)].tone} />
+        <StatusBadge
+          label={fulfillmentStatusLabel(ticket.fulfillmentStatus)}
+          tone={PHASES[deriveCounterPhase(ticket)].tone}
+        />
         <StatusBadge label={paymentLabel(ticket)} tone={isPaid ? 'success' : 'warning'} />
         <StatusBadge label={`In hand ${readyLineCount(ticket)} of ${ticket.lines.length}`} />
       </Row>

@@ -8,7 +8,7 @@ interface StageFacts {
   listed: string;
   /** The `status` of the order meanwhile. */
   order: string;
-  /** Only some orders are sent here. It is never the next step by itself, and no other order shows it on its way. */
+  /** Only some orders are sent here, so it is never the next step by itself, and no other order shows it on its way. */
   isAside: boolean;
   /** Once its delivery date is confirmed, an order leaves from here by itself. */
   leavesOnDate: boolean;
@@ -138,13 +138,17 @@ export const isBetween = (stage: string, from: FulfillmentStage, until: Fulfillm
 export const orderStatusForStage = (stage: string): string =>
   stageRank(stage) < 0 ? stage : STAGES[stage as FulfillmentStage].order;
 
-/** What an order at this stage goes through: all but the stages that others are sent to. */
-export const wayOf = (stage: FulfillmentStage): FulfillmentStage[] =>
-  STAGE_ORDER.filter((other) => other === stage || !STAGES[other].isAside);
-
-/** Whether somebody has to choose it. */
 export const isAsideStage = (stage: string): boolean =>
   stageRank(stage) >= 0 && STAGES[stage as FulfillmentStage].isAside;
+
+/**
+ * The stages to show of an order that is at this one: as many for each order, as one to which only some are sent takes the
+ * place of the one before it.
+ */
+export function wayOf(stage: FulfillmentStage): FulfillmentStage[] {
+  const replaced = isAsideStage(stage) && stagesBefore(stage).findLast((other) => !isAsideStage(other));
+  return STAGE_ORDER.filter((other) => other === stage || !(isAsideStage(other) || other === replaced));
+}
 
 export const leavesOnDate = (stage: FulfillmentStage): boolean => STAGES[stage].leavesOnDate;
 
