@@ -36,7 +36,7 @@ import { notePaidTwice } from './paid-twice.ts';
 import { isVoided } from './returns.ts';
 import { saleMoney } from './sale-money.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
-import { hasShortPickDecision } from './short-pick.ts';
+import { hasShortPickDecision, knowsShortPick } from './short-pick.ts';
 import { recountPurchases } from './transactions.ts';
 
 export const isShortPickOfChanged = (cloud: Cloud, saleId: string): boolean =>
@@ -184,16 +184,16 @@ function isFoundSince(cloud: Cloud, sale: Sale): boolean {
 }
 
 /**
- * Whether a till has taken an order's goods for itself, after another one had, and has not said what it found of them: it
- * packed them all. Ask before the order follows what was sent.
+ * Whether a till has taken an order's goods for itself, after another one had, and neither has said what it found of them
+ * nor knew it: it packed them all. Ask before the order follows what was sent.
  */
-export function hasTakenAllAnew(cloud: Cloud, sale: Sale, sent: unknown): boolean {
+export function hasTakenAllAnew(cloud: Cloud, sale: Sale, sent: unknown, seenVersion?: number): boolean {
   const { shortPick, stockCapturedAt } = asRecord(sent);
   const id = `${sale.id}:${cloud.deviceKey}`;
   if (shortPick) save(cloud, 'order_packers', { id });
   const before = asRecord(cloud.db.get('transactions', sale.id)?.metadata).stockCapturedAt;
   if (!stockCapturedAt || !before || stockCapturedAt === before) return false;
-  return !cloud.db.get('order_packers', id);
+  return !cloud.db.get('order_packers', id) && !knowsShortPick(cloud, sale.id, seenVersion);
 }
 
 const HANDED_BACK = wordGroup(...IN_CASH.words, ...BY_PROVIDER.words);

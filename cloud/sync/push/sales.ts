@@ -70,7 +70,7 @@ import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
 import { workerOf } from './authors.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import { tellNamedSeller, tellOfEarlierDay } from './late-sales.ts';
-import { madeMsOf } from './later-changes.ts';
+import { madeMsOf, seenVersionIn } from './later-changes.ts';
 import { noEarlierThanSent } from './made-at.ts';
 import {
   type AuthoredOperation,
@@ -410,7 +410,7 @@ export const sales: EntityHandler = {
       noteCardOfCalledOff(cloud, sale, byCard);
       return answer;
     }
-    const isAllThere = hasTakenAllAnew(cloud, sale, payload.metadata);
+    const isAllThere = hasTakenAllAnew(cloud, sale, payload.metadata, seenVersionIn(authored, 'sales'));
     updateFulfillment(cloud, sale, withDateHere(authored), changedAt(authored));
     tellOfEarlierDelivery(authored, sale);
     if (byCard.card_paid_cents) confirmCardPayments(cloud, sale.id);

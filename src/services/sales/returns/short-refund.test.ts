@@ -278,6 +278,25 @@ test.each<[string, (saleId: string) => Promise<unknown>, 'first' | 'second']>([
   await expectEverywhere(REFUNDED);
 });
 
+test('an order that two tills pack is no case where both know what was missing', async () => {
+  const saleId = await book();
+  await supply(saleId, 3);
+  await sync();
+  const takeUpFirst = layAside();
+  await newDevice();
+  setOnline(false);
+  await advance(saleId, 'packed');
+  const sendSecond = layAside();
+  await takeUpFirst();
+  await advance(saleId, 'packed');
+  await sync();
+  await sendSecond();
+  setOnline(true);
+  await sync();
+  expect(await listPaidTwice(storeId)).toEqual([]);
+  await expectEverywhere({ takings: 6000, tax: 600, stock: -3, account: 0 });
+});
+
 async function cashToCount(): Promise<number> {
   const today = nowIso().slice(0, 10);
   return (await loadCashDrawer(storeId, today, today, 'UTC')).totalCents;
