@@ -17,16 +17,14 @@ import {
   plannedStopCounts,
   resolveTargetGoals,
 } from '#lib/trade/field/goals.ts';
-import { type AccountRow, paidBy } from '#lib/trade/field/paid-by.ts';
 import { UNPRODUCTIVE_REASON_LABELS } from '#lib/trade/field/reasons.ts';
-import { accountsSql, busyAccountsSql, takingsSql } from '#lib/trade/field/takings-sql.ts';
+import { takingsSql } from '#lib/trade/field/takings-sql.ts';
 import { VISIT_TENDERS } from '#lib/trade/field/visit-tenders.ts';
 import { ENDED_BY_SQL, PLANNED_ROUTES_SQL, PRODUCTIVE_VISIT_PRED } from '#lib/trade/field/work-sql.ts';
 import { clearingOf } from '#lib/trade/money/ledger-rows.ts';
 import { PAYMENT_ENTRIES, type PaymentEntry } from '#lib/trade/money/payment-methods.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { asRecord, asRecords, firstNumber, firstText, sumBy } from '#lib/values.ts';
-import type { Database } from '../core/database.ts';
 import {
   average,
   dayCount,
@@ -51,14 +49,7 @@ interface AtVisit {
 }
 
 /** `columns` of the rows `from` that belong to a visit `v` and whose time `at` lies in the period, newest first. */
-function readAtVisits<T>(
-  scope: ReportScope,
-  at: string,
-  columns: string,
-  from = 'agent_visits v',
-  where = 'TRUE',
-  more?: Parameters<typeof readOutlets>[2],
-) {
+function readAtVisits<T>(scope: ReportScope, at: string, columns: string, from = 'agent_visits v', where = 'TRUE') {
   const { agent_id, customer_id } = scope.query;
   return readOutlets<AtVisit & T>(
     scope,
@@ -66,7 +57,6 @@ function readAtVisits<T>(
        v.customer_id, coalesce(c.name, 'Stop') AS customer_name, ${columns}
      FROM ${from} LEFT JOIN users u ON u.id = v.agent_user_id LEFT JOIN customers c ON c.id = v.customer_id
      WHERE v.store_id = @store AND v.deleted_at IS NULL AND ${at} >= @from AND ${at} < @to AND ${where}`,
-    more,
   )
     .filter((row) => (!agent_id || row.agent_id === agent_id) && (!customer_id || row.customer_id === customer_id))
     .sort((a, b) => b.at.localeCompare(a.at));
@@ -102,12 +92,6 @@ const ASKED: Asked = {
   ...inDays('@from', '@to'),
 };
 
-/** What `takingsSql` binds of the days that are asked for. */
-export function paidSalesOf(db: Database, asked: Asked, days: { store: string; from: string; to: string }): string {
-  const busy = JSON.stringify(db.all(busyAccountsSql(asked), days));
-  return JSON.stringify(paidBy(db.all<AccountRow>(accountsSql('@busy'), { busy }), days.from, days.to));
-}
-
 const sumOf = (what: string, name: string) => `COALESCE(SUM(cents) FILTER (WHERE ${what}), 0) AS ${name}`;
 
 /** A busy month has too many movements to read one by one. Every outlet's day begins at a full quarter of an hour. */
@@ -118,7 +102,7 @@ const moneySql = (
     ${sumOf("kind = 'returned'", 'returned_cents')},
     ${sumOf("kind = 'booked' OR kind = 'van' AND bookedAt IS NULL", 'sold_cents')},
     ${sumOf("kind IN ('van', 'collected', 'twice')", 'takings_cents')}
-  FROM (${takingsSql(ASKED, '@paid', 'booked', 'returned')}) GROUP BY 1, unixepoch(at) / 900`;
+  FROM (${takingsSql(ASKED, 'booked', 'returned')}) GROUP BY 1, unixepoch(at) / 900`;
 
 /** What came and went in the period, whenever the visit was: by who sold it, or by the stop at which it was handed over. */
 const moneyOf = (scope: ReportScope, visit: 'visitId' | 'stopId' = 'visitId') =>
@@ -127,8 +111,6 @@ const moneyOf = (scope: ReportScope, visit: 'visitId' | 'stopId' = 'visitId') =>
     'money.at',
     SUMS.map((field) => `money.${field}`).join(),
     `(${moneySql(visit)}) money JOIN agent_visits v ON v.id = money.visitId`,
-    undefined,
-    (days) => ({ paid: paidSalesOf(scope.cloud.db, ASKED, days) }),
   );
 
 type Money = ReturnType<typeof moneyOf>[number];

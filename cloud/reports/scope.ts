@@ -113,15 +113,8 @@ export function scopeOf(call: Call, right: Right, ...atEach: Right[]): ReportSco
   return { cloud, query, outlets, holds: (other) => actors.every((actor) => can(actor, other)) };
 }
 
-/**
- * Runs `sql` for each outlet with `@store`, `@catalog`, `@from`, `@to`, `@channel` and what `more` makes of these. A row's
- * `at` gives its `date`.
- */
-export function readOutlets<T extends object>(
-  { cloud, query, outlets }: ReportScope,
-  sql: string,
-  more?: (values: { store: string; from: string; to: string }) => Record<string, string>,
-) {
+/** Runs `sql` for each outlet with `@store`, `@catalog`, `@from`, `@to` and `@channel`. A row's `at` gives its `date`. */
+export function readOutlets<T extends object>({ cloud, query, outlets }: ReportScope, sql: string) {
   return outlets.flatMap(({ store, fromIso, toIso, dayOf }) => {
     const values = {
       store: store.id,
@@ -130,7 +123,7 @@ export function readOutlets<T extends object>(
       to: toIso,
       channel: query.channel || null,
     };
-    return cloud.db.all<T & { at?: string }>(sql, { ...values, ...more?.(values) }).map((row) => ({
+    return cloud.db.all<T & { at?: string }>(sql, values).map((row) => ({
       ...row,
       store_id: store.id,
       store_name: store.name,

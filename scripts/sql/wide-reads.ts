@@ -11,6 +11,7 @@ const GROWING = [
   'payment_allocations',
   'inventory_adjustments',
   'money_movements',
+  'paid_sales',
 ];
 
 const ONCE = 'once for a file, when an update or a download brings it';
@@ -25,17 +26,14 @@ const ALLOWED: Record<string, Record<string, string>> = {
   'src/db/repairs/facts-from-notes.ts': { credit_transactions: ONCE },
   'src/db/repairs/payment-methods.ts': { sales: ONCE, transactions: ONCE, credit_transactions: ONCE },
   'src/lib/trade/money/facts-from-notes.ts': { credit_transactions: ONCE },
-  'src/lib/trade/money/money-book.ts': { transactions: ONCE, credit_transactions: ONCE },
+  'src/lib/trade/money/money-book.ts': { transactions: ONCE, credit_transactions: ONCE, paid_sales: ONCE },
   'src/services/sync/download/import/sales.ts': { transactions: ONCE, sales: ONCE },
   'src/services/sales/transactions/cloud-made.ts': { transactions: IN_TROUBLE, credit_transactions: IN_TROUBLE },
   'src/services/sync/recovery/set-back.ts': { inventory_adjustments: IN_TROUBLE },
-  'src/lib/trade/field/dated-money-sql.ts': { credit_transactions: CHEQUES, sales: CALLER },
-  'src/lib/trade/field/takings-sql.ts': { credit_transactions: CHEQUES, sales: CALLER },
+  'src/lib/trade/field/dated-money-sql.ts': { sales: CALLER },
+  'src/lib/trade/field/takings-sql.ts': { sales: CALLER, credit_transactions: CALLER, paid_sales: CALLER },
   'src/services/customers/cheques/photo.ts': { credit_transactions: CHEQUES },
   'src/services/customers/cheques/queue.ts': { credit_transactions: CHEQUES },
-  'src/services/field/home/sales-reads.ts': { credit_transactions: CHEQUES },
-  'src/services/field/reports/own-report.ts': { credit_transactions: CHEQUES },
-  'src/services/field/visits/visit-lists.ts': { credit_transactions: CHEQUES },
   'src/services/reports/orders/stored-rows.ts': {
     credit_transactions: CHEQUES,
     transactions: 'what it is part of names the sales',

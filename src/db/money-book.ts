@@ -13,12 +13,16 @@ async function bookAll(turn: Turn, db: LocalDb): Promise<number> {
   return steps;
 }
 
-/** Call it before you read what Sales Reps have collected. There are few of these, so a phone's first page can wait. */
-export const bookCollections = (db = sharedDb): Promise<number> => bookAll('soon', db);
+/**
+ * Call it before you read what Sales Reps have collected, or which sales that has paid. There are few of these, so a phone's
+ * first page can wait.
+ */
+export const bookCollections = async (db = sharedDb): Promise<number> =>
+  (await bookAll('soon', db)) + (await bookAll('account', db));
 
 /**
  * Call it before you add up any other movements: it resolves when all stand in their table, with the number of steps that
  * took. Each transaction takes a few sales, so that the next customer's gets its turn in between.
  */
 export const bookRemainingMoney = async (db = sharedDb): Promise<number> =>
-  (await bookAll('soon', db)) + (await bookAll('later', db));
+  (await bookCollections(db)) + (await bookAll('later', db));

@@ -185,7 +185,8 @@ function makeOld(file: string, copies: number): void {
         WHERE ${ids.at(-1)} GLOB '30000000-*'`);
     }
   }
-  db.exec('DELETE FROM money_to_book; PRAGMA wal_checkpoint(truncate)');
+  // The movements are copied with their sales.
+  db.exec("DELETE FROM money_to_book WHERE turn <> 'account'; PRAGMA wal_checkpoint(truncate)");
   db.close();
 }
 

@@ -2,7 +2,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { inDays } from '#lib/trade/field/dated-money-sql.ts';
 import { takingsSql } from '#lib/trade/field/takings-sql.ts';
-import { paidSalesOf } from '../../cloud/reports/field-reports.ts';
+import { ACCOUNTS_SQL, type AccountRow, PAID_COLUMNS, paidSalesOf } from '#lib/trade/money/paid-sales.ts';
 import type { Figures, Row } from './room.ts';
 import { ROOMS, VIEWS } from './rooms.ts';
 import type { Shop } from './shop.ts';
@@ -58,10 +58,29 @@ function takingsInParts({ cloud }: Shop, store: string) {
     [middle, '~'],
     ['', '~'],
   ].map(([from = '', to = '']) => {
-    const paid = paidSalesOf(db, ALL_REPS, { store, from, to });
-    const sql = `SELECT TOTAL(cents) AS cents FROM (${takingsSql(ALL_REPS, '@paid')})`;
-    return db.all<{ cents: number }>(sql, { store, from, to, paid })[0]?.cents ?? 0;
+    const sql = `SELECT TOTAL(cents) AS cents FROM (${takingsSql(ALL_REPS)})`;
+    return db.all<{ cents: number }>(sql, { store, from, to })[0]?.cents ?? 0;
   }) as [number, number, number];
+}
+
+type Read = <T>(sql: string, ...params: string[]) => T[] | Promise<T[]>;
+
+/** Which money has paid which sale is kept. It must be what the accounts come to, but for those that wait for their turn. */
+async function findWronglyPaid(read: Read): Promise<string[]> {
+  const ids = await read<{ id: string }>(
+    `SELECT DISTINCT customer_id AS id FROM credit_transactions
+     WHERE customer_id NOT IN (SELECT cause_id FROM money_to_book WHERE turn = 'account')`,
+  );
+  const accounts = await read<AccountRow>(ACCOUNTS_SQL, JSON.stringify(ids.map(({ id }) => id)));
+  const kept = await read<{ party_id: string }>(`SELECT party_id, ${PAID_COLUMNS.join(', ')} FROM paid_sales`);
+  const keptOf = Map.groupBy(kept, ({ party_id }) => party_id);
+  const listed = (rows: object[]) => rows.map((row) => JSON.stringify(row)).sort();
+  return accounts
+    .filter((account) => {
+      const paid = paidSalesOf(account).map((row) => ({ party_id: account.customerId, ...row }));
+      return !isDeepStrictEqual(listed(keptOf.get(account.customerId) ?? []), listed(paid));
+    })
+    .map(({ customerId }) => `what ${customerId} has paid is not what the account says`);
 }
 
 /** Ends the tills' pages, and answers everything that is not as it must be. */
@@ -76,6 +95,7 @@ export async function audit(shop: Shop, opening: Map<string, Figures>): Promise<
     const [before, since, whole] = takingsInParts(shop, storeId);
     compare(`the takings of two parts at ${storeId} as`, before + since, whole);
   }
+  problems.push(...(await findWronglyPaid((sql, ...params) => shop.cloud.cloud.db.all(sql, ...params))));
 
   for (const till of shop.tills) {
     await till.kill();
@@ -87,6 +107,8 @@ export async function audit(shop: Shop, opening: Map<string, Figures>): Promise<
         if (found) problems.push(`${till.name}: ${view} ${key} ${found}`);
       }
     }
+    const wronglyPaid = await findWronglyPaid((sql, ...params) => till.read(sql, ...params));
+    problems.push(...wronglyPaid.map((problem) => `${till.name}: ${problem}`));
     for (const [what, sql] of Object.entries(LEFTOVERS)) {
       for (const row of await till.read(sql)) problems.push(`${till.name} has ${what}: ${JSON.stringify(row)}`);
     }

@@ -63,6 +63,7 @@ export const agent_visits = table({
     "status = 'active' AND deleted_at IS NULL",
   ),
   index('idx_agent_visits_store_started', 'store_id, started_at'),
+  index('idx_agent_visits_store_ended', 'store_id, ended_at'),
   index('idx_agent_visits_customer_started', 'customer_id, started_at'),
 );
 

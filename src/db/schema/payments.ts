@@ -1,5 +1,6 @@
 import {
   cents,
+  flag,
   index,
   integer,
   json,
@@ -146,8 +147,29 @@ export const money_movements = table({
   sharedIndex('idx_money_movements_road', 'store_id, at', 'visit_id IS NOT NULL'),
 );
 
-/** Sales, returns and ledger rows whose movements are yet to be worked out. */
+/**
+ * Which money on a customer's account has paid which sale, and for how long: what `paidSalesOf` makes of the account. Nobody
+ * writes it, and each side works it out for itself.
+ */
+export const paid_sales = table({
+  party_id: key.deviceOnly, // the customer
+  part: key.deviceOnly, // a number
+  store_id: text.deviceOnly,
+  sale_id: text.deviceOnly,
+  entry_id: text.deviceOnly, // the ledger row of the money
+  cents: cents.deviceOnly,
+  since: time.deviceOnly,
+  until: time.orNull.deviceOnly, // the sale was undone, or the money went back
+  is_freed: flag.deviceOnly, // 1 = it had paid another sale before
+}).with(
+  index('idx_paid_sales_since', 'store_id, since'),
+  sharedIndex('idx_paid_sales_until', 'store_id, until', 'until IS NOT NULL'),
+  index('idx_paid_sales_sale', 'sale_id'),
+  index('idx_paid_sales_entry', 'entry_id'),
+);
+
+/** Sales, returns and ledger rows whose movements are yet to be worked out, and customers whose paid sales are. */
 export const money_to_book = table({
-  turn: key.deviceOnly, // now = before the transaction ends; soon and then later = in parts
+  turn: key.deviceOnly, // now = before the transaction ends; soon, then account and then later = in parts
   cause_id: key.deviceOnly,
 });

@@ -13,6 +13,7 @@ const ROWS = {
   inventory_adjustments: 500_000,
   credit_transactions: 50_000,
   payment_allocations: 50_000,
+  paid_sales: 50_000,
   payment_balance_allocations: 5000,
   use_credit_allocations: 5000,
   orders: 20_000,

@@ -1,8 +1,6 @@
 // The money of the road, each sum on the day on which it came or went. People are paid by it, so nothing that happens
 // later may change a day that is over: it counts on its own day, above or below zero.
 
-import { clearingSql } from '../money/ledger-rows.ts';
-import { CLEARS_LATER } from '../money/payment-methods.ts';
 import { bookingChangesSql, bookingWasChangedSql } from '../orders/booking-changes.ts';
 import { CALLED_OFF } from '../orders/called-off.ts';
 import { deliveredAtSql, wasDeliveredLaterSql } from '../orders/delivery-time.ts';
@@ -30,8 +28,8 @@ export const inDays = (since: string, until?: string): Pick<Asked, 'isThen'> => 
 
 /** The money of the visits `v` at the outlet ?1 that fit `condition`, on these days. */
 export function ofVisits(condition: string, days: ReturnType<typeof inDays>): Asked {
-  const isOne = (id: string) =>
-    `${id} IS NOT NULL AND EXISTS (SELECT 1 FROM agent_visits v WHERE v.id = ${id} AND ${condition})`;
+  // With EXISTS, SQLite would join them, and look through all visits first.
+  const isOne = (id: string) => `(SELECT ${condition} FROM agent_visits v WHERE v.id = ${id})`;
   return { store: '?1', sale: isOne('s.visit_id'), entry: isOne('ct.visit_id'), visit: condition, ...days };
 }
 
@@ -61,11 +59,6 @@ const PACKED_SHORT_AT = `COALESCE(${ofTransaction('shortPick.decidedAt')}, s.pla
 /** Over a sale `s`: it stands, or stood for some time from `since` on. */
 const hasStood = (since: string): string =>
   `(s.deleted_at IS NULL AND (NOT ${IS_CALLED_OFF} OR COALESCE(${CALLED_OFF_AT} > ${since}, FALSE)))`;
-
-/** Over a row of an account: when its money came in. Two tills may settle a cheque differently. */
-export const cameInAt = (row: string): string => `iif(${row}.type IN ${CLEARS_LATER.list}, CASE ${clearingSql(row)}
-  WHEN 'cleared' THEN COALESCE(${inJson(`${row}.cheque_details`, 'cleared_at')}, ${row}.created_at)
-  WHEN 'bounced' THEN ${inJson(`${row}.cheque_details`, 'cleared_at')} END, ${row}.created_at)`;
 
 /** Goods that came back: the return `t`, `r` in short, of a sale `s`. An exchange brings nothing back. */
 const RETURNS = `sale_returns r

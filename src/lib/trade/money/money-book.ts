@@ -1,5 +1,8 @@
 // Keeps the table of money movements in step with the rows that cause them, on a device and in the cloud. Triggers notice
 // every write of such a row, whoever makes it, and the transaction that wrote it works its movements out before it ends.
+// Which money has paid which sale is kept in the same way, account by account. That is asked more seldom than people sell,
+// so a transaction to come does it, or whoever asks.
+import { ACCOUNT_PARTS, ACCOUNT_RULES, bookAccounts } from './account-book.ts';
 import { type EntryFacts, type Movement, movementsOf, type TradeFacts } from './movements.ts';
 import { PAYMENT_METHODS } from './payment-methods.ts';
 import { WAYS_IN_PLACE } from './refunds.ts';
@@ -7,7 +10,7 @@ import { WAYS_IN_PLACE } from './refunds.ts';
 type Value = string | number | null;
 
 /** An open file. */
-interface Book {
+export interface Book {
   all<T>(sql: string, ...params: Value[]): T[];
   run(sql: string, ...params: Value[]): void;
 }
@@ -33,27 +36,56 @@ const CAUSES = {
 
 type CauseTable = keyof typeof CAUSES;
 
-/** The statement that wrote the row may bring a conflict rule of its own, so this one leaves nothing to conflict. */
-const isNotedSql = (cause: string): string =>
-  `EXISTS (SELECT 1 FROM money_to_book WHERE turn = 'now' AND cause_id = ${cause})`;
+export interface Watched {
+  /** Over a row of the table: what has to be worked out. */
+  cause(row: string): string;
+  columns: readonly string[];
+  /** Over a row of the table: it has a part in that. */
+  matters?(row: string): string;
+}
 
-const noteSql = (cause: string): string =>
-  `INSERT INTO money_to_book (turn, cause_id) SELECT 'now', ${cause} WHERE NOT ${isNotedSql(cause)};`;
-
-function triggersOf(table: CauseTable): Record<string, string> {
-  const { cause, columns } = CAUSES[table];
+function triggersOf(turn: Turn, name: string, table: string, { cause, columns, matters = () => 'TRUE' }: Watched) {
   const values = (row: string) => `(${columns.map((column) => `${row}.${column}`).join(', ')})`;
-  const name = `money_${RULES}_${table}`;
+  // The statement that wrote the row may bring a conflict rule of its own, so this one leaves nothing to conflict.
+  const isFresh = (row: string) =>
+    `${matters(row)} AND NOT EXISTS (SELECT 1 FROM money_to_book WHERE turn = '${turn}' AND cause_id = ${cause(row)})`;
+  const note = (row: string) =>
+    `INSERT INTO money_to_book (turn, cause_id) SELECT '${turn}', ${cause(row)} WHERE ${isFresh(row)};`;
   return {
-    [`${name}_new`]: `AFTER INSERT ON ${table} WHEN NOT ${isNotedSql(cause('NEW'))}
-      BEGIN INSERT INTO money_to_book (turn, cause_id) VALUES ('now', ${cause('NEW')}); END`,
+    [`${name}_new`]: `AFTER INSERT ON ${table} WHEN ${isFresh('NEW')}
+      BEGIN INSERT INTO money_to_book (turn, cause_id) VALUES ('${turn}', ${cause('NEW')}); END`,
     [`${name}_changed`]: `AFTER UPDATE OF ${columns.join(', ')} ON ${table} WHEN ${values('OLD')} IS NOT ${values('NEW')}
-      BEGIN ${noteSql(cause('OLD'))} ${noteSql(cause('NEW'))} END`,
-    [`${name}_gone`]: `AFTER DELETE ON ${table} BEGIN ${noteSql(cause('OLD'))} END`,
+      BEGIN ${note('OLD')} ${note('NEW')} END`,
+    [`${name}_gone`]: `AFTER DELETE ON ${table} BEGIN ${note('OLD')} END`,
   };
 }
 
-const TRIGGERS = { ...triggersOf('transactions'), ...triggersOf('credit_transactions') };
+/** `all` is what a file has to work out that lacks one of the triggers. */
+const watch = (turn: Turn, rules: string, parts: Record<string, Watched>, ...all: string[]) => ({
+  triggers: Object.assign(
+    {},
+    ...Object.entries(parts).map(([table, part]) => triggersOf(turn, `money_${rules}_${table}`, table, part)),
+  ) as Record<string, string>,
+  all: all.map((causes) => `INSERT OR IGNORE INTO money_to_book (turn, cause_id) ${causes};`),
+});
+
+const WATCHES = [
+  watch(
+    'now',
+    RULES,
+    CAUSES,
+    `SELECT 'later', id FROM transactions`,
+    `SELECT iif(visit_id IS NULL, 'later', 'soon'), COALESCE(transaction_id, id) FROM credit_transactions`,
+  ),
+  // Also those that have had money from the road.
+  watch(
+    'account',
+    `account_${ACCOUNT_RULES}`,
+    ACCOUNT_PARTS,
+    `SELECT 'account', customer_id FROM credit_transactions WHERE visit_id IS NOT NULL
+      UNION SELECT 'account', party_id FROM paid_sales`,
+  ),
+];
 
 /** The triggers of this or an earlier build that a file has. */
 export const MONEY_TRIGGERS_SQL = `SELECT name FROM sqlite_master WHERE type = 'trigger' AND name GLOB 'money_*'`;
@@ -63,15 +95,12 @@ export const MONEY_TRIGGERS_SQL = `SELECT name FROM sqlite_master WHERE type = '
  * or a whole table was put in another's place. They are worked out in parts, with the transactions to come.
  */
 export function watchMoneySql(found: readonly string[]): string | null {
-  const missing = Object.entries(TRIGGERS).filter(([name]) => !found.includes(name));
-  if (missing.length === 0) return null;
-  return [
-    ...found.filter((name) => !Object.hasOwn(TRIGGERS, name)).map((name) => `DROP TRIGGER ${name};`),
-    ...missing.map(([name, sql]) => `CREATE TRIGGER ${name} ${sql};`),
-    `INSERT OR IGNORE INTO money_to_book (turn, cause_id) SELECT 'later', id FROM transactions;`,
-    `INSERT OR IGNORE INTO money_to_book (turn, cause_id)
-      SELECT iif(visit_id IS NULL, 'later', 'soon'), COALESCE(transaction_id, id) FROM credit_transactions;`,
-  ].join('\n');
+  const old = found.filter((name) => !WATCHES.some(({ triggers }) => Object.hasOwn(triggers, name)));
+  const steps = WATCHES.flatMap(({ triggers, all }) => {
+    const missing = Object.entries(triggers).filter(([name]) => !found.includes(name));
+    return missing.length > 0 ? [...missing.map(([name, sql]) => `CREATE TRIGGER ${name} ${sql};`), ...all] : [];
+  });
+  return steps.length > 0 ? [...old.map((name) => `DROP TRIGGER ${name};`), ...steps].join('\n') : null;
 }
 
 /** What one transaction works out. A download writes more at once, and leaves it to those that follow. */
@@ -80,8 +109,11 @@ const MOST_NOW = 500;
 /** So few of what is left that nobody waits for them. */
 const MOST_LATER = 100;
 
+/** Each is gone through from its beginning. */
+const MOST_ACCOUNTS = 5;
+
 /** What a Sales Rep has collected is soon asked for: on a phone, the first page shows it. */
-const LATER_TURNS = ['soon', 'later'] as const;
+const LATER_TURNS = ['soon', 'account', 'later'] as const;
 
 export type Turn = 'now' | (typeof LATER_TURNS)[number];
 
@@ -159,14 +191,18 @@ const PUT_OFF = `INSERT OR IGNORE INTO money_to_book (turn, cause_id) SELECT iif
     UNION ALL SELECT 1 FROM credit_transactions WHERE id = cause_id AND visit_id IS NOT NULL), 'soon', 'later'), cause_id
   FROM money_to_book WHERE turn = 'now'`;
 
-function book(file: Book, turn: Turn, due: readonly Due[]): void {
-  const causes = due.map(({ cause_id }) => cause_id);
-  const roots = [...new Set(due.map(({ root_id }) => root_id))];
+function bookMovements(file: Book, causes: readonly string[], roots: readonly string[]): void {
   const all = JSON.stringify([...new Set([...causes, ...roots])]);
   file.run(`DELETE FROM money_movements WHERE ${listed('sale_id')}`, all);
   const movements = readMovements(file, roots);
   if (movements.length > 0)
     file.run(INSERT, JSON.stringify(movements.map((row) => COLUMNS.map((column) => row[column]))));
+}
+
+function book(file: Book, turn: Turn, due: readonly Due[]): void {
+  const causes = due.map(({ cause_id }) => cause_id);
+  if (turn === 'account') bookAccounts(file, causes);
+  else bookMovements(file, causes, [...new Set(due.map(({ root_id }) => root_id))]);
   file.run(`DELETE FROM money_to_book WHERE turn = ? AND ${listed('cause_id')}`, turn, JSON.stringify(causes));
 }
 
@@ -184,7 +220,7 @@ export function bookMoney(file: Book): boolean {
   else {
     const turn = LATER_TURNS.find((turn) => dueIn(turn, 1).length > 0);
     if (!turn) return false;
-    book(file, turn, dueIn(turn, MOST_LATER));
+    book(file, turn, dueIn(turn, turn === 'account' ? MOST_ACCOUNTS : MOST_LATER));
   }
   return true;
 }

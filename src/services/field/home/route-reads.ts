@@ -39,7 +39,7 @@ async function readTodayByCustomer(db: LocalDb, scope: Scope, dayStartIso: strin
        SELECT v.customer_id, TOTAL(cents) FILTER (WHERE kind = 'collected') AS collected,
          TOTAL(cents) FILTER (WHERE kind = 'booked' OR kind = 'van' AND COALESCE(bookedAt, '') < ?3) AS sold
        FROM (${datedMoneySql(ASKED, 'van', 'booked', 'collected')}) money
-         JOIN agent_visits v ON v.id = money.stopId AND v.started_at >= ?3 GROUP BY 1
+         CROSS JOIN agent_visits v ON v.id = money.stopId AND v.started_at >= ?3 GROUP BY 1
      )
      SELECT v.customer_id AS id, MAX(v.status = 'ended') AS ended,
        COALESCE((SELECT sold FROM money WHERE money.customer_id = v.customer_id), 0) AS soldCents,

@@ -13,7 +13,6 @@ import { IS_OPEN_TICKET, LIVE_SALE_PRED, SOLD_CENTS } from '#lib/trade/field/wor
 import { chosenLabelSql, shelfJoinSql, shelfLabelSql } from '#lib/trade/goods/shelf-labels.ts';
 import { soldCentsSql } from '#lib/trade/orders/short-supply.ts';
 import { firstNumber, firstText, sumBy } from '#lib/values.ts';
-import { readPaidSales } from '../paid-sales.ts';
 import { IN_SCOPE } from '../visits/visit-lists.ts';
 import { type FieldHomePreset, orderCountNote } from './copy.ts';
 import { placeHintFromAddress } from './route.ts';
@@ -36,21 +35,19 @@ const IS_REPS = `(EXISTS (SELECT 1 FROM agent_visits v WHERE v.id IN (s.visit_id
 const REP_SALE = `s.store_id = ?1 AND ${LIVE_SALE_PRED} AND ${IS_REPS}`;
 
 /** The same over all time: it goes by the rep's own visits and tickets, and not through all that the outlet ever sold. */
-const REP_SALE_EVER = `+s.store_id = ?1 AND ${LIVE_SALE_PRED} AND s.id IN (
-  SELECT own.id FROM agent_visits v CROSS JOIN sales own ON own.visit_id = v.id WHERE ${IN_SCOPE}
-  UNION ALL SELECT own.id FROM agent_visits v CROSS JOIN sales own ON own.fulfillment_visit_id = v.id WHERE ${IN_SCOPE}
-  UNION ALL SELECT id FROM sales WHERE cashier_id = ?2 AND ${SALE_WITHOUT_VISIT})`;
+const REP_SALE_EVER = `+s.store_id = ?1 AND ${LIVE_SALE_PRED} AND s.rowid IN (
+  SELECT own.rowid FROM agent_visits v CROSS JOIN sales own ON own.visit_id = v.id WHERE ${IN_SCOPE}
+  UNION ALL SELECT own.rowid FROM agent_visits v CROSS JOIN sales own ON own.fulfillment_visit_id = v.id WHERE ${IN_SCOPE}
+  UNION ALL SELECT rowid FROM sales WHERE cashier_id = ?2 AND ${SALE_WITHOUT_VISIT})`;
 
 const ASKED = { ...ofVisits(IN_SCOPE, inDays('?3')), sale: IS_REPS };
 
 /** By the quarter of an hour, at which every day begins: a busy month has too many to read one by one. */
-export async function readTakings(db: LocalDb, scope: Scope, sinceIso: string): Promise<Taking[]> {
-  const paid = await readPaidSales(db, ASKED, [...scope, sinceIso], sinceIso);
-  return db.all<Taking>(
-    `SELECT MIN(at) AS atIso, SUM(cents) AS cents FROM (${takingsSql(ASKED, '?4')}) GROUP BY unixepoch(at) / 900`,
-    [...scope, sinceIso, paid],
+export const readTakings = (db: LocalDb, scope: Scope, sinceIso: string): Promise<Taking[]> =>
+  db.all<Taking>(
+    `SELECT MIN(at) AS atIso, SUM(cents) AS cents FROM (${takingsSql(ASKED)}) GROUP BY unixepoch(at) / 900`,
+    [...scope, sinceIso],
   );
-}
 
 export async function hasWorkBefore(db: LocalDb, scope: Scope, iso: string): Promise<boolean> {
   const sql = `SELECT 1 FROM agent_visits v WHERE ${IN_SCOPE} AND v.status <> 'cancelled' AND v.started_at < ?3
@@ -149,11 +146,11 @@ export async function readTopAccounts(
   const bounds = preset === 'all' ? [] : [startIso, endExclusiveIso];
   type Row = { id: string; name: string; address: string | null; cents: number; orders: number; open: number };
   const rows = await db.all<Row>(
-    `SELECT c.id, c.name, ${PLACE} AS address, SUM(${SOLD_CENTS}) AS cents, COUNT(*) AS orders,
-       MAX(${IS_OPEN_TICKET}) AS open
-     FROM sales s JOIN customers c ON c.id = s.customer_id AND c.deleted_at IS NULL AND c.is_default IS NOT 1
-     WHERE ${preset === 'all' ? REP_SALE_EVER : `${REP_SALE} AND s.placed_at >= ?3 AND s.placed_at < ?4`}
-     GROUP BY c.id HAVING cents > 0 ORDER BY cents DESC LIMIT ${TOP_ACCOUNT_LIMIT}`,
+    `SELECT c.id, c.name, ${PLACE} AS address, sold.* FROM (
+       SELECT s.customer_id, SUM(${SOLD_CENTS}) AS cents, COUNT(*) AS orders, MAX(${IS_OPEN_TICKET}) AS open FROM sales s
+       WHERE ${preset === 'all' ? REP_SALE_EVER : `${REP_SALE} AND s.placed_at >= ?3 AND s.placed_at < ?4`} GROUP BY 1
+     ) sold CROSS JOIN customers c ON c.id = sold.customer_id AND c.deleted_at IS NULL AND c.is_default IS NOT 1
+     WHERE cents > 0 ORDER BY cents DESC, c.id LIMIT ${TOP_ACCOUNT_LIMIT}`,
     [...scope, ...bounds],
   );
   return rows.map((row) => ({

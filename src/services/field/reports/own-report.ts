@@ -7,7 +7,6 @@ import { eachDateKey } from '#lib/trade/field/calendar.ts';
 import { inDays, ofVisits } from '#lib/trade/field/dated-money-sql.ts';
 import { countPlannedRouteStops, derivePercentGoal, fieldworkRates, goalForDays } from '#lib/trade/field/goals.ts';
 import { type TakingsKind, takingsSql } from '#lib/trade/field/takings-sql.ts';
-import { readPaidSales } from '../paid-sales.ts';
 import { readCheckIns, readEndedVisits, readPlannedStopCounts, readTargetGoals } from '../plan/plan-reads.ts';
 import { requireOwnReportAgent } from './access.ts';
 import { type OwnReportRange, rangeBounds } from './range.ts';
@@ -88,7 +87,7 @@ export type FieldOwnReport = ReturnType<typeof assembleFieldOwnReport>;
 
 const ASKED = ofVisits('v.agent_user_id = ?2 AND v.deleted_at IS NULL', inDays('?3', '?4'));
 
-const MONEY_SQL = `SELECT kind, SUM(cents) AS cents FROM (${takingsSql(ASKED, '?5', 'booked', 'returned')}) GROUP BY kind`;
+const MONEY_SQL = `SELECT kind, SUM(cents) AS cents FROM (${takingsSql(ASKED, 'booked', 'returned')}) GROUP BY kind`;
 
 /** The goals are those of the month in which the range begins. */
 export async function loadFieldOwnReport(range: OwnReportRange, db?: LocalDb): Promise<FieldOwnReport> {
@@ -98,10 +97,8 @@ export async function loadFieldOwnReport(range: OwnReportRange, db?: LocalDb): P
   await bookCollections(db);
   return withLocalDb(async (db) => {
     const [from, until] = await rangeBounds(range, db);
-    const params = [storeId, agentUserId, from, until];
     const goals = await readTargetGoals(db, storeId, agentUserId, monthKey);
-    const paid = await readPaidSales(db, ASKED, params, from, until);
-    const money = await db.all<{ kind: TakingsKind; cents: number }>(MONEY_SQL, [...params, paid]);
+    const money = await db.all<{ kind: TakingsKind; cents: number }>(MONEY_SQL, [storeId, agentUserId, from, until]);
     const sumOf = (of: TakingsKind) => money.find(({ kind }) => kind === of)?.cents ?? 0;
     return assembleFieldOwnReport({
       agentUserId,

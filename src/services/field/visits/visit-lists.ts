@@ -7,7 +7,6 @@ import { VISIT_FIGURE_SQL as FIGURE, PRODUCTIVE_VISIT_PRED, VISIT_HAS_WORK_SQL }
 import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { clamp } from '#lib/values.ts';
 import { countOutboxRows } from '#services/outbox/queries.ts';
-import { readPaidSales } from '../paid-sales.ts';
 import { strikeRatePercent, type VisitBreakdown } from './productivity.ts';
 import { type AgentVisit, toAgentVisit, type VisitRow } from './visit.ts';
 
@@ -72,7 +71,7 @@ const METRICS_SQL = `
     SELECT TOTAL(cents) FILTER (WHERE kind <> 'booked') AS moneyCents,
       TOTAL(cents) FILTER (WHERE kind = 'booked') AS bookedCents,
       TOTAL(cents) FILTER (WHERE bookedAt >= ?3) AS bookedAndDeliveredCents
-    FROM (${takingsSql(ASKED, '?4', 'booked')})
+    FROM (${takingsSql(ASKED, 'booked')})
   )`;
 
 /** Since the device's midnight. */
@@ -83,10 +82,7 @@ export async function getVisitMetrics(
   type Sums = Omit<VisitMetrics, 'strikeRate' | 'avgDurationMinutes'> & { avgSeconds: number | null };
   const since = toIso(new Date(nowMs()).setHours(0, 0, 0, 0));
   const params = [storeId, readAll ? null : currentUserId || '', since];
-  const { avgSeconds, ...sums } = await withLocalDb(async (db) => {
-    const paid = await readPaidSales(db, ASKED, params, since);
-    return (await db.first<Sums>(METRICS_SQL, [...params, paid])) as Sums;
-  }, db);
+  const { avgSeconds, ...sums } = (await withLocalDb((db) => db.first<Sums>(METRICS_SQL, params), db)) as Sums;
   return {
     ...sums,
     strikeRate: strikeRatePercent(sums.productiveCount, sums.visitsToday),

@@ -1,21 +1,66 @@
 // Which money on a customer's account has paid which sale, and for how long. That comes out of going through the account from
-// its beginning, so an answer about the past stays as it was, whatever happens later.
+// its beginning, so an answer about the past stays as it was, whatever happens later. `paid_sales` keeps it.
 import { sumBy } from '../../values.ts';
-import { isBeyondSale, isCausedBy } from '../money/ledger-cause.ts';
-import { voidReversalIdForSale } from '../money/ledger-ids.ts';
-import { CLEARS_LATER, PAYMENT_ENTRIES } from '../money/payment-methods.ts';
+import { VOIDED } from '../orders/called-off.ts';
+import { isBeyondSale, isCausedBy } from './ledger-cause.ts';
+import { voidReversalIdForSale } from './ledger-ids.ts';
+import { clearingSql } from './ledger-rows.ts';
+import { CLEARS_LATER, PAYMENT_ENTRIES } from './payment-methods.ts';
 
-/** What is known of a customer's account. All but the balance is a list in JSON. */
+/** What is known of a customer's account. The last three are lists in JSON. */
 export interface AccountRow {
+  customerId: string;
+  storeId: string;
   /** Null for a customer whom nobody knows any more. */
   balanceCents: number | null;
   entries: string;
   shares: string;
   /** Ids of sales. */
   voided: string;
-  /** Ids of the sales and payments that began or ceased to count in the days that are asked for. */
-  moved: string;
 }
+
+const detailOf = (name: string): string => `entry.cheque_details ->> '$.${name}'`;
+
+/** When its money came in. Two tills may settle a cheque differently. */
+const CAME_IN_AT = `iif(entry.type IN ${CLEARS_LATER.list}, CASE ${clearingSql('entry')}
+  WHEN 'cleared' THEN COALESCE(${detailOf('cleared_at')}, entry.created_at)
+  WHEN 'bounced' THEN ${detailOf('cleared_at')} END, entry.created_at)`;
+
+const HAS_GONE_AGAIN = `EXISTS (SELECT 1 FROM money_movements WHERE sale_id = COALESCE(paid.transaction_id, paid.id)
+  AND entry_id = paid.id AND kind = 'payment_back')`;
+
+/** In JSON, since thousands of rows take longer to hand over than to find. */
+const listSql = (columns: Record<string, string>, from: string): string => {
+  const named = Object.entries(columns).map(([name, value]) => `'${name}', ${value}`);
+  return `(SELECT json_group_array(json_object(${named.join(', ')})) FROM ${from})`;
+};
+
+/** Of these customers, a list in JSON, the accounts with money from the road. Nobody asks it of the others. */
+export const ACCOUNTS_SQL = `
+  SELECT account.value AS customerId, c.credit_balance_cents AS balanceCents,
+    COALESCE(c.store_id, (SELECT store_id FROM credit_transactions WHERE customer_id = account.value LIMIT 1)) AS storeId,
+    ${listSql(
+      {
+        entryId: 'entry.id',
+        saleId: 'entry.transaction_id',
+        cents: 'entry.amount_cents',
+        at: CAME_IN_AT,
+        bouncedAt: `iif(${clearingSql('entry')} = 'bounced', ${detailOf('bounced_at')}, NULL)`,
+        type: 'entry.type',
+        cause: 'entry.cause',
+      },
+      'credit_transactions entry WHERE entry.customer_id = account.value AND entry.deleted_at IS NULL',
+    )} AS entries,
+    ${listSql(
+      { entryId: 'share.credit_transaction_id', saleId: 'share.sale_id', cents: 'share.amount_cents' },
+      `payment_allocations share CROSS JOIN credit_transactions paid ON paid.id = share.credit_transaction_id
+        WHERE share.customer_id = account.value AND share.deleted_at IS NULL
+          AND (share.status = 'applied' OR share.status = 'reversed' AND ${HAS_GONE_AGAIN})`,
+    )} AS shares,
+    (SELECT json_group_array(s.id) FROM sales s
+      WHERE s.customer_id = account.value AND s.lifecycle_status IN ${VOIDED.list}) AS voided
+  FROM json_each(?) account LEFT JOIN customers c ON c.id = account.value
+  WHERE EXISTS (SELECT 1 FROM credit_transactions WHERE customer_id = account.value AND visit_id IS NOT NULL)`;
 
 interface Entry {
   entryId: string;
@@ -233,24 +278,12 @@ function historyOf(row: AccountRow): Paid[] {
   return account.history;
 }
 
-/** What each payment has paid of each sale, as far as anything of that has changed in these days. */
-export function paidBy(rows: readonly AccountRow[], start: string, end = '~') {
-  const isThen = (time: string | null) => time !== null && time >= start && time < end;
-  return rows.flatMap((row) => {
-    const moved = new Set<string | null>(JSON.parse(row.moved));
-    return historyOf(row)
-      .filter(({ saleId, money }) => saleId !== null && money.entryId !== null)
-      .filter(
-        ({ saleId, money, from, until }) =>
-          isThen(from) || isThen(until) || moved.has(saleId) || moved.has(money.entryId),
-      )
-      .map(({ saleId, money, cents, from, until, isFreed }) => ({
-        saleId,
-        entryId: money.entryId,
-        cents,
-        from,
-        until,
-        isFreed,
-      }));
+export const PAID_COLUMNS = ['store_id', 'sale_id', 'entry_id', 'cents', 'since', 'until', 'is_freed'] as const;
+
+/** What each payment has paid of each sale. */
+export const paidSalesOf = (account: AccountRow) =>
+  historyOf(account).flatMap(({ saleId: sale_id, money, cents, from: since, until, isFreed }) => {
+    if (sale_id === null || money.entryId === null) return [];
+    const is_freed = Number(isFreed);
+    return [{ store_id: account.storeId, sale_id, entry_id: money.entryId, cents, since, until, is_freed }];
   });
-}
