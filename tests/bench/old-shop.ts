@@ -85,7 +85,7 @@ const ASKED: Record<string, () => Promise<unknown>> = {
   'Slow stock': () => listSlowStock(storeId),
   'Sync status': () => getDeviceStorageSnapshot(),
   Customers: () => getCustomersByStore({ store_id: storeId, limit: 50 }),
-  "A Sales Rep's home": () => buildFieldHome({ storeId, agentUserId: repId }),
+  "A Sales Rep's home": () => buildFieldHome({ storeId, agentUserId: repId, presets: ['thisWeek'] }),
   "A Sales Rep's day": () => ownReport('today'),
   "A Sales Rep's month": () => ownReport('lastMonth'),
 };
@@ -102,7 +102,10 @@ const CLOSE_MS = 5;
 const MAY_GROW = 1.2;
 const MAY_HOLD_MS = 50;
 
-/** Every sixteenth sale is the Sales Rep's: on account at one of 256 customers, who pays it at the next one's visit. */
+/**
+ * Every sixteenth sale is the Sales Rep's: on account at one of 256 customers, who pays it at the next one's visit. Of every
+ * sixteenth of these, something comes back.
+ */
 function sellOnTheRoad(cloud: Cloud): void {
   const { db } = cloud;
   type Sold = { id: string; total_cents: number; placed_at: string };
@@ -128,6 +131,11 @@ function sellOnTheRoad(cloud: Cloud): void {
       insertUnlogged(cloud, 'credit_transactions', { ...entry, id: paymentId, amount_cents: -total_cents }, at);
       const share = { ...shared, id, credit_transaction_id: paymentId, sale_id: id, amount_cents: total_cents };
       insertUnlogged(cloud, 'payment_allocations', share, at);
+      if (!id.endsWith('00')) continue;
+      const back = { id: `${id.slice(0, -1)}2`, store_id: storeId };
+      const paid = { total_cents: -100, payment_method: 'cash', payment_status: 'completed', payment_ref: id };
+      insertUnlogged(cloud, 'transactions', { ...back, ...paid, cashier_id: repId }, at);
+      insertUnlogged(cloud, 'sale_returns', { ...back, sale_id: id, total_refund_cents: 100 }, at);
     }
   });
 }
@@ -155,10 +163,11 @@ async function makeYoung(tillFile: string, cloudFile: string): Promise<void> {
 /** Their columns that name a sale, or what hangs on one, which a copy must have of its own. */
 const COPIED: Partial<Record<TableName, string[]>> = {
   agent_visits: ['id'],
-  transactions: ['visit_id', 'id'],
+  transactions: ['visit_id', 'payment_ref', 'id'],
   sales: ['visit_id', 'id', 'legacy_transaction_id'],
   transaction_items: ['id', 'transaction_id'],
   sale_items: ['id', 'sale_id'],
+  sale_returns: ['sale_id', 'id'],
   credit_transactions: ['transaction_id', 'visit_id', 'id'],
   payment_allocations: ['credit_transaction_id', 'sale_id', 'id'],
   money_movements: ['visit_id', 'entry_id', 'sale_id'],

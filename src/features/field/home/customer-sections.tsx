@@ -27,6 +27,7 @@ import {
   SearchField,
   Section,
   Segmented,
+  Skeleton,
   Text,
 } from '#ui/index.ts';
 import { FieldHomeOutstandingPanel } from './outstanding-panel.tsx';
@@ -40,6 +41,10 @@ const DUE_FILTERS = [
 interface CustomerSectionsProps {
   storeId: string;
   home: FieldHomeSnapshot;
+  /** The top accounts of `preset` are on their way. */
+  loading: boolean;
+  preset: FieldHomePreset;
+  onPreset(preset: FieldHomePreset): void;
   dues: ReturnType<typeof useFieldRepOutstanding>;
   currency: string;
   onOpenCustomer(customerId: string): void;
@@ -47,11 +52,10 @@ interface CustomerSectionsProps {
 }
 
 export function CustomerSections(props: CustomerSectionsProps) {
-  const { home, dues, currency, onOpenCustomer } = props;
+  const { home, preset, dues, currency, onOpenCustomer } = props;
   const timezone = useStoreTimezone(props.storeId);
   const [search, setSearch] = useState('');
   const [dueFilter, setDueFilter] = useState<'all' | 'today'>('all');
-  const [preset, setPreset] = useState<FieldHomePreset>('thisWeek');
 
   // Today's are those on today's round, and those who began to owe today.
   const ofToday = [
@@ -100,11 +104,13 @@ export function CustomerSections(props: CustomerSectionsProps) {
           <IntervalSelect
             selectedId={preset}
             options={intervalSelectOptions(FIELD_HOME_PRESETS)}
-            onSelect={(id) => setPreset(id)}
+            onSelect={props.onPreset}
           />
         }
       >
-        {accounts.length === 0 ? (
+        {props.loading && accounts.length === 0 ? (
+          <Skeleton height={200} />
+        ) : accounts.length === 0 ? (
           <Text as="p" tone="muted">
             {search.trim() ? 'No matching accounts.' : topAccountsEmptyLine(preset)}
           </Text>

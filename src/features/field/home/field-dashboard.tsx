@@ -5,6 +5,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import type { Coordinates } from '#platform/capabilities/location.ts';
 import { router } from '#platform/navigation.ts';
+import type { FieldHomePreset } from '#services/field/home/copy.ts';
 import { rankNextStop } from '#services/field/home/next-stop.ts';
 import type { NextStopShop, RouteStop } from '#services/field/home/route.ts';
 import { buildFieldHome, EMPTY_FIELD_HOME } from '#services/field/home/snapshot.ts';
@@ -70,10 +71,12 @@ function Dashboard(props: DashboardProps) {
   const { isMobile } = useResponsive();
   const wide = useMinWidth(WIDE_STATS_FROM);
   const today = useToday();
+  const [preset, setPreset] = useState<FieldHomePreset>('thisWeek');
   // Whose figures these are depends on the rights: read before those are known, they would have to be read again.
   const read = useLocalQuery(
-    async (db) => (rightsLoading ? undefined : buildFieldHome({ storeId, agentUserId: userId, readAll }, db)),
-    [readAll, rightsLoading, today],
+    async (db) =>
+      rightsLoading ? undefined : buildFieldHome({ storeId, agentUserId: userId, readAll, presets: [preset] }, db),
+    [readAll, rightsLoading, today, preset],
   );
   const snapshot = { ...read, loading: read.loading || rightsLoading };
   const dues = useFieldRepOutstanding(storeId, userId);
@@ -201,6 +204,9 @@ function Dashboard(props: DashboardProps) {
                   <CustomerSections
                     storeId={storeId}
                     home={home}
+                    loading={snapshot.loading}
+                    preset={preset}
+                    onPreset={setPreset}
                     dues={dues}
                     currency={currency}
                     onOpenCustomer={openCustomer}

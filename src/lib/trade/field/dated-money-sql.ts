@@ -61,12 +61,15 @@ const hasStood = (since: string): string =>
   `(s.deleted_at IS NULL AND (NOT ${IS_CALLED_OFF} OR COALESCE(${CALLED_OFF_AT} > ${since}, FALSE)))`;
 
 /** Goods that came back: the return `t`, `r` in short, of a sale `s`. An exchange brings nothing back. */
-const RETURNS = `sale_returns r
-  CROSS JOIN transactions t ON t.id = r.id AND t.deleted_at IS NULL AND t.payment_method IS NOT 'replacement'
-  CROSS JOIN sales s ON s.id = r.sale_id AND r.status = 'completed' AND s.fulfillment_status IN ${HANDED_OVER.list}`;
+const IS_RETURN = `r.status = 'completed' AND t.deleted_at IS NULL AND t.payment_method IS NOT 'replacement'
+  AND +s.fulfillment_status IN ${HANDED_OVER.list}`;
 
-/** What an order was packed without is handed back before the rest is handed over. */
-const CAME_BACK_AT = `max(t.created_at, ${HANDED_OVER_AT})`;
+/** What an order was packed without is handed back before the rest is handed over. It counts with that. */
+const WAS_LEFT_BEHIND = `iif(${IS_DELIVERED}, t.created_at < ${DELIVERED_AT}, FALSE)`;
+
+const RETURNS = 'transactions t CROSS JOIN sale_returns r ON r.id = t.id CROSS JOIN sales s ON s.id = r.sale_id';
+const RETURNS_OF_SALES =
+  'sales s CROSS JOIN sale_returns r ON r.sale_id = s.id CROSS JOIN transactions t ON t.id = r.id';
 
 const IS_BOOKED = `(COALESCE(+s.fulfillment_status, '${NOT_REQUIRED}') <> '${NOT_REQUIRED}'
   AND (NOT ${IS_DELIVERED} OR ${wasDeliveredLaterSql('s.')}))`;
@@ -90,7 +93,7 @@ interface Movement {
   /** It goes, and comes off. */
   goes?: true;
   /** The first row belongs to the outlet. */
-  from: 'sales s' | 'money_movements ct' | typeof RETURNS | typeof BOOKING_CHANGES;
+  from: 'sales s' | 'money_movements ct' | typeof RETURNS | typeof RETURNS_OF_SALES | typeof BOOKING_CHANGES;
   where: string;
 }
 
@@ -155,14 +158,27 @@ const MOVEMENTS: Movement[] = [
     from: 'money_movements ct',
     where: `ct.kind IN ('payment', 'payment_back')`,
   },
-  { kind: 'returned', at: CAME_BACK_AT, cents: 'r.total_refund_cents', from: RETURNS, where: hasStood(CAME_BACK_AT) },
+  {
+    kind: 'returned',
+    at: 't.created_at',
+    cents: 'r.total_refund_cents',
+    from: RETURNS,
+    where: `t.total_cents <= 0 AND ${IS_RETURN} AND NOT ${WAS_LEFT_BEHIND} AND ${hasStood('t.created_at')}`,
+  },
+  {
+    kind: 'returned',
+    at: DELIVERED_AT,
+    cents: 'r.total_refund_cents',
+    from: RETURNS_OF_SALES,
+    where: `${IS_DELIVERED} AND ${IS_RETURN} AND ${WAS_LEFT_BEHIND} AND ${hasStood(DELIVERED_AT)}`,
+  },
   {
     kind: 'returned',
     at: CALLED_OFF_AT,
     cents: 'r.total_refund_cents',
     goes: true,
-    from: RETURNS,
-    where: `${IS_UNDONE} AND ${CALLED_OFF_AT} > ${CAME_BACK_AT}`,
+    from: RETURNS_OF_SALES,
+    where: `${IS_UNDONE} AND ${IS_RETURN} AND ${CALLED_OFF_AT} > iif(${WAS_LEFT_BEHIND}, ${DELIVERED_AT}, t.created_at)`,
   },
 ];
 

@@ -118,10 +118,13 @@ export async function buildFieldHome(
     agentUserId: string;
     readAll?: boolean;
     now?: Date | number;
+    /** Of which times top accounts are read. Without it, of all. */
+    presets?: readonly FieldHomePreset[];
   },
   db?: LocalDb,
 ): Promise<FieldHomeSnapshot> {
   const { storeId, agentUserId } = input;
+  const { presets = FIELD_HOME_PRESETS } = input;
   const readAll = input.readAll === true;
   const scope: Scope = [storeId, readAll ? null : agentUserId];
   const windows = fieldHomeWindows(input.now);
@@ -133,7 +136,7 @@ export async function buildFieldHome(
     );
     const read = async (preset: FieldHomePreset) =>
       [preset, await readTopAccounts(db, scope, { preset, timezone, now: windows.nowMs })] as const;
-    return { ...EMPTY_TOP_ACCOUNTS_BY_PRESET, ...Object.fromEntries(await Promise.all(FIELD_HOME_PRESETS.map(read))) };
+    return { ...EMPTY_TOP_ACCOUNTS_BY_PRESET, ...Object.fromEntries(await Promise.all(presets.map(read))) };
   }
 
   async function readWork(db: LocalDb) {
