@@ -107,7 +107,7 @@ export function StockReceiveScreen() {
         selected && (
           <ReceiveEntryDetail
             item={selected}
-            canPost={mayReceive && selected.status?.toLowerCase() !== 'cancelled'}
+            canPost={mayReceive && isPending(selected.status)}
             posting={post.busy}
             onPost={() => void post.run(selected.id)}
             cancelling={cancel.busy}
