@@ -1,10 +1,15 @@
-// Writes the contract's file, docs/cloud-api.json, and the stages of an order into its page. With --check it only tells
+// Writes the contract's file, docs/cloud-api.json, and into its page what other tables say. With --check it only tells
 // whether both are up to date.
 import { readFileSync, writeFileSync } from 'node:fs';
 import { openApi } from '../cloud/contract/open-api.ts';
+import { SEES_COST } from '../src/lib/trade/money/costs.ts';
 import { STAGE_ORDER } from '../src/lib/trade/orders/fulfillment-stage.ts';
 
-const STAGES = /(?<=Stages only move forward: )[^.]*/;
+/** Where it stands in the page, and what. */
+const SAID_ELSEWHERE: [place: RegExp, text: string][] = [
+  [/(?<=Stages only move forward: )[^.]*/, STAGE_ORDER.join(', ')],
+  [/(?<=What goods cost is for those who hold )[^.]*/, SEES_COST],
+];
 const inOneLine = (list: string): string => list.replace(/\s+/g, ' ').replace(/^\[ | \]$/g, (end) => end.trim());
 const text = `${JSON.stringify(openApi(), null, 2).replace(/\[\s+"[^{}[\]]*?"\s+\]/g, inOneLine)}\n`;
 
@@ -19,7 +24,9 @@ function keep(file: string, write: (stands: string) => string): void {
 }
 
 keep('docs/cloud-api.json', () => text);
-keep('docs/cloud-contract.md', (page) => {
-  if (!STAGES.test(page)) throw new Error(`The contract's page has no place for the stages any more: ${STAGES}`);
-  return page.replace(STAGES, STAGE_ORDER.join(', '));
-});
+keep('docs/cloud-contract.md', (page) =>
+  SAID_ELSEWHERE.reduce((page, [place, text]) => {
+    if (!place.test(page)) throw new Error(`The contract's page has no such place any more: ${place}`);
+    return page.replace(place, text);
+  }, page),
+);
