@@ -1,6 +1,7 @@
 import { memo, useEffect, useRef, useState } from 'react';
 import { formatCurrency } from '#lib/money.ts';
 import { countText } from '#lib/trade/goods/unit-counts.ts';
+import { chunk } from '#lib/values.ts';
 import { getCartLineMaxQuantity } from '#services/till/cart/line.ts';
 import { type CartGroup, getCartLineUnitLabel, groupCartItemsByProduct } from '#services/till/cart/line-view.ts';
 import { removeFromCart, stepCartLine } from '#services/till/cart/quantities.ts';
@@ -17,6 +18,7 @@ import { currentLineOf, useCurrentLineId } from './current-line.ts';
 import { CartUnitPrice, PartnerBookLineLabel } from './line-price.tsx';
 import { LineQuantityField } from './line-quantity.tsx';
 import type { QuantityQuestion } from './quantity-sheet.tsx';
+import { useSettledLines } from './settled-lines.ts';
 
 function RemoveButton({ label, lines }: { label: string; lines: CartItem[] }) {
   return (
@@ -83,14 +85,26 @@ function LineQuantity({ line, ceiling, quantityBy, askQuantity }: Omit<LineProps
 /** All but the mark of the line that was touched last: the next tap moves only that away from it. */
 const LineParts = memo(function LineParts(props: Omit<LineProps, 'isCurrent'>) {
   const { line, inGroup, currency, quantityBy } = props;
-  const { name } = line;
+  const { id, name } = line;
+  const isSettled = useSettledLines((lines) => lines.some((line) => line.id === id));
+  const hasButtons = isSettled || quantityBy === 'open-field';
+  const canRemove = !inGroup || quantityBy === 'open-field';
   return (
     <>
       <h3 className={styles.name}>{inGroup ? (getCartLineUnitLabel(line) ?? 'Unit') : <WholeSizes text={name} />}</h3>
       <p className={styles.total}>{formatCurrency(cartLineTotalCents(line), currency)}</p>
       <LineFacts line={line} inGroup={inGroup} currency={currency} />
-      {(!inGroup || quantityBy === 'open-field') && <RemoveButton label={`Remove ${name}`} lines={[line]} />}
-      <LineQuantity {...props} />
+      {hasButtons ? (
+        <>
+          {canRemove && <RemoveButton label={`Remove ${name}`} lines={[line]} />}
+          <LineQuantity {...props} />
+        </>
+      ) : (
+        <>
+          {canRemove && <span className={cx(styles.drop, styles.coming)} />}
+          <span className={cx(styles.stepper, styles.coming)} />
+        </>
+      )}
     </>
   );
 });
@@ -139,11 +153,8 @@ function EmptyCart() {
   );
 }
 
-/** At least so many of the newest lines are laid out wherever they stand: a tap brings the last into sight past them. */
-const NEWEST = 12;
-
-/** The lines before this place are old. They become so in groups, as each change holds up the tap that brings it. */
-const oldUntil = (count: number): number => count - NEWEST - (count % NEWEST);
+/** So many products are laid out, painted and searched for what was pressed as one. */
+const BLOCK = 8;
 
 /** The cart's lines by product. They take one or two rows each, as their box allows. */
 export function CartLines({ quantityBy = 'sheet' }: { quantityBy?: QuantityBy }) {
@@ -153,25 +164,34 @@ export function CartLines({ quantityBy = 'sheet' }: { quantityBy?: QuantityBy })
   const currency = useTillCurrency();
   const { askQuantity } = useCartActions();
   if (items.length === 0) return <EmptyCart />;
+  const blocks = chunk(groupCartItemsByProduct(items), BLOCK);
   return (
-    <ul className={cx(styles.lines, quantityBy === 'open-field' && styles.dense)} aria-label="Cart lines">
-      {groupCartItemsByProduct(items).map((group, index, { length }) => (
-        <li key={group.productId} className={cx(index < oldUntil(length) && styles.old)}>
-          {group.lines.length > 1 && <GroupHeading group={group} currency={currency} />}
-          {group.lines.map((line) => (
-            <CartLine
-              key={line.id}
-              line={line}
-              currency={currency}
-              askQuantity={askQuantity}
-              quantityBy={quantityBy}
-              inGroup={group.lines.length > 1}
-              ceiling={getCartLineMaxQuantity(line, group.lines, ignoreStock)}
-              isCurrent={line === current}
-            />
+    // biome-ignore lint/a11y/useSemanticElements: blocks stand between the list and its items
+    <div role="list" className={cx(styles.lines, quantityBy === 'open-field' && styles.dense)} aria-label="Cart lines">
+      {blocks.map((groups, place) => (
+        // The last two are laid out wherever they stand: a tap brings the newest line into sight past them.
+        // biome-ignore lint/suspicious/noArrayIndexKey: a block is its place
+        <div key={place} className={cx(styles.block, place < blocks.length - 2 && styles.old)}>
+          {groups.map((group) => (
+            // biome-ignore lint/a11y/useSemanticElements: as above
+            <div key={group.productId} role="listitem">
+              {group.lines.length > 1 && <GroupHeading group={group} currency={currency} />}
+              {group.lines.map((line) => (
+                <CartLine
+                  key={line.id}
+                  line={line}
+                  currency={currency}
+                  askQuantity={askQuantity}
+                  quantityBy={quantityBy}
+                  inGroup={group.lines.length > 1}
+                  ceiling={getCartLineMaxQuantity(line, group.lines, ignoreStock)}
+                  isCurrent={line === current}
+                />
+              ))}
+            </div>
           ))}
-        </li>
+        </div>
       ))}
-    </ul>
+    </div>
   );
 }

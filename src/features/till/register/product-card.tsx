@@ -14,7 +14,7 @@ import {
 import { formatSellQuantityValue } from '#services/till/sell-quantity.ts';
 import { ignoresStock, useCartStore } from '#state/cart-store.ts';
 import { cx, Pressable, ProductImage, Stepper, Tooltip, WholeSizes } from '#ui/index.ts';
-import { useGoodsInCart } from './goods-in-cart.ts';
+import { useSettledLines } from '../cart/settled-lines.ts';
 import type { ProductActions } from './product-actions.ts';
 import styles from './product-card.module.css';
 
@@ -119,7 +119,7 @@ export const ProductCard = memo(function ProductCard({
   const tabIndex = isStop ? undefined : -1;
   const picture = useRef<HTMLButtonElement>(null);
   const [isCounting, setCounting] = useState(false);
-  const lines = useGoodsInCart(useShallow((items) => items.filter((line) => line.product_id === id)));
+  const lines = useSettledLines(useShallow((items) => items.filter((line) => line.product_id === id)));
   const state = productCardState(product, lines, useCartStore(ignoresStock));
   const { unitPriceCents, listPriceCents } = resolvePosUnitPriceCents(product, product.default_sell_option, now);
   const price = formatCurrency(unitPriceCents, currency);
