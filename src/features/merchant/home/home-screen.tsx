@@ -2,7 +2,6 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import { PriceCorrectionNotice } from '#features/catalog/price-correction-notice.tsx';
 import { InvitationsPrompt } from '#features/outlets/invitations/invitations-prompt.tsx';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
-import { titleOf } from '#features/shell/routing/pages.ts';
 import { errorMessage } from '#lib/values.ts';
 import { canSeePriceReview } from '#services/catalog/price-review.ts';
 import type { HomeOutlet } from '#services/merchant/home.ts';
@@ -83,7 +82,7 @@ export function MerchantHomeScreen() {
           ? [
               {
                 key: 'profile',
-                label: titleOf('/merchant/profile'),
+                label: 'Business profile',
                 icon: 'business-outline' as const,
                 onPress: () => router.push('/merchant/profile'),
               },
