@@ -1,7 +1,7 @@
 import { useSeesCost } from '#features/auth/use-permission.ts';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { formatCurrency, wholeCents } from '#lib/money.ts';
-import { numberText, withUnbrokenFigures } from '#lib/quantity.ts';
+import { numberText } from '#lib/quantity.ts';
 import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { dotted } from '#lib/values.ts';
 import { type Column, DataTable, ListRow, Text } from '#ui/index.ts';
@@ -74,7 +74,7 @@ const ON_RECEIVING: Column<Row> = {
   align: 'right',
   width: 110,
   wraps: true,
-  render: ({ onReceiving = '' }) => withUnbrokenFigures(onReceiving),
+  render: ({ onReceiving = '' }) => onReceiving,
 };
 
 const itemRow = (item: Row) => (

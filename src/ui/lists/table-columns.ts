@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { withUnbrokenFigures } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
 
 type SortValue = string | number | null | undefined;
@@ -34,8 +35,10 @@ export interface Sort {
 
 const fieldOf = (row: unknown, key: string) => (row as Record<string, SortValue>)[key];
 
-export const cellContent = <Row>(column: Column<Row>, row: Row): ReactNode =>
-  column.render ? column.render(row) : String(fieldOf(row, column.key) ?? '');
+export function cellContent<Row>(column: Column<Row>, row: Row): ReactNode {
+  const content = column.render ? column.render(row) : String(fieldOf(row, column.key) ?? '');
+  return typeof content === 'string' ? withUnbrokenFigures(content) : content;
+}
 
 const collator = new Intl.Collator('en', { numeric: true, sensitivity: 'base' });
 

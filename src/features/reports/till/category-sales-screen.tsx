@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { counted, withUnbrokenFigures } from '#lib/quantity.ts';
+import { counted } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
 import { buildCategoryCsv, netOfRows } from '#services/reports/till/breakdown-csv.ts';
 import { type CategorySales, listCategorySales } from '#services/reports/till/sales-breakdowns.ts';
@@ -51,7 +51,7 @@ export function CategorySalesScreen() {
           width: 180,
           align: 'right',
           wraps: true,
-          render: (row) => withUnbrokenFigures(row.sold),
+          render: (row) => row.sold,
           sortable: (row) => row.qty,
         },
         moneyColumn('net', 'Net sales', 140, (row) => row.netCents, rows),

@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { useSeesCost } from '#features/auth/use-permission.ts';
 import { ShortageRow, StockBadge } from '#features/catalog/list/stock-badge.tsx';
-import { counted, withUnbrokenFigures } from '#lib/quantity.ts';
+import { counted } from '#lib/quantity.ts';
 import { nowIso } from '#lib/time.ts';
 import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { sumBy } from '#lib/values.ts';
@@ -81,7 +81,7 @@ function OnHandReport() {
           width: 180,
           align: 'right',
           wraps: true,
-          render: (row) => withUnbrokenFigures(row.held),
+          render: (row) => row.held,
         },
         countColumn('low', 'Low', 70, (row) => row.lowItems, rows),
         ...(seesCost
