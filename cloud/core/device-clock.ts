@@ -1,5 +1,6 @@
 // Devices bring the times of what was done on them, by clocks that may be hours off.
-import { DAY_MS, MINUTE_MS, parseTimeMs, SECOND_MS, toIso } from '#lib/time.ts';
+import { formatStoreDate } from '#lib/calendar/store-instants.ts';
+import { MINUTE_MS, parseTimeMs, SECOND_MS, toIso } from '#lib/time.ts';
 import { firstNumber, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from './cloud.ts';
 import { save } from './rows.ts';
@@ -43,16 +44,35 @@ export function timeHere(cloud: Cloud, time: unknown, clockAheadMs = 0): string 
   return toIso(Math.min(ms === null ? Infinity : ms - clockAheadMs, cloud.now()));
 }
 
-/** Clocks run hours ahead. What is dated later than that would be in no drawer that anybody counts. */
-export const isDaysAhead = (cloud: Cloud, time: unknown): boolean => (parseTimeMs(time) ?? 0) > cloud.now() + DAY_MS;
+/** Whose device has dated something. */
+interface Sender {
+  cloud: Cloud;
+  clockAheadMs: number;
+  actor: { store: { timezone: string | null } };
+}
 
-/** As would be what a clock has dated that is days behind. */
-export const isDaysOff = (cloud: Cloud, time: unknown, clockAheadMs: number): boolean =>
-  clockAheadMs < -DAY_MS || isDaysAhead(cloud, time);
+/**
+ * Clocks run hours off, some by years. What such a one has dated into another day would be in a drawer that is counted
+ * without it.
+ */
+export function isOnWrongDay({ cloud, clockAheadMs, actor }: Sender, time: unknown): boolean {
+  const [ms, here] = [parseTimeMs(time), timeHere(cloud, time, clockAheadMs)];
+  if (ms === null || Math.abs(ms - Date.parse(here)) <= LONGEST_DELAY_MS) return false;
+  const { timezone } = actor.store;
+  return formatStoreDate(ms, timezone) !== formatStoreDate(here, timezone);
+}
 
-/** The same row where none of these times is days off. */
-export function withTimesHere(cloud: Cloud, row: JsonRecord, names: string[], clockAheadMs: number): JsonRecord {
-  const off = names.filter((name) => row[name] && isDaysOff(cloud, row[name], clockAheadMs));
-  const here = off.map((name) => [name, timeHere(cloud, row[name], clockAheadMs)]);
-  return off.length > 0 ? { ...row, ...Object.fromEntries(here) } : row;
+/** The same record where none of these times is on a wrong day. */
+export function withTimesHere(sender: Sender, record: JsonRecord, names: readonly string[]): JsonRecord {
+  const wrong = names.filter((name) => record[name] && isOnWrongDay(sender, record[name]));
+  const here = wrong.map((name) => [name, timeHere(sender.cloud, record[name], sender.clockAheadMs)]);
+  return wrong.length > 0 ? { ...record, ...Object.fromEntries(here) } : record;
+}
+
+/** A device tells of the same moment again. Where its clock is wrong, the line may have taken longer this time. */
+export function isSameMoment(sender: Sender, time: unknown, known: unknown): boolean {
+  const knownMs = parseTimeMs(known);
+  if (knownMs === null || parseTimeMs(time) === knownMs) return knownMs !== null;
+  const here = Date.parse(timeHere(sender.cloud, time, sender.clockAheadMs));
+  return isOnWrongDay(sender, time) && Math.abs(here - knownMs) <= LONGEST_DELAY_MS;
 }

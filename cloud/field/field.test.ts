@@ -124,7 +124,7 @@ test("devices get the current month's focus products only", async () => {
 test('a month that is over stays as it was, and an order stands at the stop that delivered it', async () => {
   const at = (day: string) => `2027-${day}T10:00:00.000Z`;
   const stamps = { store_id: DEMO_OUTLETS.adum.id, created_at: at('03-30') };
-  await cloud.advanceClock(Date.parse(at('03-30')) - Date.now());
+  await cloud.advanceClock(Date.parse(at('03-31')) - Date.now());
   const manager = await cloud.signIn('kwabena');
   const products = [{ product_id: RICE, metric_type: 'units', target_value: 5 }];
   await manager.succeed('PUT', `${STORE}/field-plan/product-targets`, { month: '2027-03', products });

@@ -1,7 +1,6 @@
 import { DELIVERED, laterFulfillmentStatus, NOT_REQUIRED, progressOf } from '#lib/trade/orders/fulfillment-stage.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { isDaysAhead } from '../core/device-clock.ts';
 
 /** A word that is no stage changes nothing. */
 export const laterStage = (current: string | null | undefined, sent: string | null): string =>
@@ -33,7 +32,7 @@ interface Delivery {
  */
 export function deliveryTimes(cloud: Cloud, { before, stage, details, at, placedAt }: Delivery): JsonRecord {
   if (!DELIVERED.includes(stage)) return {};
-  const said = details.map(deliveredAtOf).find((time) => time !== null && !isDaysAhead(cloud, time));
+  const said = details.map(deliveredAtOf).find((time) => time !== null && time <= cloud.nowIso());
   const isFirst = !DELIVERED.includes(before);
   const time = isFirst && said && placedAt && said < placedAt ? placedAt : (said ?? (isFirst ? at : null));
   return time ? { deliveredAt: time, delivered_at: time } : {};

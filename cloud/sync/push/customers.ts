@@ -102,8 +102,8 @@ function twinOf({ cloud, actor }: AuthoredOperation, id: string, fields: JsonRec
 }
 
 function add(authored: AuthoredOperation, id: string): void {
-  const { cloud, actor, payload, clockAheadMs } = authored;
-  const { created_at } = withTimesHere(cloud, payload, ['created_at'], clockAheadMs);
+  const { cloud, actor, payload } = authored;
+  const { created_at } = withTimesHere(authored, payload, ['created_at']);
   const fields = {
     ...typedFields(payload),
     ...pick(payload, ['is_default', 'is_demo']),

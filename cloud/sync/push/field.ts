@@ -46,7 +46,7 @@ const TIMES = ['started_at', 'ended_at', 'checkin_at', 'checkout_at', 'created_a
 
 const inTime = (authored: AuthoredOperation): AuthoredOperation => ({
   ...authored,
-  payload: withTimesHere(authored.cloud, authored.payload, TIMES, authored.clockAheadMs),
+  payload: withTimesHere(authored, authored.payload, TIMES),
 });
 
 /** Always a change, even where the cloud keeps its own word: the sender must hear that it did. */

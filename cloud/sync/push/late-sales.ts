@@ -126,15 +126,12 @@ function workLineOf(authored: AuthoredOperation, time: string | null): string | 
 
 /**
  * The drawer of that day was counted without it, and today's is not expected to hold its cash. Sales Reps are paid by the
- * day on which they deliver, visit and bring in customers. `time` is the device's.
+ * day on which they deliver, visit and bring in customers. `time` is when it counts.
  */
-export function tellOfEarlierDay(
-  authored: AuthoredOperation,
-  time = firstText(transactionOf(authored).created_at),
-): void {
-  const { cloud, actor, clockAheadMs } = authored;
+export function tellOfEarlierDay(authored: AuthoredOperation, time: string | null): void {
+  const { cloud, actor } = authored;
   const { id: store_id, timezone } = actor.store;
-  const madeMs = (parseTimeMs(time) ?? Infinity) - clockAheadMs;
+  const madeMs = parseTimeMs(time) ?? Infinity;
   const heardMs = lastSyncOf(cloud, store_id).madeAfterMs;
   if (heardMs > 0 && madeMs >= heardMs) return;
   const sinceMs = madeSinceMsOf(cloud, authored, store_id) || firstSeenMs(cloud, store_id);

@@ -15,7 +15,7 @@ import { isShortRefund, shortSupplyCents } from '#lib/trade/orders/short-supply.
 import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
-import { isDaysOff, timeHere, withTimesHere } from '../../core/device-clock.ts';
+import { isSameMoment, timeHere, withTimesHere } from '../../core/device-clock.ts';
 import { pick, requireNumber, requirePositive, requireText } from '../../core/input.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
@@ -153,11 +153,14 @@ function knownRow(authored: AuthoredOperation, id: string): LedgerRow | undefine
   return isTaken ? undefined : known;
 }
 
-function isSameEntry({ cloud, payload, kind, clockAheadMs }: AuthoredOperation, known: LedgerRow): boolean {
+function isSameEntry(authored: AuthoredOperation, known: LedgerRow): boolean {
+  const { payload, kind } = authored;
   const amount = firstNumber(payload.amount_cents) ?? known.amount_cents;
-  const isTimed = kind === 'create' && !isSharedFact(known) && !isDaysOff(cloud, payload.created_at, clockAheadMs);
-  const madeMs = isTimed ? parseTimeMs(payload.created_at) : null;
-  return Math.round(amount) === known.amount_cents && (madeMs === null || madeMs === parseTimeMs(known.created_at));
+  const isTimed = kind === 'create' && !isSharedFact(known) && parseTimeMs(payload.created_at) !== null;
+  return (
+    Math.round(amount) === known.amount_cents &&
+    (!isTimed || isSameMoment(authored, payload.created_at, known.created_at))
+  );
 }
 
 /** Of one fact that two tills have reckoned differently the first stands, and the feed brings it to the second. */
@@ -324,7 +327,7 @@ export const credit_transactions: EntityHandler = {
     // Of two tills that packed the order short, the first is right, also where the second gave more.
     const most = shortRefundCredit(cloud, saleId, id) || Infinity;
     const amount_cents = isSettled ? 0 : Math.max(sentCents, -most);
-    const timed = withTimesHere(cloud, payload, ['created_at'], authored.clockAheadMs);
+    const timed = withTimesHere(authored, payload, ['created_at']);
     const facts = withFactsFromNotes('credit_transactions', timed);
     // Such a void has taken the cash of its sale out of the drawer, but none that comes after it.
     const isAfterOldVoid = PAYMENT_ENTRIES.includes(type) && isOldVoid(cloud, saleId);
@@ -344,7 +347,7 @@ export const credit_transactions: EntityHandler = {
       if (!isBeyondSale(row)) chargeBeforePayment(cloud, row.transaction_id);
       refreshSale(cloud, saleId);
     }
-    if (row.type === 'payment') tellOfEarlierDay(authored);
+    if (row.type === 'payment') tellOfEarlierDay(authored, row.created_at);
     if (isShortSupply) noteRefundOfPacked(cloud, saleId);
     if (row.type === 'debit') evenOutDebts(cloud, saleId);
     giveLateDebtBack(cloud, row);

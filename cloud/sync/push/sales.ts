@@ -18,7 +18,7 @@ import {
 } from '#lib/trade/orders/unpaid-handover.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
-import { timeHere, withTimesHere } from '../../core/device-clock.ts';
+import { isSameMoment, timeHere, withTimesHere } from '../../core/device-clock.ts';
 import { omit, pick, requireNumber } from '../../core/input.ts';
 import { conflict } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
@@ -123,7 +123,10 @@ function readTransaction(authored: AuthoredOperation) {
   const voids = isVoided(given) && mayDo(authored, VOID);
   const unsaid = [...(voids ? [] : ['void']), ...(mayDo(authored, DECIDE) ? [] : ['decidedRefund'])];
   const said = known ? SAID[ofReturn ? 'return' : 'sale'] : SAID[ofReturn ? 'newReturn' : 'newSale'];
-  const metadata = given.metadata === undefined ? undefined : omit(pick(details, said), unsaid);
+  const metadata =
+    given.metadata === undefined
+      ? undefined
+      : detailsHere(authored, omit(pick(details, said), unsaid), known?.metadata);
   // A till sends nothing else with it, unless it sends the whole row.
   const onlyCloses = known !== undefined && paidTwice !== undefined && Object.keys(details).length === 0;
   const returnedId = ofReturn && !known ? returnedSaleId(given) : undefined;
@@ -241,9 +244,22 @@ const withOwnSeller = (authored: AuthoredOperation, sent: JsonRecord): JsonRecor
   cashier_id: workerOf(authored, sent.cashier_id),
 });
 
-function asItFits({ cloud, clockAheadMs }: AuthoredOperation, sent: JsonRecord, lines: JsonRecord[]): JsonRecord {
-  if (isReturn(sent)) return withFittingRefund(cloud, sent, lines);
-  return withTimesHere(cloud, sent, ['created_at'], clockAheadMs);
+function asItFits(authored: AuthoredOperation, sent: JsonRecord, lines: JsonRecord[]): JsonRecord {
+  const timed = withTimesHere(authored, sent, ['created_at']);
+  return isReturn(sent) ? withFittingRefund(authored.cloud, timed, lines) : timed;
+}
+
+const DELIVERED_AT = ['deliveredAt', 'delivered_at'];
+
+/** With the times at which money went back and goods were delivered by the cloud's clock. The same void may come again. */
+function detailsHere(authored: AuthoredOperation, details: JsonRecord, known: unknown): JsonRecord {
+  const given = ['void', 'decidedRefund'].flatMap((name) => {
+    const [sent, before] = [asRecord(details[name]), asRecord(asRecord(known)[name])];
+    if (!sent.at) return [];
+    const isKnown = isSameMoment(authored, sent.at, before.at);
+    return [[name, isKnown ? { ...sent, at: before.at } : withTimesHere(authored, sent, ['at'])]];
+  });
+  return { ...withTimesHere(authored, details, DELIVERED_AT), ...Object.fromEntries(given) };
 }
 
 const isOfPacking = ({ cloud }: AuthoredOperation, refund: JsonRecord): boolean =>
@@ -310,7 +326,7 @@ export const transactions: EntityHandler = {
       const named = firstText(sent.cashier_id);
       const isNamed = named && named !== actor.userId && !mayDo(authored, NAME_SELLER);
       if (isNamed && cloud.db.get('transactions', id)?.cashier_id === named) tellNamedSeller(authored, named);
-      tellOfEarlierDay(authored);
+      tellOfEarlierDay(authored, cloud.db.get('transactions', id)?.created_at ?? null);
       awaitDebts(cloud, id);
       if (!isVoided(sent)) holdFundsAgain(cloud, id);
     }
@@ -327,8 +343,8 @@ export const transactions: EntityHandler = {
     }
     if (wasRemovedUnseen(authored, id) && isSampleSale(cloud, id)) removeSampleSale(cloud, id);
     // Two tills packed the order short. The first refund stands, and the second till must learn that it paid another.
-    const bookedAt = parseTimeMs(sent.created_at);
-    const isSecond = known && isShortRefund(known) && bookedAt !== null && bookedAt !== parseTimeMs(known.created_at);
+    const isBooked = known && isShortRefund(known) && parseTimeMs(sent.created_at) !== null;
+    const isSecond = isBooked && !isSameMoment(authored, sent.created_at, known.created_at);
     if (isSecondDecision) settleSecondDecision(cloud, known, sent);
     else if (isSecondVoid) noteVoidPaidTwice(cloud, known, sent.metadata);
     else if (isSecond) {
@@ -370,13 +386,17 @@ function tellOfEarlierDelivery(authored: AuthoredOperation, before: Sale): void 
 
 const changedAt = (authored: AuthoredOperation): string => toIso(madeMsOf(authored, 'fulfillment_status'));
 
-/** The upload with the time by which a delivery date is newer than another, by the cloud's clock. */
-function withDateHere({ cloud, payload, clockAheadMs }: AuthoredOperation): JsonRecord {
+/** The upload with the times of a delivery, and that by which its date is newer than another, by the cloud's clock. */
+function withDateHere(authored: AuthoredOperation): JsonRecord {
+  const { cloud, payload, clockAheadMs } = authored;
   const here = (details: unknown) => {
-    const { deliveryDateUpdatedAt: at } = asRecord(details);
-    return at ? { ...asRecord(details), deliveryDateUpdatedAt: timeHere(cloud, at, clockAheadMs) } : details;
+    if (!details) return details;
+    const timed = withTimesHere(authored, asRecord(details), DELIVERED_AT);
+    const { deliveryDateUpdatedAt: at } = timed;
+    return at ? { ...timed, deliveryDateUpdatedAt: timeHere(cloud, at, clockAheadMs) } : timed;
   };
-  return { ...payload, metadata: here(payload.metadata), source: here(payload.source) };
+  const { metadata, source } = payload;
+  return { ...withTimesHere(authored, payload, DELIVERED_AT), metadata: here(metadata), source: here(source) };
 }
 
 /** Taken by a till that had not heard. It is on the customer's account, and nobody may look for it in a drawer. */

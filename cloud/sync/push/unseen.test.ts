@@ -95,6 +95,33 @@ test('goods move as what they are, and returned ones leave again only in exchang
   expect(await areTaken(cashier, goods('paid back', -2), goods('exchanged', -2))).toEqual([false, true]);
 });
 
+test.each([-720, -23, 20, 720])('cash counts today, though the clock is %i hours ahead', async (ahead) => {
+  await cashier.push(sale('sold', 5), sale('voided', 5));
+  await cloud.advanceClock(26 * HOUR_MS);
+  await signInAgain();
+  const [today, at] = [ago(0).slice(0, 10), ago(-ahead)];
+  const taken = async (till: TestTill, ...rows: Parameters<TestTill['push']>) => {
+    const { device, operations } = till.pushBody(rows.map((row) => ({ ...row, client_timestamp: at, queued_at: at })));
+    const sent = { device: { ...device, sentAt: at }, operations };
+    const { results } = await till.succeed('POST', '/sync/push', sent);
+    expect(results.map(({ success }: JsonRecord) => success)).toEqual(rows.map(() => true));
+  };
+  await taken(cashier, sale('new', 5, { created_at: at }));
+  const { payload, ...refund } = returnOf('sold', 2);
+  const transaction = { ...payload.transaction, created_at: at };
+  const items = [{ ...payload.items[0], id: 'returned' }];
+  const undone = { at, refundedCents: 16_000, refundedBy: { cash: 16_000 } };
+  const void_ = sale('voided', 5, { payment_status: 'cancelled', updated_at: at, metadata: { void: undone } });
+  await taken(manager, { ...refund, payload: { transaction, items } }, void_);
+  // The same void, told again by another operation, has paid out nothing more.
+  await taken(manager, void_);
+  expect(drawer('new')).toEqual([[today, 16_000]]);
+  const yesterday = [ago(26).slice(0, 10), 16_000];
+  expect(drawer('sold').sort()).toEqual([yesterday, [today, -6400]]);
+  expect(drawer('voided').sort()).toEqual([yesterday, [today, -16_000]]);
+  expect((await messages()).filter(({ type }) => type === 'earlier_day')).toEqual([]);
+});
+
 test('money of an account pays an order that is on it, and is spent then', async () => {
   const payment = ledgerRow('payment', -16_000, { id: 'free' });
   await cashier.push(
