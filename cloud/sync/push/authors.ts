@@ -140,7 +140,7 @@ export function actorFor(
   caller: Actor,
   operation: Operation,
   isShared = false,
-): Pick<AuthoredOperation, 'actor' | 'isLateSale'> {
+): Pick<AuthoredOperation, 'actor'> {
   const namedId = namedOutletId(operation);
   const author = authorOf(cloud, caller, operation, judgedMsOf(cloud, operation, namedId ?? caller.store.id));
   const storeId = namedId ?? (isShared ? author?.storeId : null) ?? caller.store.id;
@@ -166,6 +166,6 @@ export function actorFor(
   const isFromHere =
     author?.userId === caller.userId || (holdsAnyRight(caller) && businessOf(caller.store.id) === businessOf(storeId));
   if (writer && isFromHere && !isBlockedAt(cloud, storeId, cloud.deviceKey) && isOfOwnSale(cloud, writer, operation))
-    return { actor: writer, isLateSale: true };
+    return { actor: writer };
   throw waitFor('store_session_mismatch', 'This change belongs to another outlet. Sign in there to send it.');
 }

@@ -85,9 +85,34 @@ function lineOf(
   return `${at}: ${what} #${orderNumber(id, firstText(sent.payment_ref))}, ${amount}`;
 }
 
-export function tellOfLateSale(authored: AuthoredOperation): void {
+const OTHER_WORK: Record<string, string> = {
+  customers: 'entry or change of a customer',
+  order_cancellations: 'cancellation of an order',
+  orders: 'change of an order',
+  products: 'change of a product',
+  sales: 'change of an order',
+  store_product_sell_options: 'change of a price',
+  store_settings: "change of the outlet's settings",
+};
+
+/** Goods and debts that belong to a sale are told with it. */
+function otherLineOf({ cloud, entityType, payload, actor: { store }, madeAt }: AuthoredOperation): string | null {
+  const cents = Number(payload.amount_cents);
+  const goods = entityType === 'inventory' && !cloud.db.get('transactions', firstText(payload.reference_id));
+  const product = goods && cloud.db.get('products', firstText(payload.product_id));
+  const offAccount = entityType === 'credit_transactions' && cents < 0;
+  const what = offAccount
+    ? `${formatCurrency(-cents, store.currency_code)} off a customer's account`
+    : product
+      ? `change of the stock of ${product.name}`
+      : OTHER_WORK[entityType];
+  return what ? `${formatStoreDateTime(madeAt, store.timezone)}: ${what}` : null;
+}
+
+/** Call with what somebody did who has left since, whoever sends it. */
+export function tellOfLateWork(authored: AuthoredOperation): void {
   const { cloud, actor } = authored;
-  const line = lineOf(authored);
+  const line = lineOf(authored) ?? otherLineOf(authored);
   const sender = membershipOf(cloud, actor.store.id, actor.userId);
   if (!line || !sender || sender.status === 'active') return;
   const name = displayName(cloud, actor.userId);
@@ -96,7 +121,7 @@ export function tellOfLateSale(authored: AuthoredOperation): void {
     sender_member_id: sender.id,
     type: 'late_sales',
     subject: `Late sales by ${name}`,
-    body: `The access of ${name} to this outlet has ended. These sales were made before that, on a device without a network, and have arrived only now. They count. Please see whether they are right.`,
+    body: `The access of ${name} to this outlet has ended. This was done before that, on a device without a network, and has arrived only now. It counts. Please see whether it is right.`,
   };
   tellLine(cloud, content, leadersOf(cloud, actor.store.id), line);
 }

@@ -34,8 +34,6 @@ export interface Operation {
 export interface AuthoredOperation extends Operation {
   cloud: Cloud;
   actor: Actor;
-  /** Its author has sold something at an outlet for which the sender does not work. */
-  isLateSale?: boolean;
 }
 
 /** Completes "This phone is not allowed to …", with what the author needs for it: any one of them will do. */

@@ -23,7 +23,7 @@ import * as catalog from './catalog.ts';
 import * as customers from './customers.ts';
 import * as field from './field.ts';
 import { noteNewestEdit, withoutLateFields } from './late-edits.ts';
-import { tellOfLateSale } from './late-sales.ts';
+import { tellOfLateWork } from './late-sales.ts';
 import {
   type Clash,
   findClashes,
@@ -217,7 +217,7 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
   const answer = { id, success: true, server_timestamp: cloud.nowIso(), author_proof, ...applyAsMade(prepared) };
   for (const row of [authored.payload, asRecord(authored.payload.transaction)]) bringBackVisits(cloud, row);
   noteNewestEdit(authored);
-  if (authored.isLateSale) tellOfLateSale(authored);
+  if (authored.actor.member.status !== 'active') tellOfLateWork(authored);
   save(cloud, 'saved_answers', {
     id: answerId(operation),
     request_hash: requestHash(operation),
