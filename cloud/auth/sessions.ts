@@ -98,18 +98,21 @@ export const sessionIdOf = (cloud: Cloud, purpose: 'access' | 'refresh', token: 
 export const bearerOf = (authorization: string | undefined): string | undefined =>
   authorization?.match(/^Bearer (.+)$/i)?.[1];
 
-/** Who calls, and on which device: the one that the session named first, whichever it names now. */
+/** The device that the session named first, whichever it names now. Its label may have changed since. */
+export function deviceOfSession(cloud: Cloud, sessionId: string, named: string | null): string | null {
+  const { id, device_id } = requireSession(cloud, sessionId);
+  if (!device_id && named) cloud.write(() => moveSession(cloud, id, { device_id: named }));
+  return !device_id || isSameDevice(device_id, named) ? named : device_id;
+}
+
+/** Who calls, and on which device. */
 export function requireCaller(cloud: Cloud, token: unknown, namedDeviceId: string | null): Caller {
   const claims = readToken(cloud, 'access', token);
-  const session = requireSession(cloud, claims?.sid);
-  const { id, user_id, device_id } = session;
-  if (!device_id && namedDeviceId) cloud.write(() => moveSession(cloud, id, { device_id: namedDeviceId }));
-  // Its label may have changed since.
-  const isStillSame = !device_id || isSameDevice(device_id, namedDeviceId);
+  const { id, user_id } = requireSession(cloud, claims?.sid);
   return {
     userId: user_id,
     sessionId: id,
     storeId: firstText(claims?.store_id),
-    deviceId: isStillSame ? namedDeviceId : device_id,
+    deviceId: deviceOfSession(cloud, id, namedDeviceId),
   };
 }

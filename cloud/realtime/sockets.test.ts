@@ -1,7 +1,7 @@
 import { io } from 'socket.io-client';
 import { expect, onTestFinished, test } from 'vitest';
 import { nowIso } from '#lib/time.ts';
-import { DEMO_OUTLETS, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import { ledgerRow, movement, sale } from '../testing/operations.ts';
 
 const cloud = useTestCloud();
@@ -74,6 +74,17 @@ test('a socket is refused without a membership, and hears no rows once that has 
   await manager.succeed('POST', `/stores/${cashier.storeId}/staff/${demoMemberId('akosua')}/suspend`, {});
   await manager.push(sale('s'));
   expect(new Set(await names())).toEqual(new Set(['sync:start']));
+});
+
+test('a session that named no device is on the one that its first socket names', async () => {
+  const { phone, passcode } = DEMO_PEOPLE.akosua;
+  const { id: storeId } = DEMO_OUTLETS.adum;
+  const { token, session_id } = await cloud.succeed('POST', '/auth/login-passcode', { phone, passcode, storeId });
+  for (const deviceId of ['A1_WEB_TILL', 'B2_WEB_TILL'])
+    await connect({ token, storeId }).emitWithAck('device:register', { storeId, deviceId });
+  expect(await cloud.rows('sessions', { id: session_id })).toMatchObject([{ device_id: 'A1_WEB_TILL' }]);
+  const seen = (await cloud.rows('store_devices', { store_id: storeId })).map(({ device_id }) => device_id);
+  expect([seen.includes('A1_WEB_TILL'), seen.includes('B2_WEB_TILL')]).toEqual([true, false]);
 });
 
 test.each([
