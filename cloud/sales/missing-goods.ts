@@ -96,8 +96,7 @@ export function evenOutReturn(cloud: Cloud, returnId: string | null, isDue = fal
 
 /** Call with a new return. Goods that were never packed don't come back, and exchanged ones go out again. */
 export function awaitReturned(cloud: Cloud, refund: Return | undefined, at: string): void {
-  if (refund && isReturn(refund) && !isVoided(refund) && !isShortRefund(refund) && !isExchange(refund))
-    awaitGoods(cloud, refund.id, at);
+  if (refund && !isVoided(refund) && !isShortRefund(refund) && !isExchange(refund)) awaitGoods(cloud, refund.id, at);
 }
 
 /** Call after each request. */

@@ -253,13 +253,14 @@ const DELIVERED_AT = ['deliveredAt', 'delivered_at'];
 
 /** With the times at which money went back and goods were delivered by the cloud's clock. The same void may come again. */
 function detailsHere(authored: AuthoredOperation, details: JsonRecord, known: unknown): JsonRecord {
-  const given = ['void', 'decidedRefund'].flatMap((name) => {
-    const [sent, before] = [asRecord(details[name]), asRecord(asRecord(known)[name])];
-    if (!sent.at) return [];
-    const isKnown = isSameMoment(authored, sent.at, before.at);
-    return [[name, isKnown ? { ...sent, at: before.at } : withTimesHere(authored, sent, ['at'])]];
+  const timed = withTimesHere(authored, details, DELIVERED_AT);
+  const given = ['void', 'decidedRefund'].filter((name) => asRecord(timed[name]).at);
+  if (given.length === 0) return timed;
+  const here = given.map((name) => {
+    const [sent, { at }] = [asRecord(timed[name]), asRecord(asRecord(known)[name])];
+    return [name, isSameMoment(authored, sent.at, at) ? { ...sent, at } : withTimesHere(authored, sent, ['at'])];
   });
-  return { ...withTimesHere(authored, details, DELIVERED_AT), ...Object.fromEntries(given) };
+  return { ...timed, ...Object.fromEntries(here) };
 }
 
 const isOfPacking = ({ cloud }: AuthoredOperation, refund: JsonRecord): boolean =>
@@ -333,7 +334,7 @@ export const transactions: EntityHandler = {
     letVoidReplaceCancellation(cloud, id);
     const hereAt = timeHere(cloud, sent.updated_at, authored.clockAheadMs);
     const at = isVoided(sent) || isReturn(sent) ? noEarlierThanSent(cloud, authored, actor.store.id, hereAt) : hereAt;
-    if (!known) awaitReturned(cloud, cloud.db.get('transactions', id), at);
+    if (!known && isReturn(sent)) awaitReturned(cloud, cloud.db.get('transactions', id), at);
     const wasPacked = Boolean(asRecord(sent.metadata).stockCapturedAt);
     if (known && isVoided(known) && isVoided(sent)) noteEarlierVoid(cloud, id, { at, wasPacked });
     evenOutCalledOffStock(cloud, id, { at, wasPacked });
