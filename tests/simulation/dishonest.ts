@@ -24,7 +24,8 @@ const PEOPLE = ['akosua', 'yaw'] as const;
 const CUSTOMERS = [undefined, ...['akua', 'akua', 'kofi', 'tafo-walkin'].map(demoCustomerId), 'unknown'];
 
 interface Step {
-  person: (typeof PEOPLE)[number];
+  /** The manager voids and takes back on a till that somebody else has changed. */
+  person: (typeof PEOPLE)[number] | 'kwabena';
   rows?: PushedOperation[];
   call?: [method: string, path: string, body: object];
 }
@@ -77,7 +78,7 @@ function planDay(seed: number): Step[] {
   const statuses = ['completed', 'completed', 'pending', 'paid', 'refunded', 'failed'];
   const time = () => pick(undefined, undefined, toIso(Date.now() + 5 * DAY_MS));
 
-  const kinds: Record<string, (sold: Sold) => Omit<Step, 'person'>> = {
+  const kinds: Record<string, (sold: Sold) => Omit<Step, 'person'> & Partial<Step>> = {
     sale() {
       const sold = { id: `${seed}-${sales.length}`, bags: pick(1, 5, 10), customer_id: pick(...CUSTOMERS) };
       sales.push(sold);
@@ -142,6 +143,19 @@ function planDay(seed: number): Step[] {
       const credit = ledgerRow('credit', -bags * BAG_CENTS, { id, transaction_id: id, customer_id });
       return { rows: [sale(id, -bags, back), ...(customer_id ? [credit] : [])] };
     },
+    undo({ id, bags }) {
+      const returnId = newSyncUuid();
+      const at = toIso(Date.now());
+      const undone = { at, refundedCents: bags * BAG_CENTS, refundedBy: { cash: bags * BAG_CENTS } };
+      const [row, reference] = pick(
+        [sale(id, bags, { payment_status: 'cancelled', outcome: 'voided', metadata: { void: undone } }), ['void', id]],
+        [sale(returnId, -bags, { payment_ref: id, metadata: { type: 'return' } }), ['return', returnId]],
+      );
+      const [reference_type, reference_id] = reference as string[];
+      const adjustment_id = reference_type === 'void' ? voidRestockId(id, RICE) : newSyncUuid();
+      const goods = movement(bags, { adjustment_id, reference_type, reference_id });
+      return { person: 'kwabena', rows: isSo(0.5) ? [row] : [row, goods] };
+    },
     order(sold) {
       const fulfillment_status = pick('placed', 'packed', 'shipped', 'delivered', 'cancelled');
       const changes = { id: sold.id, fulfillment_status, metadata: detailsOf(sold, chance) };
@@ -167,7 +181,7 @@ function planDay(seed: number): Step[] {
 const running = await startCloud({ dataFile: ':memory:', test: true });
 const { db } = running.cloud;
 const { succeed, till } = cloudCalls(`${running.url}/api`, running.fetch);
-const devices = { akosua: newDeviceId(), yaw: newDeviceId() };
+const devices = { akosua: newDeviceId(), yaw: newDeviceId(), kwabena: newDeviceId() };
 
 async function signIn(person: Step['person']): Promise<TestTill> {
   const { phone, passcode } = DEMO_PEOPLE[person];
@@ -202,7 +216,7 @@ const worth = (): number =>
 /** Answers what the shop has lost, in cents. */
 async function play(steps: Step[]): Promise<number> {
   await succeed('POST', '/test/reset', {});
-  const tills = { akosua: await signIn('akosua'), yaw: await signIn('yaw') };
+  const tills = { akosua: await signIn('akosua'), yaw: await signIn('yaw'), kwabena: await signIn('kwabena') };
   for (const person of PEOPLE) await tills[person].pull();
   const before = worth();
   for (const { person, rows, call } of steps) {

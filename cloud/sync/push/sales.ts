@@ -305,6 +305,7 @@ export const transactions: EntityHandler = {
     const isInCash = isUnowed || (!known && isPaidUnseen(authored, id, own));
     const lines = asRecords(payload.items ?? sent.items);
     const given = known ? sent : asItFits(authored, sent, lines);
+    const before = known && cloud.db.get('sales', id);
     const isSecondDecision = known && isDecidedTwice(known, sent);
     const isSecondVoid = known && isVoided(sent) && isVoidPaidTwice(cloud, known, sent.metadata);
     saveTransaction(cloud, actor.store, {
@@ -331,6 +332,7 @@ export const transactions: EntityHandler = {
       awaitDebts(cloud, id);
       if (!isVoided(sent)) holdFundsAgain(cloud, id);
     }
+    if (before) tellOfEarlierDelivery(authored, before);
     letVoidReplaceCancellation(cloud, id);
     const hereAt = timeHere(cloud, sent.updated_at, authored.clockAheadMs);
     const at = isVoided(sent) || isReturn(sent) ? noEarlierThanSent(cloud, authored, actor.store.id, hereAt) : hereAt;

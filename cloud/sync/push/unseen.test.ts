@@ -455,6 +455,25 @@ test('the days and months of a rep are those on which they worked', async () => 
   expect(times.every((time) => time <= ago(0))).toBe(true);
 });
 
+test('who runs the outlet reads of a delivery that is dated back, by whichever row it comes', async () => {
+  await rep.push(operation('agent_visits', { id: 'visit', agent_user_id: rep.userId, started_at: ago(0), ...AKUA }));
+  const order = (id: string, metadata = {}) =>
+    saleOnAccount(id, 1, { visit_id: 'visit', metadata: { ...LATER.metadata, ...metadata } });
+  await rep.push(order('by order'), order('by sale'));
+  await cloud.advanceClock(50 * HOUR_MS);
+  await signInAgain();
+  await rep.pull();
+  const deliveredAt = ago(40);
+  await rep.push(
+    delivered('by order', { deliveredAt }),
+    order('by sale', { fulfillmentStatus: 'delivered', deliveredAt }),
+  );
+  const told = (await messages()).filter(({ type }) => type === 'earlier_day');
+  expect(told.map(({ body }) => String(body).match(/(delivery|sale) #.*/g))).toEqual([
+    ['delivery #BY ORDER, ₵32.00', 'sale #BY SALE, ₵32.00'],
+  ]);
+});
+
 test('a rep is paid for what was delivered after it was ordered, and for customers of their own', async () => {
   await rep.push(operation('agent_visits', { id: 'visit', agent_user_id: rep.userId, started_at: ago(1), ...AKUA }));
   const placed = ago(1);
