@@ -4,7 +4,6 @@ import { nonNegativeCents } from '#lib/money.ts';
 import { decidedRefundTakenBackId } from '#lib/trade/money/ledger-ids.ts';
 import { wayOfTender } from '#lib/trade/money/money-back.ts';
 import { IN_CASH } from '#lib/trade/money/payment-methods.ts';
-import { paidOutCents } from '#lib/trade/money/refunds.ts';
 import { NOTHING_SUPPLIED, voidedNotes } from '#lib/trade/orders/order-notes.ts';
 import { planShortSupply } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, clamp, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
@@ -15,7 +14,7 @@ import { saveLedgerRow } from '../customers/ledger.ts';
 import { letVoidReplaceCancellation } from './cancellation.ts';
 import { notePaidTwice } from './paid-twice.ts';
 import { cashPaidAgain } from './provider-refunds.ts';
-import { moneyOfTill } from './sale-money.ts';
+import { returnedCents } from './sale-money.ts';
 import type { Sale } from './sale-state.ts';
 import { hasShortPickDecision } from './short-pick.ts';
 
@@ -25,8 +24,6 @@ import { hasShortPickDecision } from './short-pick.ts';
  */
 const wasPaidAtTill = (cloud: Cloud, saleId: string): boolean =>
   (cloud.db.get('sale_tenders', saleId)?.tender_cents ?? 0) > 0;
-
-const returnedCents = (cloud: Cloud, saleId: string): number => paidOutCents(moneyOfTill(cloud, saleId).refunds);
 
 const isPaidBack = (transaction: Row<'transactions'> | undefined): boolean => transaction?.outcome === 'voided';
 

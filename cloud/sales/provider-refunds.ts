@@ -9,6 +9,7 @@ import type { Row } from '../core/tables.ts';
 import { isWalletMoneyPaidOut } from '../payments/holds.ts';
 import { broughtCents, refundsWithin } from './fitting-refund.ts';
 import { returnedSaleId } from './returns.ts';
+import { returnedCents } from './sale-money.ts';
 
 const REFUND_KEYS = ['refundedBy', 'refundMethod', 'refundStatus', 'decidedRefund'];
 
@@ -110,7 +111,9 @@ export function withVoidRefund(cloud: Cloud, before: Row<'transactions'> | undef
     return { ...sent, metadata: { ...metadata, void: { ...known, ...again } } };
   }
   const asked = refundsOf({ metadata: given });
-  const most = before ? broughtCents(cloud, before.id, asked) : mostCashOf(sent);
+  // Of what returns had paid back by then, its till has paid back nothing. What it had not heard of is out twice.
+  const heard = before ? Math.min(returnedCents(cloud, before.id), nonNegativeCents(given.refundedCents)) : 0;
+  const most = before ? broughtCents(cloud, before.id, asked) - heard : mostCashOf(sent);
   const paid = given.refundedBy && refundsWithin(asked, most);
   const refundedBy = waitingRefunds(cloud, firstText(sent.id), { metadata: { ...given, refundedBy: paid } }) ?? paid;
   return { ...sent, metadata: { ...metadata, void: { ...given, refundedBy } } };

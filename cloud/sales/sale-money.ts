@@ -1,6 +1,7 @@
 // What a sale has brought and not given back, by the rule that the tills go by.
 import { type MoneyOfSale, moneyBack, moneyOfSale, offAccountCents } from '#lib/trade/money/money-back.ts';
 import { type MoneySoFar, moneySoFar } from '#lib/trade/money/money-so-far.ts';
+import { paidOutCents } from '#lib/trade/money/refunds.ts';
 import { type OpenOrder, openOrdersOf } from '#lib/trade/orders/open-orders.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -24,6 +25,9 @@ export function moneyOfTill(
     entries,
   });
 }
+
+/** What returns have paid back. */
+export const returnedCents = (cloud: Cloud, saleId: string): number => paidOutCents(moneyOfTill(cloud, saleId).refunds);
 
 /** `without`: ledger rows that are to be written anew. */
 export function saleMoney(cloud: Cloud, sale: Sale, without: string[] = []): MoneyOfSale {
