@@ -69,7 +69,7 @@ export function correctedAs(reason: string): 'recount' | 'damage' | 'correction'
 }
 
 /** "theft: from the back shelf", "Floor removal (damage)" */
-const STORED = /^((?:Floor removal|Isolated from floor) \()?([a-z_]+)(?=[):]|$)/;
+const STORED = /^((?:Floor removal|Isolated from floor) \()?([\w-]+)(?=[):]|$)/;
 
 /** The reason that somebody chose for a movement, and what they typed beside it. */
 export function readStockReason(stored: string): (Reason & { typed: string }) | undefined {

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import { parseE164 } from '#lib/phone.ts';
+import { pick } from '#lib/values.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { createMerchantCatalog } from '#services/cloud/business/catalogs.ts';
 import {
@@ -16,11 +17,11 @@ import { signInAs } from '#tests/session.ts';
 import { addOutlet, type NewOutlet } from '../add-outlet.ts';
 import { cancelCloseOutlet, getOutletClosure, requestCloseOutlet } from '../outlet-closure.ts';
 import { catalogChangeMessage } from './catalog-preview.ts';
-import type { OutletForm } from './form.ts';
+import { EMPTY_OUTLET_FORM, type OutletForm } from './form.ts';
 import { hydrateOutlet, loadOutletSetup } from './hydrate.ts';
 import { addOutletQuery } from './queries.ts';
 import { type OutletSaveInput, saveOutletConfiguration } from './save.ts';
-import { saveSetupSection } from './setup-sections.ts';
+import { SETUP_SECTIONS, type SetupSection, saveSetupSection } from './setup-sections.ts';
 
 useTestDatabase();
 const cloud = useTestCloud();
@@ -142,6 +143,37 @@ test('a set-up section saves itself alone', async () => {
   };
   await saveSetupSection('delivery', { ...loaded, storeId, loaded, form, canUpdateSettings: true });
   expect((await loadOutletSetup(storeId)).form).toEqual({ ...form, email: '' });
+});
+
+/** Chosen, reckoned, or with rules that other tests try. */
+const NOT_FREELY_TYPED =
+  /^(displayName|code|audience|storeTypeScope|countryCode|currencyCode|storefrontUrl|catalog|fiscal|delivery|payout|freeDelivery|maxDiscount|marketplace)/;
+
+/** `code` makes one text unlike the next. */
+function typedTexts(code: string): Partial<OutletForm> {
+  const sampleOf = (field: string) => {
+    if (field === 'email') return `${code}@example.com`;
+    if (field === 'phone') return `+23324400010${code}`;
+    return field.endsWith('Url') ? `https://example.com/${field}-${code}.png` : `Some ${field} ${code}`;
+  };
+  const texts = Object.entries(EMPTY_OUTLET_FORM).filter(([, value]) => typeof value === 'string');
+  return Object.fromEntries(
+    texts.flatMap(([field]) => (NOT_FREELY_TYPED.test(field) ? [] : [[field, sampleOf(field)]])),
+  );
+}
+
+test('whatever is typed about an outlet stands there afterwards, from either screen', async () => {
+  await save(typedTexts('1'));
+  expect((await load()).form).toMatchObject(typedTexts('1'));
+
+  const typed = typedTexts('2');
+  for (const [section, { fields }] of Object.entries(SETUP_SECTIONS)) {
+    const loaded = await loadOutletSetup(storeId);
+    // The screen offers to save a section only for what it counts among its fields.
+    const form = { ...loaded.form, ...pick(typed, fields) };
+    await saveSetupSection(section as SetupSection, { ...loaded, storeId, loaded, form, canUpdateSettings: true });
+  }
+  expect((await loadOutletSetup(storeId)).form).toMatchObject(typed);
 });
 
 test('an outlet moves to another catalog and back, and shelves a product', async () => {
