@@ -132,7 +132,7 @@ function sellOnTheRoad(cloud: Cloud): void {
       const share = { ...shared, id, credit_transaction_id: paymentId, sale_id: id, amount_cents: total_cents };
       insertUnlogged(cloud, 'payment_allocations', share, at);
       if (!id.endsWith('00')) continue;
-      const back = { id: `${id.slice(0, -1)}2`, store_id: storeId };
+      const back = { id: id.replace('-0000-', '-0001-'), store_id: storeId };
       const paid = { total_cents: -100, payment_method: 'cash', payment_status: 'completed', payment_ref: id };
       insertUnlogged(cloud, 'transactions', { ...back, ...paid, cashier_id: repId }, at);
       insertUnlogged(cloud, 'sale_returns', { ...back, sale_id: id, total_refund_cents: 100 }, at);

@@ -7,12 +7,14 @@ import type { LocalDb } from '#db/types.ts';
 import { businessDaysBounds, tillBusinessRange } from '#lib/calendar/index.ts';
 import { wholeCents } from '#lib/money.ts';
 import { holdsSearch } from '#lib/search.ts';
+import { nowMs, toIso } from '#lib/time.ts';
 import { inDays, ofVisits, productsSoldSql } from '#lib/trade/field/dated-money-sql.ts';
 import { takingsSql } from '#lib/trade/field/takings-sql.ts';
 import { IS_OPEN_TICKET, LIVE_SALE_PRED, SOLD_CENTS } from '#lib/trade/field/work-sql.ts';
 import { chosenLabelSql, shelfJoinSql, shelfLabelSql } from '#lib/trade/goods/shelf-labels.ts';
 import { soldCentsSql } from '#lib/trade/orders/short-supply.ts';
 import { firstNumber, firstText, sumBy } from '#lib/values.ts';
+import { inParts } from '#services/reports/read-in-parts.ts';
 import { IN_SCOPE } from '../visits/visit-lists.ts';
 import { type FieldHomePreset, orderCountNote } from './copy.ts';
 import { placeHintFromAddress } from './route.ts';
@@ -43,11 +45,17 @@ const REP_SALE_EVER = `+s.store_id = ?1 AND ${LIVE_SALE_PRED} AND s.rowid IN (
 const ASKED = { ...ofVisits(IN_SCOPE, inDays('?3')), sale: IS_REPS };
 
 /** By the quarter of an hour, at which every day begins: a busy month has too many to read one by one. */
-export const readTakings = (db: LocalDb, scope: Scope, sinceIso: string): Promise<Taking[]> =>
-  db.all<Taking>(
-    `SELECT MIN(at) AS atIso, SUM(cents) AS cents FROM (${takingsSql(ASKED)}) GROUP BY unixepoch(at) / 900`,
-    [...scope, sinceIso],
+const TAKINGS_SQL = `SELECT MIN(at) AS atIso, SUM(cents) AS cents
+  FROM (${takingsSql({ ...ASKED, ...inDays('?3', '?4') })}) GROUP BY unixepoch(at) / 900`;
+
+export function readTakings(db: LocalDb, scope: Scope, sinceIso: string): Promise<Taking[]> {
+  const first = Date.parse(sinceIso);
+  const end = Math.max(nowMs(), first + 1);
+  return inParts(first, end, (since, until) =>
+    // A clock that was fast has written times to come.
+    db.all<Taking>(TAKINGS_SQL, [...scope, toIso(since), until === end ? '~' : toIso(until)]),
   );
+}
 
 export async function hasWorkBefore(db: LocalDb, scope: Scope, iso: string): Promise<boolean> {
   const sql = `SELECT 1 FROM agent_visits v WHERE ${IN_SCOPE} AND v.status <> 'cancelled' AND v.started_at < ?3

@@ -3,10 +3,13 @@ import type { LocalDb } from '#db/types.ts';
 
 import { withLocalDb } from '#db/connection.ts';
 import { bookCollections } from '#db/money-book.ts';
+import { toIso } from '#lib/time.ts';
 import { eachDateKey } from '#lib/trade/field/calendar.ts';
 import { inDays, ofVisits } from '#lib/trade/field/dated-money-sql.ts';
 import { countPlannedRouteStops, derivePercentGoal, fieldworkRates, goalForDays } from '#lib/trade/field/goals.ts';
 import { type TakingsKind, takingsSql } from '#lib/trade/field/takings-sql.ts';
+import { sumBy } from '#lib/values.ts';
+import { inParts } from '#services/reports/read-in-parts.ts';
 import { readCheckIns, readEndedVisits, readPlannedStopCounts, readTargetGoals } from '../plan/plan-reads.ts';
 import { requireOwnReportAgent } from './access.ts';
 import { type OwnReportRange, rangeBounds } from './range.ts';
@@ -98,8 +101,10 @@ export async function loadFieldOwnReport(range: OwnReportRange, db?: LocalDb): P
   return withLocalDb(async (db) => {
     const [from, until] = await rangeBounds(range, db);
     const goals = await readTargetGoals(db, storeId, agentUserId, monthKey);
-    const money = await db.all<{ kind: TakingsKind; cents: number }>(MONEY_SQL, [storeId, agentUserId, from, until]);
-    const sumOf = (of: TakingsKind) => money.find(({ kind }) => kind === of)?.cents ?? 0;
+    const money = await inParts(Date.parse(from), Date.parse(until), (...part) =>
+      db.all<{ kind: TakingsKind; cents: number }>(MONEY_SQL, [storeId, agentUserId, ...part.map(toIso)]),
+    );
+    const sumOf = (of: TakingsKind) => sumBy(money, ({ kind, cents }) => (kind === of ? cents : 0));
     return assembleFieldOwnReport({
       agentUserId,
       fromDate,
