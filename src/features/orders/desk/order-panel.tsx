@@ -9,7 +9,13 @@ import { suppliedLineCents } from '#lib/trade/orders/short-supply.ts';
 import { dotted } from '#lib/values.ts';
 import { withPrintWindow } from '#platform/print-document.ts';
 import { prefersDigitalReceiptDelivery } from '#services/printing/capabilities.ts';
-import { type DeskOrder, orderOwing, orderStatusOf } from '#services/sales/fulfillment/orders/order-desk.ts';
+import {
+  type DeskOrder,
+  isOrderCalledOff,
+  orderOwing,
+  orderStatusOf,
+} from '#services/sales/fulfillment/orders/order-desk.ts';
+import { laterStageMessage } from '#services/sales/fulfillment/stages/status-words.ts';
 import { suppliedCents } from '#services/sales/records/linked-money.ts';
 import type { SaleItemRecord } from '#services/sales/records/types.ts';
 import {
@@ -199,6 +205,7 @@ export function OrderPanel({ order, steps, corrections, busy, isUnasked, currenc
         </>
       }
     >
+      {!stage && !isOrderCalledOff(order) && <Banner>{laterStageMessage(order.fulfillmentStatus)}</Banner>}
       {order.items.map((item) => (
         <Line key={item.id} item={item} currency={currency} />
       ))}
