@@ -2,14 +2,25 @@
 // to hold whatever the goods did not cost or nobody had paid for them.
 
 import { allocateCents, nonNegativeCents } from '#lib/money.ts';
-import { IN_CASH } from '#lib/trade/money/payment-methods.ts';
+import { IN_CASH, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { type Refunds, refundsOf } from '#lib/trade/money/refunds.ts';
 import { NOTHING_SHORT } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, firstNumber, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { survivorId } from '../core/rows.ts';
 import { costliestOf, isOutdatedRefund, isVoided, returnedSaleId } from './returns.ts';
 import { saleMoney } from './sale-money.ts';
-import { isCalledOff } from './sale-state.ts';
+import { isCalledOff, type Sale } from './sale-state.ts';
+
+/** Payments that name the sale, on the account of somebody else: they stay there, whatever becomes of the sale. */
+function paidByOthersCents(cloud: Cloud, { id, customer_id }: Sale): number {
+  const named = cloud.db.where('credit_transactions', { transaction_id: id, deleted_at: null });
+  const holderId = survivorId(cloud, customer_id);
+  const byOthers = named.filter(
+    (row) => PAYMENT_ENTRIES.includes(row.type) && survivorId(cloud, row.customer_id) !== holderId,
+  );
+  return sumBy(byOthers, (row) => nonNegativeCents(-row.amount_cents));
+}
 
 /**
  * All that a sale has ever brought. Its till may not have heard of what another has paid back or credited since: where
@@ -22,7 +33,7 @@ export function broughtCents(cloud: Cloud, saleId: string, { store_credit = 0 }:
   // What was not packed was paid for all the same.
   const money = saleMoney(cloud, { ...sale, ...NOTHING_SHORT });
   const stillOwed = money.isOnAccount ? Math.min(store_credit, money.owedCents) : 0;
-  return money.broughtCents + money.beyondCents + stillOwed;
+  return Math.max(0, money.broughtCents + money.beyondCents + stillOwed - paidByOthersCents(cloud, sale));
 }
 
 function mostOf(cloud: Cloud, refund: JsonRecord, lines: JsonRecord[]): number {

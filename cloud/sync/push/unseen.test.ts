@@ -318,6 +318,23 @@ test('no count has seen goods that came back after it', async () => {
   expect(await stock()).toBe(before - 1);
 });
 
+test.each([
+  ['what returns had paid back before', 6400, -9600, () => [returnOf('sold', 2)]],
+  [
+    "what somebody else's account has paid",
+    0,
+    -16_000,
+    () => [ledgerRow('payment', -5000, { transaction_id: 'sold' })],
+  ],
+])('a void does not pay out %s', async (_, refundedCents, paidCents, before) => {
+  await cashier.push(sale('sold', 5));
+  await manager.push(...before());
+  const undone = { at: ago(0), refundedCents, refundedBy: { cash: 21_000 } };
+  await manager.push(sale('sold', 5, { payment_status: 'cancelled', metadata: { void: undone } }));
+  const paidOut = "SELECT cents FROM money_movements WHERE sale_id = 'sold' AND place = 'drawer' AND kind = 'void'";
+  expect(cloud.cloud.db.all(paidOut)).toEqual([{ cents: paidCents }]);
+});
+
 const goodsBack = {
   void: (id: string, timestamp: string) => ({
     undo: sale(id, 5, { payment_status: 'cancelled', updated_at: timestamp }),
