@@ -274,6 +274,27 @@ async function showRestored(entries: QueueEntry[], isLater: boolean, db: LocalDb
   }
 }
 
+/**
+ * What was changed here before the lost writes were back comes after them in the cloud too, though this database had an
+ * older version of the record by then.
+ */
+async function letFollow(lost: QueueEntry[], db: LocalDb): Promise<void> {
+  const baseOf = ({ payload }: Pick<QueueEntry, 'payload'>) => firstNumber(asRecord(payload).base_version) ?? 0;
+  const lostOf = Map.groupBy(lost, recordOf);
+  for (const row of await listOpenQueueItems(db)) {
+    const ofRecord = lostOf.get(recordOf(row)) ?? [];
+    const base_version = Math.max(0, ...ofRecord.map(baseOf));
+    const isLost = ofRecord.some(({ id }) => id === row.id);
+    if (!isLost && isEdit(asRecord(row.payload)) && baseOf(row) < base_version)
+      await updateRow(
+        'sync_queue',
+        row.id,
+        { payload: JSON.stringify({ ...asRecord(row.payload), base_version }) },
+        db,
+      );
+  }
+}
+
 async function namesOf(entries: QueueEntry[]): Promise<string[] | undefined> {
   if (entries.length === 0) return undefined;
   const rows = entries.map((entry) => ({ ...entry, payload: payloadText(entry) }) as OutboxRow);
@@ -300,6 +321,7 @@ export async function importRescuePack(
     async (db) => {
       const relatedInserted = await withBalancesInStep(pack, db, () => insertRelated(pack, isLater, db));
       const { inserted, overtaken } = await insertQueue(pack, isLater, db);
+      if (isLater) await letFollow(inserted, db);
       await showRestored(inserted, isLater, db);
       const queueInserted = inserted.length;
       return { queueInserted, queueSkipped: pack.queue.length - queueInserted, relatedInserted, overtaken };

@@ -135,6 +135,28 @@ describe('the silent backup', () => {
     expect(await getRow('transactions', sale)).toMatchObject({ payment_status: 'cancelled' });
   });
 
+  test('what is typed before the lost writes are back stands over them in the cloud too', async () => {
+    const id = demoCustomerId('adwoa');
+    const older = await getRow('customers', id);
+    await updateCustomer(id, { town: 'Adum' });
+    await triggerForegroundSync();
+    till.device.setOnline(false);
+    await afterCycle();
+    const note = await readCopiesNote();
+    await updateCustomer(id, { notes: 'lost' });
+    await afterCycle();
+    await db.run("DELETE FROM sync_queue WHERE sync_status <> 'synced'");
+    await updateRow('customers', id, { notes: null, version: older!.version });
+    await writeCopiesNote(note!);
+    await updateCustomer(id, { notes: 'typed since' });
+
+    await takeInLostWrites();
+    till.device.setOnline(true);
+    await triggerForegroundSync();
+    expect(await getRow('customers', id)).toMatchObject({ notes: 'typed since' });
+    expect(await cloud.row('customers', id)).toMatchObject({ notes: 'typed since' });
+  });
+
   test.each([
     ['was emptied after the upload', true],
     ['could not be emptied', false],
