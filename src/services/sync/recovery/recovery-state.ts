@@ -46,9 +46,9 @@ const MAX_BACKOFF_MS = HOUR_MS;
 const FIRST_URGENT_WAIT_MS = 5 * SECOND_MS;
 
 export function shouldAttemptSyncRecovery(state: Previous, now = nowMs()): boolean {
-  const wait = (parseTimeMs(state?.nextAttemptAt) ?? now) - now;
-  // A longer wait than was ever set means that the clock has gone back.
-  return isSyncRecoveryPending(state) && (wait <= 0 || wait > MAX_BACKOFF_MS);
+  // A last try that lies ahead means that the clock has gone back.
+  const wasSetBack = now < (parseTimeMs(state?.lastAttemptAt) ?? now);
+  return isSyncRecoveryPending(state) && (wasSetBack || now >= (parseTimeMs(state?.nextAttemptAt) ?? now));
 }
 
 export const getSyncRecoveryBackoffMs = (attempts = 1): number =>
