@@ -1,5 +1,4 @@
 import type { CSSProperties, HTMLAttributes } from 'react';
-import { withUnbrokenFigures } from '#lib/quantity.ts';
 import type { TypeRole } from '#lib/text-size.ts';
 import { cx } from '../cx.ts';
 import type { Tone } from '../theme/tones.ts';
@@ -21,7 +20,7 @@ export interface TextProps extends HTMLAttributes<HTMLElement> {
 }
 
 export function Text(props: TextProps) {
-  const { as: Tag = 'span', variant, weight, tone, uppercase, numeric, mono, lines, align, children, ...rest } = props;
+  const { as: Tag = 'span', variant, weight, tone, uppercase, numeric, mono, lines, align, ...rest } = props;
   const clamped = lines !== undefined && lines > 1;
   return (
     <Tag
@@ -38,9 +37,7 @@ export function Text(props: TextProps) {
         rest.className,
       )}
       style={{ WebkitLineClamp: clamped ? lines : undefined, textAlign: align, ...rest.style }}
-    >
-      {clamped && typeof children === 'string' ? withUnbrokenFigures(children) : children}
-    </Tag>
+    />
   );
 }
 

@@ -1,3 +1,4 @@
+import { withUnbrokenFigures } from '#lib/quantity.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { type Column, Money, Text } from '#ui/index.ts';
 import { cellCents, cellText, isCountOfGoods, isFigureField, isMoneyField, numberOf } from './library-cells.ts';
@@ -37,7 +38,7 @@ export function libraryColumns(reportId: string, { data, currency, money }: Answ
       if (cents !== null) return <Money cents={cents} currency={currency} weight="semiBold" />;
       return (
         <Text lines={isFigure ? 1 : 2} numeric={isFigure} weight={index === 0 ? 'semiBold' : undefined}>
-          {cellText(field, row, money)}
+          {withUnbrokenFigures(cellText(field, row, money))}
         </Text>
       );
     }
