@@ -1,10 +1,16 @@
-import { useState, useSyncExternalStore } from 'react';
+import { useCallback, useState, useSyncExternalStore } from 'react';
 import { getSingleInstanceManager } from '#platform/tabs/single-instance.ts';
 import { Banner, IconButton, Text } from '#ui/index.ts';
 import styles from './multi-instance-warning.module.css';
 
 function Notice() {
   const [dismissed, setDismissed] = useState(false);
+  /** The page gives up the notice's height to it. */
+  const makeRoom = useCallback((notice: HTMLElement | null) => {
+    const page = notice?.parentElement;
+    page?.toggleAttribute('data-noticed', true);
+    return () => void page?.toggleAttribute('data-noticed', false);
+  }, []);
   if (dismissed) return null;
   const close = (
     <IconButton
@@ -16,7 +22,7 @@ function Notice() {
     />
   );
   return (
-    <div role="alert" className={styles.notice}>
+    <div ref={makeRoom} role="alert" className={styles.notice}>
       <Banner action={close}>
         <Text variant="xs" lines={2}>
           Tavo POS is open in another tab. You can keep selling here — that tab is handling sync.

@@ -25,6 +25,23 @@ function footHeight(): number {
   return Math.max(0, ...under.map(({ top }) => innerHeight - top));
 }
 
+/**
+ * Marks `place` while a dialog stands on the page. Only as long as there is something to read: with a rule of the
+ * stylesheet the browser would look through the whole page for a dialog whenever anything on it changes, at each letter
+ * of a search and each line of a cart.
+ */
+function followDialogs(place: HTMLElement): () => void {
+  const look = () =>
+    void place.toggleAttribute(
+      'data-over-dialog',
+      document.querySelector('[role=dialog], [role=alertdialog]') !== null,
+    );
+  look();
+  const observer = new MutationObserver(look);
+  observer.observe(document.body, { childList: true, subtree: true, attributeFilter: ['role'] });
+  return () => observer.disconnect();
+}
+
 /** Mounted once: draws what `showToast` and its kin say. */
 export function GlobalToast() {
   const { visible, message, type, hide } = useToastStore();
@@ -33,6 +50,7 @@ export function GlobalToast() {
   useLayoutEffect(() => {
     if (visible) place.current?.style.setProperty('--foot', `${footHeight()}px`);
   });
+  useLayoutEffect(() => (visible && place.current ? followDialogs(place.current) : undefined), [visible]);
   return (
     <div ref={place} role="status" aria-live="polite" className={styles.place}>
       <Pressable
