@@ -66,16 +66,20 @@ function readPhones({ values, extraPhones, altPhones }: MappedRow, storeCountry:
     });
   const mainRaws = values.phone ? [values.phone, ...extraPhones] : extraPhones;
   const main = usable(mainRaws);
-  const inColumns = OTHER_PHONES.map((column) => {
-    const [first, ...more] = usable(numbersIn(values[BOOK_COLUMNS[column].target] ?? ''));
+  const alternates = usable(altPhones);
+  const given = OTHER_PHONES.map((column) => usable(numbersIn(values[BOOK_COLUMNS[column].target] ?? '')));
+  // Whoever has only one number goes by it, whichever column it stands in.
+  const [phone] = [...main, ...alternates, ...given.flat()];
+  const inColumns = OTHER_PHONES.map((column, place) => {
+    const [first, ...more] = given[place]?.filter((number) => number !== phone) ?? [];
     return { column, first, more };
   });
-  const [phone, ...spare] = new Set([...main, ...usable(altPhones), ...inColumns.flatMap(({ more }) => more)]);
+  const spare = new Set([...main, ...alternates, ...inColumns.flatMap(({ more }) => more)]);
   if (phone && main.length === 0 && mainRaws.length > 0) {
     const message = `Used alternate phone ${phone} because the main phone was not usable.`;
     warnings.push({ code: 'phone_alternate_used', message, original: mainRaws.join(' / ') });
   }
-  const others = spare.filter((number) => !inColumns.some(({ first }) => first === number));
+  const others = [...spare].filter((number) => number !== phone && !inColumns.some(({ first }) => first === number));
   const texts: CustomerTexts = Object.fromEntries(
     inColumns.map(({ column, first }) => [column, first ?? others.shift()]),
   );
