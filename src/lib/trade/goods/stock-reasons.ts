@@ -25,17 +25,25 @@ export const LOSSES = wordGroup(
 /** What people do to the stock of a floor. */
 export type AdjustMode = 'add' | 'remove' | 'set';
 
-interface Reason {
+type LossKind = {
+  [Kind in MovementKind]: (typeof MOVEMENT_KINDS)[Kind]['isLoss'] extends true ? Kind : never;
+}[MovementKind];
+
+/**
+ * `modes` says when it can be chosen, `kind` what a movement is that takes goods away for it. What a count finds missing is a
+ * loss to every report, so goods that left on purpose are only ever removed.
+ */
+type Movement =
+  | { kind: LossKind; modes: readonly AdjustMode[] }
+  | { kind: Exclude<MovementKind, LossKind>; modes: readonly Exclude<AdjustMode, 'set'>[] };
+
+type Reason = Movement & {
   label: string;
-  /** When it can be chosen. */
-  modes: readonly AdjustMode[];
-  /** Of a movement that takes goods away for it. */
-  kind: MovementKind;
   /** Goods that are removed for it can't be sold, and wait in the Isolation Depot until somebody has looked at them. */
   isolates: boolean;
   /** What the history of stock files it under. There it goes by its label. */
   document: 'receive' | 'count' | 'opening' | 'correction';
-}
+};
 
 /** Why somebody corrected stock by hand, in the order in which they can be chosen. */
 const REASONS: Readonly<Record<string, Reason>> = {
@@ -60,7 +68,9 @@ export const stockReason = (word: string | null): Reason | undefined =>
   word !== null && Object.hasOwn(REASONS, word) ? REASONS[word] : undefined;
 
 export const reasonsFor = (mode: AdjustMode): { id: string; label: string }[] =>
-  Object.entries(REASONS).flatMap(([id, { label, modes }]) => (modes.includes(mode) ? { id, label } : []));
+  Object.entries(REASONS).flatMap(([id, { label, modes }]) =>
+    modes.some((each) => each === mode) ? { id, label } : [],
+  );
 
 /** As the cloud takes it of a warehouse or a van, which it corrects itself. Beside it stands the reason in its own word. */
 export function correctedAs(reason: string): 'recount' | 'damage' | 'correction' {
