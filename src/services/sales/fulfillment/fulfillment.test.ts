@@ -185,11 +185,11 @@ test("a device's batch reaches the cloud with its code, and no step reopens a de
   await expect(createFulfillmentBatch(mixed)).rejects.toThrow('Some selected orders have uploaded');
 });
 
-test('an order that a later version has put on hold is shown as it came, and no step leads on from there', async () => {
+test('an order at a stage of a later version is shown as it came, and no step leads on from there', async () => {
   const saleId = await book();
   await pack(saleId);
   await sync();
-  const held = { fulfillmentStatus: 'on_hold', fulfillment_status: 'on_hold' };
+  const held = { fulfillmentStatus: 'at_customs', fulfillment_status: 'at_customs' };
   const asSent = async (table: string, more: object) => {
     const row = await cloud.row(table, saleId);
     return [{ ...row, ...more, version: row.version + 1 }];
@@ -202,10 +202,10 @@ test('an order that a later version has put on hold is shown as it came, and no 
   );
   await writeServerRows(db, 'sales', await asSent('sales', held));
 
-  const unknown = /"On hold", which this till doesn't know yet/;
+  const unknown = /"At customs", which this till doesn't know yet/;
   const ticket = (await loadFulfilmentQueue({ storeId, viewer })).find(({ id }) => id === saleId);
   expect(ticket).toMatchObject({
-    fulfillmentStatus: 'on_hold',
+    fulfillmentStatus: 'at_customs',
     next: { blocked: { message: expect.stringMatching(unknown) } },
   });
   expect((await loadPackingOrders({ storeId }, [])).map(({ id }) => id)).not.toContain(saleId);
@@ -214,7 +214,7 @@ test('an order that a later version has put on hold is shown as it came, and no 
   await expect(markOrderDelivered({ ...owner, saleId })).rejects.toThrow(unknown);
   await confirmDeliveryDate(saleId, '2030-01-05', actorId);
   await repairOrderDesk(storeId);
-  expect(await getRow('sales', saleId)).toMatchObject({ fulfillment_status: 'on_hold', lifecycle_status: 'open' });
+  expect(await getRow('sales', saleId)).toMatchObject({ fulfillment_status: 'at_customs', lifecycle_status: 'open' });
   expect(await listOpenQueueItems()).toMatchObject([{ payload: expect.not.objectContaining(held) }]);
 });
 

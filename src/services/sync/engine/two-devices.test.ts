@@ -1,6 +1,7 @@
 // Two people change one record without a network. Whoever comes back first, both changes stand on both devices.
 import { expect, test } from 'vitest';
 import { getRow, updateRow } from '#db/rows.ts';
+import { PHONE_COLUMNS } from '#db/schema/customer-phones.ts';
 import type { ColumnSpec } from '#db/schema/declare.ts';
 import { enteredColumns, type TableName, tableOf } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
@@ -106,7 +107,12 @@ const KINDS: Kind[] = [
       party_type: null,
       institution_id: null,
       longitude: null,
-      phone: (round) => ({ phone: `+2332440000${10 + round}` }),
+      ...Object.fromEntries(
+        PHONE_COLUMNS.map((column, place) => [
+          column,
+          (round) => ({ [column]: `+23324400${10 + place}${10 + round}` }),
+        ]),
+      ),
       latitude: (round) => ({ latitude: 6 + round / 100, longitude: 1 + round / 100 }),
     },
   },
