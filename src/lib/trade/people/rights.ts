@@ -52,6 +52,33 @@ const rightsIn = <const Areas extends Record<string, string>>(areas: Areas): Rig
 /** All that this version knows. */
 export const KNOWN_RIGHTS: readonly Right[] = [...rightsIn(MANAGER), ...rightsIn(OWNER_ONLY)];
 
+/**
+ * What a cloud knew before clouds began to say it. Never add to it: tills that keep a list from then judge every later right by
+ * the job.
+ */
+export const FIRST_KNOWN: readonly string[] = rightsIn({
+  products: 'create read update delete import export',
+  product_media: 'read create update delete',
+  inventory: 'read update adjust transfer count',
+  orders: 'create read read_all update cancel refund fulfill',
+  customers: 'create read update delete import',
+  sales: 'create read read_all void discount open_drawer',
+  agents: 'read manage loadout',
+  visits: 'create read read_all',
+  reports: 'view_sales view_inventory view_financial view_staff export',
+  staff: 'create read update',
+  roles: 'manage',
+  settings: 'read update',
+  promotions: 'create read update delete activate',
+  warehouse: 'read update transfer_in transfer_out create',
+  store_profile: 'read',
+  payments: 'process refund view_history payout',
+  agreed_prices: 'read approve',
+  devices: 'register manage',
+  partners: 'read create update delete',
+  price_books: 'read update',
+});
+
 /** Every right there is, and any that is still to come. */
 export const ALL_RIGHTS = '*';
 

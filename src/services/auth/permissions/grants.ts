@@ -1,7 +1,7 @@
 import { attempt, attemptSync } from '#lib/attempt.ts';
 import { createSignal } from '#lib/signal.ts';
 import { nowIso } from '#lib/time.ts';
-import { KNOWN_RIGHTS } from '#lib/trade/people/rights.ts';
+import { FIRST_KNOWN } from '#lib/trade/people/rights.ts';
 import { UserError } from '#lib/user-error.ts';
 import { asRecord, isRecord, statusWord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
@@ -38,7 +38,8 @@ const cacheKey = (storeId: string, userId: string): string => `pos:effective_per
 
 export function loadCachedPermissions(storeId: string, userId: string): EffectivePermissions | null {
   const cached = attemptSync(CACHE_FAILED, () => keyValueStorage.getJson(cacheKey(storeId, userId)));
-  return isRecord(cached) && Array.isArray(cached.permissions) ? (cached as unknown as EffectivePermissions) : null;
+  if (!isRecord(cached) || !Array.isArray(cached.permissions)) return null;
+  return { known: FIRST_KNOWN, ...cached } as unknown as EffectivePermissions;
 }
 
 export function saveCachedPermissions(storeId: string, userId: string, grants: EffectivePermissions): void {
@@ -69,7 +70,7 @@ async function fetchGrants(storeId: string, userId: string): Promise<EffectivePe
     );
     const permissions: PermissionKey[] = Array.isArray(reply.permissions) ? reply.permissions : [];
     const fullAccess = Boolean(reply.full_access) || permissions.includes('*');
-    const known: readonly PermissionKey[] = Array.isArray(reply.known) ? reply.known : KNOWN_RIGHTS;
+    const known: readonly PermissionKey[] = Array.isArray(reply.known) ? reply.known : FIRST_KNOWN;
     const grants = { role: statusWord(reply.role) || null, fullAccess, permissions, known, fetchedAt: nowIso() };
     saveCachedPermissions(storeId, userId, grants);
     return grants;

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
+import { keyValueStorage } from '#platform/storage.ts';
 import { useAuthStore } from '#state/auth-store.ts';
 import { hidePermissionDenied, usePermissionDeniedStore } from '#state/permission-denied-store.ts';
 import { defaultJobAssignment } from '../offered.ts';
 import { hasFieldOpsGrant } from './field-grants.ts';
-import { effectiveCan } from './grants.ts';
+import { effectiveCan, loadCachedPermissions } from './grants.ts';
 import { jobMayAutoFetch, jobWithPacksLabel } from './jobs.ts';
 import { describePermission } from './permission-wording.ts';
 import { noticeForbidden } from './refusals.ts';
@@ -38,6 +39,14 @@ test.each([
   const { listed, known, role, allowed } = server;
   const grants = { role: null, fullAccess: false, permissions: listed, known, fetchedAt: '' };
   expect(effectiveCan(grants, role, 'products', 'read')).toBe(allowed);
+});
+
+test('a list that an earlier version has kept decides only about the rights of its time', () => {
+  const kept = { role: 'manager', fullAccess: false, permissions: ['sales:void'], fetchedAt: '' };
+  keyValueStorage.setJson('pos:effective_permissions:s:u', kept);
+  const grants = loadCachedPermissions('s', 'u');
+  expect(effectiveCan(grants, 'manager', 'products', 'read')).toBe(false);
+  expect(grants?.known).toContain('products:read');
 });
 
 test.each([
