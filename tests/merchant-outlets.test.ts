@@ -80,7 +80,7 @@ async function hireEfuaAtBantama(page: Page) {
   await page.getByLabel('Passcode', { exact: true }).fill(EFUA.passcode);
   await page.getByLabel('Confirm passcode').fill(EFUA.passcode);
   await press(page, 'Create member');
-  await press(page, 'OK');
+  await press(page, 'Choose their job');
   await page.getByRole('radio', { name: /^Cashier/ }).click();
   await press(page, 'Save');
   await sees(page, 'Efua Sarpong is now Cashier');
