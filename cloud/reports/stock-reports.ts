@@ -1,7 +1,8 @@
 // What stands on the outlets' floors, how it moved and what is on its way.
 import { roundQuantity } from '#lib/quantity.ts';
+import { LOSSES } from '#lib/trade/goods/movement-kinds.ts';
 import { CHANGE_TYPE_SQL, ONE_CHANGE_SQL } from '#lib/trade/goods/stock-count.ts';
-import { LOSSES, stockReasonText } from '#lib/trade/goods/stock-reasons.ts';
+import { stockReasonText } from '#lib/trade/goods/stock-reasons.ts';
 import { classifyStockStatus, LOW_STOCK_THRESHOLD_SQL } from '#lib/trade/goods/stock-status.ts';
 import { BASE_UNIT_SQL } from '#lib/trade/goods/unit-counts.ts';
 import { clamp, sumBy } from '#lib/values.ts';

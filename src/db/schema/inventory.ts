@@ -1,4 +1,4 @@
-import { MOVEMENT_WORDS } from '../../lib/trade/goods/stock-reasons.ts';
+import { MOVEMENT_WORDS } from '../../lib/trade/goods/movement-kinds.ts';
 import { flag, index, integer, json, key, NOW, oneOf, real, table, text, time, versioned } from './declare.ts';
 
 /**

@@ -15,8 +15,14 @@ import { getOdStaffSession } from './console-session.ts';
 import { DEVICE_AUTHORIZED, rememberDeviceStatus } from './devices/device-authorization.ts';
 import { findLocalUserIdsByPhone, SQL_LOGIN_PHONE } from './passcodes/login-phones.ts';
 import { hasAnyFieldOpsGrant } from './permissions/field-grants.ts';
-import { isStoreJob, PROMOTABLE_JOB_KEYS } from './permissions/jobs.ts';
-import type { MaybeRole, PermissionCheck, PermissionPair, RoleKey } from './permissions/role-table.ts';
+import { PROMOTABLE_JOB_KEYS } from './permissions/jobs.ts';
+import {
+  isStoreJob,
+  type MaybeRole,
+  type PermissionCheck,
+  type PermissionPair,
+  type RoleKey,
+} from './permissions/role-table.ts';
 import { isCatalogWriterRole } from './permissions/roles.ts';
 import { isMembershipLossReason, type MembershipLossReason } from './session/membership-loss.ts';
 import { requireToken } from './session/require-token.ts';

@@ -4,13 +4,12 @@ import { confirm, showAlert } from '#platform/alerts.ts';
 import { isOnline } from '#platform/network.ts';
 import {
   isSalesRepJob,
-  isStoreJob,
   jobBlurb,
   jobLabel,
   jobWithPacksLabel,
   STORE_JOB_KEYS,
 } from '#services/auth/permissions/jobs.ts';
-import type { RoleKey } from '#services/auth/permissions/role-table.ts';
+import { isStoreJob, type RoleKey } from '#services/auth/permissions/role-table.ts';
 import type { FieldStockChoice } from '#services/auth/staff/invitations.ts';
 import type { StaffMember } from '#services/auth/staff/staff-member.ts';
 import { staffService } from '#services/auth/staff/staff-service.ts';

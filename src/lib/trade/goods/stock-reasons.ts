@@ -1,26 +1,4 @@
-import { wordGroup } from '../word-group.ts';
-
-/** Each kind of stock movement by its stored word, and whether the goods that it takes away are lost to the shop. */
-const MOVEMENT_KINDS = {
-  sale: { isLoss: false },
-  restock: { isLoss: false },
-  received: { isLoss: false },
-  damage: { isLoss: true },
-  loss: { isLoss: true },
-  correction: { isLoss: true },
-  manual: { isLoss: true },
-  return: { isLoss: false },
-  transfer: { isLoss: false },
-  consignment: { isLoss: false },
-} as const;
-
-export type MovementKind = keyof typeof MOVEMENT_KINDS;
-
-export const MOVEMENT_WORDS = Object.keys(MOVEMENT_KINDS) as MovementKind[];
-
-export const LOSSES = wordGroup(
-  ...Object.entries(MOVEMENT_KINDS).flatMap(([kind, { isLoss }]) => (isLoss ? kind : [])),
-);
+import type { MovementKind } from './movement-kinds.ts';
 
 /** What people do to the stock of a floor. */
 export type AdjustMode = 'add' | 'remove' | 'set';

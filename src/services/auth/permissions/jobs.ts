@@ -1,18 +1,16 @@
 import { keyInWords } from '#lib/key-in-words.ts';
 import { JOBS, jobOf, RUNS_BUSINESS, RUNS_OUTLET } from '#lib/trade/people/rights.ts';
-import type { MaybeRole, RoleKey } from './role-table.ts';
+import { isStoreJob, type MaybeRole, type RoleKey } from './role-table.ts';
 
 export const TEAM_MEMBER_ROLE_KEY = 'team_member';
 export const PROMOTABLE_JOB_KEYS: readonly RoleKey[] = Object.keys(JOBS).filter(
-  (key) => JOBS[key]?.blurb && key !== TEAM_MEMBER_ROLE_KEY,
+  (key) => isStoreJob(key) && key !== TEAM_MEMBER_ROLE_KEY,
 );
 export const STORE_JOB_KEYS: readonly RoleKey[] = [TEAM_MEMBER_ROLE_KEY, ...PROMOTABLE_JOB_KEYS];
 
 export const jobLabel = (key: RoleKey): string => jobOf(key)?.title ?? keyInWords(key);
 
 export const jobBlurb = (key: RoleKey): string | undefined => jobOf(key)?.blurb;
-
-export const isStoreJob = (key: MaybeRole): boolean => STORE_JOB_KEYS.includes(key ?? '');
 
 export const isBareTeamMemberRole = (role: MaybeRole): boolean => role === TEAM_MEMBER_ROLE_KEY;
 

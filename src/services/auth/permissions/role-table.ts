@@ -1,4 +1,4 @@
-import { ALL_RIGHTS, type RightPair, rightsOfJob } from '#lib/trade/people/rights.ts';
+import { ALL_RIGHTS, jobOf, type RightPair, rightsOfJob } from '#lib/trade/people/rights.ts';
 import { statusWord } from '#lib/values.ts';
 
 /** A membership may name any other role too; such a role has no built-in permissions. */
@@ -23,6 +23,9 @@ export type PermissionPair = RightPair;
 export type PermissionCheck = (...right: RightPair) => boolean;
 
 export const permissionKey = (resource: string, action: string): PermissionKey => `${resource}:${action}`;
+
+/** The people of an outlet can be given it. */
+export const isStoreJob = (role: MaybeRole): boolean => Boolean(jobOf(role ?? '')?.blurb);
 
 /** What a role may do when the server has sent no list of its own. */
 export function roleCan(role: MaybeRole, resource: string, action: string): boolean {

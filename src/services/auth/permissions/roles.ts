@@ -1,6 +1,5 @@
 import { countsAs, OWNER_OR_MANAGER, RUNS_BUSINESS, RUNS_OUTLET } from '#lib/trade/people/rights.ts';
-import { isStoreJob } from './jobs.ts';
-import type { MaybeRole, PermissionPair, RoleKey } from './role-table.ts';
+import { isStoreJob, type MaybeRole, type PermissionPair, type RoleKey } from './role-table.ts';
 
 export const isOwnerLikeRole = (role: MaybeRole): boolean => RUNS_BUSINESS.includes(role);
 
