@@ -1,6 +1,5 @@
 import { sharedDb } from '#db/connection.ts';
 import { dbHooks } from '#db/hooks.ts';
-import { createLateIndexes } from '#db/repairs/indexes.ts';
 import { sleep } from '#lib/async.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { firstScreenStands } from '#platform/first-screen.ts';
@@ -24,6 +23,7 @@ export function wireOlderSales(): void {
   engineHooks.hang({ untilLineIsFree: () => workspaceIsUp });
 }
 
+const loadIndexes = () => import('#db/repairs/indexes.ts');
 const loadHealers = () => import('#services/sync/healers/integrity.ts');
 
 /** The first screen gets the line and the database before the healers do. */
@@ -36,7 +36,7 @@ export function wireHealers(): void {
       await sleep(HEAL_AFTER_FIRST_SCREEN_MS);
       // Paused, the device is being downloaded or repaired, or its hidden tab has let go of the file.
       if (isSyncPaused()) return;
-      await createLateIndexes(sharedDb);
+      await (await loadIndexes()).createLateIndexes(sharedDb);
       await (await loadHealers()).runLocalDataIntegrity({ trigger });
     },
   });

@@ -4,7 +4,7 @@ import { refreshQueries } from '#features/shared/use-cloud-query.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { newSyncUuid, randomHex } from '#lib/ids.ts';
 import { errorMessage } from '#lib/values.ts';
-import { canDeactivateFromProductsList } from '#services/auth/permissions/roles.ts';
+import { canDeactivateFromProductsList } from '#services/auth/permissions/jobs.ts';
 import { merchantCatalogsQuery } from '#services/catalog/queries.ts';
 import { merchantAssetsQuery } from '#services/merchant/assets/queries.ts';
 import type { AssetType, MerchantAsset } from '#services/merchant/assets/records.ts';

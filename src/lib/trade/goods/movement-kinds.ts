@@ -16,6 +16,10 @@ const MOVEMENT_KINDS = {
 
 export type MovementKind = keyof typeof MOVEMENT_KINDS;
 
+export type LossKind = {
+  [Kind in MovementKind]: (typeof MOVEMENT_KINDS)[Kind]['isLoss'] extends true ? Kind : never;
+}[MovementKind];
+
 export const MOVEMENT_WORDS = Object.keys(MOVEMENT_KINDS) as MovementKind[];
 
 export const LOSSES = wordGroup(

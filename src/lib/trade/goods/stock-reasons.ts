@@ -1,11 +1,7 @@
-import type { MovementKind } from './movement-kinds.ts';
+import type { LossKind, MovementKind } from './movement-kinds.ts';
 
 /** What people do to the stock of a floor. */
 export type AdjustMode = 'add' | 'remove' | 'set';
-
-type LossKind = {
-  [Kind in MovementKind]: (typeof MOVEMENT_KINDS)[Kind]['isLoss'] extends true ? Kind : never;
-}[MovementKind];
 
 /**
  * `modes` says when it can be chosen, `kind` what a movement is that takes goods away for it. What a count finds missing is a

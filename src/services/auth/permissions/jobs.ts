@@ -1,6 +1,7 @@
 import { keyInWords } from '#lib/key-in-words.ts';
 import { JOBS, jobOf, RUNS_BUSINESS, RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { isStoreJob, type MaybeRole, type RoleKey } from './role-table.ts';
+import { type CheckProgress, isSettled } from './roles.ts';
 
 export const TEAM_MEMBER_ROLE_KEY = 'team_member';
 export const PROMOTABLE_JOB_KEYS: readonly RoleKey[] = Object.keys(JOBS).filter(
@@ -18,6 +19,26 @@ export const isSalesRepJob = (role: MaybeRole): boolean => role === 'agent';
 
 /** A Sales Rep may only recommend it. */
 export const canHardDeleteCustomer = (role: MaybeRole): boolean => Boolean(role) && !isSalesRepJob(role);
+
+interface DeactivationInput extends CheckProgress {
+  salesRepReadOnly?: boolean;
+  membershipRole?: MaybeRole;
+  canUpdateOrDelete?: boolean;
+  userId?: string | null;
+  storeOwnerUserId?: string | null;
+  merchantOwnerUserId?: string | null;
+  jwtRole?: string | null;
+}
+
+export function canDeactivateFromProductsList(input: DeactivationInput): boolean {
+  const { membershipRole: role, userId } = input;
+  if (input.salesRepReadOnly) return false;
+  if (isStoreJob(role) && !RUNS_OUTLET.includes(role)) return false;
+  if (RUNS_OUTLET.includes(role) || input.canUpdateOrDelete) return true;
+  if (!role && userId && [input.storeOwnerUserId, input.merchantOwnerUserId].includes(userId)) return true;
+  if (['admin', 'manager', 'super_admin'].includes(input.jwtRole?.toLowerCase() ?? '')) return true;
+  return !isSettled(input);
+}
 
 export function jobWithPacksLabel(key: RoleKey, packs?: readonly { name?: string | null }[] | null): string {
   const names = (packs ?? []).map((pack) => pack.name).filter(Boolean);

@@ -5,11 +5,10 @@ import { hidePermissionDenied, usePermissionDeniedStore } from '#state/permissio
 import { defaultJobAssignment } from '../offered.ts';
 import { hasFieldOpsGrant } from './field-grants.ts';
 import { effectiveCan, loadCachedPermissions } from './grants.ts';
-import { jobMayAutoFetch, jobWithPacksLabel } from './jobs.ts';
+import { canDeactivateFromProductsList, jobMayAutoFetch, jobWithPacksLabel } from './jobs.ts';
 import { describePermission } from './permission-wording.ts';
 import { noticeForbidden } from './refusals.ts';
 import { roleCan } from './role-table.ts';
-import { canDeactivateFromProductsList } from './roles.ts';
 import { resolvePermissionRoleFromWarmState } from './warm-role.ts';
 
 test.each([

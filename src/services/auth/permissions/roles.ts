@@ -1,5 +1,5 @@
-import { countsAs, OWNER_OR_MANAGER, RUNS_BUSINESS, RUNS_OUTLET } from '#lib/trade/people/rights.ts';
-import { isStoreJob, type MaybeRole, type PermissionPair, type RoleKey } from './role-table.ts';
+import { countsAs, OWNER_OR_MANAGER, RUNS_BUSINESS } from '#lib/trade/people/rights.ts';
+import type { MaybeRole, PermissionPair, RoleKey } from './role-table.ts';
 
 export const isOwnerLikeRole = (role: MaybeRole): boolean => RUNS_BUSINESS.includes(role);
 
@@ -7,12 +7,12 @@ export const roleForCapabilityFallback = (role: MaybeRole): RoleKey | null => (r
 
 export const isCatalogWriterRole = (role: MaybeRole): boolean => OWNER_OR_MANAGER.includes(role);
 
-interface CheckProgress {
+export interface CheckProgress {
   loading?: boolean;
   unresolved?: boolean;
 }
 
-const isSettled = ({ loading, unresolved }: CheckProgress): boolean => !loading && !unresolved;
+export const isSettled = ({ loading, unresolved }: CheckProgress): boolean => !loading && !unresolved;
 
 export const shouldDenyCatalogWrite = (
   input: CheckProgress & { canWrite: boolean; membershipRole?: MaybeRole },
@@ -35,23 +35,3 @@ export const shouldOfferCatalogWriteCta = (
 export const shouldFirePermissionGuard = (
   input: CheckProgress & { userId: string | null | undefined; allowed: boolean },
 ): boolean => Boolean(input.userId) && isSettled(input) && !input.allowed;
-
-interface DeactivationInput extends CheckProgress {
-  salesRepReadOnly?: boolean;
-  membershipRole?: MaybeRole;
-  canUpdateOrDelete?: boolean;
-  userId?: string | null;
-  storeOwnerUserId?: string | null;
-  merchantOwnerUserId?: string | null;
-  jwtRole?: string | null;
-}
-
-export function canDeactivateFromProductsList(input: DeactivationInput): boolean {
-  const { membershipRole: role, userId } = input;
-  if (input.salesRepReadOnly) return false;
-  if (isStoreJob(role) && !RUNS_OUTLET.includes(role)) return false;
-  if (RUNS_OUTLET.includes(role) || input.canUpdateOrDelete) return true;
-  if (!role && userId && [input.storeOwnerUserId, input.merchantOwnerUserId].includes(userId)) return true;
-  if (['admin', 'manager', 'super_admin'].includes(input.jwtRole?.toLowerCase() ?? '')) return true;
-  return !isSettled(input);
-}
