@@ -124,6 +124,13 @@ const isSame = (one: Stored | undefined, other: Stored | undefined): boolean =>
 /** A form and a column may each say it in two ways. */
 const orNothing = <Value>(value: Value): Value | null => (value === '' ? null : (value ?? null));
 
+/** Whether a form that held `loaded` when it was opened showed what stands in the field. */
+export function wasShown(table: TableName, field: string, loaded: JsonRecord, stands: Stored | undefined): boolean {
+  const spec = tableOf(table).columns[field]?.spec;
+  const shown = orNothing(loaded[field]);
+  return isSame(spec ? coerceValue(spec.kind, shown) : (shown as Stored), orNothing(stands));
+}
+
 /** Whoever saw in their form what stood here has decided, and nobody has lost anything. */
 function noteReplaced(cloud: Cloud, table: TableName, row: StoredRow, before: StoredRow, known: JsonRecord): void {
   const { loaded, userId: winner } = cloud;
@@ -134,9 +141,7 @@ function noteReplaced(cloud: Cloud, table: TableName, row: StoredRow, before: St
     const isShown = field in loaded || field === 'deleted_at';
     if (!change || change.user_id === winner || !isShown) continue;
     if (!isRemoved && row[field] === before[field]) continue;
-    const spec = tableOf(table).columns[field]?.spec;
-    const shown = orNothing(loaded[field]);
-    if (isSame(spec ? coerceValue(spec.kind, shown) : (shown as Stored), orNothing(before[field]))) continue;
+    if (wasShown(table, field, loaded, before[field])) continue;
     cloud.replaced.push({ table, field, lost: { ...row, ...before }, won: row, loser: change.user_id, winner });
   }
 }

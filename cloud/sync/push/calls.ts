@@ -6,6 +6,7 @@ import { CHEQUE, row, uploadedColumnsOf } from '../../contract/rows.ts';
 import {
   allOf,
   anything,
+  asOpened,
   byWord,
   flag,
   integer,
@@ -34,6 +35,7 @@ const change = record(
         maybe(integer),
         'in an edit, which names only what was changed: the version that its author saw, 0 before the first of the cloud',
       ),
+      loaded: asOpened(),
       edited_at: note(maybe(mapOf(time)), 'when each field was typed, where several steps go up as one'),
       tenant_id: note(maybe(text), 'the outlet, where `store_id` does not name it'),
       conflict_hint: note(

@@ -13,6 +13,7 @@ import {
   isNewsSince,
   noteChanged,
   pairOf,
+  wasShown,
   withDeliveryDate,
 } from '../../core/field-changes.ts';
 import { omit, pick } from '../../core/input.ts';
@@ -86,13 +87,22 @@ function rowsOf(authored: AuthoredOperation): Changed[] {
 
 const isOwn = ({ cloud }: AuthoredOperation, change: FieldChange): boolean => change.device_key === cloud.deviceKey;
 
+/** A change that had reached the device, though not the form that was open there and has typed over it. */
+const isTypedOver = ({ payload }: AuthoredOperation, { table, row }: Changed, field: string): boolean => {
+  const loaded = asRecord(payload.loaded);
+  return field in loaded && !wasShown(table, field, loaded, row[field]);
+};
+
 /** What was changed on other devices, or on any, as far as the upload's author may not have heard of it. */
 function unheardChanges(authored: AuthoredOperation, changed: Changed, onAnyDevice = false): Map<string, FieldChange> {
   const { table, row, seenVersion } = changed;
   const changes = Object.entries(fieldChanges(authored.cloud, table, entityIdOf(table, row)));
-  const isUnheard = (change: FieldChange | undefined): change is FieldChange =>
-    change !== undefined && (onAnyDevice || !isOwn(authored, change)) && change.version > (seenVersion ?? 0);
-  return new Map(changes.flatMap(([field, change]) => (isUnheard(change) ? [[field, change]] : [])));
+  return new Map(
+    changes.flatMap(([field, change]): [string, FieldChange][] => {
+      if (!change || (!onAnyDevice && isOwn(authored, change))) return [];
+      return change.version > (seenVersion ?? 0) || isTypedOver(authored, changed, field) ? [[field, change]] : [];
+    }),
+  );
 }
 
 /** Some uploads don't say what their author had seen. What their device has asked for since, they had. */
@@ -120,8 +130,10 @@ function clashesIn(authored: AuthoredOperation, changed: Changed): Clash[] {
       .sort((a, b) => b.made_ms - a.made_ms);
     const value = sent[field] ?? null;
     if (!change || value === row[field]) return [];
-    const isSentLater = madeMsOf(authored, field) >= change.made_ms;
-    return isSentLater && (isOwn(authored, change) || hadHeard(authored, changed, change))
+    // Whose device had heard of the other change has made the later one, whatever the clocks say.
+    const isSentLater = madeMsOf(authored, field) >= change.made_ms || change.version <= (changed.seenVersion ?? 0);
+    const hadSeen = hadHeard(authored, changed, change) && !isTypedOver(authored, changed, field);
+    return isSentLater && (isOwn(authored, change) || hadSeen)
       ? []
       : [{ table, row, field, sent: value, change, isSentLater }];
   });

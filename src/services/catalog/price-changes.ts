@@ -6,7 +6,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
 import { baseUnitOf, PRICED_BY_UNIT } from '#lib/trade/money/product-prices.ts';
 import { asRecord, omit } from '#lib/values.ts';
-import { editPayload, LOCAL_BEFORE } from '#services/outbox/edit-payload.ts';
+import { editPayload, LOADED, LOCAL_BEFORE } from '#services/outbox/edit-payload.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import type { OutboxEntry } from '#services/outbox/types.ts';
 import { stackRowToSyncPayload } from './sync-payloads.ts';
@@ -96,10 +96,12 @@ interface OutletUnitPrice {
   priceCents: number | null;
   isActive?: boolean;
   now: string;
+  /** What the form showed when it was opened. */
+  shownCents?: number | null;
 }
 
 export async function setOutletUnitPriceLocal(db: LocalDb, price: OutletUnitPrice): Promise<OutboxEntry> {
-  const { storeId, productId, uomId, priceCents, isActive = true, now } = price;
+  const { storeId, productId, uomId, priceCents, isActive = true, now, shownCents } = price;
   const key = { store_id: storeId, product_id: productId, uom_id: uomId };
   const before = await getRow('store_product_sell_options', key, db);
   await db.run(
@@ -117,6 +119,7 @@ export async function setOutletUnitPriceLocal(db: LocalDb, price: OutletUnitPric
       sell_price_cents: priceCents,
       updated_at: now,
       ...(before && { [LOCAL_BEFORE]: { sell_price_cents: before.sell_price_cents } }),
+      ...(before && shownCents != null && { [LOADED]: { sell_price_cents: shownCents } }),
     },
   };
 }
@@ -124,12 +127,11 @@ export async function setOutletUnitPriceLocal(db: LocalDb, price: OutletUnitPric
 /** Changes the outlet's own price for the base unit. False where it has none. */
 export async function changeOutletPrice(
   db: LocalDb,
-  { storeId, productId, priceCents }: Pick<OutletUnitPrice, 'storeId' | 'productId' | 'priceCents'>,
+  given: Pick<OutletUnitPrice, 'storeId' | 'productId' | 'priceCents' | 'shownCents'>,
 ): Promise<boolean> {
-  const own = await findOutletBasePriceOverride(db, { storeId, productId });
+  const own = await findOutletBasePriceOverride(db, given);
   if (!own) return false;
-  const isActive = own.is_active === 1;
-  const price = { storeId, productId, uomId: own.uom_id, priceCents, isActive, now: nowIso() };
+  const price = { ...given, uomId: own.uom_id, isActive: own.is_active === 1, now: nowIso() };
   const entry = await setOutletUnitPriceLocal(db, price);
   // Somebody else may have switched the unit on or off by the time this arrives.
   await enqueue({ ...entry, payload: omit(asRecord(entry.payload), ['is_active']) }, db);

@@ -55,5 +55,9 @@ const withoutWorkedOutDiscount = (stored: Row<'products'>, changes: Partial<Row<
     ? omit(changes, ['discount_price_cents'])
     : changes;
 
-export const queueProductEdit = (stored: Row<'products'>, changes: Partial<Row<'products'>>, db: LocalDb) =>
-  enqueueEdit('products', stored, withoutLocalPhoto(withoutWorkedOutDiscount(stored, changes)), db);
+export const queueProductEdit = (
+  stored: Row<'products'>,
+  changes: Partial<Row<'products'>>,
+  db: LocalDb,
+  opened?: object,
+) => enqueueEdit('products', stored, withoutLocalPhoto(withoutWorkedOutDiscount(stored, changes)), db, { opened });

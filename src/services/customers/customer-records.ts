@@ -152,7 +152,8 @@ async function saveCreditTerms({ profile_id }: Customer, terms: BusinessTerms, u
   );
 }
 
-export async function updateCustomer(id: string, changes: CustomerChanges): Promise<Customer> {
+/** `opened` is what a form showed when it was opened: a colleague whose change since then is typed over is told. */
+export async function updateCustomer(id: string, changes: CustomerChanges, opened?: object): Promise<Customer> {
   await assertCanMutateOffline();
   const stored = await requireCustomer(id);
   if (changes.name !== stored.name) assertNamed(changes.name);
@@ -170,7 +171,7 @@ export async function updateCustomer(id: string, changes: CustomerChanges): Prom
     const updated_at = nowIso();
     await updateRow('customers', id, { ...columns, updated_at }, db);
     await saveCreditTerms(customer, terms, updated_at, db);
-    await enqueueEdit('customers', before, { ...columns, ...terms, updated_at }, db);
+    await enqueueEdit('customers', before, { ...columns, ...terms, updated_at }, db, { opened });
     requestSync(db);
     return requireCustomer(id, db);
   });

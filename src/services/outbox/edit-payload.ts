@@ -9,6 +9,9 @@ export const LOCAL_BEFORE = 'local_before';
 /** The same of the details that an edit of an order names, null for those that it did not have. */
 export const DETAILS_BEFORE = 'details_before';
 
+/** What the author's form still showed of the fields that a colleague's change had reached before the save. */
+export const LOADED = 'loaded';
+
 /** When each field was changed, where that was before the payload's `updated_at`. The cloud lets the later change stand. */
 const EDITED_AT = 'edited_at';
 
@@ -38,13 +41,23 @@ export function toWire(table: TableName, columns: object): JsonRecord {
   return Object.fromEntries(given.map(([name, value]) => [name, wireValue(specs[name]?.spec.kind, value)]));
 }
 
-/** Null when the changes change nothing. What they name beyond the table's columns must stand in `before` too. */
-export function editPayload<T extends TableName>(table: T, before: Row<T>, changes: object): JsonRecord | null {
+/**
+ * Null when the changes change nothing. What they name beyond the table's columns must stand in `before` too. `opened` is
+ * the row as the author's form showed it when they began to type: the cloud tells a colleague whose change they replace.
+ */
+export function editPayload<T extends TableName>(
+  table: T,
+  before: Row<T>,
+  changes: object,
+  opened: object = {},
+): JsonRecord | null {
   const [stored, given] = [before as JsonRecord, changes as JsonRecord];
   const names = Object.keys(given).filter((name) => given[name] !== undefined && !STAMPS.includes(name));
   const changed = names.filter((name) => !isEqual(given[name], stored[name] ?? null));
   if (changed.length === 0) return null;
   const replaced = changed.filter((name) => !isRecord(given[name]));
+  const shown = pick(opened, replaced);
+  const unseen = Object.keys(shown).filter((name) => !isEqual(shown[name], stored[name] ?? null));
   const { primaryKey, columns } = tableOf(table);
   const place = PLACE.filter((name) => !columns[name]?.spec.entered);
   return {
@@ -52,6 +65,7 @@ export function editPayload<T extends TableName>(table: T, before: Row<T>, chang
     ...toWire(table, pick(given, changed)),
     updated_at: given.updated_at ?? nowIso(),
     base_version: stored.version ?? 0,
+    ...(unseen.length > 0 && { [LOADED]: toWire(table, pick(shown, unseen)) }),
     [LOCAL_BEFORE]: toWire(table, Object.fromEntries(replaced.map((name) => [name, stored[name] ?? null]))),
   };
 }
@@ -61,7 +75,8 @@ export const replacedFields = (payload: JsonRecord): string[] => Object.keys(asR
 
 /** The edit without these fields; null when it has no others. */
 export function withoutFields(payload: JsonRecord, fields: readonly string[]): JsonRecord | null {
-  const left = { ...omit(payload, fields), [LOCAL_BEFORE]: omit(asRecord(payload[LOCAL_BEFORE]), fields) };
+  const left: JsonRecord = { ...omit(payload, fields), [LOCAL_BEFORE]: omit(asRecord(payload[LOCAL_BEFORE]), fields) };
+  if (LOADED in left) left[LOADED] = omit(asRecord(left[LOADED]), fields);
   return replacedFields(left).length > 0 || KEYWISE.some((name) => isRecord(payload[name])) ? left : null;
 }
 
@@ -71,7 +86,7 @@ export function withStep(first: JsonRecord, second: JsonRecord): JsonRecord {
     name,
     { ...asRecord(first[name]), ...asRecord(second[name]) },
   ]);
-  const changes = omit(second, [LOCAL_BEFORE, 'base_version', EDITED_AT]);
+  const changes = omit(second, [LOCAL_BEFORE, LOADED, 'base_version', EDITED_AT]);
   return { ...omit(first, [...CONFLICT_NOTES, EDITED_AT]), ...changes, ...Object.fromEntries(details) };
 }
 
@@ -88,8 +103,10 @@ function editTimes(first: JsonRecord, second: JsonRecord): JsonRecord {
 export function joinEdits(first: JsonRecord, second: JsonRecord): JsonRecord | null {
   const before = { ...asRecord(second[LOCAL_BEFORE]), ...asRecord(first[LOCAL_BEFORE]) };
   const details = { ...asRecord(second[DETAILS_BEFORE]), ...asRecord(first[DETAILS_BEFORE]) };
+  const loaded = { ...asRecord(second[LOADED]), ...asRecord(first[LOADED]) };
   const joined: JsonRecord = {
     ...withStep(first, second),
+    ...(Object.keys(loaded).length > 0 && { [LOADED]: loaded }),
     ...editTimes(first, second),
     [LOCAL_BEFORE]: before,
     ...(DETAILS_BEFORE in second && { [DETAILS_BEFORE]: details }),

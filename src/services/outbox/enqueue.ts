@@ -70,23 +70,27 @@ export async function enqueueEdit<T extends TableName>(
   before: Row<T>,
   changes: object,
   db: LocalDb,
-  options: Pick<OutboxEntry, 'clientTimestamp' | 'assertPolicy'> = {},
+  { opened, ...options }: Pick<OutboxEntry, 'clientTimestamp' | 'assertPolicy'> & { opened?: object } = {},
 ): Promise<void> {
-  const payload = editPayload(table, before, changes);
+  const payload = editPayload(table, before, changes, opened);
   const entityId = Object.values(pick(before, tableOf(table).primaryKey)).join(':');
   if (payload) await enqueue({ ...options, entityType: table, entityId, operation: 'update', payload }, db);
 }
 
-/** Changes a stored row, and queues that. Nothing is written when the changes say the same. */
+/**
+ * Changes a stored row, and queues that. Nothing is written when the changes say the same. A form passes on what it was
+ * `opened` with, so that a colleague whose change came meanwhile, and is typed over, is told.
+ */
 export async function editRow<T extends TableName>(
   table: T,
   stored: Row<T>,
   changes: Partial<Row<T>>,
   db: LocalDb,
+  opened?: object,
 ): Promise<void> {
   if (!editPayload(table, stored, changes)) return;
   await updateRow(table, pick(stored, tableOf(table).primaryKey) as Partial<Row<T>>, changes, db);
-  await enqueueEdit(table, stored, changes, db);
+  await enqueueEdit(table, stored, changes, db, { opened });
 }
 
 /** Queues many changes of the signed-in user in one step. They replace no older ones: new rows, or steps of a count. */

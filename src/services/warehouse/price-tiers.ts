@@ -7,6 +7,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { newSyncUuid } from '#lib/ids.ts';
+import { rebase } from '#lib/rebase.ts';
 import { nowIso } from '#lib/time.ts';
 import { assertCanMutateOffline } from '../auth/session/offline-read-only.ts';
 import { apiClient } from '../cloud/api-client.ts';
@@ -73,16 +74,21 @@ const readTiers = (db: LocalDb, productId: string) =>
 
 const tiersPath = (productId: string) => apiPath`/products/${productId}/price-tiers`;
 
+const getTiersFromApi = (productId: string) => checked(Tiers, apiClient.get(tiersPath(productId)));
+
 export async function getProductPriceTiers(productId: string, db?: LocalDb): Promise<Required<ProductPriceTier>[]> {
   const local = await attempt(`${TAG} Local getProductPriceTiers failed, falling back to API:`, async () =>
     v.parse(Tiers, await withLocalDb((db) => readTiers(db, productId), db)),
   );
-  return local ?? checked(Tiers, apiClient.get(tiersPath(productId)));
+  return local ?? getTiersFromApi(productId);
 }
 
-async function writeTiers(db: LocalDb, product_id: string, tiers: readonly ProductPriceTier[]): Promise<void> {
+type Prices = readonly ProductPriceTier[];
+
+async function writeTiers(db: LocalDb, product_id: string, wanted: Prices, opened?: Prices): Promise<void> {
   const now = nowIso();
   const live = await readTiers(db, product_id);
+  const tiers = opened ? rebase(opened, wanted, v.parse(Tiers, live)) : wanted;
   for (const known of live) {
     if (tiers.some((tier) => tier.id === known.id)) continue;
     await editRow('product_price_tiers', known, { deleted_at: now, updated_at: now }, db);
@@ -90,7 +96,8 @@ async function writeTiers(db: LocalDb, product_id: string, tiers: readonly Produ
   for (const tier of tiers.map(toColumns)) {
     const known = live.find(({ id }) => id === tier.id);
     if (known) {
-      await editRow('product_price_tiers', known, { ...tier, updated_at: now }, db);
+      const shown = opened?.map(toColumns).find(({ id }) => id === tier.id);
+      await editRow('product_price_tiers', known, { ...tier, updated_at: now }, db, shown);
       continue;
     }
     const row = {
@@ -107,19 +114,24 @@ async function writeTiers(db: LocalDb, product_id: string, tiers: readonly Produ
   requestSync(db);
 }
 
-/** Replaces them all: a tier that is not in the list is deleted, so never pass a list that failed to load. */
+/**
+ * Replaces them all: a tier that is not in the list is deleted, so never pass a list that failed to load. With those that
+ * the editor was `opened` with, only what was changed there is saved.
+ */
 export async function saveProductPriceTiers(
   productId: string,
-  tiers: readonly ProductPriceTier[],
+  tiers: Prices,
+  opened?: Prices,
 ): Promise<{ success: true }> {
   await assertCanMutateOffline();
   try {
-    await withDbTransaction((db) => writeTiers(db, productId, tiers), {
+    await withDbTransaction((db) => writeTiers(db, productId, tiers, opened), {
       reason: 'price-tiers-save',
     });
   } catch (error) {
     console.warn(`${TAG} Local saveProductPriceTiers failed, falling back to API:`, error);
-    await apiClient.put(tiersPath(productId), { tiers: tiers.map(toColumns) });
+    const changed = opened ? rebase(opened, tiers, await getTiersFromApi(productId)) : tiers;
+    await apiClient.put(tiersPath(productId), { tiers: changed.map(toColumns) });
   }
   return { success: true };
 }

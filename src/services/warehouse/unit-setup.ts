@@ -15,7 +15,7 @@ import {
   isMeasure,
 } from '../catalog/units/unit-catalog.ts';
 import type { SellingUnit, UnitSettings, UomConfiguratorPayload } from '../catalog/units/unit-payload.ts';
-import { draftFromPayload, resolveUnitsDraft, type UnitsDraft } from '../catalog/units/units-draft.ts';
+import { draftFromPayload, resolveUnitsDraft, type UnitsDraft, unitsOfDraft } from '../catalog/units/units-draft.ts';
 import { type PriceTierDraft, validateProductPriceTiers } from '../catalog/units/volume-tiers.ts';
 import { getProductPriceTiers, saveProductPriceTiers } from './price-tiers.ts';
 import {
@@ -140,8 +140,8 @@ async function sellingMeasuresInParts(payload: UomConfiguratorPayload, stored: r
   return { ...payload, baseAdvanced: { ...baseAdvanced, isFractional } };
 }
 
-export async function persistUomConfiguratorPayload(productId: string, given: UomConfiguratorPayload): Promise<void> {
-  const stored = (await getProductUomStacksLocal([productId])).get(productId);
+/** The units that a payload makes of the `stored` ones. */
+async function unitsOf(given: UomConfiguratorPayload, stored?: readonly UomStackRow[]) {
   const payload = await sellingMeasuresInParts(given, stored);
   const { stack, baseUomId } = buildStackFromPayload(payload, stored);
   const priceBefore = stored?.find(({ uom_id }) => uom_id === baseUomId)?.sell_price_cents ?? 0;
@@ -151,29 +151,45 @@ export async function persistUomConfiguratorPayload(productId: string, given: Uo
     const isAsShown = sell_price_cents === Math.round(priceBefore * (was?.conversion_factor ?? 0));
     return uom_id !== baseUomId && (given ?? (was !== undefined && isPricedByContents(was) && isAsShown));
   };
-  const problem = validateUomStackBeforeSave(stack, undefined, baseUomId);
+  return {
+    /** With what each pack costs, also where that follows from the base unit's price. */
+    priced: stack,
+    stack: stack.map((row) => (isAutomatic(row) ? { ...row, sell_price_cents: null } : row)),
+    baseUomId,
+  };
+}
+
+/** With what the editor was `opened` with, only what was changed there is saved. */
+export async function persistUomConfiguratorPayload(
+  productId: string,
+  payload: UomConfiguratorPayload,
+  opened?: UomConfiguratorPayload,
+): Promise<void> {
+  const stored = (await getProductUomStacksLocal([productId])).get(productId);
+  const { priced, stack, baseUomId } = await unitsOf(payload, stored);
+  const problem = validateUomStackBeforeSave(priced, undefined, baseUomId);
   if (problem) throw new UserError(problem);
   if (new Set(stack.map((row) => row.uom_id)).size < stack.length)
     throw new UserError('Two packs are the same unit. Remove one of them.');
-  await saveProductUomStack(
-    productId,
-    stack.map((row) => (isAutomatic(row) ? { ...row, sell_price_cents: null } : row)),
-    baseUomId,
-  );
+  await saveProductUomStack(productId, stack, baseUomId, opened && stored && (await unitsOf(opened, stored)));
 }
 
-/** Replaces all of the product's volume prices. */
-export async function persistProductPriceTiers(productId: string, tiers: readonly PriceTierDraft[]): Promise<void> {
+/** Replaces the product's volume prices; with those that the editor was `opened` with, only what was changed there. */
+export async function persistProductPriceTiers(
+  productId: string,
+  tiers: readonly PriceTierDraft[],
+  opened?: readonly PriceTierDraft[] | null,
+): Promise<void> {
   const problem = validateProductPriceTiers(tiers);
   if (problem) throw new UserError(problem);
-  await saveProductPriceTiers(productId, tiers);
+  await saveProductPriceTiers(productId, tiers, opened ?? undefined);
 }
 
-/** For a draft that `unitsDraftProblem` has passed. */
-export async function saveUnitsDraft(productId: string, draft: UnitsDraft): Promise<void> {
-  const { payload, tiers } = await resolveUnitsDraft(draft);
-  await persistUomConfiguratorPayload(productId, payload);
-  if (tiers) await persistProductPriceTiers(productId, tiers);
+/** Saves what was changed since `opened`, for a draft that `unitsDraftProblem` has passed. */
+export async function saveUnitsDraft(productId: string, draft: UnitsDraft, opened?: UnitsDraft): Promise<void> {
+  const [wanted, shown] = [await resolveUnitsDraft(draft), opened && unitsOfDraft(opened)];
+  await persistUomConfiguratorPayload(productId, wanted.payload, shown?.payload);
+  if (wanted.tiers) await persistProductPriceTiers(productId, wanted.tiers, shown?.tiers);
 }
 
 /** The base price and cost are the product's own where its base row has none. */

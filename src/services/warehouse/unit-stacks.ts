@@ -8,6 +8,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { newSyncUuid } from '#lib/ids.ts';
+import { rebase } from '#lib/rebase.ts';
 import { nowIso } from '#lib/time.ts';
 import { baseUnitOf, discountAfter, wasBaseUnit } from '#lib/trade/money/product-prices.ts';
 import { UserError } from '#lib/user-error.ts';
@@ -124,15 +125,38 @@ const columnsOf = (entry: UomStackEntry): Partial<Row<'product_uom_stacks'>> => 
   uom_id: entry.uom_id,
 });
 
-async function writeStack(db: LocalDb, product_id: string, stack: UomStackEntry[], baseUomId?: string | null) {
+/** A product's units as an editor holds them. */
+export interface UnitStack {
+  stack: readonly UomStackEntry[];
+  baseUomId?: string | null;
+}
+
+/** What was changed since `opened`, on top of what stands now. */
+function changedSince(opened: UnitStack | undefined, wanted: UnitStack, stands: UnitStack): UnitStack {
+  if (!opened) return wanted;
+  const isSameBase = wanted.baseUomId && opened.baseUomId === wanted.baseUomId;
+  const baseUomId = (isSameBase && stands.baseUomId) || wanted.baseUomId;
+  const stack = rebase(opened.stack, wanted.stack, stands.stack);
+  const isBase = ({ uom_id }: UomStackEntry) => uom_id === baseUomId;
+  // Nobody removes the base unit, so one that is missing was never stored.
+  return { baseUomId, stack: stack.some(isBase) ? stack : [...wanted.stack.filter(isBase), ...stack] };
+}
+
+async function writeStack(db: LocalDb, product_id: string, wanted: UnitStack, opened?: UnitStack) {
   const now = nowIso();
   const live = await db.all<Row<'product_uom_stacks'>>(
     'SELECT * FROM product_uom_stacks WHERE product_id = ? AND deleted_at IS NULL',
     [product_id],
   );
+  const stored = await getRow('products', product_id, db);
+  const stands = { stack: v.parse(v.array(UomStackRow), live), baseUomId: stored?.base_uom_id };
+  const { stack, baseUomId } = changedSince(opened, wanted, stands);
+  const openedUnit = (uomId: string) => {
+    const unit = opened?.stack.find(({ uom_id }) => uom_id === uomId);
+    return unit && enteredRow('product_uom_stacks', unit);
+  };
   let ofBase: Partial<Row<'product_uom_stacks'>> = {};
   if (baseUomId) {
-    const stored = await getRow('products', product_id, db);
     if (!stored) throw new UserError('The product is not on this device.');
     const base = stack.find(({ uom_id }) => uom_id === baseUomId);
     const costBefore = live.find(({ uom_id }) => uom_id === stored.base_uom_id)?.buy_cost_cents ?? null;
@@ -149,7 +173,7 @@ async function writeStack(db: LocalDb, product_id: string, stack: UomStackEntry[
       updated_at: now,
     };
     await updateRow('products', product_id, changes, db);
-    await queueProductEdit(stored, changes, db);
+    await queueProductEdit(stored, changes, db, { price_cents: openedUnit(baseUomId)?.sell_price_cents });
     ofBase = baseUnitOf({ ...stored, ...changes });
   }
 
@@ -166,7 +190,7 @@ async function writeStack(db: LocalDb, product_id: string, stack: UomStackEntry[
     if (known) {
       // What it repeats of its product goes up with that.
       await updateRow('product_uom_stacks', known.id, repeated, db);
-      await editRow('product_uom_stacks', { ...known, ...repeated }, columns, db);
+      await editRow('product_uom_stacks', { ...known, ...repeated }, columns, db, openedUnit(entry.uom_id));
       continue;
     }
     const row = { ...columns, id: newSyncUuid(), product_id, created_at: now };
@@ -179,27 +203,35 @@ async function writeStack(db: LocalDb, product_id: string, stack: UomStackEntry[
 
 const Saved = v.looseObject({ success: flag, base_uom_id: v.nullish(v.string()) });
 
-/** Replaces the product's units. One transaction, so that the fallback never doubles rows that are queued already. */
+/**
+ * Replaces the product's units; with those that the editor was `opened` with, only what was changed there. One transaction,
+ * so that the fallback never doubles rows that are queued already.
+ */
 export async function saveProductUomStack(
   productId: string,
   stack: UomStackEntry[],
   baseUomId?: string | null,
+  opened?: UnitStack,
 ): Promise<v.InferOutput<typeof Saved>> {
   await assertCanMutateOffline();
   const base = baseUomId ? { base_uom_id: baseUomId } : {};
   const product = await getRow('products', productId);
-  const price = stack.find(({ uom_id }) => uom_id === baseUomId)?.sell_price_cents;
+  const wanted = { stack, baseUomId };
+  const stands = { stack: await readStacks([productId]), baseUomId: product?.base_uom_id };
+  const merged = changedSince(opened, wanted, stands);
+  const price = merged.stack.find(({ uom_id }) => uom_id === merged.baseUomId)?.sell_price_cents;
   if (product && price) {
     const openStoreId = await ifOfProduct(product, activeStoreId());
     await checkDiscountAtNewPrice(product, price, openStoreId ?? product.store_id);
   }
   try {
-    await withDbTransaction((db) => writeStack(db, productId, stack, baseUomId), {
+    await withDbTransaction((db) => writeStack(db, productId, wanted, opened), {
       reason: 'unit-stack-save',
     });
     return { success: true, ...base };
   } catch (error) {
     console.warn(`${TAG} Local saveProductUomStack failed, falling back to API:`, error);
-    return checked(Saved, apiClient.post(stackPath(productId), { stack, ...base }));
+    const online = opened && changedSince(opened, wanted, { stack: await getProductUomStackFromApi(productId) });
+    return checked(Saved, apiClient.post(stackPath(productId), { stack: online?.stack ?? stack, ...base }));
   }
 }

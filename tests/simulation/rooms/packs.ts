@@ -23,7 +23,7 @@ const changePack: Plan = async (till, dice) => {
   const changed = stack.map((unit) => (unit === pack ? { ...unit, [column]: value } : unit));
   return {
     told: `changes the ${column} of pack ${short(pack.id)} from ${pack[column]} to ${value}`,
-    act: () => till.page.saveProductUomStack(productId, changed),
+    act: () => till.page.saveProductUomStack(productId, changed, undefined, { stack }),
     proof: [`SELECT 1 FROM product_uom_stacks WHERE ${column} = ?`, value],
     book: (books) => books.section(LastWords).edit(pack.id, column, pack[column], value, books.now()),
   };
@@ -38,7 +38,12 @@ const addOrRemovePack: Plan = async (till, dice) => {
   return {
     told: `${known ? 'removes' : 'adds'} pack ${short(uom_id)} of ${short(productId)}`,
     act: () =>
-      till.page.saveProductUomStack(productId, known ? stack.filter((unit) => unit !== known) : [...stack, added]),
+      till.page.saveProductUomStack(
+        productId,
+        known ? stack.filter((unit) => unit !== known) : [...stack, added],
+        undefined,
+        { stack },
+      ),
     proof: ['SELECT 1 FROM product_uom_stacks WHERE id = ? AND deleted_at NOTNULL', known?.id ?? ''],
     book: (books) => known && books.section(Removed).add(known.id),
   };
@@ -52,7 +57,7 @@ const addVolumePrice: Plan = async (till, dice) => {
   const tier = { id, uomId: base.uom_id, minQuantity: 5, maxQuantity: null, unitPriceCents, channel: 'both' } as const;
   return {
     told: `adds the volume price ${short(id)} of ${short(productId)}`,
-    act: () => till.page.saveProductPriceTiers(productId, [...tiers, tier]),
+    act: () => till.page.saveProductPriceTiers(productId, [...tiers, tier], tiers),
     proof: ['SELECT 1 FROM product_price_tiers WHERE id = ?', id],
     book: (books) => books.section(LastWords).edit(id, 'unit_price_cents', null, unitPriceCents, books.now()),
   };
@@ -67,7 +72,7 @@ const changeVolumePrice: Plan = async (till, dice) => {
   const changed = tiers.map((other) => (other === tier ? { ...tier, unitPriceCents } : other));
   return {
     told: `changes the volume price ${short(id)} from ${seen} to ${unitPriceCents}`,
-    act: () => till.page.saveProductPriceTiers(productId, changed),
+    act: () => till.page.saveProductPriceTiers(productId, changed, tiers),
     proof: ['SELECT 1 FROM product_price_tiers WHERE unit_price_cents = ?', unitPriceCents],
     book: (books) => books.section(LastWords).edit(id, 'unit_price_cents', seen, unitPriceCents, books.now()),
   };
@@ -84,6 +89,7 @@ const removeVolumePrice: Plan = async (till, dice) => {
       till.page.saveProductPriceTiers(
         productId,
         tiers.filter((tier) => tier.id !== id),
+        tiers,
       ),
     proof: ['SELECT 1 FROM product_price_tiers WHERE id = ? AND deleted_at NOTNULL', id],
     book: (books) => books.section(Removed).add(id),

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { useOpened } from '#features/shared/use-opened.ts';
 import { productService } from '#services/catalog/product-service.ts';
 import { allocateUniqueSku } from '#services/catalog/products/codes.ts';
 import { EditRefusal } from '#services/catalog/products/discount-cap.ts';
@@ -55,6 +56,7 @@ export function useProductEditor(details: ProductDetails, may: { price: boolean;
   const price = useInputs<PriceInputs>(storedPriceInputs(details));
   const master = useInputs<DetailInputs>(storedDetailInputs(details));
   const edit = useUnitsEdit(product.id);
+  const opened = useOpened(details, price.dirty || master.dirty);
   const priceCents = price.values.priceCents ?? priceHere(details);
   const { costCents } = price.values;
 
@@ -103,7 +105,7 @@ export function useProductEditor(details: ProductDetails, may: { price: boolean;
       if (cost && !(await agreesToCost(cost, details.currency))) return;
       if (edits.length === 0 && !newUnits)
         return showInfo('No Changes', 'Update at least one product detail before saving.');
-      if (edits.length > 0) await saveProductEdits(product, edits);
+      if (edits.length > 0) await saveProductEdits(product, edits, opened);
       price.clear();
       master.clear();
       if (newUnits && !(await saveUnits(newUnits))) return;
@@ -117,7 +119,7 @@ export function useProductEditor(details: ProductDetails, may: { price: boolean;
   /** False when it failed, which the user has then been told. The edits stay, to be saved again. */
   async function saveUnits(draft: UnitsDraft): Promise<boolean> {
     try {
-      await saveUnitsDraft(product.id, draft);
+      await saveUnitsDraft(product.id, draft, edit.opened);
       edit.clear();
       return true;
     } catch (error) {

@@ -14,6 +14,7 @@ export function useUnitsEdit(productId: string) {
   return {
     /** Undefined while it loads, and where it cannot be read. */
     draft: edit.value,
+    opened: edit.opened,
     loading: query.loading && !stored,
     dirty,
     change(next: UnitsDraft, isEdit = true) {
@@ -24,7 +25,7 @@ export function useUnitsEdit(productId: string) {
     clear() {
       const isOpen = (id: string) => edit.value?.packs.some((pack) => pack.id === id && pack.expanded) ?? false;
       const packs = stored?.packs.map((pack) => ({ ...pack, expanded: isOpen(pack.id) })) ?? [];
-      if (stored) edit.change({ ...stored, packs });
+      if (stored) edit.clear({ ...stored, packs });
       setDirty(false);
     },
   };

@@ -16,6 +16,7 @@ import {
   resolveUnitsDraft,
   type UnitsDraft,
   unitsDraftProblem,
+  unitsOfDraft,
 } from '#services/catalog/units/units-draft.ts';
 import { loadUnitsDraft, persistProductPriceTiers } from '#services/warehouse/unit-setup.ts';
 import { Button, LoadState, Row, Stack, showInfo, Text, useAction, useConfirmLeave } from '#ui/index.ts';
@@ -42,8 +43,11 @@ interface EditorProps {
   initialBaseUnitName?: string;
   initialPayload?: UomConfiguratorPayload;
   demoMode?: boolean;
-  /** Writes the units. The volume prices are written after it. False: it was called off. */
-  onSave(payload: UomConfiguratorPayload): Promise<unknown>;
+  /**
+   * Writes the units. The volume prices are written after it. `opened` is what stood there when the edit began. False: it
+   * was called off.
+   */
+  onSave(payload: UomConfiguratorPayload, opened?: UomConfiguratorPayload): Promise<unknown>;
   /** Both are written. */
   onSaved?(base: UnitsDraft['base']): void;
   onCancel?(): void;
@@ -100,9 +104,10 @@ export function MasterUnitsPricingEditor(props: EditorProps) {
     const problem = unitsDraftProblem(draft);
     if (problem) return showInfo(problem.title, problem.message);
     try {
+      const opened = mode === 'edit' && edit.opened ? unitsOfDraft(edit.opened) : undefined;
       const { payload, tiers } = await resolveUnitsDraft(draft);
-      if ((await onSave(payload)) === false) return;
-      if (productId && tiers) await persistProductPriceTiers(productId, tiers);
+      if ((await onSave(payload, opened?.payload)) === false) return;
+      if (productId && tiers) await persistProductPriceTiers(productId, tiers, opened?.tiers);
       edit.clear();
       setDirty(false);
       onSaved?.({ ...draft.base, id: payload.baseUomId });

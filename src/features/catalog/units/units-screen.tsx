@@ -72,9 +72,9 @@ export function UnitsScreen() {
   );
   if (!id) return frame(<EmptyState icon="cube-outline" title="Select a product to configure its units." />);
   if (isElsewhere) return frame(<ProductNotHere />);
-  const save = async (payload: UomConfiguratorPayload): Promise<boolean> => {
+  const save = async (payload: UomConfiguratorPayload, opened?: UomConfiguratorPayload): Promise<boolean> => {
     if (details && !(await agreesToUnitCost(payload, details.product.cost_cents, details.currency))) return false;
-    await persistUomConfiguratorPayload(id, payload);
+    await persistUomConfiguratorPayload(id, payload, opened);
     return true;
   };
   return (
@@ -85,8 +85,8 @@ export function UnitsScreen() {
           mode="edit"
           productId={id}
           productName={details?.product.name}
-          onSave={async (payload) => {
-            const isSaved = await save(payload);
+          onSave={async (payload, opened) => {
+            const isSaved = await save(payload, opened);
             if (isSaved) reportSaved();
             return isSaved;
           }}

@@ -2,6 +2,7 @@ import type { LocalDb } from '#db/types.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoredEdit } from '#features/shared/use-stored-edit.ts';
 import { guidedSetupProblem, resolveGuidedSetup, setupFromPayload } from '#services/catalog/units/guided-setup.ts';
+import { unitNamed } from '#services/catalog/units/unit-catalog.ts';
 import type { UomConfiguratorPayload } from '#services/catalog/units/unit-payload.ts';
 import { loadGuidedSetup, readSharedUnits } from '#services/warehouse/unit-setup.ts';
 import {
@@ -24,8 +25,8 @@ interface WizardProps {
   productId?: string;
   productName?: string;
   initialPayload?: UomConfiguratorPayload;
-  /** False: it was called off. */
-  onSave(payload: UomConfiguratorPayload): Promise<unknown>;
+  /** `opened` is what stood there when the edit began. False: it was called off. */
+  onSave(payload: UomConfiguratorPayload, opened?: UomConfiguratorPayload): Promise<unknown>;
   onCancel(): void;
 }
 
@@ -51,7 +52,11 @@ export function UomConfiguratorWizard(props: WizardProps) {
     const problem = guidedSetupProblem(setup);
     if (problem) return showInfo(problem.title, problem.message);
     try {
-      if ((await onSave(await resolveGuidedSetup(setup, stored.data.catalog))) === false) return;
+      const { catalog } = stored.data;
+      const shown = mode === 'edit' ? edit.opened : undefined;
+      const isStored = shown && !unitNamed(catalog, shown.baseUnit).isFallback;
+      const opened = isStored ? await resolveGuidedSetup(shown, catalog) : undefined;
+      if ((await onSave(await resolveGuidedSetup(setup, catalog), opened)) === false) return;
       edit.clear();
     } catch (error) {
       reportSaveFailure(TAG, error);

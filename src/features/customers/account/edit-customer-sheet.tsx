@@ -41,6 +41,11 @@ const draftOf = ({ customer, business }: CustomerProfile): CustomerDraft & { isA
   isActive: Boolean(customer.is_active),
 });
 
+const columnsShown = ({ customer, business }: CustomerProfile) => ({
+  ...customer,
+  ...(business && { credit_limit_cents: business.limitCents, payment_terms_days: business.termsDays }),
+});
+
 interface EditCustomerSheetProps {
   profile: CustomerProfile;
   /** Switching a customer off counts as removing them. */
@@ -51,6 +56,7 @@ interface EditCustomerSheetProps {
 
 export function EditCustomerSheet({ profile, canSwitchOff, onChanged, onClose }: EditCustomerSheetProps) {
   const { customer, jobRole, mode } = profile;
+  const [shown] = useState(profile);
   const [opened] = useState(() => draftOf(profile));
   const inField = useWorkspaceModeStore(isFieldWorkspace);
   const pinRequired = mode === 'normal' && (isSalesRepJob(jobRole) || inField);
@@ -65,10 +71,8 @@ export function EditCustomerSheet({ profile, canSwitchOff, onChanged, onClose }:
       const badPhones = { ...(badPhone && { phone: badPhone }), ...otherPhoneProblems(draft) };
       if (Object.keys(badPhones).length > 0) throw new FormError(badPhones);
       try {
-        await updateCustomer(customer.id, {
-          ...changes,
-          is_active: draft.isActive === opened.isActive ? undefined : draft.isActive,
-        });
+        const is_active = draft.isActive === opened.isActive ? undefined : draft.isActive;
+        await updateCustomer(customer.id, { ...changes, is_active }, columnsShown(shown));
       } catch (error) {
         console.error('[CustomerDetailScreen] Error updating customer:', error);
         return showErrorToast(errorMessage(error, 'Failed to update customer'));

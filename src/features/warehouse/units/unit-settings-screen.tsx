@@ -86,7 +86,8 @@ function UnitSettings({ productId }: { productId: string }) {
     const problem = unitSettingsProblem(rows, nameOf, baseUomId, stored.data?.rows);
     if (problem) return showInfo('Validation required', problem);
     try {
-      const { success } = await saveProductUomStack(productId, rows, baseUomId);
+      const opened = edit.opened && { ...edit.opened, stack: edit.opened.rows };
+      const { success } = await saveProductUomStack(productId, rows, baseUomId, opened);
       if (!success) throw new UserError('The cloud did not take the units.');
     } catch (error) {
       return showSaveFailure(error, 'Failed to save.');

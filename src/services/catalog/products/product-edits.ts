@@ -131,7 +131,6 @@ export function checkPriceEdit(details: ProductDetails, inputs: PriceInputs): Pr
   if (costCents !== null && !(costCents >= 0)) {
     throw new EditRefusal('Invalid Cost', 'Please enter a valid cost price (0 or greater).');
   }
-  const { priceCents: _, ...others } = inputs;
   const isOwnPrice = outletPriceCents !== null;
   const offer = { priceCents, discountPriceCents: inputs.discountPriceCents, discountPercentage };
   const changed = changedFields<object>(stored, offer);
@@ -153,14 +152,16 @@ export function checkPriceEdit(details: ProductDetails, inputs: PriceInputs): Pr
     }
   }
   if (start && end && end < start) throw new EditRefusal('Validation', 'The discount cannot end before it starts.');
+  // By the time it is saved a colleague may have changed what was not typed here.
+  const typed = changedFields(stored, { ...inputs, priceCents, costCents: inputs.costCents ?? stored.costCents });
+  const isNewDiscount = 'discountPriceCents' in typed || 'discountPercentage' in typed;
   return {
     fields: {
-      ...others,
-      ...(!isOwnPrice && { priceCents }),
-      costCents,
-      discountPercentage,
-      discountStartDate: start,
-      discountEndDate: end,
+      ...(!isOwnPrice && 'priceCents' in typed && { priceCents }),
+      ...('costCents' in typed && { costCents }),
+      ...(isNewDiscount && { discountPriceCents: inputs.discountPriceCents, discountPercentage }),
+      ...('discountStartDate' in typed && { discountStartDate: start }),
+      ...('discountEndDate' in typed && { discountEndDate: end }),
     },
     ...(isOwnPrice && priceCents !== outletPriceCents && { outletPrice: { storeId, priceCents } }),
     reason: 'Price update from product detail screen',
@@ -231,16 +232,21 @@ export async function checkDetailsEdit(details: ProductDetails, inputs: DetailIn
   };
 }
 
-/** All of the edits, or none. */
-export const saveProductEdits = ({ id, store_id }: DetailedProduct, edits: readonly ProductEdit[]): Promise<void> =>
+/** All of the edits, or none. A colleague whose change since the form was `opened` is typed over is told. */
+export const saveProductEdits = (
+  { id, store_id }: DetailedProduct,
+  edits: readonly ProductEdit[],
+  opened?: ProductDetails,
+): Promise<void> =>
   withDbTransaction(
     async (db) => {
       const fields = Object.assign({ id }, ...edits.map((edit) => edit.fields));
-      if (!(await updateProduct(fields, db)))
+      if (!(await updateProduct(fields, db, opened?.product)))
         throw new EditRefusal('Error', 'Unable to update this product right now.');
       for (const { reason, audit, outletPrice, shelfPlace } of edits) {
         if (shelfPlace) await placeOnShelf(db, { ...shelfPlace, productId: id });
-        if (outletPrice) await changeOutletPrice(db, { ...outletPrice, productId: id });
+        if (outletPrice)
+          await changeOutletPrice(db, { ...outletPrice, productId: id, shownCents: opened?.outletPriceCents });
         const row = { product_id: id, store_id, reason, metadata: JSON.stringify(audit), created_at: nowIso() };
         await insertRow('inventory_audit', { id: newSyncUuid(), ...row }, db);
       }

@@ -2,8 +2,9 @@ import { getRow, updateRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
+import { rebase } from '#lib/rebase.ts';
 import { nowIso } from '#lib/time.ts';
-import { firstText } from '#lib/values.ts';
+import { asRecord, firstText } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { editRow, enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
@@ -51,8 +52,15 @@ async function passCostToBaseUnit({ id, base_uom_id, cost_cents, updated_at }: P
   if (unit) await editRow('product_uom_stacks', unit, { buy_cost_cents: cost_cents, updated_at }, db);
 }
 
-/** Changes the given fields and no others. Null when the product is gone. */
-export async function updateProduct(fields: ProductFields & { id: string }, db?: LocalDb): Promise<Product | null> {
+/**
+ * Changes the given fields and no others. Null when the product is gone. `opened` is the product as a form showed it when
+ * the typing began.
+ */
+export async function updateProduct(
+  fields: ProductFields & { id: string },
+  db?: LocalDb,
+  opened?: Product,
+): Promise<Product | null> {
   const { id, priceCents } = fields;
   await assertCanMutateOffline(db);
   return withDbTransaction(
@@ -60,9 +68,11 @@ export async function updateProduct(fields: ProductFields & { id: string }, db?:
       const stored = await getRow('products', id, db);
       if (!stored || stored.deleted_at) return null;
       const now = nowIso();
-      const changes = await changesOf(fields, stored, now, db);
+      const [shown, typed, specs] = [opened?.spec_values, fields.specValues, stored.spec_values];
+      const specValues = opened && typed ? rebase(asRecord(shown), typed, asRecord(specs)) : typed;
+      const changes = await changesOf({ ...fields, specValues }, stored, now, db);
       await updateRow('products', id, changes, db);
-      await queueProductEdit(stored, changes, db);
+      await queueProductEdit(stored, changes, db, opened);
       const product = (await getRow('products', id, db)) as Product;
       if (priceCents !== undefined) {
         const price = { productId: id, priceCents, now, productRowWritten: true };

@@ -219,14 +219,19 @@ function payloadOf(base: PackDraft, packs: PackDraft[]): UomConfiguratorPayload 
   return { baseUomId: base.id, basePriceCents, purchaseUnit, sellingUnits, baseAdvanced };
 }
 
+/** What a draft is saved as whose units are all in the catalog, such as one that nobody has edited yet. */
+export function unitsOfDraft(draft: UnitsDraft) {
+  const [{ base, otherTiers }, packs] = [draft, packsInUse(draft)];
+  const units = [base, ...packs];
+  const others = otherTiers?.filter(({ uomId }) => !units.some(({ id }) => id === uomId));
+  return { payload: payloadOf(base, packs), tiers: others ? [...units.flatMap(tiersOf), ...others] : null };
+}
+
 /** What a checked draft is saved as. Units that the catalog lacks are made here, one after another. */
 export async function resolveUnitsDraft(draft: UnitsDraft) {
   const resolved = async (unit: PackDraft) => ({ ...unit, id: await resolveCatalogUnitId({ ...unit, abbr: '' }) });
   const base = await resolved(draft.base);
   const packs: PackDraft[] = [];
   for (const pack of packsInUse(draft)) packs.push(await resolved(pack));
-
-  const units = [base, ...packs];
-  const others = draft.otherTiers?.filter(({ uomId }) => !units.some(({ id }) => id === uomId));
-  return { payload: payloadOf(base, packs), tiers: others ? [...units.flatMap(tiersOf), ...others] : null };
+  return unitsOfDraft({ ...draft, base, packs });
 }
