@@ -54,17 +54,22 @@ export const createCategory = (input: LabelFields & { storeId: string; name: str
     return { ...label, tenant_id: input.tenantId ?? null };
   });
 
-async function edit(id: string, changes: Partial<ShelfLabel>, db: LocalDb): Promise<ShelfLabel | null> {
+async function edit(
+  id: string,
+  changes: Partial<ShelfLabel>,
+  db: LocalDb,
+  opened?: object,
+): Promise<ShelfLabel | null> {
   const stored = await getRow(TABLE, id, db);
   if (!stored) return null;
-  await editRow(TABLE, stored, changes, db);
+  await editRow(TABLE, stored, changes, db, opened);
   requestSync(db);
   return readLabel(id, db);
 }
 
-/** Null when there is no such label. */
-export const updateCategory = ({ id, ...input }: LabelFields & { id: string }) =>
-  write('update', (db) => edit(id, { ...columnsOf(input), updated_at: nowIso() }, db));
+/** Null when there is no such label. `opened` is what a form showed when it was opened. */
+export const updateCategory = ({ id, ...input }: LabelFields & { id: string }, opened?: LabelFields) =>
+  write('update', (db) => edit(id, { ...columnsOf(input), updated_at: nowIso() }, db, opened && columnsOf(opened)));
 
 /** The row stays, and products keep pointing at it. False when there is no such label. */
 export const deleteCategory = (id: string): Promise<boolean> =>

@@ -24,7 +24,7 @@ export function ShelfLabelEditor({ label, storeId, onClose }: ShelfLabelEditorPr
       const namesake = namesakeOf(await categoryService.getAll(storeId), fields.name, label?.id);
       if (namesake) throw new FormError({ name: `There is a shelf label “${namesake.name}” already.` });
       try {
-        if (label) await categoryService.update({ id: label.id, ...changedFields(opened, fields) });
+        if (label) await categoryService.update({ id: label.id, ...changedFields(opened, fields) }, opened);
         else await categoryService.create({ storeId, ...fields });
       } catch (cause) {
         console.error('Error saving category:', cause);

@@ -3,7 +3,7 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useSettled } from '#features/shared/use-settled.ts';
 import { newSyncUuid } from '#lib/ids.ts';
-import { errorMessage } from '#lib/values.ts';
+import { changedFields, errorMessage } from '#lib/values.ts';
 import { ensureCameraPermissionWithRecovery } from '#platform/capabilities/permissions.ts';
 import { pickImageFromCamera, pickImageFromGallery } from '#platform/capabilities/pickers.ts';
 import { cropImage, type PictureArea } from '#platform/images/crop-image.ts';
@@ -120,7 +120,8 @@ export function useProductMediaGallery(merchantId: string, storeId: string | nul
   const saveRename = useWrite('rename', 'Failed to rename image.', async () => {
     const names = renameAsset && namesOf(renameDraft);
     if (!names) return;
-    await updateBusinessMedia(merchantId, renameAsset.id, names, storeId);
+    const { name, slug } = renameAsset;
+    await updateBusinessMedia(merchantId, renameAsset.id, changedFields({ name, slug: slug ?? '' }, names), storeId);
     await refreshQueries(businessMediaQuery);
     setRenameAsset(null);
   });

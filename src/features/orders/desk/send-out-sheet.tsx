@@ -1,11 +1,16 @@
-import { useState } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import * as v from 'valibot';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { businessDateInTimezone, formatStoreDate } from '#lib/calendar/index.ts';
 import { nowMs } from '#lib/time.ts';
 import { showSuccessToast } from '#platform/toast.ts';
 import { dispatchOrder } from '#services/sales/fulfillment/delivery/delivery.ts';
-import { confirmDeliveryDate, saveDeliveryFee } from '#services/sales/fulfillment/delivery/delivery-edits.ts';
+import {
+  confirmDeliveryDate,
+  promisedDelivery,
+  saveDeliveryFee,
+} from '#services/sales/fulfillment/delivery/delivery-edits.ts';
 import { showsTicketActions } from '#services/sales/fulfillment/delivery/mode.ts';
 import type { SalesRecord } from '#services/sales/records/types.ts';
 import { Banner, Button, DatePickerField, MoneyField, Sheet, Stack, useForm } from '#ui/index.ts';
@@ -27,8 +32,11 @@ export function SendOutSheet({ order, viewer, timeZone, onClose }: SendOutSheetP
   const [failure, setFailure] = useState<string | null>(null);
   // Without a delivery schedule this is where the date is agreed and the fee noted.
   const isSolo = showsTicketActions(useFulfilmentMode().mode);
+  // A colleague may agree on another day with the customer while this is open.
+  const promised = useLocalQuery((db) => promisedDelivery(order.id, db), [order.id]).data;
+  const day = proposedDay([{ expectedDeliveryAt: promised ?? order.expectedDeliveryAt }], timeZone);
   const form = useForm({
-    initial: { day: proposedDay([order], timeZone), feeCents: null as number | null },
+    initial: { day, feeCents: null as number | null },
     schema: v.object({
       day: deliveryDaySchema(today),
       feeCents: v.nullable(v.number()),
@@ -55,6 +63,9 @@ export function SendOutSheet({ order, viewer, timeZone, onClose }: SendOutSheetP
       onClose();
     },
   });
+  const follow = useEffectEvent(() => form.follow({ day, feeCents: null }));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: runs for each day that is proposed
+  useEffect(() => follow(), [day]);
   return (
     <Sheet
       visible

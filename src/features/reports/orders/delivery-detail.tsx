@@ -3,6 +3,7 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { DeliveryDetailBody } from '#features/orders/delivery/delivery-detail-body.tsx';
 import { useQueueSplit } from '#features/orders/queue-frame.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useOpened } from '#features/shared/use-opened.ts';
 import { businessDateInTimezone, formatStoreDate, parseStoreInstant } from '#lib/calendar/index.ts';
 import { formatCurrency, plainAmount } from '#lib/money.ts';
 import { nowMs } from '#lib/time.ts';
@@ -32,6 +33,8 @@ export function DeliveryDetail({ ticket, place, onDismiss }: { ticket: OrderTick
   const userId = useAuthStore((auth) => auth.user?.id ?? null);
   const [typedDay, setTypedDay] = useState<string | null>(null);
   const [typedFee, setTypedFee] = useState<string | null>(null);
+  const [editing, setEditing] = useState({ day: false, fee: false });
+  const shownCents = useOpened(shippingCents, typedFee !== null);
   const locking = useDeliveryEdit('confirm delivery date');
   const saving = useDeliveryEdit('save delivery fee');
   const settlement = useDeliverySettlement(id);
@@ -46,21 +49,32 @@ export function DeliveryDetail({ ticket, place, onDismiss }: { ticket: OrderTick
   const day = typedDay ?? businessDateInTimezone(parseStoreInstant(date) ?? nowMs(), place.timeZone);
   const noFee = suggested ? `None set · suggested ${money(suggested)}` : 'None set';
 
+  // What was not typed follows a colleague's change.
+  const fee = typedFee ?? plainAmount(shippingCents || suggested || 0);
+  function editDay(day: boolean) {
+    setEditing((now) => ({ ...now, day }));
+    setTypedDay(null);
+  }
+  function editFee(fee: boolean) {
+    setEditing((now) => ({ ...now, fee }));
+    setTypedFee(null);
+  }
+
   function confirmDate() {
     if (!day) return showWarningToast('Pick a valid delivery date to confirm.');
     return locking.run(async () => {
       await confirmDeliveryDate(id, day, userId);
-      setTypedDay(null);
+      editDay(false);
       return 'Delivery date confirmed';
     });
   }
 
   function saveFee() {
-    const cents = parseDeliveryFeeText(typedFee ?? '');
+    const cents = parseDeliveryFeeText(fee);
     if (cents === null) return showWarningToast('Enter a valid delivery charge with up to 2 decimal places.');
     return saving.run(async () => {
-      await saveDeliveryFee(id, cents);
-      setTypedFee(null);
+      await saveDeliveryFee(id, cents, shownCents);
+      editFee(false);
       return cents > 0 ? 'Delivery fee saved' : 'Delivery fee removed';
     });
   }
@@ -77,18 +91,18 @@ export function DeliveryDetail({ ticket, place, onDismiss }: { ticket: OrderTick
       goodsOnlyHint="Goods total stays separate from delivery. Fee never adds to Due."
       dateStatusLabel={`${ticket.deliveryDateLocked ? 'Confirmed' : 'Proposed'} · ${formatStoreDate(date, place.timeZone)}`}
       dateDraftInput={day}
-      isEditingDate={typedDay !== null}
+      isEditingDate={editing.day}
       isLockingDate={locking.busy}
-      onStartEditDate={() => setTypedDay(day)}
-      onCancelEditDate={() => setTypedDay(null)}
+      onStartEditDate={() => editDay(true)}
+      onCancelEditDate={() => editDay(false)}
       onChangeDateDraft={setTypedDay}
       onConfirmDate={confirmDate}
       chargeValueLabel={shippingCents > 0 ? money(shippingCents) : noFee}
-      chargeInputValue={typedFee ?? ''}
-      isEditingCharge={typedFee !== null}
+      chargeInputValue={fee}
+      isEditingCharge={editing.fee}
       isSavingCharge={saving.busy}
-      onStartEditCharge={() => setTypedFee(plainAmount(shippingCents || suggested || 0))}
-      onCancelEditCharge={() => setTypedFee(null)}
+      onStartEditCharge={() => editFee(true)}
+      onCancelEditCharge={() => editFee(false)}
       onChangeChargeDraft={setTypedFee}
       onSaveCharge={saveFee}
       settlement={ticket.deliverySettlement}

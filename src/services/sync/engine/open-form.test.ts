@@ -2,6 +2,7 @@
 import { expect, test } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import type { TableName } from '#db/schema/index.ts';
+import { createCategory, updateCategory } from '#services/catalog/category-service.ts';
 import { loadProductDetails } from '#services/catalog/products/product-details.ts';
 import { checkPriceEdit, saveProductEdits, storedPriceInputs } from '#services/catalog/products/product-edits.ts';
 import { updateProduct } from '#services/catalog/products/update-product.ts';
@@ -106,6 +107,15 @@ const FORMS: Form[] = [
       const opened = await requireCustomer(id);
       return () => updateCustomer(id, { town: 'Tafo' }, opened);
     },
+  },
+  {
+    name: 'a shelf label',
+    table: 'product_categories',
+    prepare: async () => (await createCategory({ storeId, name: 'Grains' })).id,
+    theirs: { description: 'By the door', name: 'Rice' },
+    change: (id) => updateCategory({ id, description: 'By the door', name: 'Rice' }),
+    mine: { name: 'Rice and grains' },
+    open: async (id) => () => updateCategory({ id, name: 'Rice and grains' }, { name: 'Grains', description: null }),
   },
 ];
 

@@ -66,7 +66,12 @@ function storedFee(rows: OrderRows) {
 async function writeFee(
   db: LocalDb,
   rows: OrderRows,
-  fee: { shippingCents?: number; deliverySettlement: DeliverySettlement; deliveryPaymentStatus: string },
+  fee: {
+    shippingCents?: number;
+    shownCents?: number;
+    deliverySettlement: DeliverySettlement;
+    deliveryPaymentStatus: string;
+  },
   changedAtKey: string,
 ): Promise<void> {
   const { sale, order, transaction } = rows;
@@ -91,18 +96,20 @@ async function writeFee(
     details: { ...inBothStyles({ ...changed, orderTotalCents: goods }), [changedAtKey]: at },
     sale: { ...columns, ...(sale && { total_cents: goodsOf(sale) }) },
     order: { ...columns, ...(order && { total_cents: goodsOf(order) }) },
+    opened: { shipping_cents: fee.shownCents },
   });
 }
 
-/** A fee on an order that has no settlement yet is the outlet's to collect. */
-export const saveDeliveryFee = (saleId: string, shippingCents: number): Promise<void> =>
+/** A fee on an order that has no settlement yet is the outlet's to collect. `shownCents` stood there before it was typed. */
+export const saveDeliveryFee = (saleId: string, shippingCents: number, shownCents?: number): Promise<void> =>
   editOrder(saleId, 'deliveryCharge', (db, rows) => {
     const { settlement, status } = storedFee(rows);
     const deliverySettlement = settlement === 'unset' ? 'store_collect' : settlement;
     // What was collected does not cover a fee that is raised since.
     const isRaised = shippingCents > ((rows.sale ?? rows.order)?.shipping_cents ?? 0);
     const deliveryPaymentStatus = paymentStatusForSettlement(deliverySettlement, isRaised ? null : status);
-    return writeFee(db, rows, { shippingCents, deliverySettlement, deliveryPaymentStatus }, 'deliveryChargeUpdatedAt');
+    const fee = { shippingCents, shownCents, deliverySettlement, deliveryPaymentStatus };
+    return writeFee(db, rows, fee, 'deliveryChargeUpdatedAt');
   });
 
 export const setDeliverySettlement = (
@@ -116,6 +123,12 @@ export const setDeliverySettlement = (
       : paymentStatusForSettlement(deliverySettlement, storedFee(rows).status);
     return writeFee(db, rows, { deliverySettlement, deliveryPaymentStatus }, 'deliverySettlementUpdatedAt');
   });
+
+/** When the order is to arrive, as it was proposed or confirmed last. */
+export const promisedDelivery = async (saleId: string, db?: LocalDb): Promise<string | null> => {
+  const details = detailsOf(await readOrderRows(saleId, db));
+  return firstText(details.expectedDeliveryAt, details.expected_delivery_at);
+};
 
 /** What a confirmation adds to the metadata. The date that was first proposed stays. */
 const buildLockedDeliveryMetadata = (stored: JsonRecord, date: string): JsonRecord =>

@@ -32,6 +32,8 @@ export interface OrderChange {
   details?: JsonRecord;
   sale?: Partial<Row<'sales'>>;
   order?: Partial<Row<'orders'>>;
+  /** What the form that makes it showed before. */
+  opened?: Partial<Row<'sales'>>;
   /** False when the cloud has the change already. */
   upload: boolean;
 }
@@ -82,8 +84,8 @@ const merged = (stored: unknown, details: JsonRecord = {}): string =>
 
 async function queueChange(db: LocalDb, rows: OrderRows, change: OrderChange) {
   const { sale, transaction, order } = rows;
-  const { at, details = {} } = change;
-  const options = { clientTimestamp: at, assertPolicy: false };
+  const { at, details = {}, opened } = change;
+  const options = { clientTimestamp: at, assertPolicy: false, opened };
   const metadata = Object.keys(details).length > 0 ? details : undefined;
   const known = detailsOf(rows);
   const before = Object.fromEntries(Object.keys(details).map((key) => [key, known[key] ?? null]));
