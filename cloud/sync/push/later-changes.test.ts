@@ -42,16 +42,20 @@ test.each([
   }
 });
 
-test('a value that somebody sets once more counts from then', async () => {
-  const tills = [await cloud.signIn('abena'), await cloud.signIn('kwabena'), await cloud.signIn('kwabena')];
-  const { version: base_version } = await cloud.row('products', RICE);
-  const send = (till: number, minutesAgo: number, price_cents: number) =>
-    tills[till]?.push(changed(minutesAgo, 'products', { id: RICE, base_version, price_cents }));
-  await send(0, 90, 950);
-  await send(1, 30, 950);
-  await send(2, 60, 990);
-  expect(await cloud.row('products', RICE)).toMatchObject({ price_cents: 950 });
-});
+test.each([true, false])(
+  'a value that somebody sets once more counts from then (heard of before: %s)',
+  async (isHeard) => {
+    const tills = [await cloud.signIn('abena'), await cloud.signIn('kwabena'), await cloud.signIn('kwabena')];
+    const { version: base_version, price_cents } = await cloud.row('products', RICE);
+    const again = isHeard ? 950 : price_cents;
+    const send = (till: number, minutesAgo: number, price_cents: number) =>
+      tills[till]?.push(changed(minutesAgo, 'products', { id: RICE, base_version, price_cents }));
+    if (isHeard) await send(0, 90, again);
+    await send(1, 30, again);
+    await send(2, 60, 990);
+    expect(await cloud.row('products', RICE)).toMatchObject({ price_cents: again });
+  },
+);
 
 test.each([
   ['later leaves the newer one', HOUR_MS, {}, 950],

@@ -184,12 +184,13 @@ export const findClashes = (authored: AuthoredOperation): Clash[] =>
 /** Two people have set one value, and the later of them counts. Call before the upload is applied. */
 export function noteSameAgain(authored: AuthoredOperation): void {
   const { cloud } = authored;
+  // Edits and listings name only what was changed. A cloud that was set back may have yet to hear of an older change.
+  const neverMs = isEdit(authored) || authored.entityType === 'store_products' ? -Infinity : Infinity;
   for (const changed of isChange(authored) ? rowsOf(authored) : []) {
     const { table, row } = changed;
     const [sent, known] = [sentTo(authored, changed), fieldChanges(cloud, table, entityIdOf(table, row))];
     const again = Object.keys(sent).filter(
-      (field) =>
-        (sent[field] ?? null) === row[field] && madeMsOf(authored, field) > (known[field]?.made_ms ?? Infinity),
+      (field) => (sent[field] ?? null) === row[field] && madeMsOf(authored, field) > (known[field]?.made_ms ?? neverMs),
     );
     if (again.length === 0) continue;
     noteChanged(cloud, table, save(cloud, table, pick(row, tableOf(table).primaryKey), { touch: true }), again);
