@@ -2,6 +2,7 @@ import * as v from 'valibot';
 import { asRecord, asRecords, firstText } from '#lib/values.ts';
 import { apiClient } from '../cloud/api-client.ts';
 import { apiPath } from '../cloud/api-request.ts';
+import type { SupplierText } from '../cloud/business/outlet-assets.ts';
 import { createOfForm } from '../cloud/once-per-form.ts';
 import { checked, textOrNull } from '../cloud/reply.ts';
 
@@ -15,18 +16,13 @@ export interface OutletSupplierRow {
   created_at: string;
 }
 
-export interface NewSupplier {
+export interface NewSupplier extends Partial<Record<SupplierText, string | null>> {
   merchant_id?: string | null;
   /** The outlet that gets it in its list at once. */
   store_id?: string;
   /** Takes the supplier of that name, which is refused otherwise. */
   use_existing?: boolean;
   vendor_name: string;
-  contact_email?: string | null;
-  contact_name?: string | null;
-  contact_phone?: string | null;
-  address?: string | null;
-  description?: string | null;
   store_url?: string | null;
 }
 

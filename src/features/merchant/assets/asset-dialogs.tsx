@@ -9,7 +9,13 @@ import { merchantCatalogsQuery } from '#services/catalog/queries.ts';
 import { merchantAssetsQuery } from '#services/merchant/assets/queries.ts';
 import type { AssetType, MerchantAsset } from '#services/merchant/assets/records.ts';
 import { assetConfirmCopy, deleteMerchantAsset, retireMerchantProduct } from '#services/merchant/assets/remove.ts';
-import { type Edited, saveCatalog, saveSupplier, saveWarehouse } from '#services/merchant/assets/save.ts';
+import {
+  type Edited,
+  type SupplierInput,
+  saveCatalog,
+  saveSupplier,
+  saveWarehouse,
+} from '#services/merchant/assets/save.ts';
 import { catalogCountsQuery } from '#services/merchant/outlet-config/queries.ts';
 import { showSuccessToast, showWarningToast, useAction } from '#ui/index.ts';
 import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
@@ -67,7 +73,7 @@ export function AssetEditor({
   }
   if (type === 'supplier') {
     const was = editor?.kind === type ? editor : undefined;
-    const initial = was && {
+    const initial: Required<SupplierInput> | undefined = was && {
       name: was.name,
       contact_name: was.contactName,
       contact_phone: was.contactPhone,

@@ -8,7 +8,11 @@ import { normalizePhoneDigits } from '#lib/phone.ts';
 import { UserError } from '#lib/user-error.ts';
 import { errorMessage, pick } from '#lib/values.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
-import { type MerchantSupplier, updateMerchantSupplier } from '#services/cloud/business/outlet-assets.ts';
+import {
+  type MerchantSupplier,
+  SUPPLIER_TEXTS,
+  updateMerchantSupplier,
+} from '#services/cloud/business/outlet-assets.ts';
 import { safeOutletWizardReturn } from '#services/merchant/outlet-wizard/steps.ts';
 import { suppliersQuery } from '#services/merchant/queries.ts';
 import { outletSuppliersQuery } from '#services/warehouse/queries.ts';
@@ -25,19 +29,18 @@ import {
   OfflineNotice,
   Switch,
   showSuccessToast,
-  TextArea,
   TextField,
 } from '#ui/index.ts';
 import { MerchantPage } from '../kit/index.ts';
 import { useMerchantOutletPicker } from '../use-outlet-picker.ts';
+import { SupplierFields, supplierTexts } from './supplier-fields.tsx';
 
 const LEAVE_AFTER_MS = 1500;
-const TEXTS = ['name', 'contact_name', 'contact_phone', 'contact_email', 'address', 'description'] as const;
-
-type Texts = Record<(typeof TEXTS)[number], string>;
+const TEXTS = ['name', ...SUPPLIER_TEXTS] as const;
 
 const valuesOf = (supplier?: MerchantSupplier) => ({
-  ...(Object.fromEntries(TEXTS.map((field) => [field, supplier?.[field] ?? ''])) as Texts),
+  name: supplier?.name ?? '',
+  ...supplierTexts(supplier),
   is_active: supplier?.is_active !== false,
 });
 
@@ -135,23 +138,11 @@ function SupplierForm({ merchantId, outlet, supplier, goBack }: FormProps) {
       }
     >
       <OfflineNotice />
-      <FormGroup title="Supplier">
+      <FormGroup>
         <FormWide>
           <TextField label="Name" autoFocus={!supplier} {...form.field('name')} />
         </FormWide>
-        <FormWide>
-          <TextField label="Address" {...form.field('address')} />
-        </FormWide>
-      </FormGroup>
-      <FormGroup title="Contact">
-        <TextField label="Contact name" {...form.field('contact_name')} />
-        <TextField label="Phone" type="tel" {...form.field('contact_phone')} />
-        <FormWide>
-          <TextField label="Email" inputMode="email" autoCapitalize="none" {...form.field('contact_email')} />
-        </FormWide>
-        <FormWide>
-          <TextArea label="Notes" placeholder="Delivery days, payment terms" {...form.field('description')} />
-        </FormWide>
+        <SupplierFields field={form.field} />
       </FormGroup>
       {supplier && (
         <Switch

@@ -3,7 +3,7 @@ import { router } from '#features/shell/navigation.tsx';
 import { PageName } from '#features/shell/page-name.tsx';
 import { phoneText } from '#lib/phone.ts';
 import { dotted } from '#lib/values.ts';
-import type { MerchantSupplier } from '#services/cloud/business/outlet-assets.ts';
+import { type MerchantSupplier, SUPPLIER_TEXTS } from '#services/cloud/business/outlet-assets.ts';
 import { suppliersQuery } from '#services/merchant/queries.ts';
 import { Button, Card, KeyValueList, PageStats } from '#ui/index.ts';
 import {
@@ -13,6 +13,7 @@ import {
   RecordIdentity,
   WithMerchant,
 } from '../kit/index.ts';
+import { SUPPLIER_FIELDS } from './supplier-fields.tsx';
 
 const isActive = (supplier: MerchantSupplier) => supplier.is_active !== false;
 
@@ -84,7 +85,7 @@ function SupplierList({ merchantId }: { merchantId: string }) {
 }
 
 function SupplierDetailPanel({ supplier }: { supplier: MerchantSupplier }) {
-  const { id, name, contact_name, contact_phone, contact_email, address, description } = supplier;
+  const { id, name, contact_phone, contact_email } = supplier;
   const active = isActive(supplier);
   const status = active ? 'Active' : 'Off';
   const edit = () => router.push({ pathname: '/merchant/suppliers/[supplierId]', params: { supplierId: id } });
@@ -103,13 +104,10 @@ function SupplierDetailPanel({ supplier }: { supplier: MerchantSupplier }) {
       />
       <Card>
         <KeyValueList
-          items={[
-            { label: 'Contact', value: contact_name || '—' },
-            { label: 'Phone', value: phoneText(contact_phone) || '—' },
-            { label: 'Email', value: contact_email || '—' },
-            { label: 'Address', value: address || '—' },
-            Boolean(description?.trim()) && { label: 'Notes', value: description?.trim() },
-          ]}
+          items={SUPPLIER_TEXTS.map((text) => ({
+            label: SUPPLIER_FIELDS[text].label,
+            value: phoneText(supplier[text]) || '—',
+          }))}
         />
       </Card>
       <Button variant="secondary" icon="create-outline" title="Edit supplier" needsNetwork onPress={edit} />

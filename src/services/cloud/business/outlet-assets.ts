@@ -26,12 +26,12 @@ export interface MerchantWarehouse extends SharedAsset {
   scope_tag?: string | null;
 }
 
-export interface MerchantSupplier extends SharedAsset {
-  contact_name: string | null;
-  contact_phone: string | null;
-  contact_email: string | null;
-  address: string | null;
-  description: string | null;
+/** What people type about a supplier beside the name, in the order of the forms. */
+export const SUPPLIER_TEXTS = ['contact_name', 'contact_phone', 'contact_email', 'address', 'description'] as const;
+
+export type SupplierText = (typeof SUPPLIER_TEXTS)[number];
+
+export interface MerchantSupplier extends SharedAsset, Record<SupplierText, string | null> {
   is_active: boolean;
 }
 

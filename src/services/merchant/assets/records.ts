@@ -5,10 +5,12 @@ import { type Path, pathOf } from '#platform/navigation.ts';
 import { formatCents } from '#services/catalog/money-cells.ts';
 import { productCatalogLabel } from '#services/catalog/outlet-catalog.ts';
 import { type CatalogProduct, type MerchantCatalog, shownOfProduct } from '#services/cloud/business/catalogs.ts';
-import type { MerchantSupplier, MerchantWarehouse } from '#services/cloud/business/outlet-assets.ts';
+import type { MerchantSupplier, MerchantWarehouse, SupplierText } from '#services/cloud/business/outlet-assets.ts';
 import { filledNames, storeNamesFromRefs } from '../outlet-wizard/options.ts';
 
 export type AssetType = 'product' | 'catalog' | 'warehouse' | 'supplier' | 'staff';
+
+type CamelCase<Text> = Text extends `${infer First}_${infer Rest}` ? `${First}${Capitalize<CamelCase<Rest>>}` : Text;
 
 export type MerchantAssetEditor =
   | { kind: 'catalog'; name: string; code: string; isDefault: boolean }
@@ -20,10 +22,7 @@ export type MerchantAssetEditor =
       latitude: number | null;
       longitude: number | null;
     }
-  | ({ kind: 'supplier' } & Record<
-      'name' | 'contactName' | 'contactPhone' | 'contactEmail' | 'address' | 'description',
-      string
-    >);
+  | ({ kind: 'supplier' } & Record<'name' | CamelCase<SupplierText>, string>);
 
 export interface MerchantAsset {
   /** Unique across types; `entityId` is the cloud's. */

@@ -1,5 +1,5 @@
 import { createMerchantCatalog, updateMerchantCatalog } from '#services/cloud/business/catalogs.ts';
-import { updateMerchantSupplier } from '#services/cloud/business/outlet-assets.ts';
+import { type SupplierText, updateMerchantSupplier } from '#services/cloud/business/outlet-assets.ts';
 import { warehouseService } from '#services/warehouse/warehouse-service.ts';
 import { createWarehouse, updateWarehouse } from '#services/warehouse/warehouses.ts';
 
@@ -13,9 +13,7 @@ export type WarehouseInput = {
   longitude?: number | null;
 };
 
-export type SupplierInput = { name: string } & Partial<
-  Record<'contact_name' | 'contact_phone' | 'contact_email' | 'address' | 'description', string>
->;
+export type SupplierInput = { name: string } & Partial<Record<SupplierText, string>>;
 
 /** The record that is edited, and what its dialog opened with. */
 export interface Edited<Input> {

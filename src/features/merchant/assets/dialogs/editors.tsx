@@ -18,12 +18,12 @@ import {
   Stack,
   Switch,
   showWarningToast,
-  TextArea,
   TextField,
   useAction,
   useForm,
 } from '#ui/index.ts';
 import { Captioned, Hint } from '../../outlets/pieces.tsx';
+import { SupplierFields, supplierTexts } from '../../suppliers/supplier-fields.tsx';
 
 interface EditorProps<Input> {
   /** Makes it an edit. */
@@ -137,27 +137,16 @@ export function CreateWarehouseModal(props: EditorProps<WarehouseInput> & { onGp
 }
 
 export function CreateSupplierModal(props: EditorProps<SupplierInput>) {
-  const blank = { name: '', contact_name: '', contact_phone: '', contact_email: '', address: '', description: '' };
-  const { frame, field } = useEditor<SupplierInput>('supplier', blank, props);
+  const { frame, field } = useEditor<SupplierInput>('supplier', { name: '', ...supplierTexts() }, props);
   return (
     <EditorSheet
       {...frame}
       hint="Suppliers live in the organisation library. Assign them to an outlet under Outlets so they appear in stock receive."
     >
       <TextField autoFocus label="Supplier name *" placeholder="e.g. Volta Foods Ltd" {...field('name')} />
-      <TextField label="Contact name" placeholder="e.g. Ama Mensah" {...field('contact_name')} />
-      <Grid gap="lg" min={220}>
-        <TextField label="Phone" type="tel" placeholder="+233…" {...field('contact_phone')} />
-        <TextField
-          label="Email"
-          inputMode="email"
-          autoCapitalize="none"
-          placeholder="orders@example.com"
-          {...field('contact_email')}
-        />
+      <Grid align="start">
+        <SupplierFields field={field} />
       </Grid>
-      <TextField label="Address" placeholder="e.g. Tema Industrial Area" {...field('address')} />
-      <TextArea label="Notes" placeholder="Payment terms, lead time, product focus…" {...field('description')} />
     </EditorSheet>
   );
 }
