@@ -1,3 +1,4 @@
+import { editSince, withEach } from '#lib/values.ts';
 import { createMerchantCatalog, updateMerchantCatalog } from '#services/cloud/business/catalogs.ts';
 import { type SupplierText, updateMerchantSupplier } from '#services/cloud/business/outlet-assets.ts';
 import { warehouseService } from '#services/warehouse/warehouse-service.ts';
@@ -30,10 +31,9 @@ export function filledFields<Input extends object>(values: Input): Input {
 /** Only what was changed, since a colleague may have mended another field. One that was emptied is cleared. */
 function changesOf<Input extends Record<string, unknown>>(initial: Input, input: Input) {
   const before = filledFields(initial);
-  const changed = Object.keys({ ...before, ...input }).filter((key) => before[key] !== input[key]);
-  const changes = changed.map((key) => [key, input[key] ?? (before[key] === true ? false : null)]);
-  const loaded = changed.map((key) => [key, before[key] ?? null]);
-  return { ...Object.fromEntries(changes), loaded: Object.fromEntries(loaded) } as Partial<Input>;
+  const names = Object.keys({ ...before, ...input });
+  const whole = (fields: Input) => withEach(fields, names, (name) => (before[name] === true ? false : null));
+  return editSince<Input>(whole(before), whole(input));
 }
 
 export const saveCatalog = (

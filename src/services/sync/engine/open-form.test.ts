@@ -8,14 +8,19 @@ import { checkPriceEdit, saveProductEdits, storedPriceInputs } from '#services/c
 import { updateProduct } from '#services/catalog/products/update-product.ts';
 import { requireCustomer } from '#services/customers/customer-list.ts';
 import { createCustomer, updateCustomer } from '#services/customers/customer-records.ts';
+import { saveDeliveryFee, setDeliverySettlement } from '#services/sales/fulfillment/delivery/delivery-edits.ts';
+import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { getProductPriceTiers, saveProductPriceTiers } from '#services/warehouse/price-tiers.ts';
 import { loadUnitsDraft, saveUnitsDraft } from '#services/warehouse/unit-setup.ts';
 import { getProductUomStack, saveProductUomStack } from '#services/warehouse/unit-stacks.ts';
 import { demoProductId, demoUnitId } from '#tests/cloud.ts';
+import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 
 const { cloud, storeId, sync, newDevice, layAside } = useSyncedDevice();
 const [rice, bag, bale] = [demoProductId('NP-101'), demoUnitId('Bag'), demoUnitId('Bale')];
+
+const saleId = 'a1b2c3d4-0000-4000-8000-000000000001';
 
 interface Form {
   name: string;
@@ -116,6 +121,27 @@ const FORMS: Form[] = [
     change: (id) => updateCategory({ id, description: 'By the door', name: 'Rice' }),
     mine: { name: 'Rice and grains' },
     open: async (id) => () => updateCategory({ id, name: 'Rice and grains' }, { name: 'Grains', description: null }),
+  },
+  {
+    name: 'a delivery fee',
+    table: 'sales',
+    async prepare() {
+      const line = { product_id: rice, quantity: 2, unit_price_cents: 3200, subtotal_cents: 6400 };
+      const amounts = { subtotal_cents: 6400, tax_cents: 0, total_cents: 6400 };
+      const metadata = { store_id: storeId, fulfillmentMode: 'deliver_later', ...amounts, cartItems: [line] };
+      await paymentService.processPayment(
+        loosePayment({ saleId, method: 'cod', amount: 6400, currency: 'GHS', metadata }),
+      );
+      await saveDeliveryFee(saleId, 1500);
+      return saleId;
+    },
+    theirs: { delivery_settlement: 'courier_direct', shipping_cents: 2500 },
+    async change(id) {
+      await saveDeliveryFee(id, 2500);
+      await setDeliverySettlement(id, 'courier_direct');
+    },
+    mine: { shipping_cents: 3000 },
+    open: async (id) => () => saveDeliveryFee(id, 3000, 1500),
   },
 ];
 
