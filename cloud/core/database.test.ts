@@ -27,6 +27,35 @@ test('a list that a transaction has read before follows each of its writes', () 
   });
 });
 
+test('every statement sees the last state of a new row, and none sees one that was taken back', () => {
+  const stored = () => db.all('SELECT id, winner_id FROM merged_ids ORDER BY rowid').map((row) => ({ ...Object(row) }));
+  const become = (id: string, winner_id: string) => db.put('merged_ids', { id, winner_id }, db.get('merged_ids', id));
+  db.transaction(() => {
+    become('1', 'a');
+    become('1', 'b');
+    become('2', 'a');
+    become('1', 'c');
+    const soFar = [
+      { id: '1', winner_id: 'c' },
+      { id: '2', winner_id: 'a' },
+    ];
+    const refused = () =>
+      db.transaction(() => {
+        become('2', 'b');
+        become('3', 'a');
+        throw new Error('refused');
+      });
+    expect(refused).toThrow('refused');
+    expect(stored()).toEqual(soFar);
+    const reading = db.asOfNow((now) => now.iterate('SELECT id FROM merged_ids') as Generator<{ id: string }>);
+    become('4', 'a');
+    expect([reading.next().value, reading.next().value, reading.next().done]).toEqual([{ id: '1' }, { id: '2' }, true]);
+    become('4', 'b');
+  });
+  expect(stored()).toHaveLength(3);
+  expect(stored().at(-1)).toEqual({ id: '4', winner_id: 'b' });
+});
+
 test('the state of a table is another one after a write, and after one that was taken back', () => {
   const states = [db.stateOf('merged_ids')];
   add('1', 'a');

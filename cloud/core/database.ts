@@ -66,6 +66,8 @@ export class Database {
   readonly #writes = new Map<string, number>();
   #takenBack = 0;
   #depth = 0;
+  /** The newest row of each table, while no statement has asked for it: the same request often changes it once more. */
+  readonly #unwritten = new Map<TableName, StoredRow>();
   /** Each reads to its end what is still being read a piece at a time. */
   readonly #unfinished = new Set<() => void>();
 
@@ -117,11 +119,13 @@ export class Database {
   }
 
   all<T>(sql: string, ...params: Params): T[] {
+    this.#writeNewest();
     return this.#prepared(sql).all(...(params as SQLInputValue[])) as T[];
   }
 
   /** With a statement of its own, so that several callers can be at the same list. */
   iterate<T>(sql: string, ...params: Params): Iterable<T> {
+    this.#writeNewest();
     return this.#sqlite.prepare(sql).iterate(...(params as SQLInputValue[])) as Iterable<T>;
   }
 
@@ -160,6 +164,7 @@ export class Database {
 
   /** Memory has this connection alone: a write waits until the rest is read. */
   #aheadOfWrites<T>(reading: Generator<T>): Generator<T> {
+    this.#writeNewest();
     const unfinished = this.#unfinished;
     const rest: T[] = [];
     const finish = () => {
@@ -183,6 +188,7 @@ export class Database {
   }
 
   first<T>(sql: string, ...params: Params): T | undefined {
+    this.#writeNewest();
     return this.#prepared(sql).get(...(params as SQLInputValue[])) as T | undefined;
   }
 
@@ -197,6 +203,7 @@ export class Database {
   }
 
   run(sql: string, ...params: Params): void {
+    this.#writeNewest();
     const table = WRITTEN_TABLE.exec(sql)?.[1];
     if (table) {
       this.#known.delete(table);
@@ -219,8 +226,22 @@ export class Database {
     return [this.#takenBack, ...tables.map((table) => this.#writes.get(table) ?? 0)].join();
   }
 
-  #write(sql: string, params: Params): void {
+  #writeNewest(tables: Iterable<TableName> = this.#unwritten.keys()): void {
+    for (const table of tables) {
+      const row = this.#unwritten.get(table);
+      if (!row) continue;
+      const { names, insert } = sqlOf(table);
+      this.#write(insert, valuesOf(row, names));
+      this.#unwritten.delete(table);
+    }
+  }
+
+  #finishReading(): void {
     for (const finish of this.#unfinished) finish();
+  }
+
+  #write(sql: string, params: Params): void {
+    this.#finishReading();
     this.#prepared(sql).run(...(params as SQLInputValue[]));
   }
 
@@ -239,6 +260,7 @@ export class Database {
 
   /** The statement gives the place of each row, and then its columns. */
   #rows(table: TableName, sql: string, values: Stored[]): StoredRow[] {
+    this.#writeNewest([table]);
     const statement = this.#prepared(sql);
     statement.setReturnArrays(true);
     const found = statement.all(...values) as unknown as [place: number, ...Stored[]][];
@@ -272,30 +294,38 @@ export class Database {
 
   /** Makes the row, or brings the one that was found `before` to its new state. */
   put(table: TableName, row: Record<string, Stored>, before?: Record<string, Stored>): void {
-    const { names, insert, update } = sqlOf(table);
+    const { names, update } = sqlOf(table);
     const { primaryKey } = tableOf(table);
     const key = valuesOf(row, primaryKey);
+    const isUnwritten = before !== undefined && before === this.#unwritten.get(table);
+    if (!isUnwritten) this.#writeNewest([table]);
     const changed = before && names.filter((name) => row[name] !== before[name]);
-    if (!changed) this.#write(insert, valuesOf(row, names));
-    else if (changed.length > 0) {
+    if (!changed || isUnwritten) {
+      this.#finishReading();
+      this.#unwritten.set(table, row);
+    } else if (changed.length > 0) {
       const assignments = () => changed.map((name) => `${name} = ?`);
       const sql = () => `UPDATE ${table} AS t SET ${assignments()} WHERE ${matchSql(primaryKey)}`;
       this.#write(textFor(update, changed, sql), [...valuesOf(row, changed), ...key]);
     }
     this.#noteWrite(table);
     if (this.#depth > 0) this.#knownOf(table).note(key, row, before);
+    else this.#writeNewest();
   }
 
   /** Transactions nest; an inner one that fails takes back only its own work. */
   transaction<T>(work: () => T): T {
+    this.#writeNewest();
     this.#prepared('SAVEPOINT work').run();
     this.#depth += 1;
     try {
       const result = work();
+      this.#writeNewest();
       // Nobody waits for a screen here.
       if (this.#depth === 1) while (bookMoney(this));
       return result;
     } catch (error) {
+      this.#unwritten.clear();
       this.#prepared('ROLLBACK TO work').run();
       this.#forgetAll();
       if (this.#depth === 1) this.#afterCommit = [];

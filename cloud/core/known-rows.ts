@@ -1,3 +1,4 @@
+import { asRecord, type JsonRecord } from '#lib/values.ts';
 import type { Stored, StoredRow } from './database.ts';
 
 /** How many rows or lists are kept: a bulk load would fill the memory. */
@@ -6,6 +7,20 @@ const LONGEST_LIST = 20;
 
 export const valuesOf = (row: object, columns: readonly string[]): Stored[] =>
   columns.map((name) => (row as StoredRow)[name] ?? null);
+
+const parsed = new WeakMap<object, Record<string, JsonRecord>>();
+
+/** What stands in a structured column, parsed once for as long as a request works with the row. Never change it. */
+export function recordIn<Column extends string>(
+  row: { readonly [C in Column]: unknown } | undefined,
+  column: Column,
+): JsonRecord {
+  if (!row) return {};
+  const known = parsed.get(row) ?? {};
+  parsed.set(row, known);
+  known[column] ??= asRecord(row[column]);
+  return known[column];
+}
 
 const placeOf = (key: readonly Stored[]): string => (key.length === 1 ? String(key[0]) : JSON.stringify(key));
 

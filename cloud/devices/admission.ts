@@ -41,7 +41,10 @@ export const findDevice = (cloud: Cloud, storeId: string, id: string): Device | 
 
 export function policyOf(cloud: Cloud, storeId: string) {
   const policy = cloud.db.get('device_policies', storeId);
-  return { mode: policy?.mode ?? 'open', unrestricted_role_keys: textList(policy?.unrestricted_role_keys ?? 'owner') };
+  return {
+    mode: policy?.mode ?? 'open',
+    unrestricted_role_keys: textList(policy?.unrestricted_role_keys ?? ['owner']),
+  };
 }
 
 export const isExempt = (cloud: Cloud, { store, member }: Actor): boolean =>

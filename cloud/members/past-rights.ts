@@ -22,8 +22,9 @@ const heldNow = (cloud: Cloud, member: Member): Held => ({
 
 /** Answers what they held at any time. */
 export function heldBy(cloud: Cloud, member: Member): (atMs: number) => Held {
-  const sql = 'SELECT * FROM past_rights WHERE member_id = ? ORDER BY held_until, rowid';
-  const past = cloud.db.all<Row<'past_rights'>>(sql, member.id);
+  const past = cloud.db
+    .where('past_rights', { member_id: member.id })
+    .sort((a, b) => a.held_until.localeCompare(b.held_until));
   const now = heldNow(cloud, member);
   return (atMs) => {
     const then = past.find(({ held_until }) => held_until > toIso(atMs));

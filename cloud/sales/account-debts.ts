@@ -9,8 +9,9 @@ import { changedCents, tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
 import { HANDED_OVER } from '#lib/trade/orders/fulfillment-stage.ts';
 import { openCents } from '#lib/trade/orders/open-orders.ts';
 import { owedAtHandoverCents } from '#lib/trade/orders/unpaid-handover.ts';
-import { asRecord, isFlagOn, sumBy } from '#lib/values.ts';
+import { isFlagOn, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { recordIn } from '../core/known-rows.ts';
 import { save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
@@ -26,10 +27,11 @@ const DEBTS_COME_WITHIN_MS = 10 * MINUTE_MS;
 export function awaitDebts(cloud: Cloud, saleId: string): void {
   const sale = cloud.db.get('transactions', saleId);
   if (!sale || isReturn(sale) || isVoided(sale)) return;
-  const { payment_method: method, total_cents, metadata } = sale;
-  const { creditCents, moneyCents } = tenderAtTill(sale);
+  const { payment_method: method, total_cents } = sale;
+  const metadata = recordIn(sale, 'metadata');
+  const { creditCents, moneyCents } = tenderAtTill({ ...sale, metadata });
   const isPaidLater = PAID_LATER.includes(method);
-  const isOwed = isPaidLater || CLEARS_LATER.includes(method) || isFlagOn(asRecord(metadata).isPartial);
+  const isOwed = isPaidLater || CLEARS_LATER.includes(method) || isFlagOn(metadata.isPartial);
   // What is to be paid at the door, or by card, is asked for there, also where it stands on no account. What was taken home
   // is not.
   const isTaken = HANDED_OVER.includes(cloud.db.get('sales', saleId)?.fulfillment_status);

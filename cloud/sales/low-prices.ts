@@ -3,9 +3,10 @@
 
 import { parseTimeMs } from '#lib/time.ts';
 import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
-import { asRecord, clamp, firstText, sumBy } from '#lib/values.ts';
+import { clamp, firstText, sumBy } from '#lib/values.ts';
 import { leastPriceAtOutlet, priceAtOutlet } from '../catalog/outlet-prices.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { recordIn } from '../core/known-rows.ts';
 import { pricedBetween } from '../core/past-prices.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
@@ -81,7 +82,7 @@ function chargeOf(cloud: Cloud, sale: Transaction, line: Line, priceOf: PriceOf)
 /** Call once the lines of a sale are stored. */
 export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transaction): void {
   const lines = cloud.db.where('transaction_items', { transaction_id: sale.id, deleted_at: null });
-  const code = firstText(asRecord(sale.metadata).coupon_code);
+  const code = firstText(recordIn(sale, 'metadata').coupon_code);
   const percentOff = code ? couponPercentOf(cloud, store, code, sale, lastSyncOf(cloud, store.id).heardMs) : 0;
   // A line below nothing would hide what another was sold for.
   const listed = sumBy(lines, ({ unit_price_cents, quantity }) => Math.max(0, unit_price_cents * quantity));

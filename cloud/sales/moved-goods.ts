@@ -1,5 +1,6 @@
 // Whether a sale or return explains that goods move. If none does, somebody has changed the stock by hand.
 
+import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { stoodInFor } from './missing-goods.ts';
 import { isEvenedOut } from './order-stock.ts';
@@ -17,9 +18,6 @@ export interface MovedGoods {
   /** The void of a sale arrives after its goods. */
   mayVoid: boolean;
 }
-
-const MOVED_SQL = `SELECT total(abs(quantity_change)) FROM inventory_adjustments
-  WHERE reference_id = ? AND product_id = ? AND quantity_change * ? > 0`;
 
 /** By the row of the sale, which is one object for as long as a request runs: each of its movements asks. */
 const knownSold = new WeakMap<Sale, ReturnType<typeof soldOf>>();
@@ -42,7 +40,11 @@ export function isExplained(cloud: Cloud, goods: MovedGoods): boolean | null {
   if (!sale || !sold?.size) return null;
 
   const most = (sold.get(productId) ?? 0) + TOLERANCE;
-  const moved = (way: -1 | 1) => cloud.db.number(MOVED_SQL, referenceId, productId, way);
+  const movements = cloud.db.where('inventory_adjustments', { reference_id: referenceId });
+  const moved = (way: -1 | 1) =>
+    sumBy(movements, ({ product_id, quantity_change }) =>
+      product_id === productId ? Math.max(0, quantity_change * way) : 0,
+    );
   if (returnedId) {
     // Of a return that was refused, the till takes them out again.
     const isPaidBack = transaction && !isVoided(transaction) && !isExchange(transaction);

@@ -4,8 +4,9 @@
 
 import { withoutDust } from '#lib/quantity.ts';
 import { voidRestockId } from '#lib/trade/goods/movement-ids.ts';
-import { asRecord, type JsonRecord } from '#lib/values.ts';
+import type { JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { recordIn } from '../core/known-rows.ts';
 import { floorId } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
 import { awaitGoods } from './awaited-goods.ts';
@@ -46,7 +47,7 @@ const AGAINST_LINES = `SELECT product_id, ${TAKEN_FROM} AS location, round(sum(q
     FROM sale_items WHERE sale_id = @sale AND product_id IS NOT NULL AND deleted_at IS NULL)
   GROUP BY 1 HAVING change <> 0`;
 
-const detailsOf = (cloud: Cloud, { id }: Sale): JsonRecord => asRecord(cloud.db.get('transactions', id)?.metadata);
+const detailsOf = (cloud: Cloud, { id }: Sale): JsonRecord => recordIn(cloud.db.get('transactions', id), 'metadata');
 
 const isHandedOver = (cloud: Cloud, { id }: Sale): boolean => cloud.db.get('sale_tenders', id)?.take_now !== 0;
 

@@ -14,6 +14,7 @@ import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick } from '../core/input.ts';
+import { recordIn } from '../core/known-rows.ts';
 import { conflict } from '../core/refusal.ts';
 import { save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
@@ -107,9 +108,9 @@ function isPaidOnWord(cloud: Cloud, { id, payment_method: method, customer_id }:
 }
 
 function recordTender(cloud: Cloud, transaction: Transaction): void {
-  const { id, payment_method, payment_status, metadata } = transaction;
-  const details = asRecord(metadata);
-  const { creditCents, moneyCents } = tenderAtTill(transaction);
+  const { id, payment_method, payment_status } = transaction;
+  const details = recordIn(transaction, 'metadata');
+  const { creditCents, moneyCents } = tenderAtTill({ ...transaction, metadata: details });
   // A later state may overtake a sale that is paid later. What has paid it since comes as rows of its own.
   const isPaidSince =
     PAID_LATER.includes(payment_method) && payment_status === 'completed' && creditCents < transaction.total_cents;
@@ -130,7 +131,7 @@ function projectSale(
   upload: Upload,
   linesChanged: boolean,
 ): void {
-  const metadata = asRecord(transaction.metadata);
+  const metadata = recordIn(transaction, 'metadata');
   const known = cloud.db.get('sales', transaction.id);
   const firstTime = {
     merchant_id: store.merchant_id,

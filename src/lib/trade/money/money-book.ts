@@ -123,9 +123,10 @@ interface Due {
   root_id: string;
 }
 
-const DUE = `SELECT cause_id, COALESCE((SELECT iif(total_cents < 0, payment_ref, NULL) FROM transactions
-    WHERE id = cause_id), cause_id) AS root_id
-  FROM money_to_book WHERE turn = ? LIMIT ?`;
+/** The limit stands in the text, for SQLite prepares a statement anew each time that one is bound. */
+const dueSql = (most: number) => `SELECT cause_id, COALESCE((SELECT iif(total_cents < 0, payment_ref, NULL)
+    FROM transactions WHERE id = cause_id), cause_id) AS root_id
+  FROM money_to_book WHERE turn = ? LIMIT ${most}`;
 
 const listed = (column: string) => `${column} IN (SELECT value FROM json_each(?))`;
 
@@ -211,13 +212,15 @@ function book(file: Book, turn: Turn, due: readonly Due[]): void {
  * of what was put off; false when nothing is left.
  */
 export function bookMoney(file: Book): boolean {
-  const dueIn = (turn: Turn, most: number) => file.all<Due>(DUE, turn, most);
+  const dueIn = (turn: Turn, most: number) => file.all<Due>(dueSql(most), turn);
   const fresh = dueIn('now', MOST_NOW + 1);
   if (fresh.length > MOST_NOW) {
     file.run(PUT_OFF);
     file.run("DELETE FROM money_to_book WHERE turn = 'now'");
   } else if (fresh.length > 0) book(file, 'now', fresh);
   else {
+    // As after nearly every transaction.
+    if (file.all('SELECT 1 FROM money_to_book LIMIT 1').length === 0) return false;
     const turn = LATER_TURNS.find((turn) => dueIn(turn, 1).length > 0);
     if (!turn) return false;
     book(file, turn, dueIn(turn, turn === 'account' ? MOST_ACCOUNTS : MOST_LATER));
