@@ -44,8 +44,8 @@ async function recordAsShown(
     return await returnItems({ ...input, shown });
   } catch (error) {
     if (!(error instanceof OtherMoneyBack)) throw error;
-    const question = `The sale has changed since you began. ${moneyBackInWords(error.quote, currency)}`;
-    const isAgreed = await confirm('Another sum goes back now', question, { confirmText: 'Record return' });
+    const question = moneyBackInWords(error.quote, currency);
+    const isAgreed = await confirm('Something has changed since you began', question, { confirmText: 'Record return' });
     return isAgreed ? recordAsShown(input, error.quote, currency) : null;
   }
 }

@@ -36,12 +36,7 @@ async function voidAsShown(
     return await voidSaleWithAccount(saleId, shown ?? undefined);
   } catch (error) {
     if (!(error instanceof OtherMoneyBack)) throw error;
-    return voidAsShown(
-      saleId,
-      'Another sum goes back now: something has changed since you began.',
-      error.quote,
-      currency,
-    );
+    return voidAsShown(saleId, 'Something has changed since you began.', error.quote, currency);
   }
 }
 

@@ -23,6 +23,7 @@ import { closeOpenSale, dropCartIfSold, dropSoldParkedTills, saleIdOfCart } from
 import { toSaleLine } from '#services/till/checkout/sale-lines.ts';
 import { buildPaymentMetadata } from '#services/till/checkout/sale-metadata.ts';
 import { startRefusal } from '#services/till/checkout/start-checks.ts';
+import { stillOwedCents } from '#services/till/checkout/still-owed.ts';
 import { stockRefusal } from '#services/till/checkout/stock-check.ts';
 import { CASH_ONLY, loadTenderPolicy, type TenderPolicy } from '#services/till/checkout/tender-list.ts';
 import type { CompletedSaleRecord, PayOptions, Refusal } from '#services/till/checkout/types.ts';
@@ -53,6 +54,18 @@ async function dropSoldCart(): Promise<boolean> {
   const droppedParked = await attempt('[registerSale] Could not look for the paused sales', dropSoldParkedTills);
   if (dropped || droppedParked) showInfoToast('The last sale was saved. Do not charge it again.', { duration: 'long' });
   return dropped === true;
+}
+
+async function tellOfRest(record: CompletedSaleRecord, currency: string): Promise<void> {
+  if (!BY_PROVIDER.includes(record.payment_method)) return;
+  const owedCents =
+    (await attempt('[registerSale] Could not read the account', () => stillOwedCents(record))) ??
+    nonNegativeCents(record.metadata.debtAmount);
+  if (owedCents > 0)
+    showUntilRead(
+      `${formatCurrency(owedCents, currency)} of it is still owed`,
+      'The customer’s store credit was spent at another till while they paid. Ask for the rest, or leave it on their account.',
+    );
 }
 
 /** Puts an end to what an interrupted till has left: a cart whose sale was saved, and charges nobody finished. */
@@ -196,12 +209,7 @@ export function useRegisterSale() {
     const paidForMore = chargeOfCart() !== null && cartLacks(record.items);
     closeOpenSale(record.items, payOptions?.saleId);
     showReceipt(record);
-    const owedCents = BY_PROVIDER.includes(record.payment_method) ? nonNegativeCents(record.metadata.debtAmount) : 0;
-    if (owedCents > 0)
-      showUntilRead(
-        `${formatCurrency(owedCents, currencyCode)} of it is still owed`,
-        'The customer’s store credit was spent at another till while they paid. Ask for the rest, or leave it on their account.',
-      );
+    void tellOfRest(record, currencyCode);
     if (paidForMore)
       showUntilRead(
         'The cart changed after the charge',
