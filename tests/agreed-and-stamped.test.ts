@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { DEMO_PEOPLE } from '#tests/cloud.ts';
-import { addToCart, chooseCustomer, goTo, openPayment, press, sees, typePasscode } from '#tests/steps.ts';
+import { addToCart, goTo, openPayment, pickCustomer, press, sees, typePasscode } from '#tests/steps.ts';
 import { goOffline, goOnline, useShop } from '#tests/till.ts';
 
 const shop = useShop({ akosua: 'adum' });
@@ -10,8 +10,9 @@ test('a sale at an agreed total, made offline, gets its stamp when the line is b
   const page = await shop.openAs('akosua');
   await addToCart(page, 'Perfumed rice 1 kg');
   await addToCart(page, 'Gari, loose');
-  await chooseCustomer(page, 'Kofi Asante');
   await press(page, 'Dynamic Pricing');
+  await sees(page, 'Choose a customer first');
+  await pickCustomer(page, 'Kofi Asante');
   await page.getByRole('button', { name: DEMO_PEOPLE.abena.name }).click();
   await typePasscode(page, DEMO_PEOPLE.abena.passcode);
 

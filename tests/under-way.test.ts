@@ -34,6 +34,14 @@ test('a sale stands as its customer was asked to pay it, until that payment is p
   await sees(page, 'Already paid');
   await press(page, 'OK');
   expect(await sheet.getByText('store credit has changed').count()).toBe(0);
+
+  await sheet.getByRole('button', { name: 'Pause sale' }).click();
+  await press(page, 'Paused sales, 1');
+  const paused = page.getByRole('dialog', { name: 'Paused sales' });
+  await paused.getByText('Paid').waitFor();
+  await paused.getByRole('button', { name: /^Resume/ }).click();
+  await sees(page, 'Paid. Press “Take payment” to finish the sale.');
+  await press(page, 'Take payment');
   await press(page, 'Continue');
   await finishSale(page);
 });

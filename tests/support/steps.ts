@@ -108,6 +108,11 @@ export const scan = (page: Page, code: string, ends: readonly (keyof typeof NAME
 /** For the sale on the register. */
 export async function chooseCustomer(page: Page, name: string): Promise<void> {
   await page.getByRole('button', { name: 'Choose a customer' }).click();
+  await pickCustomer(page, name);
+}
+
+/** Where the till has asked for one. */
+export async function pickCustomer(page: Page, name: string): Promise<void> {
   const picker = page.getByRole('dialog', { name: 'Select Customer' });
   await picker.getByRole('searchbox').fill(name);
   await picker.getByRole('button', { name }).click();

@@ -1,5 +1,5 @@
 // What can be done to the sale on the till, with its keys and dialogs: the same on the register and the cart screen.
-import { createContext, type ReactNode, use, useMemo, useRef, useState } from 'react';
+import { createContext, type ReactNode, use, useEffect, useMemo, useRef, useState } from 'react';
 import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import { showWarningToast } from '#platform/toast.ts';
 import { DYNAMIC_PRICE_WALK_IN_REASON, dynamicPriceWalkInReason } from '#services/till/agreed-prices.ts';
@@ -102,6 +102,8 @@ export function CartActionsProvider({ children, onContinue }: { children: ReactN
   // An open payment draws this anew with every change of the cart, and whoever acts on the sale must not be.
   const latest = useRef(sale);
   latest.current = sale;
+  /** Whoever is asked for a customer on the way to a discount goes on to it. */
+  const pricesWait = useRef(false);
   const actions = useMemo(
     (): CartActions => ({
       pay: () => latest.current.openPayment(),
@@ -112,9 +114,11 @@ export function CartActionsProvider({ children, onContinue }: { children: ReactN
         const reason = isPaymentUnderWay()
           ? SALE_STANDS_MESSAGE
           : dynamicPriceWalkInReason(latest.current.selectedCustomer, useCartStore.getState());
-        if (reason === DYNAMIC_PRICE_WALK_IN_REASON)
+        if (reason === DYNAMIC_PRICE_WALK_IN_REASON) {
           showWarningToast(`${reason}. ${WALK_IN_GETS}`, { duration: 'long' });
-        else if (reason) showWarningToast(reason);
+          pricesWait.current = true;
+          latest.current.setShowCustomerModal(true);
+        } else if (reason) showWarningToast(reason);
         else setDialog('prices');
       },
       askToClear: () => setDialog('clear'),
@@ -123,6 +127,11 @@ export function CartActionsProvider({ children, onContinue }: { children: ReactN
     }),
     [tenderPolicy],
   );
+  useEffect(() => {
+    if (sale.showCustomerModal || !pricesWait.current) return;
+    pricesWait.current = false;
+    if (!dynamicPriceWalkInReason(latest.current.selectedCustomer, useCartStore.getState())) setDialog('prices');
+  }, [sale.showCustomerModal]);
   useCartKeys(actions, onContinue);
   usePriceUpdateToast();
   return (

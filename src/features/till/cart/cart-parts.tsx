@@ -7,10 +7,12 @@ import { WALK_IN_CUSTOMER_NAME } from '#lib/trade/people/walk-in.ts';
 import { dotted } from '#lib/values.ts';
 import { customerBalancePillLabel } from '#services/customers/ledger/balance-words.ts';
 import type { Customer } from '#services/customers/types.ts';
+import { chargeInWords } from '#services/till/cart/standing.ts';
 import { cartTotalCents, getTaxBreakdown } from '#services/till/cart/totals.ts';
 import { useCartStore } from '#state/cart-store.ts';
 import { Avatar, Banner, Button, Icon, IconButton, IconDisc, Pressable, Tooltip, Total } from '#ui/index.ts';
 import { useOfflineSalesLock } from '../checkout/use-offline-sales-lock.ts';
+import { useSaleCharge } from '../checkout/use-sale-charge.ts';
 import { useShortcutLabel } from '../shortcuts/use-shortcut.ts';
 import { useTillCurrency } from '../use-till-currency.ts';
 import { useCartActions } from './cart-actions.tsx';
@@ -82,6 +84,16 @@ function CartTotal() {
   return <Total label="Total" note={taxNote} cents={cartTotalCents(items)} currency={currency} />;
 }
 
+/** A sale that was paused while its customer paid. Nobody should wonder whether to ask them again. */
+function CartCharge() {
+  const charge = useSaleCharge(useCartStore((cart) => cart.saleId));
+  if (!charge) return null;
+  const [tone, next] = charge.paid
+    ? (['success', 'finish the sale'] as const)
+    : (['info', 'see how it stands'] as const);
+  return <Banner tone={tone}>{`${chargeInWords(charge)}. Press “Take payment” to ${next}.`}</Banner>;
+}
+
 /** What it comes to, and the next step. With `onCheckout` the Continue key leads there first. */
 export function CartPay({ onCheckout }: { onCheckout?(): void }) {
   const continueKey = useShortcutLabel('primaryContinue');
@@ -91,6 +103,7 @@ export function CartPay({ onCheckout }: { onCheckout?(): void }) {
   return (
     <div className={styles.pay}>
       {salesBlocked && <Banner tone={blockTone}>{blockMessage}</Banner>}
+      <CartCharge />
       <CartTotal />
       <Button
         size="next"

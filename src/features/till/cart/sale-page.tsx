@@ -39,7 +39,7 @@ export function SalePage({ children, summary, pay }: SalePageProps) {
           <div className={styles.work}>{children}</div>
           {summary && <div className={styles.summary}>{summary}</div>}
         </div>
-        <div className={styles.pay}>
+        <div className={styles.pay} data-foot>
           <ScanNotice text={scanRefusal} className={styles.scanNotice} onDismiss={() => tellOfScan(null)} />
           {pay}
         </div>

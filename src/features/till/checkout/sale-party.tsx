@@ -50,7 +50,8 @@ export function SaleParty({ checkout }: { checkout: Checkout }) {
   const name = customer ? getCustomerDisplayName(customer) : WALK_IN_CUSTOMER_NAME;
   const partner = useCartStore((cart) => cart.partnerPricing);
   const owes = readBalance(customer?.credit_balance_cents, named).dueCents > 0;
-  const mayPayLater = checkout.sellsOnAccount && !stands && !checkout.tenderLocked;
+  const paysLater = checkout.tender === 'on_account' || checkout.tender === 'cod';
+  const mayPayLater = checkout.sellsOnAccount && !stands && !checkout.tenderLocked && !paysLater;
   const shortfall = minimumOrderShortfall(partner, payment.amount, payment.currency);
   return (
     <div className={styles.party}>
@@ -63,8 +64,8 @@ export function SaleParty({ checkout }: { checkout: Checkout }) {
         {named ? <Avatar name={name} seed={customer?.id} /> : <IconDisc icon="person-add-outline" />}
         <span>
           <b>{name}</b>
-          {mayPayLater && !owes && checkout.tender !== 'on_account' && (
-            <small>To pay later, choose {named ? 'On account' : 'who'}</small>
+          {mayPayLater && !owes && (
+            <small data-listed={named || undefined}>To pay later, choose {named ? 'On account' : 'who'}</small>
           )}
         </span>
         <Icon name="chevron-forward" size={16} />
@@ -77,6 +78,11 @@ export function SaleParty({ checkout }: { checkout: Checkout }) {
         onApplyCredit={credit.setApply}
         disabled={processing || stands || split !== null}
       />
+      {mayPayLater && named && (
+        <Pressable className={styles.later} aria-disabled={processing} onPress={() => checkout.choose('on_account')}>
+          Pay later
+        </Pressable>
+      )}
       <Segmented
         fullWidth
         className={styles.mode}
@@ -86,7 +92,7 @@ export function SaleParty({ checkout }: { checkout: Checkout }) {
         disabled={stands || (checkout.modeLocked && payment.fulfillmentMode === 'deliver_later')}
         onChange={checkout.setMode}
       />
-      {stands && <p className={styles.stands}>{SALE_STANDS_MESSAGE}</p>}
+      {stands && !checkout.paid && <p className={styles.stands}>{SALE_STANDS_MESSAGE}</p>}
       <CouponControl checkout={checkout} />
       {partner?.effectiveNotices && (
         <Banner className={styles.notices} title={partner.partnerName}>

@@ -182,6 +182,7 @@ export function useCheckout(input: CheckoutInput) {
     credit,
     coupon,
     stands,
+    paid: charge?.paid === true,
     error,
     setError,
     processing,

@@ -1,13 +1,11 @@
 // What is to be paid, by whom, and for what.
-import { useSyncExternalStore } from 'react';
-import { chargesChanged } from '#services/sales/payments/online/open-charges.ts';
-import { chargeOfCart } from '#services/till/cart/standing.ts';
 import { isNamedCustomer } from '#services/till/checkout/customer-rules.ts';
 import { type Payment, paymentOf } from '#services/till/checkout/payment.ts';
 import { buildCheckoutFields, withCoupon } from '#services/till/checkout/sale-metadata.ts';
 import type { useCart } from '#state/cart-store.ts';
 import type { CheckoutInput } from './use-checkout.ts';
 import { usePartnerCoupon } from './use-partner-coupon.ts';
+import { useSaleCharge } from './use-sale-charge.ts';
 import { useStoreCredit } from './use-store-credit.ts';
 
 export function usePayment(
@@ -15,7 +13,7 @@ export function usePayment(
   cart: ReturnType<typeof useCart>,
   onCreditChange: (dueCents: number) => void,
 ) {
-  const charge = useSyncExternalStore(chargesChanged.subscribe, chargeOfCart);
+  const charge = useSaleCharge(cart.saleId);
   /** While it is out, the sheet shows what the customer was asked for, whatever a sync or another screen changes. */
   const asked = charge ? (paymentOf(charge) ?? null) : null;
   const customer = asked ? asked.customer : input.customer;

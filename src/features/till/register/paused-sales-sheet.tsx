@@ -1,14 +1,16 @@
-import { useRef } from 'react';
+import { useEffect, useRef } from 'react';
 import { formatCurrency } from '#lib/money.ts';
 import { MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
 import { confirm, showInfo } from '#platform/alerts.ts';
 import { showErrorToast, showInfoToast } from '#platform/toast.ts';
+import { chargeInWords, chargeOfSale, hearOfCharge } from '#services/till/cart/standing.ts';
 import { cartTotalCents } from '#services/till/cart/totals.ts';
 import { resumeParkedTill } from '#services/till/session/resume.ts';
 import type { CartActiveVisit } from '#state/cart-types.ts';
 import { clearParkedTill, type ParkedTillSession } from '#state/parked-till-store.ts';
 import { EmptyState, IconButton, KeyHint, ListRow, Sheet, useAction } from '#ui/index.ts';
 import { useCartCustomer } from '../cart/use-cart-customer.ts';
+import { useSaleCharge } from '../checkout/use-sale-charge.ts';
 import { usePaymentDigitShortcuts } from '../shortcuts/use-shortcut.ts';
 import { useTillCurrency } from '../use-till-currency.ts';
 import styles from './register.module.css';
@@ -19,9 +21,12 @@ function waitingSince(pausedAt: string): string {
   return minutes < 60 ? `${minutes} min ago` : `${Math.floor(minutes / 60)} h ago`;
 }
 
-async function askToClear({ id, label }: ParkedTillSession): Promise<void> {
+async function askToClear({ id, label, cart }: ParkedTillSession): Promise<void> {
   const options = { confirmText: 'Clear sale', destructive: true };
-  if (await confirm('Clear this paused sale?', `${label} will be gone for good.`, options)) clearParkedTill(id);
+  const fate = chargeOfSale(cart.saleId)
+    ? 'A payment is out for it. If the customer pays, it is still sold and saved.'
+    : `${label} will be gone for good.`;
+  if (await confirm('Clear this paused sale?', fate, options)) clearParkedTill(id);
 }
 
 function askToSellHere({ label }: ParkedTillSession, { customerName = 'this customer' }: CartActiveVisit) {
@@ -32,8 +37,35 @@ function askToSellHere({ label }: ParkedTillSession, { customerName = 'this cust
   );
 }
 
-export function PausedSalesSheet({ sessions, onClose }: { sessions: ParkedTillSession[]; onClose(): void }) {
+interface PausedRowProps {
+  session: ParkedTillSession;
+  number: number;
+  onPress(): void;
+}
+
+function PausedRow({ session, number, onPress }: PausedRowProps) {
+  const { label, cart, pausedAt } = session;
   const currency = useTillCurrency();
+  const charge = useSaleCharge(cart.saleId);
+  useEffect(() => {
+    if (charge && !charge.paid) void hearOfCharge(charge);
+  }, [charge]);
+  return (
+    <ListRow
+      leading={<KeyHint>{String(number)}</KeyHint>}
+      title={label}
+      subtitle={cart.items.map((line) => line.name).join(', ')}
+      value={formatCurrency(cartTotalCents(cart.items), currency)}
+      note={charge ? chargeInWords(charge) : waitingSince(pausedAt)}
+      noteTone={charge ? (charge.paid ? 'success' : 'warning') : undefined}
+      accessibilityLabel={`Resume ${label}`}
+      trailing={<IconButton icon="trash-outline" label={`Clear ${label}`} onPress={() => askToClear(session)} />}
+      onPress={onPress}
+    />
+  );
+}
+
+export function PausedSalesSheet({ sessions, onClose }: { sessions: ParkedTillSession[]; onClose(): void }) {
   const { customer } = useCartCustomer();
   const rows = useRef<HTMLDivElement>(null);
 
@@ -61,19 +93,7 @@ export function PausedSalesSheet({ sessions, onClose }: { sessions: ParkedTillSe
       )}
       <div ref={rows} className={styles.waiting}>
         {sessions.map((session, index) => (
-          <ListRow
-            key={session.id}
-            leading={<KeyHint>{String(index + 1)}</KeyHint>}
-            title={session.label}
-            subtitle={session.cart.items.map((line) => line.name).join(', ')}
-            value={formatCurrency(cartTotalCents(session.cart.items), currency)}
-            note={waitingSince(session.pausedAt)}
-            accessibilityLabel={`Resume ${session.label}`}
-            trailing={
-              <IconButton icon="trash-outline" label={`Clear ${session.label}`} onPress={() => askToClear(session)} />
-            }
-            onPress={() => resume.run(session)}
-          />
+          <PausedRow key={session.id} session={session} number={index + 1} onPress={() => resume.run(session)} />
         ))}
       </div>
     </Sheet>

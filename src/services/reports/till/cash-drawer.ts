@@ -29,7 +29,7 @@ export const CASH_EXPECTED_NOTE =
 
 export const drawerLines = (drawer: CashDrawer) => [
   { label: 'Taken with sales', cents: drawer.salesCents },
-  { label: 'Paid on accounts', cents: drawer.collectedCents },
+  { label: 'Debts and deliveries', cents: drawer.collectedCents },
   { label: 'Cash refunds', cents: 0 - drawer.refundedCents },
   ...(drawer.voidedCents === 0 ? [] : [{ label: 'Voids of earlier sales', cents: 0 - drawer.voidedCents }]),
   { label: 'Cash to count', cents: drawer.totalCents, isTotal: true },

@@ -4,6 +4,7 @@ import { showWarningToast } from '#platform/toast.ts';
 import {
   askAboutCharge,
   forgetCharge,
+  isFlagged,
   knownChargeOf,
   type OpenCharge,
   openChargeOf,
@@ -14,24 +15,33 @@ export const CART_SUBJECT = 'cart:';
 
 const subjectOfCart = (): string => CART_SUBJECT + useCartStore.getState().saleId;
 
-/** The card or wallet charge that was started for the cart, and whose sale is not finished. */
-export const chargeOfCart = (): OpenCharge | null => openChargeOf(subjectOfCart());
+/** The card or wallet charge that was started for a sale on the till or a paused one, and whose sale is not finished. */
+export const chargeOfSale = (saleId: string | null): OpenCharge | null => openChargeOf(CART_SUBJECT + saleId);
+
+export const chargeOfCart = (): OpenCharge | null => chargeOfSale(useCartStore.getState().saleId);
 
 export const isPaymentUnderWay = (): boolean => isTillPaymentProcessing() || chargeOfCart() !== null;
 
 export const SALE_STANDS_MESSAGE =
-  'A payment is under way, so this sale stays as it is. To serve the next customer, pause the till.';
+  'A payment is under way, so this sale stays as it is. To serve the next customer, pause this sale.';
 
-async function freeIfRefused(charge: OpenCharge): Promise<void> {
-  if ((await askAboutCharge(charge)) === 'failed') forgetCharge(charge.subject);
+export function chargeInWords(charge: OpenCharge): string {
+  if (isFlagged(charge)) return 'Payment needs review';
+  return charge.paid ? 'Paid' : 'Waiting for payment';
 }
+
+/** The customer may have paid or declined while the payment was closed here. */
+export const hearOfCharge = (charge: OpenCharge) =>
+  attempt('[cart] Could not ask about the open charge', async () => {
+    if ((await askAboutCharge(charge)) === 'failed') forgetCharge(charge.subject);
+  });
 
 /** For each change of the cart's goods. Answers true once the cashier has been told why not. */
 export function refusesChange(): boolean {
   const charge = knownChargeOf(subjectOfCart());
   if (!charge) return false;
   showWarningToast(SALE_STANDS_MESSAGE);
-  // The customer may have declined while the payment was closed here. Then the next try goes through.
-  void attempt('[cart] Could not ask about the open charge', () => freeIfRefused(charge));
+  // If they have declined, the next try goes through.
+  void hearOfCharge(charge);
   return true;
 }
