@@ -6,7 +6,7 @@ import { evaluateBusinessCreditLimit, isPaidAtDoor } from '#lib/trade/money/cred
 import { resolvePosUnitPriceCents, type SoldUnit } from '#lib/trade/money/product-prices.ts';
 import { amountsOfLines, decomposeLine } from '#lib/trade/money/tax.ts';
 import { type ResolvedTaxConfig, resolveStoreTaxConfig } from '#lib/trade/money/tax-config.ts';
-import { withBookingChange } from '#lib/trade/orders/booking-changes.ts';
+import { besidesLinesCents, withBookingChange } from '#lib/trade/orders/booking-changes.ts';
 import { knownStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { ORDER_CHANGED_NOTE } from '#lib/trade/orders/order-notes.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
@@ -23,8 +23,10 @@ import { saveLedgerRow } from '../customers/ledger.ts';
 import { type Actor, missingRight } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { partnerTermsOf } from '../partners/partners.ts';
+import { evenOutDebts } from './account-debts.ts';
 import { bookingCalls } from './calls.ts';
 import { saveLines } from './lines.ts';
+import { evenOutChangedStock } from './order-stock.ts';
 import { coveredCents } from './sale-money.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
 import { hasShortPickDecision } from './short-pick.ts';
@@ -210,10 +212,14 @@ export const bookingRoutes = described(bookingCalls, {
     );
     if (lines.length === 0) throw refuse('BOOKING_EMPTY', 'Keep at least one item, or cancel the order.');
 
-    const fixedCents = sale.total_cents - sumBy(booked, (line) => Number(line.subtotal_cents));
-    const total_cents = Math.max(0, sumBy(lines, (line) => line.subtotal_cents) + fixedCents);
+    const linesCents = sumBy(booked, (line) => Number(line.subtotal_cents));
+    const nextCents = sumBy(lines, (line) => line.subtotal_cents);
+    const besidesCents = besidesLinesCents({ totalCents: sale.total_cents, linesCents }, nextCents);
+    const total_cents = Math.max(0, nextCents + besidesCents);
     const { amounts: totals, tax_breakdown } = amountsOfLines(lines, total_cents);
 
+    // Debts that are still coming are those of the order as it was.
+    if (cloud.db.get('sale_tenders', id)?.debts_due_at) evenOutDebts(cloud, id, true);
     const moved = moveAccount(cloud, actor, sale, total_cents);
     const at = cloud.nowIso();
     const metadata = {
@@ -226,6 +232,8 @@ export const bookingRoutes = described(bookingCalls, {
     const source = withBookingChange(sale.source, { at, cents: total_cents - sale.total_cents });
     save(cloud, 'sales', { id, ...totals, tax_breakdown, source }, { touch: true });
     refreshSale(cloud, id);
+    // Some of it may have left the shelf already.
+    evenOutChangedStock(cloud, id);
     recountPurchases(cloud, sale.customer_id);
     return { ...moved, items: linesOf(cloud, sale, units), totals, version: cloud.db.get('sales', id)?.version };
   }),

@@ -288,6 +288,27 @@ test.each([
   expect(await cloud.row('customers', customer_id)).toMatchObject({ credit_balance_cents: how.due });
 });
 
+test.each([
+  ['cut', 5, 14_400],
+  ['raised', 200, 576_000],
+])('a coupon takes its share off what is ordered in the end, when an order is %s', async (_, quantity, total_cents) => {
+  const till = await cloud.signIn('kwabena');
+  const booked = { customer_id: demoCustomerId('akua'), metadata: { fulfillmentMode: 'deliver_later' } };
+  await till.push(sale('s', 100, { ...booked, total_cents: 288_000 }));
+  const edit = { store_id: till.storeId, items: [{ id: 's-line', quantity }], customer_confirmed: true };
+  await till.succeed('PATCH', '/orders/s/booking', edit);
+  expect(await cloud.row('sales', 's')).toMatchObject({ total_cents });
+});
+
+test('an order that is cut before its debt has come is owed as it was cut', async () => {
+  const till = await cloud.signIn('kwabena');
+  await till.push(saleOnAccount('s', 10, { metadata: { fulfillmentMode: 'deliver_later' } }));
+  const edit = { store_id: till.storeId, items: [{ id: 's-line', quantity: 1 }], customer_confirmed: true };
+  await till.succeed('PATCH', '/orders/s/booking', edit);
+  await till.push(ledgerRow('debit', 32_000, { transaction_id: 's' }));
+  expect(await cloud.row('customers', demoCustomerId('akua'))).toMatchObject({ credit_balance_cents: 3200 });
+});
+
 describe('orders', () => {
   const id = demoId('transactions', 'marketplace');
   const update = (more: object) => operation('orders', { id, store_id: DEMO_OUTLETS.tafo.id, ...more }, 'update');

@@ -298,6 +298,17 @@ test('goods come back to where somebody would look for them', async () => {
   expect([inVan[0].quantity_base, await stock()]).toEqual([0, before]);
 });
 
+test('whoever counts misses goods that had left before their order was cut', async () => {
+  const before = await stock();
+  await cashier.push(sale('sold', 10, { ...LATER, ...AKUA }), ofSale('sold', -10));
+  const edit = { items: [{ id: 'sold-line', quantity: 4 }], customer_confirmed: true };
+  await manager.succeed('PATCH', '/orders/sold/booking', edit);
+  expect(await stock()).toBe(before - 4);
+  // An honest till had only not heard of the change, and packs what there is.
+  await cashier.push(change('sold', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }));
+  expect(await stock()).toBe(before - 4);
+});
+
 test('no count has seen goods that came back after it', async () => {
   const before = await stock();
   const order = (id: string) => sale(id, 5, { ...LATER, ...AKUA });

@@ -4,6 +4,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoredEdit } from '#features/shared/use-stored-edit.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { isPaidAtDoor } from '#lib/trade/money/credit-limit.ts';
+import { besidesLinesCents } from '#lib/trade/orders/booking-changes.ts';
 import { UserError } from '#lib/user-error.ts';
 import { sumBy } from '#lib/values.ts';
 import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
@@ -74,6 +75,8 @@ export function RepBookingEditModal({
   const { items = [], readOnly = true, taxConfig = null, money = null, totals: booked } = booking.data ?? {};
   const lines = edit.value ?? [];
   const previousTotalCents = booked?.total_cents ?? 0;
+  const linesCents = sumBy(items, (item) => item.subtotal_cents);
+  const nextCents = sumBy(lines, (line) => Math.round((line.quantity ?? 0) * line.unit_price_cents));
   const totals = computeRepBookingEditTotals({
     lines: lines.map((line) => ({
       quantity: line.quantity ?? 0,
@@ -81,7 +84,7 @@ export function RepBookingEditModal({
       taxExempt: line.tax_exempt,
     })),
     taxConfig,
-    fixedCents: previousTotalCents - sumBy(items, (item) => item.subtotal_cents),
+    fixedCents: besidesLinesCents({ totalCents: previousTotalCents, linesCents }, nextCents),
   });
   const move = bookingEditMoneyPreview({
     money,

@@ -2,6 +2,15 @@
 // sale keeps by how much its total has changed since, and when.
 import { asRecord, asRecords } from '../../values.ts';
 
+/**
+ * What the total has besides its lines, once these come to `nextCents`. A coupon takes its share of what is ordered in the
+ * end: of an order that is cut from 100 bags to 10, the discount for 100 would leave nothing to pay.
+ */
+export function besidesLinesCents(booked: { totalCents: number; linesCents: number }, nextCents: number): number {
+  const besides = booked.totalCents - booked.linesCents;
+  return besides < 0 && booked.linesCents > 0 ? Math.round((besides * nextCents) / booked.linesCents) : besides;
+}
+
 /** The sale's `source` after a change by `cents`. */
 export const withBookingChange = (source: unknown, change: { at: string; cents: number }) => ({
   ...asRecord(source),
