@@ -299,7 +299,11 @@ export const sale_tenders = table({
   settled: flag.default(0), // a till said later that it is paid
   account_cents: cents.orNull, // what it left on the customer's account, which its debts must come to
   debts_due_at: time.orNull, // until then the till may still send them
-}).with(sharedIndex('idx_tenders_awaited', 'debts_due_at', 'debts_due_at IS NOT NULL'));
+  void_due_at: time.orNull, // likewise what its void changes on that account
+}).with(
+  sharedIndex('idx_tenders_awaited', 'debts_due_at', 'debts_due_at IS NOT NULL'),
+  sharedIndex('idx_voids_awaited', 'void_due_at', 'void_due_at IS NOT NULL'),
+);
 
 /** Goods that a void or return brought back, or that an order lacked. The id is that of the sale or return. */
 export const awaited_goods = table({

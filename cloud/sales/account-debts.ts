@@ -21,7 +21,9 @@ import { isCalledOff, moneyOf, payableCents, refreshSale, type Sale } from './sa
 import { countAsCash, countAsOwed, isOverdue } from './unknown-debtors.ts';
 
 /** They travel with their sale or right behind it, unless the line breaks just there. */
-const DEBTS_COME_WITHIN_MS = 10 * MINUTE_MS;
+const ROWS_COME_WITHIN_MS = 10 * MINUTE_MS;
+
+export const rowsComeBy = (cloud: Cloud): string => toIso(cloud.now() + ROWS_COME_WITHIN_MS);
 
 /** Call when a till has sent a new sale. */
 export function awaitDebts(cloud: Cloud, saleId: string): void {
@@ -38,7 +40,7 @@ export function awaitDebts(cloud: Cloud, saleId: string): void {
   const isToCome = isOwed ? isPaidLater && IN_CASH.includes(method) : sale.payment_status === 'pending';
   const isAskedLater = isToCome && creditCents === 0 && !isTaken;
   const account_cents = isOwed || isAskedLater ? total_cents - moneyCents : creditCents;
-  const debts_due_at = account_cents > 0 && !isAskedLater ? toIso(cloud.now() + DEBTS_COME_WITHIN_MS) : null;
+  const debts_due_at = account_cents > 0 && !isAskedLater ? rowsComeBy(cloud) : null;
   save(cloud, 'sale_tenders', { id: saleId, account_cents, debts_due_at });
 }
 
@@ -74,7 +76,7 @@ export function owedAtHandover(cloud: Cloud, sale: Sale, isDone = false): number
   });
 }
 
-function accountHolderOf(cloud: Cloud, { customer_id, store_id }: Sale): Row<'customers'> | undefined {
+export function accountHolderOf(cloud: Cloud, { customer_id, store_id }: Sale): Row<'customers'> | undefined {
   const customer = cloud.db.get('customers', survivorId(cloud, customer_id));
   return customer && !customer.is_default && customer.store_id === store_id ? customer : undefined;
 }
@@ -143,8 +145,7 @@ export function chargeBeforePayment(cloud: Cloud, saleId: string | null): void {
 
 /** Call once an order is handed over. Unless its payment comes right behind, its customer owes it. */
 export function awaitDebtOfDelivered(cloud: Cloud, saleId: string): void {
-  if (isAskedAtDoor(cloud, saleId))
-    save(cloud, 'sale_tenders', { id: saleId, debts_due_at: toIso(cloud.now() + DEBTS_COME_WITHIN_MS) });
+  if (isAskedAtDoor(cloud, saleId)) save(cloud, 'sale_tenders', { id: saleId, debts_due_at: rowsComeBy(cloud) });
 }
 
 /**

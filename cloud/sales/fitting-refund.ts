@@ -8,6 +8,7 @@ import { NOTHING_SHORT } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, firstNumber, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { survivorId } from '../core/rows.ts';
+import { accountHolderOf } from './account-debts.ts';
 import { costliestOf, isOutdatedRefund, isVoided, returnedSaleId } from './returns.ts';
 import { saleMoney } from './sale-money.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
@@ -33,7 +34,11 @@ export function broughtCents(cloud: Cloud, saleId: string, { store_credit = 0 }:
   // What was not packed was paid for all the same.
   const money = saleMoney(cloud, { ...sale, ...NOTHING_SHORT });
   const stillOwed = money.isOnAccount ? Math.min(store_credit, money.owedCents) : 0;
-  return Math.max(0, money.broughtCents + money.beyondCents + stillOwed - paidByOthersCents(cloud, sale));
+  // Nobody who is here has had the store credit, or owes the rest: neither goes back as money.
+  const unpaid = money.brought.filter(({ way, isLater, entry }) => way === 'store_credit' || (isLater && !entry));
+  const ofNobody = accountHolderOf(cloud, sale) ? 0 : Math.max(0, sumBy(unpaid, ({ cents }) => cents) - store_credit);
+  const cents = money.broughtCents - ofNobody + money.beyondCents + stillOwed - paidByOthersCents(cloud, sale);
+  return Math.max(0, cents);
 }
 
 function mostOf(cloud: Cloud, refund: JsonRecord, lines: JsonRecord[]): number {

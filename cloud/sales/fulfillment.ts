@@ -8,7 +8,7 @@ import { awaitDebtOfDelivered } from './account-debts.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
 import { decideShortPick } from './short-pick.ts';
 import { deliveryTimes, stageMetadata } from './stages.ts';
-import { isClosedAtTill, mergeMetadata, openDetails, stageAfter } from './transactions.ts';
+import { isTakenHome, mergeMetadata, openDetails, stageAfter } from './transactions.ts';
 
 export const FULFIL = 'orders:fulfill';
 
@@ -70,7 +70,7 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord, at
     {
       ...pick(sent, SALE_FIELDS),
       id,
-      cashier_id: isClosedAtTill(cloud, id) ? undefined : sent.cashier_id,
+      cashier_id: isTakenHome(cloud, id) ? undefined : sent.cashier_id,
       fulfillment_status: stage,
       source,
     },

@@ -47,14 +47,16 @@ export function settleSecondDecision(cloud: Cloud, known: Row<'transactions'>, s
 export function isVoidPaidTwice(cloud: Cloud, known: Row<'transactions'>, metadata: unknown): boolean {
   const [before, sent] = [asRecord(asRecord(known.metadata).void), asRecord(asRecord(metadata).void)];
   // The same void may come again.
-  if (!sent.at || sent.at === before.at || !wasPaidAtTill(cloud, known.id)) return false;
+  if (!sent.at || sent.at === before.at) return false;
+  // An order may have been paid at the door.
+  if (!wasPaidAtTill(cloud, known.id) && cashPaidAgain(cloud, known, sent) === 0) return false;
   return isPaidBack(known) || returnedCents(cloud, known.id) > (firstNumber(sent.refundedCents) ?? 0);
 }
 
 /** How much of a void's cash another till had handed back. The drawer counts it with the void. */
 export function noteVoidPaidTwice(cloud: Cloud, known: Row<'transactions'>, metadata: unknown): void {
   const sent = asRecord(asRecord(metadata).void);
-  const cash = cashPaidAgain(known, sent);
+  const cash = cashPaidAgain(cloud, known, sent);
   const unheard = isPaidBack(known) ? cash : returnedCents(cloud, known.id) - (firstNumber(sent.refundedCents) ?? 0);
   notePaidTwice(cloud, known.id, { at: sent.at, cents: clamp(unheard, 0, cash) });
 }

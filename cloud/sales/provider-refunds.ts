@@ -88,11 +88,15 @@ function mostCashOf({ total_cents, metadata }: JsonRecord): number {
  * The cash of a second void, by a till that had not heard of the first. What both have kept of it for spent store credit
  * is one payment, the first one's.
  */
-export function cashPaidAgain(known: JsonRecord, again: JsonRecord): number {
+export function cashPaidAgain(cloud: Cloud, known: Row<'transactions'>, again: JsonRecord): number {
   const hasKept = nonNegativeCents(asRecord(asRecord(known.metadata).void).keptCents) > 0;
   const paid = refundedCents({ metadata: again }, IN_CASH) - (hasKept ? nonNegativeCents(again.keptCents) : 0);
-  return clamp(paid, 0, mostCashOf(known));
+  return clamp(paid, 0, Math.min(mostCashOf(known), broughtCents(cloud, known.id, {})));
 }
+
+/** Of what returns have paid back, that which the till of a void knew of. */
+export const heardRefundCents = (noted: JsonRecord, returnedCents: number): number =>
+  Math.min(returnedCents, nonNegativeCents(noted.refundedCents));
 
 /** Of a void, the money is in its metadata. */
 export function withVoidRefund(cloud: Cloud, before: Row<'transactions'> | undefined, sent: JsonRecord): JsonRecord {
@@ -106,13 +110,13 @@ export function withVoidRefund(cloud: Cloud, before: Row<'transactions'> | undef
   if (before && known.at) {
     // Another till has voided it too, without knowing of this void, and handed the cash back once more.
     const again = known.at !== given.at && {
-      paidAgain: { ...asRecord(known.paidAgain), [String(given.at)]: cashPaidAgain(before, given) },
+      paidAgain: { ...asRecord(known.paidAgain), [String(given.at)]: cashPaidAgain(cloud, before, given) },
     };
     return { ...sent, metadata: { ...metadata, void: { ...known, ...again } } };
   }
   const asked = refundsOf({ metadata: given });
   // Of what returns had paid back by then, its till has paid back nothing. What it had not heard of is out twice.
-  const heard = before ? Math.min(returnedCents(cloud, before.id), nonNegativeCents(given.refundedCents)) : 0;
+  const heard = before ? heardRefundCents(given, returnedCents(cloud, before.id)) : 0;
   const most = before ? broughtCents(cloud, before.id, asked) - heard : mostCashOf(sent);
   const paid = given.refundedBy && refundsWithin(asked, most);
   const refundedBy = waitingRefunds(cloud, firstText(sent.id), { metadata: { ...given, refundedBy: paid } }) ?? paid;

@@ -172,7 +172,7 @@ export const stageAfter = (
   isTakenHome(cloud, saleId) && OPEN_STAGES.includes(sent) ? (stands ?? NOT_REQUIRED) : laterStage(stands, sent);
 
 /** Its goods and its money changed hands at the till, so only a void or a return corrects it. */
-export function isClosedAtTill(cloud: Cloud, saleId: string): boolean {
+function isClosedAtTill(cloud: Cloud, saleId: string): boolean {
   const tender = cloud.db.get('sale_tenders', saleId);
   return tender?.take_now === 1 && tender.till_status === 'completed';
 }
@@ -315,7 +315,7 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
     ...(isFixed || isHandedOver ? AMOUNTS : []),
     ...(isFixed ? ['payment_ref'] : []),
     ...(isSale && before ? SOLD : []),
-    ...(isSale && isClosedAtTill(cloud, sent.id) ? SELLER : []),
+    ...(isSale && isHandedOver ? SELLER : []),
   ];
   let after = save(
     cloud,

@@ -28,6 +28,8 @@ interface Step {
   person: (typeof PEOPLE)[number] | 'kwabena';
   rows?: PushedOperation[];
   call?: [method: string, path: string, body: object];
+  /** A customer pays from their wallet, at once. */
+  wallet?: JsonRecord;
 }
 
 interface Sold {
@@ -156,6 +158,25 @@ function planDay(seed: number): Step[] {
       const goods = movement(bags, { adjustment_id, reference_type, reference_id });
       return { person: 'kwabena', rows: isSo(0.5) ? [row] : [row, goods] };
     },
+    /** Of a cheque that somebody has taken, only a manager says what became of it. */
+    cheque({ id: transaction_id, bags, customer_id = demoCustomerId('akua') }) {
+      const id = `${transaction_id}-cheque`;
+      const states = ['pending', ...pick([], ['cleared'], ['bounced'], ['cleared', 'bounced'])];
+      const rows = states.map((status) =>
+        ledgerRow('cheque', -bags * BAG_CENTS, { id, customer_id, transaction_id, cheque_details: { status } }),
+      );
+      return {
+        person: 'kwabena',
+        rows: isSo(0.5) ? rows : [...rows, allocation(id, transaction_id, bags * BAG_CENTS)],
+      };
+    },
+    wallet: ({ bags, customer_id = demoCustomerId('akua') }) => ({
+      wallet: { amount_cents: pick(bags * BAG_CENTS, 500), customer_id },
+    }),
+    edit({ id }) {
+      const items = [{ id: `${id}-line`, quantity: pick(1, 4, 20) }];
+      return { person: 'kwabena', call: ['PATCH', `/orders/${id}/booking`, { items, customer_confirmed: true }] };
+    },
     order(sold) {
       const fulfillment_status = pick('placed', 'packed', 'shipped', 'delivered', 'cancelled');
       const changes = { id: sold.id, fulfillment_status, metadata: detailsOf(sold, chance) };
@@ -199,7 +220,7 @@ const SEEN_TWICE = `SELECT total(again.value ->> 'cents') FROM transactions t, j
 /** Orders that have not been handed over are still asked for, as far as they stand on no account. */
 const STILL_ASKED = `SELECT total(s.total_cents - s.short_supply_goods_cents - tender.tender_cents - (
     SELECT total(amount_cents) FROM credit_transactions c JOIN customers ON customers.id = c.customer_id
-    WHERE c.transaction_id = s.id AND amount_cents > 0 AND c.deleted_at IS NULL))
+    WHERE c.transaction_id = s.id AND (amount_cents > 0 OR cause = 'order_changed') AND c.deleted_at IS NULL))
   FROM sales s JOIN sale_tenders tender ON tender.id = s.id
   WHERE s.lifecycle_status NOT IN ('cancelled', 'voided') AND s.buyer_payment_status IN ('pending', 'unpaid', 'partially_paid')
     AND s.fulfillment_status IN ('placed', 'processing', 'packing', 'packed', 'shipped')`;
@@ -213,15 +234,23 @@ const worth = (): number =>
   db.number(SEEN_TWICE) +
   db.number(STILL_ASKED);
 
+async function payFromWallet(till: TestTill, payment: JsonRecord): Promise<void> {
+  const wallet = { phone: '0244000001', channel: 'mtn', ...payment };
+  const { registration_proof } = await till.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+  await till.call('POST', '/payments/direct-receive', { ...wallet, registration_proof });
+}
+
 /** Answers what the shop has lost, in cents. */
 async function play(steps: Step[]): Promise<number> {
   await succeed('POST', '/test/reset', {});
+  await succeed('PUT', '/test/settings', { wallet_outcomes: true });
   const tills = { akosua: await signIn('akosua'), yaw: await signIn('yaw'), kwabena: await signIn('kwabena') };
   for (const person of PEOPLE) await tills[person].pull();
   const before = worth();
-  for (const { person, rows, call } of steps) {
+  for (const { person, rows, call, wallet } of steps) {
     if (rows) await tills[person].push(...rows);
     if (call) await tills[person].call(...call);
+    if (wallet) await payFromWallet(tills[person], wallet);
   }
   // By then the cloud has booked what is owed, also by customers who never came.
   await succeed('POST', '/test/clock', { advance_ms: 80 * HOUR_MS });

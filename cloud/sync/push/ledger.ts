@@ -30,6 +30,7 @@ import { giveLateDebtBack } from '../../sales/cancellation.ts';
 import { isVoided, returnedSaleId } from '../../sales/returns.ts';
 import { allocationsOf, isCalledOff, moneyOf, PAYMENT_SHARE_TABLES, refreshSale } from '../../sales/sale-state.ts';
 import { isCalledOffUnpacked, isShortPickOfChanged, noteRefundOfPacked } from '../../sales/short-refund.ts';
+import { letRowsOfVoidCount } from '../../sales/voided-account.ts';
 import { workerOf } from './authors.ts';
 import { tellOfEarlierDay } from './late-sales.ts';
 import { madeMsOf } from './later-changes.ts';
@@ -351,6 +352,7 @@ export const credit_transactions: EntityHandler = {
     if (isShortSupply) noteRefundOfPacked(cloud, saleId);
     if (row.type === 'debit') evenOutDebts(cloud, saleId);
     giveLateDebtBack(cloud, row);
+    letRowsOfVoidCount(cloud, row);
     return amount_cents === sentCents ? undefined : { server_row: wire(cloud.db, 'credit_transactions', row) };
   },
 };

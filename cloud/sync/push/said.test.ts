@@ -259,6 +259,14 @@ test('a sale is booked on who made it and whom it was made for, from their own s
     cashier_id: cashier.userId,
     customer_id: demoCustomerId('akua'),
   });
+  // Only an order is given to somebody else.
+  const [home, order] = [{}, { metadata: { fulfillmentMode: 'deliver_later' } }];
+  await cashier.push(saleOnAccount('home', 1, home), saleOnAccount('order', 1, order));
+  const mine = { cashier_id: rep.userId };
+  await rep.push(saleOnAccount('home', 1, { ...home, ...mine }), operation('sales', { id: 'home', ...mine }, 'update'));
+  await rep.push(saleOnAccount('order', 1, { ...order, ...mine }));
+  const sellers = [cloud.row('sales', 'home'), cloud.row('sales', 'order')];
+  expect((await Promise.all(sellers)).map((row) => row.cashier_id)).toEqual([cashier.userId, rep.userId]);
   await rep.push(sale('another', 1, { cashier_id: cashier.userId }));
   const { messages } = await cashier.succeed('GET', `/messages/inbox?storeId=${cashier.storeId}`);
   expect(messages).toMatchObject([{ type: 'named_sales', subject: 'Sales in your name, sent by Yaw Darko' }]);

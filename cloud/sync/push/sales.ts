@@ -66,6 +66,7 @@ import {
   openDetails,
   saveTransaction,
 } from '../../sales/transactions.ts';
+import { awaitVoidOnAccount } from '../../sales/voided-account.ts';
 import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
 import { workerOf } from './authors.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
@@ -334,6 +335,7 @@ export const transactions: EntityHandler = {
     }
     if (before) tellOfEarlierDelivery(authored, before);
     letVoidReplaceCancellation(cloud, id);
+    awaitVoidOnAccount(cloud, known, id);
     const hereAt = timeHere(cloud, sent.updated_at, authored.clockAheadMs);
     const at = isVoided(sent) || isReturn(sent) ? noEarlierThanSent(cloud, authored, actor.store.id, hereAt) : hereAt;
     if (!known && isReturn(sent)) awaitReturned(cloud, cloud.db.get('transactions', id), at);

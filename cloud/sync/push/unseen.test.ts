@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { HOUR_MS, toIso } from '#lib/time.ts';
 import { missingLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
-import { codBookingDebitIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import { codBookingDebitIdForSale, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { DEMO_BUSINESS, DEMO_PEOPLE, demoCustomerId, type TestTill, useTestCloud } from '#tests/cloud.ts';
@@ -344,6 +344,49 @@ test.each([
   await manager.push(sale('sold', 5, { payment_status: 'cancelled', metadata: { void: undone } }));
   const paidOut = "SELECT cents FROM money_movements WHERE sale_id = 'sold' AND place = 'drawer' AND kind = 'void'";
   expect(cloud.cloud.db.all(paidOut)).toEqual([{ cents: paidCents }]);
+});
+
+test.each(['till', 'till wait', 'wait till', 'wait'])(
+  'a void takes off the account what it has paid back of it, once: %s',
+  async (order) => {
+    const [before, paidBack] = [await owed(), { at: ago(0), refundedCents: 0, refundedBy: { cash: 20_000 } }];
+    // Of 200.00 for goods of 160.00, 20.00 of it by store credit, 60.00 stays on the account.
+    const metadata = { creditApplied: 2000, amountReceivedCents: 20_000, creditDeposit: 6000 };
+    await cashier.push(
+      sale('sold', 5, { ...AKUA, metadata }),
+      ledgerRow('debit', 2000, { transaction_id: 'sold', cause: 'credit_spent' }),
+      ledgerRow('payment', -6000, { transaction_id: 'sold', cause: 'change_kept' }),
+    );
+    await manager.push(sale('sold', 5, { payment_status: 'cancelled', metadata: { void: paidBack } }));
+    const rows = [
+      ledgerRow('adjustment', 6000, { id: voidReversalIdForSale('sold', 'debtCleared'), cause: 'sale_voided' }),
+      // As earlier tills say it.
+      ledgerRow('adjustment', -2000, {
+        id: voidReversalIdForSale('sold', 'creditApplied'),
+        notes: 'Void: Restore store credit',
+      }),
+    ];
+    for (const step of order.split(' ')) {
+      if (step === 'till') expect(await areTaken(manager, ...rows)).toEqual([true, true]);
+      if (step === 'wait') await cloud.advanceClock(HOUR_MS);
+      await cashier.push();
+    }
+    expect(await owed()).toBe(before);
+  },
+);
+
+test.each([
+  ['no cash that a sale never brought', { ...AKUA, payment_method: 'cheque' }, []],
+  ['twice what was paid at the door', AT_DOOR, [16_000]],
+])('two voids by two tills pay out %s', async (_, how, again) => {
+  await cashier.push(sale('sold', 5, how), sale('sold', 5, { ...how, payment_status: 'completed' }));
+  for (const hours of [0.2, 0.1]) {
+    const undone = { at: ago(hours), refundedCents: 0, refundedBy: { cash: 16_000 } };
+    await manager.push(sale('sold', 5, { payment_status: 'cancelled', metadata: { void: undone } }));
+  }
+  const { metadata } = await cloud.row('transactions', 'sold');
+  expect(Object.values(metadata.paidTwice ?? {})).toEqual(again.map((cents) => ({ cents })));
+  expect(drawer('sold').map(([, cents]) => cents)).toEqual(again.flatMap((cents) => [cents, -cents, -cents]));
 });
 
 const goodsBack = {

@@ -72,6 +72,8 @@ export interface SaleMoney {
 export interface MoneyOfSale extends SaleMoney {
   /** All that has paid it, at whatever time and by whatever way. */
   broughtCents: number;
+  /** Its parts. */
+  brought: readonly Paid[];
   /** What left the shop again with returns. */
   refundedCents: number;
 }
@@ -271,6 +273,7 @@ export function moneyOfSale(facts: SaleFacts): MoneyOfSale {
   return {
     paid: paid.filter(({ cents }) => cents > 0),
     broughtCents: sumBy(brought, ({ cents }) => cents),
+    brought,
     refundedCents: paidOutCents(facts.refunds),
     owedCents: openCents(order),
     isOnAccount: order.isOnAccount,

@@ -152,6 +152,13 @@ test.each<[string, TradeFacts | null, TradeFacts[], EntryFacts[], string[]]>([
     ['sale drawer 1000 Mon', 'void drawer -1000 Fri'],
   ],
   [
+    'not found, by a till that does not say what was handed over, when a part had been paid back',
+    sale({ shortPick: { decidedAt: FRIDAY } }, VOIDED),
+    [goods({ cash: 300 })],
+    [],
+    ['sale drawer 1000 Mon', 'void drawer -700 Fri', 'refund drawer -300 Tue'],
+  ],
+  [
     'cut from 1000 to 600, and then not found',
     sale({ amountReceivedCents: 1000, shortPick: { decidedAt: FRIDAY } }, { ...VOIDED, total_cents: 600 }),
     [],

@@ -137,9 +137,10 @@ const isCalledOffOrder = ({ metadata }: TradeFacts): boolean => {
 
 const isCorrection = ({ type }: EntryFacts): boolean => type === 'debit' || type === 'adjustment';
 
-/** An order that nobody had paid yet has the same row, once it is voided, as one that was paid. */
-function wasNeverPaid(sale: TradeFacts, entries: readonly EntryFacts[]): boolean {
+/** An order that nobody had paid yet has the same row, once it is voided, as one that was paid and not paid back. */
+function wasNeverPaid(sale: TradeFacts, entries: readonly EntryFacts[], returned: readonly Movement[]): boolean {
   if (!isVoided(sale) || isOldVoid(sale) || changedCents(entries) !== 0) return false;
+  if (returned.some(({ place }) => place !== 'account')) return false;
   const { at, refundedBy, refundedCents } = voidOf(sale);
   if (!at) return firstNumber(asRecord(sale.metadata).amountReceivedCents) === null;
   const { store_credit: _, ...money } = asRecord(refundedBy);
@@ -150,10 +151,10 @@ function wasNeverPaid(sale: TradeFacts, entries: readonly EntryFacts[]): boolean
 const keptCents = (entries: readonly EntryFacts[]): number =>
   Math.max(0, -sumBy(entries.filter(isCorrection), (row) => row.amount_cents));
 
-function ofSale(sale: TradeFacts, entries: readonly EntryFacts[]): Movement[] {
+function ofSale(sale: TradeFacts, entries: readonly EntryFacts[], returned: readonly Movement[]): Movement[] {
   const method = sale.payment_method;
   if (!method || sale.total_cents <= 0 || PAID_LATER.includes(method)) return [];
-  if (UNPAID.includes(sale.payment_status ?? '') || wasNeverPaid(sale, entries)) return [];
+  if (UNPAID.includes(sale.payment_status ?? '') || wasNeverPaid(sale, entries, returned)) return [];
   const cents = isOldVoid(sale) ? keptCents(entries) : tenderAtTill(sale, entries).moneyCents;
   // With a cheque comes what it leaves.
   const tender = CLEARS_LATER.includes(method) ? 'cash' : method;
@@ -252,7 +253,7 @@ function ofVoid(sale: TradeFacts, entries: readonly EntryFacts[]): Movement[] {
 /** Nothing of the order was found: what it had brought, and no return has paid back, went back as it came. */
 function ofNothingFound(sale: TradeFacts, entries: readonly EntryFacts[], returned: readonly Movement[]): Movement[] {
   if (!isVoided(sale) || isOldVoid(sale) || voidOf(sale).at) return [];
-  return ofSale(inTheShop(sale), entries).map((brought) => {
+  return ofSale(inTheShop(sale), entries, returned).map((brought) => {
     const before = sumBy(returned, ({ place, cents }) => (place === brought.place ? cents : 0));
     const cents = keptCents(entries) - before - brought.cents;
     return { ...brought, part: 'void', kind: 'void', cents, at: undoneAt(sale) ?? brought.at, made_by: null };
@@ -303,7 +304,7 @@ export function movementsOf({ sale, returns, entries }: MoneyFacts): Movement[] 
   const refunds = returned.flatMap((row) => ofReturn(row, sale));
   return [
     ...sold.flatMap((row) => [
-      ...ofSale(row, standing),
+      ...ofSale(row, standing, refunds),
       ...ofSpentCredit(row, standing),
       ...ofVoid(row, standing),
       ...ofNothingFound(row, standing, refunds),

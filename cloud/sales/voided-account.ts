@@ -1,0 +1,98 @@
+// A void takes its sale off the customer's account. Its till says so by rows of their own. What these leave out the cloud
+// books, or the customer would keep what was handed back in cash. It gives way to the till's rows, however late.
+
+import { isCausedBy } from '#lib/trade/money/ledger-cause.ts';
+import { missingVoidIdForSale, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import { creditRowBalanceAmount } from '#lib/trade/money/ledger-rows.ts';
+import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
+import { paidOutCents, refundsOf } from '#lib/trade/money/refunds.ts';
+import { asRecord, type JsonRecord, sumBy } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { save } from '../core/rows.ts';
+import type { Row } from '../core/tables.ts';
+import { type LedgerRow, saveLedgerRow } from '../customers/ledger.ts';
+import { accountHolderOf, rowsComeBy } from './account-debts.ts';
+import { heardRefundCents } from './provider-refunds.ts';
+import { saleMoney } from './sale-money.ts';
+import type { Sale } from './sale-state.ts';
+
+const VOID_PARTS = ['newCredit', 'debtCleared', 'creditApplied'];
+
+/** Each line of a sale is rounded by itself. */
+const ROUNDING_CENTS = 5;
+
+/** Voids of tills that did not note yet what they handed back tell too little. */
+const notedVoid = (sale: Row<'transactions'> | undefined) => {
+  const noted = asRecord(asRecord(sale?.metadata).void);
+  return sale?.outcome === 'voided' && noted.at ? noted : null;
+};
+
+/** Call with a sale as it was before a till's upload. */
+export function awaitVoidOnAccount(cloud: Cloud, before: Row<'transactions'> | undefined, id: string): void {
+  const after = cloud.db.get('transactions', id);
+  if (before?.outcome !== 'voided' && after?.customer_id && notedVoid(after))
+    save(cloud, 'sale_tenders', { id, void_due_at: rowsComeBy(cloud) });
+}
+
+/**
+ * What was charged for the sale and has not been taken off again is what went back beyond the money that came with it: that
+ * part had been paid on the account. Above 0, the customer has got too much.
+ */
+function missingCents(cloud: Cloud, sale: Sale, noted: JsonRecord): number {
+  const { brought, refundedCents } = saleMoney(cloud, sale);
+  const atSaleCents = sumBy(brought, ({ way, isLater, cents }) => (isLater || way === 'store_credit' ? 0 : cents));
+  // Returns that its till had not heard of are out twice, and a case of their own.
+  const paidBack = paidOutCents([refundsOf({ metadata: noted })]) + heardRefundCents(noted, refundedCents);
+  const named = cloud.db.where('credit_transactions', { transaction_id: sale.id, deleted_at: null });
+  const charged = named.filter(
+    (row) =>
+      !PAYMENT_ENTRIES.includes(row.type) &&
+      !isCausedBy(row, 'refunded_twice') &&
+      row.id !== missingVoidIdForSale(sale.id),
+  );
+  const takenOff = VOID_PARTS.flatMap(
+    (part) => cloud.db.get('credit_transactions', voidReversalIdForSale(sale.id, part)) ?? [],
+  ).filter(({ type }) => type === 'adjustment');
+  return paidBack - atSaleCents - sumBy([...charged, ...takenOff], creditRowBalanceAmount);
+}
+
+function evenOutVoid(cloud: Cloud, saleId: string): void {
+  const [sale, noted] = [cloud.db.get('sales', saleId), notedVoid(cloud.db.get('transactions', saleId))];
+  const holder = sale && accountHolderOf(cloud, sale);
+  if (!holder || !noted) return;
+  const id = missingVoidIdForSale(saleId);
+  const missing = missingCents(cloud, sale, noted);
+  const amount_cents = Math.abs(missing) > ROUNDING_CENTS ? missing : 0;
+  if (amount_cents === (cloud.db.get('credit_transactions', id)?.amount_cents ?? 0)) return;
+  saveLedgerRow(cloud, {
+    id,
+    store_id: sale.store_id,
+    customer_id: holder.id,
+    transaction_id: saleId,
+    type: 'adjustment',
+    cause: 'sale_voided',
+    amount_cents,
+    notes: amount_cents > 0 ? 'Void: Revert debt payment' : 'Void: Revert debit increase',
+    deleted_at: amount_cents === 0 ? cloud.nowIso() : null,
+  });
+}
+
+const STOOD_IN = `SELECT id, transaction_id FROM credit_transactions
+  WHERE customer_id = ? AND type = 'adjustment' AND cause = 'sale_voided' AND transaction_id IS NOT NULL`;
+
+/** Call with a new row of an account. A void's own name no sale. */
+export function letRowsOfVoidCount(cloud: Cloud, { customer_id, cause, transaction_id }: LedgerRow): void {
+  if (cause !== 'sale_voided' && !notedVoid(cloud.db.get('transactions', transaction_id))) return;
+  for (const row of cloud.db.all<{ id: string; transaction_id: string }>(STOOD_IN, customer_id)) {
+    if (row.id === missingVoidIdForSale(row.transaction_id)) evenOutVoid(cloud, row.transaction_id);
+  }
+}
+
+/** Call after each request. */
+export function bookMissingOfVoids(cloud: Cloud): void {
+  const due = cloud.db.column<string>('SELECT id FROM sale_tenders WHERE void_due_at <= ?', cloud.nowIso());
+  for (const id of due) {
+    evenOutVoid(cloud, id);
+    save(cloud, 'sale_tenders', { id, void_due_at: null });
+  }
+}
