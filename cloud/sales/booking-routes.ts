@@ -27,6 +27,7 @@ import { evenOutDebts } from './account-debts.ts';
 import { bookingCalls } from './calls.ts';
 import { saveLines } from './lines.ts';
 import { evenOutChangedStock } from './order-stock.ts';
+import { returnState } from './returns.ts';
 import { coveredCents } from './sale-money.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
 import { hasShortPickDecision } from './short-pick.ts';
@@ -120,6 +121,8 @@ function bookingOf(call: WorkCall): { actor: Actor; sale: Sale } {
     call.cloud.db.get('transactions', shortRefundIdForSale(sale.id))
   )
     throw refuse('BOOKING_NOT_EDITABLE', 'Only an order that nobody has started on can be changed.');
+  if (returnState(call.cloud, sale.id) !== null)
+    throw refuse('BOOKING_NOT_EDITABLE', 'Some of this order was paid back. Take back the rest with a return.');
   if (call.cloud.db.get('customers', sale.customer_id)?.is_default !== 0)
     throw refuse('BOOKING_NEEDS_CUSTOMER', 'Only the order of a named customer can be changed.');
   return { actor, sale };

@@ -300,6 +300,18 @@ test.each([
   expect(await cloud.row('sales', 's')).toMatchObject({ total_cents });
 });
 
+test('an order of which a part was paid back is not changed besides: its cash would be expected once less', async () => {
+  const till = await cloud.signIn('kwabena');
+  const booked = { customer_id: demoCustomerId('akua'), metadata: { fulfillmentMode: 'deliver_later' } };
+  const { payload, ...back } = returnOf('s', 6);
+  await till.push(sale('s', 10, booked), {
+    ...back,
+    payload: { ...payload, items: [{ ...payload.items[0], id: 'back' }] },
+  });
+  const edit = { store_id: till.storeId, items: [{ id: 's-line', quantity: 2 }], customer_confirmed: true };
+  expect((await till.call('PATCH', '/orders/s/booking', edit)).body).toMatchObject({ code: 'BOOKING_NOT_EDITABLE' });
+});
+
 test('an order that is cut before its debt has come is owed as it was cut', async () => {
   const till = await cloud.signIn('kwabena');
   await till.push(saleOnAccount('s', 10, { metadata: { fulfillmentMode: 'deliver_later' } }));
