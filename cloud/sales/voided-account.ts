@@ -23,8 +23,9 @@ const ROUNDING_CENTS = 5;
 
 /** Voids of tills that did not note yet what they handed back tell too little. */
 const notedVoid = (sale: Row<'transactions'> | undefined) => {
-  const noted = asRecord(asRecord(sale?.metadata).void);
-  return sale?.outcome === 'voided' && noted.at ? noted : null;
+  // Every row of an account asks, and hardly any sale is voided.
+  const noted = sale?.outcome === 'voided' ? asRecord(asRecord(sale.metadata).void) : {};
+  return noted.at ? noted : null;
 };
 
 /** Call with a sale as it was before a till's upload. */
