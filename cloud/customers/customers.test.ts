@@ -76,6 +76,17 @@ test('a person who is made a business gets a profile of that kind, which takes t
   expect(await cloud.row('customer_profiles', own)).toMatchObject({ kind: 'person', credit_limit_cents: null });
 });
 
+test('a new customer has the profile of their own phone, and not the one that their till names', async () => {
+  const { profile_id } = await cloud.row('customers', akua);
+  const elsewhere = await cloud.signIn('kwabena', 'tafo');
+  const [known, friend] = await elsewhere.push(
+    operation('customers', { name: 'Akua Donkor', phone: '0244812718', profile_id }),
+    operation('customers', { name: 'Friend', phone: '0200000001', profile_id }),
+  );
+  expect(known.row).toMatchObject({ profile_id });
+  expect(friend.row.profile_id).not.toBe(profile_id);
+});
+
 test("the customer's row follows each ledger row in the feed", async () => {
   const till = await cloud.signIn('kwabena');
   const { cursor } = await till.pull();

@@ -51,7 +51,10 @@ export function totalsOf(cloud: Cloud, customerId: string): JsonRecord {
   return { ...purchases, credit_balance_cents: balanceOf(cloud, customerId) };
 }
 
-/** The business-wide profile behind a customer: the one they have, the one chosen, the one of their phone, or a new one. */
+/**
+ * The business-wide profile behind a customer: the one they have, the one of their phone, or a new one. Partner prices go with
+ * it, so whoever adds a customer can't choose one.
+ */
 export function settleProfile(
   cloud: Cloud,
   merchant_id: string | null,
@@ -60,10 +63,7 @@ export function settleProfile(
 ): string | null {
   const kind = customerKindOf(customer.party_type);
   const phone_key = customerPhoneKey(firstText(customer.phone));
-  const linked = cloud.db.find('customer_profiles', {
-    id: firstText(customer.profile_id, sent.profile_id),
-    merchant_id,
-  });
+  const linked = cloud.db.find('customer_profiles', { id: firstText(customer.profile_id), merchant_id });
   const ofPhone = phone_key
     ? cloud.db.find('customer_profiles', { merchant_id, phone_key, kind, deleted_at: null })
     : undefined;
