@@ -5,7 +5,7 @@ import { nowIso } from '#lib/time.ts';
 import { pick } from '#lib/values.ts';
 import { updateProduct } from '#services/catalog/products/update-product.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
-import { createCustomer } from '#services/customers/customer-records.ts';
+import { createCustomer, updateCustomer } from '#services/customers/customer-records.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
@@ -240,6 +240,25 @@ test("a return of another till's sale waits until that till has sent the sale ag
   await colleague.push(theirs);
   await sync();
   expect(await cloud.row('sales', id)).toMatchObject({ lifecycle_status: 'returned' });
+});
+
+test("what a colleague changes is seen here, though the cloud's versions have begun anew", async () => {
+  const colleague = await cloud.signIn('abena');
+  const setBack = backUp(cloud.cloud);
+  const theirs = { id: newSyncUuid(), name: 'Efua', phone: '0200111222' };
+  const edit = (change: object) => operation('customers', { id: theirs.id, ...change }, 'update');
+  await colleague.push(operation('customers', theirs), edit({ town: 'Ejisu' }), edit({ town: 'Tafo' }));
+  await sync();
+  await updateCustomer(theirs.id, { notes: 'Gate 4' });
+  await sync();
+  setBack();
+  await triggerForegroundSync();
+  await colleague.push(operation('customers', theirs), edit({ town: 'Bomso' }));
+  await sync();
+  expect(await db.first('SELECT town, notes FROM customers WHERE id = ?', [theirs.id])).toEqual({
+    town: 'Bomso',
+    notes: 'Gate 4',
+  });
 });
 
 /** From a number whose wallet approves at once. */

@@ -1,11 +1,14 @@
 // A cloud that has come back from its backup lacks what the tills have sent it since. They send that again, and only then
 // download their outlet: the download would take it from them too.
+import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { withDbTransaction } from '#db/transaction.ts';
+import type { LocalDb } from '#db/types.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
 import { patchOutboxRows } from '#services/outbox/marks.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { SENT_AGAIN, sendAgain } from '#services/outbox/sent.ts';
 import { queueWhatCloudMade } from '#services/sales/transactions/cloud-made.ts';
+import { readLocalWork } from '../apply/local-work.ts';
 import { fetchBootstrapStatus } from '../download/receiving/snapshot-request.ts';
 import {
   type FeedMark,
@@ -33,6 +36,22 @@ const FORGET_MOVEMENTS = `DELETE FROM inventory_adjustments
     AND id NOT IN (SELECT COALESCE(payload ->> '$.adjustment_id', '') FROM sync_queue
       WHERE entity_type = 'inventory' AND ${SQL_OPEN})`;
 
+/**
+ * The cloud counts its versions anew from where its backup stood. A download leaves alone what goes up again, which would
+ * then count as newer than all that comes.
+ */
+async function forgetVersions(db: LocalDb): Promise<void> {
+  const { saleIds, idsOf } = await readLocalWork(db);
+  const changed = {
+    sales: saleIds,
+    transactions: saleIds,
+    customers: idsOf('customers'),
+    credit_transactions: idsOf('credit_transactions'),
+  };
+  for (const [table, ids] of Object.entries(changed))
+    await db.run(`UPDATE ${table} SET version = 0 WHERE id IN ${SQL_LIST}`, [listOf(ids)]);
+}
+
 /** Call when the cloud has said so. From here on only a download leads on. */
 export async function sendAgainWhatIsLost(storeId: string): Promise<void> {
   const since = await findLastShared(storeId).catch((error) => {
@@ -47,6 +66,7 @@ export async function sendAgainWhatIsLost(storeId: string): Promise<void> {
     const made = await queueWhatCloudMade(since, db);
     await patchOutboxRows(made, { last_error: SENT_AGAIN }, db);
     await db.run(FORGET_MOVEMENTS, [storeId, since]);
+    await forgetVersions(db);
     return sent + made.length;
   });
   console.warn('[backgroundSync] The cloud was set back; sending again what it had taken since', { since, count });
