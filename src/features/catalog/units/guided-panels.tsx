@@ -1,4 +1,5 @@
 // What the guided set-up shows beside its questions.
+import { useSeesCost } from '#features/auth/use-permission.ts';
 import { useBusinessCurrency } from '#features/merchant/use-outlet-picker.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { countText } from '#lib/trade/goods/unit-counts.ts';
@@ -57,6 +58,7 @@ export function PackagingChainPreview(props: {
   layers: readonly PackagingLayer[];
 }) {
   const money = useMoney();
+  const seesCost = useSeesCost();
   const { baseUnitLabel, basePriceCents, layers } = props;
 
   function explain({ kind, label, conversionFactor, priceCents }: PackagingLayer) {
@@ -81,7 +83,7 @@ export function PackagingChainPreview(props: {
   function block(layer: PackagingLayer, position: number) {
     const { kind, priceCents, buyCostCents } = layer;
     const figure =
-      kind === 'purchase' && buyCostCents != null
+      kind === 'purchase' && seesCost && buyCostCents != null
         ? `Cost ${money(buyCostCents)}`
         : priceCents != null && money(priceCents);
     return (
