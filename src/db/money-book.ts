@@ -25,4 +25,4 @@ export const bookCollections = async (db = sharedDb): Promise<number> =>
  * took. Each transaction takes a few sales, so that the next customer's gets its turn in between.
  */
 export const bookRemainingMoney = async (db = sharedDb): Promise<number> =>
-  (await bookCollections(db)) + (await bookAll('later', db));
+  (await bookAll('soon', db)) + (await bookAll('later', db));

@@ -6,7 +6,7 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { sharedDb } from '#db/connection.ts';
 import type { Statement } from '#db/driver/protocol.ts';
-import { bookRemainingMoney } from '#db/money-book.ts';
+import { bookCollections, bookRemainingMoney } from '#db/money-book.ts';
 import { createLateIndexes } from '#db/repairs/indexes.ts';
 import { type TableName, tableOf } from '#db/schema/index.ts';
 import { tillBusinessRange } from '#lib/calendar/index.ts';
@@ -156,6 +156,7 @@ async function makeYoung(tillFile: string, cloudFile: string): Promise<void> {
   await triggerForegroundSync();
   await fetchOlderSales();
   await bookRemainingMoney();
+  await bookCollections();
   await switchDatabase();
   await cloud.close();
 }

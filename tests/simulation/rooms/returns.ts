@@ -230,6 +230,6 @@ export const returns: Room = {
     'void order to cancel': orFirst(voidSold(true), sell(true)),
   },
   fairRefusals:
-    /Cannot return|still arriving|already been fully returned|Store credit needs a named customer|already has a short-pick|order was cancelled|is on its way/,
+    /Cannot return|still arriving|already been fully returned|Store credit needs a named customer|already has a short-pick|order was cancelled|sale was voided|is on its way/,
   audit,
 };
