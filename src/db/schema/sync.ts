@@ -12,7 +12,7 @@ export const sync_queue = table({
   operation: oneOf('create', 'update', 'upsert', 'delete'),
   payload: json.default('{}'),
   client_timestamp: time.default(NOW), // when the change was made
-  server_timestamp: time.orNull, // when the cloud saved it; of an open row for `inventory`: has it from another till
+  server_timestamp: time.orNull, // when the cloud saved it; of an open row for `inventory`: the feed has brought it
   sync_status: oneOf('pending', 'processing', 'failed', 'synced').default('pending'),
   conflict_resolution: text.orNull,
   retry_count: integer.default(0), // sent with the row

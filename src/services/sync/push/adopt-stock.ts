@@ -33,10 +33,13 @@ function readFigure({ row, result }: Answered) {
 
 export type StockFigure = Exclude<ReturnType<typeof readFigure>, never[]>;
 
-/** One figure for each product and place: a day's sales name the same few products a thousand times. */
+/**
+ * One figure for each product and place: a day's sales name the same few products a thousand times. What the feed has
+ * brought before its upload was answered may get its first answer again, which is older than the feed's figure.
+ */
 export function newestStockFigures(accepted: Answered[]): StockFigure[] {
   const figures = accepted
-    .filter(({ row }) => row.entity_type === 'inventory')
+    .filter(({ row }) => row.entity_type === 'inventory' && !row.server_timestamp)
     .flatMap(readFigure)
     .sort((a, b) => (parseTimeMs(a.timestamp) ?? 0) - (parseTimeMs(b.timestamp) ?? 0));
   return [

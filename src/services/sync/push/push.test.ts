@@ -1,9 +1,10 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { getRow, insertRow, updateRow } from '#db/rows.ts';
-import { nowIso } from '#lib/time.ts';
+import { DAY_MS, nowIso, toIso } from '#lib/time.ts';
 import { countMetadata } from '#lib/trade/goods/stock-count.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
+import { lastCloudTime } from '#services/cloud/clock.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
 import { markSynced } from '#services/outbox/marks.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
@@ -240,6 +241,19 @@ test.each([
   };
   await pushOutbox();
   expect(await db.all(`SELECT ${column} AS quantity FROM ${table}`)).toEqual([{ quantity: 8 }]);
+});
+
+test('a movement that the feed brought before its upload was answered gets its first answer again, which is old news', async () => {
+  await insertRow('inventory', { product_id: 'p1', store_id: 's', quantity: 17, version: 3 });
+  const id = await queueChange('inventory', 's:p1', { adjustment_id: 'm', quantity_change: 6 });
+  await updateRow('sync_queue', id, { server_timestamp: nowIso() }, db);
+  const yesterday = toIso(Date.now() - DAY_MS);
+  const server_inventory = { product_id: 'p1', quantity: 18, version: 2, updated_at: yesterday };
+  answerEach(() => ({ server_timestamp: yesterday, server_inventory }));
+  await pushOutbox();
+  expect(await listOpenQueueItems()).toEqual([]);
+  expect(await db.all('SELECT quantity, version FROM inventory')).toEqual([{ quantity: 17, version: 3 }]);
+  expect(lastCloudTime()).toBeNull();
 });
 
 test('a sale that was rung up while somebody counted comes off the count, though its own upload is refused', async () => {

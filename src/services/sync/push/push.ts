@@ -164,7 +164,8 @@ async function drain({ signal, reclaimReason, fallbackError = 'Push failed' }: P
     outcome.excused += refusals.filter(({ excused }) => excused).length;
     outcome.error ??= refusals.find(({ excused }) => !excused)?.error;
     // A row that was sent before may get its first answer again, which is as old.
-    noteCloudTime(accepted.findLast(({ row }) => row.last_error === null)?.result.server_timestamp, askedAt);
+    const first = accepted.findLast(({ row }) => row.last_error === null && !row.server_timestamp);
+    noteCloudTime(first?.result.server_timestamp, askedAt);
     outcome.serverTimestamp = accepted.at(-1)?.result.server_timestamp ?? outcome.serverTimestamp;
     // A conflict saves nothing of its request: those rows go again, merged. Each conflict costs an attempt, so this ends.
     if (response.unsent && !hadConflict && !(await goesOnAfterSetBack(response.unsent.cause)))
