@@ -1,6 +1,7 @@
 // A void takes its sale off the customer's account. Its till says so by rows of their own. What these leave out the cloud
 // books, or the customer would keep what was handed back in cash. It gives way to the till's rows, however late.
 
+import { nonNegativeCents } from '#lib/money.ts';
 import { isCausedBy } from '#lib/trade/money/ledger-cause.ts';
 import { missingVoidIdForSale, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { creditRowBalanceAmount } from '#lib/trade/money/ledger-rows.ts';
@@ -42,8 +43,6 @@ export function awaitVoidOnAccount(cloud: Cloud, before: Row<'transactions'> | u
 function missingCents(cloud: Cloud, sale: Sale, noted: JsonRecord): number {
   const { brought, refundedCents } = saleMoney(cloud, sale);
   const atSaleCents = sumBy(brought, ({ way, isLater, cents }) => (isLater || way === 'store_credit' ? 0 : cents));
-  // Returns that its till had not heard of are out twice, and a case of their own.
-  const paidBack = paidOutCents([refundsOf({ metadata: noted })]) + heardRefundCents(noted, refundedCents);
   const named = cloud.db.where('credit_transactions', { transaction_id: sale.id, deleted_at: null });
   const charged = named.filter(
     (row) =>
@@ -54,7 +53,12 @@ function missingCents(cloud: Cloud, sale: Sale, noted: JsonRecord): number {
   const takenOff = VOID_PARTS.flatMap(
     (part) => cloud.db.get('credit_transactions', voidReversalIdForSale(sale.id, part)) ?? [],
   ).filter(({ type }) => type === 'adjustment');
-  return paidBack - atSaleCents - sumBy([...charged, ...takenOff], creditRowBalanceAmount);
+  const rest = paidOutCents([refundsOf({ metadata: noted })]) - atSaleCents;
+  const missing = rest - sumBy([...charged, ...takenOff], creditRowBalanceAmount);
+  // Returns that its till had not heard of are out twice, and a case of their own.
+  const tooMuch = missing + heardRefundCents(noted, refundedCents);
+  // A return that came behind its void was refused, but its money has gone back.
+  return tooMuch > 0 ? tooMuch : Math.min(0, missing + nonNegativeCents(noted.refundedCents));
 }
 
 function evenOutVoid(cloud: Cloud, saleId: string): void {

@@ -346,6 +346,17 @@ test.each([
   expect(cloud.cloud.db.all(paidOut)).toEqual([{ cents: paidCents }]);
 });
 
+test('whoever voids after a return that is yet to come leaves nothing on the account', async () => {
+  const before = await owed();
+  await cashier.push(sale('sold', 5, AKUA));
+  const undone = { at: ago(0), refundedCents: 6400, refundedBy: { cash: 9600 } };
+  await manager.push(sale('sold', 5, { payment_status: 'cancelled', metadata: { void: undone } }));
+  await manager.push(returnOf('sold', 2));
+  await cloud.advanceClock(HOUR_MS);
+  await cashier.push();
+  expect(await owed()).toBe(before);
+});
+
 test.each(['till', 'till wait', 'wait till', 'wait'])(
   'a void takes off the account what it has paid back of it, once: %s',
   async (order) => {
