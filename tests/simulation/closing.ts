@@ -7,7 +7,8 @@ import type { Till } from './till.ts';
 
 /** Time for one poll on every till. */
 const ROUND_MS = 35 * SECOND_MS;
-const MAX_ROUNDS = 60;
+/** A till that has to download its outlet a second time waits for half an hour, and longer where its clock was moved. */
+const MAX_ROUNDS = 120;
 /** Longer than a late request can take, and than a till takes to hear of it. */
 const QUIET_ROUNDS = 4;
 
