@@ -42,13 +42,7 @@ const EDITS = ['edit customer', 'edit customer', 'edit customer', 'edit product'
 
 /** By evening all is well again: only a look at the till in between can tell. */
 test.each([
-  [
-    'adds a movement to a figure that holds it already',
-    'const known = new Set(ledgerIds)',
-    'const known = new Set()',
-    VOIDS,
-    'may be',
-  ],
+  ['adds a movement to a figure that holds it already', 'new Map(ledgerRows.map(', 'new Map([].map(', VOIDS, 'may be'],
   [
     'lets the feed overwrite unsent sales',
     /return \(sale\) => here\.has\(textOf\S*\(sale\.id\)\)/,
