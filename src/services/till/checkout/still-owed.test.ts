@@ -14,7 +14,20 @@ test.each([
 ])('of 20.00 that a paid sale has left open, the till asks for what is owed by now: %s', async (...row) => {
   const [, credit_balance_cents, isBooked, owedCents] = row;
   await insertRow('customers', { id: 'yaa', store_id: 'adum', name: 'Yaa', credit_balance_cents });
+  const sale = {
+    id: 'sale',
+    store_id: 'adum',
+    customer_id: 'yaa',
+    payment_method: 'mobile_money',
+    buyer_payment_status: 'partially_paid',
+    total_cents: 2900,
+    amount_paid_cents: 900,
+    placed_at: '2026-01-05T10:00:00.000Z',
+  } as const;
   const debit = { id: 'd', store_id: 'adum', customer_id: 'yaa', type: 'debit', amount_cents: 2000 } as const;
-  if (isBooked) await insertRow('credit_transactions', { ...debit, transaction_id: 'sale' });
-  expect(await stillOwedCents({ id: 'sale', metadata: { customer_id: 'yaa', debtAmount: 2000 } })).toBe(owedCents);
+  if (isBooked) {
+    await insertRow('sales', sale);
+    await insertRow('credit_transactions', { ...debit, transaction_id: 'sale' });
+  }
+  expect(await stillOwedCents({ id: 'sale', metadata: { debtAmount: 2000 } })).toBe(owedCents);
 });
