@@ -76,8 +76,10 @@ const DOCUMENT_OF_KIND: Record<MovementKind, BayloftDocType> = {
 };
 
 /** Undefined for a word of another build. */
-const typeIn = (types: Record<string, BayloftDocType>, word: string | null | undefined) =>
-  new Map(Object.entries(types)).get(statusWord(word));
+function typeIn(types: Record<string, BayloftDocType>, stored: string | null | undefined) {
+  const word = statusWord(stored);
+  return Object.hasOwn(types, word) ? types[word] : undefined;
+}
 
 const chosenReason = (row: Cause) => (row.reference_type ? undefined : readStockReason(row.reason ?? ''));
 

@@ -104,10 +104,10 @@ function SupplierDetailPanel({ supplier }: { supplier: MerchantSupplier }) {
       />
       <Card>
         <KeyValueList
-          items={SUPPLIER_TEXTS.map((text) => ({
-            label: SUPPLIER_FIELDS[text].label,
-            value: phoneText(supplier[text]) || '—',
-          }))}
+          items={SUPPLIER_TEXTS.map((text) => {
+            const { label, type } = SUPPLIER_FIELDS[text];
+            return { label, value: (type === 'tel' ? phoneText(supplier[text]) : supplier[text]) || '—' };
+          })}
         />
       </Card>
       <Button variant="secondary" icon="create-outline" title="Edit supplier" needsNetwork onPress={edit} />
