@@ -54,7 +54,7 @@ export function startSession(
 export const moveSession = (cloud: Cloud, id: string, to: Patch<'sessions'>): void =>
   noteSignIn(cloud, save(cloud, 'sessions', { ...to, id }));
 
-function requireSession(cloud: Cloud, id: unknown): Session {
+export function requireSession(cloud: Cloud, id: unknown): Session {
   const session = cloud.db.get('sessions', firstText(id));
   if (session && !session.revoked_at) return session;
   // A bare 401 would only ask for the passcode, and leave the till open.
@@ -99,8 +99,7 @@ export const bearerOf = (authorization: string | undefined): string | undefined 
   authorization?.match(/^Bearer (.+)$/i)?.[1];
 
 /** The device that the session named first, whichever it names now. Its label may have changed since. */
-export function deviceOfSession(cloud: Cloud, sessionId: string, named: string | null): string | null {
-  const { id, device_id } = requireSession(cloud, sessionId);
+export function deviceOfSession(cloud: Cloud, { id, device_id }: Session, named: string | null): string | null {
   if (!device_id && named) cloud.write(() => moveSession(cloud, id, { device_id: named }));
   return !device_id || isSameDevice(device_id, named) ? named : device_id;
 }
@@ -108,11 +107,11 @@ export function deviceOfSession(cloud: Cloud, sessionId: string, named: string |
 /** Who calls, and on which device. */
 export function requireCaller(cloud: Cloud, token: unknown, namedDeviceId: string | null): Caller {
   const claims = readToken(cloud, 'access', token);
-  const { id, user_id } = requireSession(cloud, claims?.sid);
+  const session = requireSession(cloud, claims?.sid);
   return {
-    userId: user_id,
-    sessionId: id,
+    userId: session.user_id,
+    sessionId: session.id,
     storeId: firstText(claims?.store_id),
-    deviceId: deviceOfSession(cloud, id, namedDeviceId),
+    deviceId: deviceOfSession(cloud, session, namedDeviceId),
   };
 }

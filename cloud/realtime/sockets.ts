@@ -2,7 +2,7 @@ import type { Server as HttpServer } from 'node:http';
 import { Server, type Socket } from 'socket.io';
 import { parseTimeMs, toIso } from '#lib/time.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
-import { deviceOfSession, requireCaller } from '../auth/sessions.ts';
+import { deviceOfSession, requireCaller, requireSession } from '../auth/sessions.ts';
 import { audiencesOfOutlet } from '../core/audiences.ts';
 import type { Cloud, Commit } from '../core/cloud.ts';
 import { requireText } from '../core/input.ts';
@@ -82,7 +82,7 @@ function serve(cloud: Cloud, socket: Socket): void {
 
   on('device:register', (payload, actor) => {
     const details = { metadata: payload.platformDetails };
-    seat.deviceId ??= deviceOfSession(cloud, seat.sessionId, requireText(payload, 'deviceId'));
+    seat.deviceId ??= deviceOfSession(cloud, requireSession(cloud, seat.sessionId), requireText(payload, 'deviceId'));
     admitDevice(cloud, actor, seat.deviceId);
     const device = seeDevice(cloud, actor, seat.deviceId, details);
     if (!device) return;
