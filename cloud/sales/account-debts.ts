@@ -1,7 +1,6 @@
 // What a sale leaves on its customer's account. Its till books that as debts, which come as rows of their own. Where
 // they don't come the cloud books them, for the goods are gone.
 
-import { MINUTE_MS, toIso } from '#lib/time.ts';
 import { missingDebtIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { creditSpentAtTillCents, isDebit } from '#lib/trade/money/ledger-rows.ts';
 import { CLEARS_LATER, IN_CASH, PAID_LATER, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
@@ -16,14 +15,10 @@ import { save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
 import { openOrder } from '../customers/open-orders.ts';
+import { rowsComeBy } from './awaited-rows.ts';
 import { isReturn, isVoided } from './returns.ts';
 import { isCalledOff, moneyOf, payableCents, refreshSale, type Sale } from './sale-state.ts';
 import { countAsCash, countAsOwed, isOverdue } from './unknown-debtors.ts';
-
-/** They travel with their sale or right behind it, unless the line breaks just there. */
-const ROWS_COME_WITHIN_MS = 10 * MINUTE_MS;
-
-export const rowsComeBy = (cloud: Cloud): string => toIso(cloud.now() + ROWS_COME_WITHIN_MS);
 
 /** Call when a till has sent a new sale. */
 export function awaitDebts(cloud: Cloud, saleId: string): void {

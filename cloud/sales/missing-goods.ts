@@ -9,7 +9,7 @@ import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { floorId, isolationId } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
-import { awaitGoods } from './awaited-goods.ts';
+import { awaitGoods } from './awaited-rows.ts';
 import { evenOutCalledOffStock } from './order-stock.ts';
 import { tellOfMissing } from './packed-short.ts';
 import { baseOf, goodsOf, isExchange, isReturn, isVoided, linesOf, returnedSaleId } from './returns.ts';

@@ -9,7 +9,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { recordIn } from '../core/known-rows.ts';
 import { floorId } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
-import { awaitGoods } from './awaited-goods.ts';
+import { awaitGoods } from './awaited-rows.ts';
 import { isPackedTwice } from './paid-twice.ts';
 import { returnState } from './returns.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
@@ -30,6 +30,10 @@ const BY_SHELF = `SELECT product_id, COALESCE(location_id, @floor) AS location, 
 /** The goods of a sale leave from one shelf together. */
 const TAKEN_FROM = `(SELECT COALESCE(location_id, @floor) FROM inventory_adjustments
   WHERE reference_id = @sale ORDER BY rowid LIMIT 1)`;
+
+/** Null while none of them has left. */
+export const shelfTakenFrom = (cloud: Cloud, { id, store_id }: Sale): string | null =>
+  cloud.db.column<string | null>(`SELECT ${TAKEN_FROM}`, { floor: floorId(store_id), sale: id })[0] ?? null;
 
 /**
  * Returned goods are restocked under the return's own name, and maybe in isolation. The floor gives what came back too

@@ -13,14 +13,14 @@ import { displayName, leadersOf } from '../members/members.ts';
 import { tellLine } from '../messages/send.ts';
 import { floorId } from '../stock/locations.ts';
 import { stockBefore } from '../stock/movements.ts';
+import { shelfTakenFrom } from './order-stock.ts';
 import { baseOf, TOLERANCE } from './returns.ts';
 import type { Sale } from './sale-state.ts';
 
 /** The shelf that its goods were taken from, or else were to come from. */
-function shelfOf(cloud: Cloud, { id, store_id, source }: Sale) {
-  const taken = cloud.db.find('inventory_adjustments', { reference_id: id, reference_type: 'sale' });
-  const planned = firstText(asRecord(source).fulfillmentSourceLocationId);
-  return cloud.db.get('inventory_locations', (taken ? taken.location_id : planned) ?? floorId(store_id));
+function shelfOf(cloud: Cloud, sale: Sale) {
+  const planned = firstText(asRecord(sale.source).fulfillmentSourceLocationId);
+  return cloud.db.get('inventory_locations', shelfTakenFrom(cloud, sale) ?? planned ?? floorId(sale.store_id));
 }
 
 export function tellOfMissing(cloud: Cloud, { id, at, user_id }: Row<'awaited_goods'>): void {

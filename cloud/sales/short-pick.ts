@@ -11,7 +11,7 @@ import { fieldChanges, noteChanged } from '../core/field-changes.ts';
 import { save } from '../core/rows.ts';
 import { floorId } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
-import { awaitGoods } from './awaited-goods.ts';
+import { awaitGoods } from './awaited-rows.ts';
 import { hasTakenGoods } from './order-stock.ts';
 import { baseOf, TOLERANCE } from './returns.ts';
 import { refreshSale, type Sale } from './sale-state.ts';

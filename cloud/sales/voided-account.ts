@@ -1,10 +1,9 @@
 // A void takes its sale off the customer's account. Its till says so by rows of their own. What these leave out the cloud
 // books, or the customer would keep what was handed back in cash. It gives way to the till's rows, however late.
 
-import { nonNegativeCents } from '#lib/money.ts';
 import { isCausedBy } from '#lib/trade/money/ledger-cause.ts';
 import { missingVoidIdForSale, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
-import { creditRowBalanceAmount } from '#lib/trade/money/ledger-rows.ts';
+import { creditRowBalanceAmount, VOID_PARTS } from '#lib/trade/money/ledger-rows.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { paidOutCents, refundsOf } from '#lib/trade/money/refunds.ts';
 import { asRecord, type JsonRecord, sumBy } from '#lib/values.ts';
@@ -12,12 +11,11 @@ import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { type LedgerRow, saveLedgerRow } from '../customers/ledger.ts';
-import { accountHolderOf, rowsComeBy } from './account-debts.ts';
+import { accountHolderOf } from './account-debts.ts';
+import { rowsComeBy } from './awaited-rows.ts';
 import { heardRefundCents } from './provider-refunds.ts';
 import { saleMoney } from './sale-money.ts';
 import type { Sale } from './sale-state.ts';
-
-const VOID_PARTS = ['newCredit', 'debtCleared', 'creditApplied'];
 
 /** Each line of a sale is rounded by itself. */
 const ROUNDING_CENTS = 5;
@@ -38,7 +36,8 @@ export function awaitVoidOnAccount(cloud: Cloud, before: Row<'transactions'> | u
 
 /**
  * What was charged for the sale and has not been taken off again is what went back beyond the money that came with it: that
- * part had been paid on the account. Above 0, the customer has got too much.
+ * part had been paid on the account. Above 0, the customer has got too much. Below, too little: they get that, but no more
+ * than still stands there of the sale.
  */
 function missingCents(cloud: Cloud, sale: Sale, noted: JsonRecord): number {
   const { brought, refundedCents } = saleMoney(cloud, sale);
@@ -53,12 +52,10 @@ function missingCents(cloud: Cloud, sale: Sale, noted: JsonRecord): number {
   const takenOff = VOID_PARTS.flatMap(
     (part) => cloud.db.get('credit_transactions', voidReversalIdForSale(sale.id, part)) ?? [],
   ).filter(({ type }) => type === 'adjustment');
-  const rest = paidOutCents([refundsOf({ metadata: noted })]) - atSaleCents;
-  const missing = rest - sumBy([...charged, ...takenOff], creditRowBalanceAmount);
   // Returns that its till had not heard of are out twice, and a case of their own.
-  const tooMuch = missing + heardRefundCents(noted, refundedCents);
-  // A return that came behind its void was refused, but its money has gone back.
-  return tooMuch > 0 ? tooMuch : Math.min(0, missing + nonNegativeCents(noted.refundedCents));
+  const paidBack = paidOutCents([refundsOf({ metadata: noted })]) + heardRefundCents(noted, refundedCents);
+  const standing = sumBy([...charged, ...takenOff], creditRowBalanceAmount);
+  return Math.max(paidBack - atSaleCents - standing, Math.min(0, -standing));
 }
 
 function evenOutVoid(cloud: Cloud, saleId: string): void {

@@ -1,5 +1,7 @@
 // Ledger rows that several devices may book for one sale take their id from the sale, so that they are one row.
+
 import { seededUuid } from '../../seeded-ids.ts';
+import type { VOID_PARTS } from './ledger-rows.ts';
 
 export const codBookingDebitIdForSale = (saleId: string): string => seededUuid(`tavo:cod-booking-debt:${saleId}`);
 
@@ -12,7 +14,7 @@ export const codShortSupplyCreditIdForSale = (saleId: string): string => seededU
 /** The cloud's, in the place of a sale's debts that have not come. */
 export const missingDebtIdForSale = (saleId: string): string => seededUuid(`missing-debt:${saleId}`);
 
-export const voidReversalIdForSale = (saleId: string, movement: string): string =>
+export const voidReversalIdForSale = (saleId: string, movement: (typeof VOID_PARTS)[number]): string =>
   seededUuid(`tavo:void-reversal:${saleId}:${movement}`);
 
 /** The cloud's, in the place of what the rows of a void leave out. */

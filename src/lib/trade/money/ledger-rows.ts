@@ -58,6 +58,9 @@ export const movesBalanceSql = (row: string): string => `(${row}.deleted_at IS N
 export const linkedLedgerBalanceCentsFromRows = (rows: readonly LedgerEntry[] = []): number =>
   sumBy(rows, (row) => wholeCents(creditRowBalanceAmount(row)));
 
+/** What a void takes off its customer's account, each by a row of its own. */
+export const VOID_PARTS = ['newCredit', 'debtCleared', 'creditApplied'] as const;
+
 export const isDebit = (row: LedgerEntry): boolean =>
   statusWord(row.type) === 'debit' && wholeCents(row.amount_cents) > 0;
 

@@ -4,7 +4,7 @@ import { sumBy } from '../../values.ts';
 import { VOIDED } from '../orders/called-off.ts';
 import { isBeyondSale, isCausedBy } from './ledger-cause.ts';
 import { voidReversalIdForSale } from './ledger-ids.ts';
-import { clearingSql } from './ledger-rows.ts';
+import { clearingSql, VOID_PARTS } from './ledger-rows.ts';
 import { CLEARS_LATER, PAYMENT_ENTRIES } from './payment-methods.ts';
 
 /** What is known of a customer's account. The last three are lists in JSON. */
@@ -228,7 +228,7 @@ function historyOf(row: AccountRow): Paid[] {
   // A void's corrections name no sale, but take their ids from it.
   const voidedBy = new Map(
     (JSON.parse(row.voided) as string[]).flatMap((saleId) =>
-      ['newCredit', 'debtCleared', 'creditApplied'].map((part) => [voidReversalIdForSale(saleId, part), saleId]),
+      VOID_PARTS.map((part) => [voidReversalIdForSale(saleId, part), saleId]),
     ),
   );
 

@@ -130,8 +130,8 @@ async function transition(db: LocalDb, request: TransitionRequest): Promise<Tran
 }
 
 /**
- * Moves an order forward, never back, and never one that was cancelled or stands where only a later version goes on. From "packed" on its goods have left stock,
- * whichever stages it skipped.
+ * Moves an order forward, never back, and never one that was cancelled or stands where only a later version goes on. From
+ * "packed" on its goods have left stock, whichever stages it skipped.
  */
 export const writeSaleTransition = (request: TransitionRequest, db?: LocalDb): Promise<TransitionOutcome> =>
   withDbTransaction((db) => transition(db, request), {
