@@ -6,6 +6,7 @@ import { renewRejectedToken } from '#services/auth/session/server-session.ts';
 import { endRefusedSession } from '#services/auth/session/session-expiry.ts';
 import { watchSession } from '#services/auth/session/watch-session.ts';
 import { scrubPinFromBrowserLocation } from '#services/auth/sign-in/pending-store-login.ts';
+import { watchClock } from '#services/cloud/clock.ts';
 import { apiHooks } from '#services/cloud/hooks.ts';
 
 /** What the API client needs of the session. Tests of a signed-in device wire this alone. */
@@ -28,5 +29,6 @@ export function wireAuth(): void {
   authHooks.hang({
     converge: async (...args) => (await import('#services/sync/download/convergence.ts')).converge(...args),
   });
+  watchClock();
   watchSession();
 }

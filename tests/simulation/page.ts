@@ -4,6 +4,7 @@ import type { DatabaseDriver } from '#db/driver/protocol.ts';
 import { setRandomSource } from '#lib/ids.ts';
 import { setClock } from '#lib/time.ts';
 import { authHooks } from '#services/auth/hooks.ts';
+import { watchClock } from '#services/cloud/clock.ts';
 import { type Fetch, setApiFetch } from '#services/cloud/transport.ts';
 import { converge } from '#services/sync/download/convergence.ts';
 import { importerOver } from '#services/sync/download/receiving/receive-and-save.ts';
@@ -86,6 +87,7 @@ export function wire({ now, randomBytes, database, fetch }: Surroundings): void 
   setRandomSource(randomBytes);
   setDatabaseDriver(database);
   setApiFetch(fetch);
+  watchClock();
   setImporter(() => importerOver(fetch));
   wireApiToSession();
   wireSyncEngine();

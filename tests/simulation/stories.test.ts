@@ -106,11 +106,14 @@ test('a till whose clock is two hours behind sells what was just counted, and it
 });
 
 test.each([
-  ['twenty minutes ahead, and what it sold was counted after that', -20, false],
-  ['twenty minutes behind, and what it sold was counted before that', 20, false],
-  ['ahead, and its page was started without a network', -20, true],
-  ['behind, and its page was started without a network', 12, true],
-])('a clock is %s; somebody puts it right before the sale goes up', async (_, minutesBack, isStartedOffline) => {
+  ['twenty minutes ahead, and what it sold was counted after that', -20, {}],
+  ['twenty minutes behind, and what it sold was counted before that', 20, {}],
+  ['ahead, and its page was started without a network', -20, { isStartedOffline: true }],
+  ['behind, and its page was started without a network', 12, { isStartedOffline: true }],
+  ['ahead, and its page is killed once that is put right', -2, { isStartedOffline: true, isKilledThen: true }],
+  ['behind, and its page is killed once that is put right', 2, { isStartedOffline: true, isKilledThen: true }],
+])('a clock is %s; somebody puts it right before the sale goes up', async (_, minutesBack, page) => {
+  const { isStartedOffline = false, isKilledThen = false }: Record<string, boolean> = page;
   b.setClockBack(minutesBack * MINUTE_MS);
   await sync(b);
   b.setOnline(false);
@@ -121,6 +124,10 @@ test.each([
   await shop.time.pass(MINUTE_MS);
   if (minutesBack < 0) await countShelves();
   b.setClockBack(-minutesBack * MINUTE_MS);
+  if (isKilledThen) {
+    await shop.time.pass(SECOND_MS);
+    await shop.reload(b);
+  }
   await perform(b, 'cash sale');
   b.setOnline(true);
   await expectAllToAgree();

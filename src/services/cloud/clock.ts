@@ -1,6 +1,7 @@
 // How far this device's clock is ahead of the cloud's, as the cloud's answers show it.
 import { attemptSync } from '#lib/attempt.ts';
 import { errorThen, MINUTE_MS, nowMs, parseTimeMs, SECOND_MS, toIso } from '#lib/time.ts';
+import { durableStorage } from '#platform/durable-storage.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { useSyncAttentionStore } from '#state/sync-attention-store.ts';
 
@@ -38,7 +39,8 @@ const clockStandMs = () => nowMs() - performance.now();
 /** What this page took for a setting of the clock, though its device may only have slept with the page in sight. */
 let mayHaveSleptMs = 0;
 
-let known: { standMs: number; setMs: number } | null = null;
+/** As of the last look. `sleptMs` is what was taken for a sleep then. */
+let known: { standMs: number; setMs: number; sleptMs: number } | null = null;
 
 const isHidden = () => globalThis.document?.visibilityState === 'hidden';
 
@@ -57,25 +59,37 @@ const isPutRight = (movedMs: number, aheadMs: number): boolean =>
 /** By how much this device's clock has been set forward in all, as its pages saw it; below 0 where it was set back. */
 export function clockSetMs(): number {
   const setMs = Number(keyValueStorage.getItem(SET_KEY));
-  const now = { standMs: clockStandMs(), setMs };
-  const before = known ?? now;
-  const movedMs = Math.round(now.standMs - before.standMs);
+  const standMs = clockStandMs();
+  const before = known ?? { standMs, setMs, sleptMs: 0 };
+  const movedMs = Math.round(standMs - before.standMs);
   if (known && Math.abs(movedMs) < SECOND_MS) {
-    known.setMs = setMs;
+    Object.assign(known, { setMs, sleptMs: 0 });
     return setMs;
   }
-  known = now;
-  const isNotedByOtherTab = Math.abs(setMs - before.setMs - movedMs) < SECOND_MS;
+  known = { standMs, setMs, sleptMs: 0 };
+  // Other tabs may have noted a part of it already, and also what this hidden one took for a sleep.
+  const unnotedMs = movedMs - (setMs - before.setMs);
+  if (Math.abs(unnotedMs) < SECOND_MS || Math.abs(unnotedMs + before.sleptMs) < SECOND_MS) return setMs;
   const aheadMs = lastAheadMs() ?? 0;
-  const mayHaveSlept = movedMs > 0 && !isPutRight(movedMs, aheadMs);
-  if (isNotedByOtherTab || (mayHaveSlept && wasHidden)) return setMs;
-  known.setMs += movedMs;
-  if (mayHaveSlept) mayHaveSleptMs += movedMs;
+  const mayHaveSlept = unnotedMs > 0 && !isPutRight(unnotedMs, aheadMs);
+  if (mayHaveSlept && wasHidden) {
+    known.sleptMs = unnotedMs;
+    return setMs;
+  }
+  known.setMs += unnotedMs;
+  if (mayHaveSlept) mayHaveSleptMs += unnotedMs;
   // Where nothing has shown yet how wrong this clock was, whoever set it knew better.
-  const leftMs = aheadMs + movedMs;
+  const leftMs = aheadMs + unnotedMs;
   remember(LAST_AHEAD_KEY, isClockMeasured() || Math.abs(leftMs) < Math.abs(aheadMs) ? leftMs : 0);
-  remember(SET_KEY, known.setMs);
+  // Queued changes refer to it, and a power cut leaves them in the database.
+  durableStorage.setItem(SET_KEY, String(known.setMs));
   return known.setMs;
+}
+
+/** From the page's start on, or what is set before anybody asks is lost with a page that is closed then. */
+export function watchClock(): void {
+  clockSetMs();
+  setInterval(clockSetMs, SECOND_MS);
 }
 
 /** The same without what may have been a sleep: whoever slept did no work. */

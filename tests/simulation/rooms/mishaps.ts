@@ -46,6 +46,8 @@ const happenings: Record<string, Happening> = {
     if (till.skewMs === 0) return;
     shop.time.note(till.name, `has its clock put right by ${till.skewMs / MINUTE_MS} minutes`);
     till.setClockBack(till.skewMs);
+    // Its page has to see it, or nothing could tell.
+    await shop.time.pass(SECOND_MS);
   },
   /** As after a cut, where the clock's battery is flat. What waits from before that could be dated by nothing. */
   async 'started with a wrong clock'(shop, till, dice) {
