@@ -32,11 +32,11 @@ const perform = (till: Till, deed: string) => shop.time.finish(shop.begin(till, 
 const editKofi = (till: Till, changes: object) => shop.time.finish(till.page.updateCustomer(KOFI.id, changes));
 const inCloud = () => shop.cloud.cloud.db;
 
-/** Lets time run until the till's next pull reaches the cloud. Its answer is still to come. */
-async function untilPull({ name }: Till): Promise<void> {
+/** Lets time run until the till's next request of this kind reaches the cloud. Its answer is still to come. */
+async function untilNext(kind: 'pull' | 'push', { name }: Till): Promise<void> {
   const { log } = shop.time;
   const from = log.length;
-  while (!log.slice(from).some((line) => line.includes(`${name}   /sync/pull`))) await shop.time.pass(2);
+  while (!log.slice(from).some((line) => line.includes(`${name}   /sync/${kind}`))) await shop.time.pass(2);
 }
 
 async function parkForReview({ page, line }: Till, recordId: string): Promise<void> {
@@ -133,6 +133,21 @@ test.each([
   await expectAllToAgree();
 });
 
+test('the network puts a clock right while it takes the first part of what waits', async () => {
+  b.setClockBack(-20 * MINUTE_MS);
+  await sync(b);
+  b.setOnline(false);
+  await shop.reload(b);
+  await perform(b, 'cash sale');
+  await shop.time.pass(MINUTE_MS);
+  await countShelves();
+  b.line.expect('413');
+  b.setOnline(true);
+  await untilNext('push', b);
+  b.setClockBack(20 * MINUTE_MS);
+  await expectAllToAgree();
+});
+
 test.each([-180, 40 / 60, 12])(
   'a clock goes %f minutes back while its page is closed, and is put right before the sales go up',
   async (minutesBack) => {
@@ -211,7 +226,7 @@ test('an order is sent unpaid and paid offline, and the page is reloaded before 
   };
   shop.books.sales.set(id, { storeId, tender: 'on_account', lines, phone: AKUA.phone, isVoid: false, ...money });
   // The cloud's unpaid copy has yet to come down when the order is paid.
-  await untilPull(a);
+  await untilNext('pull', a);
   a.setOnline(false);
   expect(inCloud().get('transactions', id)).toMatchObject({ payment_status: 'pending' });
 
@@ -317,7 +332,7 @@ describe('no edit of a customer is undone', () => {
       await editKofi(a, { town: 'Tema' });
       await sync(a);
       await editKofi(b, { notes: 'Rings first' });
-      await untilPull(b);
+      await untilNext('pull', b);
       await editKofi(b, { notes: 'Pays on Fridays' });
     },
     async 'by the loser of a clash in another field'() {
@@ -386,8 +401,8 @@ describe('no edit of a customer is undone', () => {
       await sync(b, b);
       shop.cloud.cloud.settings.page_size = 1;
       await editKofi(a, { town: 'Tema' });
-      await untilPull(a);
-      await untilPull(a);
+      await untilNext('pull', a);
+      await untilNext('pull', a);
       a.setOnline(false);
       await editKofi(a, { notes: 'Pays on Fridays' });
     },

@@ -47,17 +47,17 @@ export const newOutboxRowId = (): string => `sync_${newSyncUuid()}`;
  */
 export async function enqueue(change: OutboxEntry, db?: LocalDb): Promise<string> {
   if (change.assertPolicy !== false) await outboxHooks.assertCanMutateOffline(db);
-  const now = nowIso();
+  const moment = thisMoment();
   const author = await authorOf(change);
   return withOutboxWrite(async (db) => {
     const entry = await withItsOutlet(change, db);
-    const row = rowOf(entry, author, now);
-    const created_at = await queueTimeOf(entry, now, db);
+    const row = rowOf(entry, author, moment);
+    const created_at = await queueTimeOf(entry, moment.created_at, db);
     const last = isJoined(entry) ? await findStepToJoin(entry, row, db) : null;
     if (isEdit(entry.payload)) await releaseKept(entry, author, db);
     const payload = last ? await joinToStep(last, entry, db) : entry.payload;
     // Where the time is not the clock's, its error says nothing of it.
-    const clock = created_at === now ? {} : NO_CLOCK;
+    const clock = created_at === moment.created_at ? {} : NO_CLOCK;
     const queued = { ...row, payload: JSON.stringify(payload), created_at, ...clock };
     if (payload) await insertRow('sync_queue', queued, db);
     return payload || !last ? row.id : last.id;
@@ -96,9 +96,9 @@ export async function editRow<T extends TableName>(
 /** Queues many changes of the signed-in user in one step. They replace no older ones: new rows, or steps of a count. */
 export async function enqueueAll(entries: readonly OutboxEntry[], db: LocalDb): Promise<void> {
   if (entries.some((entry) => entry.assertPolicy !== false)) await outboxHooks.assertCanMutateOffline(db);
-  const now = nowIso();
+  const moment = thisMoment();
   const author = await currentAuthor();
-  const rows = entries.map((entry) => rowOf(entry, author, now));
+  const rows = entries.map((entry) => rowOf(entry, author, moment));
   await withOutboxWrite((db) => upsertRows('sync_queue', rows, db), db);
 }
 
@@ -116,21 +116,30 @@ async function withItsOutlet(entry: OutboxEntry, db: LocalDb): Promise<OutboxEnt
   return isOthers ? { ...entry, payload: { ...payload, tenant_id: product.store_id } } : entry;
 }
 
-const rowOf = (entry: OutboxEntry, author: Awaited<ReturnType<typeof authorOf>>, now: string) => ({
+/** Read at once: the clock may be set while the change waits for its turn. */
+const thisMoment = () => ({
+  created_at: nowIso(),
+  made_after: lastCloudTime(),
+  clock_ahead_ms: clockAheadMs(),
+  clock_set_ms: clockSetMs(),
+});
+
+const rowOf = (
+  entry: OutboxEntry,
+  author: Awaited<ReturnType<typeof authorOf>>,
+  moment: ReturnType<typeof thisMoment>,
+) => ({
   id: newOutboxRowId(),
   entity_type: entry.entityType,
   entity_id: entry.entityId,
   operation: entry.operation,
   payload: JSON.stringify(entry.payload),
-  client_timestamp: entry.clientTimestamp ?? now,
+  client_timestamp: entry.clientTimestamp ?? moment.created_at,
   sync_status: entry.syncStatus ?? 'pending',
   conflict_resolution: entry.conflictResolution ?? null,
   created_by_user_id: author.userId,
   outbox_author_token: author.token,
-  created_at: now,
-  made_after: lastCloudTime(),
-  clock_ahead_ms: clockAheadMs(),
-  clock_set_ms: clockSetMs(),
+  ...moment,
 });
 
 export const currentAuthor = () => authorOf({});

@@ -32,7 +32,7 @@ const toOperation = (row: OutboxRow) => ({
   queued_at: row.created_at,
   made_after: row.made_after,
   clock_ahead_ms: row.clock_ahead_ms,
-  clock_set_ms: setSinceMs(row),
+  clock_set_ms: row.clock_set_ms,
   outbox_author_token: row.outbox_author_token,
 });
 
@@ -42,10 +42,12 @@ type Operation = ReturnType<typeof toOperation>;
 async function post(operations: Operation[], about: object): Promise<PushResponse> {
   // Stock and edits are judged by their time, and after a start nothing may have shown yet how wrong this clock is.
   const clock = { sentAt: nowIso(), clockAheadMs: likelyClockAheadMs() };
+  // The network may put the clock right as soon as it is back, between two parts of what waits.
+  const dated = operations.map((operation) => ({ ...operation, clock_set_ms: setSinceMs(operation) }));
   const device = { ...about, ...clock };
   const storeId = await secureStorage.getCurrentStoreId();
   const feed = await newestFeedPlace(storeId);
-  const body = { stock_authority_capability: STOCK_AUTHORITY_CAPABILITY, device, feed, operations };
+  const body = { stock_authority_capability: STOCK_AUTHORITY_CAPABILITY, device, feed, operations: dated };
   const options = { skipSessionInvalidation: true, timeoutMs: pushTimeoutMs(operations) };
   const answer = await apiClient.post<PushResponse | null>('/sync/push', body, undefined, options);
   const sent = new Set<unknown>(operations.map(({ id }) => id));
