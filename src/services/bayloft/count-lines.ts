@@ -1,8 +1,9 @@
 // A shelf count as it is being typed: its lines, how far each is off, and what stops the posting.
 import { randomBase36 } from '#lib/ids.ts';
 import { isWholeInPacks, roundQuantity } from '#lib/quantity.ts';
-import { nowIso, nowMs } from '#lib/time.ts';
+import { nowMs } from '#lib/time.ts';
 import { sumBy } from '#lib/values.ts';
+import { type ClockThen, momentNow, timeOf } from '#services/cloud/clock.ts';
 import type { MovedSince } from '#services/inventory/since-count.ts';
 import { WHOLE_UNIT_QUANTITY_MESSAGE } from '../till/typed-quantity.ts';
 import {
@@ -25,7 +26,7 @@ import {
 } from './pack-quantities.ts';
 import { exactStock } from './unit-words.ts';
 
-export interface CountLine {
+export interface CountLine extends Pick<ClockThen, 'clock_set_ms'> {
   key: string;
   productId: string;
   qtyByUom: QtyByUom;
@@ -58,11 +59,13 @@ export function lineUoms(product: BayloftProduct, { uomIds, qtyByUom }: CountLin
 export function typeCount(line: CountLine, typed: QtyByUom, uomId?: string): CountLine {
   const isFirst = line.countedAt === null && uomId !== undefined;
   const zeros = isFirst && Object.fromEntries(Object.keys(typed).map((id) => [id, 0]));
+  const { at: countedAt, clock_set_ms } = momentNow();
   return {
     ...line,
     qtyByUom: isFirst ? { ...zeros, [uomId]: packCount(typed, uomId) } : typed,
     uomIds: line.uomIds && uomId ? [...new Set([...line.uomIds, uomId])] : line.uomIds,
-    countedAt: nowIso(),
+    countedAt,
+    clock_set_ms,
   };
 }
 
@@ -106,7 +109,9 @@ export const countedMapFromLines = (lines: Lines, products = MOCK_PRODUCTS): Rec
 /** When each was typed, as posting takes it. */
 export const countTimesFromLines = (lines: Lines) =>
   Object.fromEntries(
-    lines.flatMap(({ productId, countedAt }) => (countedAt === undefined ? [] : [[productId, countedAt]])),
+    lines.flatMap(({ productId, countedAt, clock_set_ms }) =>
+      countedAt === undefined ? [] : [[productId, countedAt && timeOf({ at: countedAt, clock_set_ms })]],
+    ),
   );
 
 export function movedSinceText(product: BayloftProduct, { change, isSold }: MovedSince, counted: number): string {

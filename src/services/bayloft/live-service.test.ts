@@ -3,7 +3,7 @@ import { upsertRows } from '#db/rows.ts';
 import { sleep } from '#lib/async.ts';
 import { findByCode } from '#lib/barcode.ts';
 import { newSyncUuid } from '#lib/ids.ts';
-import { MINUTE_MS, nowIso, nowMs, toIso } from '#lib/time.ts';
+import { MINUTE_MS, nowIso, nowMs, setClock, toIso } from '#lib/time.ts';
 import { correctedAs, reasonsFor } from '#lib/trade/goods/stock-reasons.ts';
 import type { RightPair } from '#lib/trade/people/rights.ts';
 import { readChangeSince, readMovedSince } from '#services/inventory/since-count.ts';
@@ -12,10 +12,12 @@ import { DEMO_BUSINESS, DEMO_OUTLETS, DEMO_PEOPLE, demoProductId, demoUnitId } f
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { saveFloorAdjustment } from '../catalog/stock/floor-adjustment.ts';
 import { apiClient } from '../cloud/api-client.ts';
+import { clockSetMs, momentNow } from '../cloud/clock.ts';
 import { recordInventoryAdjustment } from '../inventory/movements.ts';
 import { releaseIsolationStock, writeOffIsolationStock } from '../warehouse/isolation.ts';
 import { adjustStock } from '../warehouse/server-adjustments.ts';
 import { getSuppliers } from '../warehouse/suppliers.ts';
+import { countTimesFromLines, emptyCountLine, typeCount } from './count-lines.ts';
 import { readNextInvoiceRef } from './invoice-ref.ts';
 import { dispatchLiveCommand } from './live-service.ts';
 import type { BayloftLiveCommand, BayloftLiveContext, CountDraft } from './live-types.ts';
@@ -356,7 +358,7 @@ test.each<[string, left: number, count: (floor: string) => Promise<unknown>]>([
     async () => {
       const product = { id: noodles, stock_quantity: 0, base_uom_id: null };
       const entry = { intent: 'adjust', mode: 'set', total: 970, reason: 'recount', notes: '' } as const;
-      const typedAt = nowIso();
+      const typedAt = momentNow();
       await sleep(5);
       await recordInventoryAdjustment({ storeId, productId: noodles, delta: -1 });
       await saveFloorAdjustment({ product, units: [], ...entry, typedAt });
@@ -375,6 +377,19 @@ test.each<[string, left: number, count: (floor: string) => Promise<unknown>]>([
         ...(await readMovedSince(storeId, { id: floor, locationType: 'floor' }, { [noodles]: MINUTES_AGO })),
       ]).toEqual([[noodles, { productId: noodles, change: -1, isSold: 1, recountedAt: null }]]);
       await run(sheet);
+    },
+  ],
+  [
+    'a line that was typed before this clock was put right',
+    955,
+    async (floor) => {
+      clockSetMs();
+      setClock(() => Date.now() - 10 * MINUTE_MS);
+      const line = typeCount({ ...emptyCountLine('1'), productId: noodles }, {});
+      setClock();
+      const sale = { product_id: noodles, location_id: floor, adjustment_type: 'correction', quantity_change: -5 };
+      await apiClient.post('/inventory/adjust', sale);
+      await run(count(floor, { [noodles]: 960 }, countTimesFromLines([line])));
     },
   ],
 ])('the record ends at what was found, with %s', async (_, left, enter) => {

@@ -1,6 +1,6 @@
 // How far this device's clock is ahead of the cloud's, as the cloud's answers show it.
 import { attemptSync } from '#lib/attempt.ts';
-import { errorThen, MINUTE_MS, nowMs, parseTimeMs, SECOND_MS, toIso } from '#lib/time.ts';
+import { errorThen, MINUTE_MS, nowIso, nowMs, parseTimeMs, SECOND_MS, toIso } from '#lib/time.ts';
 import { durableStorage } from '#platform/durable-storage.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { useSyncAttentionStore } from '#state/sync-attention-store.ts';
@@ -148,6 +148,16 @@ export interface ClockThen {
 /** By how much the clock has been set forward since the change. Nobody knows where its time is not one clock's. */
 export const setSinceMs = ({ clock_set_ms }: ClockThen): number =>
   typeof clock_set_ms === 'number' ? clockSetMs() - clock_set_ms : 0;
+
+/** When something was typed. It may wait in an open form while the clock is set. */
+export interface Moment extends ClockThen {
+  at: string;
+}
+
+export const momentNow = (): Moment => ({ at: nowIso(), clock_set_ms: clockSetMs() });
+
+/** What this clock would have said then, had it been set already. */
+export const timeOf = ({ at, ...then }: Moment): string => toIso((parseTimeMs(at) ?? nowMs()) + setSinceMs(then));
 
 /** The same for times that are compared here. */
 export const toLikelyCloudTime = (time: string, then: ClockThen = {}): string =>

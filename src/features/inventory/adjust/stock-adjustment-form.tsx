@@ -2,7 +2,6 @@ import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { mayOpen, titleOf } from '#features/shell/routing/pages.ts';
-import { nowIso } from '#lib/time.ts';
 import { type AdjustMode, reasonsFor } from '#lib/trade/goods/stock-reasons.ts';
 import { dotted, errorMessage } from '#lib/values.ts';
 import { acknowledge } from '#platform/alerts.ts';
@@ -13,6 +12,7 @@ import {
   stockChangeOf,
 } from '#services/catalog/stock/floor-adjustment.ts';
 import type { InventoryProduct } from '#services/catalog/stock/inventory-list.ts';
+import { momentNow, timeOf } from '#services/cloud/clock.ts';
 import { formatStockBaseSecondary } from '#services/inventory/packaging.ts';
 import { recountedText } from '#services/inventory/since-count.ts';
 import { StockRefusal } from '#services/inventory/stock-entry.ts';
@@ -97,7 +97,7 @@ export function StockAdjustmentForm({ product, intent, guidanceText, onClose, on
   });
 
   const { mode, total, typedAt = null, reason } = form.values;
-  const since = useChangeSince({ storeId, productId: product.id }, mode === 'set' ? typedAt : null);
+  const since = useChangeSince({ storeId, productId: product.id }, mode === 'set' ? typedAt && timeOf(typedAt) : null);
   const current = product.stock_quantity;
   const isOutdated = since.recountedAt !== null;
   const after = total === null || isOutdated ? null : current + stockChangeOf(mode, total, current - since.change);
@@ -162,7 +162,7 @@ export function StockAdjustmentForm({ product, intent, guidanceText, onClose, on
             key={saves}
             productId={product.id}
             showTotal={mode === 'set'}
-            onBaseQuantityChange={(total) => form.set({ total, typedAt: nowIso() })}
+            onBaseQuantityChange={(total) => form.set({ total, typedAt: momentNow() })}
           />
         </Section>
         {since.recountedAt && <Banner tone="warning">{recountedText(since.recountedAt)}</Banner>}

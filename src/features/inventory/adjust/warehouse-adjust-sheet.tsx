@@ -3,12 +3,12 @@ import type { LocalDb } from '#db/types.ts';
 import { Chips } from '#features/shared/chips.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { roundQuantity } from '#lib/quantity.ts';
-import { nowIso } from '#lib/time.ts';
 import { type AdjustMode, correctedAs, reasonsFor } from '#lib/trade/goods/stock-reasons.ts';
 import { typingOf } from '#lib/typed-number.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { getInventoryProductById } from '#services/catalog/stock/inventory-list.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
+import { type Moment, momentNow, timeOf } from '#services/cloud/clock.ts';
 import { getWarehouseStockByLocation } from '#services/inventory/location-stock.ts';
 import { readChangeSince, recountedText } from '#services/inventory/since-count.ts';
 import { requireChange, requireStock, StockRefusal, stockQtyError } from '#services/inventory/stock-entry.ts';
@@ -45,7 +45,7 @@ const BLANK = {
   amount: null as number | null,
   uomId: null as string | null,
   counted: null as number | null,
-  typedAt: null as string | null,
+  typedAt: null as Moment | null,
   reason: 'correction',
   note: '',
 };
@@ -98,7 +98,7 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
           throw new StockRefusal('Reason Required', 'Please select a reason for this adjustment');
         const factor = unitOf(uomId)?.conversionFactor ?? 1;
         const isFractional = isSoldInParts(uomId);
-        const at = typedAt ?? nowIso();
+        const at = timeOf(typedAt ?? momentNow());
         // What has moved since somebody counted is not in the count.
         const moved = mode === 'set' ? (await readChangeSince({ storeId, productId, locationId }, at)).change : 0;
         const current = (await readStock()) - moved;
@@ -140,7 +140,7 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
   const reasons = reasonsFor(wayOf(form.values));
   const unit = unitOf(uomId);
   const amountError = unit && stockQtyError(amount, isSoldInParts(uomId), unit.conversionFactor);
-  const since = useChangeSince({ storeId, productId, locationId }, mode === 'set' ? typedAt : null);
+  const since = useChangeSince({ storeId, productId, locationId }, mode === 'set' ? typedAt && timeOf(typedAt) : null);
   const recordText = (quantity: number) => stacks.recordLabel(productId, quantity, product?.base_uom_id);
   function stockAfter(): number | null {
     if (mode === 'set') return counted === null || since.recountedAt ? null : roundQuantity(counted + since.change);
@@ -188,7 +188,7 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
             productId={productId}
             showTotal
             disabled={form.busy}
-            onBaseQuantityChange={(counted) => form.set({ counted, typedAt: nowIso() })}
+            onBaseQuantityChange={(counted) => form.set({ counted, typedAt: momentNow() })}
           />
         )}
         {since.recountedAt && <Banner tone="warning">{recountedText(since.recountedAt)}</Banner>}
@@ -208,7 +208,7 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
             placeholder="-5 or 10"
             autoFocus
             {...form.field('amount')}
-            onChange={(amount) => form.set({ amount, typedAt: nowIso() })}
+            onChange={(amount) => form.set({ amount, typedAt: momentNow() })}
             error={amountError}
           />
         )}

@@ -1,13 +1,13 @@
 // A manager's correction of one product's floor stock. It works offline.
 import { withDbTransaction } from '#db/transaction.ts';
 import { roundQuantity } from '#lib/quantity.ts';
-import { nowIso } from '#lib/time.ts';
 import { countMetadata } from '#lib/trade/goods/stock-count.ts';
 import { type AdjustMode, stockReason } from '#lib/trade/goods/stock-reasons.ts';
 import { UserError } from '#lib/user-error.ts';
 import { isOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { getStoreId } from '#services/auth/store-context.ts';
+import { type Moment, momentNow, timeOf } from '#services/cloud/clock.ts';
 import { getIsolationLocationId } from '#services/inventory/locations.ts';
 import { recordInventoryAdjustment } from '#services/inventory/movements.ts';
 import type { PackagingUnit } from '#services/inventory/packaging.ts';
@@ -23,7 +23,7 @@ export interface FloorAdjustment {
   /** In base units; null while nothing is typed. */
   total: number | null;
   /** When the total was typed. */
-  typedAt?: string | null;
+  typedAt?: Moment | null;
   reason: string | null;
   notes: string;
 }
@@ -59,7 +59,7 @@ export async function saveFloorAdjustment(entry: FloorAdjustment): Promise<void>
   const [storeId, adjustedBy] = await Promise.all([getStoreId(), secureStorage.getUserId()]);
   if (!storeId) throw new UserError('Store ID not found');
   const notes = entry.notes.trim() && `: ${entry.notes.trim()}`;
-  const at = entry.typedAt ?? nowIso();
+  const at = timeOf(entry.typedAt ?? momentNow());
   // Whoever counts between the typing and the saving has seen the change already.
   const timestamp = entry.mode === 'set' ? undefined : at;
   const common = { storeId, productId: product.id, adjustedBy, timestamp };
