@@ -242,7 +242,9 @@ function book(cloud: Cloud, charge: Charge): void {
 export function currentCharge(cloud: Cloud, reference: string | undefined): Charge {
   const charge = found(cloud.db.get('charges', reference), 'Payment');
   if (charge.status !== 'pending' || cloud.now() < charge.due_ms) return charge;
-  const ended = save(cloud, 'charges', { id: charge.id, status: charge.answer ?? 'abandoned' });
+  // Its customer may have been made one with another while they decided.
+  const customer_id = survivorId(cloud, charge.customer_id);
+  const ended = save(cloud, 'charges', { id: charge.id, customer_id, status: charge.answer ?? 'abandoned' });
   if (ended.status === 'success') {
     book(cloud, ended);
     bringBackVisits(cloud, asRecord(ended.checkout));

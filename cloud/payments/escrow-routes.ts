@@ -8,7 +8,7 @@ import { described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { requireOneOf, requirePhone, requireText } from '../core/input.ts';
 import { conflict, invalid, Refusal } from '../core/refusal.ts';
-import { create, save } from '../core/rows.ts';
+import { create, save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import type { Actor } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
@@ -171,7 +171,8 @@ export const escrowRoutes = described(escrowCalls, {
       .filter(({ created_at, customer_id }) => customer_id && isInRange(created_at))
       .map((charge) => ({ ...charge, amount_cents: charge.amount_cents - sentBackOfCollect(cloud, charge) }))
       .filter(({ amount_cents }) => amount_cents > 0)
-      .map(({ id, amount_cents, customer_id, checkout, created_at, updated_at }) => {
+      .map(({ id, amount_cents, checkout, created_at, updated_at, ...charge }) => {
+        const customer_id = survivorId(cloud, charge.customer_id);
         const customer = cloud.db.get('customers', customer_id);
         return {
           payment_ref: id,

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
+import { MINUTE_MS } from '#lib/time.ts';
 import { methodsOffered } from '#lib/trade/money/payment-methods.ts';
-import { DEMO_OUTLETS, useTestCloud } from '#tests/cloud.ts';
+import { DEMO_OUTLETS, demoCustomerId, useTestCloud } from '#tests/cloud.ts';
+import { operation } from '../testing/operations.ts';
 
 const cloud = useTestCloud();
 
@@ -74,6 +76,21 @@ test("a member's sale by wallet counts as the partner's while its book applies",
   const owner = await cloud.signIn('abena');
   await owner.succeed('PATCH', `/stores/${till.storeId}/price-books/${book.id}`, { valid_to: '2020-01-01' });
   expect(await sell()).toMatchObject({ partner_id: null });
+});
+
+test('a wallet pays the customer who stays, where two were made one while its owner decided', async () => {
+  const [till, rep] = [await cloud.signIn(), await cloud.signIn('yaw')];
+  const [akua, kofi] = ['akua', 'kofi'].map(demoCustomerId);
+  const wallet = { phone: '0244000009', channel: 'mtn', amount_cents: 9000, customer_id: akua };
+  const { registration_proof } = await till.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+  const { payment_ref } = await till.succeed('POST', '/payments/direct-receive', { ...wallet, registration_proof });
+  const { phone, credit_balance_cents: before } = await cloud.row('customers', String(kofi));
+  await rep.push(operation('customers', { id: akua, phone }, 'update'));
+  const { prompts } = await till.succeed('GET', `/payments/direct-receive/open?customer_id=${kofi}`);
+  expect(prompts).toMatchObject([{ payment_ref }]);
+  await cloud.advanceClock(MINUTE_MS);
+  expect(await till.succeed('GET', `/payments/verify/${payment_ref}`)).toMatchObject({ status: 'success' });
+  expect(await cloud.row('customers', String(kofi))).toMatchObject({ credit_balance_cents: before - 9000 });
 });
 
 test('what came in twice is looked at once', async () => {

@@ -104,7 +104,8 @@ function openPrompts({ cloud, query, actor }: WorkCall) {
   const customerId = survivorId(cloud, firstText(query.customer_id));
   const saleId = firstText(query.sale_id);
   const isOurs = (charge: Charge) =>
-    (customerId !== null && charge.customer_id === customerId) || (saleId !== null && charge.sale_id === saleId);
+    (customerId !== null && survivorId(cloud, charge.customer_id) === customerId) ||
+    (saleId !== null && charge.sale_id === saleId);
   const prompts = cloud.db
     .where('charges', { store_id, method: 'mobile_money', status: 'pending' })
     .filter((charge) => isOurs(charge) && currentCharge(cloud, charge.id).status === 'pending');
