@@ -69,8 +69,8 @@ const freshMemory = () => ({
   wrongTries: new Map<string, number[]>(),
   /** The times at which pages of the time pull ended while more was to come. */
   pageEnds: new Set<number>(),
-  /** A device knows what this cloud does not, and the next push notes that for good. */
-  wasSetBack: false,
+  /** When a device last knew what this cloud does not. The next push that is saved notes it for good. */
+  setBackHeardAt: '',
 });
 
 const changeKey = ({ table, row }: Pick<RowChange, 'table' | 'row'>): string => `${table}:${entityIdOf(table, row)}`;

@@ -136,6 +136,18 @@ test('what a snapshot does not carry follows it, for that device alone', async (
   expect((await other.pull(cursor)).changes).toEqual([]);
 });
 
+test('a refused upload does not make the cloud forget that it was set back', async () => {
+  const till = await cloud.signIn('kwabena');
+  const send = (row: ReturnType<typeof operation>, feed = {}) =>
+    till.call('POST', '/sync/push', { ...till.pushBody([row]), feed });
+  const change = (name: string) => operation('customers', { id: demoCustomerId('akua'), name, version: 1 }, 'update');
+  await cloud.change('customers', 'update', { id: demoCustomerId('akua'), name: 'Akua Mensah' });
+  expect(await send(change('Akua'), { cursor: '99999999', mark: 'of a later feed' })).toMatchObject({ status: 409 });
+  expect(await send(change('Akua'))).toMatchObject({ status: 409, body: { conflicts: [{}] } });
+  const [result] = await till.push(operation('sales', { id: 'of another till', notes: 'Ring twice' }, 'update'));
+  expect(result).toMatchObject({ reason: 'record_lost' });
+});
+
 test.each([
   { code: 'CURSOR_UNKNOWN', happen: () => cloud.reset({ restart_log: true }) },
   { code: 'CURSOR_PAST_RETENTION', happen: async () => cloud.grow({ products: 3, sales: 3 }) },

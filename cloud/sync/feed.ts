@@ -70,16 +70,17 @@ export function assertKnowsPlace(cloud: Cloud, place: Place): void {
   const refusal = unknownPlaceRefusal(cloud, place);
   if (!refusal) return;
   // A refused call writes nothing.
-  cloud.memory.wasSetBack = true;
+  cloud.memory.setBackHeardAt = cloud.nowIso();
   throw new Refusal(409, 'bootstrap_required', refusal);
 }
 
 const SET_BACK_NOTED = 'set_back_noted';
 
+/** An upload that is refused takes the note back, and leaves it to the next. */
 export function noteSetBack(cloud: Cloud): void {
-  if (!cloud.memory.wasSetBack) return;
+  const { setBackHeardAt } = cloud.memory;
+  if (!setBackHeardAt || (cloud.db.get('cloud_state', SET_BACK_NOTED)?.value ?? '') >= setBackHeardAt) return;
   cloud.db.run('INSERT OR REPLACE INTO cloud_state (id, value) VALUES (?, ?)', SET_BACK_NOTED, cloud.nowIso());
-  cloud.memory.wasSetBack = false;
 }
 
 /** When a till last heard that the cloud was set back. What was changed before may name versions that are no more. */
