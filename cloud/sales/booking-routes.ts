@@ -6,8 +6,7 @@ import { evaluateBusinessCreditLimit, isPaidAtDoor } from '#lib/trade/money/cred
 import { resolvePosUnitPriceCents, type SoldUnit } from '#lib/trade/money/product-prices.ts';
 import { amountsOfLines, decomposeLine } from '#lib/trade/money/tax.ts';
 import { type ResolvedTaxConfig, resolveStoreTaxConfig } from '#lib/trade/money/tax-config.ts';
-import { besidesLinesCents, withBookingChange } from '#lib/trade/orders/booking-changes.ts';
-import { knownStage } from '#lib/trade/orders/fulfillment-stage.ts';
+import { besidesLinesCents, whyNotChanged, withBookingChange } from '#lib/trade/orders/booking-changes.ts';
 import { ORDER_CHANGED_NOTE } from '#lib/trade/orders/order-notes.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord, sumBy } from '#lib/values.ts';
@@ -108,23 +107,30 @@ const linesOf = (cloud: Cloud, sale: Sale, units: JsonRecord[]): JsonRecord[] =>
 
 const TOTALS = ['subtotal_cents', 'tax_cents', 'total_cents'];
 
+const REFUSALS = {
+  started: ['BOOKING_NOT_EDITABLE', 'Only an order that nobody has started on can be changed.'],
+  paid_back: ['BOOKING_NOT_EDITABLE', 'Some of this order was paid back. Take back the rest with a return.'],
+  no_account: ['BOOKING_NEEDS_CUSTOMER', 'Only the order of a named customer can be changed.'],
+} as const;
+
 function bookingOf(call: WorkCall): { actor: Actor; sale: Sale } {
   const { actor } = call;
   const sale = found(call.cloud.db.find('sales', { id: call.params.saleId, store_id: actor.store.id }), 'Booked order');
   const isTheirs = actor.member.role === 'agent' ? sale.visit_id && sale.cashier_id === actor.userId : !sale.visit_id;
   if (!isTheirs) throw missingRight(RIGHT);
-  if (
-    isCalledOff(sale) ||
-    sale.channel !== 'in_store' ||
-    knownStage(sale.fulfillment_status) !== 'placed' ||
-    hasShortPickDecision(call.cloud, sale.id) ||
-    call.cloud.db.get('transactions', shortRefundIdForSale(sale.id))
-  )
-    throw refuse('BOOKING_NOT_EDITABLE', 'Only an order that nobody has started on can be changed.');
-  if (returnState(call.cloud, sale.id) !== null)
-    throw refuse('BOOKING_NOT_EDITABLE', 'Some of this order was paid back. Take back the rest with a return.');
-  if (call.cloud.db.get('customers', sale.customer_id)?.is_default !== 0)
-    throw refuse('BOOKING_NEEDS_CUSTOMER', 'Only the order of a named customer can be changed.');
+  const reason = whyNotChanged({
+    stage: sale.channel === 'in_store' ? sale.fulfillment_status : null,
+    isCalledOff: isCalledOff(sale),
+    isPicked:
+      hasShortPickDecision(call.cloud, sale.id) ||
+      call.cloud.db.get('transactions', shortRefundIdForSale(sale.id)) !== undefined,
+    isPaidBack: returnState(call.cloud, sale.id) !== null,
+    hasAccount: call.cloud.db.get('customers', sale.customer_id)?.is_default === 0,
+  });
+  if (reason) {
+    const [code, sentence] = REFUSALS[reason];
+    throw refuse(code, sentence);
+  }
   return { actor, sale };
 }
 

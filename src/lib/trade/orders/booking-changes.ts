@@ -1,6 +1,24 @@
 // A booking may be changed until somebody starts on it. Its rep's figures of the day on which it was booked stay, so the
 // sale keeps by how much its total has changed since, and when.
 import { asRecord, asRecords } from '../../values.ts';
+import { knownStage } from './fulfillment-stage.ts';
+
+interface Booking {
+  stage: string | null | undefined;
+  isCalledOff: boolean;
+  /** Somebody has looked for its goods. */
+  isPicked: boolean;
+  isPaidBack: boolean;
+  /** What a change moves goes to the account of its customer. */
+  hasAccount: boolean;
+}
+
+/** Why a booking is no longer changed, or null. The cloud refuses then, and the till offers no change. */
+export function whyNotChanged({ stage, isCalledOff, isPicked, isPaidBack, hasAccount }: Booking) {
+  if (isCalledOff || isPicked || knownStage(stage) !== 'placed') return 'started';
+  if (isPaidBack) return 'paid_back';
+  return hasAccount ? null : 'no_account';
+}
 
 /**
  * What the total has besides its lines, once these come to `nextCents`. A coupon takes its share of what is ordered in the

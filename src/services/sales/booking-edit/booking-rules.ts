@@ -1,9 +1,11 @@
 // Who may change a booked order, and what a change comes to before it is saved.
 
+import { nonNegativeCents } from '#lib/money.ts';
 import { moneyBack, offAccountCents, type SaleMoney } from '#lib/trade/money/money-back.ts';
 import { calculateCartTax, proportionalReturnTax } from '#lib/trade/money/tax.ts';
 import type { ResolvedTaxConfig } from '#lib/trade/money/tax-config.ts';
-import { knownStage } from '#lib/trade/orders/fulfillment-stage.ts';
+import { whyNotChanged } from '#lib/trade/orders/booking-changes.ts';
+import { isWalkInCustomerName } from '#lib/trade/people/walk-in.ts';
 import { asRecord, firstText, parseJson, sumBy } from '#lib/values.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import { readDeliveryFieldsFromSource } from '../delivery-fields.ts';
@@ -23,10 +25,14 @@ export function isEditablePosOrder(
   return (
     isTheirs &&
     order.saleChannel === 'pos' &&
-    !!order.customerId &&
-    order.paymentStatus !== 'cancelled' &&
     readDeliveryFieldsFromSource(order.metadata).fulfillment_mode === 'deliver_later' &&
-    knownStage(order.fulfillmentStatus) === 'placed'
+    whyNotChanged({
+      stage: order.fulfillmentStatus,
+      isCalledOff: order.paymentStatus === 'cancelled',
+      isPicked: nonNegativeCents(order.shortSupplyGoodsCents) > 0,
+      isPaidBack: ['refunded', 'partially_refunded'].includes(order.paymentStatus),
+      hasAccount: !!order.customerId && !isWalkInCustomerName(order.customerName),
+    }) === null
   );
 }
 

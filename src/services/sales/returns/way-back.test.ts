@@ -18,7 +18,11 @@ import { readBalance, readOutletStock } from '#tests/stocked-outlet.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
 import { wireAllocations } from '../../../start/allocations.ts';
 import { wireReturns } from '../../../start/returns.ts';
-import { bookingEditErrorMessage, computeRepBookingEditTotals } from '../booking-edit/booking-rules.ts';
+import {
+  bookingEditErrorMessage,
+  computeRepBookingEditTotals,
+  isEditablePosOrder,
+} from '../booking-edit/booking-rules.ts';
 import { loadRepBookingEditContext, saveRepBookingEdit } from '../booking-edit/booking-service.ts';
 import { cancelUnpaidOrder, loadOrderCancelMoneyPreview } from '../cancellation/cancel-order.ts';
 import { voidSaleWithAccount } from '../cancellation/void-with-account.ts';
@@ -538,6 +542,23 @@ test('a booking on account grows, shrinks and is voided; the account follows eac
   });
   await voidSaleWithAccount(orderId);
   expect(await figures()).toEqual([0, 0]);
+});
+
+test('no order is offered for a change that the cloud would refuse', async () => {
+  const ordered = { fulfillmentMode: 'deliver_later' };
+  const [whole, returned] = [await sell('cash', 10000, ordered), await sell('cash', 10000, ordered)];
+  await sync();
+  // A till takes back only what was handed over, but this came from elsewhere.
+  const [line] = (await loadReturnableSale(storeId, returned))?.items ?? [];
+  const back = { id: 'back', payment_ref: returned, total_cents: -4000, metadata: { type: 'return' } };
+  const items = [{ id: 'line back', product_id: RICE, quantity: -2, metadata: { originalItemId: line?.id } }];
+  await cloud.change('transactions', 'create', { transaction: { ...back, store_id: storeId }, items });
+  await sync();
+  const isOffered = async (id: string) =>
+    isEditablePosOrder(await salesService.getSaleDetail(storeId, id), cashierId, 'owner', true);
+  expect([await isOffered(whole), await isOffered(returned)]).toEqual([true, false]);
+  await expect(loadRepBookingEditContext(storeId, whole)).resolves.toMatchObject({ readOnly: false });
+  await expect(loadRepBookingEditContext(storeId, returned)).rejects.toThrow('Some of this order was paid back');
 });
 
 test('payment issues are for those who may refund', async () => {
