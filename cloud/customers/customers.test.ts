@@ -39,7 +39,8 @@ test('the same phone and kind is one customer, and the merged id stays valid bef
 test.each([
   ['yaw', 500, true],
   ['yaw', 0, false],
-  ['kwabena', 500, false],
+  ['kwabena', 500, true],
+  ['abena', 500, false],
 ] as const)('two accounts become one by the change of %s, %i owed on one of them', async (who, owed, isTold) => {
   const till = await cloud.signIn('kwabena');
   await till.push(

@@ -1,6 +1,6 @@
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { personName } from '#lib/trade/people/person-name.ts';
-import { GIVEN_JOBS, JOBS, RUNS_OUTLET } from '#lib/trade/people/rights.ts';
+import { countsAs, GIVEN_JOBS, JOBS, RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { passcodeStatus } from '../auth/passcodes.ts';
 import type { Call } from '../core/call.ts';
@@ -59,6 +59,10 @@ export const leadersOf = (cloud: Cloud, store_id: string): Member[] =>
   cloud.db
     .where('store_members', { store_id, status: 'active', deleted_at: null })
     .filter(({ role }) => RUNS_OUTLET.includes(role));
+
+/** Who reads of what somebody could do alone. Nobody else decides about the owner. */
+export const othersInCharge = (cloud: Cloud, { store, userId, member }: Actor): Member[] =>
+  countsAs(member.role) === 'owner' ? [] : leadersOf(cloud, store.id).filter(({ user_id }) => user_id !== userId);
 
 /** The job that a request names. An outlet has one owner. */
 export function requireJob(actor: Actor, body: JsonRecord): string {

@@ -23,6 +23,7 @@ const message = record('Message', {
       'received_twice',
       'moved_twice',
       'joined_accounts',
+      'given_credit',
       'packed_short',
       'named_sales',
       'earlier_day',

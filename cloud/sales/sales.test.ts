@@ -457,9 +457,9 @@ describe('orders', () => {
 });
 
 test.each([
-  { what: 'a take-now sale keeps its amounts, even after it was relabelled an order', mode: 'take_now', bags: 3 },
-  { what: 'an order can be edited', mode: 'deliver_later', bags: 1 },
-])('$what', async ({ mode, bags }) => {
+  { what: 'a take-now sale keeps its amounts, even after it was relabelled an order', mode: 'take_now' },
+  { what: 'an order changes by the edit of its booking alone', mode: 'deliver_later' },
+])('$what', async ({ mode }) => {
   const till = await cloud.signIn('kwabena');
   await till.push(
     sale('s', 3, { metadata: { fulfillmentMode: mode } }),
@@ -467,6 +467,6 @@ test.each([
     sale('s', 1),
   );
   for (const table of ['transactions', 'sales']) {
-    expect(await cloud.row(table, 's')).toMatchObject({ total_cents: bags * 3200, items: [{ quantity: bags }] });
+    expect(await cloud.row(table, 's')).toMatchObject({ total_cents: 9600, items: [{ quantity: 3 }] });
   }
 });

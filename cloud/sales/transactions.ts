@@ -52,7 +52,8 @@ const SHARED_WITH_SALE = [
   'price_book_id',
 ];
 
-export const AMOUNTS = ['subtotal_cents', 'tax_cents', 'total_cents', 'total_amount_cents'];
+/** They change by the cloud's own edit of a booking, which moves the money with them, and by no later state of the sale. */
+const AMOUNTS = ['subtotal_cents', 'tax_cents', 'total_cents', 'total_amount_cents'];
 
 /** How it was sold, to whom and on whose visit. */
 const SOLD = ['payment_method', 'created_at', 'customer_id', 'visit_id'];
@@ -124,13 +125,7 @@ function recordTender(cloud: Cloud, transaction: Transaction): void {
   });
 }
 
-function projectSale(
-  cloud: Cloud,
-  store: Row<'stores'>,
-  transaction: Transaction,
-  upload: Upload,
-  linesChanged: boolean,
-): void {
+function projectSale(cloud: Cloud, store: Row<'stores'>, transaction: Transaction, upload: Upload): void {
   const metadata = recordIn(transaction, 'metadata');
   const known = cloud.db.get('sales', transaction.id);
   const firstTime = {
@@ -156,7 +151,7 @@ function projectSale(
     },
   };
   // The device's own copy has version 1.
-  save(cloud, 'sales', sale, { above: 1, touch: linesChanged });
+  save(cloud, 'sales', sale, { above: 1 });
 }
 
 export const isTakenHome = (cloud: Cloud, saleId: string | null): boolean =>
@@ -312,12 +307,12 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
   });
   const isFixed = before && (!isSale || isVoided(before));
   const fixed = [
-    ...(isFixed || isHandedOver ? AMOUNTS : []),
+    ...(before ? AMOUNTS : []),
     ...(isFixed ? ['payment_ref'] : []),
     ...(isSale && before ? SOLD : []),
     ...(isSale && isHandedOver ? SELLER : []),
   ];
-  let after = save(
+  const after = save(
     cloud,
     'transactions',
     {
@@ -331,12 +326,11 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
     },
     { above: before && firstNumber(sent.version) },
   );
-  const linesChanged = !isFixed && !isHandedOver && saveLines(cloud, after, lines, isSale);
-  if (before && linesChanged) after = save(cloud, 'transactions', { id: after.id }, { touch: true });
+  if (!before) saveLines(cloud, after, lines, isSale);
 
   if (isSale) {
     if (!before) noteLowPrices(cloud, store, after);
-    projectSale(cloud, store, after, upload, linesChanged);
+    projectSale(cloud, store, after, upload);
     followSale(cloud, before, after, sent.payment_status);
     if (before && DELIVERED.includes(stage) && !DELIVERED.includes(known?.fulfillment_status))
       awaitDebtOfDelivered(cloud, after.id);

@@ -79,15 +79,20 @@ function evenOutVoid(cloud: Cloud, saleId: string): void {
   });
 }
 
-const STOOD_IN = `SELECT id, transaction_id FROM credit_transactions
-  WHERE customer_id = ? AND type = 'adjustment' AND cause = 'sale_voided' AND transaction_id IS NOT NULL`;
+/** The sale whose void has made this row. Such rows name none. */
+export const saleVoidedBy = (cloud: Cloud, { id, customer_id }: LedgerRow): Row<'transactions'> | undefined =>
+  cloud.db
+    .where('transactions', { customer_id, outcome: 'voided' })
+    .find((sale) => VOID_PARTS.some((part) => voidReversalIdForSale(sale.id, part) === id));
 
-/** Call with a new row of an account. A void's own name no sale. */
-export function letRowsOfVoidCount(cloud: Cloud, { customer_id, cause, transaction_id }: LedgerRow): void {
-  if (cause !== 'sale_voided' && !notedVoid(cloud.db.get('transactions', transaction_id))) return;
-  for (const row of cloud.db.all<{ id: string; transaction_id: string }>(STOOD_IN, customer_id)) {
-    if (row.id === missingVoidIdForSale(row.transaction_id)) evenOutVoid(cloud, row.transaction_id);
-  }
+/** Call with a new row of an account. One that comes before its void is due counts then. */
+export function letRowsOfVoidCount(cloud: Cloud, row: LedgerRow): void {
+  const named = cloud.db.get('transactions', row.transaction_id);
+  const isOfVoid = !named && row.cause === 'sale_voided';
+  const sale = isOfVoid
+    ? saleVoidedBy(cloud, row)
+    : (cloud.db.get('transactions', named?.payment_ref ?? null) ?? named);
+  if (sale && notedVoid(sale) && !cloud.db.get('sale_tenders', sale.id)?.void_due_at) evenOutVoid(cloud, sale.id);
 }
 
 /** Call after each request. */

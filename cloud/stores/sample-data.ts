@@ -4,13 +4,17 @@ import { remove } from '../core/rows.ts';
 import { removeCustomer } from '../customers/customers.ts';
 import { recountPurchases } from '../sales/transactions.ts';
 
-/** Of sample goods alone, and no part of a debt. The goods that a device made up never came here. */
-export function isSampleSale({ db }: Cloud, transaction_id: string): boolean {
-  const isSample = (productId: string | null) => productId && db.get('products', productId)?.is_demo !== 0;
-  return (
-    db.where('transaction_items', { transaction_id }).every(({ product_id }) => isSample(product_id)) &&
-    !db.find('credit_transactions', { transaction_id })
-  );
+/** The goods that a device made up never came here, and are known by their ids. */
+function isSample({ db }: Cloud, productId: string | null): boolean {
+  const product = db.get('products', productId);
+  return product ? product.is_demo === 1 : /^prod_/.test(productId ?? '');
+}
+
+/** Of sample goods alone, and no part of a debt. */
+export function isSampleSale(cloud: Cloud, transaction_id: string): boolean {
+  const lines = cloud.db.where('transaction_items', { transaction_id });
+  const isOfSamples = lines.length > 0 && lines.every(({ product_id }) => isSample(cloud, product_id));
+  return isOfSamples && !cloud.db.find('credit_transactions', { transaction_id });
 }
 
 export function removeSampleSale(cloud: Cloud, id: string): void {

@@ -24,6 +24,7 @@ import {
   said,
   text,
   time,
+  writtenHere,
 } from '../../contract/words.ts';
 import { orderDetails, saleDetails, soldLine } from '../../sales/details.ts';
 
@@ -111,7 +112,7 @@ const UPLOADS: Record<string, Upload> = {
   products: {
     id: 'the product',
     operations: ['create', 'update', 'delete'],
-    payload: rowOf('products', { also_list_at_store_ids: maybe([text]) }),
+    payload: rowOf('products', { also_list_at_store_ids: maybe([text]), ...leftAlone({ is_demo: writtenHere }) }),
     about: 'A create lists it too. A delete removes it for the whole business, with listings, units and stock.',
   },
   product_uom_stacks: {
@@ -147,7 +148,7 @@ const UPLOADS: Record<string, Upload> = {
   product_categories: {
     id: 'the shelf label',
     operations: SAVED,
-    payload: rowOf('product_categories'),
+    payload: rowOf('product_categories', leftAlone({ is_demo: writtenHere })),
     about: 'With `deleted_at` it is removed. One whose name the outlet has already is folded into that label.',
   },
   product_images: {

@@ -5,7 +5,6 @@ import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/store-instan
 import { formatCurrency } from '#lib/money.ts';
 import { HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
-import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { save, survivorId } from '../../core/rows.ts';
@@ -13,7 +12,7 @@ import type { Row } from '../../core/tables.ts';
 import { findDevice } from '../../devices/admission.ts';
 import { lastSyncOf } from '../../devices/syncs.ts';
 import { type Actor, can, membershipOf } from '../../members/access.ts';
-import { displayName, leadersOf } from '../../members/members.ts';
+import { displayName, leadersOf, othersInCharge } from '../../members/members.ts';
 import { tellLine } from '../../messages/send.ts';
 import { isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
 import { madeSinceMsOf } from './made-at.ts';
@@ -194,8 +193,8 @@ export function tellNamedSeller(authored: AuthoredOperation, sellerId: string): 
 
 /** Whoever gives one customer another's phone pays the debt of one with the money of the other. */
 export function tellOfJoinedAccounts({ cloud, actor }: AuthoredOperation, ...customers: Row<'customers'>[]): void {
-  const sender = membershipOf(cloud, actor.store.id, actor.userId);
-  if (!sender || can(actor, RUNS_OUTLET) || customers.some((customer) => customer.credit_balance_cents === 0)) return;
+  const [sender, readers] = [membershipOf(cloud, actor.store.id, actor.userId), othersInCharge(cloud, actor)];
+  if (!sender || readers.length === 0 || customers.some((customer) => customer.credit_balance_cents === 0)) return;
   const accounts = customers.map(({ name, phone, credit_balance_cents: cents }) => {
     const amount = formatCurrency(Math.abs(cents), actor.store.currency_code);
     return `${name} (${phone ?? 'no phone'}) ${cents > 0 ? `owed ${amount}` : `had ${amount} of store credit`}`;
@@ -208,5 +207,5 @@ export function tellOfJoinedAccounts({ cloud, actor }: AuthoredOperation, ...cus
     subject: `Customers' accounts joined by ${name}`,
     body: `${name} gave a customer the phone number of another one, so the two are one customer now. Their accounts are one too. Please see whether they really are the same person.`,
   };
-  tellLine(cloud, content, leadersOf(cloud, actor.store.id), accounts.join('; '));
+  tellLine(cloud, content, readers, accounts.join('; '));
 }

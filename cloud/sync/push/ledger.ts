@@ -1,7 +1,7 @@
 import { formatCurrency } from '#lib/money.ts';
 import { parseTimeMs, toIso } from '#lib/time.ts';
 import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
-import { isBeyondSale, isCausedBy, tenderOfEntry } from '#lib/trade/money/ledger-cause.ts';
+import { isBeyondSale, isCausedBy, KNOWN_TO_CLOUD, tenderOfEntry } from '#lib/trade/money/ledger-cause.ts';
 import {
   codBookingDebitIdForSale,
   codShortSupplyCreditIdForSale,
@@ -32,6 +32,7 @@ import { allocationsOf, isCalledOff, moneyOf, PAYMENT_SHARE_TABLES, refreshSale 
 import { isCalledOffUnpacked, isShortPickOfChanged, noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { letRowsOfVoidCount } from '../../sales/voided-account.ts';
 import { workerOf } from './authors.ts';
+import { tellOfGivenCredit } from './given-credit.ts';
 import { tellOfEarlierDay } from './late-sales.ts';
 import { madeMsOf } from './later-changes.ts';
 import {
@@ -56,8 +57,17 @@ const ALLOCATION_STEPS = ['pending', 'applied', 'reversed'];
 const shareStatusOf = (clearing: string): string =>
   ({ cleared: 'applied', bounced: 'reversed' })[clearing] ?? 'pending';
 
-/** In one spelling, as all that follows asks for it. */
-const typeOf = ({ payload }: AuthoredOperation): string | undefined => statusWord(payload.type) || undefined;
+/** In one spelling, as all that follows asks for it. What raises a debt has brought no money, and takes none out. */
+function typeOf({ payload }: AuthoredOperation): string | undefined {
+  const type = statusWord(payload.type) || undefined;
+  return PAYMENT_ENTRIES.includes(type) && Number(payload.amount_cents) > 0 ? 'adjustment' : type;
+}
+
+/** The row with why it stands there, as far as its device can know. */
+function withFacts(row: JsonRecord): JsonRecord {
+  const facts = withFactsFromNotes('credit_transactions', row);
+  return KNOWN_TO_CLOUD.includes(facts.cause) ? { ...facts, cause: null } : facts;
+}
 
 function customerIdOf(authored: AuthoredOperation): string {
   const id = survivorId(authored.cloud, requireText(authored.payload, 'customer_id'));
@@ -70,8 +80,6 @@ function moveAllocation({ cloud }: AuthoredOperation, table: AllocationTable, id
   if (!allocation || ALLOCATION_STEPS.indexOf(status) <= ALLOCATION_STEPS.indexOf(allocation.status)) return;
   save(cloud, table, { id, status });
   const saleId = firstText((allocation as JsonRecord).sale_id);
-  const wasCounted = allocation.status === 'applied' && cloud.db.get('sale_tenders', saleId);
-  if (wasCounted) save(cloud, 'sale_tenders', { id: saleId, settled: false });
   refreshSale(cloud, saleId);
 }
 
@@ -279,9 +287,7 @@ export const credit_transactions: EntityHandler = {
         : TAKE_PAYMENTS;
     if (takesBack) {
       if (known) return CHARGE;
-      const isCharge =
-        type === 'debit' && !isCausedBy(withFactsFromNotes('credit_transactions', payload), 'refunded_twice');
-      return isCharge ? rightToCharge(authored, id) : ['take payments back', ...GIVE_BACK];
+      return type === 'debit' ? rightToCharge(authored, id) : ['take payments back', ...GIVE_BACK];
     }
     if (type === 'payment' && isCausedBy(payload, 'sale_voided')) return KEEP_FROM_VOID;
     if (PAYMENT_ENTRIES.includes(type)) return TAKE_PAYMENTS;
@@ -329,9 +335,10 @@ export const credit_transactions: EntityHandler = {
     const most = shortRefundCredit(cloud, saleId, id) || Infinity;
     const amount_cents = isSettled ? 0 : Math.max(sentCents, -most);
     const timed = withTimesHere(authored, payload, ['created_at']);
-    const facts = withFactsFromNotes('credit_transactions', timed);
+    const facts = withFacts(timed);
     // Such a void has taken the cash of its sale out of the drawer, but none that comes after it.
     const isAfterOldVoid = PAYMENT_ENTRIES.includes(type) && isOldVoid(cloud, saleId);
+    const givesCredit = sentCents < 0 && !PAYMENT_ENTRIES.includes(type) && !isForMissingGoods(authored, id);
     const row = saveLedgerRow(cloud, {
       ...facts,
       ...(isAfterOldVoid && { transaction_id: null }),
@@ -349,6 +356,7 @@ export const credit_transactions: EntityHandler = {
       refreshSale(cloud, saleId);
     }
     if (row.type === 'payment') tellOfEarlierDay(authored, row.created_at);
+    if (givesCredit) tellOfGivenCredit(authored, row);
     if (isShortSupply) noteRefundOfPacked(cloud, saleId);
     if (row.type === 'debit') evenOutDebts(cloud, saleId);
     giveLateDebtBack(cloud, row);

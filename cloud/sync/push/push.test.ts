@@ -197,7 +197,7 @@ describe('every operation counts once', () => {
   test('a sale that arrives after its removal is removed if it was of samples alone, and else it stays', async () => {
     const till = await cloud.signIn('kwabena');
     const ofSamples = sale('samples');
-    ofSamples.payload.items[0]!.product_id = 'made up on the device';
+    ofSamples.payload.items[0]!.product_id = 'prod_made up on the device';
     await till.push(...['samples', 'rice'].map((id) => operation('transactions', { id }, 'delete')));
     await till.push(ofSamples, sale('rice'));
     const rows = await Promise.all(['samples', 'rice'].map((id) => cloud.row('transactions', id)));

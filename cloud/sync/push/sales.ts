@@ -58,14 +58,7 @@ import {
   settleShortPick,
 } from '../../sales/short-refund.ts';
 import { STAGE_KEYS } from '../../sales/stages.ts';
-import {
-  AMOUNTS,
-  isForLater,
-  isTakenHome,
-  mergeMetadata,
-  openDetails,
-  saveTransaction,
-} from '../../sales/transactions.ts';
+import { isForLater, isTakenHome, mergeMetadata, openDetails, saveTransaction } from '../../sales/transactions.ts';
 import { awaitVoidOnAccount } from '../../sales/voided-account.ts';
 import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
 import { workerOf } from './authors.ts';
@@ -98,9 +91,9 @@ function saleOf(authored: AuthoredOperation): Sale {
 
 /** The only sale that is ever deleted is one of sample goods alone. */
 function deleteSale(authored: AuthoredOperation, id: string): undefined {
-  if (!isSampleSale(authored.cloud, id)) throw conflict('A sale cannot be deleted. Void it instead.');
-  if (authored.cloud.db.get('transactions', id)) removeSampleSale(authored.cloud, id);
-  else noteUnseenRemoval(authored, id);
+  if (!authored.cloud.db.get('transactions', id)) noteUnseenRemoval(authored, id);
+  else if (isSampleSale(authored.cloud, id)) removeSampleSale(authored.cloud, id);
+  else throw conflict('A sale cannot be deleted. Void it instead.');
 }
 
 const FULFIL: NeededRight = ['move orders on', 'orders:fulfill'];
@@ -108,8 +101,6 @@ const EDIT_ORDER: NeededRight = ['change orders', 'orders:update'];
 const VOID: NeededRight = ['void sales', 'sales:void'];
 const DECIDE: NeededRight = ['resolve payment issues', 'payments:refund'];
 const NAME_SELLER: NeededRight = ['name who sold', 'sales:read_all'];
-/** No screen changes what an order comes to but the cloud's own edit of a booking, which moves the money with it. */
-const CHANGE_AMOUNTS: NeededRight = ['change what orders come to', 'sales:void'];
 
 /**
  * What the upload says of a sale or a return, as far as its author may say it by now: how it was made stays as it came
@@ -177,9 +168,9 @@ function ownPartOf(authored: AuthoredOperation, sent: JsonRecord, known: Row<'tr
     sale &&
     sent.payment_status !== 'completed' &&
     STAGE_KEYS.some((name) => isUnpaidHandover(authored, sale, details[name], details));
-  const [movesOn, edits] = [mayDo(authored, FULFIL) && !isUnpaid, mayDo(authored, CHANGE_AMOUNTS)];
+  const movesOn = mayDo(authored, FULFIL) && !isUnpaid;
   const metadata = movesOn ? sent.metadata : omit(asRecord(sent.metadata), STAGE_KEYS);
-  return { ...omit(sent, [...(movesOn ? [] : ['cashier_id']), ...(edits ? [] : AMOUNTS)]), metadata };
+  return { ...(movesOn ? sent : omit(sent, ['cashier_id'])), metadata };
 }
 
 /** What was paid for is kept without the customer. Where money is owed, nothing else says by whom. */
@@ -320,7 +311,7 @@ export const transactions: EntityHandler = {
         ...(isUnowed && { payment_status: 'completed', metadata: omit(asRecord(sent.metadata), TENDER_KEYS) }),
         id,
       },
-      lines: known && !mayDo(authored, CHANGE_AMOUNTS) ? [] : lines,
+      lines,
       idempotencyKey: firstText(payload.idempotency_key),
     });
     // Above the version of the till's own copy, which it then replaces.

@@ -23,6 +23,9 @@ export type LedgerCause =
   | 'refunded_twice'
   | 'opening_balance';
 
+/** Why the cloud alone writes a row. Nobody else knows these facts. */
+export const KNOWN_TO_CLOUD = wordGroup('order_changed', 'refunded_twice');
+
 interface Caused {
   cause?: unknown;
 }

@@ -1,0 +1,66 @@
+// Store credit is money that the shop owes. Tills give it with a return, a void, or a refund that somebody has decided
+// about, and no screen gives it otherwise. Whoever may do all that could give a friend any sum by a row of its own.
+import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { decidedRefundCreditId } from '#lib/trade/money/ledger-ids.ts';
+import { clearedDebtCents, refundsOf } from '#lib/trade/money/refunds.ts';
+import { asRecord, sumBy } from '#lib/values.ts';
+import type { Cloud } from '../../core/cloud.ts';
+import type { LedgerRow } from '../../customers/ledger.ts';
+import { membershipOf } from '../../members/access.ts';
+import { displayName, othersInCharge } from '../../members/members.ts';
+import { tellLine } from '../../messages/send.ts';
+import { costliestOf, isReturn, linesOf } from '../../sales/returns.ts';
+import { saleVoidedBy } from '../../sales/voided-account.ts';
+import type { AuthoredOperation } from './operation.ts';
+
+/** Each line of a sale is rounded by itself. */
+const ROUNDING_CENTS = 5;
+
+/** What the returns of a sale took off its customer's debt: at most what their goods cost and was not paid out. */
+const clearedByReturns = (cloud: Cloud, sale_id: string): number =>
+  sumBy(cloud.db.where('sale_returns', { sale_id, status: 'completed' }), ({ id }) => {
+    const refund = cloud.db.get('transactions', id);
+    if (!refund) return 0;
+    const paidCents = sumBy(Object.values(refundsOf(refund)), (cents) => cents ?? 0);
+    return Math.min(clearedDebtCents(refund), costliestOf(cloud, sale_id, linesOf(cloud, id)) - paidCents);
+  });
+
+/** How much a return, a void or a decision gives by this row. */
+function explainedCents(cloud: Cloud, row: LedgerRow): number {
+  const { id, transaction_id } = row;
+  const named = cloud.db.get('transactions', transaction_id);
+  if (!named) {
+    const sale = saleVoidedBy(cloud, row);
+    // What these rows give too much is taken back here, but for voids of earlier tills.
+    return asRecord(sale?.metadata).void ? Infinity : (sale?.total_cents ?? 0);
+  }
+  const { way, cents } = asRecord(asRecord(named.metadata).decidedRefund);
+  if (id === decidedRefundCreditId(named.id)) return way === 'store_credit' ? Number(cents) : 0;
+  if (isReturn(named)) return id === named.id ? (refundsOf(named).store_credit ?? 0) : 0;
+  const earlier = cloud.db
+    .where('credit_transactions', { transaction_id, cause: 'goods_returned', deleted_at: null })
+    .filter((other) => other.id !== id && other.amount_cents < 0);
+  return row.cause === 'goods_returned'
+    ? clearedByReturns(cloud, named.id) + sumBy(earlier, (other) => other.amount_cents)
+    : 0;
+}
+
+/** Call with a new row that gives store credit, or takes off a debt, without any money that came in. */
+export function tellOfGivenCredit({ cloud, actor, madeAt }: AuthoredOperation, row: LedgerRow): void {
+  if (0 - row.amount_cents <= explainedCents(cloud, row) + ROUNDING_CENTS) return;
+  const { store, userId } = actor;
+  const [sender, readers] = [membershipOf(cloud, store.id, userId), othersInCharge(cloud, actor)];
+  if (!sender || readers.length === 0) return;
+  const name = displayName(cloud, userId);
+  const content = {
+    store_id: store.id,
+    sender_member_id: sender.id,
+    type: 'given_credit',
+    subject: `Store credit given by ${name}`,
+    body: `${name} has given this to customers, as store credit or off what they owe. It is not explained by goods that came back or a sale that was voided. Please see whether it is right.`,
+  };
+  const customer = cloud.db.get('customers', row.customer_id)?.name ?? 'a customer';
+  const amount = formatCurrency(0 - row.amount_cents, store.currency_code);
+  tellLine(cloud, content, readers, `${formatStoreDateTime(madeAt, store.timezone)}: ${amount} to ${customer}`);
+}

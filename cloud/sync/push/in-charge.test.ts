@@ -1,0 +1,117 @@
+// What somebody who runs an outlet could do alone, with a client of their own, beside what their till sends.
+
+import { beforeEach, expect, test } from 'vitest';
+import { HOUR_MS, toIso } from '#lib/time.ts';
+import { returnClearedDebtId, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import { REFUNDED_TWICE_NOTE } from '#lib/trade/orders/order-notes.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import { demoCustomerId, type TestTill, useTestCloud } from '#tests/cloud.ts';
+import { allocation, ledgerRow, operation, RICE, returnOf, sale, saleOnAccount } from '../../testing/operations.ts';
+
+const cloud = useTestCloud({ holdsRequests: false });
+const LATER = { metadata: { fulfillmentMode: 'deliver_later' } };
+const AKUA = { customer_id: demoCustomerId('akua') };
+
+let cashier: TestTill;
+let manager: TestTill;
+let owner: TestTill;
+beforeEach(async () => {
+  [cashier, manager, owner] = [await cloud.signIn(), await cloud.signIn('kwabena'), await cloud.signIn('abena')];
+});
+
+const expected = (): number => cloud.cloud.db.number("SELECT total(cents) FROM money_movements WHERE place = 'drawer'");
+const owed = async () => (await cloud.row('customers', AKUA.customer_id)).credit_balance_cents;
+const told = async (till = owner) =>
+  ((await till.succeed('GET', `/messages/inbox?storeId=${till.storeId}`)).messages as JsonRecord[]).map(({ body }) =>
+    String(body).split('\n').at(-1),
+  );
+const undone = (cash: number) => ({ void: { at: toIso(cloud.cloud.now()), refundedCents: 0, refundedBy: { cash } } });
+
+/** A return of all five bags, by the ways that its till names. */
+function back(id: string, saleId: string, how: JsonRecord) {
+  const { payload, ...row } = returnOf(saleId, 5);
+  const transaction = { ...payload.transaction, id, ...AKUA, ...how };
+  return { ...row, payload: { transaction, items: [{ ...payload.items[0], id: `line of ${id}` }] } };
+}
+
+test.each<[string, JsonRecord]>([
+  ['a payment that was taken back', { type: 'payment' }],
+  ['a cheque', { type: 'cheque' }],
+  ['a refund that only the cloud can know', { type: 'adjustment', cause: 'refunded_twice' }],
+  ['the same in the words of an earlier till', { type: 'adjustment', notes: REFUNDED_TWICE_NOTE }],
+])('no row of an account takes cash out of the drawer: %s', async (_, row) => {
+  const before = expected();
+  await manager.push(ledgerRow(String(row.type), 50_000, row));
+  expect(expected()).toBe(before);
+});
+
+test('a debt says nothing of the cash that came with its sale, and is owed once', async () => {
+  const metadata = { isPartial: true, amountReceivedCents: 6000 };
+  const debt = () => ledgerRow('debit', 10_000, { transaction_id: 'sold', cause: 'order_changed' });
+  const before = expected();
+  const results = await cashier.push(sale('sold', 5, { ...AKUA, metadata }), debt(), debt());
+  expect(results.map(({ success }) => success)).toEqual([true, true, false]);
+  expect([expected() - before, await owed()]).toEqual([6000, 10_000]);
+});
+
+test('cash that was paid at the door stays expected, whatever else is said to have paid the order', async () => {
+  const before = expected();
+  const cheque = (status: string) => ledgerRow('cheque', -16_000, { id: 'cheque', cheque_details: { status } });
+  await cashier.push(sale('order', 5, { ...AKUA, payment_method: 'cod' }), cheque('pending'));
+  await manager.push(allocation('cheque', 'order', 16_000), cheque('cleared'), cheque('bounced'));
+  expect([expected() - before, (await cloud.row('sales', 'order')).buyer_payment_status]).toEqual([16_000, 'paid']);
+});
+
+test('an order that was paid is not sent again for less, nor its goods called samples to delete it', async () => {
+  const before = expected();
+  await cashier.push(sale('order', 5, LATER), sale('no lines', 5));
+  const { payload, ...row } = sale('order', 5, { ...LATER, total_cents: 1 });
+  const items = [{ ...payload.items[0], product_id: 'prod_made up' }];
+  await manager.push(
+    { ...row, payload: { ...payload, items } },
+    operation('products', { id: RICE, is_demo: true }, 'update'),
+  );
+  const results = await manager.push(...['order', 'no lines'].map((id) => operation('transactions', { id }, 'delete')));
+  expect(results.map(({ success }) => success)).toEqual([false, false]);
+  expect(expected() - before).toBe(32_000);
+});
+
+test('the owner reads of store credit that no return and no void explains', async () => {
+  await cashier.push(
+    saleOnAccount('owed', 5),
+    ledgerRow('debit', 16_000, { transaction_id: 'owed' }),
+    ...['paid', 'voided'].map((id) => sale(id, 5, AKUA)),
+  );
+  const cleared = { id: returnClearedDebtId('off'), transaction_id: 'owed', cause: 'goods_returned' };
+  const credit = { id: 'kept', transaction_id: 'kept' };
+  const reversal = { id: voidReversalIdForSale('voided', 'newCredit'), cause: 'sale_voided' };
+  await manager.push(
+    back('off', 'owed', { total_cents: 0, metadata: { type: 'return', outstandingReductionCents: 16_000 } }),
+    ledgerRow('adjustment', -16_000, cleared),
+    back('kept', 'paid', { payment_method: 'store_credit' }),
+    ledgerRow('credit', -16_000, credit),
+    sale('voided', 5, { payment_status: 'cancelled', metadata: undone(16_000) }),
+    ledgerRow('adjustment', -500, reversal),
+  );
+  await owner.push(ledgerRow('credit', -700));
+  expect(await told()).toEqual([]);
+  await manager.push(
+    ledgerRow('credit', -800),
+    ledgerRow('adjustment', -900, { ...cleared, id: 'once more' }),
+    ledgerRow('credit', -1000, { transaction_id: 'kept' }),
+  );
+  const [body] = (await cloud.rows('messages', { type: 'given_credit' })).map(({ body }) => String(body));
+  expect(body?.match(/₵[\d.]+ to .*/g)).toEqual(['₵8.00', '₵9.00', '₵10.00'].map((sum) => `${sum} to Akua Donkor`));
+  expect([(await told()).length, await told(manager)]).toEqual([1, []]);
+});
+
+test('what a void gives too much is taken back, however late its row comes', async () => {
+  const before = await owed();
+  await cashier.push(sale('sold', 5, AKUA));
+  await manager.push(sale('sold', 5, { payment_status: 'cancelled', metadata: undone(16_000) }));
+  await cloud.advanceClock(HOUR_MS);
+  await manager.push();
+  const id = voidReversalIdForSale('sold', 'newCredit');
+  await manager.push(ledgerRow('adjustment', -500_000, { id, cause: 'sale_voided' }));
+  expect(await owed()).toBe(before);
+});
