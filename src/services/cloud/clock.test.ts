@@ -45,3 +45,17 @@ test.each([
   set(second);
   expect(looks(hidden, inSight, hidden).at(-1)).toBe(2 * (first + second));
 });
+
+test.each([true, false])(
+  'the cloud answers a page that has measured its clock (%s), while that is put right',
+  async (isMeasured) => {
+    const page = await openPage();
+    set(7);
+    const cloudTime = () => new Date(start + passedMs).toISOString();
+    if (isMeasured) page.noteCloudTime(cloudTime(), page.questionNow());
+    const asked = page.questionNow();
+    set(-7);
+    page.noteCloudTime(cloudTime(), asked);
+    expect(page.clockAheadMs()).toBe(0);
+  },
+);

@@ -99,16 +99,23 @@ let setMsAtMeasure = 0;
 /** Between these it must lie, by all answers that agree. */
 let bounds = { least: -Infinity, most: Infinity };
 
-/** `time` is the cloud's own, from between the question at `askedAtMs` and now. Of what is possible, the least counts. */
-export function noteCloudTime(time: unknown, askedAtMs: number): void {
+interface Question {
+  atMs: number;
+  standMs: number;
+}
+
+export const questionNow = (): Question => ({ atMs: nowMs(), standMs: clockStandMs() });
+
+/** `time` is the cloud's own, from between the question and now. Of what is possible, the least counts. */
+export function noteCloudTime(time: unknown, asked: Question): void {
   const cloudMs = parseTimeMs(time);
   if (cloudMs === null) return;
+  // The network may have set the clock back meanwhile. Forward, the device may only have slept.
+  const askedAtMs = asked.atMs + Math.min(0, clockStandMs() - asked.standMs);
   const setSinceMs = clockSetMs() - setMsAtMeasure;
   setMsAtMeasure += setSinceMs;
   bounds = { least: bounds.least + setSinceMs, most: bounds.most + setSinceMs };
   const shown = { least: askedAtMs - cloudMs, most: nowMs() - cloudMs };
-  // The clock was set back between question and answer, which says nothing of either.
-  if (shown.least > shown.most) return;
   const joined = { least: Math.max(shown.least, bounds.least), most: Math.min(shown.most, bounds.most) };
   // An answer that contradicts the earlier ones has met a clock that was set meanwhile.
   bounds = joined.least > joined.most ? shown : joined;

@@ -146,7 +146,8 @@ export async function sendAdjustment(
   { idempotencyKey }: { idempotencyKey?: string } = {},
 ) {
   if (count) await apiHooks.measureClock();
-  const found = count && countMetadata({ ...count, at: toCloudTime(count.at) });
+  const counted = count && { ...count, at: toCloudTime(count.at) };
+  const found = counted && countMetadata(counted);
   const metadata = found || countId ? { ...found, count_id: countId } : null;
   const key = count ? undefined : idempotencyKey;
   // Where nothing could be measured, the cloud works out itself how wrong this clock is.
@@ -170,7 +171,7 @@ export async function sendAdjustment(
       referenceType: metadata && 'count',
       referenceId: countId,
       timestamp: balance.updated_at,
-      countedAt: count && toCloudTime(count.at),
+      countedAt: counted?.at,
     });
   }
   return { reply, moved };

@@ -41,19 +41,23 @@ const happenings: Record<string, Happening> = {
     await shop.putCopyBack(till);
     await shop.everybodyDone();
   },
-  async 'clock put right'(shop, till) {
+  /** Mostly right, be it in two steps. Its page has to see each, or nothing could tell. */
+  async 'clock set'(shop, till, dice) {
     await shop.everybodyDone();
-    if (till.skewMs === 0) return;
-    shop.time.note(till.name, `has its clock put right by ${till.skewMs / MINUTE_MS} minutes`);
-    till.setClockBack(till.skewMs);
-    // Its page has to see it, or nothing could tell.
-    await shop.time.pass(SECOND_MS);
+    const minutes = dice.between(-20, 20);
+    for (const ahead of dice.pick([[0], [0], [minutes, 0], [minutes]])) {
+      const byMs = ahead * MINUTE_MS - till.skewMs;
+      if (byMs === 0) continue;
+      shop.time.note(till.name, `has its clock set by ${byMs / MINUTE_MS} minutes, to be ${ahead} ahead`);
+      till.setClockBack(-byMs);
+      await shop.time.pass(SECOND_MS);
+    }
   },
   /** As after a cut, where the clock's battery is flat. What waits from before that could be dated by nothing. */
   async 'started with a wrong clock'(shop, till, dice) {
     if (till.line.isUp) return;
     await shop.everybodyDone();
-    if ((await till.unsentMarks())?.length !== 0) return;
+    if (till.isRecovering || (await till.unsentMarks())?.length !== 0) return;
     const minutes = dice.pick([-180, -1, 1, 12, 45]);
     await shop.reload(till, () => {
       shop.time.note(till.name, `has its clock ${minutes} minutes further back`);

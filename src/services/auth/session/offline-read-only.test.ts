@@ -3,7 +3,7 @@ import { setAppState } from '#db/app-state.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import { HOUR_MS, nowMs, setClock, toIso } from '#lib/time.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
-import { noteCloudTime } from '#services/cloud/clock.ts';
+import { noteCloudTime, questionNow } from '#services/cloud/clock.ts';
 import { writeLastSuccessfulSyncAt } from '#services/sync/pull/pull-cursor.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
@@ -58,7 +58,7 @@ test('whose clock is put right while the line is away sells on', async () => {
   resetDevice().setOnline(false);
   await secureStorage.setCurrentStoreId('s1');
   setClock(() => Date.now() - 48 * HOUR_MS);
-  noteCloudTime(toIso(Date.now()), nowMs());
+  noteCloudTime(toIso(Date.now()), questionNow());
   await writeLastSuccessfulSyncAt('s1');
   setClock();
   expect(await isRefused()).toBeUndefined();

@@ -5,7 +5,7 @@ import { setNetworkOnline } from '#platform/network.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
-import { noteCloudTime } from '#services/cloud/clock.ts';
+import { noteCloudTime, questionNow } from '#services/cloud/clock.ts';
 import { checkOpenOutletMembership } from '#services/navigation/member-status.ts';
 import { skippedResult } from '#services/outbox/cycle-result.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
@@ -177,7 +177,7 @@ test('work puts the idle sign-out off', async () => {
 
 test('a clock that is put right signs nobody out in mid-work', async () => {
   setClock(() => Date.now() - 2 * DAY_MS);
-  noteCloudTime(new Date().toISOString(), Date.now() - 2 * DAY_MS);
+  noteCloudTime(new Date().toISOString(), questionNow());
   recordMeaningfulActivity();
   setClock();
   expect(await enforceIdleLogoutIfDue()).toBe(false);
@@ -185,7 +185,7 @@ test('a clock that is put right signs nobody out in mid-work', async () => {
 });
 
 test('who left a device asleep with the till in sight is signed out, though its clock seems to have been set', async () => {
-  noteCloudTime(new Date().toISOString(), Date.now());
+  noteCloudTime(new Date().toISOString(), questionNow());
   recordMeaningfulActivity();
   setClock(() => Date.now() + 7 * HOUR_MS);
   expect(await enforceIdleLogoutIfDue()).toBe(true);

@@ -1,10 +1,9 @@
 import type { LocalSchemaIntrospection } from '#db/introspection.ts';
 import { MIRRORED_ENSURES_SHAPE_VERSION } from '#db/schema/shape.ts';
-import { nowMs } from '#lib/time.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { hasApiStatus } from '#services/cloud/api-error.ts';
-import { noteCloudTime } from '#services/cloud/clock.ts';
+import { noteCloudTime, questionNow } from '#services/cloud/clock.ts';
 import { CURRENT_MAX_STORE_PROTOCOL_VERSION, STOCK_AUTHORITY_CAPABILITY } from '#services/cloud/protocol-headers.ts';
 import { openRecommendedQuickFix } from '#services/cloud/quick-fix.ts';
 import { persistStoreProtocolVersion } from '#services/cloud/store-protocol.ts';
@@ -33,9 +32,9 @@ async function askCloud(options: HandshakeOptions, fingerprint: string | null): 
   };
   const headers = options.token ? { Authorization: `Bearer ${options.token}` } : undefined;
   const quietly = { skipSessionInvalidation: true };
-  const askedAt = nowMs();
+  const asked = questionNow();
   const reply = await apiClient.post<HandshakeReply | null>('/sync/schema-handshake', body, headers, quietly);
-  noteCloudTime(reply?.server_time, askedAt);
+  noteCloudTime(reply?.server_time, asked);
   // An empty answer is no verdict on this device, and must not stop its sales from going up.
   if (!reply?.capability && !reply?.client) throw new Error('The server gave no verdict');
   return reply;

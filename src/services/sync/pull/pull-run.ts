@@ -3,13 +3,13 @@ import { localDataEvents } from '#db/events.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { reportOf } from '#lib/attempt.ts';
-import { nowIso, nowMs, parseTimeMs, SECOND_MS } from '#lib/time.ts';
+import { nowIso, parseTimeMs, SECOND_MS } from '#lib/time.ts';
 import { asRecord, asRecords, isRecord, type JsonRecord } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { deviceDenialReason } from '#services/auth/devices/device-denial.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
-import { noteCloudTime } from '#services/cloud/clock.ts';
+import { noteCloudTime, questionNow } from '#services/cloud/clock.ts';
 import { hasUnheardRows } from '#services/outbox/queries.ts';
 import { isEnginePaused } from '#services/outbox/sync-pause.ts';
 import { applyChanges, openApplyContext } from '../apply/apply-change.ts';
@@ -71,10 +71,10 @@ export async function requestPull({ storeId, deviceId, signal }: PullTarget, bod
   const has_unsent = (await hasUnheardRows()) || undefined;
   const feed = await newestFeedPlace(storeId);
   const request = { device_id: deviceId, has_unsent, sent_at: nowIso(), feed, ...body };
-  const askedAt = nowMs();
+  const asked = questionNow();
   try {
     const answer = asRecord(await apiClient.post('/sync/pull', request, headers, options));
-    noteCloudTime(answer.server_time, askedAt);
+    noteCloudTime(answer.server_time, asked);
     return answer;
   } catch (error) {
     const refusal = asRecord(error instanceof ApiError && error.statusCode === 409 && error.payload);

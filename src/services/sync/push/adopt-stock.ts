@@ -5,7 +5,7 @@ import type { LocalDb } from '#db/types.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
 import { readStockCount } from '#lib/trade/goods/stock-count.ts';
 import { asRecord, firstNumber, firstText } from '#lib/values.ts';
-import { toCloudTime } from '#services/cloud/clock.ts';
+import { toLikelyCloudTime } from '#services/cloud/clock.ts';
 import { adoptServerLocationBalances } from '#services/inventory/server-movements.ts';
 import { withUnsentStock } from '#services/inventory/unsent-stock.ts';
 import { confirmStock } from '../apply/confirmed-stock.ts';
@@ -55,7 +55,12 @@ export async function dateCounts(accepted: Answered[], db: LocalDb): Promise<voi
     const { adjustment_id, metadata } = asRecord(row.payload);
     const countedAt = row.entity_type === 'inventory' && readStockCount(metadata)?.at;
     if (countedAt)
-      await updateRow('inventory_adjustments', String(adjustment_id), { created_at: toCloudTime(countedAt) }, db);
+      await updateRow(
+        'inventory_adjustments',
+        String(adjustment_id),
+        { created_at: toLikelyCloudTime(countedAt, row) },
+        db,
+      );
   }
 }
 

@@ -3,14 +3,14 @@ import { StorageError } from '#db/storage-trouble.ts';
 import { delayWithAbort, throwIfAborted } from '#lib/abort.ts';
 import { attempt, reportOf } from '#lib/attempt.ts';
 import { randomHex } from '#lib/ids.ts';
-import { nowIso, nowMs } from '#lib/time.ts';
+import { nowIso } from '#lib/time.ts';
 import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import { requireToken } from '#services/auth/session/require-token.ts';
 import { ApiError } from '#services/cloud/api-error.ts';
 import { apiPath, withQuery } from '#services/cloud/api-request.ts';
-import { noteCloudTime } from '#services/cloud/clock.ts';
+import { noteCloudTime, questionNow } from '#services/cloud/clock.ts';
 import { buildStoreProtocolHeaders } from '#services/cloud/protocol-headers.ts';
 import { refusal } from '#services/cloud/transport.ts';
 import { saveOutboxAuthorToken } from '#services/outbox/author-token.ts';
@@ -65,7 +65,7 @@ async function snapshotPath(
 async function parseBootstrapResponse(
   { status, ok, json }: ReceivedJson,
   storeId: string,
-  askedAt: number,
+  asked: ReturnType<typeof questionNow>,
 ): Promise<BootstrapEnvelope> {
   if (status === 304) return { payload: {}, notModified: true };
   if (json === undefined)
@@ -73,7 +73,7 @@ async function parseBootstrapResponse(
   const payload = asRecord(json);
   const demandsUpdate = UPDATE_DEMANDS.includes(firstText(payload.reason) ?? '');
   if (!ok) throw refusal(status, demandsUpdate ? { ...payload, error: payload.message } : payload);
-  noteCloudTime(payload.generatedAt, askedAt);
+  noteCloudTime(payload.generatedAt, asked);
   await saveOutboxAuthorToken(storeId, await secureStorage.getUserId(), firstText(payload.outbox_author_token)).catch(
     (error) => console.warn('[StoreService] Failed to persist outbox author token', error),
   );
@@ -97,12 +97,12 @@ export async function fetchBootstrapEnvelope(
     const path = await snapshotPath(storeId, deviceId, { download });
     const rest = { device_id: deviceId, download };
     const restPath = download && withQuery(apiPath`/stores/${storeId}/bootstrap/rest`, rest);
-    const askedAt = nowMs();
+    const asked = questionNow();
     try {
       return await parseBootstrapResponse(
         await fetchPatiently(path, headers, { ...options, restPath }),
         storeId,
-        askedAt,
+        asked,
       );
     } catch (error) {
       throwIfAborted(signal);
