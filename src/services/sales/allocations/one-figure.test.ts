@@ -327,4 +327,7 @@ test('store credit for an order that another till has been paid for stays the cu
   await sync();
   expect(await db.first('SELECT status FROM use_credit_allocations')).toEqual({ status: 'reversed' });
   expect(await stateOf(saleId)).toBe('partially_paid');
+  // Another till may know the share from before the cloud was set back.
+  await sync();
+  expect(await cloud.rows('use_credit_allocations', {})).toMatchObject([{ status: 'reversed' }]);
 });

@@ -86,14 +86,18 @@ async function reverseShare(id: string, db: LocalDb): Promise<void> {
 
 /**
  * So that everybody sees what became of the payment, and which order its card was asked for: without that, other tills
- * would look for the money in the drawer.
+ * would look for the money in the drawer. They may also have heard of the share before the cloud was set back.
  */
-async function tellOfReversed(share: Row<'payment_allocations'>, db: LocalDb): Promise<void> {
+async function tellOfReversed(
+  entityType: 'payment_allocations' | 'use_credit_allocations',
+  share: Row<'payment_allocations' | 'use_credit_allocations'>,
+  db: LocalDb,
+): Promise<void> {
   if (statusWord(share.status) === 'reversed') return;
   const { id: entityId, store_id: tenant_id, recorded_by } = share;
   await enqueue(
     {
-      entityType: 'payment_allocations',
+      entityType,
       entityId,
       operation: 'create',
       payload: { ...omit(share, ['store_id']), tenant_id, ...REVERSED() },
@@ -113,7 +117,7 @@ export async function reconcilePaymentAllocationAfterPushReject(id: string, refu
     const share = await getRow('payment_allocations', id, db);
     if (refused.operation !== 'update' && share && !share.deleted_at) {
       await reverseShare(id, db);
-      await tellOfReversed(share, db);
+      await tellOfReversed('payment_allocations', share, db);
     }
     requestSync(db);
   };
@@ -131,6 +135,7 @@ export async function reconcileUseCreditAfterPushReject(id: string): Promise<voi
     const share = await getRow('use_credit_allocations', id, db);
     if (!share) return;
     await updateRow('use_credit_allocations', id, REVERSED(), db);
+    await tellOfReversed('use_credit_allocations', share, db);
     await refreshSalePaidStateForAllocations(share.store_id, [share.sale_id], db);
     requestSync(db);
   };
