@@ -16,7 +16,7 @@ import { DEMO_OUTLETS, DEMO_PEOPLE, type DemoOutletKey, type DemoPersonKey } fro
 const HELP = `npm run look -- [options] /route ...
 
 Writes one sheet a route to .cache/look/: 1366, 820 and 390 pixels wide, light, dark and in the largest text. Prints
-the page's errors, what is cut off, covered or out of sight, and where two buttons claim to be the next step.
+the page's errors, what is cut off, covered, too small or out of sight, and where two buttons claim to be the next step.
 "/merchant/*" stands for every route that begins so.
 A route may go on with things to press, by their name: "/store > Choose a customer > New customer".
 "Label=text" fills a field instead. All is pressed and filled once for each look.
@@ -35,8 +35,8 @@ A route may go on with things to press, by their name: "/store > Choose a custom
 const PAGES = '.cache/look-pages';
 const OUT = '.cache/look';
 const WIDTHS = { computer: 1366, tablet: 820, phone: 390 };
-/** The narrowest window with a menu beside the page: looked through, but without a picture. */
-const NARROW_COMPUTER = 1024;
+/** The narrowest window with a menu beside the page, and one with room to spare: looked through without a picture. */
+const OTHER_WIDTHS = [1024, 1440];
 const PATIENCE_MS = 8000;
 
 const { values: options, positionals } = parseArgs({
@@ -87,12 +87,13 @@ type Shot = [name: string, picture: Buffer];
 
 async function shoot(page: Page, look: Look, settle: () => Promise<void>): Promise<Shot[]> {
   const shots: Shot[] = [];
-  for (const width of [...Object.values(WIDTHS), NARROW_COMPUTER]) {
+  for (const width of [...Object.values(WIDTHS), ...OTHER_WIDTHS]) {
     await resize(page, width);
     await settle();
     // What the pointer rests on would stand out.
     await page.mouse.move(0, 0);
-    if (width !== NARROW_COMPUTER) shots.push([`${width}-${look}`, await page.screenshot({ animations: 'disabled' })]);
+    if (!OTHER_WIDTHS.includes(width))
+      shots.push([`${width}-${look}`, await page.screenshot({ animations: 'disabled' })]);
     // In the dark everything stands where it does in the light.
     if (look !== 'dark') for (const misfit of await page.evaluate(findMisfits)) console.log(`  ${width}: ${misfit}`);
   }

@@ -1,25 +1,27 @@
 /**
- * In the page: words that are cut off, broken, out of sight or written over one another, controls that something
- * covers, two next steps, and a page that is a little too wide. Names and amounts may end in an ellipsis and strips of chips may scroll: both are meant.
+ * In the page: words that are cut off, broken, too small, out of sight or written over one another, controls that
+ * something covers, two next steps, and a page that is a little too wide. Names and amounts may end in an ellipsis and
+ * strips of chips may scroll: both are meant.
  */
 export function findMisfits(): string[] {
   const found = new Set<string>();
   const TOLERANCE = 1.5;
+  /** In pixels. The labels of the bar under a phone's page are as large as its tabs are wide. */
+  const SMALLEST_WORDS = 12;
   const report = (fault: string, element: Element, words = element.textContent ?? '') => {
     const place = [element, element.parentElement, element.parentElement?.parentElement]
       .map((part) => part?.getAttribute('class')?.split(' ').at(-1) || part?.localName)
       .join(' < ');
     found.add(`${fault}: "${words.trim().replace(/\s+/g, ' ').slice(0, 50)}" (${place})`);
   };
-  const dialog = [...document.querySelectorAll('[role=dialog], [role=alertdialog]')].findLast((layer) =>
-    layer.checkVisibility(),
-  );
+  const LAYERS = '[role=dialog], [role=alertdialog], [role=menu]';
+  const layer = [...document.querySelectorAll(LAYERS)].findLast((each) => each.checkVisibility());
   const isShown = (element: Element) =>
     element.checkVisibility({ visibilityProperty: true, opacityProperty: true }) &&
     !element.closest('.sr, [inert]') &&
     // Seen only while the keyboard is on it.
     getComputedStyle(element).clipPath !== 'inset(50%)' &&
-    (dialog?.contains(element) ?? true);
+    (layer?.contains(element) ?? true);
   const clips = (style: CSSStyleDeclaration) => style.overflowX !== 'visible';
   const scrolls = (style: CSSStyleDeclaration) => /auto|scroll/.test(style.overflowX);
   const isPainted = (style: CSSStyleDeclaration) =>
@@ -82,14 +84,18 @@ export function findMisfits(): string[] {
     const widest = boxes.toSorted((a, b) => b.width - a.width)[0];
     if (!widest) continue;
     checkWidth(words, node.data, widest);
+    if (Number.parseFloat(getComputedStyle(words).fontSize) < SMALLEST_WORDS && !words.closest('nav'))
+      report('too small to read', words, node.data);
     // What is cut to one line is filled to its end.
     if (boxes.length < 2 || getComputedStyle(words).webkitLineClamp === '1') continue;
-    // An address or a code may break anywhere.
-    for (const { index, 0: word } of node.data.matchAll(/(?<!\S)\p{L}+(?![^\s,.;)])/gu)) {
+    // An address or a code may break anywhere, and so must a name that is longer than its place.
+    for (const { index, 0: word } of node.data.matchAll(/(?<!\S)(?:\p{L}+|\d+ (?:k?g|m?l))(?![^\s,.;)])/giu)) {
       range.setStart(node, index);
       range.setEnd(node, index + word.length);
-      const tops = new Set([...range.getClientRects()].map(({ top }) => Math.round(top)));
-      if (tops.size > 1) report('broken word', words, word);
+      const parts = [...range.getClientRects()];
+      const isBroken = new Set(parts.map(({ top }) => Math.round(top))).size > 1;
+      const width = parts.reduce((sum, part) => sum + part.width, 0);
+      if (isBroken && width < widest.width) report('broken word', words, word);
     }
   }
 

@@ -12,13 +12,18 @@ export function leadOf(text: string): string {
 /** How figures are to be read: one line, and the rest for who asks. */
 export function ShortNote({ title, text }: { title: string; text: string }) {
   const lead = leadOf(text);
+  const lastWord = lead === text ? text.length : lead.lastIndexOf(' ') + 1;
   return (
     <Text as="p" variant="sm" tone="muted" numeric>
-      {lead}{' '}
+      {lead.slice(0, lastWord)}
       {lead !== text && (
-        <LinkButton aria-label={`${title}: how to read this`} onPress={() => showInfo(title, text)}>
-          <Icon name="information-circle-outline" size={15} />
-        </LinkButton>
+        // The sign never stands alone on a line.
+        <span style={{ whiteSpace: 'nowrap' }}>
+          {lead.slice(lastWord)}{' '}
+          <LinkButton aria-label={`${title}: how to read this`} onPress={() => showInfo(title, text)}>
+            <Icon name="information-circle-outline" size={15} />
+          </LinkButton>
+        </span>
       )}
     </Text>
   );

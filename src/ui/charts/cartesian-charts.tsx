@@ -57,7 +57,7 @@ export function BarChart({ points, ...given }: PointChartProps) {
   const answerIndex = points.findIndex(({ emphasis }) => emphasis);
   const namedIndex = selectedIndex ?? answerIndex;
   const short = points.map(({ value }) => formatChartTick(value, unit));
-  const widest = Math.max(0, ...short.map((text) => estimateLabelWidth(text, 10 * signs)));
+  const widest = Math.max(0, ...short.map((text) => estimateLabelWidth(text, 11 * signs)));
 
   function draw(layout: ChartLayout, maxValue: number) {
     const bars = points.map((point, index) => ({
@@ -72,7 +72,7 @@ export function BarChart({ points, ...given }: PointChartProps) {
       named !== undefined &&
       figure !== undefined &&
       Math.abs(y - named.y) < FIGURE_HEIGHT * signs &&
-      Math.abs(center - figure.x) < figure.half + estimateLabelWidth(short[index] ?? '', 10 * signs) / 2 + FIGURE_GAP;
+      Math.abs(center - figure.x) < figure.half + estimateLabelWidth(short[index] ?? '', 11 * signs) / 2 + FIGURE_GAP;
     return (
       <>
         {bars.map((bar) => {

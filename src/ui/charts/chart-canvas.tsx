@@ -84,7 +84,7 @@ export function ChartEmpty({ label }: { label: string }) {
 
 /** Leaves room for the figure on the tallest bar. */
 const HEADROOM = 24;
-const LABEL_CHARACTER_PX = 7;
+const LABEL_CHARACTER_PX = 7.5;
 
 /** Counts have no halves: the four steps of their axis are whole, or its rounded labels would lie. */
 const scaleTopFor = (maxValue: number, unit: ChartUnit): number =>
@@ -115,7 +115,7 @@ export function ChartCanvas(props: ChartCanvasProps) {
   const wantedStep = xLabelStep(count, isBars ? 10 : 6);
   // A name cannot be guessed from its neighbours as a date can: it is cut short, not left out.
   const namesEveryBar = isBars && wantedStep === 1;
-  const widest = Math.max(0, ...labels.map((label) => estimateLabelWidth(label, 10 * signs)));
+  const widest = Math.max(0, ...labels.map((label) => estimateLabelWidth(label, 11 * signs)));
   const step = namesEveryBar ? 1 : Math.max(wantedStep, Math.ceil(widest / slot));
   const room = Math.max(3, Math.floor(slot / (LABEL_CHARACTER_PX * signs)) - 1);
   const tellsAll = step === 1 && labels.every((label) => label.length <= room);

@@ -1,7 +1,7 @@
 import { Combobox } from '@base-ui/react/combobox';
 import { type ReactNode, useMemo, useState } from 'react';
 import { oncePer } from '#lib/once-per.ts';
-import { numberText } from '#lib/quantity.ts';
+import { numberText, withUnbrokenFigures } from '#lib/quantity.ts';
 import { searchByWords } from '#lib/search.ts';
 import { Icon } from '../controls/icon.tsx';
 import type { Option } from '../controls/option.ts';
@@ -133,7 +133,7 @@ function Item({ option, leading }: { option: Option; leading: ReactNode }) {
     <Combobox.Item value={option.id} disabled={option.disabled} className={popup.item}>
       {leading ?? (option.icon && <Icon name={option.icon} size={18} />)}
       <span className={styles.words}>
-        {option.label}
+        {withUnbrokenFigures(option.label)}
         {option.meta && <small>{option.meta}</small>}
         {option.chips && <small>{option.chips.join(' · ')}</small>}
       </span>

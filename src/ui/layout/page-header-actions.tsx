@@ -78,7 +78,7 @@ function HeaderButton({ label, active, primary, badgeCount = 0, variant, labelle
         iconSize={18}
         pressed={active}
       >
-        <CountBadge count={badgeCount} corner />
+        <CountBadge count={badgeCount} corner="calm" className={styles.count} />
       </IconButton>
     );
   }

@@ -1,4 +1,5 @@
 import { useMemo, useState } from 'react';
+import { NoProducts } from '#features/catalog/no-products.tsx';
 import { useKept } from '#features/shared/use-kept.ts';
 import { router, useRouteParams } from '#features/shell/navigation.tsx';
 import { counted } from '#lib/quantity.ts';
@@ -101,10 +102,8 @@ export function OpeningStockScreen() {
   });
 
   let nothing = 'No product matches that search.';
-  if (offered.length === 0) {
+  if (offered.length === 0)
     nothing = productId ? 'That product is not in this outlet’s stock.' : 'Every product has its opening stock.';
-    if (products.length === 0) nothing = 'No products yet. Add them first.';
-  }
   return (
     <BayloftScreen
       subtitle="The first quantity at a place that has never held the product."
@@ -133,7 +132,13 @@ export function OpeningStockScreen() {
           gap={12}
           rowHeight={200}
           rows={productId ? offered : offered.filter((product) => productMatchesOpeningQuery(product, search))}
-          empty={<EmptyState icon="cube-outline" title={nothing} />}
+          empty={
+            products.length > 0 ? (
+              <EmptyState icon="cube-outline" title={nothing} />
+            ) : (
+              <NoProducts description="What you add can get its first quantity here." />
+            )
+          }
           renderRow={(product) => (
             <OpeningProduct
               product={product}

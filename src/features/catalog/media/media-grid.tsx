@@ -1,4 +1,5 @@
 import type { CSSProperties, ReactNode } from 'react';
+import { withUnbrokenFigures } from '#lib/quantity.ts';
 import type { MediaAsset } from '#services/catalog/media-library.ts';
 import { IconButton, Pressable, ProductImage, Text } from '#ui/index.ts';
 import styles from './media.module.css';
@@ -25,7 +26,7 @@ export function MediaTile({ asset, onPress, onMenu }: { asset: MediaAsset; onPre
           </span>
         </span>
         <Text variant="sm" weight="semiBold" lines={2}>
-          {asset.name}
+          {withUnbrokenFigures(asset.name)}
         </Text>
         <Text variant="xs" tone="muted" lines={1}>
           {asset.slug}

@@ -40,7 +40,7 @@ export function RepVanScreen() {
       lead={
         van?.gate.assigned && (
           <div>
-            <Text as="h2" variant="lg" weight="bold" lines={1}>
+            <Text as="h2" variant="lg" weight="bold" lines={2}>
               {displayVanInventoryName(van.name)}
             </Text>
             <Text as="p" tone="muted" numeric>

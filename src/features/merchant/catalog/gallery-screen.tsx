@@ -32,7 +32,8 @@ function useGalleryParts(merchantId: string) {
   const { media, columns, pager, canCreate } = gallery;
   const isOffline = media.needsNetwork;
 
-  const footer = (
+  // Without a picture the page itself offers the first one.
+  const footer = (gallery.isFiltered || media.data?.items.length !== 0) && (
     <Row wrap grow justify="space-between">
       <Row justify="center" style={{ flex: '1 1 160px' }}>
         <IconButton icon="chevron-back" label="Previous page" disabled={!pager.previous} onPress={pager.previous} />

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { NoProducts } from '#features/catalog/no-products.tsx';
 import { useSettled } from '#features/shared/use-settled.ts';
 import { formatPrice } from '#lib/money.ts';
 import { PRICE_UPDATE_MAX_PRODUCTS as MOST } from '#services/catalog/price-review.ts';
@@ -56,7 +57,7 @@ export function ProductPick({ merchantId, picked, onChange }: ProductPickProps) 
         shape="table"
         of={page}
         isEmpty={({ products }) => products.length === 0}
-        empty={search ? 'No products match.' : 'No products yet.'}
+        empty={search ? 'No products match.' : <NoProducts description="What you add can get its prices here." />}
       >
         {({ products, total }) => (
           <Stack gap="xs">

@@ -54,7 +54,7 @@ export const onHandText = ({ onHand, unit }: Pick<StockOnHand, 'onHand' | 'unit'
 export const onHandColumn = <Row extends Pick<StockOnHand, 'onHand' | 'unit'>>(): Column<Row> => ({
   key: 'onHand',
   label: 'On hand',
-  width: 110,
+  width: 128,
   align: 'right',
   render: onHandText,
 });

@@ -50,7 +50,7 @@ export function StockValuationScreen() {
       tableTitle="Largest holdings first"
       rows={rows}
       columns={[
-        { key: 'name', label: 'Product', width: 220 },
+        { key: 'name', label: 'Product', width: 200 },
         onHandColumn(),
         ...(seesCost
           ? [

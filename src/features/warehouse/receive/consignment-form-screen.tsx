@@ -105,6 +105,7 @@ function ConsignmentForm({ storeId, onDone }: { storeId?: string; onDone(): void
       reads={[suppliers, products]}
       failure="Failed to load suppliers or products"
       offlineText="Connect to receive stock."
+      purpose="receive stock"
       locked={locked}
       notice={
         isWaiting && (

@@ -121,6 +121,7 @@ function TransferForm({ storeId, onDone }: { storeId: string; onDone(): void }) 
       reads={[stores, products]}
       failure="Failed to load initial data"
       offlineText="Connect to create a transfer."
+      purpose="use transfers"
       locked={create.busy}
       footer={
         <>
