@@ -227,6 +227,7 @@ export class Database {
   }
 
   #writeNewest(tables: Iterable<TableName> = this.#unwritten.keys()): void {
+    if (this.#unwritten.size === 0) return;
     for (const table of tables) {
       const row = this.#unwritten.get(table);
       if (!row) continue;
@@ -282,8 +283,13 @@ export class Database {
 
   /** The values of the key stand in the order of its columns. */
   byKey<T extends TableName>(table: T, key: Stored[]): Row<T> | undefined {
-    const read = () => this.#rows(table, sqlOf(table).byKey, key)[0];
-    return (this.#depth === 0 ? read() : this.#knownOf(table).row(key, read)) as Row<T> | undefined;
+    const known = this.#depth > 0 ? this.#knownOf(table) : undefined;
+    let row = known?.row(key);
+    if (row === undefined) {
+      row = this.#rows(table, sqlOf(table).byKey, key)[0] ?? null;
+      known?.keep(key, row);
+    }
+    return (row ?? undefined) as Row<T> | undefined;
   }
 
   #knownOf(table: TableName): KnownRows {

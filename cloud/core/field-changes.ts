@@ -162,7 +162,7 @@ export const withDeliveryDate = (table: TableName, row: StoredRow): StoredRow =>
   table === 'sales' ? { ...row, confirmed_delivery_at: firstText(asRecord(row.source).confirmedDeliveryAt) } : row;
 
 export function noteFieldChanges(cloud: Cloud, table: TableName, saved: StoredRow, stood = untold(table)): void {
-  if (!stood) return;
+  if (!stood || editedFields(table).length === 0) return;
   const [row, before] = [withDeliveryDate(table, saved), withDeliveryDate(table, stood)];
   const id = idOf(table, entityIdOf(table, row));
   const changed = editedFields(table).filter(

@@ -35,19 +35,14 @@ export class KnownRows {
   /** By the columns that were asked for, and then by their values. */
   readonly #lists = new Map<string, { columns: readonly string[]; byValues: Map<string, StoredRow[]> }>();
 
-  /** Undefined for a row that isn't there. */
-  row(key: readonly Stored[], read: () => StoredRow | undefined): StoredRow | undefined {
-    const place = placeOf(key);
-    const known = this.#rows.get(place);
-    if (known !== undefined) return known ?? undefined;
-    const row = read();
-    this.#keep(place, row);
-    return row;
+  /** Null for a row that isn't there, undefined where nobody has asked yet. */
+  row(key: readonly Stored[]): StoredRow | null | undefined {
+    return this.#rows.get(placeOf(key));
   }
 
-  #keep(place: string, row: StoredRow | undefined): void {
+  keep(key: readonly Stored[], row: StoredRow | null): void {
     if (this.#rows.size >= MOST_KNOWN) this.#rows.clear();
-    this.#rows.set(place, row ?? null);
+    this.#rows.set(placeOf(key), row);
   }
 
   /** The rows with these values, in the order in which they were made. */
@@ -67,7 +62,7 @@ export class KnownRows {
 
   /** A row was written; `before` is what stood there. */
   note(key: readonly Stored[], row: StoredRow, before: StoredRow | undefined): void {
-    this.#keep(placeOf(key), row);
+    this.keep(key, row);
     for (const { columns, byValues } of this.#lists.values()) {
       const place = listPlaceOf(valuesOf(row, columns));
       // A new row is the last of its list.

@@ -76,25 +76,32 @@ const patchable = oncePerTable(
     ),
 );
 
-/** The known columns of a patch as they are stored. A null where none is allowed is left out. */
+/** What a patch sets a column to; undefined if it doesn't name it, or gives a null where none is allowed. */
+function storedValue(table: TableName, patch: object, name: string): Stored | undefined {
+  const value = (patch as JsonRecord)[name];
+  const spec = value === undefined ? undefined : patchable(table).get(name);
+  if (!spec) return undefined;
+  const stored = toStored(name, spec, value);
+  return stored === null && !spec.nullable ? undefined : stored;
+}
+
+/** The known columns of a patch as they are stored. */
 export function storedValues(table: TableName, patch: object): StoredRow {
-  const specs = patchable(table);
   const values: StoredRow = {};
   for (const name of Object.keys(patch)) {
-    const spec = specs.get(name);
-    const value = (patch as JsonRecord)[name];
-    if (!spec || value === undefined) continue;
-    const stored = toStored(name, spec, value);
-    if (stored !== null || spec.nullable) values[name] = stored;
+    const stored = storedValue(table, patch, name);
+    if (stored !== undefined) values[name] = stored;
   }
   return values;
 }
 
-function withDefaults(table: TableName, values: StoredRow, now: string): StoredRow {
+/** A new row, which has the default wherever `given` says nothing. */
+function newRow(table: TableName, given: (name: string) => Stored | undefined, now: string): StoredRow {
   const row = specsOf(table).map(({ name, spec }) => {
     const isStamp = spec.default === NOW || name === 'created_at' || name === 'updated_at';
     const fallback = isStamp ? now : (spec.default as Stored | undefined);
-    const value = values[name] === undefined ? fallback : values[name];
+    const said = given(name);
+    const value = said === undefined ? fallback : said;
     if (value === undefined && !spec.nullable) throw invalid(name, `The ${name.replaceAll('_', ' ')} is missing.`);
     return value ?? null;
   });
@@ -103,16 +110,18 @@ function withDefaults(table: TableName, values: StoredRow, now: string): StoredR
 
 /** Makes the row, or changes the columns that the patch names. */
 export function save<T extends TableName>(cloud: Cloud, table: T, patch: Patch<T>, options: SaveOptions = {}): Row<T> {
-  const values = storedValues(table, patch);
-  const before = cloud.db.byKey(table, keyOf(table, values)) as StoredRow | undefined;
+  const key = tableOf(table).primaryKey.map((name) => storedValue(table, patch, name) ?? null);
+  const before = cloud.db.byKey(table, key) as StoredRow | undefined;
+  const now = cloud.nowIso();
+  let row: StoredRow;
   if (before) {
+    const values = storedValues(table, patch);
     if (!options.isBackdated) delete values.created_at;
     if (!options.touch && Object.keys(values).every((name) => values[name] === before[name])) return before as Row<T>;
-  }
+    row = { ...before, ...values };
+  } else row = newRow(table, (name) => storedValue(table, patch, name), now);
 
-  assertSellable(table, values, before);
-  const now = cloud.nowIso();
-  const row = before ? { ...before, ...values } : withDefaults(table, values, now);
+  assertSellable(table, row, before);
   if ('updated_at' in row) row.updated_at = now;
   if ('version' in row) {
     // Writes that are logged as one change are one version.
@@ -147,7 +156,10 @@ export function moveAside<T extends TableName>(cloud: Cloud, table: T, row: Row<
 
 /** For bulk loads: no device hears of it, so the caller must expire the cursors. */
 export function insertUnlogged<T extends TableName>(cloud: Cloud, table: T, row: Filter<T>, at: string): void {
-  cloud.db.put(table, withDefaults(table, row as StoredRow, at));
+  cloud.db.put(
+    table,
+    newRow(table, (name) => (row as StoredRow)[name], at),
+  );
 }
 
 /** Deletes the live rows that match: by their mark where they have one, else for good. */

@@ -28,8 +28,11 @@ export const tableOf = (name: TableName): Table => TABLES[name];
 export function oncePerTable<Value>(make: (table: TableName) => Value): (table: TableName) => Value {
   const made = new Map<TableName, Value>();
   return (table) => {
-    if (!made.has(table)) made.set(table, make(table));
-    return made.get(table) as Value;
+    const known = made.get(table);
+    if (known !== undefined) return known;
+    const value = make(table);
+    made.set(table, value);
+    return value;
   };
 }
 

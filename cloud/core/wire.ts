@@ -62,7 +62,10 @@ const sentMembers = oncePerTable((table) => {
   const isStored = (name: string) => !computed.some(([other]) => other === name);
   const stored = sentColumns(table)
     .filter(isStored)
-    .map((name) => ({ name, kind: tableOf(table).columns[name]?.spec.kind }));
+    .map((name) => {
+      const kind = tableOf(table).columns[name]?.spec.kind;
+      return { name, kind, label: `,"${name}":`, empty: `,"${name}":null` };
+    });
   return { stored, computed };
 });
 
@@ -92,8 +95,7 @@ export function wireSql(table: TableName, alias = 't'): string {
 /** No character of it means anything in JSON. */
 const PLAIN = /^[ !#-[\]-\ud7ff]*$/;
 
-function valueText(kind: ColumnKind | undefined, value: Stored | undefined): string {
-  if (value === null || value === undefined) return 'null';
+function valueText(kind: ColumnKind | undefined, value: NonNullable<Stored>): string {
   if (kind === 'flag') return value === 1 ? 'true' : 'false';
   if (kind === 'json' || typeof value === 'number') return String(value);
   return PLAIN.test(value) ? `"${value}"` : JSON.stringify(value);
@@ -103,7 +105,10 @@ function valueText(kind: ColumnKind | undefined, value: Stored | undefined): str
 export function wireText(db: Database, table: TableName, row: object): string {
   const { stored, computed } = sentMembers(table);
   let text = '';
-  for (const { name, kind } of stored) text += `,"${name}":${valueText(kind, (row as StoredRow)[name])}`;
+  for (const { name, kind, label, empty } of stored) {
+    const value = (row as StoredRow)[name] ?? null;
+    text += value === null ? empty : label + valueText(kind, value);
+  }
   for (const [name, { of }] of computed) text += `,"${name}":${of(row as StoredRow, db)}`;
   return `{${text.slice(1)}}`;
 }
