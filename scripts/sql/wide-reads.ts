@@ -21,12 +21,24 @@ const FIRST_ROWS = 'stops at the first row, or reads the newest alone';
 const COUNT = 'counts them all, for which SQLite reads no row';
 const CALLER = 'the period is the caller’s, who reads it in parts';
 
+/** Where other statements of the file run at each sale. */
+interface OnlyHere {
+  why: string;
+  in: RegExp;
+}
+
+const FILLS_BOOK: OnlyHere = { why: ONCE, in: /'(?:later|account)'/ };
+
 /** Files and tables, and why that may be. */
-const ALLOWED: Record<string, Record<string, string>> = {
+const ALLOWED: Record<string, Record<string, string | OnlyHere>> = {
   'src/db/repairs/facts-from-notes.ts': { credit_transactions: ONCE },
   'src/db/repairs/payment-methods.ts': { sales: ONCE, transactions: ONCE, credit_transactions: ONCE },
   'src/lib/trade/money/facts-from-notes.ts': { credit_transactions: ONCE },
-  'src/lib/trade/money/money-book.ts': { transactions: ONCE, credit_transactions: ONCE, paid_sales: ONCE },
+  'src/lib/trade/money/money-book.ts': {
+    transactions: FILLS_BOOK,
+    credit_transactions: FILLS_BOOK,
+    paid_sales: FILLS_BOOK,
+  },
   'src/services/sync/download/import/sales.ts': { transactions: ONCE, sales: ONCE },
   'src/services/sales/transactions/cloud-made.ts': { transactions: IN_TROUBLE, credit_transactions: IN_TROUBLE },
   'src/services/sync/recovery/set-back.ts': { inventory_adjustments: IN_TROUBLE },
@@ -76,13 +88,19 @@ export function wideReadsIn(db: DatabaseSync): (sql: string) => string[] {
       .all()
       .map(({ idx, stat }) => [String(idx), String(stat).split(' ').map(Number)]),
   );
-  const isWide = (table: string, index?: string, conditions?: string): boolean => {
+  /** Nearly every row may have no value there, which the statistics don't say: they count how often a value stands in it. */
+  const isNullIn = (sql: string, alias: string, condition: string) =>
+    new RegExp(`(?<![+.\\w])(?:${alias}\\.)?${condition.split('=')[0]} IS NULL`).test(sql);
+
+  const isWide = (sql: string, table: string, alias: string, index?: string, conditions?: string): boolean => {
     const [stat, all = 0] = [index && stats.get(index), stats.get(`sqlite_autoindex_${table}_1`)?.[0]];
     // By the rowid.
     if (!stat) return conditions === undefined;
     const asked = conditions?.split(' AND ') ?? [];
     if (asked.some((condition) => /[<>]/.test(condition))) return false;
-    return (stat[asked.length] ?? 0) > all * MUCH;
+    const found = stat[asked.length] ?? 0;
+    const nullAt = found > 1 ? asked.findIndex((condition) => isNullIn(sql, alias, condition)) : -1;
+    return (nullAt < 0 ? found : (stat[nullAt] ?? 0)) > all * MUCH;
   };
   return (sql) => {
     if (sql.trimStart().startsWith('CREATE') || READS_ONE.test(sql)) return [];
@@ -95,10 +113,15 @@ export function wideReadsIn(db: DatabaseSync): (sql: string) => string[] {
         const table = tableOf(alias);
         // An index for this one statement is made of the whole table.
         const isMade = String(detail).includes(' AUTOMATIC ');
-        return table && (isMade || isWide(table, index, conditions)) ? [table] : [];
+        return table && (isMade || isWide(sql, table, alias, index, conditions)) ? [table] : [];
       });
     return [...new Set(found)];
   };
+}
+
+function isAllowed(file: string, table: string, sql: string): boolean {
+  const reason = ALLOWED[file]?.[table];
+  return reason !== undefined && (typeof reason === 'string' || reason.in.test(sql));
 }
 
 /** Notes statements, and answers those that read a table whole without a reason. */
@@ -107,7 +130,7 @@ export function wideReadCheck(db: DatabaseSync) {
   const found = new Map<string, string>();
   return {
     note(file: string, sql: string): void {
-      for (const table of readsOf(sql)) if (!ALLOWED[file]?.[table]) found.set(`${file} ${table}`, sql);
+      for (const table of readsOf(sql)) if (!isAllowed(file, table, sql)) found.set(`${file} ${table}`, sql);
     },
     faults: (): string[] =>
       [...found].map(([place, sql]) => `${place} is read whole\n    ${sql.replace(/\s+/g, ' ').trim().slice(0, 400)}`),

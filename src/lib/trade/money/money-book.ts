@@ -128,15 +128,25 @@ const dueSql = (most: number) => `SELECT cause_id, COALESCE((SELECT iif(total_ce
     FROM transactions WHERE id = cause_id), cause_id) AS root_id
   FROM money_to_book WHERE turn = ? LIMIT ${most}`;
 
-const listed = (column: string) => `${column} IN (SELECT value FROM json_each(?))`;
+const columnsOf = (table: CauseTable): string => CAUSES[table].columns.join(', ');
 
-const selectSql = (table: CauseTable, where: string) =>
-  `SELECT ${CAUSES[table].columns.join(', ')} FROM ${table} WHERE ${where}`;
+const statementsOn = (among: (column: string) => string) => ({
+  trades: `SELECT ${columnsOf('transactions')} FROM transactions WHERE ${among('id')}
+    UNION ALL SELECT ${columnsOf('transactions')} FROM transactions WHERE ${among('payment_ref')}`,
+  // The plus keeps SQLite from going through all payments that name no sale.
+  entries: `SELECT ${columnsOf('credit_transactions')} FROM credit_transactions WHERE ${among('transaction_id')}
+    UNION ALL SELECT ${columnsOf('credit_transactions')} FROM credit_transactions
+    WHERE ${among('id')} AND +transaction_id IS NULL`,
+  dropMovements: `DELETE FROM money_movements WHERE ${among('sale_id')}`,
+  dropCauses: `DELETE FROM money_to_book WHERE turn = ? AND ${among('cause_id')}`,
+});
 
-const TRADES = `${selectSql('transactions', listed('id'))} UNION ${selectSql('transactions', listed('payment_ref'))}`;
+const ON_ONE = statementsOn((column) => `${column} = ?`);
+const ON_SOME = statementsOn((column) => `${column} IN (SELECT value FROM json_each(?))`);
 
-const ENTRIES = `${selectSql('credit_transactions', listed('transaction_id'))}
-  UNION ALL ${selectSql('credit_transactions', `${listed('id')} AND transaction_id IS NULL`)}`;
+/** A till writes one sale at a time, and for any list SQLite makes a table of its own. */
+const on = (ids: readonly string[]) =>
+  ids.length === 1 ? { ...ON_ONE, ids: String(ids[0]) } : { ...ON_SOME, ids: JSON.stringify(ids) };
 
 type Trade = TradeFacts & { store_id: string; payment_ref: string | null };
 type Entry = EntryFacts & { store_id: string; transaction_id: string | null };
@@ -156,20 +166,21 @@ const COLUMNS = [
   'entry_id',
 ] as const;
 
-const INSERT = `INSERT INTO money_movements (${COLUMNS.join(', ')})
-  SELECT ${COLUMNS.map((_, at) => `value ->> ${at}`).join(', ')} FROM json_each(?)`;
+const INSERT = `INSERT INTO money_movements (${COLUMNS.join(', ')}) VALUES (${COLUMNS.map(() => '?').join(', ')})`;
 
 type BookedMovement = Movement & { sale_id: string; store_id: string };
 
 function readMovements(book: Book, rootIds: readonly string[]): BookedMovement[] {
-  const roots = JSON.stringify(rootIds);
-  const trades = book.all<Trade>(TRADES, roots, roots);
+  const roots = on(rootIds);
+  const trades = book.all<Trade>(roots.trades, roots.ids, roots.ids);
   const rootOf = new Map(rootIds.map((id) => [id, id]));
-  const returns = trades.filter(
-    ({ id, payment_ref, total_cents }) => !rootOf.has(id) && total_cents < 0 && payment_ref,
-  );
+  // By their ids, so that every file makes the same movements of them.
+  const returns = trades
+    .filter(({ id, payment_ref, total_cents }) => !rootOf.has(id) && total_cents < 0 && payment_ref)
+    .sort((a, b) => (a.id < b.id ? -1 : 1));
   for (const { id, payment_ref } of returns) rootOf.set(id, String(payment_ref));
-  const entries = book.all<Entry>(ENTRIES, JSON.stringify([...rootOf.keys()]), roots);
+  const all = on([...rootOf.keys()]);
+  const entries = book.all<Entry>(all.entries, all.ids, all.ids);
   const returnsOf = Map.groupBy(returns, ({ id }) => rootOf.get(id));
   const entriesOf = Map.groupBy(entries, (row) => rootOf.get(row.transaction_id ?? row.id));
   const sales = new Map(trades.map((row) => [row.id, row]));
@@ -193,18 +204,17 @@ const PUT_OFF = `INSERT OR IGNORE INTO money_to_book (turn, cause_id) SELECT iif
   FROM money_to_book WHERE turn = 'now'`;
 
 function bookMovements(file: Book, causes: readonly string[], roots: readonly string[]): void {
-  const all = JSON.stringify([...new Set([...causes, ...roots])]);
-  file.run(`DELETE FROM money_movements WHERE ${listed('sale_id')}`, all);
-  const movements = readMovements(file, roots);
-  if (movements.length > 0)
-    file.run(INSERT, JSON.stringify(movements.map((row) => COLUMNS.map((column) => row[column]))));
+  const { dropMovements, ids } = on([...new Set([...causes, ...roots])]);
+  file.run(dropMovements, ids);
+  for (const row of readMovements(file, roots)) file.run(INSERT, ...COLUMNS.map((column) => row[column]));
 }
 
 function book(file: Book, turn: Turn, due: readonly Due[]): void {
   const causes = due.map(({ cause_id }) => cause_id);
   if (turn === 'account') bookAccounts(file, causes);
   else bookMovements(file, causes, [...new Set(due.map(({ root_id }) => root_id))]);
-  file.run(`DELETE FROM money_to_book WHERE turn = ? AND ${listed('cause_id')}`, turn, JSON.stringify(causes));
+  const { dropCauses, ids } = on(causes);
+  file.run(dropCauses, turn, ids);
 }
 
 /**
