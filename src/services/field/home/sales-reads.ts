@@ -36,11 +36,23 @@ const IS_REPS = `(EXISTS (SELECT 1 FROM agent_visits v WHERE v.id IN (s.visit_id
 
 const REP_SALE = `s.store_id = ?1 AND ${LIVE_SALE_PRED} AND ${IS_REPS}`;
 
-/** The same over all time: it goes by the rep's own visits and tickets, and not through all that the outlet ever sold. */
-const REP_SALE_EVER = `+s.store_id = ?1 AND ${LIVE_SALE_PRED} AND s.rowid IN (
-  SELECT own.rowid FROM agent_visits v CROSS JOIN sales own ON own.visit_id = v.id WHERE ${IN_SCOPE}
-  UNION ALL SELECT own.rowid FROM agent_visits v CROSS JOIN sales own ON own.fulfillment_visit_id = v.id WHERE ${IN_SCOPE}
-  UNION ALL SELECT rowid FROM sales WHERE cashier_id = ?2 AND ${SALE_WITHOUT_VISIT})`;
+/** The same over all time goes by the rep's own tickets and visits, and not through all that the outlet ever sold. */
+const reps = (rows: string) => `+s.store_id = ?1 AND ${LIVE_SALE_PRED} AND s.rowid IN (${rows})`;
+
+const OWN_TICKETS = `SELECT rowid FROM sales WHERE cashier_id = ?2 AND ${SALE_WITHOUT_VISIT}`;
+
+const MADE_ON_VISITS = `SELECT own.rowid FROM agent_visits v CROSS JOIN sales own ON own.visit_id = v.id WHERE ${IN_SCOPE}`;
+const DELIVERED_ON_VISITS = `SELECT own.rowid FROM agent_visits v CROSS JOIN sales own ON own.fulfillment_visit_id = v.id
+  WHERE ${IN_SCOPE}`;
+
+const REP_SALE_EVER = reps(`${MADE_ON_VISITS} UNION ALL ${DELIVERED_ON_VISITS} UNION ALL ${OWN_TICKETS}`);
+
+const BEGAN_THEN = 'v.started_at >= ?3 AND v.started_at < ?4';
+
+/** By the visits that began then. What one was made on and another delivered counts with the first. */
+const REP_SALE_OF_VISITS = reps(`${MADE_ON_VISITS} AND ${BEGAN_THEN}
+  UNION ALL ${DELIVERED_ON_VISITS} AND ${BEGAN_THEN}
+    AND NOT EXISTS (SELECT 1 FROM agent_visits v WHERE v.id = own.visit_id AND ${IN_SCOPE})`);
 
 const ASKED = { ...ofVisits(IN_SCOPE, inDays('?3')), sale: IS_REPS };
 
@@ -143,6 +155,29 @@ export interface TopAccount {
   status: 'delivering' | 'reorder';
 }
 
+interface Bought {
+  id: string | null;
+  cents: number;
+  orders: number;
+  /** 1 = an order is still on its way. */
+  open: number;
+}
+
+const boughtSql = (sales: string) => `SELECT s.customer_id AS id, SUM(${SOLD_CENTS}) AS cents, COUNT(*) AS orders,
+  MAX(${IS_OPEN_TICKET}) AS open FROM sales s WHERE ${sales} GROUP BY 1`;
+
+async function readBoughtEver(db: LocalDb, scope: Scope): Promise<Bought[]> {
+  const sql = 'SELECT min(started_at) AS at FROM agent_visits WHERE store_id = ?';
+  const first = Date.parse((await db.first<{ at: string | null }>(sql, [scope[0]]))?.at ?? '');
+  const end = Math.max(nowMs(), first + 1);
+  return [
+    ...(await db.all<Bought>(boughtSql(reps(OWN_TICKETS)), scope)),
+    ...(await inParts(first, end, (since, until) =>
+      db.all<Bought>(boughtSql(REP_SALE_OF_VISITS), [...scope, toIso(since), until === end ? '~' : toIso(until)]),
+    )),
+  ];
+}
+
 /** By the outlet's business days, unlike the rest of the home. */
 export async function readTopAccounts(
   db: LocalDb,
@@ -151,24 +186,38 @@ export async function readTopAccounts(
 ): Promise<TopAccount[]> {
   const { start, end } = tillBusinessRange(preset, timezone, now);
   const { startIso, endExclusiveIso } = businessDaysBounds(start, end, timezone);
-  const bounds = preset === 'all' ? [] : [startIso, endExclusiveIso];
-  type Row = { id: string; name: string; address: string | null; cents: number; orders: number; open: number };
-  const rows = await db.all<Row>(
-    `SELECT c.id, c.name, ${PLACE} AS address, sold.* FROM (
-       SELECT s.customer_id, SUM(${SOLD_CENTS}) AS cents, COUNT(*) AS orders, MAX(${IS_OPEN_TICKET}) AS open FROM sales s
-       WHERE ${preset === 'all' ? REP_SALE_EVER : `${REP_SALE} AND s.placed_at >= ?3 AND s.placed_at < ?4`} GROUP BY 1
-     ) sold CROSS JOIN customers c ON c.id = sold.customer_id AND c.deleted_at IS NULL AND c.is_default IS NOT 1
-     WHERE cents > 0 ORDER BY cents DESC, c.id LIMIT ${TOP_ACCOUNT_LIMIT}`,
-    [...scope, ...bounds],
+  const bought =
+    preset === 'all'
+      ? await readBoughtEver(db, scope)
+      : await db.all<Bought>(boughtSql(`${REP_SALE} AND s.placed_at >= ?3 AND s.placed_at < ?4`), [
+          ...scope,
+          startIso,
+          endExclusiveIso,
+        ]);
+  const byCustomer = Map.groupBy(bought, ({ id }) => id);
+  const customers = await db.all<{ id: string; name: string; address: string | null }>(
+    `SELECT c.id, c.name, ${PLACE} AS address FROM customers c
+     WHERE c.id IN ${SQL_LIST} AND c.deleted_at IS NULL AND c.is_default IS NOT 1 ORDER BY c.id`,
+    [listOf(byCustomer.keys())],
   );
-  return rows.map((row) => ({
-    customerId: row.id,
-    name: firstText(row.name) ?? 'Customer',
-    placeHint: placeHintFromAddress(row.address),
-    note: orderCountNote(row.orders, preset),
-    salesCents: row.cents,
-    status: row.open ? 'delivering' : 'reorder',
-  }));
+  return customers
+    .map(({ id, name, address }): TopAccount => {
+      const parts = byCustomer.get(id) ?? [];
+      return {
+        customerId: id,
+        name: firstText(name) ?? 'Customer',
+        placeHint: placeHintFromAddress(address),
+        note: orderCountNote(
+          sumBy(parts, ({ orders }) => orders),
+          preset,
+        ),
+        salesCents: sumBy(parts, ({ cents }) => cents),
+        status: parts.some(({ open }) => open) ? 'delivering' : 'reorder',
+      };
+    })
+    .filter(({ salesCents }) => salesCents > 0)
+    .sort((a, b) => b.salesCents - a.salesCents)
+    .slice(0, TOP_ACCOUNT_LIMIT);
 }
 
 export const filterFieldHomeTopAccounts = (accounts: readonly TopAccount[], search: string): TopAccount[] =>

@@ -46,8 +46,9 @@ export async function listVisits(
   db?: LocalDb,
 ): Promise<AgentVisit[]> {
   const rep = filter.readAll ? filter.agentUserId || null : filter.currentUserId || '';
-  const params = [filter.storeId, rep, filter.since ?? '', clamp(Math.trunc(filter.limit ?? 100), 1, 500)];
-  const rows = await withLocalDb((db) => db.all<VisitRow>(`${listSql('v.started_at >= ?3')} LIMIT ?4`, params), db);
+  const params = [filter.storeId, rep, filter.since ?? ''];
+  const sql = `${listSql('v.started_at >= ?3')} LIMIT ${clamp(Math.trunc(filter.limit ?? 100), 1, 500)}`;
+  const rows = await withLocalDb((db) => db.all<VisitRow>(sql, params), db);
   return rows.map(toAgentVisit);
 }
 
