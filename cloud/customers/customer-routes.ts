@@ -152,9 +152,10 @@ export const customerRoutes = described(customerCalls, {
   }),
 
   'GET /stores/:storeId/customers/owner-history': atOutlet(MANAGE, ({ cloud, actor, query }) => {
+    const limit = clamp(Math.trunc(firstNumber(query.limit) ?? 50), 1, 500);
     const sql = `SELECT history.*, c.name AS customer_name FROM customer_owner_history history
-      JOIN customers c ON c.id = history.customer_id WHERE c.store_id = ? ORDER BY history.created_at DESC LIMIT ?`;
-    return { data: cloud.db.all(sql, actor.store.id, clamp(firstNumber(query.limit) ?? 50, 1, 500)) };
+      JOIN customers c ON c.id = history.customer_id WHERE c.store_id = ? ORDER BY history.created_at DESC LIMIT ${limit}`;
+    return { data: cloud.db.all(sql, actor.store.id) };
   }),
 
   'GET /stores/:storeId/customers/outstanding': atOutlet('customers:read', (call) => {

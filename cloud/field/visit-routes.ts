@@ -13,9 +13,9 @@ export const visitRoutes = described(visitCalls, {
   'GET /stores/:storeId/agent-visits': atFieldOutlet(['visits:read', ...FORCE_END_RIGHTS], (call) => {
     const { store } = call.actor;
     const limit = clamp(Math.trunc(firstNumber(call.query.limit) ?? 200), 1, 500);
-    const listed =
-      'store_id = ? AND deleted_at IS NULL AND status = coalesce(?, status) ORDER BY started_at DESC LIMIT ?';
-    return { data: queryWire(call.cloud.db, 'agent_visits', listed, store.id, firstText(call.query.status), limit) };
+    const listed = `store_id = ? AND deleted_at IS NULL AND status = coalesce(?, status)
+      ORDER BY started_at DESC LIMIT ${limit}`;
+    return { data: queryWire(call.cloud.db, 'agent_visits', listed, store.id, firstText(call.query.status)) };
   }),
 
   // May overtake the visit's create. It is then not found, and the outbox brings the end.

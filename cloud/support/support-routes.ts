@@ -40,8 +40,8 @@ export const supportRoutes = described(supportCalls, {
     for (const event of eventsIn(firstText(body.text) ?? ''))
       save(cloud, 'error_reports', { id: newSyncUuid(), event });
     cloud.db.run(
-      'DELETE FROM error_reports WHERE rowid NOT IN (SELECT rowid FROM error_reports ORDER BY rowid DESC LIMIT ?)',
-      KEPT_ERROR_REPORTS,
+      `DELETE FROM error_reports
+       WHERE rowid NOT IN (SELECT rowid FROM error_reports ORDER BY rowid DESC LIMIT ${KEPT_ERROR_REPORTS})`,
     );
   }),
 

@@ -33,8 +33,9 @@ test.each([
   ],
   ['one of the calls', 'const read = (column) => `SELECT ${column} FROM products`; read("id"); read("nmae");', /nmae/],
   ['a column of another table', 'const read = (id) => `SELECT p.cents FROM products p WHERE id = ${id}`;', /p\.cents/],
+  ['a bound limit', 'const read = (db, most) => db.all("SELECT id FROM products LIMIT ?", [most]);', /as in LIMIT 50/],
   ['what nothing fits', 'const read = (from) => `SELECT t.id FROM ${from} WHERE t.cents = 1`;', /‹from›/],
-])('a wrong column is found in %s', (_, source, fault) => {
+])('a fault is found in %s', (_, source, fault) => {
   expect(faultsOf(source)).toEqual([expect.stringMatching(fault)]);
 });
 

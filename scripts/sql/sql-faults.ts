@@ -12,6 +12,12 @@ const STATEMENT = /^\s*(?:WITH|SELECT|INSERT|REPLACE|UPDATE|DELETE|CREATE TEMP)\
 
 const FILLINGS = ['rowid', 'NULL', '', '=', 'AND 1', 'rowid = 1'];
 
+/** Where only a caller knows how many rows a list may have. */
+const SOME_ROWS = ['50'];
+
+/** SQLite prepares a statement anew each time that a limit is bound, and must choose its way without knowing it. */
+const BINDS_LIMIT = /\bLIMIT [?:@$]/;
+
 /** For a text that asks the schema about a table: any will do. */
 const ANY_TABLE: Examples = { table: () => 'products' };
 
@@ -32,8 +38,9 @@ function refusalOf(db: DatabaseSync, tables: string[], text: string, onTaken: (s
   const isTaken = (sql: string): boolean => {
     const gap = GAP.exec(sql);
     if (gap) {
-      const isTable = /\b(?:FROM|JOIN|INTO|UPDATE)\s+$/.test(sql.slice(0, gap.index));
-      return (isTable ? tables : FILLINGS).some(
+      const before = /(\w+)\s+$/.exec(sql.slice(0, gap.index))?.[1] ?? '';
+      const isTable = /^(?:FROM|JOIN|INTO|UPDATE)$/.test(before);
+      return (isTable ? tables : before === 'LIMIT' ? SOME_ROWS : FILLINGS).some(
         (filling) => tries < MOST_TRIES && isTaken(sql.replaceAll(gap[0], () => filling)),
       );
     }
@@ -79,7 +86,9 @@ export function findSqlFaults(
   const tryText = (at: string, make: MakeText, examples: Examples) => {
     for (const sql of versionsOf(make, examples)) {
       if (!STATEMENT.test(sql)) continue;
-      const why = refusalOf(db, tables, sql, (filled) => onTaken(at.replace(/:\d+$/, ''), filled));
+      const why = BINDS_LIMIT.test(sql)
+        ? 'the limit belongs into the text, as in LIMIT 50'
+        : refusalOf(db, tables, sql, (filled) => onTaken(at.replace(/:\d+$/, ''), filled));
       if (why) return refused.push({ at, why, sql });
       taken.push(sql);
     }

@@ -93,8 +93,8 @@ export function getCustomersByStore(options: CustomerListOptions, db?: LocalDb):
     const rows = await db.all<Customer & { has_pending_sync: number }>(
       `SELECT ${COLUMNS}, EXISTS (SELECT 1 FROM sync_queue q
          WHERE q.entity_type = 'customers' AND q.entity_id = c.id AND q.sync_status = 'pending') AS has_pending_sync
-       FROM ${TABLES} WHERE ${sql} ORDER BY c.is_default DESC, c.name, c.id LIMIT ? OFFSET ?`,
-      [...params, limit, offset],
+       FROM ${TABLES} WHERE ${sql} ORDER BY c.is_default DESC, c.name, c.id LIMIT ${limit} OFFSET ?`,
+      [...params, offset],
     );
     const { totalCount = 0, owingCount = 0, dueCents = 0, creditCents = 0 } = totals ?? {};
     return {
@@ -122,10 +122,10 @@ export function quickSearch(
   const order = text.trim() ? 'c.name' : 'c.last_purchase_at DESC NULLS LAST, c.name';
   return withLocalDb(
     (db) =>
-      db.all<Customer>(`SELECT ${COLUMNS} FROM ${TABLES} WHERE ${sql} ORDER BY c.is_default DESC, ${order} LIMIT ?`, [
-        ...params,
-        limit,
-      ]),
+      db.all<Customer>(
+        `SELECT ${COLUMNS} FROM ${TABLES} WHERE ${sql} ORDER BY c.is_default DESC, ${order} LIMIT ${limit}`,
+        params,
+      ),
     db,
   );
 }

@@ -134,8 +134,8 @@ export async function searchOutletPersonOwners(
   return all<OwnerCandidate>(
     `SELECT id AS customer_id, profile_id, name, phone FROM customers c
      WHERE store_id = ? AND deleted_at IS NULL AND is_active = 1 AND is_default = 0 AND party_type IN ('person', '')
-       AND (name LIKE ? OR ${phonesSql('c')} LIKE ?) AND ${book.sql} ORDER BY name COLLATE NOCASE LIMIT ?`,
-    [storeId, `%${text.trim().replace(/[%_]/g, '')}%`, phonePattern, ...book.params, limit],
+       AND (name LIKE ? OR ${phonesSql('c')} LIKE ?) AND ${book.sql} ORDER BY name COLLATE NOCASE LIMIT ${limit}`,
+    [storeId, `%${text.trim().replace(/[%_]/g, '')}%`, phonePattern, ...book.params],
     db,
   );
 }

@@ -32,8 +32,8 @@ export const getOutboxRow = (id: string, db?: LocalDb): Promise<OutboxRow | null
 /** The rows that a push would send, oldest first. */
 export const getPending = (limit: number, db?: LocalDb): Promise<OutboxRow[]> =>
   selectOutboxRows(
-    `rowid IN (SELECT rowid FROM sync_queue WHERE ${sqlSendable()} ORDER BY rowid LIMIT ?)`,
-    [limit],
+    `rowid IN (SELECT rowid FROM sync_queue WHERE ${sqlSendable()} ORDER BY rowid LIMIT ${limit})`,
+    [],
     db,
   );
 

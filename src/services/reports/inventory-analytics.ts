@@ -102,11 +102,12 @@ const CHANGE_COLUMNS = `m.product_id, m.location_id, ${CHANGE_TYPE_SQL} AS adjus
 
 /** Newest first. */
 export async function getInventoryMovements(query: MovementQuery, db?: LocalDb): Promise<InventoryMovement[]> {
+  const limit = `LIMIT ${query.limit ?? -1}`;
   const sql = `
     WITH change AS (
-      SELECT * FROM (SELECT m.id, ${CHANGE_COLUMNS}, m.quantity_change FROM ${OTHERS} ORDER BY m.created_at DESC LIMIT ?5)
+      SELECT * FROM (SELECT m.id, ${CHANGE_COLUMNS}, m.quantity_change FROM ${OTHERS} ORDER BY m.created_at DESC ${limit})
       UNION ALL SELECT min(m.id), ${CHANGE_COLUMNS}, sum(m.quantity_change) FROM ${COUNTS}
-      ORDER BY created_at DESC LIMIT ?5)
+      ORDER BY created_at DESC ${limit})
     SELECT change.id, change.product_id, COALESCE(p.name, 'Product') AS product_name, p.base_uom_id, l.name AS location_name,
       change.adjustment_type, change.quantity_change, change.reason, change.created_at, change.reference_id, sale.payment_ref
     FROM change LEFT JOIN products p ON p.id = change.product_id
@@ -115,7 +116,7 @@ export async function getInventoryMovements(query: MovementQuery, db?: LocalDb):
     ORDER BY change.created_at DESC`;
   type Stored = InventoryMovement & Record<'reference_id' | 'payment_ref', string | null>;
   const [from, until] = periodOf(query);
-  const values = [query.storeId, toIso(from), toIso(until), query.productId ?? null, query.limit ?? -1];
+  const values = [query.storeId, toIso(from), toIso(until), query.productId ?? null];
   const rows = await withLocalDb((db) => db.all<Stored>(sql, values), db);
   return rows.map(({ reference_id, payment_ref, reason, ...row }) => ({
     ...row,

@@ -171,8 +171,8 @@ export function formatTaxInfo(tax: ReturnType<typeof decomposeLine>, currency: s
 
 /** Newest first, from every outlet on the device, deleted ones too. */
 export function getTransactionsByCustomer(customerId: string, limit = 50, offset = 0): Promise<TransactionWithItems[]> {
-  const sql = 'SELECT * FROM transactions WHERE customer_id = ? ORDER BY created_at DESC LIMIT ? OFFSET ?';
-  return withLocalDb(async (db) => withItems(db, await db.all<Row<'transactions'>>(sql, [customerId, limit, offset])));
+  const sql = `SELECT * FROM transactions WHERE customer_id = ? ORDER BY created_at DESC LIMIT ${limit} OFFSET ?`;
+  return withLocalDb(async (db) => withItems(db, await db.all<Row<'transactions'>>(sql, [customerId, offset])));
 }
 
 export { ordersParentMatchRoutes } from './fulfillment/delivery/mode.ts';

@@ -154,8 +154,8 @@ export function queryStoreProductsPage(request: PageRequest, db?: LocalDb): Prom
               ${LOW_STOCK_THRESHOLD_SQL} AS lowStockThreshold, ${isActive} AS isActive, ${QUANTITY} AS displayedQtyBase,
               p.expires_on AS expiresOn, p.expiry_kind AS expiryKind, p.image_url AS imageUrl,
               p.image_thumbnail_url AS imageThumbnailUrl, p.image_path AS imagePath
-       FROM ${from} ${stockJoins} WHERE ${where} ORDER BY p.name, p.id LIMIT ?`,
-      [...values, limit + 1],
+       FROM ${from} ${stockJoins} WHERE ${where} ORDER BY p.name, p.id LIMIT ${limit + 1}`,
+      values,
     );
     const kept = rows.slice(0, limit);
     const last = rows.length > limit ? kept.at(-1) : undefined;

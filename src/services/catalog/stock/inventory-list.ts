@@ -120,8 +120,8 @@ export function selectInventoryColumns<Column extends OwnColumn>(
     SELECT ${columns.map((column) => (column === 'shelf_label_id' ? 'pc.id AS shelf_label_id' : `p.${column}`)).join(', ')}, ${PRICE} AS price_cents, pc.name AS shelf_label_name,
            (${plan.qtySql}) AS stock_quantity,
            p.id IN (SELECT entity_id FROM sync_queue WHERE entity_type = 'products' AND ${SQL_OPEN}) AS has_pending_sync
-    FROM products p ${joins.sql} ${SHELF_JOIN} WHERE ${where.clause} ORDER BY p.name, p.id LIMIT ?`;
-  const values = [storeId, ...joins.bindParams, storeId, ...where.bindParams, limit];
+    FROM products p ${joins.sql} ${SHELF_JOIN} WHERE ${where.clause} ORDER BY p.name, p.id LIMIT ${limit}`;
+  const values = [storeId, ...joins.bindParams, storeId, ...where.bindParams];
   return withLocalDb((db) => db.all<Omit<InventoryProduct, Exclude<OwnColumn, Column>>>(sql, values), db);
 }
 

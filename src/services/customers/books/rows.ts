@@ -99,8 +99,8 @@ export async function readBookRows(
        FROM ${CUSTOMERS} ${perCover ? EVERY_COVER : LATEST_COVER}
        LEFT JOIN users owner ON owner.id = c.primary_owner_id
        LEFT JOIN users rep ON rep.id = shown.rep_user_id
-       WHERE ${where.sql} ORDER BY c.name, c.id LIMIT ? OFFSET ?`,
-        [...where.params, limit, offset],
+       WHERE ${where.sql} ORDER BY c.name, c.id LIMIT ${limit} OFFSET ?`,
+        [...where.params, offset],
       ),
     db,
   );

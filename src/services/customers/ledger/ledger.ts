@@ -97,8 +97,8 @@ export function getCreditHistory(
 ): Promise<Row<'credit_transactions'>[]> {
   // A sale's debt and the money taken with it can share an instant, and arrive in either order. The debt came first.
   const sql = `SELECT * FROM credit_transactions WHERE customer_id = ?
-    ORDER BY created_at DESC, type = 'debit', rowid DESC LIMIT ?`;
-  return withLocalDb((db) => db.all<Row<'credit_transactions'>>(sql, [customerId, limit ?? -1]), db);
+    ORDER BY created_at DESC, type = 'debit', rowid DESC LIMIT ${limit ?? -1}`;
+  return withLocalDb((db) => db.all<Row<'credit_transactions'>>(sql, [customerId]), db);
 }
 
 /** What the customers in the viewer's book owe together. Store credit of others doesn't lower it. */

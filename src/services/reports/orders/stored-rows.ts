@@ -112,8 +112,8 @@ export async function readStoredOrders(db: LocalDb, scope: OrderScope) {
   const window = scopeFilter(scope, LEGACY);
   const found = await db.all<{ id: string }>(
     `SELECT t.id FROM transactions t LEFT JOIN sales s ON s.id = t.id
-     WHERE ${IS_KEPT} AND ${kind ? `${kind.sql} AND +` : ''}${window.where} ORDER BY t.created_at DESC LIMIT ?`,
-    [...Array.from({ length: kind?.binds ?? 0 }, () => storeId), ...window.params, maxRows + 1],
+     WHERE ${IS_KEPT} AND ${kind ? `${kind.sql} AND +` : ''}${window.where} ORDER BY t.created_at DESC LIMIT ${maxRows + 1}`,
+    [...Array.from({ length: kind?.binds ?? 0 }, () => storeId), ...window.params],
   );
   const ids = found.slice(0, maxRows).map(({ id }) => id);
   const read = (part: string[]) => db.all<StoredOrder>(`${ORDERS_SQL} AND t.id IN ${SQL_LIST}`, [listOf(part)]);

@@ -36,8 +36,8 @@ function selectSales(db: LocalDb, source: SaleSource, { where, params }: Filter,
      FROM ${source.from}
      LEFT JOIN customers customer ON customer.id = t.customer_id
      LEFT JOIN users cashier ON cashier.id = t.cashier_id
-     WHERE ${where} ORDER BY ${source.time} DESC LIMIT ?`,
-    [...params, limit],
+     WHERE ${where} ORDER BY ${source.time} DESC LIMIT ${limit}`,
+    params,
   );
 }
 

@@ -37,7 +37,7 @@ export interface ReturnLine {
 
 const [HEAD, LINE] = [jsonOrEmpty('t.metadata'), jsonOrEmpty('line.metadata')];
 
-const RETURN_LINES_SQL = `
+const returnLinesSql = (most: number) => `
   SELECT t.id AS returnId, t.payment_ref AS originalTransactionId,
     (SELECT payment_ref FROM transactions WHERE id = t.payment_ref) AS originalReference, c.name AS customerName,
     COALESCE(NULLIF(${HEAD} ->> 'refundMethod', ''), t.payment_method) AS refundMethod,
@@ -52,7 +52,7 @@ const RETURN_LINES_SQL = `
   FROM transactions t CROSS JOIN transaction_items line ON line.transaction_id = t.id
   LEFT JOIN products p ON p.id = line.product_id LEFT JOIN customers c ON c.id = t.customer_id
   WHERE t.store_id = ? AND ${MAY_BE_PAID_BACK} AND ${IS_STANDING_RETURN} AND ${BRINGS_GOODS_BACK} AND line.deleted_at IS NULL AND line.quantity < 0
-  ORDER BY ${sqliteOrderableTimestamp('t.created_at')} DESC, t.id DESC LIMIT ?`;
+  ORDER BY ${sqliteOrderableTimestamp('t.created_at')} DESC, t.id DESC LIMIT ${most}`;
 
 /** Newest first. `null` reads all of them, as totals need. */
 export async function queryReturnLines(
@@ -60,7 +60,7 @@ export async function queryReturnLines(
   mostLines: number | null = MOST_LINES,
   db?: LocalDb,
 ): Promise<ReturnLine[]> {
-  const lines = await withLocalDb((db) => db.all<ReturnLine>(RETURN_LINES_SQL, [storeId, mostLines ?? -1]), db);
+  const lines = await withLocalDb((db) => db.all<ReturnLine>(returnLinesSql(mostLines ?? -1), [storeId]), db);
   return lines.map((line) => ({ ...line, hasPendingSync: Boolean(line.hasPendingSync) }));
 }
 

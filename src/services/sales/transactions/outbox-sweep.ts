@@ -21,8 +21,8 @@ export async function countUnconfirmedLocalOrphans(db?: LocalDb): Promise<number
 }
 
 async function requeueOrphans(result: SweepResult): Promise<void> {
-  const sql = `SELECT sale.id ${ORPHANS} AND sale.upload_intent = 1 ORDER BY sale.created_at LIMIT ?`;
-  const orphans = await withLocalDb((db) => db.all<{ id: string }>(sql, [SALES_PER_PASS + 1]));
+  const sql = `SELECT sale.id ${ORPHANS} AND sale.upload_intent = 1 ORDER BY sale.created_at LIMIT ${SALES_PER_PASS + 1}`;
+  const orphans = await withLocalDb((db) => db.all<{ id: string }>(sql));
   result.deferred = orphans.splice(SALES_PER_PASS).length;
   result.scanned = orphans.length;
   for (const { id } of orphans) {

@@ -111,6 +111,6 @@ function toActivity(row: Row<'audit_logs'>) {
 export type SyncActivityEntry = ReturnType<typeof toActivity>;
 
 export async function listRecentSyncActivity(limit = 25, db?: LocalDb): Promise<SyncActivityEntry[]> {
-  const sql = `SELECT * FROM audit_logs WHERE entity_type = 'sync' ${NEWEST_FIRST} LIMIT ?`;
-  return (await withLocalDb((db) => db.all<Row<'audit_logs'>>(sql, [limit]), db)).map(toActivity);
+  const sql = `SELECT * FROM audit_logs WHERE entity_type = 'sync' ${NEWEST_FIRST} LIMIT ${limit}`;
+  return (await withLocalDb((db) => db.all<Row<'audit_logs'>>(sql), db)).map(toActivity);
 }

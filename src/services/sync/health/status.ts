@@ -87,8 +87,8 @@ export async function listOutboundStatusItems(
 ): Promise<{ items: OutboundStatusItem[]; truncated: boolean }> {
   const [isOfOthers, params] = sqlIsOfOtherBusiness(decider);
   const sql = `SELECT *, ${SQL_CHANGE_ID} AS change_id, ${SQL_SALE_ID} AS sale_id, ${SQL_NEEDS_REVIEW} AS needs_review FROM sync_queue WHERE ${SQL_OPEN} AND NOT ${isOfOthers}
-    ORDER BY CASE sync_status WHEN 'failed' THEN 0 WHEN 'processing' THEN 1 ELSE 2 END, rowid LIMIT ?`;
-  const rows = await withLocalDb((db) => db.all<OpenRow>(sql, [...params, limit + 1]), db);
+    ORDER BY CASE sync_status WHEN 'failed' THEN 0 WHEN 'processing' THEN 1 ELSE 2 END, rowid LIMIT ${limit + 1}`;
+  const rows = await withLocalDb((db) => db.all<OpenRow>(sql, params), db);
   const truncated = rows.splice(limit).length > 0;
   const facts = await lookUpQueuedFacts(rows, db);
   const disputed = await withLocalDb((db) => Promise.all(rows.map((row) => findOtherVersion(row, db))), db);

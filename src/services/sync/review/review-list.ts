@@ -152,8 +152,8 @@ export async function listNeedsReview(limit = 20, decider?: Decider, db?: LocalD
   const [isTheirs, params] = sqlIsTheirs(decider);
   const userId = useAuthStore.getState().user?.id;
   const sql = `SELECT *, ${SQL_SALE_ID} AS sale_id, ${SQL_CHANGE_ID} AS change_id FROM sync_queue WHERE ${SQL_NEEDS_REVIEW} AND ${isTheirs}
-    ORDER BY COALESCE(last_conflict_at, client_timestamp) DESC LIMIT ?`;
-  const rows = await withLocalDb((db) => db.all<ReviewRow>(sql, [...params, limit]), db);
+    ORDER BY COALESCE(last_conflict_at, client_timestamp) DESC LIMIT ${limit}`;
+  const rows = await withLocalDb((db) => db.all<ReviewRow>(sql, params), db);
   const customers = await rowsById('customers', rows.map(customerIdOf), db);
   const told = rows.map(asToldRow);
   const facts = await lookUpQueuedFacts(told, db);

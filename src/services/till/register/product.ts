@@ -21,7 +21,7 @@ const productIds = async (sql: string, params: SqlParams, db?: LocalDb): Promise
 
 /** Of every outlet on the device. Read from an index alone, which is fast even on a cold start. */
 export const productIdsByName = (limit = NO_LIMIT, db?: LocalDb) =>
-  productIds('SELECT id FROM products ORDER BY name, id LIMIT ?', [limit], db);
+  productIds(`SELECT id FROM products ORDER BY name, id LIMIT ${limit}`, [], db);
 
 export const productIdsWithCode = (code: string) =>
   productIds('SELECT id FROM products WHERE barcode COLLATE NOCASE IN (?1, ?2) OR sku = ?1 COLLATE NOCASE', [
