@@ -50,6 +50,7 @@ export * from './figures/page-stats.tsx';
 export * from './forms/confirm-leave.ts';
 export * from './forms/use-action.ts';
 export * from './forms/use-form.ts';
+export * from './hooks/late-press.ts';
 export * from './hooks/reading-time.ts';
 export * from './hooks/use-box-size.ts';
 export * from './hooks/use-long-press.ts';

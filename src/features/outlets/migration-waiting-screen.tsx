@@ -4,7 +4,17 @@ import { OUTLET_PICKER_HREF, REGISTER_HREF } from '#services/navigation/paths.ts
 import { recheckStoreSetup } from '#services/outlets/setup/recheck.ts';
 import { useAuthStore } from '#state/auth-store.ts';
 import { succeedOutletLaunch } from '#state/outlet-launch-store.ts';
-import { Button, Card, IconDisc, ScreenWrapper, Stack, Text, useAction, useTabTitle } from '#ui/index.ts';
+import {
+  Button,
+  Card,
+  IconDisc,
+  keepLatePresses,
+  ScreenWrapper,
+  Stack,
+  Text,
+  useAction,
+  useTabTitle,
+} from '#ui/index.ts';
 import styles from './migration-waiting.module.css';
 import { useWaitingCheck } from './use-waiting-check.ts';
 
@@ -48,8 +58,13 @@ function WaitingRoom({ storeId, storeName }: { storeId: string; storeName: strin
         <p role="status" className={styles.status}>
           {status}
         </p>
-        <Button size="lg" title="Check for updates" loading={check.busy} onPress={check.run} />
-        <Button variant="ghost" title="Switch store" onPress={() => router.replace(OUTLET_PICKER_HREF)} />
+        <Button ref={keepLatePresses} size="lg" title="Check for updates" loading={check.busy} onPress={check.run} />
+        <Button
+          ref={keepLatePresses}
+          variant="ghost"
+          title="Switch store"
+          onPress={() => router.replace(OUTLET_PICKER_HREF)}
+        />
       </div>
     </ScreenWrapper>
   );

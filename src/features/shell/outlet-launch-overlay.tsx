@@ -5,7 +5,7 @@ import { router } from '#platform/navigation.ts';
 import { resolveNoOutletLanding } from '#services/navigation/paths.ts';
 import { useAuthStore } from '#state/auth-store.ts';
 import { dismissOutletLaunch, failOutletLaunch, useOutletLaunchStore } from '#state/outlet-launch-store.ts';
-import { Button, Modal, Spinner } from '#ui/index.ts';
+import { Button, keepLatePresses, Modal, Spinner } from '#ui/index.ts';
 import styles from './outlet-launch-overlay.module.css';
 
 /** Counted from the last progress report, so that a large first download on a slow line can finish. */
@@ -54,7 +54,7 @@ export function OutletLaunchOverlay() {
       <div className={styles.column}>
         {running && <Spinner size={36} />}
         <p role={running ? 'status' : 'alert'}>{error ?? message}</p>
-        {running && isSlow && <Button title="Cancel" variant="ghost" onPress={leave} />}
+        {running && isSlow && <Button ref={keepLatePresses} title="Cancel" variant="ghost" onPress={leave} />}
         {!running && <Button title="Back to Control Centre" onPress={leave} />}
       </div>
     </Modal>

@@ -7,7 +7,7 @@ import {
   openAppPermissionSettings,
   readCameraPermission,
 } from '#platform/capabilities/permissions.ts';
-import { Button, Icon, LinkButton, Modal, ModalCloseButton, Spinner, Text } from '#ui/index.ts';
+import { Button, Icon, keepLatePresses, LinkButton, Modal, ModalCloseButton, Spinner, Text } from '#ui/index.ts';
 import { openBarcodeReader } from './barcode-reader.ts';
 import styles from './barcode-scanner-modal.module.css';
 
@@ -149,7 +149,7 @@ function Scanner({ stream, onScan, onClose, onRetry }: Scanning & { stream: Medi
             Point camera at product barcode
           </Text>
         </div>
-        <ModalCloseButton label="Close scanner" onPress={onClose} />
+        <ModalCloseButton ref={keepLatePresses} label="Close scanner" onPress={onClose} />
       </header>
       <div className={styles.frame} />
       <footer className={styles.foot}>
@@ -157,12 +157,14 @@ function Scanner({ stream, onScan, onClose, onRetry }: Scanning & { stream: Medi
           {state === 'scanned' ? 'Barcode scanned' : 'Position the barcode within the frame.'}
           <br />
           {state === 'scanned' ? (
-            <LinkButton onPress={() => setState('looking')}>Tap to scan again</LinkButton>
+            <LinkButton ref={keepLatePresses} onPress={() => setState('looking')}>
+              Tap to scan again
+            </LinkButton>
           ) : (
             'Scanning happens automatically.'
           )}
         </p>
-        <Button variant="secondary" title="Cancel" aria-label="Cancel scan" onPress={onClose} />
+        <Button ref={keepLatePresses} variant="secondary" title="Cancel" aria-label="Cancel scan" onPress={onClose} />
       </footer>
     </div>
   );

@@ -2,7 +2,7 @@ import { router } from '#platform/navigation.ts';
 import type { OutletEntryProgress } from '#services/outlets/entry/enter-outlet.ts';
 import { DOWNLOAD_STAGE_LABELS } from '#services/sync/download/store/progress.ts';
 import { useAuthStore } from '#state/auth-store.ts';
-import { Banner, Button, Icon, ProgressBar, Text } from '#ui/index.ts';
+import { Banner, Button, Icon, keepLatePresses, ProgressBar, Text } from '#ui/index.ts';
 import styles from './store-selection.module.css';
 import type { Opening } from './use-store-selection.ts';
 
@@ -24,6 +24,7 @@ export function ProgressPanel({ name, progress: { stage, message, fraction }, on
       <ProgressBar label={label} value={stage === 'completed' ? 1 : (fraction ?? null)} className={styles.bar} />
       <p className={styles.detail}>{message.replace(label, '')}</p>
       <Button
+        ref={keepLatePresses}
         variant="ghost"
         title="Cancel"
         disabled={stage !== 'fetching' && stage !== 'importing'}
@@ -43,7 +44,15 @@ export function NoticePanel({ notice, href }: NonNullable<Opening['done']>) {
       </Text>
       <p role="status">{notice.message}</p>
       {warning && <Banner>{warning}</Banner>}
-      <Button autoFocus fullWidth size="lg" title="Enter Store" onPress={() => router.replace(href)} />
+      <Button
+        ref={keepLatePresses}
+        autoFocus
+        fullWidth
+        size="lg"
+        title="Enter Store"
+        onPress={() => router.replace(href)}
+      />
+      <p className={styles.detail}>It opens by itself.</p>
     </section>
   );
 }
