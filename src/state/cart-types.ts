@@ -58,6 +58,8 @@ export interface CartCheckout {
   fulfillmentMode: 'take_now' | 'deliver_later';
   fulfillSourceType: 'floor' | 'warehouse';
   fulfillSourceLocationId: string | null;
+  /** For whoever packs and delivers the order. */
+  note?: string;
 }
 
 export interface CartPendingOrder {

@@ -33,6 +33,7 @@ const parseCheckout = (stored: JsonRecord): CartCheckout => ({
   fulfillmentMode: stored.fulfillmentMode === 'deliver_later' ? 'deliver_later' : 'take_now',
   fulfillSourceType: stored.fulfillSourceType === 'warehouse' ? 'warehouse' : 'floor',
   fulfillSourceLocationId: storedText(stored.fulfillSourceLocationId) ?? null,
+  note: storedText(stored.note),
 });
 
 export const parseStoredSale = ({

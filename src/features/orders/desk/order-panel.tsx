@@ -206,6 +206,7 @@ export function OrderPanel({ order, steps, corrections, busy, isUnasked, currenc
       }
     >
       {!stage && !isOrderCalledOff(order) && <Banner>{laterStageMessage(order.fulfillmentStatus)}</Banner>}
+      {order.notes && <Text as="p">{order.notes}</Text>}
       {order.items.map((item) => (
         <Line key={item.id} item={item} currency={currency} />
       ))}
@@ -216,11 +217,6 @@ export function OrderPanel({ order, steps, corrections, busy, isUnasked, currenc
         // A paid order has its whole total there, also where less was packed.
         paidCents={Math.min(order.amountReceivedCents ?? 0, suppliedCents(order))}
       />
-      {order.notes && (
-        <Text as="p" variant="sm" tone="muted">
-          {order.notes}
-        </Text>
-      )}
     </Panel>
   );
 }

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { walkInSign } from '#features/shared/walk-in-sign.ts';
-import { router, useRouteParams } from '#features/shell/navigation.tsx';
+import { router, useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { counted } from '#lib/quantity.ts';
 import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
@@ -53,10 +54,19 @@ export function ServeScreen() {
   const isWide = useMinWidth(ONE_LINE_MIN);
   // On a phone. When that ticket goes away the list comes back, not another customer's ticket.
   const [openedId, setOpenedId] = useState<string | null>(null);
-  const closeDetail = () => setOpenedId(null);
+  /** Opened on another page, to which Back leads. */
+  const [linkedId, setLinkedId] = useState<string | null>(null);
+  const leave = useSafeBackHandler('/orders');
+  function closeDetail(): void {
+    // A step back would otherwise only close the ticket.
+    flushSync(() => setOpenedId(null));
+    if (linkedId === openedId) leave();
+    else queue.release();
+  }
   function open(ticketId: string): void {
     queue.select(ticketId);
     setOpenedId(ticketId);
+    setLinkedId(null);
   }
   const waiting = tickets.filter(({ next }) => next).length;
 
@@ -65,6 +75,7 @@ export function ServeScreen() {
     if (!isFocused) return;
     router.setParams({ saleId: null });
     setOpenedId(focusSaleId);
+    setLinkedId(focusSaleId);
   }, [isFocused, focusSaleId]);
   const missedId = focusMissed && !isLoading ? focusSaleId : null;
   useEffect(() => {
@@ -129,6 +140,7 @@ export function ServeScreen() {
             currency={currency}
             onOpen={open}
             onBack={isSplit ? undefined : closeDetail}
+            backLabel={linkedId === openedId ? 'Go back' : 'Back to process list'}
           />
         )
       }

@@ -45,6 +45,10 @@ export function TicketMomoPrompt({ ticket, currency, onPaid, onPhaseChange }: Mo
 
 type PaymentProps = MomoProps & { commands: TicketCommands };
 
+const PaidNote = ({ ticket, currency }: Pick<MomoProps, 'ticket' | 'currency'>) => (
+  <Banner tone="success">{`${moneyLabel(ticket, currency)} · ${formatCurrency(ticket.charges.totalCents, currency)}`}</Banner>
+);
+
 type TenderId = keyof typeof TENDERS;
 
 function Tender(props: PaymentProps & { tender: TenderId; onTender(tender: TenderId): void }) {
@@ -66,10 +70,7 @@ function Tender(props: PaymentProps & { tender: TenderId; onTender(tender: Tende
     />
   );
 
-  if (money.kind === 'settled')
-    return (
-      <Banner tone="success">{`${moneyLabel(ticket, currency)} · ${formatCurrency(ticket.charges.totalCents, currency)}`}</Banner>
-    );
+  if (money.kind === 'settled') return <PaidNote ticket={ticket} currency={currency} />;
   if (isWaitingOnCheque(ticket)) return <Banner tone="warning">{COD_CHEQUE_WAITING_PAYMENT_MESSAGE}</Banner>;
   if (money.origin === 'marketplace') {
     if (!money.canConfirmPayment)
@@ -110,6 +111,8 @@ export function TicketPayment(props: PaymentProps) {
   const [isCharging, setCharging] = useState(false);
   const mayCharge = actionOf(ticket, 'settle')?.blocked === null;
   const owed = isWaitingOnCheque(ticket) ? ticket.codDelivery?.owedCents : remainingDueCents;
+  // Under that title somebody would ask for the money again.
+  if (ticket.money.kind === 'settled' && !isCharging) return <PaidNote ticket={ticket} currency={currency} />;
   return (
     <Section
       title="Take payment"

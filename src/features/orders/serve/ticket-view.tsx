@@ -41,9 +41,10 @@ interface TicketViewProps {
   currency: string;
   onOpen(ticketId: string): void;
   onBack?(): void;
+  backLabel: string;
 }
 
-export function TicketView({ onBack, onOpen, ...props }: TicketViewProps) {
+export function TicketView({ onBack, backLabel, onOpen, ...props }: TicketViewProps) {
   const { ticket, queue, commands, currency } = props;
   const { next, codDelivery } = ticket;
   const step = next?.command.type;
@@ -56,7 +57,7 @@ export function TicketView({ onBack, onOpen, ...props }: TicketViewProps) {
       <DetailHeading
         title={ticket.customerName}
         subtitle={dotted(`#${ticket.code}`, phoneText(ticket.customerPhone), formatProcessAge(ticket.placedAt))}
-        backLabel="Back to process list"
+        backLabel={backLabel}
         onBack={onBack}
       />
       <TicketStatus ticket={ticket} />

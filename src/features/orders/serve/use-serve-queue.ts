@@ -75,6 +75,12 @@ export function useServeQueue(storeId: string, { focusSaleId }: { focusSaleId: s
       setSelectedId(ticketId);
     },
 
+    /** Once it is finished, the ticket in hand leaves the list. */
+    release(): void {
+      heldId.current = null;
+      query.reload();
+    },
+
     toggleLine(ticket: FulfilmentTicket, { id, baseQuantity }: TicketLine): void {
       const inHand = lineTicks(ticket).includes(id) ? 0 : baseQuantity;
       setTicks({ ...ticks, [ticket.id]: { ...ticks[ticket.id], [id]: inHand } });

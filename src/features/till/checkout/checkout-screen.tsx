@@ -15,6 +15,7 @@ import { CartLines } from '../cart/cart-lines.tsx';
 import { CartCustomer, CartPay } from '../cart/cart-parts.tsx';
 import { SalePage, SaleSection, SaleSummary } from '../cart/sale-page.tsx';
 import { useCartCustomer } from '../cart/use-cart-customer.ts';
+import { OrderNote } from './order-note.tsx';
 import { FULFILLMENT_MODES } from './sale-party.tsx';
 import { TENDER_LOOKS } from './tender-list.tsx';
 
@@ -49,6 +50,7 @@ function SaleChoices() {
             {DELIVER_LATER_NEEDS_CUSTOMER_MESSAGE}
           </Banner>
         )}
+        <OrderNote />
       </SaleSection>
       <SaleSection title="Pay with">
         <Row wrap gap="sm">

@@ -9,6 +9,7 @@ import { minimumOrderShortfall } from '#services/till/checkout/pre-checks.ts';
 import { useCartStore } from '#state/cart-store.ts';
 import { Avatar, Banner, Icon, IconDisc, Pressable, Segmented, Switch } from '#ui/index.ts';
 import { CouponControl } from './coupon-control.tsx';
+import { OrderNote } from './order-note.tsx';
 import styles from './payment-checkout.module.css';
 import type { Checkout } from './use-checkout.ts';
 
@@ -93,6 +94,7 @@ export function SaleParty({ checkout }: { checkout: Checkout }) {
         onChange={checkout.setMode}
       />
       {stands && !checkout.paid && <p className={styles.stands}>{SALE_STANDS_MESSAGE}</p>}
+      <OrderNote disabled={processing || stands} />
       <CouponControl checkout={checkout} />
       {partner?.effectiveNotices && (
         <Banner className={styles.notices} title={partner.partnerName}>

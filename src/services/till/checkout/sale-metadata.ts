@@ -73,7 +73,7 @@ export function withCoupon(metadata: PaymentMetadata, coupon: AppliedCoupon | nu
 }
 
 export function buildCheckoutFields(customer: Customer | null, sale: Omit<LiveSale, 'items'>): CheckoutFields {
-  const { fulfillmentMode, fulfillSourceType, fulfillSourceLocationId } = sale.checkout;
+  const { fulfillmentMode, fulfillSourceType, fulfillSourceLocationId, note } = sale.checkout;
   const van = fulfillmentMode === 'take_now' ? sale.activeVisit?.bagLocationId : null;
   const delivery = buildDeliverySourcePatch({
     fulfillmentMode,
@@ -83,6 +83,7 @@ export function buildCheckoutFields(customer: Customer | null, sale: Omit<LiveSa
   if (!isNamedCustomer(customer)) return { ...delivery, isWalkIn: true };
   return {
     ...delivery,
+    ...(fulfillmentMode === 'deliver_later' && note && { notes: note }),
     isWalkIn: false,
     customer_id: customer.id,
     customer_name: customer.name,

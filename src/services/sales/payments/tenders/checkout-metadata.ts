@@ -61,6 +61,8 @@ export type CheckoutFields = DeliverySourcePatch & {
   customer_phone?: string | null;
   institution_name?: string | null;
   department_name?: string | null;
+  /** Of an order. */
+  notes?: string;
 };
 
 export type CheckoutMetadata = PaymentMetadata & CheckoutFields & { cartItems: SaleLinePayload[] };
