@@ -134,6 +134,15 @@ test('half a carton is received as its pieces', () => {
   expect(receiveQtyError(soap, { box: 2.3 })).toBe('Receive whole packs only.');
 });
 
+test('what a supplier asks for a pack is the cost of its pieces too, also where none was known', () => {
+  const lines = [
+    { ...line('soap', { box: 2, one: 3 }), paidGhs: 66 },
+    { ...line('rice', { kg: 4 }), paidGhs: 9.5 },
+  ];
+  expect(flattenReceiveLines(lines, products).map(({ unitCostGhs }) => unitCostGhs)).toEqual([5.5, 66, 9.5]);
+  expect(receiveGrandTotalGhs(lines, products)).toBe(186.5);
+});
+
 test('counts under a lost unit move to the largest pack only when nothing else was entered', () => {
   expect(reconcileReceiveQtyByUom(soap, { bale: 5 })).toEqual({ box: 5, one: 0 });
   expect(reconcileReceiveQtyByUom(soap, { bale: 5, one: 1 })).toEqual({ box: 0, one: 1 });

@@ -30,6 +30,8 @@ export interface ReceiveLine {
   placeId: string;
   supplierId: string;
   qtyByUom: QtyByUom;
+  /** For one primary pack, where the supplier asks something else than the product's cost. */
+  paidGhs?: number;
 }
 
 export interface ReceiveEntry {
@@ -61,6 +63,7 @@ export const applyReceiveProduct = (line: ReceiveLine, product?: BayloftProduct)
   ...line,
   productId: product?.id ?? '',
   qtyByUom: product ? emptyQtyByUom(product) : {},
+  paidGhs: undefined,
 });
 
 /** Without a header supplier the lines keep their own; an empty one clears them. */
@@ -94,6 +97,12 @@ export function catalogBuyCostGhs(unit?: BayloftUnit): number | null {
 export const receiveLineUnitCostGhs = (product?: BayloftProduct): number | null =>
   catalogBuyCostGhs(product && primaryReceiveUom(product));
 
+/** What one pack of `unit` costs in this delivery. */
+function packCostGhs(product: BayloftProduct, unit: BayloftUnit | undefined, { paidGhs }: ReceiveLine): number | null {
+  if (!unit || paidGhs === undefined) return catalogBuyCostGhs(unit);
+  return roundMoney((paidGhs * unit.factor) / primaryReceiveUom(product).factor);
+}
+
 /** "—" for a cost that is not known. */
 export const formatReceiveCost = (ghs: number | null): string => (ghs === null ? '—' : formatGhs(ghs));
 
@@ -101,7 +110,7 @@ function entriesOf(product: BayloftProduct | undefined, line: ReceiveLine): Rece
   if (!product) return [];
   const typed = inWholePacks(product, reconcileReceiveQtyByUom(product, line.qtyByUom));
   return flattenProductQtyByUom(product, typed).map((packs) => {
-    const unitCostGhs = catalogBuyCostGhs(uomById(product, packs.uomId));
+    const unitCostGhs = packCostGhs(product, uomById(product, packs.uomId), line);
     const lineTotalGhs = unitCostGhs === null ? null : roundMoney(unitCostGhs * packs.qty);
     return { ...packs, placeId: line.placeId, supplierId: line.supplierId, unitCostGhs, lineTotalGhs };
   });

@@ -20,7 +20,8 @@ function groupLines(snapshot: BayloftSnapshot, lines: ReceiveInput['lines']) {
     const to = { supplier_id: line.supplierId, destination_location_id: requirePlace(snapshot, line.placeId).id };
     const { item, unit, quantity, baseQty } = resolveLineUnit(snapshot, line);
     // Receiving writes the cost into the catalog, where an automatic one must stay automatic.
-    const cost_per_unit = line.unitCostGhs == null || unit.costIsAuto ? null : dollarsToCents(line.unitCostGhs);
+    const isAuto = unit.costIsAuto && line.unitCostGhs === unit.buyCostGhs;
+    const cost_per_unit = line.unitCostGhs == null || isAuto ? null : dollarsToCents(line.unitCostGhs);
     return baseQty > 0 ? { to, item: { ...item, quantity_ordered: quantity, cost_per_unit } } : [];
   });
   return [...Map.groupBy(resolved, ({ to }) => JSON.stringify(to))].map(([where, group]) => {

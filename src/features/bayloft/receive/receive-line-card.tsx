@@ -11,10 +11,11 @@ import {
   receiveProductOf,
   receiveQtyError,
 } from '#services/bayloft/receive-lines.ts';
-import type { Option } from '#ui/index.ts';
+import { LinkButton, type Option } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 import { GoodsLine } from '../kit/line-sheet.tsx';
 import { PrimaryPackQty, UomPackModal } from '../kit/packs.tsx';
+import { PaidSheet } from './paid-sheet.tsx';
 
 interface ReceiveLineCardProps {
   line: ReceiveLine;
@@ -29,7 +30,8 @@ export function ReceiveLineCard({ line, index, catalog, onChange, onRemove }: Re
   const seesCost = useSeesCost();
   const [packsOpen, setPacksOpen] = useState(false);
   const product = receiveProductOf(line, products);
-  const cost = receiveLineUnitCostGhs(product);
+  const cost = line.paidGhs ?? receiveLineUnitCostGhs(product);
+  const [pricing, setPricing] = useState(false);
   const packs = {
     qtyByUom: line.qtyByUom,
     error: receiveQtyError(product, line.qtyByUom),
@@ -56,7 +58,7 @@ export function ReceiveLineCard({ line, index, catalog, onChange, onRemove }: Re
             <UomPackModal
               {...packs}
               product={product}
-              showCatalogCost={seesCost}
+              showCatalogCost={seesCost && line.paidGhs === undefined}
               visible={packsOpen}
               onClose={() => setPacksOpen(false)}
               onClear={() => packs.onChange(emptyQtyByUom(product))}
@@ -70,10 +72,21 @@ export function ReceiveLineCard({ line, index, catalog, onChange, onRemove }: Re
           <>
             <b>{formatReceiveCost(receiveLineTotalGhs(product, line))}</b>
             <small>
-              <span className="sr">{`Cost row ${index + 1}${cost === null ? ', not set on the product' : ''} `}</span>
-              <span aria-hidden>Cost </span>
-              {formatReceiveCost(cost)}
+              <LinkButton onPress={() => setPricing(true)}>
+                <span className="sr">{`Cost row ${index + 1}${cost === null ? ', not set on the product' : ''} `}</span>
+                <span aria-hidden>Cost </span>
+                {formatReceiveCost(cost)}
+                {cost === null && ' · Add'}
+              </LinkButton>
             </small>
+            {pricing && (
+              <PaidSheet
+                product={product}
+                paidGhs={cost}
+                onSave={(paidGhs) => onChange({ ...line, paidGhs })}
+                onClose={() => setPricing(false)}
+              />
+            )}
           </>
         )
       }
