@@ -1,8 +1,9 @@
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
+import { personName } from '#lib/trade/people/person-name.ts';
 import type { Path } from '#platform/navigation.ts';
 import { myInvitationsQuery } from '#services/outlets/setup/queries.ts';
 import { useAuthStore } from '#state/auth-store.ts';
-import { Button, Divider, Row, Sheet, Stack, Text } from '#ui/index.ts';
+import { Avatar, Button, Divider, Row, Sheet, Stack, Text } from '#ui/index.ts';
 import { router } from './navigation.tsx';
 import styles from './profile-modal.module.css';
 import { signOut } from './sign-out.ts';
@@ -11,6 +12,7 @@ export function ProfileModal({ visible, onClose }: { visible: boolean; onClose()
   const user = useAuthStore((state) => state.user);
   const busy = useAuthStore((state) => state.isLoading);
 
+  const name = personName(user) ?? 'User';
   const invitations = useCloudQuery(myInvitationsQuery, visible ? {} : null).data?.length ?? 0;
 
   const open = (href: Path) => () => {
@@ -22,12 +24,10 @@ export function ProfileModal({ visible, onClose }: { visible: boolean; onClose()
     <Sheet visible={visible} onClose={onClose} title="Profile" placement="center" width={340}>
       <Stack gap="md">
         <Row gap="lg">
-          <span aria-hidden className={styles.initials}>
-            {user?.username.slice(0, 2).toUpperCase() || 'US'}
-          </span>
+          <Avatar name={name} seed={user?.id} size={48} />
           <div className={styles.details}>
             <Text as="p" weight="semiBold" lines={1}>
-              {user?.username || 'User'}
+              {name}
             </Text>
             <Text as="p" tone="muted" lines={1}>
               {user?.email || 'No email'}
