@@ -72,8 +72,8 @@ export function CustomerQuickSelect(props: CustomerQuickSelectProps) {
     >
       {draft ? (
         <>
-          <TextField label="Name" autoCapitalize="words" autoFocus={!draft.name} {...form.field('name')} />
-          <PhoneField label="Phone" autoFocus={Boolean(draft.name)} {...form.field('phone')} />
+          <TextField label="Name" required autoCapitalize="words" autoFocus={!draft.name} {...form.field('name')} />
+          <PhoneField label="Phone" required autoFocus={Boolean(draft.name)} {...form.field('phone')} />
         </>
       ) : (
         <CustomerSearch

@@ -163,10 +163,10 @@ function CouponSheet({ partnerId, onClose }: { partnerId: string; onClose(): voi
       onClose={() => confirmLeave(form.dirty, onClose)}
     >
       <Grid min={150}>
-        <TextField label="Code" autoFocus autoCapitalize="characters" {...form.field('code')} />
-        <NumberField label="Percent off" decimals={2} {...form.field('percent_off')} />
-        <DatePickerField label="Valid from" hint="Optional" {...form.field('valid_from')} />
-        <DatePickerField label="Valid to" hint="Optional" {...form.field('valid_to')} />
+        <TextField label="Code" required autoFocus autoCapitalize="characters" {...form.field('code')} />
+        <NumberField label="Percent off" required decimals={2} {...form.field('percent_off')} />
+        <DatePickerField label="Valid from" {...form.field('valid_from')} />
+        <DatePickerField label="Valid to" {...form.field('valid_to')} />
       </Grid>
     </Sheet>
   );

@@ -92,7 +92,7 @@ function PartnerForm({ partner, parent }: { partner?: Partner; parent?: Partner 
     >
       <OfflineNotice />
       <FormGroup title="Partner">
-        <TextField label="Name" autoFocus={!partner} {...form.field('name')} />
+        <TextField label="Name" required autoFocus={!partner} {...form.field('name')} />
         <SelectField label="Kind" options={KINDS} {...form.field('kind')} />
         <FormWide>
           <TextArea label="Notes" hint="For the office only." {...form.field('notes')} />

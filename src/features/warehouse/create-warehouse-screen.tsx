@@ -59,6 +59,7 @@ export function CreateWarehouseScreen({ merchantId, storeId, outlet }: CreateWar
       )}
       <TextField
         label="Warehouse Name"
+        required
         placeholder="e.g. Central Hub, North Distribution"
         autoFocus
         readOnly={!allowed}

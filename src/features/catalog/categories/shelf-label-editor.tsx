@@ -51,7 +51,7 @@ export function ShelfLabelEditor({ label, storeId, onClose }: ShelfLabelEditorPr
       }
     >
       <Stack>
-        <TextField label="Name" placeholder="e.g. Beverages" autoFocus {...form.field('name')} />
+        <TextField label="Name" required placeholder="e.g. Beverages" autoFocus {...form.field('name')} />
         <TextArea
           label="Description (Optional)"
           placeholder="e.g. Soft drinks and juices"

@@ -118,6 +118,7 @@ export function AboutStep(props: AboutStepProps) {
             <TextField
               autoFocus
               label="Product name"
+              required
               placeholder="Tomato paste 400 g"
               value={form.name}
               onChange={(name) => set({ name })}

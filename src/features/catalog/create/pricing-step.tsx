@@ -89,7 +89,7 @@ export function ProductSimplePricingStep(props: PricingStepProps) {
             onChange={onSelectedUnitChange}
           />
           <Grid min={pairMin}>
-            <MoneyField autoFocus {...moneyField('Selling price', props.price, props.onPriceChange)} />
+            <MoneyField required autoFocus {...moneyField('Selling price', props.price, props.onPriceChange)} />
             {seesCost && <MoneyField {...moneyField('Cost price', props.cost, props.onCostChange)} />}
           </Grid>
           {seesCost && (

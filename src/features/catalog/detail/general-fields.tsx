@@ -56,7 +56,7 @@ export function GeneralFields({ details, editor }: { details: ProductDetails; ed
   const fields: Record<GeneralColumn, ReactNode> = {
     ...withEach(
       {
-        name: <TextField label="Name" readOnly={readOnly} {...field('name')} />,
+        name: <TextField label="Name" required readOnly={readOnly} {...field('name')} />,
         sku: text('sku'),
         barcode: (
           <TextField

@@ -84,7 +84,7 @@ export function EditCustomerSheet({ profile, canSwitchOff, onChanged, onClose }:
   });
   return (
     <CustomerSheet title="Edit customer" saveTitle="Save" form={form} onClose={onClose}>
-      <TextField label="Name" autoCapitalize="words" {...form.field('name')} />
+      <TextField label="Name" required autoCapitalize="words" {...form.field('name')} />
       <PhoneField label="Phone" {...form.field('phone')} />
       {canManageBusinessCredit(jobRole, profile.business !== null) && <CreditFields form={form} />}
       <PlaceFields form={form} />

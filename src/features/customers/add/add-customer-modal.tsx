@@ -80,6 +80,7 @@ function OpenForm({ storeId, searchText = '', ownBookOnly, onClose, onSuccess }:
       />
       <TextField
         label="Name"
+        required
         placeholder={customerNamePlaceholder(partyType)}
         autoCapitalize="words"
         autoComplete="off"
@@ -89,6 +90,7 @@ function OpenForm({ storeId, searchText = '', ownBookOnly, onClose, onSuccess }:
       />
       <PhoneField
         label="Phone"
+        required
         autoFocus={startsNamed}
         {...form.field('phone')}
         hint={formatOutletPhoneLabels(matches)}

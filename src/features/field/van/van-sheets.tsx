@@ -138,7 +138,7 @@ export function RenameVanSheet({ storeId, row, onClose }: SheetProps) {
       onSubmit={form.submit}
       footer={<Button type="submit" size="lg" title="Save" needsNetwork loading={form.busy} />}
     >
-      <TextField label="Name" autoFocus maxLength={100} {...form.field('name')} />
+      <TextField label="Name" required autoFocus maxLength={100} {...form.field('name')} />
     </Sheet>
   );
 }

@@ -149,9 +149,10 @@ function Institutions() {
       >
         <Stack gap="md">
           <OfflineNotice />
-          <TextField label="Name" autoFocus {...form.field('name')} />
+          <TextField label="Name" required autoFocus {...form.field('name')} />
           <TextField
             label="Slug"
+            required
             prefix="@"
             hint="A short, unique name for links."
             autoCapitalize="none"

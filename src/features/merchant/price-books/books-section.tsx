@@ -180,13 +180,14 @@ function BookForm({ storeId, id, book, onClose }: { storeId: string; id: string;
   const day = { disabled, placeholder: 'DD/MM/YYYY (blank = open)' };
   return (
     <Card>
-      <form onSubmit={form.submit}>
+      <form noValidate onSubmit={form.submit}>
         <Stack>
           <Text as="h3" weight="bold">
             {book ? 'Edit price book' : 'New price book'}
           </Text>
           <TextField
             label="Name"
+            required
             placeholder="e.g. Hotel corporate rates"
             autoFocus
             disabled={disabled}

@@ -163,8 +163,8 @@ function PackEditor({ merchantId, pack, onClose }: { merchantId: string; pack?: 
     >
       <Stack gap="md">
         <OfflineNotice />
-        <TextField label="Name" autoFocus={!pack} {...form.field('name')} />
-        <TextField label="Description (optional)" {...form.field('description')} />
+        <TextField label="Name" required autoFocus={!pack} {...form.field('name')} />
+        <TextField label="Description" {...form.field('description')} />
         <Section title="Capabilities">
           <LoadState of={{ ...roles, needsNetwork: roles.needsNetwork && !roles.data }}>
             {(all) =>

@@ -140,7 +140,7 @@ function SupplierForm({ merchantId, outlet, supplier, goBack }: FormProps) {
       <OfflineNotice />
       <FormGroup>
         <FormWide>
-          <TextField label="Name" autoFocus={!supplier} {...form.field('name')} />
+          <TextField label="Name" required autoFocus={!supplier} {...form.field('name')} />
         </FormWide>
         <SupplierFields field={form.field} />
       </FormGroup>

@@ -42,8 +42,8 @@ interface Closing {
 function PasscodeFields({ field }: Pick<Form<{ passcode: string; confirmation: string }>, 'field'>) {
   return (
     <Grid min={160} gap="md">
-      <SecretField passcode label="Passcode" placeholder="6 digits" {...field('passcode')} />
-      <SecretField passcode label="Confirm passcode" {...field('confirmation')} />
+      <SecretField passcode label="Passcode" required placeholder="6 digits" {...field('passcode')} />
+      <SecretField passcode label="Confirm passcode" required {...field('confirmation')} />
     </Grid>
   );
 }
@@ -104,7 +104,7 @@ export function AddMemberSheet({
     >
       <Stack gap="md">
         <OfflineNotice />
-        <PhoneField label="Phone number" autoFocus {...form.field('phone')} />
+        <PhoneField label="Phone number" required autoFocus {...form.field('phone')} />
         {result?.user && (
           <AvatarListRow
             variant="card"
@@ -126,8 +126,8 @@ export function AddMemberSheet({
               Nobody has this number yet. Create their account.
             </Text>
             <Grid min={160} gap="md">
-              <TextField label="First name" autoFocus {...form.field('firstName')} />
-              <TextField label="Last name" {...form.field('lastName')} />
+              <TextField label="First name" required autoFocus {...form.field('firstName')} />
+              <TextField label="Last name" required {...form.field('lastName')} />
             </Grid>
             <PasscodeFields field={form.field} />
           </>

@@ -186,8 +186,8 @@ function SharedUnitSheet({ onClose, onCreated }: { onClose(): void; onCreated():
     >
       <Stack gap="md">
         <OfflineNotice>Connect to create a shared unit.</OfflineNotice>
-        <TextField label="Name" placeholder="Crate" autoFocus {...form.field('name')} />
-        <TextField label="Abbreviation" placeholder="crt" {...form.field('abbreviation')} />
+        <TextField label="Name" required placeholder="Crate" autoFocus {...form.field('name')} />
+        <TextField label="Abbreviation" required placeholder="crt" {...form.field('abbreviation')} />
         <TextField label="Type" hint="count, weight, volume or length" {...form.field('type')} />
       </Stack>
     </Sheet>

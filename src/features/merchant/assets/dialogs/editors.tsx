@@ -86,7 +86,7 @@ export function CreateCatalogModal(props: EditorProps<CatalogInput>) {
   const isDefault = props.initial?.is_default === true;
   return (
     <EditorSheet {...frame} hint="Product masters live on a catalog. Assign a catalog to an outlet under Outlets.">
-      <TextField autoFocus label="Catalog name *" placeholder="e.g. Main retail catalog" {...field('name')} />
+      <TextField autoFocus required label="Catalog name" placeholder="e.g. Main retail catalog" {...field('name')} />
       <TextField label="Code (optional)" placeholder="e.g. RETAIL" autoCapitalize="characters" {...field('code')} />
       <Switch
         label="Set as default catalog"
@@ -115,7 +115,13 @@ export function CreateWarehouseModal(props: EditorProps<WarehouseInput> & { onGp
   );
   return (
     <EditorSheet {...frame} hint="Warehouses are organisation stock locations. Assign them to an outlet under Outlets.">
-      <TextField autoFocus label="Warehouse name *" placeholder="e.g. Kumasi Central Warehouse" {...field('name')} />
+      <TextField
+        autoFocus
+        required
+        label="Warehouse name"
+        placeholder="e.g. Kumasi Central Warehouse"
+        {...field('name')}
+      />
       <TextField label="Code (optional)" placeholder="e.g. KSI-DC" autoCapitalize="characters" {...field('code')} />
       <TextField label="Address" placeholder="e.g. Adum Industrial Area, Kumasi" {...field('address_line1')} />
       <Captioned label="GPS coordinates (optional)">
@@ -143,7 +149,7 @@ export function CreateSupplierModal(props: EditorProps<SupplierInput>) {
       {...frame}
       hint="Suppliers live in the organisation library. Assign them to an outlet under Outlets so they appear in stock receive."
     >
-      <TextField autoFocus label="Supplier name *" placeholder="e.g. Volta Foods Ltd" {...field('name')} />
+      <TextField autoFocus required label="Supplier name" placeholder="e.g. Volta Foods Ltd" {...field('name')} />
       <Grid align="start">
         <SupplierFields field={field} />
       </Grid>

@@ -35,6 +35,7 @@ export function ShopStep({
         ref={nameField}
         autoFocus
         label="Outlet name"
+        required
         maxLength={OUTLET_DISPLAY_NAME_MAX}
         autoCapitalize="words"
         error={errorAt('name')}
@@ -43,6 +44,7 @@ export function ShopStep({
       />
       <PhoneField
         label="Contact phone"
+        required
         error={errorAt('phone')}
         value={entry.phone}
         onChange={(phone) => set({ phone })}
