@@ -17,6 +17,7 @@ test('offline, one order is served to its end and another is packed short; the c
   await goTo(page, '/serve?saleId=unknown');
   await sees(page, 'This order is not on Process.');
   await page.setViewportSize({ width: 390, height: 800 });
+  await goTo(page, '/orders');
   await goTo(page, `/serve?saleId=${packed.id}`);
   await button('Send it out').waitFor();
   await expect.poll(() => page.url()).not.toContain('saleId');
@@ -26,10 +27,12 @@ test('offline, one order is served to its end and another is packed short; the c
   await press(page, 'Cash received');
   await button('Confirm delivered').click();
   await sees(page, 'Ticket complete');
-  await press(page, 'Back to process list');
+  await press(page, 'Go back');
+  await page.waitForURL('/orders');
   await page.setViewportSize({ width: 1366, height: 768 });
   await goOnline(page);
 
+  await goTo(page, '/serve');
   await button('Open Team flow').click();
   await fromDeskMenu(/^Team/);
   await page.getByRole('checkbox', { name: 'Select Boadi Guest House' }).check();
