@@ -20,7 +20,7 @@ test('a wallet sale that was paid out comes back, and its customer is paid in ca
   await page.getByRole('menuitem', { name: 'All time' }).click();
   await page.getByPlaceholder('Search customer, product or order').fill(customer.name);
   await openTicket(/Mobile Money.*Paid out|MoMo.*Paid out/);
-  await choose('Return items');
+  await press(page, 'Return items');
   await press(page, 'Yes, Return Items');
   await page
     .getByRole('button', { name: /^Increase/ })

@@ -20,8 +20,7 @@ test('a past sale is partly returned offline and has its slip; a debt and a deli
 
   await search.pressSequentially('walk-in');
   await openFirst('CashPaid');
-  await press(page, 'More for this ticket');
-  await page.getByRole('menuitem', { name: 'Return items' }).click();
+  await press(page, 'Return items');
   await press(page, 'Yes, Return Items');
   await page
     .getByRole('button', { name: /^Increase/ })

@@ -68,6 +68,7 @@ export function PhysicalCountScreen() {
 
   return (
     <BayloftScreen
+      keepSubtitle
       subtitle="Type what lies there. The stock on record becomes what you counted."
       early={count.early}
       maxWidth={FORM_SCREEN_SETTINGS_MAX_WIDTH}
@@ -108,7 +109,7 @@ export function PhysicalCountScreen() {
         items={[
           { label: 'Units counted', value: numberText(countBaseUnitsTotal(lines, products)) },
           { label: 'Audited items', value: String(lines.filter(({ productId }) => productId).length) },
-          ...(seesCost ? [{ label: 'Variance', value: formatGhs(varianceGhs) }] : []),
+          ...(seesCost ? [{ label: 'Variance', value: formatGhs(varianceGhs), hint: 'Too little or too much' }] : []),
         ]}
       />
       <LineSheet

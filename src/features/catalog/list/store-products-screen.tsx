@@ -5,6 +5,7 @@ import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useShortcut, useShortcutLabel } from '#features/till/shortcuts/use-shortcut.ts';
 import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { knownCurrency } from '#lib/money.ts';
+import { dotted } from '#lib/values.ts';
 import { useAuthStore } from '#state/auth-store.ts';
 import { useSyncAttentionStore } from '#state/sync-attention-store.ts';
 import {
@@ -57,6 +58,9 @@ export function StoreProductsScreen() {
   const searchField = useRef<HTMLInputElement>(null);
   useShortcut('focusSearch', () => searchField.current?.select());
 
+  // They are neither "In stock" nor "Expiring", and would be missing between the counts.
+  const { all = 0, in_stock: inStock = all } = view.kpiCounts;
+  const scarce = view.isFiltered ? 0 : all - inStock;
   const empty = view.isFiltered ? (
     <NoResults
       icon="cube-outline"
@@ -136,9 +140,9 @@ export function StoreProductsScreen() {
             onChange={view.setActivityFilter}
           />
         )}
-        <Text as="p" variant="sm" tone="muted" lines={1}>
+        <Text as="p" variant="sm" tone="muted" lines={2}>
           <b role="status">{formatStoreProductsMetaTitle(list.data?.totalMatching ?? 0, list.loading)}</b> ·{' '}
-          {useSyncHint()}
+          {dotted(scarce > 0 && `${scarce} low or out of stock`, useSyncHint())}
         </Text>
         <LoadState of={list} shape="table">
           {({ items, totalMatching }) => (

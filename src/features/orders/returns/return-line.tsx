@@ -62,7 +62,12 @@ export function ReturnLine({ line, currency, quantity, condition, onQuantity, on
         </Row>
         {quantity > 0 && (
           <>
-            <MetaTitle as="h3">CONDITION & ROUTING</MetaTitle>
+            <Stack gap={0}>
+              <MetaTitle as="h3">CONDITION & ROUTING</MetaTitle>
+              <Text variant="sm" tone="muted">
+                Can it be sold again?
+              </Text>
+            </Stack>
             <Row wrap role="group" aria-label={`Condition of ${name}`}>
               {CONDITIONS.map(({ id, ...chip }) => (
                 <FilterChip key={id} {...chip} selected={id === condition} onPress={() => onCondition(id)} />

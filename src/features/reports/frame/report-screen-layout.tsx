@@ -22,6 +22,7 @@ export interface ActiveStatFilter {
 export interface ReportHeaderProps {
   title?: string;
   subtitle?: string;
+  keepSubtitle?: boolean;
   onBack?(): void;
   showBackButton?: boolean;
   searchQuery?: string;
@@ -74,6 +75,7 @@ export function ReportScreenLayout(props: ReportScreenLayoutProps) {
     <Page
       title={title}
       subtitle={subtitle}
+      keepSubtitle={props.keepSubtitle}
       scrollable={scrollable}
       footer={!props.loading && props.footer}
       maxWidth={props.maxWidth}

@@ -4,12 +4,12 @@ import { customerLabelOf, methodLabelOf, referenceOf } from '#services/reports/o
 import { isCancelledTicket, type OrderTicket } from '#services/reports/orders/tickets.ts';
 import { type Column, DATE_TIME_PX, Money, Row, Text } from '#ui/index.ts';
 import styles from './order-report.module.css';
-import { moneyTone } from './ticket-standing.ts';
+import { moneyTone, moneyWordsOf } from './ticket-standing.ts';
 import type { Place } from './use-order-report.ts';
 
-const moneyStatus = ({ moneyStatusLabel: label }: OrderTicket) => (
-  <Text as="div" variant="sm" weight="semiBold" tone={moneyTone(label)}>
-    {label}
+const moneyStatus = (row: OrderTicket) => (
+  <Text as="div" variant="sm" weight="semiBold" tone={moneyTone(row.moneyStatusLabel)}>
+    {moneyWordsOf(row)}
   </Text>
 );
 

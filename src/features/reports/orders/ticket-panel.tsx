@@ -26,7 +26,6 @@ export function TicketPanel({ ticket, currency, actions }: TicketPanelProps) {
       icon: 'open-outline',
       onPress: () => openInOrders(ticket.id),
     },
-    canReturn && { key: 'return', label: 'Return items', icon: 'arrow-undo-outline', onPress: onReturnItems },
     ...others.filter(({ key }) => key !== 'edit'),
   ];
   const overflow = offered.filter((action) => action !== false);
@@ -46,6 +45,9 @@ export function TicketPanel({ ticket, currency, actions }: TicketPanelProps) {
           variant="outline"
           onPress={() => actions.viewReceipt(ticket)}
         />
+        {canReturn && (
+          <Button title="Return items" icon="arrow-undo-outline" variant="outline" onPress={onReturnItems} />
+        )}
         {overflow.length > 0 && (
           <AnchoredMenu items={overflow} runSingleItemDirectly={false}>
             <Button title="More" aria-label="More for this ticket" icon="ellipsis-horizontal" variant="outline" />

@@ -1,5 +1,5 @@
 // The word at the end of a ticket's row, and its colour.
-import { firstText, statusWord } from '#lib/values.ts';
+import { dotted, firstText, statusWord } from '#lib/values.ts';
 import { isCancelledTicket, type OrderTicket } from '#services/reports/orders/tickets.ts';
 import { feeToCollectCents } from '#services/reports/orders/view-rows.ts';
 import { COVERED_BY_CREDIT_LABEL } from '#services/sales/records/linked-money.ts';
@@ -20,9 +20,13 @@ export function moneyTone(label: string): Tone {
   return WAITING.includes(word) ? 'warning' : 'neutral';
 }
 
+/** Money in escrow is with the provider, but the customer has paid, as the till has said. */
+export const moneyWordsOf = ({ storeFundsState, buyerPaid, moneyStatusLabel }: OrderTicket): string =>
+  dotted(storeFundsState === 'held_in_escrow' && buyerPaid && 'Paid', moneyStatusLabel);
+
 export function salesPerspectivesTrailingMeta(row: OrderTicket): Standing {
-  const label = firstText(row.moneyStatusLabel);
-  if (label && moneyTone(label) === 'danger') return { label, tone: 'danger' };
+  const label = firstText(moneyWordsOf(row));
+  if (label && moneyTone(row.moneyStatusLabel) === 'danger') return { label, tone: 'danger' };
   if (row.storeFundsReceived || isCancelledTicket(row)) return { label: label ?? 'Received', tone: 'neutral' };
   return { label: label ?? 'Outstanding', tone: 'warning' };
 }

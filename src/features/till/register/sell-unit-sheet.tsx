@@ -101,6 +101,9 @@ export function SellUnitSheet({ product, onClose }: { product: RegisterProduct; 
       onClose={onClose}
     >
       <Stack ref={rows} gap="md">
+        <Text variant="sm" tone="muted" style={{ alignSelf: 'end' }}>
+          In the cart
+        </Text>
         {units.map((unit, index) => (
           <SellUnitRow key={unit.uom_id} product={product} unit={unit} position={index + 1} />
         ))}
