@@ -6,7 +6,7 @@ import { coerceRow, coerceValue } from '#db/schema/coerce.ts';
 import { enteredColumns, isTableName, tableOf } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb, SqlValue } from '#db/types.ts';
-import { nowIso, parseTimeMs } from '#lib/time.ts';
+import { errorThen, nowIso, parseTimeMs } from '#lib/time.ts';
 import { CONFIRM_CARD_PAYMENTS, withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
 import { CALLED_OFF, UNDONE } from '#lib/trade/orders/called-off.ts';
 import {
@@ -20,6 +20,8 @@ import {
   parseJson,
   pick,
 } from '#lib/values.ts';
+import { getOrCreateDeviceId } from '#platform/device-identity.ts';
+import { clockSetMs, likelyClockAheadMs } from '#services/cloud/clock.ts';
 import { resolveAndValidateCreditTransactionScope } from '#services/customers/ledger/credit-scope.ts';
 import { putBackUnsentMovements } from '#services/inventory/unsent-stock.ts';
 import { isEdit, LOCAL_BEFORE, replacedFields, toWire } from '#services/outbox/edit-payload.ts';
@@ -180,6 +182,20 @@ async function showFields({ entity_type = '', entity_id = '', payload }: QueueEn
     await updateRow(entity_type, entity_id, coerceRow(entity_type, pick(asRecord(payload), fields)), db);
 }
 
+/** Another device's changes, with the error that their times have told as if this clock had dated them. */
+function datedHere({ queue, clock }: RescuePack): QueueEntry[] {
+  return queue.map((entry) => {
+    const { clock_ahead_ms: then = null, clock_set_ms } = entry;
+    const setSinceMs = clock && typeof clock_set_ms === 'number' ? clock.setMs - clock_set_ms : 0;
+    const errorMs = errorThen(then, clock?.aheadMs ?? then ?? 0, setSinceMs);
+    return {
+      ...entry,
+      clock_ahead_ms: errorMs,
+      clock_set_ms: clockSetMs() + errorMs - (likelyClockAheadMs() ?? 0),
+    };
+  });
+}
+
 interface ImportOptions {
   skipChecksum?: boolean;
   /** The database has lost what the pack holds, so nothing here is newer. */
@@ -306,10 +322,12 @@ async function namesOf(entries: QueueEntry[]): Promise<string[] | undefined> {
 }
 
 export async function importRescuePack(
-  pack: RescuePack,
+  given: RescuePack,
   storeId: string,
   { skipChecksum = false, isLater = false }: ImportOptions = {},
 ): Promise<ImportCounts> {
+  const isOwn = given.deviceId === (await getOrCreateDeviceId());
+  const pack = isOwn ? given : { ...given, queue: datedHere(given) };
   if (pack.storeId !== storeId) throw new UnusablePackError('This backup is for another store.');
   if (!skipChecksum && checksumOf(pack) !== pack.checksum) {
     throw new UnusablePackError('Backup checksum failed — the file may be corrupted or edited.');

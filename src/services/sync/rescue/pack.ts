@@ -9,6 +9,7 @@ import { UserError } from '#lib/user-error.ts';
 import { asRecord, asRecords, firstText, isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
 import { APP_VERSION, BUILD_NUMBER } from '#platform/version.ts';
+import { clockSetMs, likelyClockAheadMs } from '#services/cloud/clock.ts';
 import { queueRecordId } from '#services/outbox/entity.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
@@ -50,6 +51,8 @@ export interface RescuePack {
   storeId: string;
   deviceId: string | null;
   exportedAt: string;
+  /** That device's, by then. Packs of earlier versions lack it. */
+  clock?: { aheadMs: number | null; setMs: number };
   checksum: string;
   queue: QueueEntry[];
   related: Partial<Record<RelatedTable, JsonRecord[]>>;
@@ -133,6 +136,7 @@ export async function packOf(
     storeId,
     deviceId: (await attempt('[EmergencyRescue] No device id for the pack', getOrCreateDeviceId)) ?? null,
     exportedAt,
+    clock: { aheadMs: likelyClockAheadMs(), setMs: clockSetMs() },
     checksum: checksumOf({ storeId, queue, exportedAt }),
     queue,
     related,

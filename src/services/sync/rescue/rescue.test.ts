@@ -1,13 +1,14 @@
 import { afterEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { clearLocalDatabaseStorage } from '#db/connection.ts';
 import { getRow, updateRow } from '#db/rows.ts';
-import { nowIso } from '#lib/time.ts';
+import { HOUR_MS, MINUTE_MS, nowIso, toIso } from '#lib/time.ts';
 import { pickFile } from '#platform/capabilities/pickers.ts';
 import { setNetworkOnline } from '#platform/network.ts';
 import { keyValueStorage } from '#platform/storage.ts';
 import { updateProduct } from '#services/catalog/products/update-product.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { API_ERROR_REASON, ApiError, TIMED_OUT_MESSAGE } from '#services/cloud/api-error.ts';
+import { toLikelyCloudTime } from '#services/cloud/clock.ts';
 import { createCustomer, updateCustomer } from '#services/customers/customer-records.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { getOutboxAuthorToken } from '#services/outbox/author-token.ts';
@@ -230,6 +231,29 @@ test('a void that a file brings back shows on its sale, unless the cloud has cha
   expect(await importFile(file)).toMatchObject({ ok: true });
   expect(await getRow('transactions', sales[0]!)).toMatchObject({ payment_status: 'cancelled', outcome: 'voided' });
   expect(await getRow('transactions', sales[1]!)).toMatchObject({ payment_status: 'completed' });
+});
+
+test('what another device has dated by a slow clock keeps its moment in the queue of this one', async () => {
+  till.device.setOnline(false);
+  await till.sellRice();
+  const file = await buildRescuePack(storeId);
+  await db.run('DELETE FROM sync_queue');
+  const [aheadMs, setMs] = [-2 * HOUR_MS, 5 * HOUR_MS];
+  const slow = (time = '') => toIso(Date.parse(time) + aheadMs);
+  const queue = file.queue.map((entry) => ({
+    ...entry,
+    created_at: slow(entry.created_at),
+    clock_ahead_ms: null,
+    clock_set_ms: setMs,
+  }));
+  await importFile({ ...file, deviceId: 'another', clock: { aheadMs, setMs }, queue });
+  const rows = await listOpenQueueItems();
+  expect(rows).toHaveLength(queue.length);
+  for (const row of rows) {
+    const madeAt = file.queue.find(({ id }) => id === row.id)?.created_at ?? '';
+    const offMs = Date.parse(toLikelyCloudTime(row.created_at, row)) - Date.parse(madeAt);
+    expect([row.entity_type, Math.abs(offMs) < MINUTE_MS]).toEqual([row.entity_type, true]);
+  }
 });
 
 test('a file restored on the device that saved it names what was changed since', async () => {
