@@ -1,7 +1,13 @@
+import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { retireProduct } from '../catalog/products.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { remove } from '../core/rows.ts';
 import { removeCustomer } from '../customers/customers.ts';
+import type { Actor } from '../members/access.ts';
+import { displayName, othersInCharge } from '../members/members.ts';
+import { tellLine } from '../messages/send.ts';
 import { recountPurchases } from '../sales/transactions.ts';
 
 /** The goods that a device made up never came here, and are known by their ids. */
@@ -17,7 +23,25 @@ export function isSampleSale(cloud: Cloud, transaction_id: string): boolean {
   return isOfSamples && !cloud.db.find('credit_transactions', { transaction_id });
 }
 
-export function removeSampleSale(cloud: Cloud, id: string): void {
+/** A new shop may have sold real goods as the samples that it found. */
+function tellOfRemovedSale(cloud: Cloud, actor: Actor, id: string): void {
+  const [sale, readers] = [cloud.db.get('transactions', id), othersInCharge(cloud, actor)];
+  if (!sale || sale.total_cents === 0 || readers.length === 0) return;
+  const { id: store_id, currency_code, timezone } = actor.store;
+  const content = {
+    store_id,
+    sender_member_id: actor.member.id,
+    type: 'deleted_sales',
+    subject: 'Sales of sample goods were deleted',
+    body: `${displayName(cloud, actor.userId)} has cleared the sample data, and these sales with it. They count nowhere any more. If real goods were sold as samples, the drawer holds their cash all the same.`,
+  };
+  const amount = formatCurrency(sale.total_cents, currency_code);
+  const line = `${formatStoreDateTime(sale.created_at, timezone)}: #${orderNumber(id, sale.payment_ref)}, ${amount}`;
+  tellLine(cloud, content, readers, line);
+}
+
+export function removeSampleSale(cloud: Cloud, actor: Actor, id: string): void {
+  tellOfRemovedSale(cloud, actor, id);
   for (const table of ['transactions', 'sales', 'orders', 'sale_returns'] as const) remove(cloud, table, { id });
   recountPurchases(cloud, cloud.db.get('transactions', id)?.customer_id ?? null);
 }
@@ -27,13 +51,14 @@ const STANDS_UNDER_SQL = `SELECT 1 FROM products WHERE deleted_at IS NULL
   AND (shelf_label_id = ?1 OR id IN (SELECT product_id FROM store_products WHERE shelf_label_id = ?1))`;
 
 /** Takes away what the device takes away; anything left here would come back with its next download. */
-export function removeSampleData(cloud: Cloud, store_id: string): void {
+export function removeSampleData(cloud: Cloud, actor: Actor): void {
   const { db } = cloud;
+  const store_id = actor.store.id;
   const samples = { store_id, is_demo: 1, deleted_at: null };
   for (const product of db.where('products', samples)) {
     for (const { transaction_id: id } of db.where('transaction_items', { product_id: product.id })) {
       const isLive = db.find('transactions', { id, store_id, deleted_at: null });
-      if (isLive && isSampleSale(cloud, id)) removeSampleSale(cloud, id);
+      if (isLive && isSampleSale(cloud, id)) removeSampleSale(cloud, actor, id);
     }
     retireProduct(cloud, product);
   }

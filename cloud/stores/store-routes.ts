@@ -87,6 +87,6 @@ export const storeRoutes = described(storeCalls, {
   }),
 
   'DELETE /stores/:storeId/sample-data': atOutlet('products:delete', (call) =>
-    removeSampleData(call.cloud, call.actor.store.id),
+    removeSampleData(call.cloud, call.actor),
   ),
 });

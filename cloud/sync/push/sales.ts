@@ -92,7 +92,7 @@ function saleOf(authored: AuthoredOperation): Sale {
 /** The only sale that is ever deleted is one of sample goods alone. */
 function deleteSale(authored: AuthoredOperation, id: string): undefined {
   if (!authored.cloud.db.get('transactions', id)) noteUnseenRemoval(authored, id);
-  else if (isSampleSale(authored.cloud, id)) removeSampleSale(authored.cloud, id);
+  else if (isSampleSale(authored.cloud, id)) removeSampleSale(authored.cloud, authored.actor, id);
   else throw conflict('A sale cannot be deleted. Void it instead.');
 }
 
@@ -337,7 +337,7 @@ export const transactions: EntityHandler = {
       correctShortRefund(cloud, firstText(sent.payment_ref));
       noteRefundOfPacked(cloud, firstText(sent.payment_ref));
     }
-    if (wasRemovedUnseen(authored, id) && isSampleSale(cloud, id)) removeSampleSale(cloud, id);
+    if (wasRemovedUnseen(authored, id) && isSampleSale(cloud, id)) removeSampleSale(cloud, actor, id);
     // Two tills packed the order short. The first refund stands, and the second till must learn that it paid another.
     const isBooked = known && isShortRefund(known) && parseTimeMs(sent.created_at) !== null;
     const isSecond = isBooked && !isSameMoment(authored, sent.created_at, known.created_at);
