@@ -138,6 +138,18 @@ export function chargeBeforePayment(cloud: Cloud, saleId: string | null): void {
   if (isAskedAtDoor(cloud, saleId)) evenOutDebts(cloud, saleId, true);
 }
 
+/** Call when customers have come, with the orders that they had paid before: their payment would else be store credit too. */
+export function chargePaidOrders(cloud: Cloud, saleIds: readonly string[]): void {
+  for (const id of saleIds) evenOutDebts(cloud, id, true);
+}
+
+/** What somebody whom nobody knows here yet has paid. */
+export const paidOrdersOf = (cloud: Cloud, customer_id: string): string[] =>
+  cloud.db
+    .where('credit_transactions', { customer_id, deleted_at: null })
+    .filter(({ type }) => PAYMENT_ENTRIES.includes(type))
+    .flatMap(({ transaction_id }) => transaction_id ?? []);
+
 /** Call once an order is handed over. Unless its payment comes right behind, its customer owes it. */
 export function awaitDebtOfDelivered(cloud: Cloud, saleId: string): void {
   if (isAskedAtDoor(cloud, saleId)) save(cloud, 'sale_tenders', { id: saleId, debts_due_at: rowsComeBy(cloud) });

@@ -66,13 +66,14 @@ export function costliestOf(cloud: Cloud, saleId: string, lines: JsonRecord[]): 
   return Math.ceil(sumBy(worth, (cents) => cents));
 }
 
-/** The refund for goods that were packed short brings none back. */
-const returnedOf = (cloud: Cloud, saleId: string) =>
+/** The refund for goods that were packed short brings none back. `isKept`: what was exchanged went out again. */
+const returnedOf = (cloud: Cloud, saleId: string, isKept = false) =>
   quantitiesOf(
     cloud,
     cloud.db
       .where('sale_returns', { sale_id: saleId, status: 'completed' })
       .filter(({ id }) => id !== shortRefundIdForSale(saleId))
+      .filter(({ id }) => !isKept || !isExchange(cloud.db.get('transactions', id) ?? {}))
       .flatMap(({ id }) => linesOf(cloud, id)),
     saleId,
   );
@@ -85,8 +86,9 @@ const neverSuppliedOf = (cloud: Cloud, saleId: string) =>
       .map((line) => ({ ...line, base_quantity: null, quantity: line.unavailable_selected_quantity })),
   );
 
-export function returnState(cloud: Cloud, saleId: string): 'refunded' | 'partially_refunded' | null {
-  const returned = returnedOf(cloud, saleId);
+/** `isUnpaid`: nothing has paid the sale, and no account holds its debt. Somebody still has to ask for it. */
+export function returnState(cloud: Cloud, saleId: string, isUnpaid = false): 'refunded' | 'partially_refunded' | null {
+  const returned = returnedOf(cloud, saleId, isUnpaid);
   if (returned.size === 0) return null;
   const missing = neverSuppliedOf(cloud, saleId);
   const isAllBack = [...soldOf(cloud, saleId)].every(

@@ -6,6 +6,7 @@ import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { clearedDebtCents } from '#lib/trade/money/refunds.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { lifecycleOf } from '#lib/trade/orders/lifecycle.ts';
+import { isOnAccount } from '#lib/trade/orders/open-orders.ts';
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
@@ -71,7 +72,8 @@ export function refreshSale(cloud: Cloud, id: string | null): void {
   if (!sale || isCalledOff(sale)) return;
   const { paid, received, isSettled, tillStatus } = moneyOf(cloud, sale.id);
   const isPaid = isSettled || received >= payableCents(sale);
-  const refund = returnState(cloud, sale.id);
+  const entries = () => cloud.db.where('credit_transactions', { transaction_id: id, deleted_at: null });
+  const refund = returnState(cloud, sale.id, !isPaid && !isOnAccount({ rows: entries() }));
   const paidAt = isPaid ? (sale.buyer_paid_at ?? cloud.nowIso()) : null;
   // Money that the platform holds has its own way to the outlet.
   const isHeld = !['not_received', 'received'].includes(sale.store_funds_status);

@@ -23,7 +23,7 @@ import {
   shortSupplyCents,
 } from '#lib/trade/orders/short-supply.ts';
 import { wordGroup } from '#lib/trade/word-group.ts';
-import { asRecord, clamp, firstNumber } from '#lib/values.ts';
+import { asRecord, clamp, firstNumber, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit } from '../core/input.ts';
 import { save } from '../core/rows.ts';
@@ -33,7 +33,7 @@ import { refundUpTo } from './fitting-refund.ts';
 import { saveLines } from './lines.ts';
 import { evenOutChangedStock, hasTakenGoods } from './order-stock.ts';
 import { notePaidTwice } from './paid-twice.ts';
-import { isVoided } from './returns.ts';
+import { isVoided, soldOf, TOLERANCE } from './returns.ts';
 import { saleMoney } from './sale-money.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
 import { hasShortPickDecision, knowsShortPick } from './short-pick.ts';
@@ -196,6 +196,16 @@ export function hasTakenAllAnew(cloud: Cloud, sale: Sale, sent: unknown, seenVer
   return !cloud.db.get('order_packers', id) && !knowsShortPick(cloud, sale.id, seenVersion);
 }
 
+/** Of some goods, more has left the shelf than the refund leaves of the order. The order may have grown since. */
+function haveRefundedLeft(cloud: Cloud, sale: Sale, refund: Row<'transactions'>): boolean {
+  const ordered = soldOf(cloud, sale.id);
+  const moved = cloud.db.where('inventory_adjustments', { reference_id: sale.id });
+  return [...soldOf(cloud, refund.id)].some(([goods, refunded]) => {
+    const back = sumBy(moved, ({ product_id, quantity_change }) => (product_id === goods ? quantity_change : 0));
+    return refunded - back > (ordered.get(goods) ?? 0) + TOLERANCE;
+  });
+}
+
 const HANDED_BACK = wordGroup(...IN_CASH.words, ...BY_PROVIDER.words);
 
 const STORE_CREDIT = wordGroup('store_credit');
@@ -217,7 +227,9 @@ export function noteRefundOfPacked(cloud: Cloud, saleId: string | null, isAllThe
   const credited = credit ? 0 - credit.amount_cents : 0;
   if (refunded + credited <= 0) return;
   // A till decides what is missing before it gives the money back. Without that, all was packed.
-  const isPacked = isAtOrPast(parseStage(sale.fulfillment_status), 'packed') || hasTakenGoods(cloud, sale);
+  const isPacked =
+    isAtOrPast(parseStage(sale.fulfillment_status), 'packed') ||
+    (refund ? haveRefundedLeft(cloud, sale, refund) : hasTakenGoods(cloud, sale));
   if (!isPacked && !hasShortPickDecision(cloud, sale.id)) return;
   if (sale.short_supply_goods_cents > 0) {
     if (!isAllThere && !isFoundSince(cloud, sale)) {

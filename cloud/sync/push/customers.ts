@@ -17,6 +17,7 @@ import {
   totalsOf,
 } from '../../customers/customers.ts';
 import { can, membershipOf } from '../../members/access.ts';
+import { chargePaidOrders, paidOrdersOf } from '../../sales/account-debts.ts';
 import { workerOf } from './authors.ts';
 import { tellOfEarlierDay, tellOfJoinedAccounts } from './late-sales.ts';
 import { notKept, tellNotKept } from './later-changes.ts';
@@ -111,8 +112,10 @@ function add(authored: AuthoredOperation, id: string): void {
     name: requireText(payload, 'name'),
   };
   const twin = twinOf(authored, id, fields);
+  const paidOrders = paidOrdersOf(cloud, id);
   if (twin) {
     foldInto(authored, id, twin);
+    chargePaidOrders(cloud, paidOrders);
     return;
   }
   const givenTerms = Object.fromEntries(Object.entries(profileFields(authored)).filter(([, value]) => value !== null));
@@ -127,6 +130,7 @@ function add(authored: AuthoredOperation, id: string): void {
     primary_owner_id: ownerOf(authored, id),
     profile_id: settleProfile(cloud, actor.store.merchant_id, fields, givenTerms),
   });
+  chargePaidOrders(cloud, paidOrders);
   if (created_at) tellOfEarlierDay(authored, firstText(created_at));
 }
 

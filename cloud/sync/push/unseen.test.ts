@@ -146,6 +146,19 @@ test('money of an account pays an order that is on it, and is spent then', async
   expect([await owed(), (await cloud.row('sales', 'honest')).buyer_payment_status]).toEqual([-16_000, 'paid']);
 });
 
+test.each(['0209999991', '0244812718'])(
+  'what somebody has paid before they were known is spent then: %s',
+  async (phone) => {
+    const [before, customer_id] = [await owed(), 'new'];
+    const paid = ledgerRow('payment', -16_000, { transaction_id: 'order', customer_id });
+    await cashier.push(sale('order', 5, { ...AT_DOOR, customer_id }), paid);
+    await cashier.push(operation('customers', { id: customer_id, name: 'Ama', phone }));
+    const { customer_id: payer, buyer_payment_status } = await cloud.row('sales', 'order');
+    expect(buyer_payment_status).toBe('paid');
+    expect((await cloud.row('customers', payer)).credit_balance_cents).toBe(payer === customer_id ? 0 : before);
+  },
+);
+
 test('cash for an order counts on the day on which it is paid, and not when the order was placed', async () => {
   const inCash = { ...LATER, payment_status: 'pending' };
   await cashier.push(sale('by row', 5, AT_DOOR), sale('by call', 5, AT_DOOR), sale('in cash', 5, inCash));
@@ -474,6 +487,17 @@ test('money for missing goods goes back once, and not for goods that have left',
     const { paidTwice } = (await cloud.row('transactions', shortRefundIdForSale(id))).metadata;
     expect(Object.values(paidTwice)).toMatchObject([{ cents: 16_000, packed: true }]);
   }
+});
+
+test('money for goods that had left is a case, also where the order has grown since', async () => {
+  await cashier.push(sale('order', 10, { ...LATER, ...AKUA }), ofSale('order', -10));
+  const edit = { items: [{ id: 'order-line', quantity: 13 }], customer_confirmed: true };
+  await manager.succeed('PATCH', '/orders/order/booking', edit);
+  const { payload, ...refund } = returnOf('order', 10);
+  const transaction = { ...payload.transaction, id: shortRefundIdForSale('order') };
+  await rep.push({ ...refund, payload: { transaction, items: [{ ...payload.items[0], id: 'refunded' }] } });
+  const { paidTwice } = (await cloud.row('transactions', transaction.id)).metadata;
+  expect(Object.values(paidTwice)).toMatchObject([{ cents: 32_000, packed: true }]);
 });
 
 test.each([
