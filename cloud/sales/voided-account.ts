@@ -1,7 +1,7 @@
 // A void takes its sale off the customer's account. Its till says so by rows of their own. What these leave out the cloud
 // books, or the customer would keep what was handed back in cash. It gives way to the till's rows, however late.
 
-import { isCausedBy } from '#lib/trade/money/ledger-cause.ts';
+import { isBeyondSale, isCausedBy } from '#lib/trade/money/ledger-cause.ts';
 import { missingVoidIdForSale, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { creditRowBalanceAmount, VOID_PARTS } from '#lib/trade/money/ledger-rows.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
@@ -27,11 +27,29 @@ const notedVoid = (sale: Row<'transactions'> | undefined) => {
   return noted.at ? noted : null;
 };
 
+/** By a till that did not note yet what it handed back. */
+export function isOldVoid(cloud: Cloud, saleId: string | null): boolean {
+  const sale = cloud.db.get('transactions', saleId);
+  const { void: noted, shortPick, cancelReason } = asRecord(sale?.metadata);
+  return sale?.outcome === 'voided' && !noted && !shortPick && !cancelReason;
+}
+
+/**
+ * Such a void has taken the cash of its sale out of the drawer, with the change that was left on the account. What its
+ * customer has paid there besides is still in it.
+ */
+function freePayments(cloud: Cloud, transaction_id: string): void {
+  for (const row of cloud.db.where('credit_transactions', { transaction_id, deleted_at: null }))
+    if (PAYMENT_ENTRIES.includes(row.type) && !isBeyondSale(row))
+      save(cloud, 'credit_transactions', { id: row.id, transaction_id: null });
+}
+
 /** Call with a sale as it was before a till's upload. */
 export function awaitVoidOnAccount(cloud: Cloud, before: Row<'transactions'> | undefined, id: string): void {
   const after = cloud.db.get('transactions', id);
-  if (before?.outcome !== 'voided' && after?.customer_id && notedVoid(after))
-    save(cloud, 'sale_tenders', { id, void_due_at: rowsComeBy(cloud) });
+  if (before?.outcome === 'voided' || !after) return;
+  if (isOldVoid(cloud, id)) freePayments(cloud, id);
+  else if (after.customer_id && notedVoid(after)) save(cloud, 'sale_tenders', { id, void_due_at: rowsComeBy(cloud) });
 }
 
 /**

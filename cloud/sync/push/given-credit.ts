@@ -2,10 +2,13 @@
 // about, and no screen gives it otherwise. Whoever may do all that could give a friend any sum by a row of its own.
 import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
+import { isCausedBy } from '#lib/trade/money/ledger-cause.ts';
 import { decidedRefundCreditId } from '#lib/trade/money/ledger-ids.ts';
+import { isDebit } from '#lib/trade/money/ledger-rows.ts';
 import { clearedDebtCents, refundsOf } from '#lib/trade/money/refunds.ts';
 import { asRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
+import { pick } from '../../core/input.ts';
 import type { LedgerRow } from '../../customers/ledger.ts';
 import { membershipOf } from '../../members/access.ts';
 import { displayName, othersInCharge } from '../../members/members.ts';
@@ -29,21 +32,25 @@ const clearedByReturns = (cloud: Cloud, sale_id: string): number =>
 /** How much a return, a void or a decision gives by this row. */
 function explainedCents(cloud: Cloud, row: LedgerRow): number {
   const { id, transaction_id } = row;
-  const named = cloud.db.get('transactions', transaction_id);
-  if (!named) {
-    const sale = saleVoidedBy(cloud, row);
+  const sale = cloud.db.get('transactions', transaction_id);
+  if (!sale) {
+    const voided = saleVoidedBy(cloud, row);
     // What these rows give too much is taken back here, but for voids of earlier tills.
-    return asRecord(sale?.metadata).void ? Infinity : (sale?.total_cents ?? 0);
+    return asRecord(voided?.metadata).void ? Infinity : (voided?.total_cents ?? 0);
   }
-  const { way, cents } = asRecord(asRecord(named.metadata).decidedRefund);
-  if (id === decidedRefundCreditId(named.id)) return way === 'store_credit' ? Number(cents) : 0;
-  if (isReturn(named)) return id === named.id ? (refundsOf(named).store_credit ?? 0) : 0;
-  const earlier = cloud.db
-    .where('credit_transactions', { transaction_id, cause: 'goods_returned', deleted_at: null })
-    .filter((other) => other.id !== id && other.amount_cents < 0);
-  return row.cause === 'goods_returned'
-    ? clearedByReturns(cloud, named.id) + sumBy(earlier, (other) => other.amount_cents)
-    : 0;
+  const { way, cents } = asRecord(asRecord(sale.metadata).decidedRefund);
+  if (id === decidedRefundCreditId(sale.id)) return way === 'store_credit' ? Number(cents) : 0;
+  if (isReturn(sale)) return id === sale.id ? (refundsOf(sale).store_credit ?? 0) : 0;
+  if (row.cause !== 'goods_returned') return 0;
+  const named = cloud.db.where('credit_transactions', {
+    ...pick(row, ['customer_id', 'transaction_id']),
+    deleted_at: null,
+  });
+  const charged = sumBy(named.filter(isDebit), ({ amount_cents }) => amount_cents);
+  const earlier = named.filter(
+    (other) => other.id !== id && isCausedBy(other, 'goods_returned') && other.amount_cents < 0,
+  );
+  return Math.min(charged, clearedByReturns(cloud, sale.id)) + sumBy(earlier, ({ amount_cents }) => amount_cents);
 }
 
 /** Call with a new row that gives store credit, or takes off a debt, without any money that came in. */

@@ -6,7 +6,16 @@ import { returnClearedDebtId, voidReversalIdForSale } from '#lib/trade/money/led
 import { REFUNDED_TWICE_NOTE } from '#lib/trade/orders/order-notes.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { demoCustomerId, type TestTill, useTestCloud } from '#tests/cloud.ts';
-import { allocation, ledgerRow, operation, RICE, returnOf, sale, saleOnAccount } from '../../testing/operations.ts';
+import {
+  allocation,
+  ledgerRow,
+  movement,
+  operation,
+  RICE,
+  returnOf,
+  sale,
+  saleOnAccount,
+} from '../../testing/operations.ts';
 
 const cloud = useTestCloud({ holdsRequests: false });
 const LATER = { metadata: { fulfillmentMode: 'deliver_later' } };
@@ -37,6 +46,7 @@ function back(id: string, saleId: string, how: JsonRecord) {
 test.each<[string, JsonRecord]>([
   ['a payment that was taken back', { type: 'payment' }],
   ['a cheque', { type: 'cheque' }],
+  ['a row of no type', { type: undefined }],
   ['a refund that only the cloud can know', { type: 'adjustment', cause: 'refunded_twice' }],
   ['the same in the words of an earlier till', { type: 'adjustment', notes: REFUNDED_TWICE_NOTE }],
 ])('no row of an account takes cash out of the drawer: %s', async (_, row) => {
@@ -95,13 +105,18 @@ test('the owner reads of store credit that no return and no void explains', asyn
   );
   await owner.push(ledgerRow('credit', -700));
   expect(await told()).toEqual([]);
+  // The sale was paid, and left no debt.
+  const neverOwed = { transaction_id: 'paid', cause: 'goods_returned' };
   await manager.push(
     ledgerRow('credit', -800),
+    ledgerRow('adjustment', -850, neverOwed),
     ledgerRow('adjustment', -900, { ...cleared, id: 'once more' }),
     ledgerRow('credit', -1000, { transaction_id: 'kept' }),
   );
   const [body] = (await cloud.rows('messages', { type: 'given_credit' })).map(({ body }) => String(body));
-  expect(body?.match(/₵[\d.]+ to .*/g)).toEqual(['₵8.00', '₵9.00', '₵10.00'].map((sum) => `${sum} to Akua Donkor`));
+  expect(body?.match(/₵[\d.]+ to .*/g)).toEqual(
+    ['₵8.00', '₵8.50', '₵9.00', '₵10.00'].map((sum) => `${sum} to Akua Donkor`),
+  );
   expect([(await told()).length, await told(manager)]).toEqual([1, []]);
 });
 
@@ -114,4 +129,50 @@ test('what a void gives too much is taken back, however late its row comes', asy
   const id = voidReversalIdForSale('sold', 'newCredit');
   await manager.push(ledgerRow('adjustment', -500_000, { id, cause: 'sale_voided' }));
   expect(await owed()).toBe(before);
+});
+
+test('goods stand as sold once their sale is here, and what is taken by hand as a correction', async () => {
+  const taken = (reference_id?: string) =>
+    movement(-5, { adjustment_type: 'sale', ...(reference_id && { reference_type: 'sale', reference_id }) });
+  const results = await manager.push(taken('made up'), taken(), sale('sold', 5), taken('sold'));
+  expect(results.map(({ reason }) => reason)).toEqual(['sale_missing', undefined, undefined, undefined]);
+  const moved = await cloud.rows('inventory_adjustments', { product_id: RICE, quantity_change: -5 });
+  expect(moved.slice(-2).map((row) => row.adjustment_type)).toEqual(['correction', 'sale']);
+});
+
+test('a void that says nothing of its money leaves what customers have paid besides in the drawer', async () => {
+  const before = expected();
+  await cashier.push(sale('sold', 5), ledgerRow('payment', -7000, { transaction_id: 'sold' }));
+  await manager.push(sale('sold', 5, { payment_status: 'cancelled', outcome: 'voided' }));
+  expect(expected() - before).toBe(7000);
+});
+
+test('an order that is still to be paid is asked for, also once its goods were exchanged', async () => {
+  await cashier.push(
+    ...['asked', 'paid'].map((id) => sale(id, 5, { ...LATER, payment_method: 'cod', payment_status: 'pending' })),
+  );
+  await cashier.push(sale('paid', 5, { payment_status: 'completed' }));
+  const exchanged = {
+    total_cents: 0,
+    payment_method: 'replacement',
+    metadata: { type: 'return', refundMethod: 'replacement' },
+  };
+  await manager.push(back('first', 'asked', exchanged), back('second', 'paid', exchanged));
+  const states = await Promise.all(['asked', 'paid'].map((id) => cloud.row('sales', id)));
+  expect(states.map((row) => row.buyer_payment_status)).toEqual(['unpaid', 'refunded']);
+});
+
+test('a payment under the id of a sale has nothing to do with it', async () => {
+  const before = expected();
+  await cashier.push(ledgerRow('payment', -7000, { id: 'sold' }));
+  await manager.push(sale('sold', 5, { payment_status: 'cancelled', outcome: 'voided' }));
+  expect(expected() - before).toBe(7000);
+});
+
+test('the owner reads which sales went with the sample goods', async () => {
+  const { payload, ...row } = sale('sold', 5);
+  const items = [{ ...payload.items[0], product_id: 'prod_sample' }];
+  const remove = operation('transactions', { id: 'sold' }, 'delete');
+  await manager.push({ ...row, payload: { ...payload, items } }, remove);
+  expect(await told()).toEqual([expect.stringContaining('#SOLD, ₵160.00')]);
 });

@@ -30,7 +30,7 @@ import { giveLateDebtBack } from '../../sales/cancellation.ts';
 import { isVoided, returnedSaleId } from '../../sales/returns.ts';
 import { allocationsOf, isCalledOff, moneyOf, PAYMENT_SHARE_TABLES, refreshSale } from '../../sales/sale-state.ts';
 import { isCalledOffUnpacked, isShortPickOfChanged, noteRefundOfPacked } from '../../sales/short-refund.ts';
-import { letRowsOfVoidCount } from '../../sales/voided-account.ts';
+import { isOldVoid, letRowsOfVoidCount } from '../../sales/voided-account.ts';
 import { workerOf } from './authors.ts';
 import { tellOfGivenCredit } from './given-credit.ts';
 import { tellOfEarlierDay } from './late-sales.ts';
@@ -60,7 +60,8 @@ const shareStatusOf = (clearing: string): string =>
 /** In one spelling, as all that follows asks for it. What raises a debt has brought no money, and takes none out. */
 function typeOf({ payload }: AuthoredOperation): string | undefined {
   const type = statusWord(payload.type) || undefined;
-  return PAYMENT_ENTRIES.includes(type) && Number(payload.amount_cents) > 0 ? 'adjustment' : type;
+  const isCharge = Number(payload.amount_cents) > 0 && (!type || PAYMENT_ENTRIES.includes(type));
+  return isCharge ? 'adjustment' : type;
 }
 
 /** The row with why it stands there, as far as its device can know. */
@@ -364,13 +365,6 @@ export const credit_transactions: EntityHandler = {
     return amount_cents === sentCents ? undefined : { server_row: wire(cloud.db, 'credit_transactions', row) };
   },
 };
-
-/** By a till that did not note yet what it handed back. */
-function isOldVoid(cloud: Cloud, saleId: string | null): boolean {
-  const sale = cloud.db.get('transactions', saleId);
-  const { void: noted, shortPick, cancelReason } = asRecord(sale?.metadata);
-  return sale?.outcome === 'voided' && !noted && !shortPick && !cancelReason;
-}
 
 const rejected = (code: string, sentence: string): Refusal =>
   new Refusal(409, sentence, { reason: 'allocation_rejected', code });

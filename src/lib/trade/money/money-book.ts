@@ -185,13 +185,20 @@ function readMovements(book: Book, rootIds: readonly string[]): BookedMovement[]
   const entriesOf = Map.groupBy(entries, (row) => rootOf.get(row.transaction_id ?? row.id));
   const sales = new Map(trades.map((row) => [row.id, row]));
   return rootIds.flatMap((sale_id) => {
-    const facts = {
-      sale: sales.get(sale_id) ?? null,
-      returns: returnsOf.get(sale_id) ?? [],
-      entries: entriesOf.get(sale_id) ?? [],
-    };
-    const store_id = [facts.sale, ...facts.returns, ...facts.entries].find((row) => row !== null)?.store_id;
-    return store_id ? movementsOf(facts).map((row) => ({ ...row, sale_id, store_id })) : [];
+    const sale = sales.get(sale_id) ?? null;
+    const returned = returnsOf.get(sale_id) ?? [];
+    const entries = entriesOf.get(sale_id) ?? [];
+    const store_id = [sale, ...returned, ...entries].find((row) => row !== null)?.store_id;
+    if (!store_id) return [];
+    // A payment may bear the id of a sale that it does not name.
+    const [named, loose] = [true, false].map((isNamed) =>
+      entries.filter(({ transaction_id }) => (transaction_id !== null) === isNamed),
+    );
+    const movements = [
+      ...movementsOf({ sale, returns: returned, entries: named ?? [] }),
+      ...movementsOf({ sale: null, returns: [], entries: loose ?? [] }),
+    ];
+    return movements.map((row) => ({ ...row, sale_id, store_id }));
   });
 }
 
