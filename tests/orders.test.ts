@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { press, sees, syncByKey } from '#tests/steps.ts';
+import { addToCart, finishSale, goTo, press, sees, syncByKey } from '#tests/steps.ts';
 import { goOffline, goOnline, useShop } from '#tests/till.ts';
 
 const shop = useShop({ abena: 'adum' });
@@ -55,4 +55,21 @@ test('one order is batched and sent out unpacked, another is paid at the door of
     .poll(() => movementsOf(booked.id))
     .toHaveLength((await shop.cloud.rows('sale_items', { sale_id: booked.id })).length);
   expect(await movementsOf(packed.id)).toEqual(takenBefore);
+});
+
+test('an order that is begun in Orders comes back there with the note that says when it is wanted', async () => {
+  const page = await shop.openAs('abena', '/orders');
+  await press(page, 'New order');
+  const picker = page.getByRole('dialog', { name: 'Who is the order for?' });
+  await picker.getByRole('button', { name: 'Akua Donkor' }).click();
+  await addToCart(page, 'Perfumed rice 1 kg');
+  await press(page, 'Take payment');
+  await press(page, 'When? Add a note');
+  await page.getByLabel('When and where').fill('Tomorrow before 9');
+  await press(page, 'Save note');
+  await page.getByRole('button', { name: /^Book CoD order/ }).click();
+  await finishSale(page);
+  await goTo(page, '/orders');
+  await sees(page, 'Tomorrow before 9');
+  await expect.poll(() => shop.cloud.rows('sales', { notes: 'Tomorrow before 9' })).toHaveLength(1);
 });

@@ -19,12 +19,19 @@ const PAGES = [
   { key: 'orders-history', label: 'Order history', icon: 'time-outline', href: '/order-history-report' },
 ] as const;
 
+interface DeskMenuProps {
+  /** Where no button of its own has room. */
+  onNewOrder?: () => void;
+  onExport(): void;
+}
+
 /** The pages of the outlet's mode, the export, and for those who fulfil orders the switch between Solo and Team. */
-export const DeskMenu = memo(({ onExport }: { onExport(): void }) => {
+export const DeskMenu = memo(({ onNewOrder, onExport }: DeskMenuProps) => {
   const { mode, setMode } = useFulfilmentMode();
   const { can } = usePermission();
   const maySwitch = can('orders', 'fulfill');
   const items: MenuItem[] = [
+    ...(onNewOrder ? [{ key: 'new', label: 'New order', icon: 'add', onPress: onNewOrder } as const] : []),
     ...filterOrdersNavChildren(PAGES, mode).map(({ href, ...page }) => ({ ...page, onPress: () => router.push(href) })),
     { key: 'export', label: 'Export', icon: 'download-outline', onPress: onExport },
   ];

@@ -38,6 +38,7 @@ import { OrderPanel } from './order-panel.tsx';
 import { OrdersQueueRow } from './order-row.tsx';
 import { stepsOf } from './order-steps.ts';
 import styles from './orders.module.css';
+import { useNewOrder } from './use-new-order.tsx';
 import { useOrderActions } from './use-order-actions.tsx';
 import { useOrderCorrections } from './use-order-corrections.tsx';
 import { NO_FILTERS, type OrderFilters, useOrderList } from './use-order-list.ts';
@@ -114,6 +115,7 @@ export function OrdersScreen() {
   });
   const actions = useOrderActions({ viewer, ...place, clearSelection });
   const corrections = useOrderCorrections(viewer, place.currency);
+  const newOrder = useNewOrder(storeId, place.currency);
   // Only what is in view: a filter must not hide an order that a bulk action would still change.
   const ticked = rows.filter(({ id }) => tickedIds.has(id));
   const bulk = deriveBulkActions(
@@ -199,7 +201,14 @@ export function OrdersScreen() {
       <WorkPage
         title={null}
         toolbar={<OrderSearch {...filtering} />}
-        actions={<DeskMenu onExport={exportAll} />}
+        actions={
+          <>
+            {wide && newOrder.start && (
+              <Button size="chrome" variant="secondary" icon="add" title="New order" onPress={newOrder.start} />
+            )}
+            <DeskMenu onNewOrder={wide ? undefined : newOrder.start} onExport={exportAll} />
+          </>
+        }
         top={<StageFilters {...filtering} countAt={countAt} />}
         panel={panel}
         panelOpen={openId !== null && !open.loading}
@@ -229,6 +238,7 @@ export function OrdersScreen() {
       </WorkPage>
       {actions.dialog}
       {corrections.dialogs}
+      {newOrder.dialog}
     </>
   );
 }
