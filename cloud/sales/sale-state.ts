@@ -67,13 +67,18 @@ const clearedCents = (cloud: Cloud, saleId: string): number =>
     clearedDebtCents(cloud.db.get('transactions', id) ?? {}),
   );
 
+/** Of a customer who is here. A debt of somebody who never came is asked of nobody. */
+function standsOnAccount(cloud: Cloud, transaction_id: string): boolean {
+  const rows = cloud.db.where('credit_transactions', { transaction_id, deleted_at: null });
+  return isOnAccount({ rows: rows.filter(({ customer_id }) => cloud.db.get('customers', customer_id)) });
+}
+
 export function refreshSale(cloud: Cloud, id: string | null): void {
   const sale = cloud.db.get('sales', id);
   if (!sale || isCalledOff(sale)) return;
   const { paid, received, isSettled, tillStatus } = moneyOf(cloud, sale.id);
   const isPaid = isSettled || received >= payableCents(sale);
-  const entries = () => cloud.db.where('credit_transactions', { transaction_id: id, deleted_at: null });
-  const refund = returnState(cloud, sale.id, !isPaid && !isOnAccount({ rows: entries() }));
+  const refund = returnState(cloud, sale.id, !isPaid && !standsOnAccount(cloud, sale.id));
   const paidAt = isPaid ? (sale.buyer_paid_at ?? cloud.nowIso()) : null;
   // Money that the platform holds has its own way to the outlet.
   const isHeld = !['not_received', 'received'].includes(sale.store_funds_status);

@@ -176,3 +176,16 @@ test('the owner reads which sales went with the sample goods', async () => {
   await manager.push({ ...row, payload: { ...payload, items } }, remove);
   expect(await told()).toEqual([expect.stringContaining('#SOLD, ₵160.00')]);
 });
+
+test('whoever is said to have taken money reads of it', async () => {
+  const rep = await cloud.signIn('yaw');
+  const visit = { id: 'visit', agent_user_id: rep.userId, started_at: toIso(cloud.cloud.now()), ...AKUA };
+  await rep.push(operation('agent_visits', visit), sale('own', 5, { visit_id: 'visit' }));
+  expect(await told(rep)).toEqual([]);
+  await manager.push(
+    sale('counter', 5, { visit_id: 'visit' }),
+    ledgerRow('payment', -500, { recorded_by: rep.userId }),
+  );
+  const [{ body }] = await cloud.rows('messages', { type: 'named_sales' });
+  expect(body.match(/(sale|payment) .*/g)).toEqual(['sale #COUNTER, ₵160.00', 'payment of ₵5.00']);
+});

@@ -174,8 +174,17 @@ export function tellOfEarlierDay(authored: AuthoredOperation, time: string | nul
   tellLine(cloud, content, leadersOf(cloud, store_id), line);
 }
 
-/** A shared till can't prove who had signed in on it without a network, so whoever is named reads what counts as theirs. */
-export function tellNamedSeller(authored: AuthoredOperation, sellerId: string): void {
+/**
+ * A shared till can't prove who had signed in on it without a network, so whoever is named reads what counts as theirs. Call
+ * with a new sale or payment as it is saved. The cash of a visit is expected from its rep.
+ */
+export function tellNamed(authored: AuthoredOperation, by: string | null, visitId: string | null): void {
+  const visit = authored.cloud.db.get('agent_visits', visitId);
+  for (const userId of new Set([by, visit?.agent_user_id]))
+    if (userId && userId !== authored.actor.userId) tellAsTheirs(authored, userId);
+}
+
+function tellAsTheirs(authored: AuthoredOperation, sellerId: string): void {
   const { cloud, actor } = authored;
   const line = lineOf(authored);
   const [sender, seller] = [actor.userId, sellerId].map((id) => membershipOf(cloud, actor.store.id, id));
@@ -186,7 +195,7 @@ export function tellNamedSeller(authored: AuthoredOperation, sellerId: string): 
     sender_member_id: sender.id,
     type: 'named_sales',
     subject: `Sales in your name, sent by ${name}`,
-    body: `You have signed in before on the till that these sales come from, and they count as yours. If you sold without a network, all is well. If one of them isn't yours, tell whoever runs the outlet.`,
+    body: `These count as yours, and what was taken on a visit of yours is expected from you. If you sold without a network, all is well. If one of them isn't yours, tell whoever runs the outlet.`,
   };
   tellLine(cloud, content, [seller], line);
 }

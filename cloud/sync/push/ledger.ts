@@ -33,7 +33,7 @@ import { isCalledOffUnpacked, isShortPickOfChanged, noteRefundOfPacked } from '.
 import { isOldVoid, letRowsOfVoidCount } from '../../sales/voided-account.ts';
 import { workerOf } from './authors.ts';
 import { tellOfGivenCredit } from './given-credit.ts';
-import { tellOfEarlierDay } from './late-sales.ts';
+import { tellNamed, tellOfEarlierDay } from './late-sales.ts';
 import { madeMsOf } from './later-changes.ts';
 import {
   type AuthoredOperation,
@@ -356,7 +356,10 @@ export const credit_transactions: EntityHandler = {
       if (!isBeyondSale(row)) chargeBeforePayment(cloud, row.transaction_id);
       refreshSale(cloud, saleId);
     }
-    if (row.type === 'payment') tellOfEarlierDay(authored, row.created_at);
+    if (row.type === 'payment') {
+      tellOfEarlierDay(authored, row.created_at);
+      tellNamed(authored, row.recorded_by, row.visit_id);
+    }
     if (givesCredit) tellOfGivenCredit(authored, row);
     if (isShortSupply) noteRefundOfPacked(cloud, saleId);
     if (row.type === 'debit') evenOutDebts(cloud, saleId);

@@ -63,7 +63,7 @@ import { awaitVoidOnAccount } from '../../sales/voided-account.ts';
 import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
 import { workerOf } from './authors.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
-import { tellNamedSeller, tellOfEarlierDay } from './late-sales.ts';
+import { tellNamed, tellOfEarlierDay } from './late-sales.ts';
 import { madeMsOf, seenVersionIn } from './later-changes.ts';
 import { noEarlierThanSent } from './made-at.ts';
 import {
@@ -100,7 +100,6 @@ const FULFIL: NeededRight = ['move orders on', 'orders:fulfill'];
 const EDIT_ORDER: NeededRight = ['change orders', 'orders:update'];
 const VOID: NeededRight = ['void sales', 'sales:void'];
 const DECIDE: NeededRight = ['resolve payment issues', 'payments:refund'];
-const NAME_SELLER: NeededRight = ['name who sold', 'sales:read_all'];
 
 /**
  * What the upload says of a sale or a return, as far as its author may say it by now: how it was made stays as it came
@@ -317,10 +316,9 @@ export const transactions: EntityHandler = {
     // Above the version of the till's own copy, which it then replaces.
     if (isInCash || given !== sent) save(cloud, 'transactions', { id }, { above: 1, touch: true });
     if (!known) {
-      const named = firstText(sent.cashier_id);
-      const isNamed = named && named !== actor.userId && !mayDo(authored, NAME_SELLER);
-      if (isNamed && cloud.db.get('transactions', id)?.cashier_id === named) tellNamedSeller(authored, named);
-      tellOfEarlierDay(authored, cloud.db.get('transactions', id)?.created_at ?? null);
+      const { cashier_id = null, visit_id = null, created_at = null } = cloud.db.get('transactions', id) ?? {};
+      tellNamed(authored, cashier_id, visit_id);
+      tellOfEarlierDay(authored, created_at);
       awaitDebts(cloud, id);
       if (!isVoided(sent)) holdFundsAgain(cloud, id);
     }
