@@ -152,9 +152,22 @@ const movementsOf = (scope: ReportScope, condition = 'TRUE', having = 'TRUE') =>
     reason: row.reason && stockReasonText(row.reason),
   }));
 
-/** Goods that go from the floor to isolation may yet come back, and a sale that is called off loses none. */
-const IS_LOSS = `(m.reference_type = 'count' OR m.adjustment_type IN ${LOSSES.list})
-  AND m.reference_type IS NOT 'void' AND coalesce(m.reason, '') NOT LIKE 'Floor removal (%'`;
+/** The same goods came into isolation with it. What is only said to have gone there is lost. */
+const IS_ISOLATED = `(coalesce(m.reason, '') LIKE 'Floor removal (%' AND EXISTS (
+  SELECT 1 FROM inventory_adjustments there JOIN inventory_locations place ON place.id = there.location_id
+  WHERE there.product_id = m.product_id AND place.location_type = 'isolation' AND there.quantity_change = -m.quantity_change
+    AND abs(unixepoch(there.created_at) - unixepoch(m.created_at)) <= 60))`;
+
+/** Whoever may change stock by hand can say so before the sale is here, which may never come. */
+const IS_OF_NO_SALE = `(m.reference_type IN ('sale', 'return')
+  AND NOT EXISTS (SELECT 1 FROM transactions sale WHERE sale.id = m.reference_id))`;
+
+/**
+ * Over a movement `m` that takes goods away. Those that go from the floor to isolation may yet come back, and a sale that
+ * is called off loses none.
+ */
+export const IS_LOSS = `(m.reference_type = 'count' OR m.adjustment_type IN ${LOSSES.list} OR ${IS_OF_NO_SALE})
+  AND m.reference_type IS NOT 'void' AND NOT ${IS_ISOLATED}`;
 
 const costSql = (line: string) => `(SELECT round(total(${line}))
   FROM shipment_lines l LEFT JOIN products p ON p.id = l.product_id WHERE l.shipment_id = t.id) AS cost`;

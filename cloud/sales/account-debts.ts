@@ -123,11 +123,12 @@ export function evenOutDebts(cloud: Cloud, saleId: string | null, isDue = false)
   refreshSale(cloud, sale.id);
 }
 
-/** It was to be paid at the door, stands on no account yet, and nothing has paid it. */
+/** It was to be paid at the door, stands on no account yet or only in part, and nothing has paid it. */
 function isAskedAtDoor(cloud: Cloud, saleId: string | null): saleId is string {
   const [sale, tender] = [cloud.db.get('sales', saleId), cloud.db.get('sale_tenders', saleId)];
-  const isToCome = tender?.account_cents && !tender.debts_due_at && sale?.buyer_payment_status !== 'paid';
-  return Boolean(isToCome) && chargesOf(cloud, String(saleId)).length === 0;
+  if (!tender?.account_cents || tender.debts_due_at || sale?.buyer_payment_status === 'paid') return false;
+  const debts = chargesOf(cloud, String(saleId)).filter(isDebit);
+  return sumBy(debts, ({ amount_cents }) => amount_cents) < tender.account_cents;
 }
 
 /**

@@ -4,7 +4,7 @@ import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { stoodInFor } from './missing-goods.ts';
 import { isEvenedOut } from './order-stock.ts';
-import { isExchange, isReturn, isVoided, returnedSaleId, soldOf, TOLERANCE } from './returns.ts';
+import { isExchange, isReturn, isVoided, linesOf, quantitiesOf, returnedSaleId, soldOf, TOLERANCE } from './returns.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 import { hasShortPickDecision } from './short-pick.ts';
 
@@ -39,7 +39,10 @@ export function isExplained(cloud: Cloud, goods: MovedGoods): boolean | null {
   const sold = sale && soldBy(cloud, sale);
   if (!sale || !sold?.size) return null;
 
-  const most = (sold.get(productId) ?? 0) + TOLERANCE;
+  // No more comes back than the return says, unless it was refused and is undone on its device.
+  const isTaken = returnedId && transaction && !isVoided(transaction);
+  const most =
+    ((isTaken ? quantitiesOf(cloud, linesOf(cloud, referenceId), returnedId) : sold).get(productId) ?? 0) + TOLERANCE;
   const movements = cloud.db.where('inventory_adjustments', { reference_id: referenceId });
   const moved = (way: -1 | 1) =>
     sumBy(movements, ({ product_id, quantity_change }) =>

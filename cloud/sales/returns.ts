@@ -1,4 +1,4 @@
-import { returnCreditTakenBackId } from '#lib/trade/money/ledger-ids.ts';
+import { decidedRefundCreditId, returnCreditTakenBackId } from '#lib/trade/money/ledger-ids.ts';
 import { BY_PROVIDER } from '#lib/trade/money/payment-methods.ts';
 import { refundedCents, refundsOf } from '#lib/trade/money/refunds.ts';
 import { CALLED_OFF, CANCELLED } from '#lib/trade/orders/called-off.ts';
@@ -6,6 +6,7 @@ import { isShortRefund, shortRefundIdForSale } from '#lib/trade/orders/short-sup
 import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { conflict } from '../core/refusal.ts';
+import type { Row } from '../core/tables.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
 
 export const TOLERANCE = 1e-4;
@@ -41,7 +42,7 @@ export const baseOf = (line: JsonRecord): number =>
   );
 
 /** Base units by product: goods may come back in another unit than they were sold in. */
-function quantitiesOf(cloud: Cloud, lines: JsonRecord[], returnedId?: string | null): Map<unknown, number> {
+export function quantitiesOf(cloud: Cloud, lines: JsonRecord[], returnedId?: string | null): Map<unknown, number> {
   const quantities = new Map<unknown, number>();
   for (const line of lines) {
     const goods = goodsOf(cloud, line, returnedId);
@@ -54,6 +55,16 @@ export const linesOf = (cloud: Cloud, transactionId: string) =>
   cloud.db.where('transaction_items', { transaction_id: transactionId, deleted_at: null });
 
 export const soldOf = (cloud: Cloud, saleId: string) => quantitiesOf(cloud, linesOf(cloud, saleId));
+
+/**
+ * The store credit that the ledger row of this id gives with a return, or with what somebody has decided about a refund.
+ * What went back by another way is none besides.
+ */
+export function creditGivenBy(refund: Row<'transactions'>, id: string): number {
+  const { way, cents } = asRecord(asRecord(refund.metadata).decidedRefund);
+  if (id === decidedRefundCreditId(refund.id)) return way === 'store_credit' ? Number(cents) : 0;
+  return isReturn(refund) && id === refund.id ? (refundsOf(refund).store_credit ?? 0) : 0;
+}
 
 /** What these goods of a sale cost at most: some may have been cheaper than others. */
 export function costliestOf(cloud: Cloud, saleId: string, lines: JsonRecord[]): number {

@@ -240,7 +240,10 @@ function followSale(cloud: Cloud, before: Transaction | undefined, after: Transa
   const isPaidSince = before?.payment_status === 'pending' && sentStatus === 'completed' && isPaidOnWord(cloud, after);
   if (isPaidSince) save(cloud, 'sale_tenders', { id, settled: true });
   const isPaidAhead = PAID_LATER.includes(after.payment_method) && cloud.db.get('sale_tenders', id)?.settled;
-  if (isPaidSince || isPaidAhead) notePaidAtDoor(cloud, id, toIso(cloud.madeMsOf?.('payment_status') ?? cloud.now()));
+  if (isPaidSince || isPaidAhead) {
+    const paidMs = cloud.madeMsOf?.('payment_status') ?? cloud.now();
+    notePaidAtDoor(cloud, id, toIso(Math.max(paidMs, Date.parse(after.created_at))));
+  }
   // What had paid a sale stays with it, also where its void comes first.
   if (!before || !isVoided(after)) refreshSale(cloud, id);
   if (isVoided(after) && !(before && isVoided(before))) {
@@ -268,6 +271,12 @@ function saveUndoneReturn(cloud: Cloud, store_id: string, transaction: JsonRecor
   notePaidTwice(cloud, row.id, { at: transaction.created_at, cents: refundedCents(transaction, IN_CASH) });
 }
 
+/** Money goes back with a void, and only a return is refused. */
+function outcomeOf(sent: JsonRecord, isSale: boolean): Transaction['outcome'] | undefined {
+  const outcome = isVoided(sent) && withFactsFromNotes('transactions', sent).outcome;
+  return outcome ? (isSale ? 'voided' : 'refused') : undefined;
+}
+
 export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Upload): void {
   const { transaction: given, lines } = upload;
   const before = cloud.db.get('transactions', given.id);
@@ -278,6 +287,8 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
   if (!before && isSale && !store.is_active && isOnlyPromised)
     throw conflict('The store is not accepting new orders right now.', 'STORE_NOT_SELLING');
   if (!before && !isSale && !isVoid) assertReturnable(cloud, store.id, given, lines);
+  if (before && isSale && Number(given.total_cents) < 0)
+    throw conflict('A sale cannot become a return.', 'INELIGIBLE_SALE');
   // A return that was refused, and then undone on its device, only tells the other tills what it paid out.
   if (!before && !isSale && isVoid) {
     saveUndoneReturn(cloud, store.id, given, lines);
@@ -317,8 +328,8 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
     'transactions',
     {
       ...omit(sent, ['deleted_at', ...fixed]),
-      // A till that has not heard of it sends the sale as it was.
-      outcome: (isVoid && withFactsFromNotes('transactions', sent).outcome) || before?.outcome,
+      // A till that has not heard of it sends the sale as it was, and what was handed back stays so.
+      outcome: before?.outcome ?? outcomeOf(sent, isSale),
       store_id: store.id,
       customer_id: survivorId(cloud, before ? before.customer_id : firstText(sent.customer_id)),
       payment_status: isVoid ? 'cancelled' : (before?.payment_status ?? firstText(sent.payment_status) ?? 'completed'),

@@ -61,15 +61,17 @@ function missingCents(cloud: Cloud, sale: Sale, noted: JsonRecord): number {
   const { brought, refundedCents } = saleMoney(cloud, sale);
   const atSaleCents = sumBy(brought, ({ way, isLater, cents }) => (isLater || way === 'store_credit' ? 0 : cents));
   const named = cloud.db.where('credit_transactions', { transaction_id: sale.id, deleted_at: null });
+  // Its till's own rows name no sale, and may do so all the same.
+  const ownIds = VOID_PARTS.map((part) => voidReversalIdForSale(sale.id, part));
   const charged = named.filter(
     (row) =>
       !PAYMENT_ENTRIES.includes(row.type) &&
       !isCausedBy(row, 'refunded_twice') &&
-      row.id !== missingVoidIdForSale(sale.id),
+      ![...ownIds, missingVoidIdForSale(sale.id)].includes(row.id),
   );
-  const takenOff = VOID_PARTS.flatMap(
-    (part) => cloud.db.get('credit_transactions', voidReversalIdForSale(sale.id, part)) ?? [],
-  ).filter(({ type }) => type === 'adjustment');
+  const takenOff = ownIds
+    .flatMap((id) => cloud.db.get('credit_transactions', id) ?? [])
+    .filter(({ type }) => type === 'adjustment');
   // Returns that its till had not heard of are out twice, and a case of their own.
   const paidBack = paidOutCents([refundsOf({ metadata: noted })]) + heardRefundCents(noted, refundedCents);
   const standing = sumBy([...charged, ...takenOff], creditRowBalanceAmount);

@@ -13,7 +13,7 @@ import type { LedgerRow } from '../../customers/ledger.ts';
 import { membershipOf } from '../../members/access.ts';
 import { displayName, othersInCharge } from '../../members/members.ts';
 import { tellLine } from '../../messages/send.ts';
-import { costliestOf, isReturn, linesOf } from '../../sales/returns.ts';
+import { costliestOf, creditGivenBy, isReturn, linesOf } from '../../sales/returns.ts';
 import { saleVoidedBy } from '../../sales/voided-account.ts';
 import type { AuthoredOperation } from './operation.ts';
 
@@ -38,9 +38,7 @@ function explainedCents(cloud: Cloud, row: LedgerRow): number {
     // What these rows give too much is taken back here, but for voids of earlier tills.
     return asRecord(voided?.metadata).void ? Infinity : (voided?.total_cents ?? 0);
   }
-  const { way, cents } = asRecord(asRecord(sale.metadata).decidedRefund);
-  if (id === decidedRefundCreditId(sale.id)) return way === 'store_credit' ? Number(cents) : 0;
-  if (isReturn(sale)) return id === sale.id ? (refundsOf(sale).store_credit ?? 0) : 0;
+  if (isReturn(sale) || id === decidedRefundCreditId(sale.id)) return creditGivenBy(sale, id);
   if (row.cause !== 'goods_returned') return 0;
   const named = cloud.db.where('credit_transactions', {
     ...pick(row, ['customer_id', 'transaction_id']),

@@ -10,7 +10,6 @@ import {
 } from '#lib/trade/money/ledger-ids.ts';
 import { CLEARING_ENDS, clearingOf } from '#lib/trade/money/ledger-rows.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
-import { refundsOf } from '#lib/trade/money/refunds.ts';
 import { isShortRefund, shortSupplyCents } from '#lib/trade/orders/short-supply.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
@@ -27,7 +26,7 @@ import { tellOverruled } from '../../messages/overruled.ts';
 import { bookAccountPaymentAgain } from '../../payments/charges.ts';
 import { chargeBeforePayment, evenOutDebts, hasLeftOnAccount } from '../../sales/account-debts.ts';
 import { giveLateDebtBack } from '../../sales/cancellation.ts';
-import { isVoided, returnedSaleId } from '../../sales/returns.ts';
+import { creditGivenBy, isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
 import { allocationsOf, isCalledOff, moneyOf, PAYMENT_SHARE_TABLES, refreshSale } from '../../sales/sale-state.ts';
 import { isCalledOffUnpacked, isShortPickOfChanged, noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { isOldVoid, letRowsOfVoidCount } from '../../sales/voided-account.ts';
@@ -120,9 +119,20 @@ function joinClearing(known: JsonRecord, sent: JsonRecord, { status = '', isOlde
   };
 }
 
+/** Nobody knows when a cheque clears before it has, and a time that is known stays. */
+function withStepsSoFar({ cloud, clockAheadMs }: AuthoredOperation, sent: unknown, status: string): JsonRecord {
+  const [details, reached] = [asRecord(sent), CLEARING_STEPS.indexOf(status)];
+  const times = CLEARING_STEPS.flatMap((step, index) => {
+    const at = details[`${step}_at`];
+    return at ? [[`${step}_at`, index > reached ? null : timeHere(cloud, at, clockAheadMs)]] : [];
+  });
+  return { ...details, ...Object.fromEntries(times) };
+}
+
 function moveClearing(authored: AuthoredOperation, known: LedgerRow, clearing: string): void {
-  const [before, given] = [asRecord(known.cheque_details), asRecord(authored.payload.cheque_details)];
-  const sent = clearingOf({ type: known.type, cheque_details: { status: clearing, ...given } }) ?? clearing;
+  const [before, details] = [asRecord(known.cheque_details), asRecord(authored.payload.cheque_details)];
+  const sent = clearingOf({ type: known.type, cheque_details: { status: clearing, ...details } }) ?? clearing;
+  const given = withStepsSoFar(authored, details, sent);
   tellOfOtherEnd(authored, known, { known: clearing, sent });
   const isOlder = CLEARING_STEPS.indexOf(sent) < CLEARING_STEPS.indexOf(clearing);
   const status = isOlder ? clearing : sent;
@@ -204,13 +214,12 @@ const isCustomerOf = (
 ): boolean =>
   customer_id !== null && survivorId(cloud, customer_id) === survivorId(cloud, firstText(payload.customer_id));
 
-/** The store credit that a refund for missing goods gives under this id. What went back by another way is none besides. */
-function shortRefundCredit(cloud: Cloud, refundId: string | null, id: string): number | null {
+/** Of two tills that took the same goods back, or packed the order short, the first is right, also where the second gave more. */
+function mostCredit(cloud: Cloud, refundId: string | null, id: string): number {
   const refund = cloud.db.get('transactions', refundId);
-  if (!refund || !isShortRefund(refund)) return null;
-  const { way, cents } = asRecord(asRecord(refund.metadata).decidedRefund);
-  if (id === refund.id) return refundsOf(refund).store_credit ?? 0;
-  return id === decidedRefundCreditId(refund.id) && way === 'store_credit' ? Number(cents) : 0;
+  if (!refund || !isReturn(refund) || isVoided(refund)) return Infinity;
+  // A decision may come behind its credit.
+  return id === refund.id ? creditGivenBy(refund, id) : creditGivenBy(refund, id) || Infinity;
 }
 
 /** Whoever packs an order or takes its payment credits what was not there, and no more than that. */
@@ -219,8 +228,7 @@ function isForMissingGoods(authored: AuthoredOperation, id: string): boolean {
   const saleId = firstText(payload.transaction_id) ?? '';
   const cents = Math.abs(firstNumber(payload.amount_cents) ?? 0);
   const refund = cloud.db.get('transactions', saleId);
-  const given = shortRefundCredit(cloud, saleId, id);
-  if (refund && given !== null) return given > 0 && isCustomerOf(authored, refund);
+  if (refund && isShortRefund(refund)) return creditGivenBy(refund, id) > 0 && isCustomerOf(authored, refund);
   const sale = cloud.db.get('sales', saleId);
   if (id !== codShortSupplyCreditIdForSale(saleId)) return false;
   return !sale || (isCustomerOf(authored, sale) && cents <= shortSupplyCents(sale));
@@ -332,17 +340,17 @@ export const credit_transactions: EntityHandler = {
       throw new Refusal(409, sentence, { code: 'CHARGE_NOT_FOUND', needs_review: true });
     }
     const sentCents = requireNumber(payload, 'amount_cents');
-    // Of two tills that packed the order short, the first is right, also where the second gave more.
-    const most = shortRefundCredit(cloud, saleId, id) || Infinity;
-    const amount_cents = isSettled ? 0 : Math.max(sentCents, -most);
+    const amount_cents = isSettled ? 0 : Math.max(sentCents, 0 - mostCredit(cloud, saleId, id));
     const timed = withTimesHere(authored, payload, ['created_at']);
     const facts = withFacts(timed);
+    const clearing = clearingOf({ type, cheque_details: payload.cheque_details });
     // Such a void has taken the cash of its sale out of the drawer, but none that comes after it.
     const isAfterOldVoid = PAYMENT_ENTRIES.includes(type) && isOldVoid(cloud, saleId);
     const givesCredit = sentCents < 0 && !PAYMENT_ENTRIES.includes(type) && !isForMissingGoods(authored, id);
     const row = saveLedgerRow(cloud, {
       ...facts,
       ...(isAfterOldVoid && { transaction_id: null }),
+      ...(clearing !== null && { cheque_details: withStepsSoFar(authored, payload.cheque_details, clearing) }),
       recorded_by: workerOf(authored, payload.recorded_by),
       id,
       type,

@@ -257,6 +257,12 @@ function detailsHere(authored: AuthoredOperation, details: JsonRecord, known: un
 const isOfPacking = ({ cloud }: AuthoredOperation, refund: JsonRecord): boolean =>
   isShortRefund(refund) && !isTakenHome(cloud, firstText(refund.payment_ref));
 
+/** What was to be paid at the door counts on the day on which its till says that it was. */
+function tellOfEarlierPayment(authored: AuthoredOperation, { id, metadata }: Row<'transactions'>): void {
+  const paidAt = firstText(asRecord(authored.cloud.db.get('transactions', id)?.metadata).paidAt);
+  if (paidAt && paidAt !== asRecord(metadata).paidAt) tellOfEarlierDay(authored, paidAt);
+}
+
 export const transactions: EntityHandler = {
   changedHands: true,
 
@@ -323,6 +329,7 @@ export const transactions: EntityHandler = {
       if (!isVoided(sent)) holdFundsAgain(cloud, id);
     }
     if (before) tellOfEarlierDelivery(authored, before);
+    if (known) tellOfEarlierPayment(authored, known);
     letVoidReplaceCancellation(cloud, id);
     awaitVoidOnAccount(cloud, known, id);
     const hereAt = timeHere(cloud, sent.updated_at, authored.clockAheadMs);

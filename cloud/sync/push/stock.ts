@@ -1,4 +1,5 @@
 import { withoutDust } from '#lib/quantity.ts';
+import { LOSSES } from '#lib/trade/goods/movement-kinds.ts';
 import { readStockCount } from '#lib/trade/goods/stock-count.ts';
 import { asRecord, firstText } from '#lib/values.ts';
 import type { Filter } from '../../core/database.ts';
@@ -76,7 +77,10 @@ function findSaleOf(authored: AuthoredOperation): boolean | null {
 
 const SHIPPED = /^(transfer|consignment|isolation)/;
 
-/** What a movement by hand may say of itself. Deliveries and transfers are made here, and what left as lost is no sale. */
+/**
+ * What a movement by hand may say of itself. Deliveries and transfers are made here, and whatever else somebody takes off a
+ * shelf is lost: the report of losses would not name it as a sale, or as a delivery below nothing.
+ */
 function causeOf(authored: AuthoredOperation) {
   const { payload, actor } = authored;
   const cause = pick(payload, ['reference_type', 'reference_id', 'adjusted_by']);
@@ -86,7 +90,10 @@ function causeOf(authored: AuthoredOperation) {
   return {
     ...(isOwn(cause.reference_type) && cause),
     adjusted_by: actor.userId,
-    adjustment_type: isOwn(adjustment_type) ? adjustment_type : 'correction',
+    adjustment_type:
+      isOwn(adjustment_type) && (changeOf(authored) >= 0 || LOSSES.includes(adjustment_type))
+        ? adjustment_type
+        : 'correction',
   };
 }
 

@@ -600,3 +600,121 @@ test('a rep is paid for what was delivered after it was ordered, and for custome
   await cashier.push(operation('customers', customer));
   expect((await cloud.row('customers', 'new')).created_by).toBe(cashier.userId);
 });
+
+const CASH = "SELECT total(cents) FROM money_movements WHERE place = 'drawer'";
+
+test('a deposit stays in the drawer, whatever return comes under its id', async () => {
+  await cashier.push(sale('sold', 5), ledgerRow('payment', -16_000, { id: 'deposit' }));
+  const before = cloud.cloud.db.number(CASH);
+  const { payload, ...refund } = returnOf('sold', 2);
+  const items = [{ ...payload.items[0], id: 'returned' }];
+  const transaction = { ...payload.transaction, id: 'deposit' };
+  await manager.push({ ...refund, payload: { transaction, items } });
+  expect(cloud.cloud.db.number(CASH)).toBe(before - 6400);
+});
+
+test.each([1, 16_000])(
+  'money of an order pays all of it, of which its till has put %i on the account',
+  async (cents) => {
+    const id = codBookingDebitIdForSale('order');
+    const paid = ledgerRow('payment', -16_000, { transaction_id: 'order' });
+    await rep.push(
+      sale('order', 5, { ...AT_DOOR, ...AKUA }),
+      ledgerRow('debit', cents, { id, transaction_id: 'order' }),
+    );
+    expect(await areTaken(rep, paid, delivered('order'))).toEqual([true, true]);
+    await cloud.advanceClock(HOUR_MS);
+    await cashier.push();
+    expect([await owed(), (await cloud.row('sales', 'order')).buyer_payment_status]).toEqual([0, 'paid']);
+  },
+);
+
+test('cash that was paid at the door on an earlier day is for somebody to look at', async () => {
+  await cashier.push(sale('honest', 5, AT_DOOR), sale('dated back', 5, AT_DOOR));
+  await cloud.advanceClock(50 * HOUR_MS);
+  await signInAgain();
+  await cashier.pull();
+  const paid = (id: string, more = {}) => {
+    const { payload, ...row } = sale(id, 5, { payment_status: 'completed' });
+    return { ...row, payload: { ...payload, ...more } };
+  };
+  const told = async () => (await messages()).filter(({ type }) => type === 'earlier_day').length;
+  await cashier.push(paid('honest'));
+  expect(await told()).toBe(0);
+  await cashier.push(paid('dated back', { conflict_hint: { resolved_at: ago(26) } }));
+  expect(await told()).toBe(1);
+});
+
+test('a cheque clears when whoever may say so says it', async () => {
+  const cheque = (status: string, times = {}, kind = 'create') => ({
+    ...ledgerRow('cheque', -16_000, { id: 'cheque', cheque_details: { status, ...times } }),
+    operation: kind,
+  });
+  await cashier.push(cheque('pending', { cleared_at: ago(900) }));
+  const cleared_at = ago(0);
+  await manager.push(cheque('cleared', { cleared_at }, 'update'));
+  expect((await cloud.row('credit_transactions', 'cheque')).cheque_details).toMatchObject({ cleared_at });
+});
+
+test('a return gives the store credit that it says it gave, and its goods come back once', async () => {
+  const before = await stock();
+  const back = async (id: string, payment_method: string, credit: number) => {
+    const { payload, ...refund } = returnOf(`sold ${id}`, 2);
+    const transaction = { ...payload.transaction, ...AKUA, id, payment_method };
+    const items = [{ ...payload.items[0], id: `${id}-line` }];
+    await cashier.push(sale(`sold ${id}`, 5, AKUA), ofSale(`sold ${id}`, -5));
+    await manager.push(
+      { ...refund, payload: { transaction, items } },
+      ledgerRow('credit', credit, { id, transaction_id: id }),
+      movement(2, { reference_type: 'return', reference_id: id, metadata: { originalTransactionId: `sold ${id}` } }),
+    );
+    return owed();
+  };
+  expect(await back('in cash', 'cash', -6400)).toBe(0);
+  expect(await back('too much', 'store_credit', -64_000)).toBe(-6400);
+  expect(await back('honest', 'store_credit', -6400)).toBe(-12_800);
+  const again = movement(2, { reference_type: 'return', reference_id: 'honest' });
+  expect(await areTaken(cashier, again)).toEqual([false]);
+  expect(await stock()).toBe(before - 9);
+});
+
+test('what was voided stays so, and no sale becomes a return', async () => {
+  await cashier.push(sale('voided', 5), sale('sold', 5));
+  const undone = { at: ago(0), refundedCents: 16_000, refundedBy: { cash: 16_000 } };
+  const called = (outcome: string) =>
+    sale('voided', 5, { payment_status: 'cancelled', outcome, metadata: { void: undone } });
+  await manager.push(called('voided'));
+  await cashier.push(called('refused'));
+  expect((await cloud.row('transactions', 'voided')).outcome).toBe('voided');
+  expect(await areTaken(manager, sale('sold', -5))).toEqual([false]);
+  expect((await cloud.row('sales', 'sold')).total_cents).toBe(16_000);
+});
+
+test('a void takes its sale off the account once, also where its row names the sale', async () => {
+  const void_ = { at: ago(0), refundedCents: 0, refundedBy: {} };
+  await cashier.push(saleOnAccount('sold', 5), ledgerRow('debit', 16_000, { transaction_id: 'sold' }));
+  await manager.push(
+    saleOnAccount('sold', 5, { payment_status: 'cancelled', outcome: 'voided', metadata: { void: void_ } }),
+    ledgerRow('adjustment', -16_000, {
+      id: voidReversalIdForSale('sold', 'newCredit'),
+      transaction_id: 'sold',
+      cause: 'sale_voided',
+    }),
+  );
+  await cloud.advanceClock(HOUR_MS);
+  await cashier.push();
+  expect(await owed()).toBe(0);
+});
+
+test.each([
+  ['received', 'correction'],
+  ['restock', 'correction'],
+  ['damage', 'damage'],
+])('goods that leave the shelf by hand as %s are reported as lost', async (adjustment_type, stored) => {
+  await manager.push(
+    movement(-5, { adjustment_id: 'gone', adjustment_type }),
+    movement(5, { adjustment_id: 'came', adjustment_type }),
+  );
+  const types = await Promise.all(['gone', 'came'].map((id) => cloud.row('inventory_adjustments', id)));
+  expect(types.map((row) => row.adjustment_type)).toEqual([stored, adjustment_type]);
+});
