@@ -12,6 +12,7 @@ import { nodeDriver } from '#tests/node-driver.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
 import { wireSyncEngine } from '../../src/start/sync.ts';
 import { sellMany } from './backlog.ts';
+import { processorMs } from './processor-time.ts';
 import { UNWATCHED } from './rig.ts';
 
 const SALES = 1000;
@@ -59,10 +60,9 @@ async function openCloud(folder: string, device: string) {
   };
   const call = async (path: string, body: object) => {
     const request = new Request(`${running.url}/api${path}`, { method: 'POST', headers, body: JSON.stringify(body) });
-    const began = process.cpuUsage();
+    const began = processorMs();
     const answer = await (await running.fetch(request)).text();
-    const { user, system } = process.cpuUsage(began);
-    return { answer: JSON.parse(answer), ms: (user + system) / 1000 };
+    return { answer: JSON.parse(answer), ms: processorMs() - began };
   };
   const { token } = (await call('/auth/login-passcode', { phone, passcode, storeId })).answer;
   headers.Authorization = `Bearer ${token}`;

@@ -1,6 +1,6 @@
 // `npm run bench -- --years 3`: what a till does every day, in a shop that has just begun and in the same shop years
 // later. The files of both are made once and kept. It asks the services without a browser, so it takes a minute, and its
-// times are for comparing: whatever grows costs by how much there is.
+// times are of the processor and for comparing: whatever grows costs by how much there is.
 import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
@@ -37,6 +37,7 @@ import type { Cloud } from '../../cloud/core/cloud.ts';
 import { insertUnlogged } from '../../cloud/core/rows.ts';
 import { wireSyncEngine } from '../../src/start/sync.ts';
 import { sellMany } from './backlog.ts';
+import { processorMs } from './processor-time.ts';
 import { UNWATCHED } from './rig.ts';
 
 const SHELF = '.cache/bench-shop';
@@ -222,13 +223,13 @@ async function measureTill(file: string): Promise<[string, Measured][]> {
   const driver = nodeDriver(copy);
   let statements: { text: string; ms: number }[] = [];
   const timed = (statement: Statement, began: number) =>
-    statements.push({ text: 'sql' in statement ? statement.sql : statement.op, ms: performance.now() - began });
+    statements.push({ text: 'sql' in statement ? statement.sql : statement.op, ms: processorMs() - began });
   await switchDatabase({
     ...driver,
     async open(onLost) {
       const connection = await driver.open(onLost);
       const send = async (statement: Statement) => {
-        const began = performance.now();
+        const began = processorMs();
         try {
           return await connection.send(statement);
         } finally {
@@ -242,6 +243,7 @@ async function measureTill(file: string): Promise<[string, Measured][]> {
   resetSession();
   await pretendSignedIn({ userId: DEMO_PEOPLE.abena.id, storeId, role: 'owner' });
   await createLateIndexes(sharedDb);
+  await bookCollections();
   // The first one after an update or a download looks at everything.
   await runLocalDataIntegrity({ trigger: 'startup', storeId });
 
@@ -249,9 +251,9 @@ async function measureTill(file: string): Promise<[string, Measured][]> {
   for (const [what, ask] of Object.entries(ASKED)) {
     for (let turn = 0; turn < TRIES; turn++) {
       statements = [];
-      const began = performance.now();
+      const began = processorMs();
       await ask();
-      const ms = performance.now() - began;
+      const ms = processorMs() - began;
       const longest = statements.reduce((most, each) => (each.ms > most.ms ? each : most));
       if (ms < (found.get(what)?.ms ?? Infinity)) found.set(what, { ms, holdMs: longest.ms, longest: longest.text });
     }
@@ -270,9 +272,9 @@ async function measureCloud(file: string): Promise<[string, Measured][]> {
   for (const [what, ask] of Object.entries(ASKED_OF_CLOUD)) {
     let ms = Infinity;
     for (let turn = 0; turn < TRIES; turn++) {
-      const began = performance.now();
+      const began = processorMs();
       await ask(till);
-      ms = Math.min(ms, performance.now() - began);
+      ms = Math.min(ms, processorMs() - began);
     }
     found.push([what, { ms, holdMs: 0, longest: '' }]);
   }
@@ -281,10 +283,18 @@ async function measureCloud(file: string): Promise<[string, Measured][]> {
   return found;
 }
 
-const measure = async (shop: string) => {
-  const [till, cloud] = filesOf(shop);
-  return new Map([...(await measureTill(till)), ...(await measureCloud(cloud))]);
-};
+/** Each figure is the least of two rounds, for in the first one the program warms up. */
+async function measure(...shops: string[]): Promise<Map<string, Measured>[]> {
+  const found = shops.map(() => new Map<string, Measured>());
+  for (let round = 0; round < 2; round++) {
+    for (const [at, shop] of shops.entries()) {
+      const [till, cloud] = filesOf(shop);
+      for (const [what, figure] of [...(await measureTill(till)), ...(await measureCloud(cloud))])
+        if (figure.ms < (found[at]?.get(what)?.ms ?? Infinity)) found[at]?.set(what, figure);
+    }
+  }
+  return found;
+}
 
 export async function compareYears(years: number): Promise<void> {
   const copies = Math.max(1, Math.round((years * 365) / YOUNG.days) - 1);
@@ -311,7 +321,7 @@ export async function compareYears(years: number): Promise<void> {
     }
   });
 
-  const [before, after] = [await measure(young), await measure(old)];
+  const [before = new Map(), after = new Map()] = await measure(young, old);
   const sales = [YOUNG.sales, YOUNG.sales * (copies + 1)].map((count) => count.toLocaleString('en'));
   log(`\n${''.padEnd(28)}${sales.map((count) => `${count} sales`.padStart(16)).join('')}`);
   for (const [what, { ms }] of before) {

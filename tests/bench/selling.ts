@@ -50,7 +50,7 @@ export async function searching({ page }: Rig): Promise<Figure[]> {
   await field.fill('');
   await field.blur();
   return [
-    ofTries('Product search, next letter to goods', nextLetters, 16, 50),
+    ofTries('Product search, next letter to goods', nextLetters, 16, 45),
     ofTries('Product search, new word to goods', newWords, 25, 100),
   ];
 }
@@ -78,7 +78,7 @@ export async function lateFrames(page: Page, list: string, what: string): Promis
 }
 
 export async function scrolling({ page }: Rig): Promise<Figure[]> {
-  return [{ ...(await lateFrames(page, GRID, 'Late frames while scrolling')), target: 0, slowTarget: 5 }];
+  return [{ ...(await lateFrames(page, GRID, 'Late frames while scrolling')), target: 0, slowTarget: 3 }];
 }
 
 export async function tapping({ page }: Rig): Promise<Figure[]> {
@@ -114,5 +114,5 @@ export async function cashSales({ page }: Rig): Promise<Figure[]> {
     times.push((await timeOfCommit(page, 'INSERT INTO transactions', pressed)) - pressed);
     await finishSale(page);
   }
-  return [ofTries('Cash sale, press to safely on disk', times, 16, 60)];
+  return [ofTries('Cash sale, press to safely on disk', times, 16, 45)];
 }
