@@ -1,49 +1,19 @@
 // `npm run bench -- --beside FOLDER`: what 1,000 pushed sales cost the cloud, beside the cloud of another commit, as
 // `git worktree add` and `npm install` put it into that folder. Both answer each request in turn, and processor time is
 // measured, so that whatever else the machine does slows them alike.
+import { once } from 'node:events';
 import { resolve } from 'node:path';
+import { Worker } from 'node:worker_threads';
 import { sumBy } from '#lib/values.ts';
-import { triggerForegroundSync } from '#services/outbox/triggers.ts';
-import { downloadAndBootstrapStore } from '#services/sync/download/store/download-store.ts';
-import { DEMO_OUTLETS, DEMO_PEOPLE, startTestCloud } from '#tests/cloud.ts';
-import { switchDatabase } from '#tests/database.ts';
-import { resetDevice } from '#tests/device.ts';
-import { nodeDriver } from '#tests/node-driver.ts';
-import { resetSession, signInAs } from '#tests/session.ts';
-import { wireSyncEngine } from '../../src/start/sync.ts';
-import { sellMany } from './backlog.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE } from '#tests/cloud.ts';
 import { processorMs } from './processor-time.ts';
-import { UNWATCHED } from './rig.ts';
 
 const SALES = 1000;
 const ROUNDS = 6;
 const SHOP = { products: 2000, customers: 1000, sales: 5000, days: 30 };
 
 const storeId = DEMO_OUTLETS.adum.id;
-const { id: cashierId, phone, passcode } = DEMO_PEOPLE.akosua;
-
-/** The uploads of a till that was offline for all these sales. */
-async function recordUploads(): Promise<{ device: string; uploads: any[] }> {
-  const cloud = await startTestCloud(UNWATCHED);
-  cloud.grow(SHOP);
-  await switchDatabase(nodeDriver());
-  const till = resetDevice(cloud.apiUrl);
-  resetSession();
-  wireSyncEngine();
-  await signInAs('akosua', 'adum');
-  await downloadAndBootstrapStore(storeId);
-  till.setOnline(false);
-  await sellMany(SALES, storeId, cashierId);
-  till.setOnline(true);
-  await triggerForegroundSync();
-  const pushes = till.requests.filter(({ path, body }) => path === '/sync/push' && body.operations.length > 0);
-  till.setOnline(false);
-  await cloud.close();
-  return {
-    device: String(pushes[0]?.headers.get('X-Device-Id')),
-    uploads: pushes.map(({ body: { feed: _, ...body } }) => body),
-  };
-}
+const { phone, passcode } = DEMO_PEOPLE.akosua;
 
 /** A cloud of the commit in that folder, which answers an upload and tells the milliseconds that it took. */
 async function openCloud(folder: string, device: string) {
@@ -82,13 +52,22 @@ async function openCloud(folder: string, device: string) {
 export async function comparePushes(other: string): Promise<void> {
   const log = console.log;
   Object.assign(console, { log: () => {}, info: () => {}, debug: () => {}, warn: () => {} });
-  const { device, uploads } = await recordUploads();
+  // In a thread of its own: a program that has also run this folder's till runs its cloud more slowly.
+  const till = new Worker(new URL('./pushed-sales.ts', import.meta.url), {
+    workerData: { sales: SALES, shop: SHOP },
+    stdout: true,
+    stderr: true,
+  });
+  const [{ device, uploads }] = await once(till, 'message');
+  await till.terminate();
   const folders = [resolve(other), process.cwd()];
-  const least = folders.map(() => uploads.map(() => Infinity));
+  const least: number[][] = folders.map(() => uploads.map(() => Infinity));
   for (let round = 0; round < ROUNDS; round++) {
     const clouds = await Promise.all(folders.map((folder) => openCloud(folder, device)));
     for (const [at, upload] of uploads.entries()) {
-      for (const [which, cloud] of clouds.entries()) {
+      const turns = [...clouds.entries()];
+      // Whoever comes second finds its memory taken by the first.
+      for (const [which, cloud] of (at + round) % 2 === 0 ? turns : turns.reverse()) {
         const ms = await cloud.push(upload);
         const best = least[which];
         // The first round warms up.
