@@ -19,6 +19,8 @@ export function addSupplierOfDelivery(): void {
   addSupplier();
 }
 
+export const isDeliveryWaiting = (): boolean => awaited !== undefined;
+
 export function noteNewSupplier(supplierId: string): void {
   if (awaited) awaited = { supplierId };
 }

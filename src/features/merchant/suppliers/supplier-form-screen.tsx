@@ -2,7 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useHeldForm } from '#features/shared/use-kept.ts';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
-import { noteNewSupplier } from '#features/warehouse/create-links.ts';
+import { isDeliveryWaiting, noteNewSupplier } from '#features/warehouse/create-links.ts';
 import { isEmail } from '#lib/email.ts';
 import { normalizePhoneDigits } from '#lib/phone.ts';
 import { UserError } from '#lib/user-error.ts';
@@ -75,6 +75,7 @@ interface FormProps {
 function SupplierForm({ merchantId, outlet, supplier, goBack }: FormProps) {
   const [loaded] = useState(() => valuesOf(supplier));
   const [saved, setSaved] = useState(false);
+  const [isForDelivery] = useState(isDeliveryWaiting);
 
   const form = useHeldForm(`supplier:${supplier?.id ?? merchantId}`, {
     initial: loaded,
@@ -130,7 +131,9 @@ function SupplierForm({ merchantId, outlet, supplier, goBack }: FormProps) {
   return (
     <FormScreenLayout
       eyebrow={outlet?.name}
-      subtitle="Shared by every outlet that it is assigned to."
+      subtitle={
+        isForDelivery ? 'Your delivery is kept as you typed it.' : 'Shared by every outlet that it is assigned to.'
+      }
       onBack={goBack}
       onSubmit={form.submit}
       footer={
