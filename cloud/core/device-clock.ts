@@ -7,26 +7,31 @@ import { save } from './rows.ts';
 
 /** Longer than any request is under way. */
 export const LONGEST_DELAY_MS = 15 * MINUTE_MS;
+/** A clock that was set while the device was off is likelier than a request that took longer. */
+const LIKELY_DELAY_MS = 2 * MINUTE_MS;
 
 interface SentClock {
   /** The device's time as it sent the request. */
   sentAt?: unknown;
-  /** What it has measured itself. It can't have, before the first answer after its start. */
+  /** What it has measured itself. */
   clockAheadMs?: unknown;
+  /** It did so before its last start. */
+  clockIsGuessed?: unknown;
 }
 
 /** Nothing arrives before it is sent, and the line may have held it up, so what is known counts as long as it fits. */
-function aheadMs(sentMs: number, arrivedMs: number, known: number | null): number {
+function aheadMs(sentMs: number, arrivedMs: number, known: number | null, longestMs: number): number {
   const least = sentMs - arrivedMs;
-  return known !== null && known >= least && known <= least + LONGEST_DELAY_MS ? known : least;
+  return known !== null && known >= least && known <= least + longestMs ? known : least;
 }
 
 /** By how much the clock of the device that calls runs ahead; below 0 where it is behind. */
-export function clockAheadOf(cloud: Cloud, { sentAt, clockAheadMs }: SentClock, arrivedMs: number): number {
-  const [sentMs, measured] = [parseTimeMs(sentAt), firstNumber(clockAheadMs)];
+export function clockAheadOf(cloud: Cloud, clock: SentClock, arrivedMs: number): number {
+  const [sentMs, measured] = [parseTimeMs(clock.sentAt), firstNumber(clock.clockAheadMs)];
   if (sentMs === null) return measured ?? 0;
   const before = cloud.db.get('device_clocks', cloud.deviceKey);
-  const ahead_ms = aheadMs(sentMs, arrivedMs, measured ?? before?.ahead_ms ?? null);
+  const longestMs = clock.clockIsGuessed === true ? LIKELY_DELAY_MS : LONGEST_DELAY_MS;
+  const ahead_ms = aheadMs(sentMs, arrivedMs, measured ?? before?.ahead_ms ?? null, longestMs);
   if (cloud.deviceKey && Math.abs(ahead_ms - (before?.ahead_ms ?? Infinity)) > SECOND_MS)
     save(cloud, 'device_clocks', { id: cloud.deviceKey, ahead_ms });
   return ahead_ms;

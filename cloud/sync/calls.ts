@@ -89,6 +89,7 @@ const device = {
     maybe(number),
     'by how much its clock runs ahead, as last measured; null on a device that never was',
   ),
+  clockIsGuessed: note(maybe(flag), 'it has not been measured since the app was started'),
 };
 
 const page = { hasMore: flag, changes: [change], server_time: serverTime } as const;

@@ -133,6 +133,19 @@ test.each([
   await expectAllToAgree();
 });
 
+test('a clock goes back while the till is closed, and the question that would measure it gets no answer in time', async () => {
+  await perform(b, 'cash sale');
+  await sync(b);
+  await countShelves();
+  b.setOnline(false);
+  await shop.reload(b, () => b.setClockBackUnseen(12 * MINUTE_MS));
+  await perform(b, 'cash sale');
+  b.line.expect('late answer');
+  b.setOnline(true);
+  await shop.time.pass(MINUTE_MS);
+  await expectAllToAgree();
+});
+
 test('the network puts a clock right while it takes the first part of what waits', async () => {
   b.setClockBack(-20 * MINUTE_MS);
   await sync(b);

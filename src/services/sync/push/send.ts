@@ -6,7 +6,7 @@ import { secureStorage } from '#platform/secure-storage.ts';
 import { APP_VERSION } from '#platform/version.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
 import { API_ERROR_REASON, ApiError } from '#services/cloud/api-error.ts';
-import { likelyClockAheadMs, setSinceMs } from '#services/cloud/clock.ts';
+import { isClockMeasured, likelyClockAheadMs, setSinceMs } from '#services/cloud/clock.ts';
 import { STOCK_AUTHORITY_CAPABILITY } from '#services/cloud/protocol-headers.ts';
 import { withoutLocalQueueKeys } from '#services/outbox/parent-wait.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
@@ -41,7 +41,7 @@ type Operation = ReturnType<typeof toOperation>;
 /** An answer that names none of the rows says nothing of them: they may have been saved, or not. */
 async function post(operations: Operation[], about: object): Promise<PushResponse> {
   // Stock and edits are judged by their time, and after a start nothing may have shown yet how wrong this clock is.
-  const clock = { sentAt: nowIso(), clockAheadMs: likelyClockAheadMs() };
+  const clock = { sentAt: nowIso(), clockAheadMs: likelyClockAheadMs(), clockIsGuessed: !isClockMeasured() };
   // The network may put the clock right as soon as it is back, between two parts of what waits.
   const dated = operations.map((operation) => ({ ...operation, clock_set_ms: setSinceMs(operation) }));
   const device = { ...about, ...clock };
