@@ -6,7 +6,7 @@
 export function findMisfits(): string[] {
   const found = new Set<string>();
   const TOLERANCE = 1.5;
-  /** In pixels. The labels of the bar under a phone's page are as large as its tabs are wide. */
+  /** In pixels. The labels of the bar under a phone's page are as large as its tabs are wide, a slip's as its paper is. */
   const SMALLEST_WORDS = 12;
   const report = (fault: string, element: Element, words = element.textContent ?? '') => {
     const place = [element, element.parentElement, element.parentElement?.parentElement]
@@ -42,6 +42,8 @@ export function findMisfits(): string[] {
       const isOutside = box.left < edge.left - TOLERANCE || box.right > edge.right + TOLERANCE;
       if (isOutside && scrolls(style)) {
         if (words.closest('th')) report('column out of sight', words, text);
+        // Nothing scrolls to what begins before the start.
+        else if (part.scrollLeft === 0 && box.left < edge.left - TOLERANCE) report('cut off', words, text);
         return;
       }
       if (isOutside && clips(style)) {
@@ -84,7 +86,8 @@ export function findMisfits(): string[] {
     const widest = boxes.toSorted((a, b) => b.width - a.width)[0];
     if (!widest) continue;
     checkWidth(words, node.data, widest);
-    if (Number.parseFloat(getComputedStyle(words).fontSize) < SMALLEST_WORDS && !words.closest('nav'))
+    const { fontSize, scale } = getComputedStyle(words);
+    if (Number.parseFloat(fontSize) * (Number(scale) || 1) < SMALLEST_WORDS && !words.closest('nav, pre'))
       report('too small to read', words, node.data);
     // What is cut to one line is filled to its end.
     if (boxes.length < 2 || getComputedStyle(words).webkitLineClamp === '1') continue;

@@ -25,7 +25,7 @@ export function StatusBadge({ label, tone = 'neutral', showDot, icon, className,
   return (
     <span className={cx(styles.badge, TONES[tone], showDot && styles.badgeDot, className)} style={style}>
       {icon && <Icon name={icon} size={15} />}
-      {label}
+      <span>{label}</span>
     </span>
   );
 }

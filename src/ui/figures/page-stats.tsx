@@ -37,6 +37,9 @@ function gridOf(companions: number, mostOnPhone = 3): CSSProperties {
 /** A phone number, say, can't be read in a third of a phone. */
 const isLong = ({ value }: Figure) => value.length > 12;
 
+/** It takes more lines: shrunk to one as a figure is, it could not be read. */
+const isLongName = ({ value }: Figure) => value.length > 18 && !/\d/.test(value);
+
 function Label({ label, selected, onPress, accessibilityLabel }: PageStat) {
   if (!onPress || selected !== undefined) return label;
   return (
@@ -76,12 +79,16 @@ export function PageStats({ items, even }: PageStatsProps) {
               <Label {...item} />
             </dt>
             <Text as="dd" tone={item.tone}>
-              <FittingMoney
-                value={item.value}
-                fullValue={item.fullValue}
-                smallSign={!even && index === 0}
-                minScale={0.7}
-              />
+              {isLongName(item) ? (
+                <span className={styles.name}>{item.value}</span>
+              ) : (
+                <FittingMoney
+                  value={item.value}
+                  fullValue={item.fullValue}
+                  smallSign={!even && index === 0}
+                  minScale={0.7}
+                />
+              )}
               <Choice {...item} />
               {item.hint && <small>{item.hint}</small>}
             </Text>

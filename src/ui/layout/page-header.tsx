@@ -29,6 +29,9 @@ export const WORDS_TO_COME = '\u00a0';
 /** From this many letters on, a phone sets the title smaller: a business's full name would take half the screen. */
 const LONG_TITLE = 40;
 
+/** Longer than any word of a language, so a name that may break anywhere. */
+const ENDLESS_WORD = /\S{24}/;
+
 /** The navigation's own button, which stands before a page's title where the page has no way back. */
 export const PageMenuContext = createContext<ReactNode>(null);
 
@@ -46,7 +49,7 @@ export function PageHeader(props: PageHeaderProps & { menu?: ReactNode }) {
       {title && !onBack && menu}
       {leading && <div className="wide-only">{leading}</div>}
       {title && (
-        <div className={styles.text}>
+        <div className={cx(styles.text, ENDLESS_WORD.test(`${eyebrow} ${title}`) && styles.endless)}>
           {eyebrow && <p className="eyebrow">{eyebrow}</p>}
           <h1 className={cx(styles.title, title.length >= LONG_TITLE && styles.long)}>{title}</h1>
           {subtitle &&

@@ -15,7 +15,7 @@ import {
 import { openChargeOf } from '#services/sales/payments/online/open-charges.ts';
 import { chargeSubjectOf, foreseeUnderWay, mayTakePayment } from '#services/sales/payments/online/under-way.ts';
 import type { LedgerMethod } from '#services/sales/payments/policy/policy-rules.ts';
-import { Button, FormError, LinkButton, Money, Sheet, Text, useAction, useForm } from '#ui/index.ts';
+import { Button, FormError, HelperText, LinkButton, Money, Sheet, Text, useAction, useForm } from '#ui/index.ts';
 import { ChequeFields, EMPTY_CHEQUE } from './cheque-fields.tsx';
 import { MomoCollectFields, RecordSalePaymentCollectFields, TENDERS } from './collect-fields.tsx';
 import { type MomoPayer, MomoPrompt } from './momo-prompt.tsx';
@@ -178,11 +178,13 @@ export function CollectSheet(props: CollectSheetProps) {
           </Text>
           {balance.cents === undefined ? '…' : <Money cents={balance.cents} currency={currencyCode} lead exact />}
         </div>
-        <Text as="p" variant="sm" tone="muted">
-          {CLEARS_LATER.includes(tender)
-            ? `A ${TENDERS[tender].label.toLowerCase()} lowers what is owed only once it clears.`
-            : balance.hint}
-        </Text>
+        {CLEARS_LATER.includes(tender) ? (
+          <Text as="p" variant="sm" tone="muted">
+            {`A ${TENDERS[tender].label.toLowerCase()} lowers what is owed only once it clears.`}
+          </Text>
+        ) : (
+          <HelperText as="p">{balance.hint}</HelperText>
+        )}
       </div>
       {props.children}
       <RecordSalePaymentCollectFields

@@ -37,7 +37,7 @@ export function OrganisationProfileScreen() {
                 <Card>
                   <Stack gap="sm" align="flex-start">
                     <MetaTitle uppercase>Identity</MetaTitle>
-                    <Text as="h2" variant="lg" weight="bold">
+                    <Text as="h2" variant="lg" weight="bold" style={{ maxWidth: '100%' }}>
                       {businessName}
                     </Text>
                     <Text>Entity type: {entityType === 'business' ? 'Registered business' : 'Individual'}</Text>

@@ -36,9 +36,9 @@ export const OrdersQueueRow = memo((props: OrdersQueueRowProps) => {
   const stage = displayStage(order);
   // "On Account" alone reads as if it were still owed.
   const isPaidSince = stage && owedCents === 0 && PAID_LATER.includes(order.paymentMethod);
-  const sold = dotted(tenderLabel(order), isPaidSince && 'Paid', formatStoreDate(order.createdAt, timeZone));
-  const batch = batchLabel(order);
-  const about = dotted(sold, batch);
+  const tender = tenderLabel(order);
+  const when = dotted(formatStoreDate(order.createdAt, timeZone), batchLabel(order));
+  const about = dotted(tender, isPaidSince && 'Paid', when);
   const owed =
     owedCents > 0 && dotted(partPaid && PART_PAID_MONEY_LABEL, `Owes ${formatCurrency(owedCents, currency)}`);
   const hint = owed && (
@@ -73,8 +73,7 @@ export const OrdersQueueRow = memo((props: OrdersQueueRowProps) => {
       subtitle={
         wide && hint ? (
           <>
-            {sold} · {hint}
-            {batch && ` · ${batch}`}
+            {tender} · {hint} · {when}
           </>
         ) : (
           about
