@@ -1,7 +1,7 @@
 // Money that a till sends back through its provider. What that can't do waits until a person decides.
 import { nonNegativeCents } from '#lib/money.ts';
 import { BY_PROVIDER, HELD_IN_ESCROW, IN_CASH } from '#lib/trade/money/payment-methods.ts';
-import { refundedCents, refundsOf, UNDECIDED } from '#lib/trade/money/refunds.ts';
+import { isInPlaceOfCash, refundedCents, refundsOf, UNDECIDED } from '#lib/trade/money/refunds.ts';
 import { asRecord, clamp, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick } from '../core/input.ts';
@@ -19,13 +19,23 @@ function isOutOfReach(cloud: Cloud, saleId: string | null, way: string): boolean
   return !cloud.settings.provider_refunds || (HELD_IN_ESCROW.includes(way) && isWalletMoneyPaidOut(cloud, saleId));
 }
 
-/** Null where the provider can do all that it is asked for. */
-function waitingRefunds(cloud: Cloud, saleId: string | null, refund: JsonRecord): Record<string, number> | null {
-  const refunds = Object.entries(refundsOf(refund)).map(([way, cents = 0]) => ({
-    way: isOutOfReach(cloud, saleId, way) ? UNDECIDED : way,
-    cents,
-  }));
-  if (!refunds.some(({ way, cents }) => way === UNDECIDED && cents > 0)) return null;
+/** The marketplace has the buyer's money until the goods are delivered, and sends it back. No drawer ever held it. */
+function isWithMarketplace(cloud: Cloud, saleId: string | null): boolean {
+  const { origin_platform, store_funds_status } = cloud.db.get('sales', saleId) ?? {};
+  return origin_platform === 'marketplace' && store_funds_status === 'in_escrow';
+}
+
+function wayBack(cloud: Cloud, saleId: string | null, asked: string): string {
+  const isOfShop = IN_CASH.includes(asked) || isInPlaceOfCash(asked);
+  const way = isOfShop && isWithMarketplace(cloud, saleId) ? 'mobile_money' : asked;
+  return isOutOfReach(cloud, saleId, way) ? UNDECIDED : way;
+}
+
+/** Null where all goes back as its till says. */
+function otherRefunds(cloud: Cloud, saleId: string | null, refund: JsonRecord): Record<string, number> | null {
+  const asked = Object.entries(refundsOf(refund));
+  const refunds = asked.map(([way, cents = 0]) => ({ way: wayBack(cloud, saleId, way), cents }));
+  if (!refunds.some(({ way, cents }, index) => way !== asked[index]?.[0] && cents > 0)) return null;
   const sums: Record<string, number> = {};
   for (const { way, cents } of refunds) sums[way] = (sums[way] ?? 0) + cents;
   return sums;
@@ -69,10 +79,11 @@ export function withRefund(cloud: Cloud, before: Row<'transactions'> | undefined
     return { ...sent, payment_method: before.payment_method, metadata: kept };
   }
   if (before) return { ...sent, metadata: { ...metadata, ...asDecided(before, sent) } };
-  const refundedBy = waitingRefunds(cloud, returnedSaleId(sent), sent);
+  const refundedBy = otherRefunds(cloud, returnedSaleId(sent), sent);
   if (!refundedBy) return sent;
-  const waiting = { refundedBy, refundMethod: UNDECIDED, refundStatus: UNDECIDED };
-  return { ...sent, payment_method: UNDECIDED, metadata: { ...metadata, ...waiting } };
+  const way = isWaiting({ metadata: { refundedBy } }) ? UNDECIDED : 'mobile_money';
+  const refundStatus = way === UNDECIDED ? way : 'completed';
+  return { ...sent, payment_method: way, metadata: { ...metadata, refundedBy, refundMethod: way, refundStatus } };
 }
 
 /** Nobody hands back more cash than the customer has ever handed over, with what they had left on their account. */
@@ -119,7 +130,7 @@ export function withVoidRefund(cloud: Cloud, before: Row<'transactions'> | undef
   const heard = before ? heardRefundCents(given, returnedCents(cloud, before.id)) : 0;
   const most = before ? broughtCents(cloud, before.id, asked) - heard : mostCashOf(sent);
   const paid = given.refundedBy && refundsWithin(asked, most);
-  const refundedBy = waitingRefunds(cloud, firstText(sent.id), { metadata: { ...given, refundedBy: paid } }) ?? paid;
+  const refundedBy = otherRefunds(cloud, firstText(sent.id), { metadata: { ...given, refundedBy: paid } }) ?? paid;
   return { ...sent, metadata: { ...metadata, void: { ...given, refundedBy } } };
 }
 
