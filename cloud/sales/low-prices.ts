@@ -95,8 +95,12 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
     // Nearly every line costs what it costs today, and only for the others is the past asked.
     if (isCharged(chargeOf(cloud, sale, line, priceToday))) continue;
     const charge = chargeOf(cloud, sale, line, leastPriceOf);
-    if (charge <= 0 || isCharged(charge) || isApproved(cloud, sale.store_id, line)) continue;
-    const [charged_cents, paid_cents] = [charge, paid].map((cents) => Math.round(cents / (line.quantity || 1)));
-    save(cloud, 'unapproved_prices', { id: line.id, charged_cents, paid_cents });
+    if (charge <= 0 || isCharged(charge)) continue;
+    const [charged_cents = 0, paid_cents] = [charge, paid].map((cents) => Math.round(cents / (line.quantity || 1)));
+    if (!isApproved(cloud, sale.store_id, line))
+      save(cloud, 'unapproved_prices', { id: line.id, charged_cents, paid_cents });
+    // Else the report would name it, and say that nothing was given away.
+    else if ((line.public_unit_price_cents ?? 0) < charged_cents)
+      save(cloud, 'transaction_items', { id: line.id, public_unit_price_cents: charged_cents });
   }
 }

@@ -204,6 +204,7 @@ test('the report of agreed prices names each line that was sold below what the o
     priced('at the price of one bag for ten', 3200, { base_quantity: 20 }),
     withLineBelowNothing,
     priced('at an agreed price', 3000, agreedBy('kwabena')),
+    priced('at an agreed price beside none', 3000, { ...agreedBy('kwabena'), public_unit_price_cents: null }),
     priced('at a price that she agreed with herself', 3000, agreedBy('akosua')),
     priced('at a price under the name of somebody who was never here', 3000, agreedBy('abena')),
   );
@@ -213,6 +214,7 @@ test('the report of agreed prices names each line that was sold below what the o
     'at a price that another line takes back': [3200, null],
     'at the price of one bag for ten': [32_000, null],
     'at an agreed price': [3200, DEMO_PEOPLE.kwabena.name],
+    'at an agreed price beside none': [3200, DEMO_PEOPLE.kwabena.name],
     'at a price that she agreed with herself': [3200, null],
     'at a price under the name of somebody who was never here': [3200, null],
   });
