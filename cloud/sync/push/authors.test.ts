@@ -85,6 +85,8 @@ test('what somebody did in an earlier job is taken from their own till, and noth
   await owner.succeed('PATCH', job, { role: 'storekeeper' });
   const late = { ...sale('late'), outbox_author_token, client_timestamp: toIso(Date.now() + DAY_MS) };
   expect(await cashier.push(made, late)).toMatchObject([{ success: true }, { code: 'PERMISSION_DENIED' }]);
+  const told = await cloud.rows('messages', { type: 'late_sales' });
+  expect(told.map(({ body }) => body.match(/sale #.*/g))).toEqual([['sale #MADE, ₵32.00']]);
 
   // A token of today proves nothing of yesterday.
   const backdated = { ...sale('backdated'), outbox_author_token: await tokenOf(cashier), client_timestamp: toIso(0) };

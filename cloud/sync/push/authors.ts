@@ -140,7 +140,7 @@ export function actorFor(
   caller: Actor,
   operation: Operation,
   isShared = false,
-): Pick<AuthoredOperation, 'actor'> {
+): Pick<AuthoredOperation, 'actor' | 'today'> {
   const namedId = namedOutletId(operation);
   const author = authorOf(cloud, caller, operation, judgedMsOf(cloud, operation, namedId ?? caller.store.id));
   const storeId = namedId ?? (isShared ? author?.storeId : null) ?? caller.store.id;
@@ -161,7 +161,11 @@ export function actorFor(
   };
   const sender = findActor(caller.userId, [storeId, caller.store.id], cloud.now());
   const writer = author && writerOf(author);
-  if (sender) return { actor: writer ?? sender };
+  if (sender && !writer) return { actor: sender };
+  if (sender && writer) {
+    const today = findActor(writer.userId, [writer.store.id], cloud.now());
+    return { actor: writer, ...(today?.rights !== writer.rights && { today }) };
+  }
 
   const isFromHere =
     author?.userId === caller.userId || (holdsAnyRight(caller) && businessOf(caller.store.id) === businessOf(storeId));

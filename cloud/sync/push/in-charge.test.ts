@@ -5,7 +5,7 @@ import { HOUR_MS, toIso } from '#lib/time.ts';
 import { returnClearedDebtId, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { REFUNDED_TWICE_NOTE } from '#lib/trade/orders/order-notes.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { demoCustomerId, type TestTill, useTestCloud } from '#tests/cloud.ts';
+import { demoCustomerId, demoId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import {
   allocation,
   ledgerRow,
@@ -188,4 +188,14 @@ test('whoever is said to have taken money reads of it', async () => {
   );
   const [{ body }] = await cloud.rows('messages', { type: 'named_sales' });
   expect(body.match(/(sale|payment) .*/g)).toEqual(['sale #COUNTER, ₵160.00', 'payment of ₵5.00']);
+});
+
+test("the drawer pays out nothing of a marketplace order: its buyer's money is with the marketplace", async () => {
+  const [before, id] = [expected(), demoId('transactions', 'marketplace')];
+  const elsewhere = await cloud.signIn('kwabena', 'tafo');
+  const { total_cents } = await cloud.row('sales', id);
+  const more = { store_id: elsewhere.storeId, total_cents, payment_status: 'cancelled', metadata: undone(total_cents) };
+  await elsewhere.push(sale(id, 1, more));
+  expect((await cloud.row('transactions', id)).metadata.void.refundedBy).toEqual({ mobile_money: total_cents });
+  expect(expected()).toBe(before);
 });

@@ -108,19 +108,23 @@ function otherLineOf({ cloud, entityType, payload, actor: { store }, madeAt }: A
   return what ? `${formatStoreDateTime(madeAt, store.timezone)}: ${what}` : null;
 }
 
-/** Call with what somebody did who has left since, whoever sends it. */
+/** Call with what somebody did who has left since, or could not do it any more, whoever sends it. */
 export function tellOfLateWork(authored: AuthoredOperation): void {
   const { cloud, actor } = authored;
   const line = lineOf(authored) ?? otherLineOf(authored);
   const sender = membershipOf(cloud, actor.store.id, actor.userId);
-  if (!line || !sender || sender.status === 'active') return;
+  if (!line || !sender) return;
   const name = displayName(cloud, actor.userId);
+  const since =
+    sender.status === 'active'
+      ? `${name} has other rights at this outlet now.`
+      : `The access of ${name} to this outlet has ended.`;
   const content = {
     store_id: actor.store.id,
     sender_member_id: sender.id,
     type: 'late_sales',
     subject: `Late sales by ${name}`,
-    body: `The access of ${name} to this outlet has ended. This was done before that, on a device without a network, and has arrived only now. It counts. Please see whether it is right.`,
+    body: `${since} This was done before that, on a device without a network, and has arrived only now. It counts. Please see whether it is right.`,
   };
   tellLine(cloud, content, leadersOf(cloud, actor.store.id), line);
 }

@@ -34,6 +34,8 @@ export interface Operation {
 export interface AuthoredOperation extends Operation {
   cloud: Cloud;
   actor: Actor;
+  /** The same person with what they may do today, where they have another job or other rights since. */
+  today?: Actor;
 }
 
 /** Completes "This phone is not allowed to …", with what the author needs for it: any one of them will do. */

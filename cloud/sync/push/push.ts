@@ -40,6 +40,7 @@ import { requireRecord, withLatestWording } from './merging.ts';
 import {
   type AuthoredOperation,
   type EntityHandler,
+  mayDo,
   type Operation,
   readOperations,
   requestHash,
@@ -117,6 +118,8 @@ interface Prepared {
   authored: AuthoredOperation;
   clashes: Clash[];
   removed: Replaced[];
+  /** Its author could not do this any more. */
+  isOfPastJob: boolean;
 }
 
 function prepare(cloud: Cloud, caller: Actor, operation: Operation): Prepared {
@@ -128,14 +131,18 @@ function prepare(cloud: Cloud, caller: Actor, operation: Operation): Prepared {
     throw new Refusal(400, 'This change still has a temporary id.', { code: 'INVALID_LOCAL_ID', retriable: true });
   }
   const authored = { ...operation, cloud, ...actorFor(cloud, caller, operation, handler.isShared) };
-  requireRight(authored, handler.right(authored));
+  const needed = handler.right(authored);
+  requireRight(authored, needed);
+  const { today } = authored;
+  const isOfPastJob =
+    authored.actor.member.status !== 'active' || !!(today && needed && !mayDo({ ...authored, actor: today }, needed));
   if (!handler.changedHands) assertOwnRecords(cloud, authored.actor.store, payload);
   const isReworded = cloud.db.get('saved_answers', answerId(operation)) !== undefined;
   const worded = isReworded ? withLatestWording(authored) : authored;
   const inOrder = withoutLateFields(handler.changedHands ? withOwnLinks(authored) : worded);
   const clashes = findClashes(inOrder);
   const removed = handler.changedHands ? [] : findRemoved(inOrder);
-  return { handler, authored: withoutLostFields(inOrder, clashes), clashes, removed };
+  return { handler, authored: withoutLostFields(inOrder, clashes), clashes, removed, isOfPastJob };
 }
 
 /** Of an order that has moved on nothing may be left to change. Whoever has lost something by that is told all the same. */
@@ -218,7 +225,7 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
   const answer = { id, success: true, server_timestamp: cloud.nowIso(), author_proof, ...applyAsMade(prepared) };
   for (const row of [authored.payload, asRecord(authored.payload.transaction)]) bringBackVisits(cloud, row);
   noteNewestEdit(authored);
-  if (authored.actor.member.status !== 'active') tellOfLateWork(authored);
+  if (prepared.isOfPastJob) tellOfLateWork(authored);
   save(cloud, 'saved_answers', {
     id: answerId(operation),
     request_hash: requestHash(operation),
