@@ -12,6 +12,7 @@ import { startStamping } from './fiscal/stamping.ts';
 import { followMediaUrl } from './media/files.ts';
 import { attachSockets } from './realtime/sockets.ts';
 import { ROUTES } from './routes.ts';
+import { tellOfLostMoney } from './sales/lost-money.ts';
 import { nameNewRoles } from './stores/outlets.ts';
 import { forgetOldChanges } from './sync/feed.ts';
 import { ConnectionDropped, withMisbehaviour } from './testing/misbehaviour.ts';
@@ -81,6 +82,7 @@ function openCloud(options: CloudOptions, port: number): Cloud {
     followMediaUrl(cloud);
     forgetOldChanges(cloud);
   });
+  cloud.db.whenMoneyChanged = () => tellOfLostMoney(cloud);
   return cloud;
 }
 

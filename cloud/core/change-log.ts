@@ -12,6 +12,8 @@ export interface RowChange {
   operation: Operation;
   row: JsonRecord;
   before?: JsonRecord;
+  /** Who made it. */
+  by?: string | null;
 }
 
 export interface LoggedChange extends RowChange {

@@ -171,7 +171,13 @@ export class Cloud {
     const isNew = earlier?.operation === 'create' && change.operation !== 'delete';
     if (!isNew) this.#unlogged.delete(key);
     const before = earlier ? earlier.before : change.before;
-    this.#unlogged.set(key, { ...change, before, operation: isNew ? 'create' : change.operation });
+    const operation = isNew ? 'create' : change.operation;
+    this.#unlogged.set(key, { ...change, before, by: this.userId, operation });
+  }
+
+  /** What the running request has changed until now, in order. */
+  get changes(): readonly LoggedChange[] {
+    return this.#changes;
   }
 
   hasUnloggedChange(table: RowChange['table'], row: RowChange['row']): boolean {

@@ -2,7 +2,7 @@ import { mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
 import { columnSql } from '#db/schema/sql.ts';
-import { bookMoney, MONEY_TRIGGERS_SQL, watchMoneySql } from '#lib/trade/money/money-book.ts';
+import { type BookedMovement, bookMoney, MONEY_TRIGGERS_SQL, watchMoneySql } from '#lib/trade/money/money-book.ts';
 import { KnownRows, valuesOf } from './known-rows.ts';
 import { fillNewColumns } from './renewal.ts';
 import { oncePerTable, type Row, SCHEMA_SQL, TABLE_NAMES, type TableName, tableOf } from './tables.ts';
@@ -73,6 +73,11 @@ export class Database {
 
   readonly #file: string;
   #afterCommit: (() => void)[] = [];
+
+  /** By sale, what the money book held before the running transaction, where that has worked it out anew. */
+  readonly earlierMoney = new Map<string, BookedMovement[]>();
+  /** Called once that is done, within the transaction. Without it, nothing is kept. */
+  whenMoneyChanged: (() => void) | null = null;
 
   constructor(file: string) {
     this.#file = file;
@@ -203,13 +208,30 @@ export class Database {
   }
 
   run(sql: string, ...params: Params): void {
+    this.#noteStatement(sql);
+    this.#write(sql, params);
+  }
+
+  dropMovements(sql: string, saleIds: string): void {
+    if (!this.whenMoneyChanged) {
+      this.run(sql, saleIds);
+      return;
+    }
+    this.#noteStatement(sql);
+    this.#finishReading();
+    const gone = this.#prepared(`${sql} RETURNING *`).all(saleIds) as unknown as BookedMovement[];
+    // What is worked out in parts may be so twice.
+    for (const [saleId, rows] of Map.groupBy(gone, ({ sale_id }) => sale_id))
+      if (!this.earlierMoney.has(saleId)) this.earlierMoney.set(saleId, rows);
+  }
+
+  #noteStatement(sql: string): void {
     this.#writeNewest();
     const table = WRITTEN_TABLE.exec(sql)?.[1];
     if (table) {
       this.#known.delete(table);
       this.#noteWrite(table);
     } else this.#forgetAll();
-    this.#write(sql, params);
   }
 
   #noteWrite(table: string): void {
@@ -328,7 +350,10 @@ export class Database {
       const result = work();
       this.#writeNewest();
       // Nobody waits for a screen here.
-      if (this.#depth === 1) while (bookMoney(this));
+      if (this.#depth === 1) {
+        while (bookMoney(this));
+        if (this.earlierMoney.size > 0) this.whenMoneyChanged?.();
+      }
       return result;
     } catch (error) {
       this.#unwritten.clear();
@@ -338,7 +363,10 @@ export class Database {
       throw error;
     } finally {
       this.#depth -= 1;
-      if (this.#depth === 0) this.#known.clear();
+      if (this.#depth === 0) {
+        this.#known.clear();
+        this.earlierMoney.clear();
+      }
       this.#prepared('RELEASE work').run();
       if (this.#depth === 0) for (const next of this.#afterCommit.splice(0)) next();
     }

@@ -61,7 +61,7 @@ export const leadersOf = (cloud: Cloud, store_id: string): Member[] =>
     .filter(({ role }) => RUNS_OUTLET.includes(role));
 
 /** Who reads of what somebody could do alone. Nobody else decides about the owner. */
-export const othersInCharge = (cloud: Cloud, { store, userId, member }: Actor): Member[] =>
+export const othersInCharge = (cloud: Cloud, { store, userId, member }: Omit<Actor, 'rights'>): Member[] =>
   countsAs(member.role) === 'owner' ? [] : leadersOf(cloud, store.id).filter(({ user_id }) => user_id !== userId);
 
 /** The job that a request names. An outlet has one owner. */

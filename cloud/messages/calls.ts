@@ -24,6 +24,7 @@ const message = record('Message', {
       'moved_twice',
       'joined_accounts',
       'given_credit',
+      'lost_money',
       'deleted_sales',
       'packed_short',
       'named_sales',

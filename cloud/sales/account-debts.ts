@@ -110,10 +110,10 @@ export function evenOutDebts(cloud: Cloud, saleId: string | null, isDue = false)
   }
   countAsOwed(cloud, sale.id);
 
-  save(cloud, 'sale_tenders', { id: sale.id, debts_due_at: null });
+  const { settled, tender_cents, ...paid } = save(cloud, 'sale_tenders', { id: sale.id, debts_due_at: null });
   // It was paid at the door after all.
-  const isPaid = tender.settled || tender.tender_cents >= payableCents(sale);
-  if (isPaid && !tender.store_credit_cents && !standIn && debts.length === 0) return;
+  const isPaid = settled || tender_cents >= payableCents(sale);
+  if (isPaid && !paid.store_credit_cents && !standIn && debts.length === 0) return;
   if (!standIn && (missing === 0 || isCalledOff(sale))) return;
   bookStandIn(cloud, sale, missing);
   const transaction = cloud.db.get('transactions', sale.id);

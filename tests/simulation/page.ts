@@ -56,7 +56,6 @@ export { returnItems } from '#services/sales/returns/return-items.ts';
 export { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
 export { assignTransaction } from '#services/sales/transactions/assign-sale.ts';
 export { getTransaction } from '#services/sales/transactions/stored-sale.ts';
-export { voidTransaction } from '#services/sales/transactions/void-sale.ts';
 export { fixDeviceAndWait } from '#services/support/repair/fix-device.ts';
 export { rebuildDatabase, withTillAtRest } from '#services/support/repair/rebuild.ts';
 export { downloadAndBootstrapStore } from '#services/sync/download/store/download-store.ts';

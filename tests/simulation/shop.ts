@@ -4,6 +4,7 @@ import { createDice, type Dice } from '#lib/dice.ts';
 import { setRandomSource } from '#lib/ids.ts';
 import { SECOND_MS, setClock } from '#lib/time.ts';
 import { settleDueDocuments } from '../../cloud/fiscal/stamping.ts';
+import { lostMoney } from '../../cloud/sales/lost-money.ts';
 import { type RunningCloud, startCloud } from '../../cloud/server.ts';
 import { Backup } from './backup.ts';
 import { Books } from './books.ts';
@@ -35,6 +36,11 @@ export class Shop {
     setClock(() => time.now);
     setRandomSource(createDice(dice.seed()).bytes);
     const running = await startCloud({ dataFile: ':memory:', test: false, stampsByItself: false });
+    // Nobody would be told of what the owner does.
+    running.cloud.db.whenMoneyChanged = () => {
+      for (const { saleId, cents } of lostMoney(running.cloud))
+        this.problems.push(`${cents} that came in for the sale ${saleId} is no longer expected`);
+    };
     this.backup = new Backup(running);
     this.cloud = { ...running, fetch: this.backup.fetch };
     // On a real timer, the stamps would fall elsewhere each time that a day is played.

@@ -73,7 +73,7 @@ const voidOrder: Plan = async (till, dice, books) => {
   return (
     order && {
       told: `voids order ${short(order.id)}`,
-      act: () => till.page.voidTransaction(order.id),
+      act: () => till.page.voidSaleWithAccount(order.id),
       proof: [`SELECT 1 FROM transactions WHERE id = ? AND payment_status = 'cancelled'`, order.id],
       book: () => change(books, order.id, { isVoid: true }),
     }

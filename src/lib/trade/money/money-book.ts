@@ -13,6 +13,8 @@ type Value = string | number | null;
 export interface Book {
   all<T>(sql: string, ...params: Value[]): T[];
   run(sql: string, ...params: Value[]): void;
+  /** Runs the statement that deletes what was worked out before, where somebody compares the two. */
+  dropMovements?(sql: string, saleIds: string): void;
 }
 
 /**
@@ -168,7 +170,7 @@ const COLUMNS = [
 
 const INSERT = `INSERT INTO money_movements (${COLUMNS.join(', ')}) VALUES (${COLUMNS.map(() => '?').join(', ')})`;
 
-type BookedMovement = Movement & { sale_id: string; store_id: string };
+export type BookedMovement = Movement & { sale_id: string; store_id: string };
 
 function readMovements(book: Book, rootIds: readonly string[]): BookedMovement[] {
   const roots = on(rootIds);
@@ -212,7 +214,8 @@ const PUT_OFF = `INSERT OR IGNORE INTO money_to_book (turn, cause_id) SELECT iif
 
 function bookMovements(file: Book, causes: readonly string[], roots: readonly string[]): void {
   const { dropMovements, ids } = on([...new Set([...causes, ...roots])]);
-  file.run(dropMovements, ids);
+  if (file.dropMovements) file.dropMovements(dropMovements, ids);
+  else file.run(dropMovements, ids);
   for (const row of readMovements(file, roots)) file.run(INSERT, ...COLUMNS.map((column) => row[column]));
 }
 

@@ -1,0 +1,114 @@
+// Money that came in for a sale, and that the money book no longer expects afterwards.
+
+import { beforeEach, expect, test } from 'vitest';
+import { HOUR_MS, toIso } from '#lib/time.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import { demoCustomerId, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
+import { save } from '../core/rows.ts';
+import type { Patch } from '../core/tables.ts';
+import { ledgerRow, operation, sale, saleOnAccount } from '../testing/operations.ts';
+
+const cloud = useTestCloud({ holdsRequests: false });
+const LATER = { metadata: { fulfillmentMode: 'deliver_later' } };
+const AKUA = { customer_id: demoCustomerId('akua') };
+const VOIDED = { payment_status: 'cancelled', outcome: 'voided' };
+
+let cashier: TestTill;
+let manager: TestTill;
+let rep: TestTill;
+const signIn = async () => {
+  [cashier, manager, rep] = [await cloud.signIn(), await cloud.signIn('kwabena'), await cloud.signIn('yaw')];
+};
+beforeEach(signIn);
+
+const now = () => toIso(cloud.cloud.now());
+const expected = (): number => cloud.cloud.db.number("SELECT total(cents) FROM money_movements WHERE place = 'drawer'");
+const told = () => cloud.rows('messages', { type: 'lost_money' });
+
+/** What a row or a call to come might bring about, which no rule has thought of. */
+const changeUnseen = (by: TestTill, changes: Patch<'transactions'>) =>
+  cloud.cloud.write(() => {
+    cloud.cloud.userId = by.userId;
+    save(cloud.cloud, 'transactions', { id: 'sold', ...changes });
+  });
+
+const undone = (refundedBy: JsonRecord) => ({ metadata: { void: { at: now(), refundedCents: 0, refundedBy } } });
+
+test.each<[string, () => unknown, string]>([
+  ['a void that gave nothing back', () => manager.push(sale('sold', 5, { ...VOIDED, ...undone({}) })), '160.00'],
+  ['a smaller total', () => changeUnseen(manager, { total_cents: 1000 }), '150.00'],
+  ['a sale that is said to be unpaid', () => changeUnseen(manager, { payment_status: 'pending' }), '160.00'],
+  ['a sale on no known account', () => changeUnseen(manager, { payment_method: 'on_account' }), '160.00'],
+  [
+    'a part of it, beside a refund',
+    async () => {
+      await manager.push(sale('back', -2, { payment_ref: 'sold', metadata: { type: 'return' } }));
+      changeUnseen(manager, { total_cents: 6400 });
+    },
+    '96.00',
+  ],
+])('those who run the outlet read of %s', async (_, change, amount) => {
+  await cashier.push(sale('sold', 5));
+  await change();
+  const [message, ...others] = await told();
+  expect(others).toEqual([]);
+  expect(message).toMatchObject({ sender_member_id: demoMemberId('kwabena') });
+  expect(message.body).toMatch(new RegExp(`ask Kwabena Owusu\\.\\n\\n[^\\n]+: ₵${amount} of sale #SOLD$`));
+  const readers = await cloud.rows('message_recipients', { message_id: message.id });
+  expect(readers.map(({ member_id }) => member_id)).toEqual([demoMemberId('abena')]);
+});
+
+test('nobody reads about the owner', async () => {
+  await cashier.push(sale('sold', 5));
+  changeUnseen(await cloud.signIn('abena'), { total_cents: 1000 });
+  expect(await told()).toEqual([]);
+});
+
+test.each<[string, bringsIn: () => unknown, takesOut: () => unknown]>([
+  [
+    'a customer who comes after days, and owes it',
+    async () => {
+      await cashier.push(saleOnAccount('sold', 5, { customer_id: 'late' }));
+      await cloud.advanceClock(80 * HOUR_MS);
+      await signIn();
+      await cashier.push();
+    },
+    () => cashier.push(operation('customers', { id: 'late', name: 'Late', phone: '0244999888' })),
+  ],
+  [
+    "a rep's visit that comes behind its sale",
+    () => rep.push(sale('sold', 5, { visit_id: 'visit' })),
+    () => rep.push(operation('agent_visits', { id: 'visit', agent_user_id: rep.userId, started_at: now(), ...AKUA })),
+  ],
+  [
+    'a void by a till that did not note yet what it gave back',
+    () =>
+      cashier.push(sale('sold', 5, AKUA), ledgerRow('payment', -500, { transaction_id: 'sold', cause: 'change_kept' })),
+    () => manager.push(sale('sold', 5, { ...VOIDED, ...AKUA })),
+  ],
+  [
+    'an order of which nothing was found, paid before it was packed',
+    async () => {
+      await cashier.push(sale('sold', 5, { ...LATER, payment_method: 'cod', payment_status: 'pending' }));
+      await cashier.succeed('POST', '/payments/sales/sold/settle-cash', {});
+    },
+    () => {
+      const lines = [{ itemId: 'sold-line', fulfilledSelectedQuantity: 0 }];
+      return rep.succeed('POST', '/orders/sold/short-pick', { lines });
+    },
+  ],
+  [
+    'a void, and the same void at another till',
+    () => cashier.push(sale('sold', 5)),
+    async () => {
+      for (const till of [manager, await cloud.signIn('abena')])
+        await till.push(sale('sold', 5, { ...VOIDED, ...undone({ cash: 16_000 }) }));
+    },
+  ],
+])('nobody is asked about %s', async (_, bringsIn, takesOut) => {
+  await bringsIn();
+  const before = expected();
+  await takesOut();
+  expect(expected()).toBeLessThan(before);
+  expect(await told()).toEqual([]);
+});

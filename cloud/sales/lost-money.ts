@@ -1,0 +1,95 @@
+// Money that came in for a sale stays in the drawer, with the rep or at the provider, until people see it go: as a refund,
+// by a void, or onto what the customer owes. Where the money book expects less of it for any other reason, those who run
+// the outlet read of it, whatever it was that a device has said.
+import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { isBeyondSale, isCausedBy } from '#lib/trade/money/ledger-cause.ts';
+import { creditRowBalanceAmount } from '#lib/trade/money/ledger-rows.ts';
+import type { BookedMovement } from '#lib/trade/money/money-book.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
+import { asRecord, type JsonRecord, sumBy } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { membershipOf } from '../members/access.ts';
+import { displayName, othersInCharge } from '../members/members.ts';
+import { tellLine } from '../messages/send.ts';
+
+/** Each line of a sale is rounded by itself. */
+const ROUNDING_CENTS = 5;
+
+const sumOf = (rows: readonly BookedMovement[], ...kinds: BookedMovement['kind'][]): number =>
+  sumBy(rows, ({ kind, place, cents }) => (place !== 'account' && kinds.includes(kind) ? cents : 0));
+
+const broughtBy = (rows: readonly BookedMovement[]): number => sumOf(rows, 'sale', 'payment');
+
+const paidOutOf = (rows: readonly BookedMovement[]): number => 0 - sumOf(rows, 'refund', 'void', 'payment_back');
+
+/** What a row of the account adds to what its customer owes for the sale. */
+function owedBy(saleId: string, row: JsonRecord | undefined): number {
+  if (!row || row.deleted_at || row.transaction_id !== saleId) return 0;
+  // These go with a void or a return, which people see.
+  if (isCausedBy(row, 'sale_voided', 'goods_returned', 'return_refused')) return 0;
+  return creditRowBalanceAmount(row);
+}
+
+/**
+ * Where nothing of an order was found, and with voids of tills that did not note yet what they handed back, the sale's own
+ * money went back, and the change that was left with it.
+ */
+function paidOutUnnoted(cloud: Cloud, saleId: string, before: readonly BookedMovement[]): number {
+  const sale = cloud.db.get('transactions', saleId);
+  const { void: noted, cancelReason } = asRecord(sale?.metadata);
+  if (sale?.outcome !== 'voided' || noted || cancelReason) return 0;
+  const isOfSale = ({ kind, entry_id }: BookedMovement) =>
+    kind === 'sale' || isBeyondSale(cloud.db.get('credit_transactions', entry_id) ?? {});
+  return broughtBy(before.filter(isOfSale));
+}
+
+const MOVEMENTS = 'SELECT * FROM money_movements WHERE sale_id = ?';
+
+function lostCents(cloud: Cloud, saleId: string, before: readonly BookedMovement[]): number {
+  const after = cloud.db.all<BookedMovement>(MOVEMENTS, saleId);
+  const missing = broughtBy(before) - broughtBy(after);
+  if (missing <= ROUNDING_CENTS) return 0;
+  // Where less has gone out than was said before, that much is expected again.
+  const paidOut = Math.abs(paidOutOf(after) - paidOutOf(before)) + paidOutUnnoted(cloud, saleId, before);
+  const entries = cloud.changes.filter(({ table }) => table === 'credit_transactions');
+  const owed = sumBy(entries, (change) => owedBy(saleId, change.row) - owedBy(saleId, change.before));
+  return missing - paidOut - Math.max(0, owed);
+}
+
+/** The sales of which the running request has made money disappear. */
+export function lostMoney(cloud: Cloud): { saleId: string; cents: number }[] {
+  return [...cloud.db.earlierMoney]
+    .map(([saleId, before]) => ({ saleId, cents: lostCents(cloud, saleId, before) }))
+    .filter(({ saleId, cents }) => {
+      const sale = cloud.db.get('transactions', saleId);
+      // Only those of sample goods are deleted, which is told by itself.
+      return sale && !sale.deleted_at && cents > ROUNDING_CENTS;
+    });
+}
+
+/** Who has changed the sale, or what hangs on it. */
+const changedBy = (cloud: Cloud, saleId: string): string | null =>
+  cloud.changes.find(({ row }) => [row.id, row.transaction_id, row.sale_id, row.payment_ref].includes(saleId))?.by ??
+  cloud.userId;
+
+export function tellOfLostMoney(cloud: Cloud): void {
+  for (const { saleId, cents } of lostMoney(cloud)) {
+    const sale = cloud.db.get('transactions', saleId);
+    const store = cloud.db.get('stores', sale?.store_id);
+    const userId = changedBy(cloud, saleId) ?? sale?.cashier_id;
+    const member = store && userId && membershipOf(cloud, store.id, userId);
+    const readers = member ? othersInCharge(cloud, { store, userId, member }) : [];
+    if (!member || readers.length === 0) continue;
+    const name = displayName(cloud, userId);
+    const content = {
+      store_id: store.id,
+      sender_member_id: member.id,
+      type: 'lost_money',
+      subject: `Money no longer expected after a change by ${name}`,
+      body: `This money had come in for sales. After a change by ${name} it is no longer expected, and no refund or void says where it went. Please count the cash and ask ${name}.`,
+    };
+    const line = `${formatCurrency(cents, store.currency_code)} of sale #${orderNumber(saleId, sale?.payment_ref)}`;
+    tellLine(cloud, content, readers, `${formatStoreDateTime(cloud.nowIso(), store.timezone)}: ${line}`);
+  }
+}
