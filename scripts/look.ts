@@ -29,6 +29,7 @@ A route may go on with things to press, by their name: "/store > Choose a custom
   --height N      of the window, to see a long screen whole
   --separate      a picture for each width and look instead of the sheet, as they come
   --no-trade      the few sales that tests start with, instead of two months of trade
+  --long-names    every second customer, product, supplier and place has sixty letters without a space
   --first-day     outlets and staff, but no goods, customers or sales yet
   --no-build      the pages of the last run`;
 
@@ -51,6 +52,7 @@ const { values: options, positionals } = parseArgs({
     height: { type: 'string', default: '768' },
     separate: { type: 'boolean' },
     trade: { type: 'boolean', default: true },
+    'long-names': { type: 'boolean' },
     'first-day': { type: 'boolean' },
     build: { type: 'boolean', default: true },
     help: { type: 'boolean' },
@@ -81,6 +83,13 @@ async function act(page: Page, step: string): Promise<void> {
   const roles = ['button', 'tab', 'link', 'menuitem', 'option', 'radio', 'checkbox', 'switch'] as const;
   const control = roles.map((role) => page.getByRole(role, { name })).reduce((all, each) => all.or(each));
   await ((await control.count()) ? control : page.getByText(name).filter({ visible: true })).first().click();
+}
+
+function giveLongNames(db: { run(sql: string): unknown }): void {
+  const name = 'Nananomntwitwiwankwaamarketcooperativesocietyofkumasicentral';
+  // e.g. table = 'products'
+  for (const table of ['customers', 'products', 'suppliers', 'catalogs', 'inventory_locations'])
+    db.run(`UPDATE ${table} SET name = '${name}' || rowid WHERE rowid % 2 = 0`);
 }
 
 type Shot = [name: string, picture: Buffer];
@@ -135,8 +144,15 @@ async function lookAt(page: Page, route: string, look: Look, settle: () => Promi
 }
 
 async function save(browser: Browser, route: string, shots: Shot[]): Promise<void> {
-  const { offline, fail, 'first-day': isNew } = options;
-  const words = [options.as, route, isNew && 'first day', offline && 'offline', fail && 'failing'].filter(Boolean);
+  const { offline, fail, 'first-day': isNew, 'long-names': isLong } = options;
+  const words = [
+    options.as,
+    route,
+    isNew && 'first day',
+    isLong && 'long names',
+    offline && 'offline',
+    fail && 'failing',
+  ].filter(Boolean);
   const name = words.join(' ').toLowerCase().match(/\w+/g)?.join('-').slice(0, 120);
   for (const [suffix, picture] of options.separate ? shots : [['', await contactSheet(browser, shots)] as const]) {
     const file = `${OUT}/${name}${suffix && `-${suffix}`}.png`;
@@ -152,6 +168,7 @@ const [browser, { cloud, url }] = await Promise.all([
   startShop(PAGES, { seed: options['first-day'] ? 'opened' : options.trade ? 'trading' : 'demo' }),
 ]);
 try {
+  if (options['long-names']) giveLongNames(cloud.cloud.db);
   const page = await browser.newPage({ baseURL: url, reducedMotion: 'reduce' });
   const comesToRest = watchActivity(page, PATIENCE_MS);
   const settle = async () => void ((await comesToRest()) || console.log('  still loading'));

@@ -1,5 +1,6 @@
 import { router } from '#features/shell/navigation.tsx';
 import { formatBusinessDate } from '#lib/calendar/index.ts';
+import { withUnbrokenFigures } from '#lib/quantity.ts';
 import {
   formatGhs,
   MOCK_PURCHASES,
@@ -81,7 +82,7 @@ function PurchaseCard({
         <Text as="h2" weight="semiBold">
           {sellerById(sellerId)?.name ?? sellerId}
         </Text>
-        <Text>{lineSummary}</Text>
+        <Text>{withUnbrokenFigures(lineSummary)}</Text>
         <Text variant="sm" tone="muted">
           {[formatBusinessDate(placedAt), warehouse ?? 'Warehouse', formatGhs(totalGhs)].join(' · ')}
         </Text>
