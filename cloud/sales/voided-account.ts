@@ -1,7 +1,7 @@
 // A void takes its sale off the customer's account. Its till says so by rows of their own. What these leave out the cloud
 // books, or the customer would keep what was handed back in cash. It gives way to the till's rows, however late.
 
-import { isBeyondSale, isCausedBy } from '#lib/trade/money/ledger-cause.ts';
+import { isCausedBy } from '#lib/trade/money/ledger-cause.ts';
 import { missingVoidIdForSale, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { creditRowBalanceAmount, VOID_PARTS } from '#lib/trade/money/ledger-rows.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
@@ -35,13 +35,12 @@ export function isOldVoid(cloud: Cloud, saleId: string | null): boolean {
 }
 
 /**
- * Such a void has taken the cash of its sale out of the drawer, with the change that was left on the account. What its
- * customer has paid there besides is still in it.
+ * Such a void takes the cash of its sale out of the drawer. It tells of no other money, so what customers have paid on the
+ * account stands by itself.
  */
 function freePayments(cloud: Cloud, transaction_id: string): void {
   for (const row of cloud.db.where('credit_transactions', { transaction_id, deleted_at: null }))
-    if (PAYMENT_ENTRIES.includes(row.type) && !isBeyondSale(row))
-      save(cloud, 'credit_transactions', { id: row.id, transaction_id: null });
+    if (PAYMENT_ENTRIES.includes(row.type)) save(cloud, 'credit_transactions', { id: row.id, transaction_id: null });
 }
 
 /** Call with a sale as it was before a till's upload. */
