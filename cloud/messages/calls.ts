@@ -29,6 +29,7 @@ const message = record('Message', {
       'packed_short',
       'named_sales',
       'earlier_day',
+      'visits_at_once',
     ),
     'all but announcements come from the cloud itself, with who won, sold or sent it as the sender',
   ),

@@ -6,7 +6,7 @@ import { remove, save, survivorId } from '../../core/rows.ts';
 import { linkToVisit } from '../../field/awaited-visits.ts';
 import { END_FIELDS, endVisitWithItsDay, FORCE_END_RIGHTS, keepOneActiveVisit, lackedBy } from '../../field/visits.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
-import { tellOfEarlierDay } from './late-sales.ts';
+import { tellOfEarlierDay, tellOfVisitAtOnce } from './late-sales.ts';
 import {
   type AuthoredOperation,
   type EntityHandler,
@@ -80,6 +80,7 @@ export const agent_visits: EntityHandler = {
     const fields = known && known.status !== 'active' ? lackedBy(known, payload) : { ...payload, customer_id };
     const visit = save(cloud, 'agent_visits', { ...fields, ...owner, id }, answerTo(authored));
     if (visit.started_at !== known?.started_at) tellOfEarlierDay(authored, visit.started_at);
+    if (visit.ended_at && !known?.ended_at) tellOfVisitAtOnce(authored, visit);
     linkToVisit(cloud, visit);
     keepOneActiveVisit(cloud, owner.store_id, owner.agent_user_id);
     endVisitWithItsDay(cloud, owner.store_id, owner.agent_user_id);

@@ -3,7 +3,7 @@
 
 import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
+import { DAY_MS, HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
@@ -150,6 +150,37 @@ function workOf(authored: AuthoredOperation): string | null {
 function workLineOf(authored: AuthoredOperation, time: string | null): string | null {
   const work = workOf(authored);
   return work && `${formatStoreDateTime(time, authored.actor.store.timezone)}: ${work}`;
+}
+
+/** A phone's clock may be corrected between two visits. */
+const OVERLAP_MS = 5000;
+
+const AT_ONCE = `SELECT 1 FROM agent_visits WHERE store_id = @store AND started_at < @until AND started_at > @dayBefore
+  AND ended_at > @from AND agent_user_id = @rep AND id <> @id AND deleted_at IS NULL AND status <> 'cancelled'`;
+
+/** Sales Reps are paid by their visits, and a phone ends one before the next begins. Call with one that has ended. */
+export function tellOfVisitAtOnce({ cloud, actor: { store } }: AuthoredOperation, visit: Row<'agent_visits'>): void {
+  const { id, agent_user_id: rep, started_at, ended_at } = visit;
+  const [startMs, endMs] = [parseTimeMs(started_at) ?? 0, parseTimeMs(ended_at) ?? 0];
+  const times = { from: startMs + OVERLAP_MS, until: endMs - OVERLAP_MS, dayBefore: startMs - DAY_MS };
+  const days = Object.fromEntries(Object.entries(times).map(([name, ms]) => [name, toIso(ms)]));
+  const sender = membershipOf(cloud, store.id, rep);
+  if (!sender || !cloud.db.first(AT_ONCE, { ...days, store: store.id, rep, id })) return;
+  const customer = cloud.db.get('customers', visit.customer_id)?.name ?? 'a customer';
+  const name = displayName(cloud, rep);
+  const content = {
+    store_id: store.id,
+    sender_member_id: sender.id,
+    type: 'visits_at_once',
+    subject: `Visits at the same time by ${name}`,
+    body: `${name} was at two customers at once, says their phone. These visits count all the same. Please see whether they are right.`,
+  };
+  tellLine(
+    cloud,
+    content,
+    leadersOf(cloud, store.id),
+    `${formatStoreDateTime(started_at, store.timezone)}: ${customer}`,
+  );
 }
 
 /**

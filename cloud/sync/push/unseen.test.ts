@@ -561,6 +561,21 @@ test('the days and months of a rep are those on which they worked', async () => 
   expect(times.every((time) => time <= ago(0))).toBe(true);
 });
 
+test('who runs the outlet reads of visits that a rep can only have made up', async () => {
+  const visit = (from: number, until: number) =>
+    operation('agent_visits', {
+      agent_user_id: rep.userId,
+      started_at: ago(from),
+      ended_at: ago(until),
+      status: 'ended',
+      ...AKUA,
+    });
+  await rep.push(visit(3, 2), visit(2, 1));
+  expect(await messages()).toEqual([]);
+  await rep.push(visit(1.5, 0.5));
+  expect(await messages()).toMatchObject([{ type: 'visits_at_once' }]);
+});
+
 test('who runs the outlet reads of a delivery that is dated back, by whichever row it comes', async () => {
   await rep.push(operation('agent_visits', { id: 'visit', agent_user_id: rep.userId, started_at: ago(0), ...AKUA }));
   const order = (id: string, metadata = {}) =>
