@@ -294,8 +294,10 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
     saveUndoneReturn(cloud, store.id, given, lines);
     return;
   }
-  // Two tills packed the order short. The first refund stands, and the second till is sent it.
-  if (before && !isVoid && isShortRefund(before) && !isDecision(before, given)) {
+  // Two tills packed the order short. The first refund stands, and the second till is sent it. No till undoes a return that
+  // was taken: the drawer would be expected to hold its money again.
+  const stands = isVoid ? !isVoided(before ?? {}) : before && isShortRefund(before) && !isDecision(before, given);
+  if (before && !isSale && stands) {
     save(cloud, 'transactions', { id: before.id }, { touch: true });
     return;
   }

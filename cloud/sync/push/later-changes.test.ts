@@ -302,6 +302,7 @@ test.each([
       customer_id: KOFI.id,
       type: 'cheque',
       amount_cents: -5000,
+      created_at: '2026-03-01T10:00:00.000Z',
     };
     const isLate = secondWas !== 'later';
     const timeOf = (status: string) => `2026-03-0${(status === first) === isLate ? 6 : 2}T10:00:00.000Z`;

@@ -119,12 +119,15 @@ function joinClearing(known: JsonRecord, sent: JsonRecord, { status = '', isOlde
   };
 }
 
-/** Nobody knows when a cheque clears before it has, and a time that is known stays. */
-function withStepsSoFar({ cloud, clockAheadMs }: AuthoredOperation, sent: unknown, status: string): JsonRecord {
-  const [details, reached] = [asRecord(sent), CLEARING_STEPS.indexOf(status)];
+const latest = (...times: string[]): string => times.sort().at(-1) ?? '';
+
+/** Nobody knows when a cheque clears before it has, or has had it before it came: a time that is known stays. */
+function withStepsSoFar(authored: AuthoredOperation, status: string, cameAt = ''): JsonRecord {
+  const { cloud, payload, clockAheadMs } = authored;
+  const [details, reached] = [asRecord(payload.cheque_details), CLEARING_STEPS.indexOf(status)];
   const times = CLEARING_STEPS.flatMap((step, index) => {
-    const at = details[`${step}_at`];
-    return at ? [[`${step}_at`, index > reached ? null : timeHere(cloud, at, clockAheadMs)]] : [];
+    const said = details[`${step}_at`];
+    return said ? [[`${step}_at`, index > reached ? null : latest(timeHere(cloud, said, clockAheadMs), cameAt)]] : [];
   });
   return { ...details, ...Object.fromEntries(times) };
 }
@@ -132,11 +135,12 @@ function withStepsSoFar({ cloud, clockAheadMs }: AuthoredOperation, sent: unknow
 function moveClearing(authored: AuthoredOperation, known: LedgerRow, clearing: string): void {
   const [before, details] = [asRecord(known.cheque_details), asRecord(authored.payload.cheque_details)];
   const sent = clearingOf({ type: known.type, cheque_details: { status: clearing, ...details } }) ?? clearing;
-  const given = withStepsSoFar(authored, details, sent);
+  const given = withStepsSoFar(authored, sent, known.created_at);
   tellOfOtherEnd(authored, known, { known: clearing, sent });
   const isOlder = CLEARING_STEPS.indexOf(sent) < CLEARING_STEPS.indexOf(clearing);
   const status = isOlder ? clearing : sent;
-  const at = status === clearing ? undefined : toIso(madeMsOf(authored, 'cheque_details'));
+  const madeAt = toIso(madeMsOf(authored, 'cheque_details'));
+  const at = status === clearing ? undefined : latest(madeAt, known.created_at);
   const bouncedAt = firstText(given.bounced_at, at) ?? '';
   const hadCounted = clearing === 'cleared' && bouncedAt <= (firstText(before.cleared_at) ?? known.created_at);
   // Heard of only now, it comes off today: people may have been paid by the day on which the cheque cleared.
@@ -350,7 +354,9 @@ export const credit_transactions: EntityHandler = {
     const row = saveLedgerRow(cloud, {
       ...facts,
       ...(isAfterOldVoid && { transaction_id: null }),
-      ...(clearing !== null && { cheque_details: withStepsSoFar(authored, payload.cheque_details, clearing) }),
+      ...(clearing !== null && {
+        cheque_details: withStepsSoFar(authored, clearing, firstText(timed.created_at) ?? undefined),
+      }),
       recorded_by: workerOf(authored, payload.recorded_by),
       id,
       type,

@@ -693,6 +693,16 @@ test('a return gives the store credit that it says it gave, and its goods come b
   expect(await stock()).toBe(before - 9);
 });
 
+test('a return that was taken is undone by nobody', async () => {
+  const { payload, ...refund } = returnOf('sold', 2);
+  const items = [{ ...payload.items[0], id: 'returned' }];
+  await cashier.push(sale('sold', 5));
+  await manager.push({ ...refund, payload: { ...payload, items } });
+  const transaction = { ...payload.transaction, payment_status: 'cancelled', outcome: 'refused' };
+  await manager.push({ ...refund, id: newSyncUuid(), payload: { transaction, items } });
+  expect(new Set(drawer('sold').map(([, cents]) => cents))).toEqual(new Set([16_000, -6400]));
+});
+
 test('what was voided stays so, and no sale becomes a return', async () => {
   await cashier.push(sale('voided', 5), sale('sold', 5));
   const undone = { at: ago(0), refundedCents: 16_000, refundedBy: { cash: 16_000 } };
