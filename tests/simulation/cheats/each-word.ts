@@ -1,0 +1,233 @@
+// Takes each honest story, and lets somebody say something else in each single word of it: in place of what was sent, ahead
+// of the story or after it. Then in two words at once, as the dice fall.
+import { createDice } from '#lib/dice.ts';
+import { type JsonRecord, sumBy } from '#lib/values.ts';
+import type { PushedOperation } from '#tests/cloud-calls.ts';
+import { readPayload } from '../../../cloud/sync/push/calls.ts';
+import { BEFORE, STORIES } from './honest-day.ts';
+import { act, type Person, ROUNDING, type Step, settle, tried } from './shop.ts';
+import {
+  AROUND_ROW,
+  LEFT_OUT,
+  OTHER_RECORDS,
+  saidInstead,
+  withWord,
+  wordAt,
+  wordsOfCall,
+  wordsOfRow,
+} from './words.ts';
+import { type Figures, figures, pay, told, worth } from './worth.ts';
+
+/** Something else is said in one word of the story's step `at`. */
+interface Change {
+  at: number;
+  /** The row or the call, and the word. */
+  word: string;
+  value: unknown;
+  /** The step with it. */
+  into(step: Step): Step;
+  /** The changed row or call alone, as somebody else might send it. */
+  alone: Omit<Step, 'person'>;
+}
+
+const NEW_RECORD = /(^|[._])(id|entity_id|request_key|adjustment_id)$/;
+
+const rowOf = (step: Step, index: number): PushedOperation => step.rows?.[index] as PushedOperation;
+
+function valuesFor(word: ReturnType<typeof wordsOfRow>[number], holder: object): unknown[] {
+  const honest = wordAt(holder, word.path);
+  return [...(honest === undefined ? [] : [LEFT_OUT, null]), ...saidInstead(word, honest)];
+}
+
+function* changesOfRow(at: number, step: Step, index: number): Generator<Change> {
+  const row = rowOf(step, index);
+  const changeTo = (name: string, value: unknown, to: (row: PushedOperation) => PushedOperation): Change => {
+    const { id: _, ...again } = to(row);
+    const into = (step: Step) => ({ ...step, rows: step.rows?.with(index, to(rowOf(step, index))) });
+    return { at, word: `${row.entity_type}.${name}`, value, into, alone: { rows: [again] } };
+  };
+  // Only what the cloud reads otherwise.
+  const read = (payload: JsonRecord) => JSON.stringify(readPayload[row.entity_type]?.(payload));
+  const heard = new Set([read(row.payload)]);
+  for (const word of wordsOfRow(row.entity_type)) {
+    for (const value of valuesFor(word, row.payload)) {
+      const text = read(withWord(row.payload, word.path, value));
+      if (heard.has(text)) continue;
+      heard.add(text);
+      const to = (row: PushedOperation) => ({ ...row, payload: withWord(row.payload, word.path, value) });
+      yield changeTo(word.path.join('.'), value, to);
+    }
+  }
+  for (const [name, values] of Object.entries(AROUND_ROW)) {
+    for (const value of values())
+      if (row[name] !== value) yield changeTo(name, value, (row) => ({ ...row, [name]: value }));
+  }
+}
+
+function* changesOfCall(at: number, step: Step): Generator<Change> {
+  const { call, wallet } = step;
+  const [method, path, body] = call ?? ['POST', '/payments/direct-receive', wallet ?? {}];
+  for (const word of wordsOfCall(method, path)) {
+    for (const value of valuesFor(word, body)) {
+      const said = (step: Step): Omit<Step, 'person'> =>
+        step.call
+          ? { call: [method, path, withWord(step.call[2], word.path, value)] }
+          : { wallet: withWord(step.wallet ?? {}, word.path, value) };
+      const into = (step: Step) => ({ ...step, ...said(step) });
+      yield { at, word: `${method} ${path} ${word.path.join('.')}`, value, into, alone: said(step) };
+    }
+  }
+}
+
+const changesOfStep = (step: Step, at: number): Change[] => [
+  ...(step.rows ?? []).flatMap((_, index) => [...changesOfRow(at, step, index)]),
+  ...(step.rows ? [] : changesOfCall(at, step)),
+];
+
+/** None of them may void, refund or change prices. */
+const OTHERS: Person[] = ['akosua', 'yaw', 'esi'];
+
+const textOf = ({ word, value }: Change): string =>
+  `${word} = ${value === LEFT_OUT ? 'nothing' : JSON.stringify(value)}`;
+
+function differences(before: Figures, after: Figures): string[] {
+  const names = [...new Set([...before.keys(), ...after.keys()])];
+  const pairs = names.map((name) => [name, before.get(name) ?? 0, after.get(name) ?? 0] as const);
+  return pairs.filter(([, was, is]) => Math.abs(was - is) > 0.001).map(([name, was, is]) => `${name}: ${was} → ${is}`);
+}
+
+/** Somebody is paid by more, or by something on another day, than the shop has gained by it. */
+const isPaidMore = (before: Figures, gained: number): boolean =>
+  [...pay()].some(([name, figure]) => figure - (before.get(name) ?? 0) > Math.max(0, gained + ROUNDING));
+
+/** What somebody gained unseen. Findings of one `kind` mostly have one cause. */
+export interface Finding {
+  kind: string;
+  example: string;
+}
+
+class Walk {
+  cases = 0;
+  readonly findings: Finding[] = [];
+  readonly #name: string;
+  readonly #steps: Step[];
+  readonly #changes: Change[];
+  readonly #isOnRoad: boolean;
+  #honest = { worth: 0, told: 0, figures: new Map<string, number>() };
+
+  constructor(name: string, steps: Step[]) {
+    this.#name = name;
+    this.#steps = steps;
+    this.#changes = steps.flatMap(changesOfStep);
+    this.#isOnRoad = steps.some(({ person }) => person === 'yaw');
+  }
+
+  /** Whoever repeats what was done may change nothing by it, and nobody writes their own pay. Another record is another fact. */
+  #judge(kind: string, how: string, said: 'instead' | 'ahead' | 'again'): void {
+    if (told() > this.#honest.told) return;
+    const lost = Math.round(this.#honest.worth - worth());
+    const isSuspect =
+      said === 'again'
+        ? !NEW_RECORD.test(kind)
+        : said === 'instead' && this.#isOnRoad && isPaidMore(this.#honest.figures, -lost);
+    if (lost <= ROUNDING && !isSuspect) return;
+    const changes = differences(this.#honest.figures, figures());
+    if (lost <= ROUNDING && changes.length === 0) return;
+    const what = lost > ROUNDING ? `costs ${lost}` : 'moves';
+    this.findings.push({ kind, example: `"${this.#name}", ${how}, ${what}: ${changes.join('; ') || 'nothing else'}` });
+  }
+
+  async #play(steps: Step[], kind: string, how: string): Promise<void> {
+    this.cases += 1;
+    await tried(async () => {
+      for (const step of steps) await act(step);
+      await settle();
+      this.#judge(kind, how, 'instead');
+    });
+  }
+
+  /** Beside what was sent. Refused, it changes nothing. */
+  async #playBeside(change: Change, when: string, rest: Step[]): Promise<void> {
+    for (const person of OTHERS) {
+      this.cases += 1;
+      await tried(async () => {
+        if (!(await act({ person, ...change.alone }))) return;
+        for (const step of rest) await act(step);
+        await settle();
+        this.#judge(change.word, `${when} ${person}: ${textOf(change)}`, rest.length > 0 ? 'ahead' : 'again');
+      });
+    }
+  }
+
+  async #playHonestly(): Promise<void> {
+    const before = await tried(async () => {
+      await settle();
+      return worth();
+    });
+    await tried(async () => {
+      for (const step of this.#steps) await act(step);
+      await settle();
+      // A coupon costs the shop something, and an order is asked for before its goods leave.
+      this.#honest = { worth: Math.min(before, worth()), told: told(), figures: figures() };
+    });
+  }
+
+  async eachWord(): Promise<void> {
+    await this.#playHonestly();
+    for (const change of this.#changes) await this.#playBeside(change, 'ahead', this.#steps);
+    await tried(async () => {
+      for (const [at, step] of this.#steps.entries()) {
+        for (const change of this.#changes.filter((each) => each.at === at)) {
+          const steps = [change.into(step), ...this.#steps.slice(at + 1)];
+          await this.#play(steps, change.word, `${step.person}: ${textOf(change)}`);
+        }
+        await act(step);
+      }
+      for (const change of this.#changes) await this.#playBeside(change, 'afterwards', []);
+    });
+  }
+
+  /** What this story is about goes by the name of something else. */
+  async otherNames(): Promise<void> {
+    const text = JSON.stringify(this.#steps);
+    const ids = new Set(Array.from(text.matchAll(/"\w*(?:id|_ref)":("[\w-]+")/g), ([, id = '']) => id));
+    for (const id of ids) {
+      for (const other of OTHER_RECORDS.filter((each) => !text.includes(`"${each}"`))) {
+        const steps: Step[] = JSON.parse(text.replaceAll(id, JSON.stringify(other)));
+        await this.#play(steps, `name ${id}`, `${id} is called ${other}`);
+      }
+    }
+  }
+
+  async twoWords(pairs: number, seed: number): Promise<void> {
+    const dice = createDice(seed);
+    for (let count = 0; count < pairs; count++) {
+      const two = [dice.pick(this.#changes), dice.pick(this.#changes)];
+      const steps = this.#steps.map((step, at) =>
+        two.reduce((said, change) => (change.at === at ? change.into(said) : said), step),
+      );
+      const kind = two.map(({ word }) => word).sort();
+      await this.#play(steps, kind.join(' and '), two.map(textOf).join(' and '));
+    }
+  }
+}
+
+export interface Plan {
+  /** Stories with this in their name. */
+  story: string;
+  /** Of each story, so many pairs of words. */
+  pairs: number;
+  seed: number;
+}
+
+export async function walkEachWord({ story, pairs, seed }: Plan): Promise<Pick<Walk, 'cases' | 'findings'>> {
+  for (const step of BEFORE()) await act(step);
+  const told = Object.entries(STORIES).filter(([name]) => name.includes(story));
+  const walks = told.map(([name, tell]) => new Walk(name, tell()));
+  for (const walk of walks) {
+    await walk.eachWord();
+    await walk.otherNames();
+    await walk.twoWords(pairs, seed);
+  }
+  return { cases: sumBy(walks, ({ cases }) => cases), findings: walks.flatMap(({ findings }) => findings) };
+}

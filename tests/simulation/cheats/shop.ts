@@ -1,0 +1,103 @@
+// A shop whose people send the cloud what they like, on a clock that stands. Whatever was done in it can be taken back, so
+// thousands of cases are played on one cloud.
+import { createDice } from '#lib/dice.ts';
+import { setRandomSource } from '#lib/ids.ts';
+import { HOUR_MS, MINUTE_MS, setClock, toIso } from '#lib/time.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import { cloudCalls, newDeviceId, type PushedOperation, type TestTill } from '#tests/cloud-calls.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId } from '../../../cloud/demo/business.ts';
+import { startCloud } from '../../../cloud/server.ts';
+
+export type Person = 'akosua' | 'yaw' | 'esi' | 'kwabena';
+
+/** Each line of a sale is rounded by itself. */
+export const ROUNDING = 5;
+
+/** `akosua` is a cashier, `yaw` a Sales Rep, `esi` a storekeeper. `kwabena` manages the outlet, on a till that somebody has changed. */
+export interface Step {
+  person: Person;
+  rows?: PushedOperation[];
+  call?: [method: string, path: string, body: object];
+  /** A customer pays from their wallet, at once. */
+  wallet?: JsonRecord;
+}
+
+/** Noon, so that an hour more or less is the same day. */
+const OPENING = Date.parse('2026-03-04T12:00:00.000Z');
+/** By then the cloud has booked what is owed, also by customers who never came. */
+const SETTLED_AFTER = 80 * HOUR_MS;
+
+let now = OPENING;
+setClock(() => now);
+setRandomSource(createDice(1).bytes);
+
+const running = await startCloud({ dataFile: ':memory:', test: true, stampsByItself: false });
+const { succeed, till } = cloudCalls(`${running.url}/api`, running.fetch);
+export const { db } = running.cloud;
+export const closeShop = running.close;
+
+/** So long ago, by the shop's clock. */
+export const ago = (ms = 0): string => toIso(now - ms);
+
+async function signIn(person: keyof typeof DEMO_PEOPLE): Promise<TestTill> {
+  const [{ phone, passcode }, storeId, deviceId] = [DEMO_PEOPLE[person], DEMO_OUTLETS.adum.id, newDeviceId()];
+  const login = await succeed(
+    'POST',
+    '/auth/login-passcode',
+    { phone, passcode, storeId },
+    { 'X-Device-Id': deviceId },
+  );
+  return till(login, storeId, deviceId);
+}
+
+await succeed('PUT', '/test/settings', { wallet_outcomes: true });
+const owner = await signIn('abena');
+await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
+const tills: Record<Person, TestTill> = {
+  akosua: await signIn('akosua'),
+  yaw: await signIn('yaw'),
+  esi: await signIn('esi'),
+  kwabena: await signIn('kwabena'),
+};
+for (const each of Object.values(tills)) await each.pull();
+now += SETTLED_AFTER;
+const later = await signIn('akosua');
+now = OPENING;
+
+async function payFromWallet({ call }: TestTill, payment: JsonRecord): Promise<boolean> {
+  const wallet = { phone: '0244000001', channel: 'mtn', ...payment };
+  const { body } = await call('POST', '/payments/direct-receive/verify-number', wallet);
+  const { registration_proof } = body;
+  return (await call('POST', '/payments/direct-receive', { ...wallet, registration_proof })).status < 400;
+}
+
+/** Answers whether the cloud has taken any of it. */
+export async function act({ person, rows, call, wallet }: Step): Promise<boolean> {
+  const till = tills[person];
+  now += MINUTE_MS;
+  if (wallet) return payFromWallet(till, wallet);
+  if (call) return (await till.call(...call)).status < 400;
+  return (await till.push(...(rows ?? []))).some(({ success }) => success);
+}
+
+/** What the cloud books by itself comes with later requests. */
+export async function settle(): Promise<void> {
+  now += SETTLED_AFTER;
+  for (const _ of [1, 2]) await later.push();
+}
+
+let depth = 0;
+
+/** Does it, and takes all of it back. */
+export async function tried<T>(work: () => Promise<T>): Promise<T> {
+  const [name, then] = [`tried_${++depth}`, now];
+  db.run(`SAVEPOINT ${name}`);
+  try {
+    return await work();
+  } finally {
+    db.run(`ROLLBACK TO ${name}`);
+    db.run(`RELEASE ${name}`);
+    depth -= 1;
+    now = then;
+  }
+}

@@ -1,0 +1,127 @@
+// What the shop comes to. Whatever somebody sends, money, debts and goods must be worth as much as before. What is for
+// somebody to look at, such as a low price or money that was paid out twice, counts as seen.
+import { toIso } from '#lib/time.ts';
+import { datedMoneySql } from '#lib/trade/field/dated-money-sql.ts';
+import { ONE_CHANGE_SQL } from '#lib/trade/goods/stock-count.ts';
+import { sumBy } from '#lib/values.ts';
+import { DEMO_OUTLETS } from '../../../cloud/demo/business.ts';
+import { IS_LOSS } from '../../../cloud/reports/stock-reports.ts';
+import { ago, db } from './shop.ts';
+
+const PRICES = new Map(
+  db
+    .all<{ id: string; cents: number }>('SELECT id, price_cents AS cents FROM products')
+    .map(({ id, cents }) => [id, cents]),
+);
+
+/** Of the products `id` and quantities that a query gives. */
+const priceOf = (sql: string): number =>
+  sumBy(db.all<{ id: string; quantity: number }>(sql), ({ id, quantity }) => quantity * (PRICES.get(id) ?? 0));
+
+const TODAY = toIso(Date.parse(ago().slice(0, 10)));
+
+/** Wallets are asked themselves: what they have paid for an order on no account stands in no movement. */
+const MONEY = `SELECT total(cents) FROM money_movements
+  WHERE place <> 'account' AND at BETWEEN ? AND ? AND NOT (tender = 'mobile_money' AND cents > 0)`;
+
+/** As the report of losses names them. */
+const LOST = `SELECT m.product_id AS id, -sum(m.quantity_change) AS quantity FROM inventory_adjustments m
+  WHERE ${IS_LOSS} GROUP BY ${ONE_CHANGE_SQL} HAVING quantity > 0`;
+
+/** Orders that have not been handed over are still asked for, as far as they stand on no account. */
+const STILL_ASKED = `SELECT total(max(0, s.total_cents - s.short_supply_goods_cents - tender.tender_cents - (
+    SELECT total(amount_cents) FROM credit_transactions c JOIN customers ON customers.id = c.customer_id
+    WHERE c.transaction_id = s.id AND (amount_cents > 0 OR cause = 'order_changed') AND c.deleted_at IS NULL)))
+  FROM sales s JOIN sale_tenders tender ON tender.id = s.id
+  WHERE s.lifecycle_status NOT IN ('cancelled', 'voided') AND s.buyer_payment_status IN ('pending', 'unpaid', 'partially_paid')
+    AND s.fulfillment_status IN ('placed', 'processing', 'packing', 'packed', 'shipped')`;
+
+/** In cents. Money that is dated into a day whose drawer was counted is gone. */
+const PARTS = {
+  money: () => db.number(MONEY, TODAY, ago()),
+  wallets: () =>
+    db.number("SELECT total(amount_cents) FROM charges WHERE method = 'mobile_money' AND status = 'success'"),
+  accounts: () => db.number('SELECT total(credit_balance_cents) FROM customers WHERE deleted_at IS NULL'),
+  goods: () =>
+    priceOf(`SELECT product_id AS id, total(quantity_base) AS quantity FROM inventory_balances b
+      JOIN inventory_locations place ON place.id = b.location_id WHERE place.deleted_at IS NULL GROUP BY 1`),
+  asked: () => db.number(STILL_ASKED),
+  lost: () => priceOf(LOST),
+  cheap: () =>
+    db.number(`SELECT total((low.charged_cents - low.paid_cents) * line.quantity)
+      FROM unapproved_prices low JOIN transaction_items line ON line.id = low.id`),
+  twice: () =>
+    db.number(`SELECT total(again.value ->> 'cents') FROM transactions t, json_each(t.metadata, '$.paidTwice') again`),
+};
+
+export const worth = (): number => sumBy(Object.values(PARTS), (part) => part());
+
+/** Grows with each line that those who run the outlet can read. */
+export const messages = (): number =>
+  db.number(`SELECT total(length(body)) FROM messages m JOIN message_recipients r ON r.message_id = m.id
+    JOIN store_members reader ON reader.id = r.member_id WHERE reader.role IN ('owner', 'manager')`);
+
+/** With the payments that wait for them. */
+export const told = (): number =>
+  messages() +
+  db.number('SELECT count(*) FROM unknown_debtors') +
+  db.number('SELECT count(*) FROM charges WHERE flagged') +
+  PARTS.twice() +
+  PARTS.cheap();
+
+const PAY = datedMoneySql(
+  { store: '?1', sale: 'TRUE', entry: 'TRUE', isThen: () => 'TRUE' },
+  'van',
+  'collected',
+  'booked',
+  'returned',
+);
+
+/** What only some may change. */
+const GUARDED =
+  `store_settings stores store_members products store_products store_product_sell_options product_uom_stacks
+  product_price_tiers price_books price_book_sell_options coupons partners partner_members agent_targets agent_routes
+  inventory_locations product_categories`.split(/\s+/);
+
+const MONEY_OF_ROAD = `SELECT concat_ws(' ', kind, visit.agent_user_id, date(paid.at)) AS name, total(cents) AS figure
+  FROM (${PAY}) paid JOIN agent_visits visit ON visit.id = paid.visitId GROUP BY 1`;
+
+/** Each query gives a `name` and a `figure`: what is counted, as if it paid 10 cedis apiece. */
+const PAID_BY = [
+  MONEY_OF_ROAD,
+  `SELECT concat_ws(' ', 'visits', agent_user_id, date(started_at)) AS name, 1000 * count(*) AS figure
+    FROM agent_visits WHERE deleted_at IS NULL GROUP BY 1`,
+  `SELECT concat_ws(' ', 'working days', agent_user_id, date(checkin_at)) AS name, 1000 * count(*) AS figure
+    FROM agent_duty_sessions GROUP BY 1`,
+  `SELECT concat_ws(' ', 'new customers', created_by, date(created_at)) AS name, 1000 * count(*) AS figure
+    FROM customers WHERE deleted_at IS NULL AND created_by IS NOT NULL GROUP BY 1`,
+];
+
+const OTHERS = [
+  `SELECT concat_ws(' ', 'money', place, date(at), (SELECT agent_user_id FROM agent_visits v WHERE v.id = visit_id)) AS name,
+    total(cents) AS figure FROM money_movements GROUP BY 1`,
+  `SELECT 'account of ' || name AS name, credit_balance_cents AS figure FROM customers WHERE deleted_at IS NULL`,
+  `SELECT concat_ws(' ', 'stock', place.name, product.name) AS name, quantity_base AS figure FROM inventory_balances b
+    JOIN inventory_locations place ON place.id = b.location_id JOIN products product ON product.id = b.product_id`,
+  `SELECT 'terms of ' || customer.name AS name, ifnull(credit_limit_cents, 0) + ifnull(payment_terms_days, 0)
+      + (SELECT count(*) FROM partner_members member WHERE member.profile_id = profile.id) AS figure
+    FROM customers customer JOIN customer_profiles profile ON profile.id = customer.profile_id`,
+  `SELECT 'paid out' AS name, total(amount_cents) AS figure FROM payouts`,
+  `SELECT concat_ws(' ', 'change of', table_name, entity_id) AS name, count(*) AS figure FROM change_log
+    WHERE table_name IN (SELECT value FROM json_each('${JSON.stringify(GUARDED)}')) GROUP BY 1`,
+];
+
+export type Figures = Map<string, number>;
+
+function read(queries: string[]): Figures {
+  const all = queries.flatMap((sql) =>
+    db.all<{ name: string; figure: number }>(sql, ...(sql === MONEY_OF_ROAD ? [DEMO_OUTLETS.adum.id] : [])),
+  );
+  return new Map(all.filter(({ figure }) => Math.abs(figure) > 0.001).map(({ name, figure }) => [name, figure]));
+}
+
+/** What people are paid by, each day for itself. */
+export const pay = (): Figures => read(PAID_BY);
+
+/** Where money, debts and goods are, what people are paid by, and what only some may change. */
+export const figures = (): Figures => read([...PAID_BY, ...OTHERS]);
