@@ -8,7 +8,7 @@ import { isNamedCustomerOf } from '#services/sales/fulfillment/orders/cancel-eli
 import { isWaitingOnCheque } from '#services/sales/fulfillment/tickets/steps.ts';
 import type { FulfilmentTicket } from '#services/sales/fulfillment/tickets/types.ts';
 import type { MomoPhase } from '#services/sales/payments/online/momo-flow.ts';
-import { Banner, Button, Card, FilterChip, Money, Row, Section, Stack, Text } from '#ui/index.ts';
+import { Banner, Button, Card, FilterChip, Money, Row, Section, Stack, StatusBadge, Text } from '#ui/index.ts';
 import { inFull } from '../asked-sum.ts';
 import { actionOf, moneyLabel } from './ticket-words.ts';
 import type { TicketCommands } from './use-ticket-commands.ts';
@@ -45,10 +45,6 @@ export function TicketMomoPrompt({ ticket, currency, onPaid, onPhaseChange }: Mo
 
 type PaymentProps = MomoProps & { commands: TicketCommands };
 
-const PaidNote = ({ ticket, currency }: Pick<MomoProps, 'ticket' | 'currency'>) => (
-  <Banner tone="success">{`${moneyLabel(ticket, currency)} · ${formatCurrency(ticket.charges.totalCents, currency)}`}</Banner>
-);
-
 type TenderId = keyof typeof TENDERS;
 
 function Tender(props: PaymentProps & { tender: TenderId; onTender(tender: TenderId): void }) {
@@ -70,7 +66,10 @@ function Tender(props: PaymentProps & { tender: TenderId; onTender(tender: Tende
     />
   );
 
-  if (money.kind === 'settled') return <PaidNote ticket={ticket} currency={currency} />;
+  if (money.kind === 'settled')
+    return (
+      <Banner tone="success">{`${moneyLabel(ticket, currency)} · ${formatCurrency(ticket.charges.totalCents, currency)}`}</Banner>
+    );
   if (isWaitingOnCheque(ticket)) return <Banner tone="warning">{COD_CHEQUE_WAITING_PAYMENT_MESSAGE}</Banner>;
   if (money.origin === 'marketplace') {
     if (!money.canConfirmPayment)
@@ -111,12 +110,16 @@ export function TicketPayment(props: PaymentProps) {
   const [isCharging, setCharging] = useState(false);
   const mayCharge = actionOf(ticket, 'settle')?.blocked === null;
   const owed = isWaitingOnCheque(ticket) ? ticket.codDelivery?.owedCents : remainingDueCents;
-  // Under that title somebody would ask for the money again.
-  if (ticket.money.kind === 'settled' && !isCharging) return <PaidNote ticket={ticket} currency={currency} />;
   return (
     <Section
       title="Take payment"
-      action={<Money exact variant="lg" weight="bold" cents={owed || totalCents} currency={currency} />}
+      action={
+        <Row gap="sm">
+          {/* Or somebody would ask for the money again. */}
+          {ticket.money.kind === 'settled' && <StatusBadge tone="success" label="Done" />}
+          <Money exact variant="lg" weight="bold" cents={owed || totalCents} currency={currency} />
+        </Row>
+      }
     >
       <Card>
         <Stack gap="md">
