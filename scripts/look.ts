@@ -86,7 +86,7 @@ async function act(page: Page, step: string): Promise<void> {
 }
 
 function giveLongNames(db: { run(sql: string): unknown }): void {
-  const name = 'Nananomntwitwiwankwaamarketcooperativesocietyofkumasicentral';
+  const name = 'Abenanomntwitwiwankwaamarketcooperativesocietyofkumasicentra';
   // e.g. table = 'products'
   for (const table of ['customers', 'products', 'suppliers', 'catalogs', 'inventory_locations'])
     db.run(`UPDATE ${table} SET name = '${name}' || rowid WHERE rowid % 2 = 0`);
