@@ -3,16 +3,19 @@
 import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { isCausedBy } from '#lib/trade/money/ledger-cause.ts';
-import { decidedRefundCreditId } from '#lib/trade/money/ledger-ids.ts';
+import { decidedRefundCreditId, returnCreditTakenBackId } from '#lib/trade/money/ledger-ids.ts';
 import { isDebit } from '#lib/trade/money/ledger-rows.ts';
 import { clearedDebtCents, refundsOf } from '#lib/trade/money/refunds.ts';
-import { asRecord, sumBy } from '#lib/values.ts';
+import { asRecord, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { pick } from '../../core/input.ts';
+import { remove, save } from '../../core/rows.ts';
+import type { Row } from '../../core/tables.ts';
 import type { LedgerRow } from '../../customers/ledger.ts';
 import { membershipOf } from '../../members/access.ts';
 import { displayName, othersInCharge } from '../../members/members.ts';
 import { tellLine } from '../../messages/send.ts';
+import { rowsComeBy } from '../../sales/awaited-rows.ts';
 import { costliestOf, creditGivenBy, isReturn, linesOf } from '../../sales/returns.ts';
 import { saleVoidedBy } from '../../sales/voided-account.ts';
 import type { AuthoredOperation } from './operation.ts';
@@ -51,13 +54,26 @@ function explainedCents(cloud: Cloud, row: LedgerRow): number {
   return Math.min(charged, clearedByReturns(cloud, sale.id)) + sumBy(earlier, ({ amount_cents }) => amount_cents);
 }
 
+/** Of a return that was refused, its till takes the credit back. */
+function unexplainedCents(cloud: Cloud, row: LedgerRow): number {
+  const undone = row.transaction_id && cloud.db.get('credit_transactions', returnCreditTakenBackId(row.transaction_id));
+  const given = 0 - row.amount_cents - (undone ? undone.amount_cents : 0);
+  return given <= explainedCents(cloud, row) + ROUNDING_CENTS ? 0 : given;
+}
+
 /** Call with a new row that gives store credit, or takes off a debt, without any money that came in. */
-export function tellOfGivenCredit({ cloud, actor, madeAt }: AuthoredOperation, row: LedgerRow): void {
-  if (0 - row.amount_cents <= explainedCents(cloud, row) + ROUNDING_CENTS) return;
-  const { store, userId } = actor;
-  const [sender, readers] = [membershipOf(cloud, store.id, userId), othersInCharge(cloud, actor)];
-  if (!sender || readers.length === 0) return;
-  const name = displayName(cloud, userId);
+export function awaitReason({ cloud, actor, madeAt }: AuthoredOperation, row: LedgerRow): void {
+  if (unexplainedCents(cloud, row) === 0) return;
+  const made_at = firstText(madeAt) ?? cloud.nowIso();
+  save(cloud, 'unexplained_credits', { id: row.id, user_id: actor.userId, made_at, due_at: rowsComeBy(cloud) });
+}
+
+function tellOfGivenCredit(cloud: Cloud, row: LedgerRow, by: Row<'unexplained_credits'>): void {
+  const [cents, store] = [unexplainedCents(cloud, row), cloud.db.get('stores', row.store_id)];
+  const sender = store && membershipOf(cloud, store.id, by.user_id);
+  const readers = sender ? othersInCharge(cloud, { store, userId: by.user_id, member: sender }) : [];
+  if (!sender || cents === 0 || readers.length === 0) return;
+  const name = displayName(cloud, by.user_id);
   const content = {
     store_id: store.id,
     sender_member_id: sender.id,
@@ -66,6 +82,16 @@ export function tellOfGivenCredit({ cloud, actor, madeAt }: AuthoredOperation, r
     body: `${name} has given this to customers, as store credit or off what they owe. It is not explained by goods that came back or a sale that was voided. Please see whether it is right.`,
   };
   const customer = cloud.db.get('customers', row.customer_id)?.name ?? 'a customer';
-  const amount = formatCurrency(0 - row.amount_cents, store.currency_code);
-  tellLine(cloud, content, readers, `${formatStoreDateTime(madeAt, store.timezone)}: ${amount} to ${customer}`);
+  const amount = formatCurrency(cents, store.currency_code);
+  tellLine(cloud, content, readers, `${formatStoreDateTime(by.made_at, store.timezone)}: ${amount} to ${customer}`);
+}
+
+/** Call after each request. */
+export function tellOfGivenCredits(cloud: Cloud): void {
+  const due = 'SELECT * FROM unexplained_credits WHERE due_at <= ? ORDER BY rowid';
+  for (const by of cloud.db.all<Row<'unexplained_credits'>>(due, cloud.nowIso())) {
+    const row = cloud.db.get('credit_transactions', by.id);
+    if (row && !row.deleted_at) tellOfGivenCredit(cloud, row, by);
+    remove(cloud, 'unexplained_credits', { id: by.id });
+  }
 }

@@ -2,7 +2,7 @@
 
 import { beforeEach, expect, test } from 'vitest';
 import { HOUR_MS, toIso } from '#lib/time.ts';
-import { returnClearedDebtId, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import { returnClearedDebtId, returnCreditTakenBackId, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { REFUNDED_TWICE_NOTE } from '#lib/trade/orders/order-notes.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { demoCustomerId, demoId, type TestTill, useTestCloud } from '#tests/cloud.ts';
@@ -103,7 +103,15 @@ test('the owner reads of store credit that no return and no void explains', asyn
     sale('voided', 5, { payment_status: 'cancelled', metadata: undone(16_000) }),
     ledgerRow('adjustment', -500, reversal),
   );
+  // Another till had taken the same goods back, so this one has undone its return.
+  const refused = { transaction_id: 'refused' };
+  await manager.push(
+    ledgerRow('credit', -600, { id: 'refused', ...refused }),
+    ledgerRow('debit', 600, { id: returnCreditTakenBackId('refused'), ...refused, cause: 'return_refused' }),
+  );
   await owner.push(ledgerRow('credit', -700));
+  await cloud.advanceClock(HOUR_MS);
+  await owner.push();
   expect(await told()).toEqual([]);
   // The sale was paid, and left no debt.
   const neverOwed = { transaction_id: 'paid', cause: 'goods_returned' };
@@ -113,6 +121,8 @@ test('the owner reads of store credit that no return and no void explains', asyn
     ledgerRow('adjustment', -900, { ...cleared, id: 'once more' }),
     ledgerRow('credit', -1000, { transaction_id: 'kept' }),
   );
+  await cloud.advanceClock(HOUR_MS);
+  await owner.push();
   const [body] = (await cloud.rows('messages', { type: 'given_credit' })).map(({ body }) => String(body));
   expect(body?.match(/₵[\d.]+ to .*/g)).toEqual(
     ['₵8.00', '₵8.50', '₵9.00', '₵10.00'].map((sum) => `${sum} to Akua Donkor`),

@@ -31,7 +31,7 @@ import { allocationsOf, isCalledOff, moneyOf, PAYMENT_SHARE_TABLES, refreshSale 
 import { isCalledOffUnpacked, isShortPickOfChanged, noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { isOldVoid, letRowsOfVoidCount } from '../../sales/voided-account.ts';
 import { workerOf } from './authors.ts';
-import { tellOfGivenCredit } from './given-credit.ts';
+import { awaitReason } from './given-credit.ts';
 import { tellNamed, tellOfEarlierDay } from './late-sales.ts';
 import { madeMsOf } from './later-changes.ts';
 import {
@@ -374,7 +374,7 @@ export const credit_transactions: EntityHandler = {
       tellOfEarlierDay(authored, row.created_at);
       tellNamed(authored, row.recorded_by, row.visit_id);
     }
-    if (givesCredit) tellOfGivenCredit(authored, row);
+    if (givesCredit) awaitReason(authored, row);
     if (isShortSupply) noteRefundOfPacked(cloud, saleId);
     if (row.type === 'debit') evenOutDebts(cloud, saleId);
     giveLateDebtBack(cloud, row);

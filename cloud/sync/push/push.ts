@@ -23,6 +23,7 @@ import { actorFor, authorProof } from './authors.ts';
 import * as catalog from './catalog.ts';
 import * as customers from './customers.ts';
 import * as field from './field.ts';
+import { tellOfGivenCredits } from './given-credit.ts';
 import { noteNewestEdit, withoutLateFields } from './late-edits.ts';
 import { tellOfLateWork } from './late-sales.ts';
 import {
@@ -294,6 +295,7 @@ export function push(call: WorkCall): JsonRecord {
   bookMissingDebts(cloud, new Set(paidByCredit.map(({ payload }) => String(payload.sale_id))));
   bookMissingOfVoids(cloud);
   bookMissingGoods(cloud);
+  tellOfGivenCredits(cloud);
   restoreAccountHolders(cloud);
   // The same request may have renamed the label or removed it.
   operations.forEach(({ entityType, entityId, payload }, index) => {
