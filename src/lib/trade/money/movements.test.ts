@@ -152,6 +152,13 @@ test.each<[string, TradeFacts | null, TradeFacts[], EntryFacts[], string[]]>([
     ['sale drawer 1000 Mon', 'void drawer -1000 Fri'],
   ],
   [
+    'paid at the door, and not found after that',
+    sale({ paidAt: TUESDAY, shortPick: { decidedAt: FRIDAY } }, VOIDED),
+    [],
+    [],
+    ['sale drawer 1000 Tue', 'void drawer -1000 Fri'],
+  ],
+  [
     'not found, by a till that does not say what was handed over, when a part had been paid back',
     sale({ shortPick: { decidedAt: FRIDAY } }, VOIDED),
     [goods({ cash: 300 })],

@@ -142,7 +142,8 @@ function wasNeverPaid(sale: TradeFacts, entries: readonly EntryFacts[], returned
   if (!isVoided(sale) || isOldVoid(sale) || changedCents(entries) !== 0) return false;
   if (returned.some(({ place }) => place !== 'account')) return false;
   const { at, refundedBy, refundedCents } = voidOf(sale);
-  if (!at) return firstNumber(asRecord(sale.metadata).amountReceivedCents) === null;
+  const { amountReceivedCents, paidAt } = asRecord(sale.metadata);
+  if (!at) return firstNumber(amountReceivedCents) === null && !paidAt;
   const { store_credit: _, ...money } = asRecord(refundedBy);
   return wholeCents(refundedCents) === 0 && sumBy(Object.values(money), nonNegativeCents) === 0;
 }
