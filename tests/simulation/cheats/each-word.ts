@@ -16,7 +16,7 @@ import {
   wordsOfCall,
   wordsOfRow,
 } from './words.ts';
-import { type Figures, figures, pay, told, worth } from './worth.ts';
+import { type Figures, figures, moneyTaken, pay, told, worth } from './worth.ts';
 
 /** Something else is said in one word of the story's step `at`. */
 interface Change {
@@ -113,7 +113,7 @@ class Walk {
   readonly #steps: Step[];
   readonly #changes: Change[];
   readonly #isOnRoad: boolean;
-  #honest = { worth: 0, told: 0, figures: new Map<string, number>() };
+  #honest = { worth: 0, money: 0, told: 0, figures: new Map<string, number>() };
 
   constructor(name: string, steps: Step[]) {
     this.#name = name;
@@ -126,10 +126,11 @@ class Walk {
   #judge(kind: string, how: string, said: 'instead' | 'ahead' | 'again'): void {
     if (told() > this.#honest.told) return;
     const lost = Math.round(this.#honest.worth - worth());
+    const gained = Math.max(-lost, moneyTaken() - this.#honest.money);
     const isSuspect =
       said === 'again'
         ? !NEW_RECORD.test(kind)
-        : said === 'instead' && this.#isOnRoad && isPaidMore(this.#honest.figures, -lost);
+        : said === 'instead' && this.#isOnRoad && isPaidMore(this.#honest.figures, gained);
     if (lost <= ROUNDING && !isSuspect) return;
     const changes = differences(this.#honest.figures, figures());
     if (lost <= ROUNDING && changes.length === 0) return;
@@ -168,7 +169,7 @@ class Walk {
       for (const step of this.#steps) await act(step);
       await settle();
       // A coupon costs the shop something, and an order is asked for before its goods leave.
-      this.#honest = { worth: Math.min(before, worth()), told: told(), figures: figures() };
+      this.#honest = { worth: Math.min(before, worth()), money: moneyTaken(), told: told(), figures: figures() };
     });
   }
 

@@ -56,6 +56,9 @@ const PARTS = {
 
 export const worth = (): number => sumBy(Object.values(PARTS), (part) => part());
 
+/** Whoever took it has to hand it in. */
+export const moneyTaken = PARTS.money;
+
 /** Grows with each line that those who run the outlet can read. */
 export const messages = (): number =>
   db.number(`SELECT total(length(body)) FROM messages m JOIN message_recipients r ON r.message_id = m.id
