@@ -1,6 +1,7 @@
 // A void takes its sale off the customer's account. Its till says so by rows of their own. What these leave out the cloud
 // books, or the customer would keep what was handed back in cash. It gives way to the till's rows, however late.
 
+import { nonNegativeCents } from '#lib/money.ts';
 import { isCausedBy } from '#lib/trade/money/ledger-cause.ts';
 import { missingVoidIdForSale, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { creditRowBalanceAmount, VOID_PARTS } from '#lib/trade/money/ledger-rows.ts';
@@ -58,7 +59,12 @@ export function awaitVoidOnAccount(cloud: Cloud, before: Row<'transactions'> | u
  */
 function missingCents(cloud: Cloud, sale: Sale, noted: JsonRecord): number {
   const { brought, refundedCents } = saleMoney(cloud, sale);
-  const atSaleCents = sumBy(brought, ({ way, isLater, cents }) => (isLater || way === 'store_credit' ? 0 : cents));
+  const ways = refundsOf({ metadata: noted });
+  // Where nothing at all went back, the drawer is expected to hold nothing of the sale either.
+  const isNothingBack = sumBy(Object.values(ways), nonNegativeCents) + refundedCents === 0;
+  const atSaleCents = isNothingBack
+    ? 0
+    : sumBy(brought, ({ way, isLater, cents }) => (isLater || way === 'store_credit' ? 0 : cents));
   const named = cloud.db.where('credit_transactions', { transaction_id: sale.id, deleted_at: null });
   // Its till's own rows name no sale, and may do so all the same.
   const ownIds = VOID_PARTS.map((part) => voidReversalIdForSale(sale.id, part));
@@ -70,9 +76,9 @@ function missingCents(cloud: Cloud, sale: Sale, noted: JsonRecord): number {
   );
   const takenOff = ownIds
     .flatMap((id) => cloud.db.get('credit_transactions', id) ?? [])
-    .filter(({ type }) => type === 'adjustment');
+    .filter(({ type }) => !PAYMENT_ENTRIES.includes(type));
   // Returns that its till had not heard of are out twice, and a case of their own.
-  const paidBack = paidOutCents([refundsOf({ metadata: noted })]) + heardRefundCents(noted, refundedCents);
+  const paidBack = paidOutCents([ways]) + heardRefundCents(noted, refundedCents);
   const standing = sumBy([...charged, ...takenOff], creditRowBalanceAmount);
   return Math.max(paidBack - atSaleCents - standing, Math.min(0, -standing));
 }

@@ -715,6 +715,22 @@ test('what was voided stays so, and no sale becomes a return', async () => {
   expect((await cloud.row('sales', 'sold')).total_cents).toBe(16_000);
 });
 
+test.each([
+  ['nothing', {}, 0],
+  ['store credit', { store_credit: 16_000 }, -16_000],
+])('a void that gave back %s leaves that on the account', async (_, refundedBy, left) => {
+  const id = voidReversalIdForSale('sold', 'newCredit');
+  const metadata = { void: { at: ago(0), refundedCents: -left, refundedBy } };
+  await cashier.push(sale('sold', 5, AKUA));
+  await manager.push(
+    sale('sold', 5, { ...AKUA, payment_status: 'cancelled', outcome: 'voided', metadata }),
+    ledgerRow('adjustment', -16_000, { id, cause: 'sale_voided' }),
+  );
+  await cloud.advanceClock(HOUR_MS);
+  await cashier.push();
+  expect(await owed()).toBe(left);
+});
+
 test('a void takes its sale off the account once, also where its row names the sale', async () => {
   const void_ = { at: ago(0), refundedCents: 0, refundedBy: {} };
   await cashier.push(saleOnAccount('sold', 5), ledgerRow('debit', 16_000, { transaction_id: 'sold' }));
