@@ -23,7 +23,7 @@ import { type OrderReportState, SALE_NOT_HERE } from './use-order-report.ts';
 import { openInOrders, SETTLE_LABEL } from './use-ticket-actions.tsx';
 
 async function unpaidOrders(customerId: string, db?: LocalDb) {
-  const orders = (await readOpenSales({ customerIds: [customerId] }, db)).filter((order) => openCents(order) > 0);
+  const orders = (await readOpenSales([customerId], db)).filter((order) => openCents(order) > 0);
   return orders.reverse().map(({ sale, ...order }) => ({
     id: sale.id,
     orderDate: sale.created_at,

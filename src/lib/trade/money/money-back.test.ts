@@ -5,7 +5,7 @@ import { moneyBack, moneyOfSale } from './money-back.ts';
 
 const sale = {
   id: 'sold',
-  created_at: '2026-12-01T09:00:00.000Z',
+  placed_at: '2026-12-01T09:00:00.000Z',
   payment_method: 'cash',
   total_cents: 10_000,
   amount_paid_cents: 2000,

@@ -19,7 +19,7 @@ import { shortSupplyCents } from './short-supply.ts';
 /** Of its row of `sales`. */
 export interface OrderFacts {
   id: string;
-  created_at: string;
+  placed_at: string;
   payment_method: string;
   total_cents: number;
   amount_paid_cents: number;
@@ -139,7 +139,7 @@ function openOnOrder(sale: OrderFacts, account: OrderAccount): OpenOrder {
   const { isOnAccount } = own;
   return {
     id: sale.id,
-    createdAt: sale.created_at,
+    createdAt: sale.placed_at,
     isOnAccount,
     pickableCents,
     awaitingCents,
@@ -180,13 +180,16 @@ export function applyCustomerDueCover<T extends OpenAmounts>(entries: readonly T
 /**
  * All orders of one customer, the oldest first. Money on their account that names no order pays the oldest, so that the
  * orders never come to more than the Due. Without an account `dueCents` is null.
+ *
+ * What is open on an order is the same without the older ones: money pays those first, so it has what the newer orders leave
+ * of the Due.
  */
 export function openOrdersOf(
   orders: readonly { sale: OrderFacts; account: OrderAccount }[],
   dueCents: number | null,
 ): OpenOrder[] {
   const sorted = orders.toSorted(
-    (a, b) => a.sale.created_at.localeCompare(b.sale.created_at) || a.sale.id.localeCompare(b.sale.id),
+    (a, b) => a.sale.placed_at.localeCompare(b.sale.placed_at) || a.sale.id.localeCompare(b.sale.id),
   );
   const open = sorted.map(({ sale, account }) => openOnOrder(sale, account));
   const booked = open.filter((order) => order.isOnAccount);

@@ -23,7 +23,7 @@ function readOpenSince(
 ): Promise<Map<string, string>> {
   return withLocalDb(async (db) => {
     const customerIds = debtors.map((debtor) => debtor.customerId);
-    const ordersOf = Map.groupBy(await readOpenSales({ customerIds }, db), ({ sale }) => sale.customer_id);
+    const ordersOf = Map.groupBy(await readOpenSales(customerIds, db), ({ sale }) => sale.customer_id);
     const earliest = await db.all<{ id: string; since: string }>(EARLIEST_CHARGES, [listOf(customerIds)]);
     const earliestOf = new Map(earliest.map(({ id, since }) => [id, since]));
     const since = debtors.map(({ customerId, dueCents }) => {

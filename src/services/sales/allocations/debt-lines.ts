@@ -156,7 +156,7 @@ export function listCustomerDebtLines(
 ): Promise<CustomerDebtLines> {
   return withLocalDb(async (db) => {
     const { dueCents } = readBalance((await getRow('customers', customerId, db))?.credit_balance_cents);
-    const orders = (await readOpenSales({ customerIds: [customerId] }, db)).filter(
+    const orders = (await readOpenSales([customerId], db)).filter(
       ({ sale, isOnAccount }) => isOnAccount && sale.store_id === storeId,
     );
     const earlier = dueCents - sumBy(orders, openCents);

@@ -15,18 +15,24 @@ export type OpenSale = OpenOrder & { sale: Row<'sales'> & { payment_ref: string 
 
 export type OpenOrderOf = (saleId: string) => OpenOrder;
 
+/** A customer's orders from this time on. Older ones have no part in what is open on these. */
+interface OrdersSince {
+  customerId: string;
+  since: string;
+}
+
 /**
- * All sales of the customers ?1 on which something may be open, and the sales ?2 themselves. What was sold on account or
- * on delivery and is paid for owes no more; of a cheque or a part payment only the account knows.
+ * Those of the orders ?1 on which something may be open, and the sales ?2 themselves. What was sold on account or on
+ * delivery and is paid for owes no more; of a cheque or a part payment only the account knows.
  */
 const CANDIDATES = `SELECT sales.*, (SELECT payment_ref FROM transactions WHERE id = sales.id) AS payment_ref
-  FROM sales WHERE deleted_at IS NULL AND (id IN (SELECT value FROM json_each(?2))
-  OR id IN (
-    SELECT id FROM sales WHERE customer_id IN (SELECT value FROM json_each(?1)) AND buyer_payment_status <> 'paid'
+  FROM sales WHERE deleted_at IS NULL AND id IN (
+    SELECT value FROM json_each(?2)
     UNION ALL
-    SELECT entry.transaction_id FROM credit_transactions entry JOIN sales ON sales.id = entry.transaction_id
-    WHERE entry.customer_id IN (SELECT value FROM json_each(?1)) AND entry.type IN ${MAY_STAY_OPEN.list}
-      AND NOT (buyer_payment_status = 'paid' AND payment_method IN ${PAID_LATER.list})))`;
+    SELECT sales.id FROM json_each(?1) wanted
+    CROSS JOIN sales ON customer_id = wanted.value ->> 'customerId' AND placed_at >= wanted.value ->> 'since'
+    WHERE buyer_payment_status <> 'paid' OR payment_method NOT IN ${PAID_LATER.list}
+      AND EXISTS (SELECT 1 FROM credit_transactions WHERE transaction_id = sales.id AND type IN ${MAY_STAY_OPEN.list}))`;
 
 async function readDues(customerIds: readonly string[], db: LocalDb): Promise<Map<string, number>> {
   const sql = `SELECT * FROM customers WHERE id IN ${SQL_LIST}`;
@@ -35,13 +41,9 @@ async function readDues(customerIds: readonly string[], db: LocalDb): Promise<Ma
   return new Map(holders.map((customer) => [customer.id, readBalance(customer.credit_balance_cents).dueCents]));
 }
 
-/** The orders of these customers, each customer's the oldest first, together with the sales that are asked for. */
-export function readOpenSales(
-  { customerIds = [], saleIds = [] }: { customerIds?: readonly string[]; saleIds?: readonly string[] },
-  db?: LocalDb,
-): Promise<OpenSale[]> {
+function readOrders(wanted: readonly OrdersSince[], saleIds: readonly string[], db?: LocalDb): Promise<OpenSale[]> {
   return withLocalDb(async (db) => {
-    const sales = await db.all<OpenSale['sale']>(CANDIDATES, [listOf(customerIds), listOf(saleIds)]);
+    const sales = await db.all<OpenSale['sale']>(CANDIDATES, [JSON.stringify(wanted), listOf(saleIds)]);
     const dues = await readDues(distinctIds(sales.map((sale) => sale.customer_id)), db);
     const accountOf = await readSaleAccounts(
       sales.map(({ id }) => id),
@@ -61,13 +63,20 @@ export function readOpenSales(
   }, db);
 }
 
+/** The orders of these customers, each customer's the oldest first. */
+export const readOpenSales = (customerIds: readonly string[], db?: LocalDb): Promise<OpenSale[]> =>
+  readOrders(
+    customerIds.map((customerId) => ({ customerId, since: '' })),
+    [],
+    db,
+  );
+
 /** Answers for any of these sales, and counts what their customers have paid on older ones. */
 export async function readOpenOrders(saleIds: readonly string[], db?: LocalDb): Promise<OpenOrderOf> {
   const read = async (db: LocalDb) => {
-    const sql = `SELECT DISTINCT customer_id FROM sales WHERE id IN ${SQL_LIST} AND customer_id IS NOT NULL
-      AND customer_id NOT IN (SELECT id FROM customers WHERE is_default)`;
-    const customers = await db.all<{ customer_id: string }>(sql, [listOf(saleIds)]);
-    return readOpenSales({ customerIds: customers.map((row) => row.customer_id), saleIds }, db);
+    const sql = `SELECT customer_id AS customerId, min(placed_at) AS since FROM sales
+      WHERE id IN ${SQL_LIST} AND customer_id NOT IN (SELECT id FROM customers WHERE is_default) GROUP BY customer_id`;
+    return readOrders(await db.all<OrdersSince>(sql, [listOf(saleIds)]), saleIds, db);
   };
   const orders = new Map((await withLocalDb(read, db)).map(({ sale, account, ...order }) => [order.id, order]));
   return (id) => orders.get(id) ?? { id, ...NOTHING_OPEN };
