@@ -166,7 +166,7 @@ export const momentNow = (): Moment => ({ at: nowIso(), clock_set_ms: clockSetMs
 /** What this clock would have said then, had it been set already. */
 export const timeOf = ({ at, ...then }: Moment): string => toIso((parseTimeMs(at) ?? nowMs()) + setSinceMs(then));
 
-/** The same for times that are compared here. */
+/** By the cloud's clock, for times that are compared here. */
 export const toLikelyCloudTime = (time: string, then: ClockThen = {}): string =>
   toIso((parseTimeMs(time) ?? nowMs()) - errorThen(then.clock_ahead_ms, likelyClockAheadMs() ?? 0, setSinceMs(then)));
 

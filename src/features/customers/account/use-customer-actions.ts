@@ -19,7 +19,7 @@ import { fieldActionBeginHref, resolveFieldCustomerRowHref } from '#services/fie
 import { REGISTER_HREF } from '#services/navigation/paths.ts';
 import { customerChangeBlockReason, setCheckout } from '#services/till/cart/prices.ts';
 import { isPaymentUnderWay } from '#services/till/cart/standing.ts';
-import { effectiveCartCustomerId, useCartStore } from '#state/cart-store.ts';
+import { effectiveCartCustomerId, liveTillHasSale, useCartStore } from '#state/cart-store.ts';
 import { isFieldWorkspace } from '#state/workspace-mode-store.ts';
 import {
   confirm,
@@ -56,10 +56,9 @@ async function startOrder(profile: CustomerProfile): Promise<void> {
     return router.push(resolveFieldCustomerRowHref(tap) ?? REGISTER_HREF);
   }
   if (!(await passOpenStopGuard(profile))) return;
-  const { items, pendingOrder, checkout } = useCartStore.getState();
-  const refusal = customerChangeBlockReason(isPaymentUnderWay(), checkout.customerId, id);
+  const refusal = customerChangeBlockReason(isPaymentUnderWay(), useCartStore.getState().checkout.customerId, id);
   if (refusal) throw new UserError(refusal);
-  if ((items.length > 0 || pendingOrder) && effectiveCartCustomerId() !== id) {
+  if (liveTillHasSale() && effectiveCartCustomerId() !== id) {
     const question = `The sale that is open on the till will be for ${name}.`;
     if (!(await confirm('A sale is open', question, { confirmText: 'Change customer' }))) return;
   }

@@ -54,19 +54,19 @@ export function ServeScreen() {
   const isWide = useMinWidth(ONE_LINE_MIN);
   // On a phone. When that ticket goes away the list comes back, not another customer's ticket.
   const [openedId, setOpenedId] = useState<string | null>(null);
-  /** Opened on another page, to which Back leads. */
-  const [linkedId, setLinkedId] = useState<string | null>(null);
+  /** It was opened on another page, to which Back leads. */
+  const [isLinked, setLinked] = useState(false);
   const leave = useSafeBackHandler('/orders');
   function closeDetail(): void {
     // A step back would otherwise only close the ticket.
     flushSync(() => setOpenedId(null));
-    if (linkedId === openedId) leave();
+    if (isLinked) leave();
     else queue.release();
   }
   function open(ticketId: string): void {
     queue.select(ticketId);
     setOpenedId(ticketId);
-    setLinkedId(null);
+    setLinked(false);
   }
   const waiting = tickets.filter(({ next }) => next).length;
 
@@ -75,7 +75,7 @@ export function ServeScreen() {
     if (!isFocused) return;
     router.setParams({ saleId: null });
     setOpenedId(focusSaleId);
-    setLinkedId(focusSaleId);
+    setLinked(true);
   }, [isFocused, focusSaleId]);
   const missedId = focusMissed && !isLoading ? focusSaleId : null;
   useEffect(() => {
@@ -140,7 +140,7 @@ export function ServeScreen() {
             currency={currency}
             onOpen={open}
             onBack={isSplit ? undefined : closeDetail}
-            backLabel={linkedId === openedId ? 'Go back' : 'Back to process list'}
+            backLabel={isLinked ? 'Go back' : 'Back to process list'}
           />
         )
       }

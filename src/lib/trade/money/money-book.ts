@@ -192,13 +192,12 @@ function readMovements(book: Book, rootIds: readonly string[]): BookedMovement[]
     const entries = entriesOf.get(sale_id) ?? [];
     const store_id = [sale, ...returned, ...entries].find((row) => row !== null)?.store_id;
     if (!store_id) return [];
+    const ofSale = entries.filter(({ transaction_id }) => transaction_id !== null);
     // A payment may bear the id of a sale that it does not name.
-    const [named, loose] = [true, false].map((isNamed) =>
-      entries.filter(({ transaction_id }) => (transaction_id !== null) === isNamed),
-    );
+    const ofNone = entries.filter(({ transaction_id }) => transaction_id === null);
     const movements = [
-      ...movementsOf({ sale, returns: returned, entries: named ?? [] }),
-      ...movementsOf({ sale: null, returns: [], entries: loose ?? [] }),
+      ...movementsOf({ sale, returns: returned, entries: ofSale }),
+      ...movementsOf({ sale: null, returns: [], entries: ofNone }),
     ];
     return movements.map((row) => ({ ...row, sale_id, store_id }));
   });
