@@ -63,7 +63,7 @@ test('an order that is begun in Orders comes back there with the note that says 
   const picker = page.getByRole('dialog', { name: 'Who is the order for?' });
   await picker.getByRole('button', { name: 'Akua Donkor' }).click();
   await addToCart(page, 'Perfumed rice 1 kg');
-  await press(page, 'Take payment');
+  await press(page, 'Book order');
   await press(page, 'When? Add a note');
   await page.getByLabel('When and where').fill('Tomorrow before 9');
   await press(page, 'Save note');

@@ -249,6 +249,10 @@ test('the big button adds one of what nobody chose, but not of what was just tak
   await button('Add 1 tin').click();
   await button('Remove Baked beans 400 g').waitFor();
   await button('Increase Baked beans 400 g').first().click();
+  await button('Add 1 tin').click();
+  await expectTotal(page, '36.00');
+  await button('Increase Baked beans 400 g').first().click();
+  await button('Decrease Tin').click();
   await button('Decrease Tin').click();
   await button('Done').click();
   await page.getByText('Ready for the next sale').waitFor();

@@ -40,8 +40,7 @@ test('a sale stands as its customer was asked to pay it, until that payment is p
   const paused = page.getByRole('dialog', { name: 'Paused sales' });
   await paused.getByText('Paid').waitFor();
   await paused.getByRole('button', { name: /^Resume/ }).click();
-  await sees(page, 'Paid. Press “Take payment” to finish the sale.');
-  await press(page, 'Take payment');
+  await press(page, 'Finish sale');
   await press(page, 'Continue');
   await finishSale(page);
 });

@@ -120,6 +120,10 @@ export const useCart = ({ withLines = true } = {}) =>
 export const effectiveCartCustomerId = (sale: LiveSale = useCartStore.getState()): string | null =>
   sale.checkout.customerId || sale.activeVisit?.customerId || sale.pendingOrder?.customerId || null;
 
+/** An order: somebody gets it later. A walk-in takes the goods along. */
+export const isCartForLater = (sale: LiveSale = useCartStore.getState()): boolean =>
+  sale.checkout.fulfillmentMode === 'deliver_later' && effectiveCartCustomerId(sale) !== null;
+
 /** A rep's open visit alone is no sale: there is nothing to pause, and nothing to lose. */
 export const liveTillHasSale = (sale: LiveSale = useCartStore.getState()): boolean =>
   sale.items.length > 0 || sale.pendingOrder !== null;

@@ -14,7 +14,10 @@ import {
   emptyReceiveLine,
   firstReceiveError,
   flattenReceiveLines,
+  priceReceiveLine,
   receiveGrandTotalGhs,
+  receiveLineTotalGhs,
+  receiveLineUnitCostGhs,
   receiveQtyError,
   reconcileReceiveQtyByUom,
 } from './receive-lines.ts';
@@ -141,6 +144,8 @@ test('what a supplier asks for a pack is the cost of its pieces too, also where 
   ];
   expect(flattenReceiveLines(lines, products).map(({ unitCostGhs }) => unitCostGhs)).toEqual([5.5, 66, 9.5]);
   expect(receiveGrandTotalGhs(lines, products)).toBe(186.5);
+  const loose = priceReceiveLine(soap, line('soap', { one: 10 }), 5.25);
+  expect([receiveLineUnitCostGhs(soap, loose), receiveLineTotalGhs(soap, loose)]).toEqual([5.25, 52.5]);
 });
 
 test('counts under a lost unit move to the largest pack only when nothing else was entered', () => {

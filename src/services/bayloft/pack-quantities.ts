@@ -100,6 +100,12 @@ export const primaryReceiveUom = (product: BayloftProduct): BayloftUnit => large
 export const unitsWithCount = (product: BayloftProduct, qtyByUom: QtyByUom) =>
   productUoms(product).filter(({ id }) => (qtyByUom[id] ?? 0) > 0);
 
+/** A supplier names the price of what came; before anything is typed, of the largest pack. */
+export function pricedUom(product: BayloftProduct, qtyByUom: QtyByUom = {}): BayloftUnit {
+  const came = unitsWithCount(product, qtyByUom);
+  return came.length > 0 ? largestOf(came) : primaryReceiveUom(product);
+}
+
 /** What lies there is typed in these: loose goods are weighed, others counted in every pack that there is one of. */
 export function countUoms(product: BayloftProduct, onRecord: QtyByUom): BayloftUnit[] {
   if (productAllowsPartQuantities(product)) return [baseUom(product)];

@@ -18,6 +18,7 @@ import {
   emptyQtyByUom,
   flattenProductQtyByUom,
   inWholePacks,
+  pricedUom,
   primaryReceiveUom,
   type QtyByUom,
   uomQtyToBase,
@@ -94,13 +95,17 @@ export function catalogBuyCostGhs(unit?: BayloftUnit): number | null {
   return cost > 0 ? roundMoney(cost) : null;
 }
 
-export const receiveLineUnitCostGhs = (product?: BayloftProduct): number | null =>
-  catalogBuyCostGhs(product && primaryReceiveUom(product));
-
 /** What one pack of `unit` costs in this delivery. */
-function packCostGhs(product: BayloftProduct, unit: BayloftUnit | undefined, { paidGhs }: ReceiveLine): number | null {
-  if (!unit || paidGhs === undefined) return catalogBuyCostGhs(unit);
-  return roundMoney((paidGhs * unit.factor) / primaryReceiveUom(product).factor);
+function packCostGhs(product: BayloftProduct, unit?: BayloftUnit, line?: ReceiveLine): number | null {
+  if (!unit || line?.paidGhs === undefined) return catalogBuyCostGhs(unit);
+  return roundMoney((line.paidGhs * unit.factor) / primaryReceiveUom(product).factor);
+}
+
+export const receiveLineUnitCostGhs = (product?: BayloftProduct, line?: ReceiveLine): number | null =>
+  product ? packCostGhs(product, pricedUom(product, line?.qtyByUom), line) : null;
+
+export function priceReceiveLine(product: BayloftProduct, line: ReceiveLine, ghs: number): ReceiveLine {
+  return { ...line, paidGhs: (ghs * primaryReceiveUom(product).factor) / pricedUom(product, line.qtyByUom).factor };
 }
 
 /** "—" for a cost that is not known. */

@@ -69,7 +69,7 @@ export function PhysicalCountScreen() {
   return (
     <BayloftScreen
       keepSubtitle
-      subtitle="Type what lies there. The stock on record becomes what you counted."
+      subtitle="Type what lies there. “Post Stock Reconciliation” saves it: the stock on record becomes what you counted."
       early={count.early}
       maxWidth={FORM_SCREEN_SETTINGS_MAX_WIDTH}
       headerActionsEnd={isMobile ? undefined : <StatusBadge label="AUDIT" />}

@@ -145,7 +145,8 @@ export function UomPackModal({ visible, product, showCatalogCost, onClose, onCle
     >
       <p className="muted">
         Enter qty at each pack size. Totals convert to base units.
-        {showCatalogCost && ' Cost comes from the product’s units and pricing.'}
+        {showCatalogCost &&
+          ' Cost comes from the product’s units and pricing. If the supplier asks another, press Cost afterwards.'}
       </p>
       <LineKeysContext value={{ onEnter: onClose, onScan }}>
         <ul className={styles.packs}>

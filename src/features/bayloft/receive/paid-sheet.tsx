@@ -1,22 +1,21 @@
 import { agreesToCost } from '#features/catalog/cost-doubt.ts';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { centsToDollars, dollarsToCents } from '#lib/money.ts';
-import type { BayloftProduct } from '#services/bayloft/model.ts';
-import { primaryReceiveUom } from '#services/bayloft/pack-quantities.ts';
+import type { BayloftProduct, BayloftUnit } from '#services/bayloft/model.ts';
 import { Button, FormError, MoneyField, Sheet, useForm } from '#ui/index.ts';
 
 interface PaidSheetProps {
   product: BayloftProduct;
-  /** For one primary pack. */
+  /** Whose price is asked. */
+  pack: BayloftUnit;
   paidGhs: number | null;
   onSave(paidGhs: number): void;
   onClose(): void;
 }
 
 /** What the supplier asks this time. Once the delivery is in, the product costs that. */
-export function PaidSheet({ product, paidGhs, onSave, onClose }: PaidSheetProps) {
+export function PaidSheet({ product, pack, paidGhs, onSave, onClose }: PaidSheetProps) {
   const currency = useTillCurrency();
-  const pack = primaryReceiveUom(product);
   const form = useForm({
     initial: { cents: paidGhs === null ? null : dollarsToCents(paidGhs) },
     async onSubmit({ cents }) {

@@ -1,10 +1,11 @@
 import { useState } from 'react';
 import { useSeesCost } from '#features/auth/use-permission.ts';
 import { byId } from '#services/bayloft/model.ts';
-import { emptyQtyByUom, type QtyByUom } from '#services/bayloft/pack-quantities.ts';
+import { emptyQtyByUom, pricedUom, type QtyByUom } from '#services/bayloft/pack-quantities.ts';
 import {
   applyReceiveProduct,
   formatReceiveCost,
+  priceReceiveLine,
   type ReceiveLine,
   receiveLineTotalGhs,
   receiveLineUnitCostGhs,
@@ -30,7 +31,7 @@ export function ReceiveLineCard({ line, index, catalog, onChange, onRemove }: Re
   const seesCost = useSeesCost();
   const [packsOpen, setPacksOpen] = useState(false);
   const product = receiveProductOf(line, products);
-  const cost = line.paidGhs ?? receiveLineUnitCostGhs(product);
+  const cost = receiveLineUnitCostGhs(product, line);
   const [pricing, setPricing] = useState(false);
   const packs = {
     qtyByUom: line.qtyByUom,
@@ -82,8 +83,9 @@ export function ReceiveLineCard({ line, index, catalog, onChange, onRemove }: Re
             {pricing && (
               <PaidSheet
                 product={product}
+                pack={pricedUom(product, line.qtyByUom)}
                 paidGhs={cost}
-                onSave={(paidGhs) => onChange({ ...line, paidGhs })}
+                onSave={(ghs) => onChange(priceReceiveLine(product, line, ghs))}
                 onClose={() => setPricing(false)}
               />
             )}

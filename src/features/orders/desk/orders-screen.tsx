@@ -20,6 +20,7 @@ import {
   LoadState,
   NoResults,
   Panel,
+  PhoneAction,
   Stack,
   useMinWidth,
   useOnShown,
@@ -218,7 +219,10 @@ export function OrdersScreen() {
         <OlderSalesNotice from={from} />
         <LoadState of={desk} empty={nothing} isEmpty={() => rows.length === 0}>
           {({ hasOlder }) => (
-            <Stack gap={0}>
+            <Stack gap="sm">
+              <PhoneAction
+                action={newOrder.start && { key: 'new', label: 'New order', icon: 'add', onPress: newOrder.start }}
+              />
               <VirtualList surface label="Orders" rows={rows} renderRow={renderRow} />
               {hasOlder && (
                 <Button title="Show older orders" variant="secondary" className={styles.older} onPress={showOlder} />

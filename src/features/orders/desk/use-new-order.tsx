@@ -1,6 +1,8 @@
 import { useCallback, useState } from 'react';
+import { getCustomerDisplayName } from '#features/customers/party-display.ts';
 import { SaleCustomerPicker } from '#features/till/checkout/payment-checkout.tsx';
 import { useOpenRegister } from '#features/till/use-open-register.ts';
+import { showInfoToast } from '#platform/toast.ts';
 import { setCheckout } from '#services/till/cart/prices.ts';
 import { liveTillHasSale } from '#state/cart-store.ts';
 import { showInfo } from '#ui/index.ts';
@@ -23,9 +25,10 @@ export function useNewOrder(storeId: string, currencyCode: string) {
         currencyCode={currencyCode}
         title="Who is the order for?"
         excludeDefault
-        onSelect={({ id }) => {
-          setCheckout({ customerId: id, fulfillmentMode: 'deliver_later' });
+        onSelect={(chosen) => {
+          setCheckout({ customerId: chosen.id, fulfillmentMode: 'deliver_later' });
           register.onAction();
+          showInfoToast(`Order for ${getCustomerDisplayName(chosen)}: add what they want.`);
         }}
         onClose={() => setPicking(false)}
       />

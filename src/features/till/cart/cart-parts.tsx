@@ -9,7 +9,7 @@ import { customerBalancePillLabel } from '#services/customers/ledger/balance-wor
 import type { Customer } from '#services/customers/types.ts';
 import { chargeInWords } from '#services/till/cart/standing.ts';
 import { cartTotalCents, getTaxBreakdown } from '#services/till/cart/totals.ts';
-import { useCartStore } from '#state/cart-store.ts';
+import { isCartForLater, useCartStore } from '#state/cart-store.ts';
 import { Avatar, Banner, Button, Icon, IconButton, IconDisc, Pressable, Tooltip, Total } from '#ui/index.ts';
 import { useOfflineSalesLock } from '../checkout/use-offline-sales-lock.ts';
 import { useSaleCharge } from '../checkout/use-sale-charge.ts';
@@ -58,9 +58,7 @@ function standingOf(customer: Customer, terms: Array<string | undefined>, curren
 export function CartCustomer() {
   const { customer, loading } = useCartCustomer();
   const partnerName = useCartStore((cart) => cart.partnerPricing?.partnerName);
-  const handover = useCartStore((cart) =>
-    cart.checkout.fulfillmentMode === 'deliver_later' ? 'Deliver later' : undefined,
-  );
+  const handover = useCartStore(isCartForLater) ? 'Deliver later' : undefined;
   const currency = useTillCurrency();
   const name = customer ? getCustomerDisplayName(customer) : WALK_IN_CUSTOMER_NAME;
   return (
@@ -84,31 +82,24 @@ function CartTotal() {
   return <Total label="Total" note={taxNote} cents={cartTotalCents(items)} currency={currency} />;
 }
 
-/** A sale that was paused while its customer paid. Nobody should wonder whether to ask them again. */
-function CartCharge() {
-  const charge = useSaleCharge(useCartStore((cart) => cart.saleId));
-  if (!charge) return null;
-  const [tone, next] = charge.paid
-    ? (['success', 'finish the sale'] as const)
-    : (['info', 'see how it stands'] as const);
-  return <Banner tone={tone}>{`${chargeInWords(charge)}. Press “Take payment” to ${next}.`}</Banner>;
-}
-
 /** What it comes to, and the next step. With `onCheckout` the Continue key leads there first. */
 export function CartPay({ onCheckout }: { onCheckout?(): void }) {
   const continueKey = useShortcutLabel('primaryContinue');
   const { pay } = useCartActions();
   const isEmpty = useCartStore((cart) => cart.items.length === 0);
+  const isForLater = useCartStore(isCartForLater);
+  // A sale that was paused while its customer paid. Nobody should ask them again.
+  const charge = useSaleCharge(useCartStore((cart) => cart.saleId));
   const { salesBlocked, blockMessage, blockTone } = useOfflineSalesLock();
   return (
     <div className={styles.pay}>
       {salesBlocked && <Banner tone={blockTone}>{blockMessage}</Banner>}
-      <CartCharge />
+      {charge && <Banner tone={charge.paid ? 'success' : 'info'}>{chargeInWords(charge)}</Banner>}
       <CartTotal />
       <Button
         size="next"
         fullWidth
-        title="Take payment"
+        title={charge ? (charge.paid ? 'Finish sale' : 'See payment') : isForLater ? 'Book order' : 'Take payment'}
         keyHint={onCheckout ? undefined : continueKey}
         disabled={isEmpty}
         onPress={pay}

@@ -42,6 +42,7 @@ import { ProductCard } from './product-card.tsx';
 import { ProductSearch } from './product-search.tsx';
 import styles from './register.module.css';
 import { ScanNotice, useScanNotice } from './scan-notice.tsx';
+import type { UnitChoice } from './sell-unit-sheet.tsx';
 import { ALL_SHELVES, Shelves } from './shelves.tsx';
 import { useCatalog } from './use-catalog.ts';
 import { useScanToCart } from './use-scan-to-cart.ts';
@@ -150,7 +151,7 @@ export function Goods() {
   const [search, setSearch] = useState('');
   const [chosenShelf, setChosenShelf] = useState(ALL_SHELVES);
   const [pointer, setPointer] = useState(NOTHING_POINTED_AT);
-  const [unitsOf, setUnitsOf] = useState<RegisterProduct | null>(null);
+  const [unitsOf, setUnitsOf] = useState<UnitChoice | null>(null);
   const actions = useProductActions(setUnitsOf, askQuantity);
   const query = search.trim();
   const { shelves, shelf, shown } = useShownProducts(products, query, chosenShelf);
@@ -246,7 +247,7 @@ export function Goods() {
         )}
       </ScrollArea>
       <ScanNotice text={scanRefusal} onDismiss={() => tellOfScan(null)} />
-      {unitsOf && <SellUnitSheet product={unitsOf} onClose={() => setUnitsOf(null)} />}
+      {unitsOf && <SellUnitSheet {...unitsOf} onClose={() => setUnitsOf(null)} />}
     </div>
   );
 }

@@ -7,6 +7,7 @@ import { addDefaultUnit, isSoldAtTill, quickStep, setUnitQuantity } from '#servi
 import { hasSeveralUnits, productCardState, unitInCart } from '#services/till/register/stock.ts';
 import { ignoresStock, useCartStore } from '#state/cart-store.ts';
 import type { QuantityQuestion } from '../cart/quantity-sheet.tsx';
+import type { UnitChoice } from './sell-unit-sheet.tsx';
 
 const cardStateOf = (product: RegisterProduct) =>
   productCardState(
@@ -38,22 +39,22 @@ export function addOne(product: RegisterProduct): void {
 const outOfStock = (product: RegisterProduct) => showWarningToast(`${product.name} is out of stock.`);
 
 const createProductActions = (
-  chooseUnit: (product: RegisterProduct) => void,
+  openUnits: (choice: UnitChoice) => void,
   askQuantity: (question: QuantityQuestion) => void,
 ) => ({
-  chooseUnit,
+  chooseUnit: (product: RegisterProduct) => openUnits({ product }),
   add(product: RegisterProduct) {
     if ((product.stock_quantity ?? 0) < 0 && !ignoresStock()) outOfStock(product);
     else addOne(product);
   },
   step(product: RegisterProduct, direction: -1 | 1) {
     const outcome = quickStep(product, direction);
-    if (outcome === 'choose-unit') chooseUnit(product);
+    if (outcome === 'choose-unit') openUnits({ product, forMore: direction > 0 });
     if (outcome === 'not-sold') notSold(product);
   },
   typeQuantity(product: RegisterProduct) {
     const { quantity, blocked } = cardStateOf(product);
-    if (hasSeveralUnits(product) && quantity > 0) chooseUnit(product);
+    if (hasSeveralUnits(product) && quantity > 0) openUnits({ product });
     else if (!isSoldAtTill(product)) notSold(product);
     else if (blocked && quantity === 0) outOfStock(product);
     else askQuantity(unitQuantityQuestion(product, product.default_sell_option));
@@ -63,5 +64,5 @@ const createProductActions = (
 export type ProductActions = ReturnType<typeof createProductActions>;
 
 /** Stable between renders, so that the product cards don't re-render. */
-export const useProductActions: typeof createProductActions = (chooseUnit, askQuantity) =>
-  useMemo(() => createProductActions(chooseUnit, askQuantity), [chooseUnit, askQuantity]);
+export const useProductActions: typeof createProductActions = (openUnits, askQuantity) =>
+  useMemo(() => createProductActions(openUnits, askQuantity), [openUnits, askQuantity]);

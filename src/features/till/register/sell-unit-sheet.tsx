@@ -1,14 +1,14 @@
 import { useRef, useState } from 'react';
 import { formatCurrency } from '#lib/money.ts';
 import { unitName } from '#lib/trade/goods/unit-name.ts';
-import { dotted } from '#lib/values.ts';
+import { dotted, sumBy } from '#lib/values.ts';
 import type { SellOption } from '#services/catalog/sell-options.ts';
 import { buildCartLine, getAvailableBaseQuantity } from '#services/till/cart/line.ts';
 import { filterPosSellableOptions } from '#services/till/cart/pricing.ts';
 import type { RegisterProduct } from '#services/till/register/product.ts';
 import { stepUnit, unitStockRefusal } from '#services/till/register/quick-step.ts';
 import { formatProductTillStockLabel, unitInCart } from '#services/till/register/stock.ts';
-import { formatSellQuantityValue, getSellRuleSummary } from '#services/till/sell-quantity.ts';
+import { formatSellQuantityValue, getSellRuleSummary, QUICK_QUANTITY_STEP } from '#services/till/sell-quantity.ts';
 import { ignoresStock, useCartStore } from '#state/cart-store.ts';
 import { Button, Icon, KeyHint, Row, Sheet, Stack, Stepper, Text } from '#ui/index.ts';
 import { useCartActions } from '../cart/cart-actions.tsx';
@@ -57,20 +57,27 @@ function SellUnitRow({ product, unit, position }: { product: RegisterProduct; un
   );
 }
 
+export interface UnitChoice {
+  product: RegisterProduct;
+  /** Opened by the card's plus: one more is wanted, also of what the cart holds. */
+  forMore?: boolean;
+}
+
 /** The units that a product is sold in. A unit's number adds one of it. */
-export function SellUnitSheet({ product, onClose }: { product: RegisterProduct; onClose(): void }) {
+export function SellUnitSheet({ product, forMore, onClose }: UnitChoice & { onClose(): void }) {
   const units = filterPosSellableOptions(product);
   const stock = formatProductTillStockLabel(product);
   const rows = useRef<HTMLDivElement>(null);
   const keys = { inDialog: true, within: rows };
   const cart = useCartStore();
   const lines = cart.items.filter((line) => line.product_id === product.id);
-  const [isNew, setNew] = useState(lines.length === 0);
-  if (isNew && lines.length > 0) setNew(false);
+  const inCart = sumBy(lines, (line) => line.quantity);
+  const [before, setBefore] = useState<number | null>(forMore || inCart === 0 ? inCart : null);
+  if (before !== null && before !== inCart) setBefore(null);
   const usual = product.default_sell_option ?? null;
-  const { next, canStepUp } = unitInCart(product, usual, cart.items, ignoresStock(cart));
+  const { line, next, canStepUp } = unitInCart(product, usual, cart.items, ignoresStock(cart));
   // Whoever came to add it and chose nothing wants one. Whoever has just taken it out again does not.
-  const addsOne = isNew && usual !== null && canStepUp;
+  const addsOne = before !== null && usual !== null && canStepUp;
   const left =
     lines.length > 0 &&
     formatProductTillStockLabel({
@@ -93,7 +100,11 @@ export function SellUnitSheet({ product, onClose }: { product: RegisterProduct; 
         <Button
           size="lg"
           fullWidth
-          title={addsOne ? `Add ${formatSellQuantityValue(next)} ${unitName(usual).toLowerCase()}` : 'Done'}
+          title={
+            addsOne
+              ? `Add ${formatSellQuantityValue(line ? QUICK_QUANTITY_STEP : next)} ${unitName(usual).toLowerCase()}`
+              : 'Done'
+          }
           keyHint="Enter"
           onPress={finish}
         />
