@@ -55,6 +55,8 @@ function onPopState(event: PopStateEvent): void {
   noteSpareEntry();
 
   const top = topForBack();
+  // Past its spare entry, the held page has been left already, such as by a save that goes back.
+  if (top === heldPage && !usedUpSpare) return;
   if (top) {
     if (performance.now() - top.openedAt >= GRACE_MS) top.dismiss();
     setTimeout(keepSpareEntry);

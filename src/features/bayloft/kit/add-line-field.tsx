@@ -2,7 +2,7 @@ import { type KeyboardEvent, type RefObject, useId, useMemo, useState } from 're
 import { ProductThumb } from '#features/shared/product-cells.tsx';
 import type { BayloftProduct } from '#services/bayloft/model.ts';
 import { searchProducts } from '#services/bayloft/product-search.ts';
-import { Button, Icon, KeyHint, Pressable } from '#ui/index.ts';
+import { Button, Icon, KeyHint, Pressable, useReveal } from '#ui/index.ts';
 import { STOCK_LOADING } from './bayloft-screen.tsx';
 import styles from './line-sheet.module.css';
 
@@ -28,6 +28,7 @@ export function AddLineField(props: AddLineFieldProps) {
   const listId = useId();
   const [moved, setMoved] = useState({ query, by: 0 });
   const found = useMemo(() => searchProducts(products, query).slice(0, MOST_SHOWN), [products, query]);
+  const list = useReveal<HTMLDivElement>(found.length > 0);
   const active = moved.query === query ? moved.by % Math.max(1, found.length) : 0;
 
   function addFound(): void {
@@ -73,7 +74,14 @@ export function AddLineField(props: AddLineFieldProps) {
         />
         <KeyHint>/</KeyHint>
       </div>
-      <div id={listId} role="listbox" aria-label="Products" hidden={found.length === 0} className={styles.found}>
+      <div
+        ref={list}
+        id={listId}
+        role="listbox"
+        aria-label="Products"
+        hidden={found.length === 0}
+        className={styles.found}
+      >
         {found.map((product, index) => (
           <Pressable
             key={product.id}

@@ -117,7 +117,7 @@ export function CreateProductScreen() {
               error={stockQtyError(form.openingStock, isSoldInParts)}
               label="Quantity in stock"
               suffix={pluralUnitLabel(form.unit?.name ?? '')}
-              hint="Count single items, also those inside packs."
+              hint={shouldShowWaysToSellEditor(form.waysToSell) && 'Count single items, also those inside packs.'}
               value={form.openingStock}
               readOnly={next.busy}
               onChange={(openingStock) => set({ openingStock })}

@@ -50,8 +50,8 @@ export function AccountPayment({
     if (returnToHub) return router.replace(CUSTOMER_DETAIL_HUB_BACK_FALLBACK);
     if (clearsLater || print || amountCents === 0) return;
     showAlert('Received', 'Money recorded on the customer account.', [
-      { text: 'Done', style: 'cancel' },
-      ...(printReceipt ? [{ text: 'Print receipt', onPress: printReceipt }] : []),
+      { text: 'Done', style: 'cancel', look: 'default' },
+      ...(printReceipt ? [{ text: 'Print receipt', look: 'cancel' as const, onPress: printReceipt }] : []),
     ]);
   }
 

@@ -30,7 +30,7 @@ export function useReturn(currency: string) {
       console.error('[OrdersScreen] Failed to load sale details for return:', error);
       return refuse('Failed to load order details. Please try again.', 'Error');
     });
-    const question = 'Do you want to return items from this order?';
+    const question = 'Do you want to return items from this order? You choose which ones next.';
     if (toReturn && (await confirm('Return Items', question, { confirmText: 'Yes, Return Items' })))
       setChosen(toReturn);
   });

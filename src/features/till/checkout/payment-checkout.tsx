@@ -51,6 +51,7 @@ function OpenCheckout(input: CheckoutInput) {
   const checkout = useCheckout(input);
   const { step, tender, processing, picking } = checkout;
   const Step = STEPS[step];
+  const isDelivered = checkout.payment.fulfillmentMode === 'deliver_later';
   const tools = useRef<HTMLDivElement>(null);
   useShortcut('loadOnlinePayments', input.onLoadOnlinePayments, { inDialog: true, within: tools });
   return (
@@ -73,8 +74,10 @@ function OpenCheckout(input: CheckoutInput) {
               {paymentTenderLabel(tender)}
               <small>
                 {dotted(
-                  checkout.payment.fulfillmentMode === 'deliver_later' && 'Deliver later',
-                  !checkout.tenderLocked && !checkout.split && 'Other ways to pay',
+                  isDelivered && 'Deliver later',
+                  !checkout.tenderLocked &&
+                    !checkout.split &&
+                    (isDelivered ? 'Other ways to pay' : 'Pay another way, or deliver'),
                 )}
               </small>
             </span>

@@ -85,8 +85,8 @@ export function OutletProductResetSection({ outlet, outletName, sharedWith, dirt
       setRequest(null);
       await refresh();
       showActionSheet('Products reset', resetDoneMessage(done), [
-        { text: 'Undo', onPress: () => void undo(done.reset_id) },
-        { text: 'Done', style: 'cancel' },
+        { text: 'Undo', look: 'cancel', onPress: () => void undo(done.reset_id) },
+        { text: 'Done', style: 'cancel', look: 'default' },
       ]);
     }, 'Could not reset products.');
 
