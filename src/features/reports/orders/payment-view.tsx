@@ -128,7 +128,7 @@ export function PaymentView(props: ViewProps) {
   const dueCents = list === 'orders' ? sumBy(rows, outstandingCents) : paymentFollowUpHeaderSummary(customers).dueCents;
   const label = isOwnSales || (list === 'orders' && props.scope.cashierId) ? 'On your sales' : 'Outstanding';
   const isOwnCount = Boolean(props.scope.cashierId) && label === 'Outstanding';
-  const stats = paymentStatStripItems(rows, { label, dueCents, isOwnCount }, currency);
+  const stats = paymentStatStripItems(rows, { label, dueCents, isOwnCount, withFees: list === 'orders' }, currency);
   const files = {
     customers: { name: 'outstanding_customers', build: () => buildDebtorsCsv(customers) },
     orders: { name: 'outstanding', build: () => buildOutstandingCsv(rows, timeZone) },

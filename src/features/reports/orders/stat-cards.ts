@@ -1,4 +1,5 @@
 // The figures above each view's list, the answer first.
+import { formatCurrency } from '#lib/money.ts';
 import { counted, numberText } from '#lib/quantity.ts';
 import { sumBy } from '#lib/values.ts';
 import { hasFailedPayout } from '#services/marketplace/payouts/hold-rules.ts';
@@ -8,6 +9,7 @@ import type { TicketSum } from '#services/reports/orders/ticket-sums.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
 import {
   isStandingSale,
+  outstandingCents,
   type PickRow,
   quantityOfLines,
   type SoldLine,
@@ -58,13 +60,24 @@ export function deliveryScheduleStatStripItems(rows: Tickets, days: number, curr
   ];
 }
 
+/** An order's unpaid delivery fee is on no customer's account. */
+function feesHint(rows: Tickets, withFees: boolean, currency: string): string | undefined {
+  const cents = sumBy(rows, (row) => outstandingCents(row) - row.dueCents);
+  return cents > 0 ? `${withFees ? 'With' : 'Without'} ${formatCurrency(cents, currency)} for delivery` : undefined;
+}
+
 /** A rep's customers may owe it on other people's sales, which are not among `rows`. */
 export const paymentStatStripItems = (
   rows: Tickets,
-  { label, dueCents, isOwnCount }: { label: string; dueCents: number; isOwnCount: boolean },
+  {
+    label,
+    dueCents,
+    isOwnCount,
+    withFees,
+  }: { label: string; dueCents: number; isOwnCount: boolean; withFees: boolean },
   currency: string,
 ): PageStat[] => [
-  money(label, dueCents, currency),
+  { ...money(label, dueCents, currency), hint: feesHint(rows, withFees, currency) },
   count(isOwnCount ? 'Your orders' : 'Orders', rows.length),
   count('Failed', rows.filter((row) => ['failed', 'processing'].includes(row.paymentStatus)).length),
   count('Unpaid', rows.filter((row) => row.dueCents > 0).length),
