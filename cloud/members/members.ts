@@ -61,8 +61,11 @@ export const leadersOf = (cloud: Cloud, store_id: string): Member[] =>
     .filter(({ role }) => RUNS_OUTLET.includes(role));
 
 /** Who reads of what somebody could do alone. Nobody else decides about the owner. */
-export const othersInCharge = (cloud: Cloud, { store, userId, member }: Omit<Actor, 'rights'>): Member[] =>
-  countsAs(member.role) === 'owner' ? [] : leadersOf(cloud, store.id).filter(({ user_id }) => user_id !== userId);
+export function othersInCharge(cloud: Cloud, store_id: string, userId: string | null): Member[] {
+  const member = membershipOf(cloud, store_id, userId ?? '');
+  if (!member || countsAs(member.role) === 'owner') return [];
+  return leadersOf(cloud, store_id).filter(({ id }) => id !== member.id);
+}
 
 /** The job that a request names. An outlet has one owner. */
 export function requireJob(actor: Actor, body: JsonRecord): string {

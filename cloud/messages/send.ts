@@ -2,6 +2,8 @@ import { newSyncUuid } from '#lib/ids.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
+import { membershipOf } from '../members/access.ts';
+import { leadersOf } from '../members/members.ts';
 import { pushToMember } from './web-push.ts';
 
 type Message = Row<'messages'>;
@@ -22,19 +24,24 @@ export function sendMessage(
   return message;
 }
 
+/** What somebody has done, for others to look into. */
+interface Deed extends Pick<Message, 'store_id' | 'type' | 'subject' | 'body'> {
+  /** Who did it. The message comes from them. */
+  by: string | null;
+  /** Of this one: all that follow are told below the same words. */
+  line: string;
+}
+
 /** A message goes on until one of its readers has opened it. */
-export function tellLine(
-  cloud: Cloud,
-  content: Pick<Row<'messages'>, 'store_id' | 'sender_member_id' | 'type' | 'subject' | 'body'>,
-  readers: readonly Row<'store_members'>[],
-  line: string,
-): void {
-  const { store_id, sender_member_id, type } = content;
+export function tellOf(cloud: Cloud, { by, line, ...words }: Deed, readers = leadersOf(cloud, words.store_id)): void {
+  const { store_id, type, body } = words;
+  const sender_member_id = membershipOf(cloud, store_id, by ?? '')?.id;
+  if (!sender_member_id || readers.length === 0) return;
   const isUnread = ({ id }: Row<'messages'>) => {
     const told = cloud.db.where('message_recipients', { message_id: id });
     return told.every(({ read_at }) => !read_at) && told.some(({ member_id }) => member_id === readers[0]?.id);
   };
   const told = cloud.db.where('messages', { store_id, sender_member_id, type }).findLast(isUnread);
   if (told) save(cloud, 'messages', { id: told.id, body: `${told.body}\n${line}` });
-  else sendMessage(cloud, { ...content, body: `${content.body}\n\n${line}`, priority: 'normal' }, readers);
+  else sendMessage(cloud, { ...words, sender_member_id, body: `${body}\n\n${line}`, priority: 'normal' }, readers);
 }

@@ -6,15 +6,13 @@ import { formatCurrency } from '#lib/money.ts';
 import { isBeyondSale, isCausedBy } from '#lib/trade/money/ledger-cause.ts';
 import { creditRowBalanceAmount } from '#lib/trade/money/ledger-rows.ts';
 import type { BookedMovement } from '#lib/trade/money/money-book.ts';
+import { undoingOf } from '#lib/trade/money/undoing.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
-import { asRecord, type JsonRecord, sumBy } from '#lib/values.ts';
+import { type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { membershipOf } from '../members/access.ts';
 import { displayName, othersInCharge } from '../members/members.ts';
-import { tellLine } from '../messages/send.ts';
-
-/** Each line of a sale is rounded by itself. */
-const ROUNDING_CENTS = 5;
+import { tellOf } from '../messages/send.ts';
+import { ROUNDING_CENTS } from './returns.ts';
 
 const sumOf = (rows: readonly BookedMovement[], ...kinds: BookedMovement['kind'][]): number =>
   sumBy(rows, ({ kind, place, cents }) => (place !== 'account' && kinds.includes(kind) ? cents : 0));
@@ -31,14 +29,9 @@ function owedBy(saleId: string, row: JsonRecord | undefined): number {
   return creditRowBalanceAmount(row);
 }
 
-/**
- * Where nothing of an order was found, and with voids of tills that did not note yet what they handed back, the sale's own
- * money went back, and the change that was left with it.
- */
+/** With an old void the sale's own money went back, and the change that was left with it. */
 function paidOutUnnoted(cloud: Cloud, saleId: string, before: readonly BookedMovement[]): number {
-  const sale = cloud.db.get('transactions', saleId);
-  const { void: noted, cancelReason } = asRecord(sale?.metadata);
-  if (sale?.outcome !== 'voided' || noted || cancelReason) return 0;
+  if (undoingOf(cloud.db.get('transactions', saleId)) !== 'old_void') return 0;
   const isOfSale = ({ kind, entry_id }: BookedMovement) =>
     kind === 'sale' || isBeyondSale(cloud.db.get('credit_transactions', entry_id) ?? {});
   return broughtBy(before.filter(isOfSale));
@@ -63,7 +56,7 @@ export function lostMoney(cloud: Cloud): { saleId: string; cents: number }[] {
     .map(([saleId, before]) => ({ saleId, cents: lostCents(cloud, saleId, before) }))
     .filter(({ saleId, cents }) => {
       const sale = cloud.db.get('transactions', saleId);
-      // Only those of sample goods are deleted, which is told by itself.
+      // Only those of sample goods are deleted, which is told by itself, also where they came with the same request.
       return sale && !sale.deleted_at && cents > ROUNDING_CENTS;
     });
 }
@@ -77,19 +70,18 @@ export function tellOfLostMoney(cloud: Cloud): void {
   for (const { saleId, cents } of lostMoney(cloud)) {
     const sale = cloud.db.get('transactions', saleId);
     const store = cloud.db.get('stores', sale?.store_id);
-    const userId = changedBy(cloud, saleId) ?? sale?.cashier_id;
-    const member = store && userId && membershipOf(cloud, store.id, userId);
-    const readers = member ? othersInCharge(cloud, { store, userId, member }) : [];
-    if (!member || readers.length === 0) continue;
-    const name = displayName(cloud, userId);
-    const content = {
+    if (!sale || !store) continue;
+    const by = changedBy(cloud, saleId) ?? sale.cashier_id;
+    const name = displayName(cloud, by);
+    const what = `${formatCurrency(cents, store.currency_code)} of sale #${orderNumber(saleId, sale.payment_ref)}`;
+    const deed = {
       store_id: store.id,
-      sender_member_id: member.id,
+      by,
       type: 'lost_money',
       subject: `Money no longer expected after a change by ${name}`,
       body: `This money had come in for sales. After a change by ${name} it is no longer expected, and no refund or void says where it went. Please count the cash and ask ${name}.`,
+      line: `${formatStoreDateTime(cloud.nowIso(), store.timezone)}: ${what}`,
     };
-    const line = `${formatCurrency(cents, store.currency_code)} of sale #${orderNumber(saleId, sale?.payment_ref)}`;
-    tellLine(cloud, content, readers, `${formatStoreDateTime(cloud.nowIso(), store.timezone)}: ${line}`);
+    tellOf(cloud, deed, othersInCharge(cloud, store.id, by));
   }
 }

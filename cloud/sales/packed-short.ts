@@ -4,13 +4,11 @@
 import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
-import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { asRecord, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
-import { membershipOf } from '../members/access.ts';
-import { displayName, leadersOf } from '../members/members.ts';
-import { tellLine } from '../messages/send.ts';
+import { displayName, othersInCharge } from '../members/members.ts';
+import { tellOf } from '../messages/send.ts';
 import { floorId } from '../stock/locations.ts';
 import { stockBefore } from '../stock/movements.ts';
 import { shelfTakenFrom } from './order-stock.ts';
@@ -25,9 +23,9 @@ function shelfOf(cloud: Cloud, sale: Sale) {
 
 export function tellOfMissing(cloud: Cloud, { id, at, user_id }: Row<'awaited_goods'>): void {
   const sale = cloud.db.get('sales', id);
-  const sender = sale && membershipOf(cloud, sale.store_id, user_id ?? '');
   const [store, shelf] = [cloud.db.get('stores', sale?.store_id), sale && shelfOf(cloud, sale)];
-  if (!sale || !store || !shelf || !sender || RUNS_OUTLET.includes(sender.role)) return;
+  const readers = store ? othersInCharge(cloud, store.id, user_id) : [];
+  if (!sale || !store || !shelf || readers.length === 0) return;
   const lines = cloud.db.where('sale_items', { sale_id: id, deleted_at: null });
   const goods = [...Map.groupBy(lines, ({ product_id }) => product_id)].flatMap(([productId, own]) => {
     const missing = sumBy(own, (line) => (line.unavailable_selected_quantity ?? 0) * (line.conversion_factor || 1));
@@ -38,14 +36,15 @@ export function tellOfMissing(cloud: Cloud, { id, at, user_id }: Row<'awaited_go
       : [];
   });
   if (goods.length === 0) return;
-  const name = displayName(cloud, sender.user_id);
-  const content = {
-    store_id: sale.store_id,
-    sender_member_id: sender.id,
+  const name = displayName(cloud, user_id);
+  const when = formatStoreDateTime(at, store.timezone);
+  const deed = {
+    store_id: store.id,
+    by: user_id,
     type: 'packed_short',
     subject: `Missing, but in stock: orders packed by ${name}`,
     body: `${name} packed these orders without some of their goods, and their customers don't pay for those. By the stock record there were enough. Please count them: the record is wrong, or somebody has them.`,
+    line: `${when}: order #${orderNumber(id, null)}, ${goods.join(', ')}`,
   };
-  const when = formatStoreDateTime(at, store.timezone);
-  tellLine(cloud, content, leadersOf(cloud, store.id), `${when}: order #${orderNumber(id, null)}, ${goods.join(', ')}`);
+  tellOf(cloud, deed, readers);
 }

@@ -11,6 +11,9 @@ import { saveLedgerRow } from '../customers/ledger.ts';
 
 export const TOLERANCE = 1e-4;
 
+/** Each line of a sale is rounded by itself. */
+export const ROUNDING_CENTS = 5;
+
 /** Of goods that were never paid for, or were exchanged, nothing goes back. */
 export const isReturn = ({ total_cents, metadata }: JsonRecord): boolean =>
   Number(total_cents) < 0 || (!(Number(total_cents) > 0) && asRecord(metadata).type === 'return');

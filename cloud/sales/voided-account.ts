@@ -7,6 +7,7 @@ import { missingVoidIdForSale, voidReversalIdForSale } from '#lib/trade/money/le
 import { creditRowBalanceAmount, VOID_PARTS } from '#lib/trade/money/ledger-rows.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { paidOutCents, refundsOf } from '#lib/trade/money/refunds.ts';
+import { undoingOf } from '#lib/trade/money/undoing.ts';
 import { asRecord, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
@@ -15,28 +16,16 @@ import { type LedgerRow, saveLedgerRow } from '../customers/ledger.ts';
 import { accountHolderOf } from './account-debts.ts';
 import { rowsComeBy } from './awaited-rows.ts';
 import { heardRefundCents } from './provider-refunds.ts';
+import { ROUNDING_CENTS } from './returns.ts';
 import { saleMoney } from './sale-money.ts';
 import type { Sale } from './sale-state.ts';
 
-/** Each line of a sale is rounded by itself. */
-const ROUNDING_CENTS = 5;
-
 /** Voids of tills that did not note yet what they handed back tell too little. */
-const notedVoid = (sale: Row<'transactions'> | undefined) => {
-  // Every row of an account asks, and hardly any sale is voided.
-  const noted = sale?.outcome === 'voided' ? asRecord(asRecord(sale.metadata).void) : {};
-  return noted.at ? noted : null;
-};
-
-/** By a till that did not note yet what it handed back. */
-export function isOldVoid(cloud: Cloud, saleId: string | null): boolean {
-  const sale = cloud.db.get('transactions', saleId);
-  const { void: noted, shortPick, cancelReason } = asRecord(sale?.metadata);
-  return sale?.outcome === 'voided' && !noted && !shortPick && !cancelReason;
-}
+const notedVoid = (sale: Row<'transactions'> | undefined): JsonRecord | null =>
+  undoingOf(sale) === 'void' ? asRecord(asRecord(sale?.metadata).void) : null;
 
 /**
- * Such a void takes the cash of its sale out of the drawer. It tells of no other money, so what customers have paid on the
+ * An old void takes the cash of its sale out of the drawer. It tells of no other money, so what customers have paid on the
  * account stands by itself.
  */
 function freePayments(cloud: Cloud, transaction_id: string): void {
@@ -48,7 +37,7 @@ function freePayments(cloud: Cloud, transaction_id: string): void {
 export function awaitVoidOnAccount(cloud: Cloud, before: Row<'transactions'> | undefined, id: string): void {
   const after = cloud.db.get('transactions', id);
   if (before?.outcome === 'voided' || !after) return;
-  if (isOldVoid(cloud, id)) freePayments(cloud, id);
+  if (undoingOf(after) === 'old_void') freePayments(cloud, id);
   else if (after.customer_id && notedVoid(after)) save(cloud, 'sale_tenders', { id, void_due_at: rowsComeBy(cloud) });
 }
 

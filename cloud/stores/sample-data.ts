@@ -7,7 +7,7 @@ import { remove } from '../core/rows.ts';
 import { removeCustomer } from '../customers/customers.ts';
 import type { Actor } from '../members/access.ts';
 import { displayName, othersInCharge } from '../members/members.ts';
-import { tellLine } from '../messages/send.ts';
+import { tellOf } from '../messages/send.ts';
 import { recountPurchases } from '../sales/transactions.ts';
 
 /** The goods that a device made up never came here, and are known by their ids. */
@@ -25,19 +25,19 @@ export function isSampleSale(cloud: Cloud, transaction_id: string): boolean {
 
 /** A new shop may have sold real goods as the samples that it found. */
 function tellOfRemovedSale(cloud: Cloud, actor: Actor, id: string): void {
-  const [sale, readers] = [cloud.db.get('transactions', id), othersInCharge(cloud, actor)];
-  if (!sale || sale.total_cents === 0 || readers.length === 0) return;
+  const sale = cloud.db.get('transactions', id);
+  if (!sale || sale.total_cents === 0) return;
   const { id: store_id, currency_code, timezone } = actor.store;
-  const content = {
+  const amount = formatCurrency(sale.total_cents, currency_code);
+  const deed = {
     store_id,
-    sender_member_id: actor.member.id,
+    by: actor.userId,
     type: 'deleted_sales',
     subject: 'Sales of sample goods were deleted',
     body: `${displayName(cloud, actor.userId)} has cleared the sample data, and these sales with it. They count nowhere any more. If real goods were sold as samples, the drawer holds their cash all the same.`,
+    line: `${formatStoreDateTime(sale.created_at, timezone)}: #${orderNumber(id, sale.payment_ref)}, ${amount}`,
   };
-  const amount = formatCurrency(sale.total_cents, currency_code);
-  const line = `${formatStoreDateTime(sale.created_at, timezone)}: #${orderNumber(id, sale.payment_ref)}, ${amount}`;
-  tellLine(cloud, content, readers, line);
+  tellOf(cloud, deed, othersInCharge(cloud, store_id, actor.userId));
 }
 
 export function removeSampleSale(cloud: Cloud, actor: Actor, id: string): void {

@@ -6,22 +6,19 @@ import { isCausedBy } from '#lib/trade/money/ledger-cause.ts';
 import { decidedRefundCreditId, returnCreditTakenBackId } from '#lib/trade/money/ledger-ids.ts';
 import { isDebit } from '#lib/trade/money/ledger-rows.ts';
 import { clearedDebtCents, refundsOf } from '#lib/trade/money/refunds.ts';
-import { asRecord, firstText, sumBy } from '#lib/values.ts';
+import { undoingOf } from '#lib/trade/money/undoing.ts';
+import { firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { pick } from '../../core/input.ts';
 import { remove, save } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
 import type { LedgerRow } from '../../customers/ledger.ts';
-import { membershipOf } from '../../members/access.ts';
 import { displayName, othersInCharge } from '../../members/members.ts';
-import { tellLine } from '../../messages/send.ts';
+import { tellOf } from '../../messages/send.ts';
 import { rowsComeBy } from '../../sales/awaited-rows.ts';
-import { costliestOf, creditGivenBy, isReturn, linesOf } from '../../sales/returns.ts';
+import { costliestOf, creditGivenBy, isReturn, linesOf, ROUNDING_CENTS } from '../../sales/returns.ts';
 import { saleVoidedBy } from '../../sales/voided-account.ts';
 import type { AuthoredOperation } from './operation.ts';
-
-/** Each line of a sale is rounded by itself. */
-const ROUNDING_CENTS = 5;
 
 /** What the returns of a sale took off its customer's debt: at most what their goods cost and was not paid out. */
 const clearedByReturns = (cloud: Cloud, sale_id: string): number =>
@@ -39,7 +36,7 @@ function explainedCents(cloud: Cloud, row: LedgerRow): number {
   if (!sale) {
     const voided = saleVoidedBy(cloud, row);
     // What these rows give too much is taken back here, but for voids of earlier tills.
-    return asRecord(voided?.metadata).void ? Infinity : (voided?.total_cents ?? 0);
+    return undoingOf(voided) === 'void' ? Infinity : (voided?.total_cents ?? 0);
   }
   if (isReturn(sale) || id === decidedRefundCreditId(sale.id)) return creditGivenBy(sale, id);
   if (row.cause !== 'goods_returned') return 0;
@@ -70,20 +67,19 @@ export function awaitReason({ cloud, actor, madeAt }: AuthoredOperation, row: Le
 
 function tellOfGivenCredit(cloud: Cloud, row: LedgerRow, by: Row<'unexplained_credits'>): void {
   const [cents, store] = [unexplainedCents(cloud, row), cloud.db.get('stores', row.store_id)];
-  const sender = store && membershipOf(cloud, store.id, by.user_id);
-  const readers = sender ? othersInCharge(cloud, { store, userId: by.user_id, member: sender }) : [];
-  if (!sender || cents === 0 || readers.length === 0) return;
+  if (!store || cents === 0) return;
   const name = displayName(cloud, by.user_id);
-  const content = {
+  const customer = cloud.db.get('customers', row.customer_id)?.name ?? 'a customer';
+  const amount = formatCurrency(cents, store.currency_code);
+  const deed = {
     store_id: store.id,
-    sender_member_id: sender.id,
+    by: by.user_id,
     type: 'given_credit',
     subject: `Store credit given by ${name}`,
     body: `${name} has given this to customers, as store credit or off what they owe. It is not explained by goods that came back or a sale that was voided. Please see whether it is right.`,
+    line: `${formatStoreDateTime(by.made_at, store.timezone)}: ${amount} to ${customer}`,
   };
-  const customer = cloud.db.get('customers', row.customer_id)?.name ?? 'a customer';
-  const amount = formatCurrency(cents, store.currency_code);
-  tellLine(cloud, content, readers, `${formatStoreDateTime(by.made_at, store.timezone)}: ${amount} to ${customer}`);
+  tellOf(cloud, deed, othersInCharge(cloud, store.id, by.user_id));
 }
 
 /** Call after each request. */

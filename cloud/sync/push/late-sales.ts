@@ -12,8 +12,8 @@ import type { Row } from '../../core/tables.ts';
 import { findDevice } from '../../devices/admission.ts';
 import { lastSyncOf } from '../../devices/syncs.ts';
 import { type Actor, can, membershipOf } from '../../members/access.ts';
-import { displayName, leadersOf, othersInCharge } from '../../members/members.ts';
-import { tellLine } from '../../messages/send.ts';
+import { displayName, othersInCharge } from '../../members/members.ts';
+import { tellOf } from '../../messages/send.ts';
 import { isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
 import { madeSinceMsOf } from './made-at.ts';
 import { type AuthoredOperation, type Operation, rowIdOf } from './operation.ts';
@@ -112,21 +112,20 @@ function otherLineOf({ cloud, entityType, payload, actor: { store }, madeAt }: A
 export function tellOfLateWork(authored: AuthoredOperation): void {
   const { cloud, actor } = authored;
   const line = lineOf(authored) ?? otherLineOf(authored);
-  const sender = membershipOf(cloud, actor.store.id, actor.userId);
-  if (!line || !sender) return;
+  if (!line) return;
   const name = displayName(cloud, actor.userId);
   const since =
-    sender.status === 'active'
+    membershipOf(cloud, actor.store.id, actor.userId)?.status === 'active'
       ? `${name} has other rights at this outlet now.`
       : `The access of ${name} to this outlet has ended.`;
-  const content = {
+  tellOf(cloud, {
     store_id: actor.store.id,
-    sender_member_id: sender.id,
+    by: actor.userId,
     type: 'late_sales',
     subject: `Late sales by ${name}`,
     body: `${since} This was done before that, on a device without a network, and has arrived only now. It counts. Please see whether it is right.`,
-  };
-  tellLine(cloud, content, leadersOf(cloud, actor.store.id), line);
+    line,
+  });
 }
 
 /** Nobody works offline on a till before their first sign-in there, which takes a network. */
@@ -164,23 +163,17 @@ export function tellOfVisitAtOnce({ cloud, actor: { store } }: AuthoredOperation
   const [startMs, endMs] = [parseTimeMs(started_at) ?? 0, parseTimeMs(ended_at) ?? 0];
   const times = { from: startMs + OVERLAP_MS, until: endMs - OVERLAP_MS, dayBefore: startMs - DAY_MS };
   const days = Object.fromEntries(Object.entries(times).map(([name, ms]) => [name, toIso(ms)]));
-  const sender = membershipOf(cloud, store.id, rep);
-  if (!sender || !cloud.db.first(AT_ONCE, { ...days, store: store.id, rep, id })) return;
+  if (!cloud.db.first(AT_ONCE, { ...days, store: store.id, rep, id })) return;
   const customer = cloud.db.get('customers', visit.customer_id)?.name ?? 'a customer';
   const name = displayName(cloud, rep);
-  const content = {
+  tellOf(cloud, {
     store_id: store.id,
-    sender_member_id: sender.id,
+    by: rep,
     type: 'visits_at_once',
     subject: `Visits at the same time by ${name}`,
     body: `${name} was at two customers at once, says their phone. These visits count all the same. Please see whether they are right.`,
-  };
-  tellLine(
-    cloud,
-    content,
-    leadersOf(cloud, store.id),
-    `${formatStoreDateTime(started_at, store.timezone)}: ${customer}`,
-  );
+    line: `${formatStoreDateTime(started_at, store.timezone)}: ${customer}`,
+  });
 }
 
 /**
@@ -197,16 +190,15 @@ export function tellOfEarlierDay(authored: AuthoredOperation, time: string | nul
   if (madeMs >= sinceMs || formatStoreDate(toIso(madeMs), timezone) === formatStoreDate(toIso(sinceMs), timezone))
     return;
   const line = lineOf(authored, time) ?? workLineOf(authored, time);
-  const sender = membershipOf(cloud, store_id, actor.userId);
-  if (!line || !sender) return;
-  const content = {
+  if (!line) return;
+  tellOf(cloud, {
     store_id,
-    sender_member_id: sender.id,
+    by: actor.userId,
     type: 'earlier_day',
     subject: `Work of an earlier day, sent by ${displayName(cloud, actor.userId)}`,
     body: 'These come from a till that had been in touch since and had not sent them, or on which nobody had signed in yet. They count on the day that they name, whose drawer and pay may have been reckoned already. Please see whether they are right.',
-  };
-  tellLine(cloud, content, leadersOf(cloud, store_id), line);
+    line,
+  });
 }
 
 /**
@@ -222,34 +214,35 @@ export function tellNamed(authored: AuthoredOperation, by: string | null, visitI
 function tellAsTheirs(authored: AuthoredOperation, sellerId: string): void {
   const { cloud, actor } = authored;
   const line = lineOf(authored);
-  const [sender, seller] = [actor.userId, sellerId].map((id) => membershipOf(cloud, actor.store.id, id));
-  if (!line || !sender || !seller) return;
+  const seller = membershipOf(cloud, actor.store.id, sellerId);
+  if (!line || !seller) return;
   const name = displayName(cloud, actor.userId);
-  const content = {
+  const deed = {
     store_id: actor.store.id,
-    sender_member_id: sender.id,
+    by: actor.userId,
     type: 'named_sales',
     subject: `Sales in your name, sent by ${name}`,
     body: `These count as yours, and what was taken on a visit of yours is expected from you. If you sold without a network, all is well. If one of them isn't yours, tell whoever runs the outlet.`,
+    line,
   };
-  tellLine(cloud, content, [seller], line);
+  tellOf(cloud, deed, [seller]);
 }
 
 /** Whoever gives one customer another's phone pays the debt of one with the money of the other. */
 export function tellOfJoinedAccounts({ cloud, actor }: AuthoredOperation, ...customers: Row<'customers'>[]): void {
-  const [sender, readers] = [membershipOf(cloud, actor.store.id, actor.userId), othersInCharge(cloud, actor)];
-  if (!sender || readers.length === 0 || customers.some((customer) => customer.credit_balance_cents === 0)) return;
+  if (customers.some((customer) => customer.credit_balance_cents === 0)) return;
   const accounts = customers.map(({ name, phone, credit_balance_cents: cents }) => {
     const amount = formatCurrency(Math.abs(cents), actor.store.currency_code);
     return `${name} (${phone ?? 'no phone'}) ${cents > 0 ? `owed ${amount}` : `had ${amount} of store credit`}`;
   });
   const name = displayName(cloud, actor.userId);
-  const content = {
+  const deed = {
     store_id: actor.store.id,
-    sender_member_id: sender.id,
+    by: actor.userId,
     type: 'joined_accounts',
     subject: `Customers' accounts joined by ${name}`,
     body: `${name} gave a customer the phone number of another one, so the two are one customer now. Their accounts are one too. Please see whether they really are the same person.`,
+    line: accounts.join('; '),
   };
-  tellLine(cloud, content, readers, accounts.join('; '));
+  tellOf(cloud, deed, othersInCharge(cloud, actor.store.id, actor.userId));
 }

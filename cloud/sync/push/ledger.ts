@@ -10,6 +10,7 @@ import {
 } from '#lib/trade/money/ledger-ids.ts';
 import { CLEARING_ENDS, clearingOf } from '#lib/trade/money/ledger-rows.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
+import { undoingOf } from '#lib/trade/money/undoing.ts';
 import { isShortRefund, shortSupplyCents } from '#lib/trade/orders/short-supply.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
@@ -29,7 +30,7 @@ import { giveLateDebtBack } from '../../sales/cancellation.ts';
 import { creditGivenBy, isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
 import { allocationsOf, isCalledOff, moneyOf, PAYMENT_SHARE_TABLES, refreshSale } from '../../sales/sale-state.ts';
 import { isCalledOffUnpacked, isShortPickOfChanged, noteRefundOfPacked } from '../../sales/short-refund.ts';
-import { isOldVoid, letRowsOfVoidCount } from '../../sales/voided-account.ts';
+import { letRowsOfVoidCount } from '../../sales/voided-account.ts';
 import { workerOf } from './authors.ts';
 import { awaitReason } from './given-credit.ts';
 import { tellNamed, tellOfEarlierDay } from './late-sales.ts';
@@ -349,7 +350,8 @@ export const credit_transactions: EntityHandler = {
     const facts = withFacts(timed);
     const clearing = clearingOf({ type, cheque_details: payload.cheque_details });
     // Such a void has taken the cash of its sale out of the drawer, but none that comes after it.
-    const isAfterOldVoid = PAYMENT_ENTRIES.includes(type) && isOldVoid(cloud, saleId);
+    const isAfterOldVoid =
+      PAYMENT_ENTRIES.includes(type) && undoingOf(cloud.db.get('transactions', saleId)) === 'old_void';
     const givesCredit = sentCents < 0 && !PAYMENT_ENTRIES.includes(type) && !isForMissingGoods(authored, id);
     const row = saveLedgerRow(cloud, {
       ...facts,

@@ -18,6 +18,7 @@ import {
 } from './payment-methods.ts';
 import { IN_PLACE_OF_CASH, isInPlaceOfCash, refundsOf, UNDECIDED } from './refunds.ts';
 import { changedCents, tenderAtTill } from './tender-at-till.ts';
+import { undoingOf } from './undoing.ts';
 
 export type MovementKind =
   /** Handed over with the sale, part payments too, or spent of the customer's store credit. */
@@ -120,30 +121,22 @@ const UNPAID = ['pending', 'processing', 'failed'];
 
 const voidOf = ({ metadata }: TradeFacts): JsonRecord => asRecord(asRecord(metadata).void);
 
-const isVoided = (sale: TradeFacts | null): sale is TradeFacts => sale?.outcome === 'voided';
-
-/** When the money went back: with the void, or because nothing of the order was found. */
-const undoneAt = (sale: TradeFacts): string | null =>
-  firstText(voidOf(sale).at, asRecord(asRecord(sale.metadata).shortPick).decidedAt);
-
-/** From before voids noted when they were made and what they handed back. */
-const isOldVoid = (sale: TradeFacts | null): boolean => isVoided(sale) && !undoneAt(sale);
-
-/** Cancelled, or nothing of it was found: what its customer left on the account besides is still there. */
-const isCalledOffOrder = ({ metadata }: TradeFacts): boolean => {
-  const { shortPick, cancelReason } = asRecord(metadata);
-  return Boolean(shortPick ?? cancelReason);
+/** Nobody noted when its money went back, nor how much. */
+const isGoneUnnoted = (sale: TradeFacts | null): boolean => {
+  const undoing = undoingOf(sale);
+  return undoing === 'cancelled' || undoing === 'old_void';
 };
 
 const isCorrection = ({ type }: EntryFacts): boolean => type === 'debit' || type === 'adjustment';
 
 /** An order that nobody had paid yet has the same row, once it is voided, as one that was paid and not paid back. */
 function wasNeverPaid(sale: TradeFacts, entries: readonly EntryFacts[], returned: readonly Movement[]): boolean {
-  if (!isVoided(sale) || isOldVoid(sale) || changedCents(entries) !== 0) return false;
+  const undoing = undoingOf(sale);
+  if (!undoing || isGoneUnnoted(sale) || changedCents(entries) !== 0) return false;
   if (returned.some(({ place }) => place !== 'account')) return false;
-  const { at, refundedBy, refundedCents } = voidOf(sale);
+  const { refundedBy, refundedCents } = voidOf(sale);
   const { amountReceivedCents, paidAt } = asRecord(sale.metadata);
-  if (!at) return firstNumber(amountReceivedCents) === null && !paidAt;
+  if (undoing === 'nothing_found') return firstNumber(amountReceivedCents) === null && !paidAt;
   const { store_credit: _, ...money } = asRecord(refundedBy);
   return wholeCents(refundedCents) === 0 && sumBy(Object.values(money), nonNegativeCents) === 0;
 }
@@ -156,7 +149,7 @@ function ofSale(sale: TradeFacts, entries: readonly EntryFacts[], returned: read
   const method = sale.payment_method;
   if (!method || sale.total_cents <= 0 || PAID_LATER.includes(method)) return [];
   if (UNPAID.includes(sale.payment_status ?? '') || wasNeverPaid(sale, entries, returned)) return [];
-  const cents = isOldVoid(sale) ? keptCents(entries) : tenderAtTill(sale, entries).moneyCents;
+  const cents = isGoneUnnoted(sale) ? keptCents(entries) : tenderAtTill(sale, entries).moneyCents;
   // With a cheque comes what it leaves.
   const tender = CLEARS_LATER.includes(method) ? 'cash' : method;
   // An order may be paid days after it was placed.
@@ -166,7 +159,7 @@ function ofSale(sale: TradeFacts, entries: readonly EntryFacts[], returned: read
 
 /** Also where nothing else is paid yet. */
 function ofSpentCredit(sale: TradeFacts, entries: readonly EntryFacts[]): Movement[] {
-  if (sale.total_cents <= 0 || isOldVoid(sale)) return [];
+  if (sale.total_cents <= 0 || isGoneUnnoted(sale)) return [];
   const cents = tenderAtTill(sale, entries).creditCents;
   return [rowOf(sale, { part: 'credit', kind: 'sale', tender: 'store_credit', cents, by: sale.cashier_id })];
 }
@@ -226,7 +219,7 @@ const ofPaidTwice = (row: TradeFacts): Movement[] =>
  */
 function ofReturn(row: TradeFacts, sale: TradeFacts | null): Movement[] {
   const isRefused = row.outcome === 'refused';
-  if (!isRefused && (CALLED_OFF.includes(row.payment_status) || isOldVoid(sale))) return [];
+  if (!isRefused && (CALLED_OFF.includes(row.payment_status) || isGoneUnnoted(sale))) return [];
   const back = waysBack(row, row, { part: row.id, kind: 'refund', by: row.cashier_id });
   // Of goods that were packed after all, the customer has paid again for what went back, whichever way that was.
   const isTakenBack = isRefused && !paidTwiceOf(row).some(({ packed }) => packed);
@@ -236,7 +229,7 @@ function ofReturn(row: TradeFacts, sale: TradeFacts | null): Movement[] {
 /** With the sale's money goes what was given beyond it. That had come as a payment, and goes back as one. */
 function ofVoid(sale: TradeFacts, entries: readonly EntryFacts[]): Movement[] {
   const { at, refundedBy, paidAgain } = voidOf(sale);
-  if (!isVoided(sale) || !at) return [];
+  if (undoingOf(sale) !== 'void') return [];
   const back = { part: 'void', kind: 'void', at: String(at) } as const;
   const ways = { cash: 0, ...asRecord(refundedBy) };
   const beyond = entries.filter((row) => row.type === 'payment' && isBeyondSale(row));
@@ -253,11 +246,12 @@ function ofVoid(sale: TradeFacts, entries: readonly EntryFacts[]): Movement[] {
 
 /** Nothing of the order was found: what it had brought, and no return has paid back, went back as it came. */
 function ofNothingFound(sale: TradeFacts, entries: readonly EntryFacts[], returned: readonly Movement[]): Movement[] {
-  if (!isVoided(sale) || isOldVoid(sale) || voidOf(sale).at) return [];
+  if (undoingOf(sale) !== 'nothing_found') return [];
+  const at = firstText(asRecord(asRecord(sale.metadata).shortPick).decidedAt);
   return ofSale(inTheShop(sale), entries, returned).map((brought) => {
     const before = sumBy(returned, ({ place, cents }) => (place === brought.place ? cents : 0));
     const cents = keptCents(entries) - before - brought.cents;
-    return { ...brought, part: 'void', kind: 'void', cents, at: undoneAt(sale) ?? brought.at, made_by: null };
+    return { ...brought, part: 'void', kind: 'void', cents, at: at ?? brought.at, made_by: null };
   });
 }
 
@@ -293,7 +287,7 @@ function ofEntry(row: EntryFacts, sale: TradeFacts | null): Movement[] {
   if (!PAYMENT_ENTRIES.includes(row.type)) return [];
   if (CLEARS_LATER.includes(row.type)) return ofClearing(row);
   // An old void took back the change that was left with the sale, and nobody noted when.
-  const isGone = sale?.payment_method === 'cash' && isOldVoid(sale) && !isCalledOffOrder(sale);
+  const isGone = sale?.payment_method === 'cash' && undoingOf(sale) === 'old_void';
   return isGone && row.type === 'payment' ? [] : [rowOf(row, paymentOf(row))];
 }
 
