@@ -14,7 +14,7 @@ const REFUSALS: Partial<Record<PauseRefusal, string>> = {
 };
 
 /** Parks the sale under its customer's name, and leaves the cashier at an empty register. */
-function usePauseTillAction() {
+export function usePauseTillAction() {
   const { customer } = useCartCustomer();
   const allowedByCart = useCartStore(canPauseTill);
   const allowedByParked = useParkedTillStore(canPauseTill);

@@ -77,7 +77,7 @@ function OpenCheckout(input: CheckoutInput) {
                   isDelivered && 'Deliver later',
                   !checkout.tenderLocked &&
                     !checkout.split &&
-                    (isDelivered ? 'Other ways to pay' : 'Pay another way, or deliver'),
+                    (isDelivered || checkout.stands ? 'Other ways to pay' : 'Pay another way, or deliver'),
                 )}
               </small>
             </span>

@@ -7,7 +7,8 @@ import { WALK_IN_CUSTOMER_NAME } from '#lib/trade/people/walk-in.ts';
 import { SALE_STANDS_MESSAGE } from '#services/till/cart/standing.ts';
 import { minimumOrderShortfall } from '#services/till/checkout/pre-checks.ts';
 import { useCartStore } from '#state/cart-store.ts';
-import { Avatar, Banner, Icon, IconDisc, Pressable, Segmented, Switch } from '#ui/index.ts';
+import { Avatar, Banner, Button, Icon, IconDisc, Pressable, Segmented, Switch } from '#ui/index.ts';
+import { usePauseTillAction } from '../cart/pause-till.tsx';
 import { CouponControl } from './coupon-control.tsx';
 import { OrderNote } from './order-note.tsx';
 import styles from './payment-checkout.module.css';
@@ -48,6 +49,7 @@ export const FULFILLMENT_MODES = [
 export function SaleParty({ checkout }: { checkout: Checkout }) {
   const { payment, named, credit, processing, split, stands } = checkout;
   const { customer } = payment;
+  const pauseTill = usePauseTillAction();
   const name = customer ? getCustomerDisplayName(customer) : WALK_IN_CUSTOMER_NAME;
   const partner = useCartStore((cart) => cart.partnerPricing);
   const owes = readBalance(customer?.credit_balance_cents, named).dueCents > 0;
@@ -93,7 +95,14 @@ export function SaleParty({ checkout }: { checkout: Checkout }) {
         disabled={stands || (checkout.modeLocked && payment.fulfillmentMode === 'deliver_later')}
         onChange={checkout.setMode}
       />
-      {stands && !checkout.paid && <p className={styles.stands}>{SALE_STANDS_MESSAGE}</p>}
+      {stands && !checkout.paid && (
+        <>
+          <p className={styles.stands}>{SALE_STANDS_MESSAGE}</p>
+          {pauseTill.enabled && (
+            <Button fullWidth variant="secondary" title="Serve the next customer" onPress={pauseTill.pause} />
+          )}
+        </>
+      )}
       <OrderNote disabled={processing || stands} />
       <CouponControl checkout={checkout} />
       {partner?.effectiveNotices && (
