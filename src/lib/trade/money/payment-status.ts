@@ -11,14 +11,17 @@ export const PAYMENT_STATUS_WORDS = {
   cancelled: CALLED_OFF.words,
 };
 
+/** Of a sale or its transaction: some of its goods came back, or all. */
+export const PAID_BACK = wordGroup('refunded', 'partially_refunded');
+
 /** Of a sale's `buyer_payment_status`: the buyer has paid in full, whatever went back later. */
-export const PAID_BY_BUYER = wordGroup('paid', 'refunded', 'partially_refunded');
+export const PAID_BY_BUYER = wordGroup('paid', ...PAID_BACK.words);
 
 /** Likewise: at least a part was paid. */
 export const BUYER_PAID_SOMETHING = wordGroup(...PAID_BY_BUYER.words, 'partially_paid');
 
 /** Of a transaction's `payment_status`: it was paid in full, whatever went back later. */
-export const WAS_PAID = wordGroup('completed', 'refunded', 'partially_refunded');
+export const WAS_PAID = wordGroup('completed', ...PAID_BACK.words);
 
 export type PaymentStatus = keyof typeof PAYMENT_STATUS_WORDS | 'pending';
 

@@ -2,13 +2,14 @@
 
 import { nonNegativeCents } from '#lib/money.ts';
 import { moneyBack, offAccountCents, type SaleMoney } from '#lib/trade/money/money-back.ts';
+import { PAID_BACK } from '#lib/trade/money/payment-status.ts';
 import { calculateCartTax, proportionalReturnTax } from '#lib/trade/money/tax.ts';
 import type { ResolvedTaxConfig } from '#lib/trade/money/tax-config.ts';
 import { whyNotChanged } from '#lib/trade/orders/booking-changes.ts';
-import { isWalkInCustomerName } from '#lib/trade/people/walk-in.ts';
 import { asRecord, firstText, parseJson, sumBy } from '#lib/values.ts';
 import { isSalesRepJob } from '#services/auth/permissions/jobs.ts';
 import { readDeliveryFieldsFromSource } from '../delivery-fields.ts';
+import { isNamedCustomerOf } from '../fulfillment/orders/cancel-eligibility.ts';
 import { partOffDebt } from '../money-back/words.ts';
 import type { SalesRecord } from '../records/types.ts';
 
@@ -30,8 +31,8 @@ export function isEditablePosOrder(
       stage: order.fulfillmentStatus,
       isCalledOff: order.paymentStatus === 'cancelled',
       isPicked: nonNegativeCents(order.shortSupplyGoodsCents) > 0,
-      isPaidBack: ['refunded', 'partially_refunded'].includes(order.paymentStatus),
-      hasAccount: !!order.customerId && !isWalkInCustomerName(order.customerName),
+      isPaidBack: PAID_BACK.includes(order.paymentStatus),
+      hasAccount: isNamedCustomerOf(order),
     }) === null
   );
 }

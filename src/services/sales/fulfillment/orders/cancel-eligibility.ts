@@ -1,6 +1,7 @@
 // Whether an order may be cancelled, and by whom.
 
 import { wholeCents } from '#lib/money.ts';
+import { PAID_BACK } from '#lib/trade/money/payment-status.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { knownStage, NOT_REQUIRED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
@@ -41,7 +42,7 @@ export function evaluateOrderCancelEligibility(
   if (hasNoFunds && !order.buyerPaid && !order.storeFundsReceived && wholeCents(order.amountReceivedCents) <= 0)
     return order.paymentStatus === 'pending' ? { eligible: true } : refuse('payment_state');
   if (order.saleChannel !== 'pos' || !(hasNoFunds || order.storeFundsState === 'paid_out')) return refuse('paid');
-  if (['refunded', 'partially_refunded', 'failed'].includes(order.paymentStatus)) return refuse('payment_state');
+  if (order.paymentStatus === 'failed' || PAID_BACK.includes(order.paymentStatus)) return refuse('payment_state');
   if (!isNamedCustomerOf(order)) return refuse('paid_no_customer');
   return { eligible: true, moneyTaken: true };
 }
