@@ -27,6 +27,7 @@ const message = record('Message', {
       'lost_money',
       'deleted_sales',
       'packed_short',
+      'taken_for_orders',
       'named_sales',
       'earlier_day',
       'visits_at_once',

@@ -3,6 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { inDays } from '#lib/trade/field/dated-money-sql.ts';
 import { takingsSql } from '#lib/trade/field/takings-sql.ts';
 import { ACCOUNTS_SQL, type AccountRow, PAID_COLUMNS, paidSalesOf } from '#lib/trade/money/paid-sales.ts';
+import { isUnpacked } from '../../cloud/sales/taken-for-orders.ts';
 import type { Figures, Row } from './room.ts';
 import { ROOMS, VIEWS } from './rooms.ts';
 import type { Shop } from './shop.ts';
@@ -96,6 +97,9 @@ export async function audit(shop: Shop, opening: Map<string, Figures>): Promise<
     compare(`the takings of two parts at ${storeId} as`, before + since, whole);
   }
   problems.push(...(await findWronglyPaid((sql, ...params) => shop.cloud.cloud.db.all(sql, ...params))));
+  const { cloud } = shop.cloud;
+  for (const taken of cloud.db.where('taken_for_orders', {}))
+    if (isUnpacked(cloud, taken)) problems.push(`${taken.user_id} took goods for the order ${taken.sale_id}, unpacked`);
 
   for (const till of shop.tills) {
     await till.kill();

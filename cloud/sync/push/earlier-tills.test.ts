@@ -3,6 +3,7 @@
 
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { DAY_MS } from '#lib/time.ts';
 import { demoProductId, useTestCloud } from '#tests/cloud.ts';
 import type { PushedOperation } from '../../../tests/support/cloud-calls.ts';
 
@@ -52,6 +53,14 @@ test.each(['75d5113f', 'bc687596'])('a till of build %s that was away for two we
   // Eight sales and orders of 160, less 64 that were missing, 32 that came back and 40 of store credit, and 200 deposited.
   const drawer = cloud.cloud.db.number(CASH, JSON.stringify([...saleIds, ...depositIds]));
   expect(drawer).toBe(134_400);
-  const owner = await cloud.signIn('abena');
-  expect((await owner.succeed('GET', `/messages/inbox?storeId=${owner.storeId}`)).messages).toEqual([]);
+  const toldOwner = async () => {
+    const owner = await cloud.signIn('abena');
+    await owner.push();
+    const { messages } = await owner.succeed('GET', `/messages/inbox?storeId=${owner.storeId}`);
+    return messages.map(({ type }: { type: string }) => type);
+  };
+  expect(await toldOwner()).toEqual([]);
+  // By then it is told what nothing has explained. One order was packed short of goods that were in stock.
+  await cloud.advanceClock(4 * DAY_MS);
+  expect(await toldOwner()).toEqual(['packed_short']);
 });

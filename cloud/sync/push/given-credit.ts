@@ -7,7 +7,7 @@ import { decidedRefundCreditId, returnCreditTakenBackId } from '#lib/trade/money
 import { isDebit } from '#lib/trade/money/ledger-rows.ts';
 import { clearedDebtCents, refundsOf } from '#lib/trade/money/refunds.ts';
 import { undoingOf } from '#lib/trade/money/undoing.ts';
-import { firstText, sumBy } from '#lib/values.ts';
+import { clamp, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { pick } from '../../core/input.ts';
 import { remove, save } from '../../core/rows.ts';
@@ -17,6 +17,7 @@ import { displayName, othersInCharge } from '../../members/members.ts';
 import { tellOf } from '../../messages/send.ts';
 import { rowsComeBy } from '../../sales/awaited-rows.ts';
 import { costliestOf, creditGivenBy, isReturn, linesOf, ROUNDING_CENTS } from '../../sales/returns.ts';
+import { moneyOf } from '../../sales/sale-state.ts';
 import { saleVoidedBy } from '../../sales/voided-account.ts';
 import type { AuthoredOperation } from './operation.ts';
 
@@ -28,6 +29,16 @@ const clearedByReturns = (cloud: Cloud, sale_id: string): number =>
     const paidCents = sumBy(Object.values(refundsOf(refund)), (cents) => cents ?? 0);
     return Math.min(clearedDebtCents(refund), costliestOf(cloud, sale_id, linesOf(cloud, id)) - paidCents);
   });
+
+/**
+ * The shop's own card terminal tells nobody here what it has taken. What it is said to have paid of an order beyond what
+ * that one came to is store credit.
+ */
+function paidByCardTwice(cloud: Cloud, { amount_cents, transaction_id }: LedgerRow): number {
+  const sale = cloud.db.get('sales', transaction_id);
+  const beyond = sale ? moneyOf(cloud, sale.id).received - sale.total_cents : 0;
+  return clamp(beyond, 0, 0 - amount_cents);
+}
 
 /** How much a return, a void or a decision gives by this row. */
 function explainedCents(cloud: Cloud, row: LedgerRow): number {
@@ -53,6 +64,7 @@ function explainedCents(cloud: Cloud, row: LedgerRow): number {
 
 /** Of a return that was refused, its till takes the credit back. */
 function unexplainedCents(cloud: Cloud, row: LedgerRow): number {
+  if (row.tender === 'card') return paidByCardTwice(cloud, row);
   const undone = row.transaction_id && cloud.db.get('credit_transactions', returnCreditTakenBackId(row.transaction_id));
   const given = 0 - row.amount_cents - (undone ? undone.amount_cents : 0);
   return given <= explainedCents(cloud, row) + ROUNDING_CENTS ? 0 : given;
@@ -71,13 +83,14 @@ function tellOfGivenCredit(cloud: Cloud, row: LedgerRow, by: Row<'unexplained_cr
   const name = displayName(cloud, by.user_id);
   const customer = cloud.db.get('customers', row.customer_id)?.name ?? 'a customer';
   const amount = formatCurrency(cents, store.currency_code);
+  const reason = row.tender === 'card' ? ', as a card payment for an order that was paid already' : '';
   const deed = {
     store_id: store.id,
     by: by.user_id,
     type: 'given_credit',
     subject: `Store credit given by ${name}`,
     body: `${name} has given this to customers, as store credit or off what they owe. It is not explained by goods that came back or a sale that was voided. Please see whether it is right.`,
-    line: `${formatStoreDateTime(by.made_at, store.timezone)}: ${amount} to ${customer}`,
+    line: `${formatStoreDateTime(by.made_at, store.timezone)}: ${amount} to ${customer}${reason}`,
   };
   tellOf(cloud, deed, othersInCharge(cloud, store.id, by.user_id));
 }

@@ -5,7 +5,7 @@ import { HOUR_MS, toIso } from '#lib/time.ts';
 import { returnClearedDebtId, returnCreditTakenBackId, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { REFUNDED_TWICE_NOTE } from '#lib/trade/orders/order-notes.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { demoCustomerId, demoId, type TestTill, useTestCloud } from '#tests/cloud.ts';
+import { demoCustomerId, demoId, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import {
   allocation,
   ledgerRow,
@@ -198,6 +198,14 @@ test('whoever is said to have taken money reads of it', async () => {
   );
   const [{ body }] = await cloud.rows('messages', { type: 'named_sales' });
   expect(body.match(/(sale|payment) .*/g)).toEqual(['sale #COUNTER, ₵160.00', 'payment of ₵5.00']);
+});
+
+test('a sale in the name of somebody who has left is read by those who run the outlet', async () => {
+  const rep = await cloud.signIn('yaw', 'adum', cashier.deviceId);
+  cashier = await cloud.signIn('akosua', 'adum', cashier.deviceId);
+  await owner.succeed('DELETE', `/stores/${owner.storeId}/staff/${demoMemberId('yaw')}`);
+  await cashier.push(sale('cheap', 5, { cashier_id: rep.userId }));
+  expect(await told()).toEqual([expect.stringMatching(/sale #CHEAP, ₵160.00, says Akosua/)]);
 });
 
 test("the drawer pays out nothing of a marketplace order: its buyer's money is with the marketplace", async () => {

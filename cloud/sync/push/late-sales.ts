@@ -108,24 +108,26 @@ function otherLineOf({ cloud, entityType, payload, actor: { store }, madeAt }: A
   return what ? `${formatStoreDateTime(madeAt, store.timezone)}: ${what}` : null;
 }
 
-/** Call with what somebody did who has left since, or could not do it any more, whoever sends it. */
-export function tellOfLateWork(authored: AuthoredOperation): void {
-  const { cloud, actor } = authored;
-  const line = lineOf(authored) ?? otherLineOf(authored);
-  if (!line) return;
-  const name = displayName(cloud, actor.userId);
+function tellAsLate(cloud: Cloud, store_id: string, by: string, line: string): void {
+  const name = displayName(cloud, by);
   const since =
-    membershipOf(cloud, actor.store.id, actor.userId)?.status === 'active'
+    membershipOf(cloud, store_id, by)?.status === 'active'
       ? `${name} has other rights at this outlet now.`
       : `The access of ${name} to this outlet has ended.`;
   tellOf(cloud, {
-    store_id: actor.store.id,
-    by: actor.userId,
+    store_id,
+    by,
     type: 'late_sales',
     subject: `Late sales by ${name}`,
     body: `${since} This was done before that, on a device without a network, and has arrived only now. It counts. Please see whether it is right.`,
     line,
   });
+}
+
+/** Call with what somebody did who has left since, or could not do it any more, whoever sends it. */
+export function tellOfLateWork(authored: AuthoredOperation): void {
+  const line = lineOf(authored) ?? otherLineOf(authored);
+  if (line) tellAsLate(authored.cloud, authored.actor.store.id, authored.actor.userId, line);
 }
 
 /** Nobody works offline on a till before their first sign-in there, which takes a network. */
@@ -217,6 +219,11 @@ function tellAsTheirs(authored: AuthoredOperation, sellerId: string): void {
   const seller = membershipOf(cloud, actor.store.id, sellerId);
   if (!line || !seller) return;
   const name = displayName(cloud, actor.userId);
+  // No message reaches somebody who has left.
+  if (seller.status !== 'active') {
+    tellAsLate(cloud, actor.store.id, sellerId, `${line}, says ${name}`);
+    return;
+  }
   const deed = {
     store_id: actor.store.id,
     by: actor.userId,

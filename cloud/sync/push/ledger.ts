@@ -376,7 +376,7 @@ export const credit_transactions: EntityHandler = {
       tellOfEarlierDay(authored, row.created_at);
       tellNamed(authored, row.recorded_by, row.visit_id);
     }
-    if (givesCredit) awaitReason(authored, row);
+    if (givesCredit || row.tender === 'card') awaitReason(authored, row);
     if (isShortSupply) noteRefundOfPacked(cloud, saleId);
     if (row.type === 'debit') evenOutDebts(cloud, saleId);
     giveLateDebtBack(cloud, row);

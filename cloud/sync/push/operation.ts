@@ -49,6 +49,8 @@ export interface Conflict {
 /** Whoever sells, takes money or works on orders changes a sale's later state, and what hangs on it. */
 export const SALE_RIGHTS = ['sales:create', 'payments:process', 'orders:fulfill', 'orders:update'] as const;
 
+export const FULFIL: NeededRight = ['move orders on', 'orders:fulfill'];
+
 export interface EntityHandler {
   /** What the screens that make such a row ask for. Null for what is its author's own. */
   right(authored: AuthoredOperation): NeededRight | null;

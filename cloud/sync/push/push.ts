@@ -15,6 +15,7 @@ import { type Actor, noAccess } from '../../members/access.ts';
 import type { WorkCall } from '../../members/entries.ts';
 import { bookMissingDebts } from '../../sales/account-debts.ts';
 import { bookMissingGoods } from '../../sales/missing-goods.ts';
+import { tellOfTakenForOrders } from '../../sales/taken-for-orders.ts';
 import { bookMissingOfVoids } from '../../sales/voided-account.ts';
 import { assertOwnRecords, withoutForeignLinks } from '../../stores/own-records.ts';
 import { assertKnowsPlace, mayLackRecords, noteSetBack, placeAt } from '../feed.ts';
@@ -295,6 +296,7 @@ export function push(call: WorkCall): JsonRecord {
   bookMissingDebts(cloud, new Set(paidByCredit.map(({ payload }) => String(payload.sale_id))));
   bookMissingOfVoids(cloud);
   bookMissingGoods(cloud);
+  tellOfTakenForOrders(cloud);
   tellOfGivenCredits(cloud);
   restoreAccountHolders(cloud);
   // The same request may have renamed the label or removed it.

@@ -58,6 +58,7 @@ import {
   settleShortPick,
 } from '../../sales/short-refund.ts';
 import { STAGE_KEYS } from '../../sales/stages.ts';
+import { notePacked } from '../../sales/taken-for-orders.ts';
 import { isForLater, isTakenHome, mergeMetadata, openDetails, saveTransaction } from '../../sales/transactions.ts';
 import { awaitVoidOnAccount } from '../../sales/voided-account.ts';
 import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
@@ -69,6 +70,7 @@ import { noEarlierThanSent } from './made-at.ts';
 import {
   type AuthoredOperation,
   type EntityHandler,
+  FULFIL,
   isEdit,
   mayDo,
   type NeededRight,
@@ -96,7 +98,6 @@ function deleteSale(authored: AuthoredOperation, id: string): undefined {
   else throw conflict('A sale cannot be deleted. Void it instead.');
 }
 
-const FULFIL: NeededRight = ['move orders on', 'orders:fulfill'];
 const EDIT_ORDER: NeededRight = ['change orders', 'orders:update'];
 const VOID: NeededRight = ['void sales', 'sales:void'];
 const DECIDE: NeededRight = ['resolve payment issues', 'payments:refund'];
@@ -434,6 +435,7 @@ export const sales: EntityHandler = {
     const isAllThere = hasTakenAllAnew(cloud, sale, payload.metadata, seenVersionIn(authored, 'sales'));
     updateFulfillment(cloud, sale, withDateHere(authored), changedAt(authored));
     tellOfEarlierDelivery(authored, sale);
+    if (asRecord(payload.metadata).stockCapturedAt && mayDo(authored, FULFIL)) notePacked(cloud, sale.id);
     if (byCard.card_paid_cents) confirmCardPayments(cloud, sale.id);
     evenOutChangedStock(cloud, sale.id);
     if (!wasDecided) settleShortPick(cloud, sale.id, payload.short_supply_goods_cents);

@@ -1,7 +1,7 @@
 import { withoutDust } from '#lib/quantity.ts';
 import { LOSSES } from '#lib/trade/goods/movement-kinds.ts';
 import { readStockCount } from '#lib/trade/goods/stock-count.ts';
-import { asRecord, firstText } from '#lib/values.ts';
+import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Filter } from '../../core/database.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import { pick, requireNumber, requireText } from '../../core/input.ts';
@@ -10,13 +10,16 @@ import { isExplained } from '../../sales/moved-goods.ts';
 import { evenOutCalledOffStock, evenOutChangedStock } from '../../sales/order-stock.ts';
 import { isReturn } from '../../sales/returns.ts';
 import { noteRefundOfPacked } from '../../sales/short-refund.ts';
+import { noteTaken } from '../../sales/taken-for-orders.ts';
 import { isTakenHome } from '../../sales/transactions.ts';
 import { floorId, type Location, requireLocation } from '../../stock/locations.ts';
 import { balanceAt, isLegacyOutlet, isRetired, moveStock } from '../../stock/movements.ts';
+import { workerOf } from './authors.ts';
 import { noEarlierThanSent } from './made-at.ts';
 import {
   type AuthoredOperation,
   type EntityHandler,
+  FULFIL,
   mayDo,
   type NeededRight,
   notAllowed,
@@ -83,7 +86,8 @@ const SHIPPED = /^(transfer|consignment|isolation)/;
  */
 function causeOf(authored: AuthoredOperation) {
   const { payload, actor } = authored;
-  const cause = pick(payload, ['reference_type', 'reference_id', 'adjusted_by']);
+  const adjusted_by = workerOf(authored, payload.adjusted_by);
+  const cause: JsonRecord = { ...pick(payload, ['reference_type', 'reference_id']), adjusted_by };
   const adjustment_type = firstText(payload.adjustment_type) ?? 'manual';
   if (isOfSale(authored) !== false) return { ...cause, adjustment_type };
   const isOwn = (word: unknown) => !OF_SALE.includes(String(word)) && !SHIPPED.test(String(word));
@@ -181,6 +185,7 @@ export const inventory: EntityHandler = {
       counted: count?.quantity,
       created_at: movedAt(authored, count?.at ?? payload.timestamp),
     });
+    if (movement.quantity_change < 0) noteTaken(cloud, movement.reference_id, mayDo(authored, FULFIL));
     if (movement.reference_type === 'return') evenOutReturn(cloud, movement.reference_id);
     evenOutChangedStock(cloud, movement.reference_id, movement.quantity_change > 0);
     if (!isTakenHome(cloud, movement.reference_id)) noteRefundOfPacked(cloud, movement.reference_id);

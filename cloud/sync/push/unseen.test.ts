@@ -3,7 +3,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { HOUR_MS, toIso } from '#lib/time.ts';
-import { missingLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
+import { missingLineId, packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import { codBookingDebitIdForSale, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import type { JsonRecord } from '#lib/values.ts';
@@ -274,6 +274,49 @@ test('goods that were said to be missing while the record had them are for someb
   const named = `4 × ${(await cloud.row('products', RICE)).name} (${there} at Shop floor)`;
   expect(await told()).toEqual([expect.stringMatching(/packed these orders.*\n\n[^\n]+$/s)]);
   expect((await told())[0]).toContain(named);
+});
+
+test('what the card terminal is said to have paid of an order that was paid already is given credit', async () => {
+  const told = async () => (await messages()).filter(({ type }) => type === 'given_credit').map(({ body }) => body);
+  const byCard = (id: string, cents: number) => {
+    const payment = ledgerRow('payment', -cents, { id: `${id}-card`, transaction_id: id, tender: 'card' });
+    return [payment, allocation(`${id}-card`, id, cents)] as const;
+  };
+  const settled = (id: string) => sale(id, 5, { ...AT_DOOR, ...AKUA, payment_status: 'completed' });
+  await cashier.push(sale('by card', 5, { ...AT_DOOR, ...AKUA }), saleOnAccount('owed', 5), sale('paid', 5, AKUA));
+  await cashier.push(...byCard('by card', 16_000), settled('by card'), ...byCard('owed', 16_000));
+  await cashier.push(byCard('paid', 16_000)[0]);
+  await cloud.advanceClock(HOUR_MS);
+  await cashier.push();
+  expect(await told()).toEqual([
+    expect.stringMatching(/Akosua[^₵]+₵160\.00 to Akua Donkor, as a card payment[^\n]+$/s),
+  ]);
+});
+
+test('goods that left for an order which somebody else packs, or nobody, are asked for', async () => {
+  const told = async () => (await messages()).filter(({ type }) => type === 'taken_for_orders').map(({ body }) => body);
+  const order = (id: string) => sale(id, 5, { ...LATER, ...AKUA });
+  const packed = (id: string) => change(id, { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
+  const goods = (id: string) => ofSale(id, -5, { adjustment_id: packedLineId(id, `${id}-line`) });
+  await cashier.push(order('packed'), order('offline'), order('waits'), order('colleague'), order('cancelled'));
+  await rep.push(goods('packed'), packed('packed'), goods('offline'));
+  const named = { ...goods('waits').payload, adjusted_by: manager.userId };
+  await cashier.push({ ...goods('waits'), payload: named }, goods('colleague'), goods('cancelled'));
+  // The packer's own goods are the same movement, so nothing else would tell that they left twice.
+  await rep.push(goods('colleague'), packed('colleague'));
+  await rep.push(operation('order_cancellations', { sale_id: 'cancelled', reason: 'Changed their mind' }));
+  await cloud.advanceClock(70 * HOUR_MS);
+  await signInAgain();
+  await rep.push(packed('offline'));
+  expect(await told()).toEqual([]);
+  await cloud.advanceClock(3 * HOUR_MS);
+  await signInAgain();
+  await cashier.push();
+  const { name } = await cloud.row('products', RICE);
+  expect(await told()).toEqual([expect.stringMatching(/Akosua.*\n\n[^\n]+\n[^\n]+\n[^\n]+$/s)]);
+  expect(String(await told()).split(`5 × ${name}`)).toHaveLength(4);
+  const [moved] = await cloud.rows('inventory_adjustments', { reference_id: 'waits' });
+  expect(moved?.adjusted_by).toBe(cashier.userId);
 });
 
 const count = async (counted_quantity: number) => {
