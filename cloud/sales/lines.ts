@@ -6,13 +6,6 @@ import { conflict } from '../core/refusal.ts';
 import { remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 
-type Line = Row<'transaction_items'>;
-
-const isSameLine = (stored: Line, sent: JsonRecord): boolean =>
-  stored.product_id === (sent.product_id ?? null) &&
-  stored.unit_price_cents === firstNumber(sent.unit_price_cents) &&
-  (sent.selected_uom_id === undefined || stored.selected_uom_id === sent.selected_uom_id);
-
 const QUANTITIES = ['quantity', 'selected_quantity', 'base_quantity', 'conversion_factor'];
 
 /** Nobody sells less than nothing: such a line would hide what the goods were sold for. */
@@ -26,7 +19,7 @@ const asSold = (sent: JsonRecord): JsonRecord => ({
   ),
 });
 
-function newLineDefaults(sent: JsonRecord): JsonRecord {
+function unitQuantities(sent: JsonRecord): JsonRecord {
   const quantity = firstNumber(sent.quantity) ?? 0;
   return {
     selected_quantity: firstNumber(sent.selected_quantity) ?? quantity,
@@ -34,26 +27,24 @@ function newLineDefaults(sent: JsonRecord): JsonRecord {
   };
 }
 
-/** Makes the stored lines those that were sent; none sent leaves them alone. Tells whether anything changed. */
+/** Makes the stored lines those that were sent; none sent leaves them alone. */
 export function saveLines(
   cloud: Cloud,
   transaction: Row<'transactions'>,
   sentLines: JsonRecord[],
   isSale: boolean,
-): boolean {
-  if (sentLines.length === 0) return false;
-  const unmatched = new Set(cloud.db.where('transaction_items', { transaction_id: transaction.id, deleted_at: null }));
-  let changed = false;
+): void {
+  if (sentLines.length === 0) return;
+  const before = cloud.db.where('transaction_items', { transaction_id: transaction.id, deleted_at: null });
+  const gone = new Set(before.map(({ id }) => id));
 
   sentLines.forEach((given, index) => {
     const sent = isSale ? asSold(given) : given;
-    const sentId = firstText(sent.id);
-    const stored = [...unmatched].find((line) => (sentId ? line.id === sentId : isSameLine(line, sent)));
-    if (stored) unmatched.delete(stored);
-    const id = stored?.id ?? sentId ?? seededUuid(`line:${transaction.id}:${transaction.version}:${index}`);
-    const holder = stored ?? cloud.db.get('transaction_items', id);
-    if (holder && holder.transaction_id !== transaction.id)
+    const id = firstText(sent.id) ?? seededUuid(`line:${transaction.id}:${transaction.version}:${index}`);
+    const stored = cloud.db.get('transaction_items', id);
+    if (stored && stored.transaction_id !== transaction.id)
       throw conflict('A line of this sale belongs to another sale.');
+    gone.delete(id);
 
     const metadata = {
       ...asRecord(stored?.metadata),
@@ -63,19 +54,17 @@ export function saveLines(
     const fields = {
       created_at: transaction.created_at,
       ...sent,
-      ...(!stored && newLineDefaults(sent)),
+      ...unitQuantities(sent),
       id,
       metadata,
       deleted_at: null,
     };
-    const line = save(cloud, 'transaction_items', { ...fields, transaction_id: transaction.id });
+    save(cloud, 'transaction_items', { ...fields, transaction_id: transaction.id });
     if (isSale) save(cloud, 'sale_items', { ...fields, sale_id: transaction.id });
-    changed ||= line.version !== stored?.version;
   });
 
-  for (const { id } of unmatched) {
+  for (const id of gone) {
     remove(cloud, 'transaction_items', { id });
     remove(cloud, 'sale_items', { id });
   }
-  return changed || unmatched.size > 0;
 }

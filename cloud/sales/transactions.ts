@@ -306,7 +306,6 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
     throw conflict('This return was refused before.', 'OVER_RETURN');
 
   const sent: Upload['transaction'] = { ...(isSale ? withVoidRefund : withRefund)(cloud, before, given), id: given.id };
-  // Only an order can be edited. Goods that were handed over are corrected by a void or a return.
   const isHandedOver = cloud.db.get('sale_tenders', sent.id)?.take_now === 1;
   const metadata = mergeMetadata(before?.metadata, openDetails(cloud, before, sent.metadata));
   const known = cloud.db.get('sales', sent.id);
