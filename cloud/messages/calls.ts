@@ -23,6 +23,7 @@ const message = record('Message', {
       'received_twice',
       'moved_twice',
       'joined_accounts',
+      'other_phone',
       'given_credit',
       'lost_money',
       'deleted_sales',

@@ -19,7 +19,7 @@ import {
 import { can, membershipOf } from '../../members/access.ts';
 import { chargePaidOrders, paidOrdersOf } from '../../sales/account-debts.ts';
 import { workerOf } from './authors.ts';
-import { tellOfEarlierDay, tellOfJoinedAccounts } from './late-sales.ts';
+import { tellOfEarlierDay, tellOfJoinedAccounts, tellOfOtherPhone } from './late-sales.ts';
 import { notKept, tellNotKept } from './later-changes.ts';
 import { editOf } from './merging.ts';
 import {
@@ -143,11 +143,13 @@ function edit(authored: AuthoredOperation, customer: Customer): void {
   const mayMerge = !customer.is_default && !customer.deleted_at && ('phone' in changes || 'party_type' in changes);
   const twin = mayMerge && twinOf(authored, customer.id, edited);
   if (twin) foldInto(authored, customer.id, twin, customer);
-  else
+  else {
+    tellOfOtherPhone(authored, customer, edited);
     saveEdit(cloud, 'customers', customer, {
       ...changes,
       profile_id: settleProfile(cloud, actor.store.merchant_id, edited, profileFields(authored)),
     });
+  }
 }
 
 /** A till folds its second walk-in customer, which the cloud may never have seen, into the one that stays. */

@@ -5,6 +5,7 @@ import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/store-instan
 import { formatCurrency } from '#lib/money.ts';
 import { DAY_MS, HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
+import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { save, survivorId } from '../../core/rows.ts';
@@ -235,13 +236,33 @@ function tellAsTheirs(authored: AuthoredOperation, sellerId: string): void {
   tellOf(cloud, deed, [seller]);
 }
 
+/** A customer with what they owe or have left here. */
+function accountText({ actor }: AuthoredOperation, { name, phone, credit_balance_cents: cents }: Row<'customers'>) {
+  const amount = formatCurrency(Math.abs(cents), actor.store.currency_code);
+  return `${name} (${phone ?? 'no phone'}) ${cents > 0 ? `owed ${amount}` : `had ${amount} of store credit`}`;
+}
+
+/** Tills find a customer by their phone, so with another one the account may be somebody else's. Call before it is saved. */
+export function tellOfOtherPhone(authored: AuthoredOperation, customer: Row<'customers'>, edited: JsonRecord): void {
+  const { cloud, actor } = authored;
+  const isSame = !customer.phone || customerPhonesMatch(customer.phone, firstText(edited.phone));
+  if (isSame || customer.credit_balance_cents === 0) return;
+  const name = displayName(cloud, actor.userId);
+  const deed = {
+    store_id: actor.store.id,
+    by: actor.userId,
+    type: 'other_phone',
+    subject: `Phone numbers of customers changed by ${name}`,
+    body: `Whoever has the new number is now taken for the customer, with their store credit or debt. Please see whether it is still the same person.`,
+    line: `${accountText(authored, customer)}, now ${edited.name} (${edited.phone ?? 'no phone'})`,
+  };
+  tellOf(cloud, deed, othersInCharge(cloud, actor.store.id, actor.userId));
+}
+
 /** Whoever gives one customer another's phone pays the debt of one with the money of the other. */
-export function tellOfJoinedAccounts({ cloud, actor }: AuthoredOperation, ...customers: Row<'customers'>[]): void {
+export function tellOfJoinedAccounts(authored: AuthoredOperation, ...customers: Row<'customers'>[]): void {
+  const { cloud, actor } = authored;
   if (customers.some((customer) => customer.credit_balance_cents === 0)) return;
-  const accounts = customers.map(({ name, phone, credit_balance_cents: cents }) => {
-    const amount = formatCurrency(Math.abs(cents), actor.store.currency_code);
-    return `${name} (${phone ?? 'no phone'}) ${cents > 0 ? `owed ${amount}` : `had ${amount} of store credit`}`;
-  });
   const name = displayName(cloud, actor.userId);
   const deed = {
     store_id: actor.store.id,
@@ -249,7 +270,7 @@ export function tellOfJoinedAccounts({ cloud, actor }: AuthoredOperation, ...cus
     type: 'joined_accounts',
     subject: `Customers' accounts joined by ${name}`,
     body: `${name} gave a customer the phone number of another one, so the two are one customer now. Their accounts are one too. Please see whether they really are the same person.`,
-    line: accounts.join('; '),
+    line: customers.map((customer) => accountText(authored, customer)).join('; '),
   };
   tellOf(cloud, deed, othersInCharge(cloud, actor.store.id, actor.userId));
 }

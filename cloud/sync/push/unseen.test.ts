@@ -293,6 +293,19 @@ test('what the card terminal is said to have paid of an order that was paid alre
   ]);
 });
 
+test("a customer's credit is given to nobody by way of their phone number", async () => {
+  const edit = async (phone: string) => {
+    const { version } = await cloud.row('customers', AKUA.customer_id);
+    const changed = { id: AKUA.customer_id, name: 'Kofi', phone, base_version: version };
+    return areTaken(rep, operation('customers', changed, 'update'));
+  };
+  await edit('0244777001');
+  await cashier.push(ledgerRow('payment', -5000));
+  expect([await edit('+233 244 777 001'), await edit('0244777002')]).toEqual([[true], [true]]);
+  const told = (await messages()).filter(({ type }) => type === 'other_phone').map(({ body }) => String(body));
+  expect(told).toEqual([expect.stringMatching(/\n\nKofi[^\n]+777 ?001\) had ₵50.00[^\n]+777002\)$/)]);
+});
+
 test('goods that left for an order which somebody else packs, or nobody, are asked for', async () => {
   const told = async () => (await messages()).filter(({ type }) => type === 'taken_for_orders').map(({ body }) => body);
   const order = (id: string) => sale(id, 5, { ...LATER, ...AKUA });
