@@ -228,7 +228,8 @@ function withWholeTender(sent: JsonRecord): JsonRecord {
   const { creditCents, moneyCents } = tenderAtTill({ ...(sent as Row<'transactions'>), metadata });
   const isPaid = creditCents + moneyCents >= Number(sent.total_cents);
   if (!isPaid || receivedCents - (firstNumber(metadata.changeDueCents) ?? 0) >= moneyCents) return sent;
-  return { ...sent, metadata: omit(metadata, ['amountReceivedCents', 'amountReceived', 'changeDueCents', 'change']) };
+  const unsaid = ['isPartial', 'amountReceivedCents', 'amountReceived', 'changeDueCents', 'change'];
+  return { ...sent, metadata: omit(metadata, unsaid) };
 }
 
 const withOwnSeller = (authored: AuthoredOperation, sent: JsonRecord): JsonRecord => ({

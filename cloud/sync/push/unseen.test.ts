@@ -276,6 +276,15 @@ test('goods that were said to be missing while the record had them are for someb
   expect((await told())[0]).toContain(named);
 });
 
+test('a sale that is said to be paid in part by its whole amount is expected in the drawer', async () => {
+  const metadata = { isPartial: true, amountReceivedCents: 16_000, changeDueCents: 5000 };
+  await cashier.push(
+    sale('sold', 5, { metadata }),
+    sale('in part', 5, { ...AKUA, metadata: { isPartial: true, amountReceivedCents: 6000 } }),
+  );
+  expect(['sold', 'in part'].map((id) => drawer(id).map(([, cents]) => cents))).toEqual([[16_000], [6000]]);
+});
+
 test('what the card terminal is said to have paid of an order that was paid already is given credit', async () => {
   const told = async () => (await messages()).filter(({ type }) => type === 'given_credit').map(({ body }) => body);
   const byCard = (id: string, cents: number) => {
