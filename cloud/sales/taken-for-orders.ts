@@ -20,9 +20,11 @@ const PACKED_WITHIN_MS = 72 * HOUR_MS;
 type Taken = Row<'taken_for_orders'>;
 
 function note(cloud: Cloud, sale_id: string, what: Partial<Pick<Taken, 'taken_at' | 'may_pack' | 'packed'>>): void {
-  const due_at = toIso(cloud.now() + PACKED_WITHIN_MS);
   const user_id = cloud.userId ?? '';
-  save(cloud, 'taken_for_orders', { id: `${sale_id}:${user_id}`, sale_id, user_id, due_at, ...what });
+  const id = `${sale_id}:${user_id}`;
+  // Whoever takes some more gets no more time.
+  const due_at = cloud.db.get('taken_for_orders', id)?.due_at ?? toIso(cloud.now() + PACKED_WITHIN_MS);
+  save(cloud, 'taken_for_orders', { id, sale_id, user_id, due_at, ...what });
 }
 
 /** Call when somebody's device has taken goods for a sale. What was sold over the counter left with its customer. */

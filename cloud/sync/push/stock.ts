@@ -175,6 +175,7 @@ export const inventory: EntityHandler = {
     const isLegacyFloor = location.location_type === 'floor' && isLegacyOutlet(cloud, store.id);
 
     const count = readStockCount(payload.metadata);
+    const known = cloud.db.get('inventory_adjustments', movementIdOf(authored));
     const movement = moveStock(cloud, location, {
       ...pick(payload, ['reason']),
       ...causeOf(authored),
@@ -185,7 +186,8 @@ export const inventory: EntityHandler = {
       counted: count?.quantity,
       created_at: movedAt(authored, count?.at ?? payload.timestamp),
     });
-    if (movement.quantity_change < 0) noteTaken(cloud, movement.reference_id, mayDo(authored, FULFIL));
+    const isRepeat = known?.reference_id === movement.reference_id;
+    if (movement.quantity_change < 0 && !isRepeat) noteTaken(cloud, movement.reference_id, mayDo(authored, FULFIL));
     if (movement.reference_type === 'return') evenOutReturn(cloud, movement.reference_id);
     evenOutChangedStock(cloud, movement.reference_id, movement.quantity_change > 0);
     if (!isTakenHome(cloud, movement.reference_id)) noteRefundOfPacked(cloud, movement.reference_id);

@@ -330,6 +330,7 @@ test('goods that left for an order which somebody else packs, or nobody, are ask
   await cloud.advanceClock(70 * HOUR_MS);
   await signInAgain();
   await rep.push(packed('offline'));
+  await cashier.push(goods('waits'));
   expect(await told()).toEqual([]);
   await cloud.advanceClock(3 * HOUR_MS);
   await signInAgain();
