@@ -142,14 +142,13 @@ function edit(authored: AuthoredOperation, customer: Customer): void {
   const edited = { ...customer, ...changes };
   const mayMerge = !customer.is_default && !customer.deleted_at && ('phone' in changes || 'party_type' in changes);
   const twin = mayMerge && twinOf(authored, customer.id, edited);
+  tellOfOtherPhone(authored, customer, edited);
   if (twin) foldInto(authored, customer.id, twin, customer);
-  else {
-    tellOfOtherPhone(authored, customer, edited);
+  else
     saveEdit(cloud, 'customers', customer, {
       ...changes,
       profile_id: settleProfile(cloud, actor.store.merchant_id, edited, profileFields(authored)),
     });
-  }
 }
 
 /** A till folds its second walk-in customer, which the cloud may never have seen, into the one that stays. */

@@ -311,8 +311,11 @@ test("a customer's credit is given to nobody by way of their phone number", asyn
   await edit('0244777001');
   await cashier.push(ledgerRow('payment', -5000));
   expect([await edit('+233 244 777 001'), await edit('0244777002')]).toEqual([[true], [true]]);
+  // Nor by the number of a friend who is in the book already.
+  await rep.push(operation('customers', { name: 'Friend', phone: '0244777003' }));
+  expect(await edit('0244777003')).toEqual([true]);
   const told = (await messages()).filter(({ type }) => type === 'other_phone').map(({ body }) => String(body));
-  expect(told).toEqual([expect.stringMatching(/\n\nKofi[^\n]+777 ?001\) had ₵50.00[^\n]+777002\)$/)]);
+  expect(told[0]?.match(/had ₵50.00[^\n]+77700\d/g)).toHaveLength(2);
 });
 
 test('goods that left for an order which somebody else packs, or nobody, are asked for', async () => {
