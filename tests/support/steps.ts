@@ -121,7 +121,7 @@ export async function pickCustomer(page: Page, name: string): Promise<void> {
 
 /** Ends on the cash step. */
 export async function openPayment(page: Page): Promise<void> {
-  await page.getByRole('button', { name: 'Take payment' }).click();
+  await page.getByRole('button', { name: /Take payment|Book order/ }).click();
   await page.getByRole('textbox', { name: 'Amount received' }).waitFor();
 }
 

@@ -7,7 +7,7 @@ test('a press that was meant for a button that has gone by itself does not count
   document.body.addEventListener('click', () => (isHeard = true));
   const counts = (clientX: number, laterMs = 0) => {
     isHeard = false;
-    const click = new MouseEvent('click', { bubbles: true, clientX, clientY: 20 });
+    const click = new MouseEvent('click', { bubbles: true, clientX, clientY: 20, detail: 1 });
     document.body.dispatchEvent(Object.defineProperty(click, 'timeStamp', { value: performance.now() + laterMs }));
     return isHeard;
   };

@@ -14,8 +14,9 @@ export function keepLatePresses(button: HTMLElement | null) {
     const readingTime = watchReadingTime();
     const listening = new AbortController();
     function drop(event: MouseEvent): void {
-      const { clientX: x, clientY: y } = event;
-      const isThere = x >= left && x <= right && y >= top && y <= bottom;
+      const { clientX: x, clientY: y, detail } = event;
+      // A key presses what has the focus, wherever that is.
+      const isThere = detail > 0 && x >= left && x <= right && y >= top && y <= bottom;
       if (readingTime(event.timeStamp) >= HOLD_BACK_MS) listening.abort();
       else if (isThere) {
         event.preventDefault();
