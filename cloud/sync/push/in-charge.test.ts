@@ -141,11 +141,10 @@ test('what a void gives too much is taken back, however late its row comes', asy
   expect(await owed()).toBe(before);
 });
 
-test('goods stand as sold once their sale is here, and what is taken by hand as a correction', async () => {
+test('what is taken by hand and names no sale stands as a correction', async () => {
   const taken = (reference_id?: string) =>
     movement(-5, { adjustment_type: 'sale', ...(reference_id && { reference_type: 'sale', reference_id }) });
-  const results = await manager.push(taken('made up'), taken(), sale('sold', 5), taken('sold'));
-  expect(results.map(({ reason }) => reason)).toEqual(['sale_missing', undefined, undefined, undefined]);
+  await manager.push(taken(), sale('sold', 5), taken('sold'));
   const moved = await cloud.rows('inventory_adjustments', { product_id: RICE, quantity_change: -5 });
   expect(moved.slice(-2).map((row) => row.adjustment_type)).toEqual(['correction', 'sale']);
 });

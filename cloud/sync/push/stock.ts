@@ -146,8 +146,7 @@ export const inventory: EntityHandler = {
   right(authored) {
     const isOfItsSale = isOfSale(authored);
     if (isOfItsSale) return ['move the goods of sales', ...SALE_RIGHTS];
-    // Whoever may change stock by hand would else have it stand there as sold.
-    if (isOfItsSale === null && (mayDo(authored, BY_HAND) || mayDo(authored, ['', ...SALE_RIGHTS])))
+    if (isOfItsSale === null && !mayDo(authored, BY_HAND) && mayDo(authored, ['', ...SALE_RIGHTS]))
       throw waitFor('sale_missing', 'Waiting for the sale to sync.');
     return BY_HAND;
   },

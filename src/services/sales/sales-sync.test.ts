@@ -5,7 +5,6 @@ import { buildTaxBreakdownSnapshot, decomposeInclusiveFlat } from '#lib/trade/mo
 import { GHANA_DEFAULT_TAX_COMPONENTS } from '#lib/trade/money/tax-config.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { getLocalFloorStockByProductIds } from '#services/catalog/product-list.ts';
-import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
@@ -112,8 +111,6 @@ test('a lost entry, a void and an assignment all arrive', async () => {
   const order = await sell('cash', 10000, { fulfillmentMode: 'deliver_later' });
   await db.run("DELETE FROM sync_queue WHERE entity_type = 'transactions' AND entity_id = ?", [`${storeId}:${lost}`]);
   await sweepOrphanedLocalWrites({ force: true });
-  // Its goods are ahead of it now, and wait until it has arrived.
-  await triggerForegroundSync();
   await sync();
   await voidTransaction(voided);
   await assignTransaction(order, DEMO_PEOPLE.kwabena.id);

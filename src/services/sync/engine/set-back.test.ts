@@ -220,8 +220,6 @@ test('goods that the cloud has taken without an answer leave the shelf again', a
   await sync();
   const before = await readBooks();
   setBack();
-  // The goods may be ahead of their sale, and then wait until it has arrived.
-  await triggerForegroundSync();
   await sync();
   expect(await readBooks()).toEqual(before);
 });
