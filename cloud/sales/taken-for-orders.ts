@@ -46,7 +46,8 @@ export function isUnpacked(cloud: Cloud, { sale_id, taken_at, may_pack, packed }
   const sale = cloud.db.get('sales', sale_id);
   if (!sale || !taken_at) return false;
   if (isCalledOff(sale)) return !may_pack;
-  return !packed || !isAtOrPast(sale.fulfillment_status ?? 'placed', 'packed');
+  // Where a colleague has sent the order on meanwhile, the packer's own word comes too late to count.
+  return !(packed || may_pack) || !isAtOrPast(sale.fulfillment_status ?? 'placed', 'packed');
 }
 
 function tellOfTaken(cloud: Cloud, { sale_id, user_id, taken_at }: Taken): void {
