@@ -313,14 +313,13 @@ export const awaited_goods = table({
   due_at: time.orNull, // until then the till may still send their movements; null once the cloud has looked
 }).with(sharedIndex('idx_goods_awaited', 'due_at', 'due_at IS NOT NULL'));
 
-/** Who has taken goods for an order, and whether they have said that it is packed. The id is that of the order and theirs. */
+/** Who has taken goods for an order, and whether they may pack it. The id is that of the order and theirs. */
 export const taken_for_orders = table({
   id: key,
   sale_id: text,
   user_id: text,
-  taken_at: time.orNull,
-  may_pack: flag.default(0),
-  packed: flag.default(0),
+  taken_at: time,
+  may_pack: flag,
   due_at: time,
 }).with(index('idx_taken_for_orders', 'due_at'));
 

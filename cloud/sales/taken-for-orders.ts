@@ -19,35 +19,28 @@ const PACKED_WITHIN_MS = 72 * HOUR_MS;
 
 type Taken = Row<'taken_for_orders'>;
 
-function note(cloud: Cloud, sale_id: string, what: Partial<Pick<Taken, 'taken_at' | 'may_pack' | 'packed'>>): void {
-  const user_id = cloud.userId ?? '';
-  const id = `${sale_id}:${user_id}`;
-  // Whoever takes some more gets no more time.
-  const due_at = cloud.db.get('taken_for_orders', id)?.due_at ?? toIso(cloud.now() + PACKED_WITHIN_MS);
-  save(cloud, 'taken_for_orders', { id, sale_id, user_id, due_at, ...what });
-}
-
 /** Call when somebody's device has taken goods for a sale. What was sold over the counter left with its customer. */
 export function noteTaken(cloud: Cloud, saleId: string | null, mayPack: boolean): void {
   const sale = cloud.db.get('sales', saleId);
   if (!sale || isCalledOff(sale) || isTakenHome(cloud, sale.id)) return;
-  note(cloud, sale.id, { taken_at: cloud.nowIso(), may_pack: mayPack ? 1 : 0 });
+  const user_id = cloud.userId ?? '';
+  const id = `${sale.id}:${user_id}`;
+  // Whoever takes some more gets no more time.
+  const due_at = cloud.db.get('taken_for_orders', id)?.due_at ?? toIso(cloud.now() + PACKED_WITHIN_MS);
+  const [taken_at, may_pack] = [cloud.nowIso(), mayPack ? 1 : 0];
+  save(cloud, 'taken_for_orders', { id, sale_id: sale.id, user_id, taken_at, may_pack, due_at });
 }
-
-/** Call when somebody who may pack orders says that this one's goods have left the shelf. */
-export const notePacked = (cloud: Cloud, saleId: string): void => note(cloud, saleId, { packed: 1 });
 
 const GOODS = `SELECT products.name, 0 - sum(quantity_change) AS quantity
   FROM inventory_adjustments JOIN products ON products.id = product_id
   WHERE reference_id = ? AND quantity_change < 0 GROUP BY product_id`;
 
-/** Whoever packs an order that is called off meanwhile has nothing more to say of it. */
-export function isUnpacked(cloud: Cloud, { sale_id, taken_at, may_pack, packed }: Taken): boolean {
+/** Whoever may pack has packed it, unless nobody did. Of an order that is called off they have nothing more to say. */
+export function isUnpacked(cloud: Cloud, { sale_id, may_pack }: Taken): boolean {
   const sale = cloud.db.get('sales', sale_id);
-  if (!sale || !taken_at) return false;
-  if (isCalledOff(sale)) return !may_pack;
-  // Where a colleague has sent the order on meanwhile, the packer's own word comes too late to count.
-  return !(packed || may_pack) || !isAtOrPast(sale.fulfillment_status ?? 'placed', 'packed');
+  if (!sale) return false;
+  if (!may_pack) return true;
+  return !isCalledOff(sale) && !isAtOrPast(sale.fulfillment_status ?? 'placed', 'packed');
 }
 
 function tellOfTaken(cloud: Cloud, { sale_id, user_id, taken_at }: Taken): void {

@@ -58,7 +58,6 @@ import {
   settleShortPick,
 } from '../../sales/short-refund.ts';
 import { STAGE_KEYS } from '../../sales/stages.ts';
-import { notePacked } from '../../sales/taken-for-orders.ts';
 import { isForLater, isTakenHome, mergeMetadata, openDetails, saveTransaction } from '../../sales/transactions.ts';
 import { awaitVoidOnAccount } from '../../sales/voided-account.ts';
 import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
@@ -436,7 +435,6 @@ export const sales: EntityHandler = {
     const isAllThere = hasTakenAllAnew(cloud, sale, payload.metadata, seenVersionIn(authored, 'sales'));
     updateFulfillment(cloud, sale, withDateHere(authored), changedAt(authored));
     tellOfEarlierDelivery(authored, sale);
-    if (asRecord(payload.metadata).stockCapturedAt && mayDo(authored, FULFIL)) notePacked(cloud, sale.id);
     if (byCard.card_paid_cents) confirmCardPayments(cloud, sale.id);
     evenOutChangedStock(cloud, sale.id);
     if (!wasDecided) settleShortPick(cloud, sale.id, payload.short_supply_goods_cents);
