@@ -15,11 +15,11 @@ const [PASTE, NOODLES] = ['Tomato paste 70 g', 'Instant noodles 70 g'];
 /** The topmost of that name: a question often repeats the button that raised it. */
 const tap = (page: Page, name: string) => page.getByRole('button', { name }).last().click();
 
-async function sellOne(page: Page, way: string, product: string) {
+async function sellOne(page: Page, way: string, product: string, next?: string) {
   await press(page, way);
   await addToCart(page, product);
   await press(page, 'Open cart');
-  await payCash(page);
+  await payCash(page, undefined, next);
   await sees(page, 'Still at this visit?');
   await press(page, 'Continue');
 }
@@ -51,7 +51,7 @@ test("a rep's day without a network adds up in his own report and on the manager
   await sees(rep, 'Start day first');
   await tap(rep, 'Start day');
   await sellOne(rep, 'Van sale', PASTE);
-  await sellOne(rep, 'Take order', NOODLES);
+  await sellOne(rep, 'Take order', NOODLES, 'Book order');
   const order = rep.getByRole('region', { name: /^Order/ }).filter({ hasText: NOODLES });
   await order.getByRole('button', { name: 'Deliver' }).click();
   await order.waitFor({ state: 'detached' });

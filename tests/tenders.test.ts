@@ -20,7 +20,7 @@ test('a power cut in the middle of a card or wallet payment leads back to that c
     });
     await page.goto('/');
     await unlock(page);
-    await page.getByRole('button', { name: /See payment|Finish sale/ }).click();
+    await page.getByRole('button', { name: 'See payment' }).click();
   }
   await signIn(page);
   await addToCart(page, RICE);

@@ -119,9 +119,9 @@ export async function pickCustomer(page: Page, name: string): Promise<void> {
   await picker.waitFor({ state: 'detached' });
 }
 
-/** Ends on the cash step. */
-export async function openPayment(page: Page): Promise<void> {
-  await page.getByRole('button', { name: /Take payment|Book order/ }).click();
+/** Ends on the cash step. `next` is what the cart's button says. */
+export async function openPayment(page: Page, next = 'Take payment'): Promise<void> {
+  await page.getByRole('button', { name: next }).click();
   await page.getByRole('textbox', { name: 'Amount received' }).waitFor();
 }
 
@@ -136,8 +136,8 @@ export const chooseTender = (page: Page, name: string): Promise<void> =>
 export const finishSale = (page: Page): Promise<void> => page.getByRole('button', { name: 'Done' }).click();
 
 /** From a filled cart to the next customer. Without `received`, such as "50", the exact amount. */
-export async function payCash(page: Page, received?: string): Promise<void> {
-  await openPayment(page);
+export async function payCash(page: Page, received?: string, next?: string): Promise<void> {
+  await openPayment(page, next);
   if (received) await page.getByRole('textbox', { name: 'Amount received' }).fill(received);
   await page.getByRole('button', { name: 'Complete sale' }).click();
   await finishSale(page);
