@@ -139,7 +139,10 @@ test('a sale that finds no room is kept while the cashier makes some, and then g
   const done = page.getByRole('button', { name: 'Done' });
   let sold = 0;
   for (;;) {
-    await page.addLocatorHandler(later, () => later.click());
+    // It may be gone again by now, so this doesn't wait for it as a click would.
+    await page.addLocatorHandler(later, () =>
+      later.evaluateAll((buttons: HTMLElement[]) => buttons.forEach((button) => button.click())),
+    );
     await addToCart(page, RICE);
     await openPayment(page);
     // What comes up with the refusal is for her.
