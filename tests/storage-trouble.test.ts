@@ -141,7 +141,9 @@ test('a sale that finds no room is kept while the cashier makes some, and then g
   for (;;) {
     // It may be gone again by now, so this doesn't wait for it as a click would.
     await page.addLocatorHandler(later, () =>
-      later.evaluateAll((buttons: HTMLElement[]) => buttons.forEach((button) => button.click())),
+      later.evaluateAll((buttons: HTMLElement[]) => {
+        for (const button of buttons) button.click();
+      }),
     );
     await addToCart(page, RICE);
     await openPayment(page);
