@@ -1,5 +1,6 @@
 // Offered to callers to come: reading the feed anew, and this device's data measured as the cloud measures it.
 import { getAppState } from '#db/app-state.ts';
+import { type LocalDataSource, localDataEvents } from '#db/events.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { getRow } from '#db/rows.ts';
 import { withDbTransaction } from '#db/transaction.ts';
@@ -10,9 +11,11 @@ import { type FulfillmentStage, familiarStage } from '#lib/trade/orders/fulfillm
 import { isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
 import { secureStorage } from '#platform/secure-storage.ts';
 import type { PermissionCheck } from '#services/auth/permissions/role-table.ts';
+import { writeRetiredCatalogProductLocal } from '#services/catalog/products/retire-product.ts';
 import { stageTextOf } from '#services/outbox/compaction.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { fulfillmentStatusLabel } from '#services/sales/fulfillment/stages/status-words.ts';
+import { applierOf } from './apply/tables/index.ts';
 import { getSyncLeaderState } from './engine/leader.ts';
 import { readSellableIds } from './healers/catalog-drift.ts';
 import { catalogValueDigest, membershipIdDigest, storeSettingsDigest } from './healers/digests.ts';
@@ -64,6 +67,17 @@ export const reconcilerCoversTable = (table: string): boolean => listLocalReconc
 export async function getLastLocalIntegrityReport(): Promise<IntegrityReport | null> {
   const report = parseJson(await getAppState(INTEGRITY_REPORT_KEY));
   return isRecord(report) ? (report as unknown as IntegrityReport) : null;
+}
+
+export async function applyRetiredCatalogProductLocally(
+  productId: string,
+  source: LocalDataSource,
+  reason = 'product:retire',
+): Promise<void> {
+  if (!productId) return;
+  await withDbTransaction((db) => writeRetiredCatalogProductLocal(db, productId), { source, reason });
+  const { table, touches } = applierOf('products');
+  localDataEvents.emit({ tables: [table, ...touches], source, reason });
 }
 
 const orNull = async (digest: () => Promise<string>): Promise<string | null> =>

@@ -5,13 +5,14 @@ import type { LocalDb } from '#db/types.ts';
 import { nowIso, parseTimeMs } from '#lib/time.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import { isCatalogListingMode } from '#services/catalog/listing-mode.ts';
+import { writeRetiredCatalogProductLocal } from '#services/catalog/products/retire-product.ts';
 import { isFloorLocation } from '#services/inventory/floor-stock.ts';
 import { isBalancesCanonical } from '#services/inventory/stock-authority.ts';
 import { writeBalances } from '#services/inventory/stock-rows.ts';
 import { hasOwnVersion } from '#services/outbox/kept-here.ts';
 import { hasOpenOutbox, hasPending } from '#services/outbox/queries.ts';
 import { resolveInventorySocketWrite, shouldApplyInventorySocketUpdate } from '../apply/stock-staleness.ts';
-import { applyRetiredCatalogProductLocally } from '../apply/tables/catalog.ts';
+import { applierOf } from '../apply/tables/index.ts';
 import { socketService } from '../socket/socket-service.ts';
 import {
   carriedColumns,
@@ -141,13 +142,15 @@ async function unlist(db: LocalDb, productId: string, event: JsonRecord): Promis
   return [];
 }
 
+async function retire(db: LocalDb, productId: string): Promise<readonly TableName[]> {
+  await writeRetiredCatalogProductLocal(db, productId);
+  const { table, touches } = applierOf('products');
+  return [table, ...touches];
+}
+
 export async function onProductDelete(event: JsonRecord): Promise<void> {
   const id = firstText(event.id);
   if (!id) return;
-  if (event.unlisted === true && event.retired !== true) {
-    return writeEvent('product:delete', (db) => unlist(db, id, event));
-  }
-  await applyRetiredCatalogProductLocally(id, 'realtime-sync', 'product:delete').catch((error) =>
-    console.warn(`${TAG} Failed to apply retired catalog product`, id, error),
-  );
+  const isUnlisted = event.unlisted === true && event.retired !== true;
+  await writeEvent('product:delete', (db) => (isUnlisted ? unlist(db, id, event) : retire(db, id)));
 }

@@ -120,7 +120,10 @@ test('during a cycle nothing is written, and another cycle follows it', async ()
   onTestFinished(() => syncEvents.emit(false));
   await onTransactionCreated(created());
   expect(await getRow('transactions', 't')).toBeNull();
-  expect(triggers.requestSync).toHaveBeenCalled();
+  // The cycle would bring the product back as it was before, without its stock.
+  await onProductDelete({ id: rice, retired: true });
+  expect(await getRow('products', rice)).toMatchObject({ deleted_at: null });
+  expect(triggers.requestSync).toHaveBeenCalledTimes(2);
 });
 
 test('no event overwrites what is unsent', async () => {

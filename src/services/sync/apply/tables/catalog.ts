@@ -1,27 +1,15 @@
-import { type LocalDataSource, localDataEvents } from '#db/events.ts';
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { enteredRow } from '#db/schema/coerce.ts';
 import type { Row } from '#db/schema/index.ts';
-import { withDbTransaction } from '#db/transaction.ts';
 import { discountAfter } from '#lib/trade/money/product-prices.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { readWaitingPictures } from '#services/catalog/images/upload-items.ts';
 import { setCatalogListingMode } from '#services/catalog/listing-mode.ts';
 import { followInBaseUnits } from '#services/catalog/price-changes.ts';
-import { retireProducts, writeRetiredCatalogProductLocal } from '#services/catalog/products/retire-product.ts';
+import { retireProducts } from '#services/catalog/products/retire-product.ts';
 import { type Applier, type ApplyContext, deleteRows, keyFrom, mapped, mirror, nothingHeld } from '../applier.ts';
 import { applyMappedRows, type RowMapping } from '../mapped-row.ts';
 import { readStored, runForEach, textOf, valuesOf } from '../stored-rows.ts';
-
-export async function applyRetiredCatalogProductLocally(
-  productId: string,
-  source: LocalDataSource,
-  reason = 'product:retire',
-): Promise<void> {
-  if (!productId) return;
-  await withDbTransaction((db) => writeRetiredCatalogProductLocal(db, productId), { source, reason });
-  localDataEvents.emit({ tables: [products.table, ...products.touches], source, reason });
-}
 
 const either = (name: string, olderName: string) => (row: JsonRecord) =>
   row[name] === undefined ? row[olderName] : row[name];
