@@ -3,7 +3,7 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import { floorLocationMatchSql, LEGACY_STOCK_AUTHORITY, readStockAuthority } from './floor-stock.ts';
-import { type LocatedFigure, type StockFigure, writeBalances, writeOutletStock } from './stock-rows.ts';
+import { isWithdrawnSql, type LocatedFigure, type StockFigure, writeBalances, writeOutletStock } from './stock-rows.ts';
 
 interface Healing {
   scanned: number;
@@ -33,7 +33,7 @@ const NEWEST_MOVEMENTS_SQL = `
                OR location_id IN (SELECT l.id FROM inventory_locations l WHERE ${floorLocationMatchSql('l')}))
           AND applies_balance IS NOT 0 AND store_id = COALESCE(?, store_id) AND store_id <> '' AND rowid > ?) m
   LEFT JOIN inventory i ON i.product_id = m.product_id AND i.store_id = m.store_id
-  WHERE m.age = 1`;
+  WHERE m.age = 1 AND NOT ${isWithdrawnSql('m.product_id')}`;
 
 /** For one outlet, or all. Those that keep their stock by location are left alone. Movements up to `afterRowid` don't count. */
 export function reconcileAllFloorInventoryFromLedger(
@@ -79,7 +79,7 @@ const NEWEST_AT_LOCATIONS_SQL = `
         FROM inventory_adjustments
         WHERE location_id IS NOT NULL AND applies_balance IS NOT 0 AND store_id = COALESCE(?, store_id) AND rowid > ?) m
   LEFT JOIN inventory_balances b ON b.product_id = m.product_id AND b.location_id = m.location_id
-  WHERE m.age = 1`;
+  WHERE m.age = 1 AND NOT ${isWithdrawnSql('m.product_id')}`;
 
 /** The caller has made sure that the outlet keeps its stock by location. */
 export function reconcileLocationBalancesFromLedger(

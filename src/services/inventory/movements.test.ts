@@ -5,12 +5,14 @@ import { withDbTransaction } from '#db/transaction.ts';
 import { useTestDatabase } from '#tests/database.ts';
 import { readBalance, readOutletStock } from '#tests/stocked-outlet.ts';
 import { getLocalFloorStockByProductIds } from '../catalog/product-list.ts';
+import { writeRetiredCatalogProductLocal } from '../catalog/products/retire-product.ts';
 import {
   applyIncomingStockAuthority,
   readStockAuthority,
   type StockAuthority,
   writeStockAuthority,
 } from './floor-stock.ts';
+import { reconcileAllFloorInventoryFromLedger, reconcileLocationBalancesFromLedger } from './ledger-reconcile.ts';
 import { recordInventoryAdjustment, type StockMovementInput } from './movements.ts';
 import { adoptServerLocationBalances } from './server-movements.ts';
 
@@ -73,6 +75,24 @@ test('what was weighed out to the last gram leaves nothing', async () => {
     expect((await stock()).shown).toBe(shown);
   }
 });
+
+test.each(['balances_v1', 'legacy'] as const)(
+  'on %s, a withdrawn product holds nothing, though some of it lay in a cart',
+  async (authority) => {
+    await writeStockAuthority(db, 'adum', authority);
+    await recordInventoryAdjustment({ ...rice, delta: -1, locationId: 'floor' });
+    await db.run(`DELETE FROM sync_queue`);
+    await writeRetiredCatalogProductLocal(db, 'rice');
+    await db.run('DELETE FROM inventory_balances');
+    for (const reconcile of [reconcileLocationBalancesFromLedger, reconcileAllFloorInventoryFromLedger])
+      expect(await reconcile(db)).toMatchObject({ healed: 0 });
+    await recordInventoryAdjustment({ ...rice, delta: -2 });
+
+    expect(await db.all('SELECT quantity_base FROM inventory_balances')).toEqual([]);
+    expect(await readOutletStock(db, 'adum', 'rice')).toBe(0);
+    expect(await queued()).toMatchObject([{ quantity_change: -2 }]);
+  },
+);
 
 test('two movements at once both count', async () => {
   await Promise.all([-1, -2].map((delta) => recordInventoryAdjustment({ ...rice, delta })));

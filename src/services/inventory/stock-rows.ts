@@ -29,6 +29,10 @@ async function readQuantities(db: LocalDb, productIds: string[], figure: string,
   return new Map(rows.map((row) => [row.product_id, row.quantity ?? 0]));
 }
 
+/** It holds nothing, here as in the cloud: what still moves of it, as out of an open cart, is kept in the ledger alone. */
+export const isWithdrawnSql = (productId: string): string =>
+  `EXISTS (SELECT 1 FROM products gone WHERE gone.id = ${productId} AND gone.deleted_at IS NOT NULL)`;
+
 const OUTLET_STOCK = 'SELECT quantity FROM inventory WHERE product_id = wanted.value AND store_id = ?1';
 
 /** By product and location alone: a warehouse's balance may stand under any outlet of the business. */
@@ -76,13 +80,14 @@ export async function writeBalances(
   });
   const ofThoseThere = db.runMany(
     `UPDATE inventory_balances SET quantity_base = ?, updated_at = COALESCE(?, updated_at)
-     WHERE product_id = ? AND location_id = ?`,
+     WHERE product_id = ? AND location_id = ? AND NOT ${isWithdrawnSql('product_id')}`,
     values.map((each) => each.slice(0, 4)),
   );
   const ofOthers = db.runMany(
     `INSERT INTO inventory_balances (quantity_base, updated_at, product_id, location_id, store_id)
      SELECT ?1, COALESCE(?2, '${toIso(0)}'), ?3, ?4, ?5
-     WHERE NOT EXISTS (SELECT 1 FROM inventory_balances WHERE product_id = ?3 AND location_id = ?4)`,
+     WHERE NOT EXISTS (SELECT 1 FROM inventory_balances WHERE product_id = ?3 AND location_id = ?4)
+       AND NOT ${isWithdrawnSql('?3')}`,
     values,
   );
   await inOneGo(ofThoseThere, ofOthers);
@@ -96,7 +101,7 @@ export async function writeOutletStock(
 ): Promise<void> {
   const ofOutlets = db.runMany(
     `INSERT INTO inventory (product_id, store_id, tenant_id, quantity, created_at, updated_at)
-     VALUES (?1, ?2, ?2, ?3, ?4, ?4)
+     SELECT ?1, ?2, ?2, ?3, ?4, ?4 WHERE NOT ${isWithdrawnSql('?1')}
      ON CONFLICT (product_id, store_id) DO UPDATE SET
        quantity = excluded.quantity, updated_at = excluded.updated_at, version = version + ?5`,
     figures.map(({ storeId, productId, quantity, timestamp }) => [
@@ -108,7 +113,7 @@ export async function writeOutletStock(
     ]),
   );
   const ofProducts = db.runMany(
-    'UPDATE products SET stock_quantity = ?, updated_at = ? WHERE id = ?',
+    'UPDATE products SET stock_quantity = ?, updated_at = ? WHERE id = ? AND deleted_at IS NULL',
     figures.map(({ quantity, timestamp, productId }) => [quantity, timestamp, productId]),
   );
   await inOneGo(ofOutlets, ofProducts);
