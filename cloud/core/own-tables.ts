@@ -313,13 +313,14 @@ export const awaited_goods = table({
   due_at: time.orNull, // until then the till may still send their movements; null once the cloud has looked
 }).with(sharedIndex('idx_goods_awaited', 'due_at', 'due_at IS NOT NULL'));
 
-/** Who has taken goods for an order, and whether they may pack it. The id is that of the order and theirs. */
+/** Who has taken goods for an order, or for a sale that is not theirs or not here. The id is that of the sale and theirs. */
 export const taken_for_orders = table({
   id: key,
   sale_id: text,
   user_id: text,
   taken_at: time,
   may_pack: flag,
+  packed_by: text.orNull, // who else has said that it is packed, without taking any goods
   due_at: time,
 }).with(index('idx_taken_for_orders', 'due_at'));
 

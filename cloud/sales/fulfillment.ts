@@ -8,6 +8,7 @@ import { awaitDebtOfDelivered } from './account-debts.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
 import { decideShortPick } from './short-pick.ts';
 import { deliveryTimes, stageMetadata } from './stages.ts';
+import { notePacked } from './taken-for-orders.ts';
 import { isTakenHome, mergeMetadata, openDetails, stageAfter } from './transactions.ts';
 
 export const FULFIL = 'orders:fulfill';
@@ -17,6 +18,8 @@ const DELIVERY_FIELDS = ['shipping_cents', 'delivery_settlement', 'delivery_paym
 const SALE_FIELDS = ['fulfillment_batch_id', 'fulfillment_visit_id', ...DELIVERY_FIELDS];
 
 const EDITED_FIELDS = ['cashier_id', ...DELIVERY_FIELDS];
+
+const PACKED = progressOf('packed');
 
 const DATE_KEYS = {
   expected_delivery_at: 'expectedDeliveryAt',
@@ -93,6 +96,7 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord, at
   if (details.shortPick) decideShortPick(cloud, sale, details.shortPick, at);
   refreshSale(cloud, id);
   if (DELIVERED.includes(stage) && !DELIVERED.includes(stands)) awaitDebtOfDelivered(cloud, id);
+  if (progressOf(stage) >= PACKED && progressOf(stands) < PACKED) notePacked(cloud, savedSale);
   return (
     savedSale.version !== sale.version ||
     savedTransaction.version !== transaction?.version ||

@@ -7,6 +7,7 @@ import { isEvenedOut } from './order-stock.ts';
 import { isExchange, isReturn, isVoided, linesOf, quantitiesOf, returnedSaleId, soldOf, TOLERANCE } from './returns.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 import { hasShortPickDecision } from './short-pick.ts';
+import { isTakenByOthers } from './taken-for-orders.ts';
 
 export interface MovedGoods {
   /** A sale, or a return. */
@@ -17,6 +18,8 @@ export interface MovedGoods {
   change: number;
   /** The void of a sale arrives after its goods. */
   mayVoid: boolean;
+  /** Who moves them. */
+  userId: string;
 }
 
 /** By the row of the sale, which is one object for as long as a request runs: each of its movements asks. */
@@ -31,7 +34,7 @@ function soldBy(cloud: Cloud, sale: Sale) {
 
 /** Null while it can't be told: the sale, its lines or what puts its goods back may still be on their way. */
 export function isExplained(cloud: Cloud, goods: MovedGoods): boolean | null {
-  const { referenceId, productId, change, mayVoid } = goods;
+  const { referenceId, productId, change, mayVoid, userId } = goods;
   const transaction = cloud.db.get('transactions', referenceId);
   const returnedId =
     goods.returnedSaleId ?? (transaction && isReturn(transaction) ? returnedSaleId(transaction) : null);
@@ -58,7 +61,10 @@ export function isExplained(cloud: Cloud, goods: MovedGoods): boolean | null {
     return left < -TOLERANCE ? null : left <= most;
   }
   if (isEvenedOut(cloud, sale)) return true;
-  if (change < 0) return moved(-1) - change <= most;
+  if (change < 0) {
+    if (moved(-1) - change <= most) return true;
+    return isTakenByOthers(cloud, sale, userId) && moved(-1) - change <= 2 * most;
+  }
   if (moved(1) + change > most) return false;
   return mayVoid || isCalledOff(sale) || hasShortPickDecision(cloud, sale.id) || null;
 }

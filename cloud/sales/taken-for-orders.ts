@@ -1,5 +1,5 @@
-// The goods of an order leave the shelf when it is packed. Somebody else could say so of goods that they have sold for
-// themselves: nothing would be missing until the order is packed, and then its packer would be asked.
+// Goods leave the shelf with their sale, and those of an order when it is packed. Somebody else could say so of goods that
+// they have taken for themselves: nothing would be missing, or whoever sells or packs would be asked for them.
 
 import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { quantityText } from '#lib/quantity.ts';
@@ -11,52 +11,100 @@ import { remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { displayName, othersInCharge } from '../members/members.ts';
 import { tellOf } from '../messages/send.ts';
-import { isCalledOff } from './sale-state.ts';
+import { soldOf, TOLERANCE } from './returns.ts';
+import { isCalledOff, type Sale } from './sale-state.ts';
 import { isTakenHome } from './transactions.ts';
 
-/** A phone may lose its network between the two. `docs/cloud-contract.md` names it too. */
-const PACKED_WITHIN_MS = 72 * HOUR_MS;
+/** A phone may lose its network in between. `docs/cloud-contract.md` names it too. */
+const EXPLAINED_WITHIN_MS = 72 * HOUR_MS;
 
 type Taken = Row<'taken_for_orders'>;
+type Movement = Row<'inventory_adjustments'>;
 
-/** Call when somebody's device has taken goods for a sale. What was sold over the counter left with its customer. */
-export function noteTaken(cloud: Cloud, saleId: string | null, mayPack: boolean): void {
-  const sale = cloud.db.get('sales', saleId);
-  if (!sale || isCalledOff(sale) || isTakenHome(cloud, sale.id)) return;
-  const user_id = cloud.userId ?? '';
-  const id = `${sale.id}:${user_id}`;
-  // Whoever takes some more gets no more time.
-  const due_at = cloud.db.get('taken_for_orders', id)?.due_at ?? toIso(cloud.now() + PACKED_WITHIN_MS);
-  const [taken_at, may_pack] = [cloud.nowIso(), mayPack ? 1 : 0];
-  save(cloud, 'taken_for_orders', { id, sale_id: sale.id, user_id, taken_at, may_pack, due_at });
+const idOf = (saleId: string, userId: string | null): string => `${saleId}:${userId ?? ''}`;
+
+/** A return is no sale, but has its transaction too. */
+const hasCome = (cloud: Cloud, id: string | null): boolean => cloud.db.get('transactions', id) !== undefined;
+
+/** What the seller has handed over the counter left with its customer. The sale itself may still be on its way. */
+function isNothingToExplain(cloud: Cloud, { reference_id, reference_type }: Movement): boolean {
+  const sale = cloud.db.get('sales', reference_id);
+  if (!sale) return !['sale', 'return'].includes(reference_type ?? '') || hasCome(cloud, reference_id);
+  return isCalledOff(sale) || (sale.cashier_id === cloud.userId && isTakenHome(cloud, sale.id));
 }
 
-const GOODS = `SELECT products.name, 0 - sum(quantity_change) AS quantity
-  FROM inventory_adjustments JOIN products ON products.id = product_id
-  WHERE reference_id = ? AND quantity_change < 0 GROUP BY product_id`;
+/** Call when somebody's device has taken goods for a sale. */
+export function noteTaken(cloud: Cloud, movement: Movement, mayPack: boolean): void {
+  const { reference_id: sale_id } = movement;
+  if (!sale_id || isNothingToExplain(cloud, movement)) return;
+  const [id, user_id] = [idOf(sale_id, cloud.userId), cloud.userId ?? ''];
+  // Whoever takes some more gets no more time.
+  const due_at = cloud.db.get('taken_for_orders', id)?.due_at ?? toIso(cloud.now() + EXPLAINED_WITHIN_MS);
+  const [taken_at, may_pack] = [cloud.nowIso(), mayPack ? 1 : 0];
+  save(cloud, 'taken_for_orders', { id, sale_id, user_id, taken_at, may_pack, due_at });
+}
+
+const othersWhoTook = (cloud: Cloud, sale_id: string, userId: string | null): Taken[] =>
+  cloud.db.where('taken_for_orders', { sale_id }).filter(({ user_id }) => user_id !== userId);
+
+/** Whoever sold something hands it over, also where somebody else has taken as much in its name. */
+export const isTakenByOthers = (cloud: Cloud, sale: Sale, userId: string): boolean =>
+  sale.cashier_id === userId && isTakenHome(cloud, sale.id) && othersWhoTook(cloud, sale.id, userId).length > 0;
+
+/**
+ * Call when somebody brings an order to "packed". If their till has taken nothing, it was told that the goods had left. Those
+ * of a batch leave as it is made, and others pack them.
+ */
+export function notePacked(cloud: Cloud, { id, fulfillment_batch_id }: Sale): void {
+  const packed_by = cloud.userId;
+  if (!packed_by || fulfillment_batch_id || cloud.db.get('taken_for_orders', idOf(id, packed_by))) return;
+  for (const taken of othersWhoTook(cloud, id, packed_by)) save(cloud, 'taken_for_orders', { id: taken.id, packed_by });
+}
+
+const GOODS = `SELECT products.id, products.name, sum(max(0, 0 - quantity_change)) AS taken, 0 - sum(quantity_change) AS gone
+  FROM inventory_adjustments JOIN products ON products.id = product_id WHERE reference_id = ? GROUP BY product_id`;
+
+/** Of what was sold over the counter, only what is too much. */
+function goodsOf(cloud: Cloud, saleId: string): string[] {
+  const isOrder = cloud.db.get('sales', saleId) && !isTakenHome(cloud, saleId);
+  const sold = soldOf(cloud, saleId);
+  const goods = cloud.db.all<{ id: string; name: string; taken: number; gone: number }>(GOODS, saleId);
+  return goods.flatMap(({ id, name, taken, gone }) => {
+    const quantity = isOrder ? taken : gone - (sold.get(id) ?? 0);
+    return quantity > TOLERANCE ? [`${quantityText(quantity)} × ${name}`] : [];
+  });
+}
 
 /** Whoever may pack has packed it, unless nobody did. Of an order that is called off they have nothing more to say. */
-export function isUnpacked(cloud: Cloud, { sale_id, may_pack }: Taken): boolean {
+export function isUnexplained(cloud: Cloud, { sale_id, may_pack, packed_by }: Taken): boolean {
   const sale = cloud.db.get('sales', sale_id);
-  if (!sale) return false;
+  if (!sale && hasCome(cloud, sale_id)) return false;
+  if (!sale || isTakenHome(cloud, sale_id)) return goodsOf(cloud, sale_id).length > 0;
   if (!may_pack) return true;
-  return !isCalledOff(sale) && !isAtOrPast(sale.fulfillment_status ?? 'placed', 'packed');
+  if (isCalledOff(sale)) return false;
+  const isByOther = packed_by !== null && !cloud.db.get('taken_for_orders', idOf(sale_id, packed_by));
+  return isByOther || !isAtOrPast(sale.fulfillment_status ?? 'placed', 'packed');
 }
 
 function tellOfTaken(cloud: Cloud, { sale_id, user_id, taken_at }: Taken): void {
-  const store = cloud.db.get('stores', cloud.db.get('sales', sale_id)?.store_id);
+  const sale = cloud.db.get('sales', sale_id);
+  const place = sale ?? cloud.db.find('inventory_adjustments', { reference_id: sale_id });
+  const store = cloud.db.get('stores', place?.store_id);
   if (!store) return;
-  const goods = cloud.db
-    .all<{ name: string; quantity: number }>(GOODS, sale_id)
-    .map(({ name, quantity }) => `${quantityText(quantity)} × ${name}`);
+  const number = `#${orderNumber(sale_id, null)}`;
+  const reason = !sale
+    ? `sale ${number}, which has never come`
+    : isTakenHome(cloud, sale_id)
+      ? `sale ${number} of ${displayName(cloud, sale.cashier_id)}, whose goods had left already`
+      : `order ${number}`;
   const name = displayName(cloud, user_id);
   const deed = {
     store_id: store.id,
     by: user_id,
     type: 'taken_for_orders',
-    subject: `Taken for orders, but not packed by ${name}`,
-    body: `${name}'s phone says that these goods left the shelf for orders, but ${name} has not packed them. Please ask ${name} where the goods are, and count what is there.`,
-    line: `${formatStoreDateTime(taken_at, store.timezone)}: order #${orderNumber(sale_id, null)}, ${goods.join(', ')}`,
+    subject: `Goods to ask ${name} about`,
+    body: `${name}'s phone says that these goods left the shelf for orders or sales. But ${name} has not packed the order, or did not make the sale. Please ask ${name} where the goods are, and count what is there.`,
+    line: `${formatStoreDateTime(taken_at, store.timezone)}: ${reason}, ${goodsOf(cloud, sale_id).join(', ')}`,
   };
   tellOf(cloud, deed, othersInCharge(cloud, store.id, user_id));
 }
@@ -65,7 +113,7 @@ function tellOfTaken(cloud: Cloud, { sale_id, user_id, taken_at }: Taken): void 
 export function tellOfTakenForOrders(cloud: Cloud): void {
   const due = 'SELECT * FROM taken_for_orders WHERE due_at <= ? ORDER BY rowid';
   for (const taken of cloud.db.all<Taken>(due, cloud.nowIso())) {
-    if (isUnpacked(cloud, taken)) tellOfTaken(cloud, taken);
+    if (isUnexplained(cloud, taken)) tellOfTaken(cloud, taken);
     remove(cloud, 'taken_for_orders', { id: taken.id });
   }
 }

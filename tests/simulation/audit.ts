@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { inDays } from '#lib/trade/field/dated-money-sql.ts';
 import { takingsSql } from '#lib/trade/field/takings-sql.ts';
 import { ACCOUNTS_SQL, type AccountRow, PAID_COLUMNS, paidSalesOf } from '#lib/trade/money/paid-sales.ts';
-import { isUnpacked } from '../../cloud/sales/taken-for-orders.ts';
+import { isUnexplained } from '../../cloud/sales/taken-for-orders.ts';
 import type { Figures, Row } from './room.ts';
 import { ROOMS, VIEWS } from './rooms.ts';
 import type { Shop } from './shop.ts';
@@ -99,7 +99,8 @@ export async function audit(shop: Shop, opening: Map<string, Figures>): Promise<
   problems.push(...(await findWronglyPaid((sql, ...params) => shop.cloud.cloud.db.all(sql, ...params))));
   const { cloud } = shop.cloud;
   for (const taken of cloud.db.where('taken_for_orders', {}))
-    if (isUnpacked(cloud, taken)) problems.push(`${taken.user_id} took goods for the order ${taken.sale_id}, unpacked`);
+    if (isUnexplained(cloud, taken))
+      problems.push(`${taken.user_id} took goods for ${taken.sale_id}, and nothing explains it`);
 
   for (const till of shop.tills) {
     await till.kill();

@@ -77,8 +77,10 @@ function lineOf(
   const sent = asRecord(payload.transaction ?? payload);
   const amount = formatCurrency(Math.abs(Number(sent.total_cents ?? sent.amount_cents)), store.currency_code);
   const at = formatStoreDateTime(firstText(time, sent.created_at, operation.madeAt), store.timezone);
-  if (entityType === 'credit_transactions')
-    return statusWord(sent.type) === 'payment' ? `${at}: payment of ${amount}` : null;
+  if (entityType === 'credit_transactions') {
+    const type = statusWord(sent.type);
+    return ['payment', 'cheque'].includes(type) ? `${at}: ${type} of ${amount}` : null;
+  }
   if (entityType !== 'transactions') return null;
   const id = rowIdOf({ ...operation, entityType, payload: sent });
   const what = isReturn(sent) ? 'return' : isVoided(sent) ? 'void' : 'sale';

@@ -150,6 +150,10 @@ function moveClearing(authored: AuthoredOperation, known: LedgerRow, clearing: s
   if (JSON.stringify(cheque_details) === known.cheque_details) return;
   saveLedgerRow(authored.cloud, { id: known.id, cheque_details });
   if (isOlder) return;
+  if (status === 'cleared' && status !== clearing) {
+    const { cleared_at } = asRecord(cheque_details);
+    tellOfEarlierDay({ ...authored, payload: { ...known } }, firstText(cleared_at));
+  }
   for (const table of PAYMENT_SHARE_TABLES) {
     for (const { id } of authored.cloud.db.where(table, { credit_transaction_id: known.id })) {
       moveAllocation(authored, table, id, shareStatusOf(status));

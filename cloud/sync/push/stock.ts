@@ -75,6 +75,7 @@ function findSaleOf(authored: AuthoredOperation): boolean | null {
     productId: product.id,
     change: changeOf(authored),
     mayVoid: mayDo(authored, VOID),
+    userId: actor.userId,
   });
 }
 
@@ -186,7 +187,9 @@ export const inventory: EntityHandler = {
       created_at: movedAt(authored, count?.at ?? payload.timestamp),
     });
     const isRepeat = known?.reference_id === movement.reference_id;
-    if (movement.quantity_change < 0 && !isRepeat) noteTaken(cloud, movement.reference_id, mayDo(authored, FULFIL));
+    const mayPack = mayDo(authored, FULFIL);
+    // Two may have packed one order, whose goods are the same movement.
+    if (movement.quantity_change < 0 && (!isRepeat || mayPack)) noteTaken(cloud, movement, mayPack);
     if (movement.reference_type === 'return') evenOutReturn(cloud, movement.reference_id);
     evenOutChangedStock(cloud, movement.reference_id, movement.quantity_change > 0);
     if (!isTakenHome(cloud, movement.reference_id)) noteRefundOfPacked(cloud, movement.reference_id);

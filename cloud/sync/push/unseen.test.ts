@@ -740,6 +740,20 @@ test('a cheque clears when whoever may say so says it', async () => {
   expect((await cloud.row('credit_transactions', 'cheque')).cheque_details).toMatchObject({ cleared_at });
 });
 
+test('a cheque that is said to have cleared on an earlier day is for somebody to look at', async () => {
+  const cheque = (id: string, status: string, times = {}) =>
+    ledgerRow('cheque', -16_000, { id, cheque_details: { status, ...times } });
+  await cashier.push(cheque('honest', 'pending'), cheque('dated back', 'pending'));
+  await cloud.advanceClock(50 * HOUR_MS);
+  await signInAgain();
+  await manager.pull();
+  const cleared = (id: string, hours: number) => manager.push(cheque(id, 'cleared', { cleared_at: ago(hours) }));
+  await cleared('honest', 0);
+  await cleared('dated back', 26);
+  const told = (await messages()).filter(({ type }) => type === 'earlier_day').map(({ body }) => String(body));
+  expect(told).toEqual([expect.stringMatching(/\n\n[^\n]+: cheque of ₵160.00$/)]);
+});
+
 test('a return gives the store credit that it says it gave, and its goods come back once', async () => {
   const before = await stock();
   const back = async (id: string, payment_method: string, credit: number) => {
@@ -827,4 +841,40 @@ test.each([
   );
   const types = await Promise.all(['gone', 'came'].map((id) => cloud.row('inventory_adjustments', id)));
   expect(types.map((row) => row.adjustment_type)).toEqual([stored, adjustment_type]);
+});
+
+test('goods that somebody else has taken for a sale, or for one that never comes, are asked for', async () => {
+  const told = async () => (await messages()).filter(({ type }) => type === 'taken_for_orders').map(({ body }) => body);
+  const before = await stock();
+  // A manager's goods may arrive ahead of their sale, and a colleague's till may send the rows of an old backup.
+  await manager.push(ofSale('late', -5), ofSale('never', -5));
+  await cashier.push(sale('sold', 5), sale('backup', 5));
+  await rep.push(ofSale('sold', -5), ofSale('backup', -5));
+  expect(await areTaken(cashier, ofSale('sold', -5), ofSale('sold', -5))).toEqual([true, false]);
+  await manager.push(sale('late', 5));
+  expect(await stock()).toBe(before - 25);
+  await cloud.advanceClock(73 * HOUR_MS);
+  await signInAgain();
+  await cashier.push();
+  expect(await told()).toEqual([expect.stringMatching(/Yaw.*\n\n[^\n]+sale #SOLD of Akosua[^\n]+, 5 × [^\n]+$/s)]);
+  const [ofManager] = await cloud.rows('messages', {
+    subject: 'Goods to ask Kwabena Owusu about',
+  });
+  expect(ofManager?.body).toMatch(/\n\n[^\n]+sale #NEVER, which has never come, 5 × [^\n]+$/s);
+});
+
+test('whoever takes the goods of an order that a colleague packs is asked for them', async () => {
+  const order = (id: string) => sale(id, 5, { ...LATER, ...AKUA });
+  const stamp = (id: string) => change(id, { metadata: { stockCapturedAt: ago(0) } });
+  const packed = (id: string) => change(id, { fulfillment_status: 'packed' });
+  const goods = (id: string) => ofSale(id, -5, { adjustment_id: packedLineId(id, `${id}-line`) });
+  await cashier.push(order('taken'), order('packed by two'), order('honest'));
+  await rep.push(goods('taken'), stamp('taken'), goods('packed by two'), goods('honest'), packed('honest'));
+  await manager.push(packed('taken'), goods('packed by two'), packed('packed by two'));
+  await manager.push(change('honest', { fulfillment_status: 'shipped' }));
+  await cloud.advanceClock(73 * HOUR_MS);
+  await signInAgain();
+  await cashier.push();
+  const told = (await messages()).filter(({ type }) => type === 'taken_for_orders').map(({ body }) => body);
+  expect(told).toEqual([expect.stringMatching(/Yaw.*\n\n[^\n]+order #TAKEN, 5 × [^\n]+$/s)]);
 });
