@@ -196,14 +196,15 @@ export function tellOfEarlierDay(authored: AuthoredOperation, time: string | nul
     return;
   const line = lineOf(authored, time) ?? workLineOf(authored, time);
   if (!line) return;
-  tellOf(cloud, {
+  const deed = {
     store_id,
     by: actor.userId,
     type: 'earlier_day',
     subject: `Work of an earlier day, sent by ${displayName(cloud, actor.userId)}`,
     body: 'These come from a till that had been in touch since and had not sent them, or on which nobody had signed in yet. They count on the day that they name, whose drawer and pay may have been reckoned already. Please see whether they are right.',
     line,
-  });
+  };
+  tellOf(cloud, deed, othersInCharge(cloud, store_id, actor.userId));
 }
 
 /**

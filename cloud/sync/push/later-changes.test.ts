@@ -325,7 +325,9 @@ test.each([
       bounced_at: isLate ? expect.not.stringMatching(/^2026-03/) : timeOf('bounced'),
       status_history: expect.arrayContaining([{ status: 'cleared', by_user_id: by[loser] }]),
     });
-    const inboxes = await Promise.all(people.map(inboxOf));
+    // The owner also reads that the cheque is said to have cleared long ago.
+    const overruled = (texts: string[]) => texts.filter((text) => text.includes('marked it as'));
+    const inboxes = (await Promise.all(people.map(inboxOf))).map(overruled);
     expect(inboxes.map((texts) => texts.length)).toEqual([Number(loser === 0), Number(loser === 1)]);
     expect(inboxes[loser]).toEqual([expect.stringContaining('marked it as bounced, and this is what counts')]);
   },

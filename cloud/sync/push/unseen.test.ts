@@ -750,7 +750,7 @@ test('a cheque that is said to have cleared on an earlier day is for somebody to
   const cleared = (id: string, hours: number) => manager.push(cheque(id, 'cleared', { cleared_at: ago(hours) }));
   await cleared('honest', 0);
   await cleared('dated back', 26);
-  const told = (await messages()).filter(({ type }) => type === 'earlier_day').map(({ body }) => String(body));
+  const told = (await cloud.rows('messages', { type: 'earlier_day' })).map(({ body }) => String(body));
   expect(told).toEqual([expect.stringMatching(/\n\n[^\n]+: cheque of ₵160.00$/)]);
 });
 
