@@ -1,6 +1,7 @@
 // The steps of one order that are asked for online.
 
 import { DAY_MS, toIso } from '#lib/time.ts';
+import { CALLED_OFF_MESSAGE } from '#lib/trade/orders/called-off.ts';
 import { STAGE_ORDER } from '#lib/trade/orders/fulfillment-stage.ts';
 import { RETURN_REASONS } from '#lib/trade/orders/return-reasons.ts';
 import {
@@ -45,7 +46,7 @@ const ECHOED = [
 
 function openSaleOf(call: WorkCall): Sale {
   const sale = found(call.cloud.db.find('sales', { id: call.params.saleId, store_id: call.actor.store.id }), 'Order');
-  if (isCalledOff(sale)) throw conflict('This order was cancelled.', 'ORDER_CANCELLED');
+  if (isCalledOff(sale)) throw conflict(CALLED_OFF_MESSAGE, 'ORDER_CANCELLED');
   return sale;
 }
 

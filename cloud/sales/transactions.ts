@@ -55,11 +55,11 @@ const SHARED_WITH_SALE = [
 /** They change by the cloud's own edit of a booking, which moves the money with them, and by no later state of the sale. */
 const AMOUNTS = ['subtotal_cents', 'tax_cents', 'total_cents', 'total_amount_cents'];
 
-/** How it was sold, to whom and on whose visit. */
-const SOLD = ['payment_method', 'created_at', 'customer_id', 'visit_id'];
-
-/** An order is handed on from one person to the next, and was sold by the last. */
-const SELLER = ['cashier_id', 'user_id'];
+/**
+ * How it was sold, by whom, to whom and on whose visit. An order is handed on by a change of its own: a till that voids
+ * it may have yet to hear whose it is.
+ */
+const SOLD = ['payment_method', 'created_at', 'cashier_id', 'user_id', 'customer_id', 'visit_id'];
 
 const SOURCE_KEYS = [
   'creditApplied',
@@ -306,7 +306,6 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
     throw conflict('This return was refused before.', 'OVER_RETURN');
 
   const sent: Upload['transaction'] = { ...(isSale ? withVoidRefund : withRefund)(cloud, before, given), id: given.id };
-  const isHandedOver = cloud.db.get('sale_tenders', sent.id)?.take_now === 1;
   const metadata = mergeMetadata(before?.metadata, openDetails(cloud, before, sent.metadata));
   const known = cloud.db.get('sales', sent.id);
   const stage = stageAfter(cloud, sent.id, known?.fulfillment_status, stageOf(metadata, isVoid));
@@ -318,12 +317,7 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
     placedAt: known?.placed_at,
   });
   const isFixed = before && (!isSale || isVoided(before));
-  const fixed = [
-    ...(before ? AMOUNTS : []),
-    ...(isFixed ? ['payment_ref'] : []),
-    ...(isSale && before ? SOLD : []),
-    ...(isSale && isHandedOver ? SELLER : []),
-  ];
+  const fixed = [...(before ? AMOUNTS : []), ...(isFixed ? ['payment_ref'] : []), ...(isSale && before ? SOLD : [])];
   const after = save(
     cloud,
     'transactions',

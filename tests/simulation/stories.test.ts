@@ -327,6 +327,16 @@ describe('two people and one sale', () => {
   });
 });
 
+test('one voids an order, and the other, who has heard of it, hands it to somebody all the same', async () => {
+  await perform(a, 'book order');
+  await sync(a, b, b);
+  await perform(b, 'void order');
+  await sync(b, a, a);
+  const { id = '' } = inCloud().find('sales', { lifecycle_status: 'voided' }) ?? {};
+  await expect(shop.time.finish(a.page.assignTransaction(id, b.userId))).rejects.toThrow('This order was cancelled.');
+  await expectAllToAgree();
+});
+
 describe('no edit of a customer is undone', () => {
   async function replaceHeldUpEdit(meanwhile = () => {}): Promise<void> {
     a.line.expect('late request', { onlyPushes: true });

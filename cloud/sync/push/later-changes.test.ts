@@ -108,6 +108,19 @@ test.each([
   }
 });
 
+test('whoever is handed an order that was theirs already, as far as their till knows, has it from then on', async () => {
+  const [manager, owner] = [await cloud.signIn('kwabena'), await cloud.signIn('abena')];
+  const [{ id, version: base_version }] = await cloud.rows('sales', { store_id, fulfillment_status: 'placed' });
+  const { akosua, kwabena } = DEMO_PEOPLE;
+  const [hers, his] = [akosua.id, kwabena.id].map((assignedTo) => ofOrder({}, { assignedTo }));
+  await owner.push(changed(90, 'sales', { id, store_id, base_version, cashier_id: akosua.id, ...hers }));
+  const heard = await cloud.row('sales', id);
+  await manager.push(changed(60, 'sales', { id, store_id, base_version, cashier_id: kwabena.id, ...his }));
+  await owner.push(changed(30, 'sales', { id, store_id, base_version: heard.version, ...hers }));
+  for (const table of ['sales', 'transactions'])
+    expect(await cloud.row(table, id)).toMatchObject({ cashier_id: akosua.id });
+});
+
 test.each([
   ['customers', async () => KOFI.id, { notes: 'Gate 4' }],
   ['customers', async () => demoCustomerId('suame'), { credit_limit_cents: 90_000 }],

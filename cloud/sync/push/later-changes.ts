@@ -37,13 +37,19 @@ export interface Clash {
   isSentLater: boolean;
 }
 
+/** When somebody has set these, an order's details say. Other steps that go up with them have later times. */
+const SET_AT: Partial<Record<string, string>> = {
+  confirmed_delivery_at: 'deliveryDateUpdatedAt',
+  cashier_id: 'assignedAt',
+};
+
 /** When the field was typed, or chosen over the cloud's in Review. Steps that go up as one keep their own times. */
 export function madeMsOf(authored: AuthoredOperation, field: string): number {
   const { cloud, payload, queuedAt, clockAheadMs } = authored;
   const chosenAt = asRecord(payload.conflict_hint).resolved_at;
   // The time in the queue only rises, also after the device's clock was set back.
-  const confirmedAt = field === 'confirmed_delivery_at' && asRecord(payload.metadata).deliveryDateUpdatedAt;
-  const typedAt = firstText(confirmedAt, asRecord(payload.edited_at)[field], isEdit(authored) && payload.updated_at);
+  const setAt = asRecord(payload.metadata)[SET_AT[field] ?? ''];
+  const typedAt = firstText(setAt, asRecord(payload.edited_at)[field], isEdit(authored) && payload.updated_at);
   const madeMs = parseTimeMs(firstText(chosenAt, typedAt, queuedAt));
   return Math.min(madeMs === null ? Infinity : madeMs - clockAheadMs, cloud.now());
 }

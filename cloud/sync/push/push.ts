@@ -115,6 +115,12 @@ function withOwnLinks(authored: AuthoredOperation): AuthoredOperation {
   };
 }
 
+/** Who is handed an order that was theirs already, as far as their till knows, stands in its details alone. */
+function withAssignee({ entityType, payload }: Operation): JsonRecord {
+  const cashier_id = entityType === 'sales' && firstText(asRecord(payload.metadata).assignedTo);
+  return cashier_id ? { cashier_id, ...payload } : payload;
+}
+
 interface Prepared {
   handler: EntityHandler;
   authored: AuthoredOperation;
@@ -132,7 +138,8 @@ function prepare(cloud: Cloud, caller: Actor, operation: Operation): Prepared {
   if (isLocalId(entityId) || Object.keys(payload).some((name) => /(^|_)id$/.test(name) && isLocalId(payload[name]))) {
     throw new Refusal(400, 'This change still has a temporary id.', { code: 'INVALID_LOCAL_ID', retriable: true });
   }
-  const authored = { ...operation, cloud, ...actorFor(cloud, caller, operation, handler.isShared) };
+  const author = actorFor(cloud, caller, operation, handler.isShared);
+  const authored = { ...operation, payload: withAssignee(operation), cloud, ...author };
   const needed = handler.right(authored);
   requireRight(authored, needed);
   const { today } = authored;

@@ -264,7 +264,10 @@ test('a sale is booked on who made it and whom it was made for, from their own s
   await cashier.push(saleOnAccount('home', 1, home), saleOnAccount('order', 1, order));
   const mine = { cashier_id: rep.userId };
   await rep.push(saleOnAccount('home', 1, { ...home, ...mine }), operation('sales', { id: 'home', ...mine }, 'update'));
-  await rep.push(saleOnAccount('order', 1, { ...order, ...mine }));
+  await rep.push(
+    saleOnAccount('order', 1, { ...order, ...mine }),
+    operation('sales', { id: 'order', ...mine }, 'update'),
+  );
   const sellers = [cloud.row('sales', 'home'), cloud.row('sales', 'order')];
   expect((await Promise.all(sellers)).map((row) => row.cashier_id)).toEqual([cashier.userId, rep.userId]);
   await rep.push(sale('another', 1, { cashier_id: cashier.userId }));

@@ -154,6 +154,9 @@ function assertPaidAtDoor(authored: AuthoredOperation, sale: Sale): void {
     throw waitFor('payment_missing', COD_UNPAID_DELIVERY_MESSAGE);
 }
 
+/** Of whom the order is. It is handed on by a change of its own. */
+const ASSIGNMENT = ['assignedTo', 'assignedAt'];
+
 /**
  * A till sends the whole sale with each new state, such as its payment. Of an order that others have worked on
  * meanwhile, only what the author may change counts.
@@ -168,8 +171,7 @@ function ownPartOf(authored: AuthoredOperation, sent: JsonRecord, known: Row<'tr
     sent.payment_status !== 'completed' &&
     STAGE_KEYS.some((name) => isUnpaidHandover(authored, sale, details[name], details));
   const movesOn = mayDo(authored, FULFIL) && !isUnpaid;
-  const metadata = movesOn ? sent.metadata : omit(asRecord(sent.metadata), STAGE_KEYS);
-  return { ...(movesOn ? sent : omit(sent, ['cashier_id'])), metadata };
+  return { ...sent, metadata: omit(details, [...ASSIGNMENT, ...(movesOn ? [] : STAGE_KEYS)]) };
 }
 
 /** What was paid for is kept without the customer. Where money is owed, nothing else says by whom. */

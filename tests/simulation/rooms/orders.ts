@@ -1,6 +1,8 @@
 // Orders for later delivery, moved on and voided at any till. Their goods leave once, or in the end not at all.
 import { loosePayment } from '#tests/loose-payment.ts';
+import { DEMO_PEOPLE } from '../../../cloud/demo/business.ts';
 import type { Books } from '../books.ts';
+import { LastWords } from '../last-words.ts';
 import { GOODS, newId, orFirst, pickSale, short } from '../picks.ts';
 import type { Plan, Room } from '../room.ts';
 
@@ -80,11 +82,32 @@ const voidOrder: Plan = async (till, dice, books) => {
   );
 };
 
+const handOrderOn: Plan = async (till, dice, books) => {
+  const order = await pickSale(till, dice, books.section(OrderBook).keys());
+  if (!order) return null;
+  const { id, cashier_id: seen } = order;
+  const assignee = dice.pick([DEMO_PEOPLE.abena, DEMO_PEOPLE.kwabena, DEMO_PEOPLE.akosua]);
+  return {
+    told: `hands order ${short(id)} to ${assignee.firstName}`,
+    act: () => till.page.assignTransaction(id, assignee.id),
+    proof: [`SELECT 1 FROM sales WHERE id = ? AND cashier_id = ?`, id, assignee.id],
+    book: (books) => books.section(LastWords).edit(id, 'cashier_id', seen, assignee.id, books.now()),
+  };
+};
+
 export const orders: Room = {
   deeds: {
     'book order': bookOrder,
     'move order': orFirst(moveOrder, bookOrder),
     'move order on': orFirst(moveOrder, bookOrder),
     'void order': orFirst(voidOrder, bookOrder),
+    'hand order on': orFirst(handOrderOn, bookOrder),
+  },
+  fairRefusals: /This order was cancelled/,
+  audit({ storeId, books, closing, compare }) {
+    // Whoever hands on an order that is off already may be heard of or not.
+    for (const [id, order] of books.section(OrderBook))
+      if (order.storeId === storeId && !order.isVoid)
+        books.section(LastWords).compare(id, closing('order').get(id), ['cashier_id'], compare);
   },
 };

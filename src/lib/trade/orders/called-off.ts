@@ -16,6 +16,8 @@ export const UNDONE = wordGroup(...CALLED_OFF.words, 'returned');
 /** Left out of what was sold. A returned sale counts, because its return is taken off by itself. */
 export const NEVER_COUNTED = wordGroup(...CALLED_OFF.words, 'draft');
 
+export const CALLED_OFF_MESSAGE = 'This order was cancelled.';
+
 interface SaleStatuses {
   lifecycle_status?: string | null;
   fulfillment_status?: string | null;

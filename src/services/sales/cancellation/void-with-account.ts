@@ -17,7 +17,7 @@ import {
 } from '#lib/trade/money/money-back.ts';
 import { PAID_LATER } from '#lib/trade/money/payment-methods.ts';
 import { refundsOf } from '#lib/trade/money/refunds.ts';
-import { CANCELLED } from '#lib/trade/orders/called-off.ts';
+import { CALLED_OFF_MESSAGE, CANCELLED } from '#lib/trade/orders/called-off.ts';
 import { UserError } from '#lib/user-error.ts';
 import { asRecord, isEqual } from '#lib/values.ts';
 import { accountHolderId } from '#services/customers/account-holder.ts';
@@ -132,7 +132,7 @@ export function voidSaleWithAccount(saleId: string, shown?: VoidMoney): Promise<
     const isCancelled =
       CANCELLED.includes((await getRow('sales', saleId, db))?.lifecycle_status) ||
       (await getRow('credit_transactions', cancelCreditIdForSale(saleId), db));
-    if (isCancelled) throw new UserError('This order was cancelled.');
+    if (isCancelled) throw new UserError(CALLED_OFF_MESSAGE);
     const sale = await getRow('transactions', saleId, db);
     if (!sale) throw new UserError('Transaction not found');
     // Before the sums: what is left to give back is another one by now, and nobody may hand it out.

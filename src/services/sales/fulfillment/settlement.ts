@@ -15,7 +15,7 @@ import {
   type PaymentEntry,
   paymentEntryOf,
 } from '#lib/trade/money/payment-methods.ts';
-import { isSaleCalledOff } from '#lib/trade/orders/called-off.ts';
+import { CALLED_OFF_MESSAGE, isSaleCalledOff } from '#lib/trade/orders/called-off.ts';
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { isBookedAtTill, type OpenOrder, openCents } from '#lib/trade/orders/open-orders.ts';
 import {
@@ -180,7 +180,7 @@ async function loadPayableSale(db: LocalDb, saleId: string): Promise<SettlementS
   await assertCanMutateOffline(db);
   const sale = await loadSettlementSale(saleId, db);
   if (!sale) throw new UserError('Sale not found');
-  if (isSaleCalledOff(sale)) throw new UserError('This order was cancelled.');
+  if (isSaleCalledOff(sale)) throw new UserError(CALLED_OFF_MESSAGE);
   return sale;
 }
 

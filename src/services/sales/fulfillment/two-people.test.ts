@@ -6,6 +6,7 @@ import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
+import { voidSaleWithAccount } from '../cancellation/void-with-account.ts';
 import { paymentService } from '../payments/payment-service.ts';
 import { assignTransaction } from '../transactions/assign-sale.ts';
 import { confirmDeliveryDate, saveDeliveryFee, setDeliverySettlement } from './delivery/delivery-edits.ts';
@@ -104,6 +105,37 @@ test('of two fees, dates and assignees the later ones stand, also at the till th
   await takeUpSecond();
   await sync();
   expect(await shown()).toEqual(newer);
+});
+
+test.each(['assigned', 'voided'])('one assigns an order, another voids it: first comes what was %s', async (first) => {
+  await bookOrder('cash');
+  await sync();
+  const takeUpOther = layAside();
+  await newDevice('kwabena');
+  setOnline(false);
+  const deeds = [() => assignTransaction(saleId, actorId), () => voidSaleWithAccount(saleId)];
+  if (first === 'voided') deeds.reverse();
+  await deeds[0]!();
+  const takeUpFirst = layAside();
+  await takeUpOther();
+  setOnline(false);
+  await deeds[1]!();
+  const takeUpSecond = layAside();
+
+  const cashier_id = first === 'assigned' ? actorId : DEMO_PEOPLE.abena.id;
+  for (const takeUp of [takeUpFirst, takeUpSecond, takeUpFirst]) {
+    await takeUp();
+    setOnline(true);
+    await sync();
+    await sync();
+  }
+  for (const table of ['sales', 'transactions'] as const) {
+    expect(await cloud.row(table, saleId)).toMatchObject({ cashier_id });
+    expect(await getRow(table, saleId)).toMatchObject({ cashier_id });
+  }
+  await takeUpSecond();
+  expect(await getRow('sales', saleId)).toMatchObject({ cashier_id, lifecycle_status: 'voided' });
+  await expect(assignTransaction(saleId, DEMO_PEOPLE.yaw.id)).rejects.toThrow('This order was cancelled.');
 });
 
 test('what one person did to an order without a network goes up as one change', async () => {

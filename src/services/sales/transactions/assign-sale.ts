@@ -4,7 +4,13 @@ import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { stageWords } from '#lib/trade/orders/fulfillment-stage.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
-import { detailsOf, inBothStyles, readOrderRows, writeOrderChange } from '../fulfillment/orders/order-rows.ts';
+import {
+  assertStands,
+  detailsOf,
+  inBothStyles,
+  readOrderRows,
+  writeOrderChange,
+} from '../fulfillment/orders/order-rows.ts';
 
 const WAITING = stageWords('placed');
 
@@ -17,6 +23,7 @@ export function assignTransaction(id: string, assigneeId: string, db?: LocalDb):
     if (!transaction) console.warn('[transactionService] assignTransaction: no local transaction to enqueue', id);
     if (!sale) console.warn('[transactionService] assignTransaction: no local sales row to enqueue', id);
     if (!sale && !transaction) return;
+    assertStands(rows);
 
     const at = nowIso();
     const details = detailsOf(rows);

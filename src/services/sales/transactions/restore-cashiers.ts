@@ -8,8 +8,8 @@ const LOOK_BACK_MS = 7 * DAY_MS;
 
 const METADATA = jsonOrEmpty('t.metadata');
 
-// An order may be unassigned on purpose; a sale that was handed over at the till always had a cashier.
-const LOST_CASHIERS = `SELECT t.id, COALESCE(${METADATA} ->> 'assignedTo', ${METADATA} ->> 'cashier_id') AS cashier
+// An order may be unassigned on purpose. A sale that was handed over at the till had a cashier, and stays theirs.
+const LOST_CASHIERS = `SELECT t.id, ${METADATA} ->> 'cashier_id' AS cashier
   FROM transactions t LEFT JOIN sales s ON s.id = t.id
   WHERE t.store_id IN (SELECT id FROM stores) AND t.created_at >= ?
     AND (COALESCE(t.cashier_id, '') = '' OR (s.id IS NOT NULL AND COALESCE(s.cashier_id, '') = ''))

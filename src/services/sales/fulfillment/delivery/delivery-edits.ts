@@ -11,9 +11,9 @@ import { firstText, type JsonRecord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { parseTransactionMetadata } from '../../records/sale-metadata.ts';
 import {
+  assertStands,
   detailsOf,
   inBothStyles,
-  isCalledOff,
   type OrderRows,
   readOrderRows,
   stageOf,
@@ -46,7 +46,7 @@ function editOrder(saleId: string, name: string, edit: (db: LocalDb, rows: Order
     await assertCanMutateOffline(db);
     const rows = await readOrderRows(saleId, db);
     if (!rows.sale && !rows.transaction && !rows.order) throw new UserError('Sale not found');
-    if (isCalledOff(rows)) throw new UserError('This order was cancelled.');
+    assertStands(rows);
     await edit(db, rows);
   };
   return withDbTransaction(work, { label: `orderReport:${name}:${saleId}` });

@@ -1,6 +1,7 @@
 // Sending an order out, and marking it delivered.
 
 import { nowIso } from '#lib/time.ts';
+import { CALLED_OFF_MESSAGE } from '#lib/trade/orders/called-off.ts';
 import { parseStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import {
   COD_UNPAID_DELIVERY_CODE,
@@ -15,13 +16,12 @@ import { withinCreditLimit } from '#services/customers/collecting/credit-limit.t
 import { readOpenOrder } from '../../allocations/open-orders.ts';
 import { readOrderNumber } from '../../transactions/stored-sale.ts';
 import { isUnanswered, requestDispatch } from '../orders/order-api.ts';
-import { isCalledOff, type OrderRows, readOrderRows } from '../orders/order-rows.ts';
+import { assertStands, isCalledOff, type OrderRows, readOrderRows } from '../orders/order-rows.ts';
 import { moveOrder } from '../stages/move-order.ts';
 import { type TransitionOutcome, type TransitionRequest, writeSaleTransition } from '../stages/transition.ts';
 import { CodDeliveryBlockedError, type CodRefusal, checkCodDelivery, codRefusalFromServer } from './cod-gate.ts';
 
 export const NO_FULFIL_PERMISSION_MESSAGE = 'You do not have permission to fulfil orders.';
-const CALLED_OFF_MESSAGE = 'This order was cancelled.';
 
 interface OrderStep
   extends Pick<TransitionRequest, 'saleId' | 'storeId' | 'actorId' | 'stockSource' | 'fulfillmentVisitId'> {
@@ -32,7 +32,7 @@ interface OrderStep
 export async function dispatchOrder(step: OrderStep & { expectedDeliveryAt: string }): Promise<TransitionOutcome> {
   const { saleId, storeId, expectedDeliveryAt } = step;
   const [rows] = await Promise.all([readOrderRows(saleId), assertCanMutateOffline()]);
-  if (isCalledOff(rows)) throw new UserError(CALLED_OFF_MESSAGE);
+  assertStands(rows);
   const request = { ...step, stage: 'shipped', deliveryDate: { kind: 'proposed' } } as const;
   if (step.isPos) return writeSaleTransition({ ...request, push: { kind: 'outbox' } });
 

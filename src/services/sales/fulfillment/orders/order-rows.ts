@@ -4,13 +4,14 @@ import { coerceRow } from '#db/schema/coerce.ts';
 import type { Row } from '#db/schema/index.ts';
 import { inOneGo } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
-import { isSaleCalledOff } from '#lib/trade/orders/called-off.ts';
+import { CALLED_OFF_MESSAGE, isSaleCalledOff } from '#lib/trade/orders/called-off.ts';
 import {
   type FulfillmentStage,
   familiarStage,
   HANDED_OVER,
   latestStatus,
 } from '#lib/trade/orders/fulfillment-stage.ts';
+import { UserError } from '#lib/user-error.ts';
 import { asRecord, firstText, type JsonRecord, omit, snakeCase, statusWord } from '#lib/values.ts';
 import { DETAILS_BEFORE, LOCAL_BEFORE } from '#services/outbox/edit-payload.ts';
 import { enqueueEdit } from '#services/outbox/enqueue.ts';
@@ -71,6 +72,10 @@ export const isCalledOff = (rows: OrderRows): boolean =>
     fulfillment_status: statusOf(rows),
     payment_status: rows.transaction?.payment_status,
   });
+
+export function assertStands(rows: OrderRows): void {
+  if (isCalledOff(rows)) throw new UserError(CALLED_OFF_MESSAGE);
+}
 
 /** `{ deliveredAt }` as `{ deliveredAt, delivered_at }`: readers of a sale take either. */
 export function inBothStyles(fields: JsonRecord): JsonRecord {

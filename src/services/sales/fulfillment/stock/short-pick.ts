@@ -33,9 +33,9 @@ import type { RefundTender } from '../../returns/refund-tender.ts';
 import { bookShortRefund, handedBack, readShortRefund } from '../../returns/short-refund.ts';
 import { SALE_TABLES } from '../../transactions/stored-sale.ts';
 import {
+  assertStands,
   detailsOf,
   inBothStyles,
-  isCalledOff,
   ORDER_TABLES,
   readOrderRows,
   stageOf,
@@ -104,7 +104,7 @@ async function readUndecided({ storeId, saleId }: ShortPick, db?: LocalDb): Prom
 /** A colleague may have ended the order while somebody looked for its goods. */
 async function assertNotEnded(saleId: string, db: LocalDb): Promise<void> {
   const rows = await readOrderRows(saleId, db);
-  if (isCalledOff(rows)) throw new UserError('This order was cancelled.');
+  assertStands(rows);
   if (DELIVERED.includes(stageOf(rows))) throw new UserError('This order was delivered.');
 }
 
