@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import { DEMO_BUSINESS, DEMO_OUTLETS, demoProductId } from '#tests/cloud.ts';
 import { addToCart, goTo, payCash, press, scan, sees, syncByKey, unlockAs } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
+import { operation } from '../cloud/testing/operations.ts';
 
 const shop = useShop({ abena: 'adum' });
 const { warehouseId } = DEMO_BUSINESS;
@@ -159,6 +160,29 @@ test('what is counted in another tab while a count goes up is kept', async () =>
   await press(second, 'Post Stock Reconciliation');
   await sees(second, 'Saved count on Oforikrom Store.');
   expect([await stored(noodles), await stored(milk)]).toEqual([70 * 40, 3 * 160]);
+});
+
+test('a colleague withdraws a product and removes a pack that are being counted: neither is lost without a word', async () => {
+  const page = await shop.openAs('abena', `/bayloft/count?placeId=${warehouseId}&productId=${noodles}`);
+  const noodlesField = page.getByLabel(/^Counted Instant noodles/);
+  await noodlesField.fill('60');
+  await scan(page, (await shop.cloud.row('products', milk)).barcode);
+  await page.getByLabel(/^Counted Milk powder/).fill('3');
+  const colleague = await shop.cloud.signIn('kwabena');
+  const packs = await shop.cloud.rows('product_uom_stacks', { product_id: noodles });
+  const carton = packs.find(({ conversion_factor }) => conversion_factor === 40);
+  await colleague.push(
+    operation('products', { id: milk }, 'delete'),
+    operation('product_uom_stacks', { ...carton, deleted_at: new Date().toISOString() }, 'update'),
+  );
+  await sees(page, /Milk powder.* is no longer sold here/);
+  await sees(page, 'The pack that you typed is no longer there. Type the quantity again.');
+  expect(await page.getByRole('button', { name: 'Post Stock Reconciliation' }).isDisabled()).toBe(true);
+  await noodlesField.fill('2400');
+  await press(page, 'Post Stock Reconciliation');
+  await press(page, 'Leave out');
+  await sees(page, 'Saved count on Oforikrom Store.');
+  expect(await stored(noodles)).toBe(2400);
 });
 
 test('a code that no product has becomes one, and the delivery goes on with it', async () => {

@@ -18,6 +18,7 @@ import {
 } from './model.ts';
 import {
   countUoms,
+  lostPackError,
   packCount,
   packCountError,
   type QtyByUom,
@@ -52,7 +53,8 @@ export function applyCountProduct(line: CountLine, product: BayloftProduct | und
 }
 
 export function lineUoms(product: BayloftProduct, { uomIds, qtyByUom }: CountLine): BayloftUnit[] {
-  return uomIds?.flatMap((id) => uomById(product, id) ?? []) ?? countUoms(product, qtyByUom);
+  const typed = uomIds?.flatMap((id) => uomById(product, id) ?? []) ?? [];
+  return typed.length > 0 ? typed : countUoms(product, qtyByUom);
 }
 
 /** With the first pack that is typed the others are counted too, from 0: loose tins on record may be in the cartons. */
@@ -84,7 +86,9 @@ export function countQtyError(product: BayloftProduct, qtyByUom: QtyByUom): stri
   const splitsAPack = productUoms(product).some(
     (unit) => !unit.isFractional && !isWholeInPacks(qtyByUom[unit.id] ?? 0, unit.factor),
   );
-  return packCountError(qtyByUom) ?? (splitsAPack ? WHOLE_UNIT_QUANTITY_MESSAGE : null);
+  return (
+    packCountError(qtyByUom) ?? lostPackError(product, qtyByUom) ?? (splitsAPack ? WHOLE_UNIT_QUANTITY_MESSAGE : null)
+  );
 }
 
 export function firstCountError(lines: Lines, products = MOCK_PRODUCTS): string | null {

@@ -113,6 +113,8 @@ test.each([
   [[line('soap', {}), { ...line('soap', {}), key: 'b' }], /appear once/],
   [[line('soap', { one: 2.5 })], /whole units only/],
   [[line('soap', { one: 6031000000137 })], /too large/],
+  // A colleague has removed the carton since.
+  [[line('soap', { carton: 3 })], /no longer there/],
   // What was typed was no number, and the sheet was loaded again since.
   [[line('soap', JSON.parse(JSON.stringify({ one: Number.NaN })))], /Enter a number/],
 ])('a count is held back (%#)', (lines, reason) => expect(firstCountError(lines, products)).toMatch(reason));

@@ -29,6 +29,20 @@ export function packCountError(qtyByUom: QtyByUom): string | null {
   return counts.some((count) => count > MAX_PACK_COUNT) ? 'That quantity is too large.' : null;
 }
 
+/** A colleague has removed the pack since. What was counted in it would count as nothing. */
+export function lostPackError(product: BayloftProduct, qtyByUom: QtyByUom): string | null {
+  const isLost = ([id, count]: [string, number]) => count > 0 && !uomById(product, id);
+  return Object.entries(qtyByUom).some(isLost)
+    ? 'The pack that you typed is no longer there. Type the quantity again.'
+    : null;
+}
+
+/** What is typed next stands for what was typed in packs that are gone. */
+export const inKnownPacks = (product: BayloftProduct, qtyByUom: QtyByUom): QtyByUom => ({
+  ...emptyQtyByUom(product),
+  ...Object.fromEntries(Object.entries(qtyByUom).filter(([id]) => uomById(product, id))),
+});
+
 /** 2.5 cartons of 12 are 2 cartons and 6 pieces. What comes to no whole pieces stays as it is. */
 export function inWholePacks(product: BayloftProduct, qtyByUom: QtyByUom): QtyByUom {
   const packs = { ...qtyByUom };
@@ -49,7 +63,8 @@ export function wholePacksError(
   verb: 'Receive' | 'Transfer',
 ): string | null {
   const packs = product ? inWholePacks(product, qtyByUom) : qtyByUom;
-  return packCountError(qtyByUom) ?? (Object.values(packs).every(isWholeQuantity) ? null : `${verb} whole packs only.`);
+  const refusal = packCountError(qtyByUom) ?? (product ? lostPackError(product, qtyByUom) : null);
+  return refusal ?? (Object.values(packs).every(isWholeQuantity) ? null : `${verb} whole packs only.`);
 }
 
 const atLeastZero = (quantity: unknown): number => Math.max(0, firstNumber(quantity) ?? 0);

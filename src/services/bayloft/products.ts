@@ -117,6 +117,15 @@ async function withUnits(items: ProductRow[], db?: LocalDb): Promise<ListedProdu
   });
 }
 
+/** Also of those that are no longer sold. */
+export async function readProductNames(ids: readonly string[], db?: LocalDb): Promise<string[]> {
+  const sql = `SELECT name FROM products WHERE id IN ${SQL_LIST} ORDER BY name`;
+  return (await withLocalDb((db) => db.all<{ name: string }>(sql, [listOf(ids)]), db)).map(({ name }) => name);
+}
+
+export const goneText = (names: readonly string[]): string =>
+  `${names.join(', ') || 'This product'} ${names.length > 1 ? 'are' : 'is'} no longer sold here.`;
+
 /** All of them, by name: a product that is left out could be neither scanned nor counted. */
 export async function loadProducts(storeId: string, after?: ProductRow, db?: LocalDb): Promise<ListedProduct[]> {
   const where = buildInventoryListFilterClause({ storeId, cursor: after }, { includeCursor: true });

@@ -57,7 +57,7 @@ export function CountLineCard({ line, systemQty, since, onChange, ...row }: Coun
   return (
     <GoodsLine
       {...row}
-      lineKey={line.key}
+      line={line}
       product={product}
       placeholder="Tap to select product…"
       quantity={

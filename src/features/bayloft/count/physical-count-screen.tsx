@@ -30,6 +30,7 @@ import {
 import { useBayloft } from '../bayloft-provider.tsx';
 import { BayloftBanner, BayloftScreen, toastStockSaved } from '../kit/bayloft-screen.tsx';
 import { PrimaryButton } from '../kit/controls.tsx';
+import { mayLeaveOutGone } from '../kit/leave-out-lines.ts';
 import { LineSheet, RefusalNote } from '../kit/line-sheet.tsx';
 import { placeOptions, productOptions } from '../kit/options.ts';
 import { CountLineCard } from './count-line-card.tsx';
@@ -50,6 +51,7 @@ export function PhysicalCountScreen() {
 
   const post = useAction(async () => {
     setRefusal(null);
+    if (!(await mayLeaveOutGone(lines, products))) return;
     const counted = countedMapFromLines(lines.toReversed(), products);
     const result = await postCount(actorName, countedBy, counted, countTimesFromLines(lines));
     if (!result.ok) return setRefusal(result.reason);

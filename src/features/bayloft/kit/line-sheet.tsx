@@ -3,11 +3,13 @@
 import { type ReactNode, useEffect, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { ProductThumb } from '#features/shared/product-cells.tsx';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { useUSBBarcodeScanner } from '#features/till/shortcuts/use-barcode-scanner.ts';
 import { findByCode, looksLikeBarcode } from '#lib/barcode.ts';
 import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
 import { type BayloftProduct, byId } from '#services/bayloft/model.ts';
+import { goneText, readProductNames } from '#services/bayloft/products.ts';
 import {
   Banner,
   type BannerProps,
@@ -16,6 +18,7 @@ import {
   isTextBox,
   type Option,
   SearchableSelect,
+  Text,
 } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
 import { AddLineField } from './add-line-field.tsx';
@@ -114,8 +117,20 @@ export function LineSheet({ header, heading, columns, onAdd, busy, closed, child
   );
 }
 
+/** A colleague has withdrawn or hidden it since it was put on the paper. */
+function GoneProduct({ id }: { id: string }) {
+  const { data: names } = useLocalQuery((db) => readProductNames([id], db), [id]);
+  return (
+    names && (
+      <Text as="p" variant="sm" tone="danger" role="alert">
+        {goneText(names)}
+      </Text>
+    )
+  );
+}
+
 interface GoodsLineProps {
-  lineKey: string;
+  line: { key: string; productId: string };
   index: number;
   product: BayloftProduct | undefined;
   catalog: readonly Option[];
@@ -130,16 +145,17 @@ interface GoodsLineProps {
 
 /** A row of the table, and on a phone a card. */
 export function GoodsLine(props: GoodsLineProps) {
-  const { lineKey, index, product, catalog, placeholder, onPickProduct, onRemove, quantity, figure, children } = props;
+  const { line, index, product, catalog, placeholder, onPickProduct, onRemove, quantity, figure, children } = props;
   const { products, hydrate } = useBayloft();
   const row = useRef<HTMLLIElement>(null);
   const sku = product?.sku.trim();
+  const isGone = !product && line.productId !== '' && hydrate === 'ready';
   function thumbOf({ id }: Option) {
     const offered = byId(products, id);
     return offered && <ProductThumb product={offered} size={28} />;
   }
   return (
-    <li ref={row} className={styles.line} data-line={lineKey}>
+    <li ref={row} className={styles.line} data-line={line.key}>
       <div className={styles.product}>
         {product && <ProductThumb product={product} />}
         <SearchableSelect
@@ -161,7 +177,12 @@ export function GoodsLine(props: GoodsLineProps) {
       <div className={styles.quantity}>{product ? quantity : <p className={styles.waiting}>Select a product</p>}</div>
       <div className={styles.figure}>{figure}</div>
       <IconButton icon="trash-outline" label={`Remove row ${index + 1}`} className={styles.remove} onPress={onRemove} />
-      {children && <div className={styles.across}>{children}</div>}
+      {(children || isGone) && (
+        <div className={styles.across}>
+          {isGone && <GoneProduct id={line.productId} />}
+          {children}
+        </div>
+      )}
     </li>
   );
 }

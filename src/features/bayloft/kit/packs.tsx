@@ -4,7 +4,7 @@ import { ProductThumb } from '#features/shared/product-cells.tsx';
 import { useUSBBarcodeScanner } from '#features/till/shortcuts/use-barcode-scanner.ts';
 import { type BayloftProduct, type BayloftUnit, productUoms } from '#services/bayloft/model.ts';
 import {
-  emptyQtyByUom,
+  inKnownPacks,
   packCount,
   packCountError,
   primaryReceiveUom,
@@ -37,7 +37,7 @@ export function PackCount({ unit, ...packs }: PacksProps & { unit: BayloftUnit }
   return (
     <QtyInput
       value={value}
-      onChange={(count) => onChange({ ...emptyQtyByUom(product), ...qtyByUom, [unit.id]: count }, unit.id)}
+      onChange={(count) => onChange({ ...inKnownPacks(product, qtyByUom), [unit.id]: count }, unit.id)}
       accessibilityLabel={`${accessibilityPrefix} ${product.name} ${unit.label}`.trim()}
       fractional={unit.isFractional}
       blankWhenZero={blankWhenZero}

@@ -44,7 +44,7 @@ export function ReceiveLineCard({ line, index, catalog, onChange, onRemove }: Re
       product={product}
       catalog={catalog}
       onRemove={onRemove}
-      lineKey={line.key}
+      line={line}
       placeholder="Select product"
       onPickProduct={(id) => onChange(applyReceiveProduct(line, byId(products, id)))}
       quantity={

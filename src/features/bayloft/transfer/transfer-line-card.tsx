@@ -2,7 +2,13 @@ import { useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { counted } from '#lib/quantity.ts';
 import { type BayloftProduct, byId, productUoms, uomById } from '#services/bayloft/model.ts';
-import { emptyQtyByUom, packCount, primaryReceiveUom, type QtyByUom } from '#services/bayloft/pack-quantities.ts';
+import {
+  emptyQtyByUom,
+  inKnownPacks,
+  packCount,
+  primaryReceiveUom,
+  type QtyByUom,
+} from '#services/bayloft/pack-quantities.ts';
 import {
   applyTransferProduct,
   type BayloftTransferLine,
@@ -43,7 +49,7 @@ function TransferQuantity({ row, onHand, ...quantity }: QuantityProps) {
 
   function type(count: number): void {
     setUnitId(unit.id);
-    onChange({ ...qtyByUom, [unit.id]: count });
+    onChange({ ...inKnownPacks(product, qtyByUom), [unit.id]: count });
   }
 
   /** The number goes along, unless the other pack has one of its own. */
@@ -159,7 +165,7 @@ export function TransferLineCard({ line, index, catalog, preview, onChange, onRe
       product={product}
       catalog={catalog}
       onRemove={onRemove}
-      lineKey={line.key}
+      line={line}
       placeholder="Select product"
       onPickProduct={(id) => onChange(applyTransferProduct(line, byId(products, id)))}
       quantity={
