@@ -116,6 +116,7 @@ function makeSale(cloud: Cloud, charge: Charge, id: string): void {
   const metadata = {
     tax_breakdown: taxBreakdownOf(lines, wholeCents(checkout.tax_cents)),
     ...omit(checkout, ['visit_id']),
+    cashier_id: user_id,
     ...(debtAmount > 0 && { isPartial: true, debtAmount }),
     creditApplied,
     discount_cents: Math.max(0, sumBy(lines, (line) => wholeCents(line.subtotal_cents)) - total_cents),

@@ -1,5 +1,6 @@
 // Payments that somebody must look at: those that came in twice, and goods on the account of nobody whom the outlet knows.
 import { moreThanOwed } from '#lib/trade/money/account-balance.ts';
+import { rungUpBySql } from '#lib/trade/people/rung-up-by.ts';
 import { clamp, type JsonRecord } from '#lib/values.ts';
 import { described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -20,7 +21,7 @@ interface Issue extends JsonRecord {
 
 const UNKNOWN_DEBTORS = `SELECT debt.id, 'unknown_customer' AS kind, debt.id AS sale_id, NULL AS payment_ref,
     sale.total_cents AS amount_cents, iif(closed.id IS NULL, 'open', 'resolved') AS state, debt.created_at,
-    NULL AS customer_name, sale.cashier_id
+    NULL AS customer_name, ${rungUpBySql('sale')} AS cashier_id
   FROM unknown_debtors debt JOIN sales sale ON sale.id = debt.id LEFT JOIN issue_resolutions closed ON closed.id = debt.id
   WHERE debt.store_id = ? AND state = ? ORDER BY debt.created_at DESC LIMIT 100`;
 

@@ -5,6 +5,7 @@ import { DAY_MS, toIso } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
+import { rungUpBySql } from '#lib/trade/people/rung-up-by.ts';
 import { sumBy } from '#lib/values.ts';
 import { described } from '../core/call.ts';
 import { can } from '../members/access.ts';
@@ -86,7 +87,8 @@ export const outletReportRoutes = described(outletReportCalls, {
            iif(low.id IS NULL, ${personNameSql('approver')}, NULL) AS approver_name, ${personNameSql('cashier')} AS cashier_name
          FROM sales s CROSS JOIN transaction_items l ON l.transaction_id = s.id
          LEFT JOIN unapproved_prices low ON low.id = l.id
-         LEFT JOIN users approver ON approver.id = l.agreed_approver_user_id LEFT JOIN users cashier ON cashier.id = s.cashier_id
+         LEFT JOIN users approver ON approver.id = l.agreed_approver_user_id
+         LEFT JOIN users cashier ON cashier.id = ${rungUpBySql('s')}
          WHERE ${SOLD_IN_PERIOD} AND (l.price_source = 'agreed' OR low.id IS NOT NULL) AND l.deleted_at IS NULL)
        ORDER BY sold_at DESC`,
     );

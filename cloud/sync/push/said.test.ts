@@ -80,7 +80,7 @@ test.each<[string, JsonRecord, kept: JsonRecord]>([
   expect(result).toMatchObject({ success: true });
   const { metadata: stored, ...row } = await cloud.row('transactions', 'sold');
   const { changeDueCents: _change, fulfillmentStatus: _a, fulfillment_status: _b, ...details } = stored;
-  expect(details).toEqual(kept);
+  expect(details).toEqual({ ...kept, cashier_id: cashier.userId });
   expect(row).toMatchObject({
     total_cents: 16_000,
     total_amount_cents: 16_000,

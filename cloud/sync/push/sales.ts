@@ -154,8 +154,8 @@ function assertPaidAtDoor(authored: AuthoredOperation, sale: Sale): void {
     throw waitFor('payment_missing', COD_UNPAID_DELIVERY_MESSAGE);
 }
 
-/** Of whom the order is. It is handed on by a change of its own. */
-const ASSIGNMENT = ['assignedTo', 'assignedAt'];
+/** Who rang it up, and whose it is: an order is handed on by a change of its own. */
+const WHOSE = ['cashier_id', 'assignedTo', 'assignedAt'];
 
 /**
  * A till sends the whole sale with each new state, such as its payment. Of an order that others have worked on
@@ -171,7 +171,7 @@ function ownPartOf(authored: AuthoredOperation, sent: JsonRecord, known: Row<'tr
     sent.payment_status !== 'completed' &&
     STAGE_KEYS.some((name) => isUnpaidHandover(authored, sale, details[name], details));
   const movesOn = mayDo(authored, FULFIL) && !isUnpaid;
-  return { ...sent, metadata: omit(details, [...ASSIGNMENT, ...(movesOn ? [] : STAGE_KEYS)]) };
+  return { ...sent, metadata: omit(details, [...WHOSE, ...(movesOn ? [] : STAGE_KEYS)]) };
 }
 
 /** What was paid for is kept without the customer. Where money is owed, nothing else says by whom. */
@@ -233,10 +233,11 @@ function withWholeTender(sent: JsonRecord): JsonRecord {
   return { ...sent, metadata: omit(metadata, unsaid) };
 }
 
-const withOwnSeller = (authored: AuthoredOperation, sent: JsonRecord): JsonRecord => ({
-  ...sent,
-  cashier_id: workerOf(authored, sent.cashier_id),
-});
+function withOwnSeller(authored: AuthoredOperation, sent: JsonRecord): JsonRecord {
+  const [cashier_id, metadata] = [workerOf(authored, sent.cashier_id), asRecord(sent.metadata)];
+  const rungUpBy = metadata.cashier_id ? workerOf(authored, metadata.cashier_id) : cashier_id;
+  return { ...sent, cashier_id, metadata: { ...metadata, cashier_id: rungUpBy } };
+}
 
 function asItFits(authored: AuthoredOperation, sent: JsonRecord, lines: JsonRecord[]): JsonRecord {
   const timed = withTimesHere(authored, sent, ['created_at']);

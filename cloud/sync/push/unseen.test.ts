@@ -76,6 +76,16 @@ test.each<[string, JsonRecord, more?: JsonRecord[], total?: number]>([
   expect(named.filter((id: string) => ['honest', 'cheap'].includes(id))).toEqual(['cheap']);
 });
 
+test('an order that was sold too cheap names who sold it, whoever packs it', async () => {
+  await cashier.push(sale('cheap', 1, { total_cents: 1, metadata: { fulfillmentMode: 'deliver_later' } }));
+  await manager.push(operation('sales', { id: 'cheap', cashier_id: manager.userId, base_version: 1 }, 'update'));
+  expect(await cloud.row('sales', 'cheap')).toMatchObject({ cashier_id: manager.userId });
+  const report = `/stores/${manager.storeId}/agreed-prices/report?from=2020-01-01&to=2099-01-01`;
+  const { data } = await manager.succeed('GET', report);
+  const cheap = data.rows.find(({ sale_id }: JsonRecord) => sale_id === 'cheap');
+  expect(cheap.cashier_name).toMatch(/^Akosua/);
+});
+
 test('goods move as what they are, and returned ones leave again only in exchange', async () => {
   const { payload, ...named } = sale('named', 1, { total_cents: 1 });
   const items = [{ ...payload.items[0], product_id: null, product_name: RICE, quantity: 50 }];

@@ -3,6 +3,7 @@
 import { nonNegativeCents, wholeCents } from '../../money.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '../../values.ts';
 import { CALLED_OFF } from '../orders/called-off.ts';
+import { rungUpBy } from '../people/rung-up-by.ts';
 import { wordGroup } from '../word-group.ts';
 import { isBeyondSale, isCausedBy } from './ledger-cause.ts';
 import { clearingOf } from './ledger-rows.ts';
@@ -154,14 +155,14 @@ function ofSale(sale: TradeFacts, entries: readonly EntryFacts[], returned: read
   const tender = CLEARS_LATER.includes(method) ? 'cash' : method;
   // An order may be paid days after it was placed.
   const at = firstText(asRecord(sale.metadata).paidAt);
-  return [rowOf(sale, { part: 'sale', kind: 'sale', tender, cents, at, by: sale.cashier_id })];
+  return [rowOf(sale, { part: 'sale', kind: 'sale', tender, cents, at, by: rungUpBy(sale) })];
 }
 
 /** Also where nothing else is paid yet. */
 function ofSpentCredit(sale: TradeFacts, entries: readonly EntryFacts[]): Movement[] {
   if (sale.total_cents <= 0 || isGoneUnnoted(sale)) return [];
   const cents = tenderAtTill(sale, entries).creditCents;
-  return [rowOf(sale, { part: 'credit', kind: 'sale', tender: 'store_credit', cents, by: sale.cashier_id })];
+  return [rowOf(sale, { part: 'credit', kind: 'sale', tender: 'store_credit', cents, by: rungUpBy(sale) })];
 }
 
 interface Decision {

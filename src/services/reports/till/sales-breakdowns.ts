@@ -19,6 +19,7 @@ import { belowPublicSql } from '#lib/trade/money/product-prices.ts';
 import { NEVER_COUNTED } from '#lib/trade/orders/called-off.ts';
 import { soldCentsSql, soldQuantitySql, soldTotalSql } from '#lib/trade/orders/short-supply.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
+import { rungUpBySql } from '#lib/trade/people/rung-up-by.ts';
 import { isWalkInCustomer } from '#lib/trade/people/walk-in.ts';
 import { sumBy } from '#lib/values.ts';
 import { IS_RETURN } from '#services/sales/transactions/returns-sql.ts';
@@ -236,7 +237,7 @@ const AGREED_QUERIES = TICKETS.map(
   SELECT t.id, ${time} AS placedAt, c.name AS customerName, COALESCE(${personNameSql('u')}, '') AS cashierName,
     total(${belowPublicSql('line')}) AS cents
   FROM ${table} t CROSS JOIN transaction_items line ON line.transaction_id = t.id
-  LEFT JOIN customers c ON c.id = t.customer_id LEFT JOIN users u ON u.id = t.cashier_id
+  LEFT JOIN customers c ON c.id = t.customer_id LEFT JOIN users u ON u.id = ${rungUpBySql('t')}
   WHERE ${counts} AND line.price_source = 'agreed' AND line.deleted_at IS NULL GROUP BY t.id HAVING cents > 0`,
 );
 

@@ -81,7 +81,10 @@ test('a sale at agreed prices is listed with what it came to below the public on
     const terms = { price_source: 'agreed', public_unit_price_cents: 500, unit_price_cents } as const;
     await insertRow('transaction_items', { id: `${id}:${unit_price_cents}`, transaction_id: id, ...terms, ...row });
   };
-  for (const id of ['sold', 'dearer', 'void']) await addSale(id, 'rice', 900, { customer_id: 'ama' });
+  await insertRow('users', { id: 'kofi', first_name: 'Kofi' });
+  for (const id of ['sold', 'dearer', 'void'])
+    await addSale(id, 'rice', 900, { customer_id: 'ama', cashier_id: 'yaw' });
+  await insertRow('transactions', { id: 'sold', store_id: 's', metadata: '{"cashier_id":"kofi"}' });
   await agreed('sold', 450, { quantity: 2 });
   await agreed('sold', 480, { quantity: 0.5 });
   await agreed('sold', 400, { quantity: 1, price_source: 'price_book' });
@@ -90,14 +93,17 @@ test('a sale at agreed prices is listed with what it came to below the public on
   await db.run("UPDATE sales SET lifecycle_status = 'voided' WHERE id = 'void'");
 
   const rows = withOtherSales([], { 'Agreed price': await listAgreedSales('s', DAY, DAY) });
-  expect(rows).toMatchObject([{ id: 'sold', kind: 'Agreed price', customerName: 'Ama', cents: 110 }]);
+  expect(rows).toMatchObject([
+    { id: 'sold', kind: 'Agreed price', customerName: 'Ama', cashierName: 'Kofi', cents: 110 },
+  ]);
 });
 
 test('a sale that was paid with store credit is listed with its customer and seller, unless it was voided', async () => {
   await insertRow('customers', { id: 'ama', store_id: 's', name: 'Ama' });
   await insertRow('users', { id: 'kofi', first_name: 'Kofi' });
-  const paid = { customer_id: 'ama', cashier_id: 'kofi', payment_method: 'cash' } as const;
-  const metadata = JSON.stringify({ creditApplied: 300, amountReceivedCents: 200 });
+  // An order that Kofi has sold and Yaw packs.
+  const paid = { customer_id: 'ama', cashier_id: 'yaw', payment_method: 'cash' } as const;
+  const metadata = JSON.stringify({ cashier_id: 'kofi', creditApplied: 300, amountReceivedCents: 200 });
   await addLegacy('with credit', 'rice', 500, { ...paid, metadata });
   await addLegacy('without', 'rice', 500, paid);
   const voided = { ...paid, payment_status: 'cancelled', outcome: 'voided' } as const;
