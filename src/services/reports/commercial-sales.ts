@@ -18,6 +18,7 @@ import { BUYER_PAID_SOMETHING } from '#lib/trade/money/payment-status.ts';
 import { clearedDebtCents, returnedTaxCents } from '#lib/trade/money/refunds.ts';
 import { leftBehindSql, leftBehindTaxSql, suppliedAmounts } from '#lib/trade/orders/short-supply.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
+import { rungUpBySql } from '#lib/trade/people/rung-up-by.ts';
 import { asRecord, clamp, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import { creditAppliedCentsFromMetadata } from '#services/sales/part-paid.ts';
 import { storeFundsStatusToState } from '#services/sales/records/money-status.ts';
@@ -106,7 +107,7 @@ interface SaleFigures extends ReturnType<typeof splitsOf> {
   /** How many sales were added up in it. */
   tickets?: number;
   /** Of a return and of a sale with a discount, which never come added up. */
-  concession?: Pick<CommercialSale, 'id' | 'placedAt' | 'customerName'> & {
+  concession?: Pick<CommercialSale, 'id' | 'placedAt' | 'customerName' | 'cashierName'> & {
     reason: string | null;
     /** How much of a return came off the customer's debt. */
     debtClearedCents: number;
@@ -153,6 +154,8 @@ interface SharedRow extends SplitRow {
   total_cents: number;
   details: string | null;
   has_payment: number;
+  /** Who gave its discount. */
+  discounted_by?: string | null;
   synced: number;
   tickets?: number;
 }
@@ -187,6 +190,7 @@ const salesSql = (condition?: string) =>
     'sales',
     'placed_at',
     `${splitsSql('sales')}, ${hasPaymentSql('sales', 's')} AS has_payment, s.discount_cents, s.shipping_cents, s.amount_paid_cents,
+     iif(s.discount_cents > 0, (SELECT ${personNameSql('users')} FROM users WHERE id = ${rungUpBySql('s')}), NULL) AS discounted_by,
      ${leftBehindSql('s')} AS left_behind_cents, ${leftBehindTaxSql('s')} AS left_behind_tax_cents, s.source AS details`,
     condition,
   );
@@ -237,6 +241,8 @@ function sharedFields(row: SharedRow, details: JsonRecord, discountCents: number
   const isAfterDiscount = subtotalCents + taxCents === totalCents;
   const debtClearedCents = isReturn ? clearedDebtCents({ metadata: details }) : 0;
   const { id, placed_at: placedAt, customer_name: customerName } = row;
+  const reason = isReturn ? firstText(details.reason) : null;
+  const cashierName = row.discounted_by ?? row.cashier_name;
   return {
     ...splitsOf(row),
     id,
@@ -255,7 +261,7 @@ function sharedFields(row: SharedRow, details: JsonRecord, discountCents: number
     synced: row.synced === 1,
     ...(row.tickets && { tickets: row.tickets }),
     ...((isReturn || discountCents > 0) && {
-      concession: { id, placedAt, customerName, reason: isReturn ? firstText(details.reason) : null, debtClearedCents },
+      concession: { id, placedAt, customerName, cashierName, reason, debtClearedCents },
     }),
   };
 }

@@ -88,7 +88,7 @@ export const customers: Room = {
   views: {
     customer: `SELECT id AS key, phone, town, notes, address, email, is_active, credit_balance_cents, total_purchases_cents, total_visits
     FROM customers WHERE store_id = ?1 AND deleted_at IS NULL`,
-    ledger: `SELECT id AS key, customer_id, transaction_id, amount_cents, cheque_details ->> 'status' AS cheque
+    ledger: `SELECT id AS key, customer_id, transaction_id, amount_cents, recorded_by, cheque_details ->> 'status' AS cheque
     FROM credit_transactions WHERE store_id = ?1 AND deleted_at IS NULL`,
   },
   audit,

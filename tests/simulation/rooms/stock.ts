@@ -88,7 +88,7 @@ export const stock: Room = {
     JOIN products p ON p.id = b.product_id AND p.deleted_at IS NULL
     JOIN inventory_locations l ON l.id = b.location_id AND l.code = 'floor' AND l.store_id = ?1
     JOIN store_settings ss ON ss.store_id = ?1 AND ss.stock_authority = 'balances_v1'`,
-    movement: `SELECT id AS key, product_id, quantity_change FROM inventory_adjustments WHERE store_id = ?1`,
+    movement: `SELECT id AS key, product_id, quantity_change, adjusted_by FROM inventory_adjustments WHERE store_id = ?1`,
   },
   audit({ storeId, books, opening, closing, compare }) {
     for (const view of ['stock', 'floor']) {

@@ -9,7 +9,6 @@ import { withCapNotice } from './till-csv.ts';
 
 export interface Concession extends NonNullable<AnySale['concession']> {
   kind: 'Return' | 'Discount' | 'Agreed price' | 'Store credit';
-  cashierName: string;
   customerName: string;
   cents: number;
 }
@@ -21,7 +20,7 @@ const namesOf = (sale: { cashierName: string }, customerName: string | null) => 
 
 const concessionOf = (sale: AnySale, concession: NonNullable<AnySale['concession']>): Concession => ({
   ...concession,
-  ...namesOf(sale, concession.customerName),
+  ...namesOf(concession, concession.customerName),
   kind: sale.isReturn ? 'Return' : 'Discount',
   cents: sale.isReturn ? sale.returnCents : sale.discountCents,
 });

@@ -3,8 +3,10 @@ import { insertRow, upsertRows } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { setClock } from '#lib/time.ts';
 import { useTestDatabase } from '#tests/database.ts';
+import { listCommercialSales } from '../commercial-sales.ts';
 import { topStockHoldings } from '../offered.ts';
-import { withOtherSales } from './returns-discounts.ts';
+import { computeDayClose } from './day-close.ts';
+import { listConcessions, withOtherSales } from './returns-discounts.ts';
 import {
   bucketSalesByHour,
   listAgreedSales,
@@ -114,6 +116,17 @@ test('a sale that was paid with store credit is listed with its customer and sel
   expect(rows).toMatchObject([
     { id: 'with credit', kind: 'Store credit', customerName: 'Ama', cashierName: 'Kofi', cents: 300 },
   ]);
+});
+
+test('a discount is listed with who gave it, whoever packs the order', async () => {
+  for (const [id, first_name] of Object.entries({ kofi: 'Kofi', yaw: 'Yaw' }))
+    await insertRow('users', { id, first_name });
+  const order = { discount_cents: 100, cashier_id: 'yaw', buyer_payment_status: 'paid' } as const;
+  await addSale('order', 'rice', 900, order);
+  await insertRow('transactions', { id: 'order', store_id: 's', metadata: '{"cashier_id":"kofi"}' });
+  const sales = await listCommercialSales('s', DAY, DAY);
+  const rows = listConcessions(sales, computeDayClose(sales, 'Africa/Lagos', [DAY]));
+  expect(rows).toMatchObject([{ id: 'order', kind: 'Discount', cashierName: 'Kofi', cents: 100 }]);
 });
 
 test('a category is counted unit by unit, also where one sale holds several', async () => {
