@@ -3,8 +3,9 @@ import { firstText } from '#lib/values.ts';
 import { type Call, described, withAccount } from '../core/call.ts';
 import { pick, pickTyped, requireOneOf, requireText } from '../core/input.ts';
 import { conflict, invalid } from '../core/refusal.ts';
-import { create, remove, save } from '../core/rows.ts';
+import { create, remove } from '../core/rows.ts';
 import { wire } from '../core/wire.ts';
+import { saveOwnDetails } from '../members/names.ts';
 import { isPassword, setPassword, userWith } from './accounts.ts';
 import { profileCalls } from './calls.ts';
 import { judgeTry } from './guesses.ts';
@@ -28,15 +29,14 @@ export const profileRoutes = described(profileCalls, {
       if (holder && holder.id !== caller.userId) throw conflict(TAKEN[field]);
     }
     const username = firstText(body.username) ?? undefined;
-    save(cloud, 'users', { ...pickTyped(body, ['email', 'first_name', 'last_name']), username, id: caller.userId });
+    saveOwnDetails(cloud, caller.userId, { ...pickTyped(body, ['email', 'first_name', 'last_name']), username });
     return { token: accessToken(cloud, caller), user: userOf(call) };
   }),
 
   'POST /auth/complete-onboarding': withAccount((call) => {
     const { cloud, body, caller } = call;
     if (body.passcode || !cloud.db.get('user_passcodes', caller.userId)) settleFirstPasscode(call);
-    save(cloud, 'users', {
-      id: caller.userId,
+    saveOwnDetails(cloud, caller.userId, {
       first_name: requireText(body, 'firstName'),
       country_code: firstText(body.countryCode) ?? undefined,
       account_kind: requireOneOf(body, 'accountKind', wordsOf('users', 'account_kind')),

@@ -131,6 +131,16 @@ test('a business that adds somebody unasked makes her choose no outlet and holds
   expect(await reset()).toBe(409);
 });
 
+test('whoever takes another name is read about, and whoever keeps theirs is not', async () => {
+  const [akosua, manager] = [await cloud.signIn('akosua'), await cloud.signIn('kwabena')];
+  const told = async () =>
+    (await manager.succeed('GET', '/messages/inbox')).messages.map(({ subject }: { subject: string }) => subject);
+  await akosua.succeed('PATCH', '/auth/profile', { first_name: 'Akosua', last_name: 'Mensah', email: 'a@example.com' });
+  expect(await told()).toEqual([]);
+  await akosua.succeed('PATCH', '/auth/profile', { first_name: 'Kwabena', last_name: 'Owusu' });
+  expect(await told()).toEqual(['Akosua Mensah has another name now']);
+});
+
 test('whoever hired somebody corrects the form until others have given them more', async () => {
   const [manager, owner] = [await cloud.signIn('kwabena'), await cloud.signIn('abena')];
   const form = { id: newSyncUuid(), firstName: 'Efe', phone: '+233200000777', role: 'cashier' };

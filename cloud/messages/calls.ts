@@ -24,6 +24,7 @@ const message = record('Message', {
       'moved_twice',
       'joined_accounts',
       'other_phone',
+      'other_name',
       'given_credit',
       'lost_money',
       'deleted_sales',

@@ -12,8 +12,9 @@ import type { Actor } from '../members/access.ts';
 
 type Charged = Pick<Row<'charges'>, 'id' | 'store_id' | 'method' | 'amount_cents'>;
 
+/** Devices choose the ids of sales: one that holds a comma must not pass for the parts of another charge. */
 const signed = (cloud: Cloud, { id, store_id, method, amount_cents }: Charged, paidFor: string): string =>
-  signature(cloud, 'charge', [id, store_id, method, amount_cents, paidFor].join());
+  signature(cloud, 'charge', [id, store_id, method, amount_cents, paidFor].map(encodeURIComponent).join());
 
 /** Only for a charge that has succeeded. Where the till makes the sale, nothing but who asked for the money is known. */
 export const chargeProof = (cloud: Cloud, charge: Row<'charges'>): string =>

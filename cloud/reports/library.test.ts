@@ -123,9 +123,12 @@ test('damaged goods are lost once, when they are written off', async () => {
   const body = { product_id, quantity_base: 2, reason_type: 'damage' };
   await till.succeed('POST', `/stores/${till.storeId}/isolation/write-off`, body);
   expect(await lost()).toBe(2);
+  // What arrived there accounts for one of the two.
+  move(floorId(till.storeId), -3, 'damage', 'Floor removal (damage)');
+  expect(await lost()).toBe(5);
   // Nothing of it came into isolation.
   move(floorId(till.storeId), -7, 'damage', 'Floor removal (damage)');
-  expect(await lost()).toBe(9);
+  expect(await lost()).toBe(12);
   // Its sale never comes.
   const sold = {
     product_id,
@@ -135,7 +138,7 @@ test('damaged goods are lost once, when they are written off', async () => {
     reference_id: 'none',
   };
   moveDemoStock(cloud.cloud, floorId(till.storeId), sold);
-  expect(await lost()).toBe(13);
+  expect(await lost()).toBe(16);
 });
 
 test('what moved or was lost in a depot is not told of the outlet that counted it', async () => {

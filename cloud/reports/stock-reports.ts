@@ -152,11 +152,23 @@ const movementsOf = (scope: ReportScope, condition = 'TRUE', having = 'TRUE') =>
     reason: row.reason && stockReasonText(row.reason),
   }));
 
-/** The same goods came into isolation with it. What is only said to have gone there is lost. */
-const IS_ISOLATED = `(coalesce(m.reason, '') LIKE 'Floor removal (%' AND EXISTS (
-  SELECT 1 FROM inventory_adjustments there JOIN inventory_locations place ON place.id = there.location_id
-  WHERE there.product_id = m.product_id AND place.location_type = 'isolation' AND there.quantity_change = -m.quantity_change
-    AND abs(unixepoch(there.created_at) - unixepoch(m.created_at)) <= 60))`;
+const leftForIsolationSql = (m: string) => `coalesce(${m}.reason, '') LIKE 'Floor removal (%'`;
+
+const sameDaySql = (other: string) => `${other}.product_id = m.product_id AND ${other}.store_id = m.store_id
+  AND date(${other}.created_at) = date(m.created_at)`;
+
+/**
+ * The same goods came into isolation that day, as often as they had left for it by then. What is only said to have gone
+ * there is lost.
+ */
+const IS_ISOLATED = `(${leftForIsolationSql('m')} AND (
+  SELECT count(*) FROM inventory_adjustments earlier WHERE ${sameDaySql('earlier')}
+    AND ${leftForIsolationSql('earlier')} AND earlier.quantity_change = m.quantity_change
+    AND (earlier.created_at, earlier.id) <= (m.created_at, m.id)
+) <= (
+  SELECT count(*) FROM inventory_adjustments there JOIN inventory_locations place ON place.id = there.location_id
+  WHERE ${sameDaySql('there')} AND place.location_type = 'isolation'
+    AND there.reason LIKE 'Isolated from floor (%' AND there.quantity_change = -m.quantity_change))`;
 
 /** Whoever may change stock by hand can say so before the sale is here, which may never come. */
 const IS_OF_NO_SALE = `(m.reference_type IN ('sale', 'return')

@@ -12,6 +12,7 @@ import { save } from '../core/rows.ts';
 import { wire } from '../core/wire.ts';
 import { type Actor, actorOf, businessActorOf, can, outletMadeFor, requireRight } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet, entry, inBusiness } from '../members/entries.ts';
+import { tellOfEarlierStock } from '../sync/push/late-sales.ts';
 import { stockCalls } from './calls.ts';
 import {
   createWarehouse,
@@ -173,6 +174,7 @@ export const stockRoutes = described(stockCalls, {
         reference_type: reference_id && 'count',
         reference_id,
       });
+      tellOfEarlierStock(cloud, actor, movement);
       return {
         adjustment: wire(cloud.db, 'inventory_adjustments', movement),
         location_balance: {

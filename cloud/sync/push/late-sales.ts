@@ -16,7 +16,6 @@ import { type Actor, can, membershipOf } from '../../members/access.ts';
 import { displayName, othersInCharge } from '../../members/members.ts';
 import { tellOf } from '../../messages/send.ts';
 import { isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
-import { madeSinceMsOf } from './made-at.ts';
 import { type AuthoredOperation, type Operation, rowIdOf } from './operation.ts';
 
 const ORDERS = ['sales', 'orders', 'order_cancellations'];
@@ -181,30 +180,42 @@ export function tellOfVisitAtOnce({ cloud, actor: { store } }: AuthoredOperation
   });
 }
 
+/** Whether a device brings something of an earlier day, although it has been in touch since. */
+function isBroughtLate(cloud: Cloud, { id, timezone }: Row<'stores'>, time: string | null): boolean {
+  const madeMs = parseTimeMs(time) ?? Infinity;
+  // What had to wait keeps its rights, but the drawer of its day was counted without it all the same.
+  const sinceMs = lastSyncOf(cloud, id).madeAfterMs || firstSeenMs(cloud, id);
+  return madeMs < sinceMs && formatStoreDate(toIso(madeMs), timezone) !== formatStoreDate(toIso(sinceMs), timezone);
+}
+
+function tellAsEarlier(cloud: Cloud, store_id: string, by: string, line: string): void {
+  const deed = {
+    store_id,
+    by,
+    type: 'earlier_day',
+    subject: `Work of an earlier day, sent by ${displayName(cloud, by)}`,
+    body: 'These come from a till that had been in touch since and had not brought them, or on which nobody had signed in yet. They count on the day that they name, whose drawer, losses and pay may have been reckoned already. Please see whether they are right.',
+    line,
+  };
+  tellOf(cloud, deed, othersInCharge(cloud, store_id, by));
+}
+
 /**
  * The drawer of that day was counted without it, and today's is not expected to hold its cash. Sales Reps are paid by the
  * day on which they deliver, visit and bring in customers. `time` is when it counts.
  */
 export function tellOfEarlierDay(authored: AuthoredOperation, time: string | null): void {
   const { cloud, actor } = authored;
-  const { id: store_id, timezone } = actor.store;
-  const madeMs = parseTimeMs(time) ?? Infinity;
-  const heardMs = lastSyncOf(cloud, store_id).madeAfterMs;
-  if (heardMs > 0 && madeMs >= heardMs) return;
-  const sinceMs = madeSinceMsOf(cloud, authored, store_id) || firstSeenMs(cloud, store_id);
-  if (madeMs >= sinceMs || formatStoreDate(toIso(madeMs), timezone) === formatStoreDate(toIso(sinceMs), timezone))
-    return;
-  const line = lineOf(authored, time) ?? workLineOf(authored, time);
-  if (!line) return;
-  const deed = {
-    store_id,
-    by: actor.userId,
-    type: 'earlier_day',
-    subject: `Work of an earlier day, sent by ${displayName(cloud, actor.userId)}`,
-    body: 'These come from a till that had been in touch since and had not sent them, or on which nobody had signed in yet. They count on the day that they name, whose drawer and pay may have been reckoned already. Please see whether they are right.',
-    line,
-  };
-  tellOf(cloud, deed, othersInCharge(cloud, store_id, actor.userId));
+  const line = isBroughtLate(cloud, actor.store, time) && (lineOf(authored, time) ?? workLineOf(authored, time));
+  if (line) tellAsEarlier(cloud, actor.store.id, actor.userId, line);
+}
+
+/** The report of losses names goods on the day on which they were taken away, or missed by a count. */
+export function tellOfEarlierStock(cloud: Cloud, { store, userId }: Actor, change: Row<'inventory_adjustments'>): void {
+  const product = cloud.db.get('products', change.product_id);
+  if (!product || !isBroughtLate(cloud, store, change.created_at)) return;
+  const at = formatStoreDateTime(change.created_at, store.timezone);
+  tellAsEarlier(cloud, store.id, userId, `${at}: change of the stock of ${product.name}`);
 }
 
 /**

@@ -10,7 +10,15 @@ import {
 } from '#lib/trade/money/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { DEMO_PEOPLE, demoCustomerId, demoId, demoProductId, type TestTill, useTestCloud } from '#tests/cloud.ts';
+import {
+  DEMO_OUTLETS,
+  DEMO_PEOPLE,
+  demoCustomerId,
+  demoId,
+  demoProductId,
+  type TestTill,
+  useTestCloud,
+} from '#tests/cloud.ts';
 import { ledgerRow, movement, operation, RICE, returnOf, sale, saleOnAccount } from '../../testing/operations.ts';
 
 const cloud = useTestCloud({ holdsRequests: false });
@@ -386,6 +394,35 @@ test('who dates cash back to a day that is counted is read of, and a till that w
   await cashier.push(sold('back', days(5)));
   expect(await told()).toMatchObject([{ type: 'earlier_day' }]);
   expect((await cloud.row('sales', 'back')).total_cents).toBe(3200);
+});
+
+test('neither a row that had to wait before nor a change of stock is dated back unread', async () => {
+  const days = (count: number) => toIso(cloud.cloud.now() - count * DAY_MS);
+  const told = async () =>
+    (await manager.succeed('GET', `/messages/inbox?storeId=${manager.storeId}`)).messages.flatMap(
+      ({ body }: JsonRecord) => String(body).match(/(sale|change of) .*/g),
+    );
+  const { outbox_author_token } = await cashier.snapshot();
+  const { payload, ...sold } = sale('waited', 1, { created_at: days(0) });
+  const elsewhere = { ...payload, transaction: { ...payload.transaction, store_id: DEMO_OUTLETS.tafo.id } };
+  expect(await cashier.push({ ...sold, outbox_author_token, payload: elsewhere })).toMatchObject([{ retriable: true }]);
+  const taken = (at: string) => movement(-1, { adjustment_type: 'correction', timestamp: at });
+  await manager.snapshot();
+  await cloud.advanceClock(5 * DAY_MS);
+  [cashier, manager] = [
+    await cloud.signIn('akosua', 'adum', cashier.deviceId),
+    await cloud.signIn('kwabena', 'adum', manager.deviceId),
+  ];
+  // Its till was offline until now.
+  await manager.push(taken(days(4)));
+  expect(await told()).toEqual([]);
+  for (const till of [cashier, manager]) await till.pull();
+  await cashier.push({ ...sold, payload });
+  await manager.push(taken(days(0)), taken(days(4)));
+  expect(await told()).toEqual([
+    expect.stringMatching(/^change of the stock of /),
+    expect.stringMatching(/^sale #WAITED/),
+  ]);
 });
 
 const SPECS = { colour: 'red', sizes: ['S', 'M'], organic: false };

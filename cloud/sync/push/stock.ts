@@ -15,6 +15,7 @@ import { isTakenHome } from '../../sales/transactions.ts';
 import { floorId, type Location, requireLocation } from '../../stock/locations.ts';
 import { balanceAt, isLegacyOutlet, isRetired, moveStock } from '../../stock/movements.ts';
 import { workerOf } from './authors.ts';
+import { tellOfEarlierStock } from './late-sales.ts';
 import { noEarlierThanSent } from './made-at.ts';
 import {
   type AuthoredOperation,
@@ -187,6 +188,7 @@ export const inventory: EntityHandler = {
       created_at: movedAt(authored, count?.at ?? payload.timestamp),
     });
     const isRepeat = known?.reference_id === movement.reference_id;
+    if (!known && isOfSale(authored) === false) tellOfEarlierStock(cloud, actor, movement);
     const mayPack = mayDo(authored, FULFIL);
     // Two may have packed one order, whose goods are the same movement.
     if (movement.quantity_change < 0 && (!isRepeat || mayPack)) noteTaken(cloud, movement, mayPack);

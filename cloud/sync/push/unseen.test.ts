@@ -226,6 +226,27 @@ test('what was paid in part is all paid at the door', async () => {
   expect(drawer('order')).toEqual([[ago(0).slice(0, 10), 16_000]]);
 });
 
+test('the id of a sale is no part of the proof that another one was paid by card', async () => {
+  await cloud.configure({ wallet_outcomes: true });
+  const forged = `x,${cashier.storeId},card,3200,other`;
+  await cashier.push(sale(forged, 1, { ...AT_DOOR, ...AKUA }));
+  const wallet = { phone: '0244000001', channel: 'mtn', amount_cents: 1 };
+  const { registration_proof } = await cashier.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+  const paid = await cashier.succeed('POST', '/payments/direct-receive', {
+    ...wallet,
+    registration_proof,
+    sale_id: forged,
+  });
+  const { charge_proof } = await cashier.succeed('GET', `/payments/verify/${paid.payment_ref}`);
+  const other = sale('other', 1, {
+    payment_method: 'card',
+    payment_ref: `${paid.payment_ref},${cashier.storeId},mobile_money,1,x`,
+    metadata: { charge_proof: charge_proof.replace(/^1/, '3200') },
+  });
+  await cashier.push(other);
+  expect(drawer('other')).toEqual([[ago(0).slice(0, 10), 3200]]);
+});
+
 test("a rep's visit brings in what its rep has taken there, by wallet and card too", async () => {
   await cloud.configure({ wallet_outcomes: true });
   await rep.push(operation('agent_visits', { id: 'visit', agent_user_id: rep.userId, started_at: ago(1), ...AKUA }));

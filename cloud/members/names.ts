@@ -1,0 +1,28 @@
+import type { Cloud } from '../core/cloud.ts';
+import { save } from '../core/rows.ts';
+import type { Patch } from '../core/tables.ts';
+import { tellOf } from '../messages/send.ts';
+import { activeMemberships } from './access.ts';
+import { displayName, othersInCharge } from './members.ts';
+
+/**
+ * What people say of themselves. Reports and messages go by their names, those of earlier days too, so whoever takes
+ * another one is read about: it may be a colleague's.
+ */
+export function saveOwnDetails(cloud: Cloud, userId: string, details: Patch<'users'>): void {
+  const before = displayName(cloud, userId);
+  save(cloud, 'users', { ...details, id: userId });
+  const name = displayName(cloud, userId);
+  if (name === before) return;
+  for (const { store_id } of activeMemberships(cloud, userId)) {
+    const deed = {
+      store_id,
+      by: userId,
+      type: 'other_name',
+      subject: `${before} has another name now`,
+      body: 'All reports go by the new name, also those of earlier days. Please see whether it is right.',
+      line: `${before} is now called ${name}`,
+    };
+    tellOf(cloud, deed, othersInCharge(cloud, store_id, userId));
+  }
+}
