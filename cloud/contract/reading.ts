@@ -21,12 +21,14 @@ const readNumber =
     return type === 'integer' ? Math.round(number) : number;
   };
 
+/** Without the blanks around it: an id or a word that has some would pass for another one, and still be found by some. */
 function readText({ format, enum: choices, maxLength = MOST_TEXT }: JsonRecord): Read {
   return (value) => {
     if (typeof value !== 'string' || value.length > Number(maxLength)) return undefined;
-    if (format === 'date-time' && parseTimeMs(value) === null) return undefined;
-    if (format === 'date' && !isDay(value)) return undefined;
-    return Array.isArray(choices) && !choices.includes(value) ? undefined : value;
+    const text = value.trim();
+    if (format === 'date-time' && parseTimeMs(text) === null) return undefined;
+    if (format === 'date' && !isDay(text)) return undefined;
+    return Array.isArray(choices) && !choices.includes(text) ? undefined : text;
   };
 }
 

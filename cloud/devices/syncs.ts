@@ -1,7 +1,9 @@
 // How far each device had come with an outlet when it last spoke to the cloud.
 
+import { parseTimeMs } from '#lib/time.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
+import { findDevice } from './admission.ts';
 
 const idOf = (cloud: Cloud, storeId: string): string => `${cloud.deviceKey}:${storeId}`;
 
@@ -9,6 +11,14 @@ export function lastSyncOf(cloud: Cloud, storeId: string) {
   const { made_after_ms = 0, heard_ms = 0 } = cloud.db.get('device_syncs', idOf(cloud, storeId)) ?? {};
   return { madeAfterMs: made_after_ms, heardMs: heard_ms };
 }
+
+/** Nobody works offline on a till before their first sign-in there, which takes a network. A client may name no till. */
+export const firstSeenMs = (cloud: Cloud, storeId: string): number =>
+  parseTimeMs(findDevice(cloud, storeId, cloud.deviceKey ?? '')?.created_at) ?? cloud.now();
+
+/** What held before then, the device can't go by: it has heard better, or was not there yet. */
+export const heardSinceMs = (cloud: Cloud, storeId: string): number =>
+  lastSyncOf(cloud, storeId).heardMs || firstSeenMs(cloud, storeId);
 
 /**
  * A device sends all that it has before it asks for news, at `askedMs`, or says that an upload did not get through.

@@ -1,3 +1,4 @@
+import { parseTimeMs } from '#lib/time.ts';
 import { ENDED_WITH_DAY } from '#lib/trade/field/reasons.ts';
 import { VISIT_HAS_WORK_SQL } from '#lib/trade/field/work-sql.ts';
 import type { Right } from '#lib/trade/people/rights.ts';
@@ -27,6 +28,13 @@ export function fieldActorOf(call: Call, ...needs: Need[]): Actor {
 export const atFieldOutlet = entry(fieldActorOf);
 
 export const END_FIELDS = ['ended_at', 'end_latitude', 'end_longitude', ...enteredColumns('agent_visits')];
+
+/** No visit ends before it began: reps are paid by the month in which theirs have ended. */
+export const endingInOrder = (visit: Pick<Row<'agent_visits'>, 'started_at'> | undefined, change: JsonRecord) => {
+  const start = firstText(change.started_at, visit?.started_at);
+  const isBefore = (parseTimeMs(change.ended_at) ?? Infinity) < (parseTimeMs(start) ?? 0);
+  return isBefore ? { ...change, ended_at: start } : change;
+};
 
 /**
  * An ended visit keeps its end, and a second end may only add what the first lacked. But where the visit went with its

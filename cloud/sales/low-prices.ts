@@ -10,7 +10,7 @@ import { recordIn } from '../core/known-rows.ts';
 import { pricedBetween } from '../core/past-prices.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { lastSyncOf } from '../devices/syncs.ts';
+import { heardSinceMs } from '../devices/syncs.ts';
 import { membershipOf } from '../members/access.ts';
 import { heldBy } from '../members/past-rights.ts';
 import { hasSignedInOn } from '../members/sign-ins.ts';
@@ -26,7 +26,7 @@ function isApproved(cloud: Cloud, storeId: string, line: Line): boolean {
   if (line.price_source !== 'agreed' || !approver) return false;
   // They approve with their passcode, on the till that sells.
   if (!hasSignedInOn(cloud, cloud.deviceKey, approver.user_id, storeId)) return false;
-  const approvedMs = Math.max(parseTimeMs(line.agreed_approved_at) ?? Infinity, lastSyncOf(cloud, storeId).heardMs);
+  const approvedMs = Math.max(parseTimeMs(line.agreed_approved_at) ?? Infinity, heardSinceMs(cloud, storeId));
   const { rights } = heldBy(cloud, approver)(Math.min(approvedMs, cloud.now()));
   return rights.includes(ALL_RIGHTS) || rights.includes('agreed_prices:approve');
 }
@@ -53,7 +53,7 @@ const priceToday: PriceOf = (cloud, { store_id }, product, unit) => {
 function leastPriceOf(cloud: Cloud, sale: Transaction, product: Row<'products'>, unit?: Unit): number {
   const { store_id, price_book_id } = sale;
   const store = price_book_id ? cloud.db.get('stores', store_id) : undefined;
-  const times = [lastSyncOf(cloud, store_id).heardMs, cloud.now()] as const;
+  const times = [heardSinceMs(cloud, store_id), cloud.now()] as const;
   const isServed = unit && store && wasServedBy(cloud, store, sale, ...times);
   const entry = isServed && { price_book_id, product_id: product.id, uom_id: unit.uom_id };
   const ofBook = entry ? cloud.db.find('price_book_sell_options', entry) : undefined;
@@ -83,7 +83,7 @@ function chargeOf(cloud: Cloud, sale: Transaction, line: Line, priceOf: PriceOf)
 export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transaction): void {
   const lines = cloud.db.where('transaction_items', { transaction_id: sale.id, deleted_at: null });
   const code = firstText(recordIn(sale, 'metadata').coupon_code);
-  const percentOff = code ? couponPercentOf(cloud, store, code, sale, lastSyncOf(cloud, store.id).heardMs) : 0;
+  const percentOff = code ? couponPercentOf(cloud, store, code, sale, heardSinceMs(cloud, store.id)) : 0;
   // A line below nothing would hide what another was sold for.
   const listed = sumBy(lines, ({ unit_price_cents, quantity }) => Math.max(0, unit_price_cents * quantity));
   // The sale may come to a little less than its lines, each of which is rounded by itself.

@@ -220,7 +220,12 @@ test('the report of agreed prices names each line that was sold below what the o
   });
   await till.pull();
   await till.push(priced('at the price of yesterday', 3200));
-  expect(await named()).toHaveProperty('at the price of yesterday', [4000, null]);
+  const unheardOf = await cloud.signIn();
+  await unheardOf.push(priced('at the price of yesterday, from a new device', 3200));
+  expect(await named()).toMatchObject({
+    'at the price of yesterday': [4000, null],
+    'at the price of yesterday, from a new device': [4000, null],
+  });
 });
 
 test('an offer is no low price under the cap that the till knew, nor a fixed one that an earlier build held to none', async () => {

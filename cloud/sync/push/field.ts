@@ -4,7 +4,14 @@ import { withTimesHere } from '../../core/device-clock.ts';
 import { pick } from '../../core/input.ts';
 import { remove, save, survivorId } from '../../core/rows.ts';
 import { linkToVisit } from '../../field/awaited-visits.ts';
-import { END_FIELDS, endVisitWithItsDay, FORCE_END_RIGHTS, keepOneActiveVisit, lackedBy } from '../../field/visits.ts';
+import {
+  END_FIELDS,
+  endingInOrder,
+  endVisitWithItsDay,
+  FORCE_END_RIGHTS,
+  keepOneActiveVisit,
+  lackedBy,
+} from '../../field/visits.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import { tellOfEarlierDay, tellOfVisitAtOnce } from './late-sales.ts';
 import {
@@ -78,9 +85,9 @@ export const agent_visits: EntityHandler = {
     if (wasRemovedUnseen(authored, id)) return undefined;
     const customer_id = survivorId(cloud, firstText(payload.customer_id));
     const fields = known && known.status !== 'active' ? lackedBy(known, payload) : { ...payload, customer_id };
-    const visit = save(cloud, 'agent_visits', { ...fields, ...owner, id }, answerTo(authored));
+    const visit = save(cloud, 'agent_visits', { ...endingInOrder(known, fields), ...owner, id }, answerTo(authored));
     if (visit.started_at !== known?.started_at) tellOfEarlierDay(authored, visit.started_at);
-    if (visit.ended_at && !known?.ended_at) tellOfVisitAtOnce(authored, visit);
+    if (visit.ended_at && !known?.ended_at) tellOfVisitAtOnce(cloud, authored.actor.store, visit);
     linkToVisit(cloud, visit);
     keepOneActiveVisit(cloud, owner.store_id, owner.agent_user_id);
     endVisitWithItsDay(cloud, owner.store_id, owner.agent_user_id);

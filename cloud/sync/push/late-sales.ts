@@ -10,8 +10,7 @@ import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts
 import type { Cloud } from '../../core/cloud.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
-import { findDevice } from '../../devices/admission.ts';
-import { lastSyncOf } from '../../devices/syncs.ts';
+import { firstSeenMs, lastSyncOf } from '../../devices/syncs.ts';
 import { type Actor, can, membershipOf } from '../../members/access.ts';
 import { displayName, othersInCharge } from '../../members/members.ts';
 import { tellOf } from '../../messages/send.ts';
@@ -132,10 +131,6 @@ export function tellOfLateWork(authored: AuthoredOperation): void {
   if (line) tellAsLate(authored.cloud, authored.actor.store.id, authored.actor.userId, line);
 }
 
-/** Nobody works offline on a till before their first sign-in there, which takes a network. */
-const firstSeenMs = (cloud: Cloud, storeId: string): number =>
-  parseTimeMs(findDevice(cloud, storeId, cloud.deviceKey ?? '')?.created_at) ?? 0;
-
 /** What Sales Reps are paid by, besides what they sell. */
 function workOf(authored: AuthoredOperation): string | null {
   const { cloud, entityType, payload, actor } = authored;
@@ -162,7 +157,7 @@ const AT_ONCE = `SELECT 1 FROM agent_visits WHERE store_id = @store AND started_
   AND ended_at > @from AND agent_user_id = @rep AND id <> @id AND deleted_at IS NULL AND status <> 'cancelled'`;
 
 /** Sales Reps are paid by their visits, and a phone ends one before the next begins. Call with one that has ended. */
-export function tellOfVisitAtOnce({ cloud, actor: { store } }: AuthoredOperation, visit: Row<'agent_visits'>): void {
+export function tellOfVisitAtOnce(cloud: Cloud, store: Row<'stores'>, visit: Row<'agent_visits'>): void {
   const { id, agent_user_id: rep, started_at, ended_at } = visit;
   const [startMs, endMs] = [parseTimeMs(started_at) ?? 0, parseTimeMs(ended_at) ?? 0];
   const times = { from: startMs + OVERLAP_MS, until: endMs - OVERLAP_MS, dayBefore: startMs - DAY_MS };

@@ -396,6 +396,15 @@ test('who dates cash back to a day that is counted is read of, and a till that w
   expect((await cloud.row('sales', 'back')).total_cents).toBe(3200);
 });
 
+test('a client that names no device dates nothing back unread', async () => {
+  const { phone, passcode } = DEMO_PEOPLE.akosua;
+  const { token } = await cloud.succeed('POST', '/auth/login-passcode', { phone, passcode, storeId: cashier.storeId });
+  const headers = { Authorization: `Bearer ${token}`, 'X-Store-Id': cashier.storeId };
+  await cloud.succeed('POST', '/sync/push', { operations: [sale('back', 1, { created_at: AT })] }, headers);
+  const { messages } = await manager.succeed('GET', `/messages/inbox?storeId=${manager.storeId}`);
+  expect(messages).toMatchObject([{ type: 'earlier_day' }]);
+});
+
 test('neither a row that had to wait before nor a change of stock is dated back unread', async () => {
   const days = (count: number) => toIso(cloud.cloud.now() - count * DAY_MS);
   const told = async () =>

@@ -226,6 +226,23 @@ test('what was paid in part is all paid at the door', async () => {
   expect(drawer('order')).toEqual([[ago(0).slice(0, 10), 16_000]]);
 });
 
+test('goods that were taken home are paid for, whatever blanks stand around a word', async () => {
+  const words = ['pending', 'pending ', ' pending', 'pending\n'];
+  await cashier.push(
+    ...words.map((payment_status) => sale(`by ${JSON.stringify(payment_status)}`, 1, { payment_status })),
+  );
+  expect(words.map((word) => drawer(`by ${JSON.stringify(word)}`).map(([, cents]) => cents))).toEqual(
+    words.map(() => [3200]),
+  );
+});
+
+test('a card payment pays for one sale, however its reference is written', async () => {
+  const payment_ref = await cloud.approveCharge('card', 3200);
+  const by = (id: string, ref: string) => sale(id, 1, { payment_method: 'card', payment_ref: ref });
+  await cashier.push(by('first', ` ${payment_ref}`), by('second', payment_ref), by('third', `${payment_ref} `));
+  expect(['first', 'second', 'third'].map((id) => drawer(id).length)).toEqual([0, 1, 1]);
+});
+
 test('the id of a sale is no part of the proof that another one was paid by card', async () => {
   await cloud.configure({ wallet_outcomes: true });
   const forged = `x,${cashier.storeId},card,3200,other`;
@@ -673,6 +690,20 @@ test('who runs the outlet reads of visits that a rep can only have made up', asy
   await rep.push(visit(3, 2), visit(2, 1));
   expect(await messages()).toEqual([]);
   await rep.push(visit(1.5, 0.5));
+  expect(await messages()).toMatchObject([{ type: 'visits_at_once' }]);
+});
+
+test('a visit that is ended by the call lies between its beginning and now, and beside no other', async () => {
+  const end = async (id: string, from: number, ended_at?: string) => {
+    await rep.push(operation('agent_visits', { id, agent_user_id: rep.userId, started_at: ago(from), ...AKUA }));
+    return (await rep.succeed('POST', `/stores/${rep.storeId}/agent-visits/${id}/end`, { ended_at })).data;
+  };
+  const paid = await end('paid for last month', 3, ago(900));
+  expect(paid.ended_at).toBe(paid.started_at);
+  await end('first', 2, ago(1));
+  await end('second', 0.5);
+  expect(await messages()).toEqual([]);
+  await end('third', 1.5);
   expect(await messages()).toMatchObject([{ type: 'visits_at_once' }]);
 });
 
