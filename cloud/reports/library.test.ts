@@ -139,6 +139,8 @@ test('damaged goods are lost once, when they are written off', async () => {
   };
   moveDemoStock(cloud.cloud, floorId(till.storeId), sold);
   expect(await lost()).toBe(16);
+  moveDemoStock(cloud.cloud, floorId(till.storeId), { ...sold, reference_type: 'void' });
+  expect(await lost()).toBe(20);
 });
 
 test('what moved or was lost in a depot is not told of the outlet that counted it', async () => {

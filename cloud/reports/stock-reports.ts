@@ -171,7 +171,7 @@ const IS_ISOLATED = `(${leftForIsolationSql('m')} AND (
     AND there.reason LIKE 'Isolated from floor (%' AND there.quantity_change = -m.quantity_change))`;
 
 /** Whoever may change stock by hand can say so before the sale is here, which may never come. */
-const IS_OF_NO_SALE = `(m.reference_type IN ('sale', 'return')
+const IS_OF_NO_SALE = `(m.reference_type IN ('sale', 'return', 'void')
   AND NOT EXISTS (SELECT 1 FROM transactions sale WHERE sale.id = m.reference_id))`;
 
 /**
@@ -179,7 +179,7 @@ const IS_OF_NO_SALE = `(m.reference_type IN ('sale', 'return')
  * is called off loses none.
  */
 export const IS_LOSS = `(m.reference_type = 'count' OR m.adjustment_type IN ${LOSSES.list} OR ${IS_OF_NO_SALE})
-  AND m.reference_type IS NOT 'void' AND NOT ${IS_ISOLATED}`;
+  AND (m.reference_type IS NOT 'void' OR ${IS_OF_NO_SALE}) AND NOT ${IS_ISOLATED}`;
 
 const costSql = (line: string) => `(SELECT round(total(${line}))
   FROM shipment_lines l LEFT JOIN products p ON p.id = l.product_id WHERE l.shipment_id = t.id) AS cost`;

@@ -144,9 +144,10 @@ test('what a void gives too much is taken back, however late its row comes', asy
 test('what is taken by hand and names no sale stands as a correction', async () => {
   const taken = (reference_id?: string) =>
     movement(-5, { adjustment_type: 'sale', ...(reference_id && { reference_type: 'sale', reference_id }) });
-  await manager.push(taken(), sale('sold', 5), taken('sold'));
+  const damaged = movement(-5, { adjustment_type: 'DAMAGE' });
+  await manager.push(taken(), sale('sold', 5), taken('sold'), damaged);
   const moved = await cloud.rows('inventory_adjustments', { product_id: RICE, quantity_change: -5 });
-  expect(moved.slice(-2).map((row) => row.adjustment_type)).toEqual(['correction', 'sale']);
+  expect(moved.slice(-3).map((row) => row.adjustment_type)).toEqual(['correction', 'sale', 'damage']);
 });
 
 test('a void that says nothing of its money leaves what customers have paid besides in the drawer', async () => {

@@ -408,8 +408,8 @@ test('a client that names no device dates nothing back unread', async () => {
 test('neither a row that had to wait before nor a change of stock is dated back unread', async () => {
   const days = (count: number) => toIso(cloud.cloud.now() - count * DAY_MS);
   const told = async () =>
-    (await manager.succeed('GET', `/messages/inbox?storeId=${manager.storeId}`)).messages.flatMap(
-      ({ body }: JsonRecord) => String(body).match(/(sale|change of) .*/g),
+    (await (await cloud.signIn('abena')).succeed('GET', '/messages/inbox')).messages.flatMap(({ body }: JsonRecord) =>
+      String(body).match(/(sale|change of) .*/g),
     );
   const { outbox_author_token } = await cashier.snapshot();
   const { payload, ...sold } = sale('waited', 1, { created_at: days(0) });

@@ -1,7 +1,7 @@
 import { withoutDust } from '#lib/quantity.ts';
 import { LOSSES } from '#lib/trade/goods/movement-kinds.ts';
 import { readStockCount } from '#lib/trade/goods/stock-count.ts';
-import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
+import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import type { Filter } from '../../core/database.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import { pick, requireNumber, requireText } from '../../core/input.ts';
@@ -42,6 +42,9 @@ const VOID: NeededRight = ['void sales', 'sales:void'];
 
 const OF_SALE = ['sale', 'return', 'void'];
 
+/** Reports go by these words as they are stored. */
+const causedBy = ({ payload }: AuthoredOperation): string => statusWord(payload.reference_type);
+
 const isCount = ({ payload }: AuthoredOperation): boolean => readStockCount(payload.metadata) !== null;
 
 const productIdOf = ({ entityId, payload }: AuthoredOperation): string =>
@@ -64,7 +67,7 @@ function isOfSale(authored: AuthoredOperation): boolean | null {
 function findSaleOf(authored: AuthoredOperation): boolean | null {
   const { cloud, actor, payload } = authored;
   const referenceId = firstText(payload.reference_id);
-  const isNamed = OF_SALE.includes(String(payload.reference_type)) || cloud.db.get('transactions', referenceId);
+  const isNamed = OF_SALE.includes(causedBy(authored)) || cloud.db.get('transactions', referenceId);
   if (isCount(authored) || !referenceId || !isNamed) return false;
   const product = cloud.db.get('products', productIdOf(authored));
   const isOnShelf = product?.merchant_id === actor.store.merchant_id;
@@ -89,8 +92,9 @@ const SHIPPED = /^(transfer|consignment|isolation)/;
 function causeOf(authored: AuthoredOperation) {
   const { payload, actor } = authored;
   const adjusted_by = workerOf(authored, payload.adjusted_by);
-  const cause: JsonRecord = { ...pick(payload, ['reference_type', 'reference_id']), adjusted_by };
-  const adjustment_type = firstText(payload.adjustment_type) ?? 'manual';
+  const reference_type = causedBy(authored) || undefined;
+  const cause: JsonRecord = { ...pick(payload, ['reference_id']), reference_type, adjusted_by };
+  const adjustment_type = statusWord(payload.adjustment_type) || 'manual';
   if (isOfSale(authored) !== false) return { ...cause, adjustment_type };
   const isOwn = (word: unknown) => !OF_SALE.includes(String(word)) && !SHIPPED.test(String(word));
   return {
@@ -114,7 +118,7 @@ function mayMoveAt(authored: AuthoredOperation, { id, location_type, assigned_us
   const hasMoved = (cause: Filter<'inventory_adjustments'>) =>
     cloud.db.find('inventory_adjustments', { ...cause, location_id: id }) !== undefined;
   if (location_type === 'warehouse') return !isTakenHome(cloud, saleId) || hasMoved({ reference_id: saleId });
-  if (location_type === 'isolation') return payload.reference_type === 'return';
+  if (location_type === 'isolation') return causedBy(authored) === 'return';
   if (location_type !== 'agent_bag') return true;
   const isSellers = [actor.userId, cloud.db.get('sales', saleId)?.cashier_id].includes(assigned_user_id ?? '');
   return isSellers || hasMoved(changeOf(authored) < 0 ? { adjusted_by: actor.userId } : { reference_id: saleId });
@@ -163,7 +167,7 @@ export const inventory: EntityHandler = {
     const product = cloud.db.get('products', product_id);
     if (product && product.merchant_id !== store.merchant_id) {
       // Its sale is kept without the product, and so has taken nothing off a shelf.
-      if (OF_SALE.includes(String(payload.reference_type))) return undefined;
+      if (OF_SALE.includes(causedBy(authored))) return undefined;
       throw notAllowed("move another business's goods");
     }
     const named = cloud.db.get('inventory_locations', firstText(payload.location_id));
