@@ -45,6 +45,24 @@ test('a sale stands as its customer was asked to pay it, until that payment is p
   await finishSale(page);
 });
 
+test('the register says when the customer of a paused sale has paid', async () => {
+  await shop.cloud.configure({ wallet_outcomes: true });
+  const page = await shop.openRegister('kwabena');
+  await addToCart(page, RICE);
+  await openPayment(page);
+  await chooseTender(page, 'Mobile Money');
+  await page.getByRole('textbox', { name: 'MoMo number' }).fill('0244000000');
+  await press(page, 'Prompt customer');
+  await press(page, 'Serve the next customer');
+  await sees(page, '1 paused');
+  await shop.cloud.advanceClock(4000);
+  await sees(page, /1 paid/);
+  await press(page, 'Paused sales, 1');
+  await page.getByRole('button', { name: /^Resume/ }).click();
+  await press(page, 'Finish sale');
+  await finishSale(page);
+});
+
 test('two people take one customer’s money: what each was asked for is recorded, and nothing twice unasked', async () => {
   const [page, colleague] = [await shop.openAs('kwabena', '/serve'), await shop.openAs('abena')];
   const balanceOf = async (name: string) => (await shop.cloud.rows('customers', { name }))[0].credit_balance_cents;

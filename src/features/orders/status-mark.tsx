@@ -1,10 +1,10 @@
 import type { CSSProperties } from 'react';
 import { firstText } from '#lib/values.ts';
 import {
-  FULFILLMENT_VISUALS,
   type FulfillmentVisualKey,
   fulfillmentStatusLabel,
   resolveFulfillmentVisualKey,
+  visualOf,
 } from '#services/sales/fulfillment/stages/status-words.ts';
 import { cx, Icon, Tooltip } from '#ui/index.ts';
 import styles from './status-mark.module.css';
@@ -20,6 +20,7 @@ const COLOURS: Record<FulfillmentVisualKey, string> = {
   delivered: 'var(--success)',
   closed: 'var(--success)',
   cancelled: 'var(--danger)',
+  returned: 'var(--neutral)',
   others: 'var(--neutral)',
 };
 
@@ -42,7 +43,7 @@ export function FulfillmentStatusMark({
 }: FulfillmentStatusMarkProps) {
   const status = props.statusKey || props.status;
   const key = resolveFulfillmentVisualKey(status);
-  const { icon, hint } = FULFILLMENT_VISUALS[key];
+  const { icon, hint } = visualOf(key);
   const text = firstText(props.label) ?? fulfillmentStatusLabel(status);
   return (
     <Tooltip text={hint}>

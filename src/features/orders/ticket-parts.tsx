@@ -7,6 +7,7 @@ import { soldUnit } from '#lib/trade/goods/unit-name.ts';
 import { suppliedLines } from '#lib/trade/orders/short-supply.ts';
 import { dotted } from '#lib/values.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
+import { standingOf } from '#services/sales/fulfillment/stages/status-words.ts';
 import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
 import { IconButton, ListRow, MetaTitle, ModalCloseButton, Row, Section, Stack, Text } from '#ui/index.ts';
 import { formatLineQuantityWithUnit, formatQuantityNumber } from './line-quantity.ts';
@@ -19,6 +20,7 @@ export interface TicketFacts {
     id: string;
     storeId: string;
     fulfillmentStatus: string | null;
+    paymentStatus: string;
     displayStatusKey: string;
     displayStatusLabel: string;
     quantityTotal: number;
@@ -73,7 +75,7 @@ export function TicketHead({
       <Row wrap>
         <FulfillmentStatusMark
           status={order.fulfillmentStatus}
-          statusKey={order.displayStatusKey}
+          statusKey={standingOf(order.displayStatusKey, order.paymentStatus)}
           label={order.displayStatusLabel}
         />
         <Text variant="sm" tone="muted">

@@ -42,13 +42,13 @@ function Screen({ seen }: { seen: Seen }) {
   return null;
 }
 
-async function openReport(held: string[], loading = false) {
+async function openReport(held: string[], loading = false, params: Route['params'] = {}) {
   Object.assign(access, { held, loading });
   await openOutlet('A');
   const loads: PromiseWithResolvers<string>[] = [];
   const seen = { loads } as Seen;
   const root = createRoot(document.createElement('div'));
-  const route = { pathname: '/sales-by-hour' } as Route;
+  const route = { pathname: '/sales-by-hour', params } as Route;
   await act(async () =>
     root.render(
       <RouteContext value={route}>
@@ -91,6 +91,13 @@ test.for([
   const { loads, report } = await openReport(held, loading);
   expect([loads.length > 0, replace.mock.calls.length > 0, report.gate.canExport]).toEqual([reads, sentBack, false]);
   expect(JSON.stringify(usePermissionDeniedStore.getState()).includes('open this report')).toBe(sentBack);
+});
+
+test('a link from another report keeps its days', async () => {
+  const link = { preset: 'thisMonth', openedAt: '1' };
+  expect((await openReport(['view_sales'], false, link)).report.preset).toBe('thisMonth');
+  const day = { ...link, from: '2026-03-09', to: '2026-03-09' };
+  expect((await openReport(['view_sales'], false, day)).range.dates).toEqual(['2026-03-09']);
 });
 
 test('a day that is over can be read, until a period is chosen again', async () => {

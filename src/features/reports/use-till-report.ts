@@ -4,7 +4,7 @@ import type { LocalDb } from '#db/types.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { useRoute, useSafeBackHandler } from '#features/shell/navigation.tsx';
-import type { TillBusinessRange } from '#lib/calendar/index.ts';
+import { businessRangeOf, type TillBusinessRange } from '#lib/calendar/index.ts';
 import { nowIso } from '#lib/time.ts';
 import { TILL_REPORTS } from '#lib/trade/till-reports.ts';
 import type { PermissionKey } from '#services/auth/permissions/role-table.ts';
@@ -14,6 +14,7 @@ import { countPendingSync } from '#services/reports/pending-sync.ts';
 import { reportExportService } from '#services/reports/report-export.ts';
 import { type PageHeaderExportMenu, showSuccessToast, showWarningToast, useAction, useThemeStore } from '#ui/index.ts';
 import type { QuickDateId } from './frame/date-presets.ts';
+import { useLinkedPeriod } from './frame/linked-period.ts';
 import { reportAt } from './hub/hub-entries.ts';
 import { REPORTS_HUB, useTillDatePreset, useTillReportDenial, useTillReportGate } from './use-till-report-gate.ts';
 
@@ -79,6 +80,15 @@ export function useTillReport<Data>(settings: TillReportSettings<Data>) {
   const timezone = useStoreTimezone(storeId);
   const [preset, setPreset] = useState(settings.preset ?? 'today');
   const [picked, setPicked] = useState<TillBusinessRange | null>(null);
+  const linked = useLinkedPeriod();
+  const [followed, setFollowed] = useState<typeof linked>(null);
+  if (settings.preset && followed !== linked) {
+    setFollowed(linked);
+    if (linked) {
+      setPreset(linked.preset);
+      setPicked(linked.from && linked.to ? businessRangeOf([linked.from, linked.to]) : null);
+    }
+  }
   const presetRange = useTillDatePreset(timezone, preset);
   const range = picked ?? presetRange;
 
@@ -150,6 +160,8 @@ export function useTillReport<Data>(settings: TillReportSettings<Data>) {
     /** In place of the preset. */
     picked,
     setPicked,
+    /** For a link to another report. */
+    period: { preset, from: picked?.start ?? null, to: picked?.end ?? null },
     gate,
     money: gate.money,
     mode,

@@ -49,6 +49,9 @@ test('says how much a pack needs of the stock', () => {
   expect(getPosSellOptionUnsupportedReason({ conversion_factor: 12 }, stock)).toBe(
     'Only 5 pieces in stock, need 12 for Box',
   );
+  expect(getPosSellOptionUnsupportedReason({ conversion_factor: 12 }, { ...stock, isWhatIsLeft: true })).toBe(
+    'Only 5 pieces left, need 12 for Box',
+  );
   expect(getPosSellOptionUnsupportedReason({ conversion_factor: 5 }, stock)).toBeNull();
 });
 

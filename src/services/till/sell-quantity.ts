@@ -82,6 +82,8 @@ export function getSellRuleSummary(unit: SellUnit): string | null {
 
 interface StockInWords {
   availableBaseQuantity?: number | null;
+  /** What the cart holds is taken off already. */
+  isWhatIsLeft?: boolean;
   unitDisplayName?: string | null;
   baseUnitLabel?: string | null;
 }
@@ -97,5 +99,5 @@ export function getPosSellOptionUnsupportedReason(unit: SellUnit, stock: StockIn
   const needed = formatSellQuantityValue(unit.is_fractional ? base : Math.ceil(base));
   const label = (firstText(stock.baseUnitLabel) ?? 'units').toLowerCase();
   const name = firstText(stock.unitDisplayName) ?? 'this unit';
-  return `Only ${formatSellQuantityValue(available)} ${label} in stock, need ${needed} for ${name}`;
+  return `Only ${formatSellQuantityValue(available)} ${label} ${stock.isWhatIsLeft ? 'left' : 'in stock'}, need ${needed} for ${name}`;
 }

@@ -27,6 +27,8 @@ export interface PageHeaderAction extends Look {
   disabled?: boolean;
   /** As for a `Button`. */
   needsNetwork?: boolean;
+  /** On a phone it stands in the page alone, as its `PhoneAction`. */
+  inPageOnPhone?: boolean;
 }
 
 export interface PageHeaderExportMenu {
@@ -103,10 +105,12 @@ export function PageHeaderActions(props: PageHeaderActionsProps) {
   const { exportMenu, extra, variant = 'chrome', moreAccessibilityLabel = 'More actions' } = props;
   const { isMobile } = useResponsive();
   const { isOnline } = useNetworkStatus();
-  const actions = (props.actions ?? []).map(({ needsNetwork, ...action }) => ({
-    ...action,
-    disabled: action.disabled || (needsNetwork && !isOnline),
-  }));
+  const actions = (props.actions ?? [])
+    .filter(({ inPageOnPhone }) => !(inPageOnPhone && isMobile))
+    .map(({ needsNetwork, inPageOnPhone: _, ...action }) => ({
+      ...action,
+      disabled: action.disabled || (needsNetwork && !isOnline),
+    }));
   const items = overflowItems(actions, exportMenu);
   if (items.length === 0 && !extra) return null;
 
@@ -144,7 +148,7 @@ export function PageHeaderActions(props: PageHeaderActionsProps) {
   );
 }
 
-/** What a page is opened for. A phone's header folds it away, so there it stands in the page as well. */
+/** What a page is opened for. A phone's header would fold it away, so there it stands in the page. */
 export function PhoneAction({ action }: { action: PageHeaderAction | false | undefined }) {
   const { isMobile } = useResponsive();
   if (!action || !isMobile) return null;

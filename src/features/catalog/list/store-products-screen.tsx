@@ -52,6 +52,7 @@ export function StoreProductsScreen() {
     key: 'add',
     label: 'Add product',
     icon: 'add',
+    inPageOnPhone: true,
     onPress: addProduct,
   };
   const [filtersOpen, setFiltersOpen] = useState(false);
@@ -147,7 +148,7 @@ export function StoreProductsScreen() {
         <LoadState of={list} shape="table">
           {({ items, totalMatching }) => (
             <>
-              {items.length > 0 && <PhoneAction action={add} />}
+              {(items.length > 0 || view.isFiltered) && <PhoneAction action={add} />}
               <StoreProductsTable
                 rows={items}
                 currency={knownCurrency(store?.currency_code)}

@@ -154,6 +154,7 @@ function Directory({ purpose, storeId, currencyCode, userId, book }: OpenDirecto
     label: 'Add customer',
     icon: 'add',
     primary: true,
+    inPageOnPhone: true,
     onPress: ui.openAddCustomerModal,
   };
   const actions: (PageHeaderAction | false)[] = [
@@ -214,7 +215,7 @@ function Directory({ purpose, storeId, currencyCode, userId, book }: OpenDirecto
                   />
                 ))}
             </HorizontalCarouselScrollView>
-            {customers.length > 0 && book.roleResolved && <PhoneAction action={add} />}
+            {(customers.length > 0 || isNarrowed) && book.roleResolved && <PhoneAction action={add} />}
             <CustomerTable
               rows={customers}
               currencyCode={currencyCode}

@@ -125,6 +125,7 @@ export function UsersScreen() {
       icon: 'person-add-outline',
       primary: true,
       needsNetwork: true,
+      inPageOnPhone: true,
       onPress: () => setSheet({ kind: 'add' }),
     });
   }

@@ -11,7 +11,7 @@ import { withPrintWindow } from '#platform/print-document.ts';
 import { prefersDigitalReceiptDelivery } from '#services/printing/capabilities.ts';
 import {
   type DeskOrder,
-  isOrderCalledOff,
+  isOrderUndone,
   orderOwing,
   orderStatusOf,
 } from '#services/sales/fulfillment/orders/order-desk.ts';
@@ -124,7 +124,10 @@ export function OrderPanel({ order, steps, corrections, busy, isUnasked, currenc
 
   const { owedCents } = orderOwing(order);
   const due =
-    stage !== 'delivered' && order.expectedDeliveryAt && `Due ${formatStoreDate(order.expectedDeliveryAt, timeZone)}`;
+    stage !== 'delivered' &&
+    !isOrderUndone(order) &&
+    order.expectedDeliveryAt &&
+    `Due ${formatStoreDate(order.expectedDeliveryAt, timeZone)}`;
   const delivered = order.deliveredAt && `Delivered ${formatStoreDateTime(order.deliveredAt, timeZone)}`;
   const batch = batchLabel(order);
   const rule = steps.length > 0 && corrections.length > 0 ? [{ key: 'rule', type: 'separator' } as const] : [];
@@ -205,7 +208,7 @@ export function OrderPanel({ order, steps, corrections, busy, isUnasked, currenc
         </>
       }
     >
-      {!stage && !isOrderCalledOff(order) && <Banner>{laterStageMessage(order.fulfillmentStatus)}</Banner>}
+      {!stage && !isOrderUndone(order) && <Banner>{laterStageMessage(order.fulfillmentStatus)}</Banner>}
       {order.notes && <Text as="p">{order.notes}</Text>}
       {order.items.map((item) => (
         <Line key={item.id} item={item} currency={currency} />

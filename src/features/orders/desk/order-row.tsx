@@ -9,6 +9,7 @@ import { isOrderCalledOff, orderOwing, orderStatusOf } from '#services/sales/ful
 import { fulfillmentStatusLabel } from '#services/sales/fulfillment/stages/status-words.ts';
 import { PART_PAID_MONEY_LABEL } from '#services/sales/part-paid.ts';
 import { suppliedCents, type WithLinkedDue } from '#services/sales/records/linked-money.ts';
+import { RETURNED_LABELS } from '#services/sales/records/money-status.ts';
 import { Avatar, Checkbox, ListRow, moneyFigure, Stage, Text } from '#ui/index.ts';
 import { SaleOriginBadge } from '../sale-origin-marks.tsx';
 import { batchLabel, customerTitle, displayStage, tenderLabel } from './order-words.ts';
@@ -36,9 +37,10 @@ export const OrdersQueueRow = memo((props: OrdersQueueRowProps) => {
   const stage = displayStage(order);
   // "On Account" alone reads as if it were still owed.
   const isPaidSince = stage && owedCents === 0 && PAID_LATER.includes(order.paymentMethod);
+  const money = (stage && RETURNED_LABELS.get(order.paymentStatus)) || (isPaidSince && 'Paid');
   const tender = tenderLabel(order);
   const when = dotted(formatStoreDate(order.createdAt, timeZone), batchLabel(order));
-  const about = dotted(tender, isPaidSince && 'Paid', when);
+  const about = dotted(tender, money, when);
   const owed =
     owedCents > 0 && dotted(partPaid && PART_PAID_MONEY_LABEL, `Owes ${formatCurrency(owedCents, currency)}`);
   const hint = owed && (

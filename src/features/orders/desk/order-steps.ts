@@ -14,7 +14,7 @@ type Step = MenuAction & { key: FulfillmentStage | 'ticket' | 'pay' | 'reassign'
 
 export function stepsOf(order: DeskOrder, mode: FulfilmentMode, viewer: OrderViewer, actions: OrderActions): Step[] {
   const stage = displayStage(order);
-  if (!stage || order.paymentStatus === 'refunded') return [];
+  if (!stage) return [];
   const before = (mark: FulfillmentStage) => !isAtOrPast(stage, mark);
   const step = (key: Step['key'], label: string, icon: Step['icon'], onPress: () => void): Step => ({
     key,

@@ -2,7 +2,7 @@ import { METHOD_NAMES } from '#lib/trade/money/payment-methods.ts';
 import { type FulfillmentStage, STAGE_ORDER } from '#lib/trade/orders/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { firstText } from '#lib/values.ts';
-import { isOrderCalledOff } from '#services/sales/fulfillment/orders/order-desk.ts';
+import { isOrderUndone } from '#services/sales/fulfillment/orders/order-desk.ts';
 import { stageOfStatus } from '#services/sales/fulfillment/orders/order-rows.ts';
 import { fulfillmentStatusLabel } from '#services/sales/fulfillment/stages/status-words.ts';
 import { methodLabel } from '#services/sales/payments/policy/methods.ts';
@@ -31,9 +31,9 @@ export const tenderLabel = ({ paymentMethod, totalCents, metadata }: SalesRecord
 export const paidByLabel = (tenders: readonly string[]): string =>
   tenders.map((word) => methodLabel(word)).join(' and ');
 
-/** Null for an order that was called off, and where only a later version knows how to go on. */
+/** Null for an order that was called off or came back whole, and where only a later version knows how to go on. */
 export const displayStage = (order: SalesRecord) =>
-  isOrderCalledOff(order) ? null : stageOfStatus(order.fulfillmentStatus);
+  isOrderUndone(order) ? null : stageOfStatus(order.fulfillmentStatus);
 
 export const customerTitle = (order: SalesRecord): string => firstText(order.customerName) ?? 'Walk-in Customer';
 

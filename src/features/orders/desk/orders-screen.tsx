@@ -3,7 +3,6 @@ import { OlderSalesNotice } from '#features/shared/older-sales-notice.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { useRouteParams } from '#features/shell/navigation.tsx';
-import { useOpenRegister } from '#features/till/use-open-register.ts';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { businessDateInTimezone } from '#lib/calendar/index.ts';
 import { nowMs } from '#lib/time.ts';
@@ -151,7 +150,6 @@ export function OrdersScreen() {
   );
 
   const title = useTabTitle();
-  const openRegister = useOpenRegister();
 
   const change = useCallback(
     (changes: Partial<OrderFilters>) => setFilters((filters) => ({ ...filters, ...changes })),
@@ -166,7 +164,7 @@ export function OrdersScreen() {
       icon="reader-outline"
       title="No orders yet"
       description="Sales for later delivery and online orders wait here."
-      {...openRegister}
+      {...(newOrder.start && { actionLabel: 'New order', onAction: newOrder.start })}
     />
   );
   const order = open.data;
@@ -207,7 +205,7 @@ export function OrdersScreen() {
             {wide && newOrder.start && (
               <Button size="chrome" variant="secondary" icon="add" title="New order" onPress={newOrder.start} />
             )}
-            <DeskMenu onNewOrder={wide ? undefined : newOrder.start} onExport={exportAll} />
+            <DeskMenu onNewOrder={wide || isMobile ? undefined : newOrder.start} onExport={exportAll} />
           </>
         }
         top={<StageFilters {...filtering} countAt={countAt} />}
@@ -217,12 +215,14 @@ export function OrdersScreen() {
       >
         <h1 className="sr">{title}</h1>
         <OlderSalesNotice from={from} />
+        {(rows.length > 0 || isFiltered) && (
+          <PhoneAction
+            action={newOrder.start && { key: 'new', label: 'New order', icon: 'add', onPress: newOrder.start }}
+          />
+        )}
         <LoadState of={desk} empty={nothing} isEmpty={() => rows.length === 0}>
           {({ hasOlder }) => (
             <Stack gap="sm">
-              <PhoneAction
-                action={newOrder.start && { key: 'new', label: 'New order', icon: 'add', onPress: newOrder.start }}
-              />
               <VirtualList surface label="Orders" rows={rows} renderRow={renderRow} />
               {hasOlder && (
                 <Button title="Show older orders" variant="secondary" className={styles.older} onPress={showOlder} />

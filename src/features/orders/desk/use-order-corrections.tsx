@@ -22,7 +22,7 @@ export function useOrderCorrections({ storeId, userId, role }: OrderViewer, curr
 
   function actionsOf(order: SalesRecord): MenuAction[] {
     const stage = displayStage(order);
-    if (!stage || order.paymentStatus === 'refunded') return [];
+    if (!stage) return [];
     const actions: (MenuAction | false)[] = [
       isEditablePosOrder(order, userId, role, can('orders', 'update')) && {
         key: 'edit',

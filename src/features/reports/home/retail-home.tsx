@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
-import { router } from '#features/shell/navigation.tsx';
+import { type Path, pathOf, router } from '#features/shell/navigation.tsx';
 import { mayOpen, titleOf } from '#features/shell/routing/pages.ts';
 import { useOpenRegister } from '#features/till/use-open-register.ts';
 import { numberText } from '#lib/quantity.ts';
@@ -24,6 +24,7 @@ import {
 } from '#ui/index.ts';
 import type { QuickDateId } from '../frame/date-presets.ts';
 import { DaySumsLine } from '../frame/day-sums-line.tsx';
+import { periodParams } from '../frame/linked-period.ts';
 import { DatePresets } from '../frame/report-controls.tsx';
 import { type OutletSales, useOutletSales } from '../use-outlet-sales.ts';
 import { type TillReportGate, useTillReportGate } from '../use-till-report-gate.ts';
@@ -37,6 +38,9 @@ const REPORTS = {
   icon: 'bar-chart-outline',
   onPress: () => router.push('/(tabs)/reports'),
 } as const;
+
+const openFor = (pathname: Path, preset: QuickDateId) =>
+  router.push(pathOf({ pathname, params: periodParams({ preset, from: null, to: null }) }));
 
 /** Where a day may begin for those who see no sales. */
 const OTHER_WORK = ['/inventory', '/bayloft', '/warehouse', '/orders', '/customers'] as const;
@@ -100,9 +104,18 @@ export function RetailHome() {
               />
               <DaySumsLine sums={book.sums} money={gate.money} whose={seesAll ? undefined : 'Your own sales'} />
             </Stack>
-            {book.preset === 'today' && book.sums.soldCents === 0 && openRegister && (
+            {book.preset === 'today' && (
               <Row>
-                <Button title={openRegister.actionLabel} onPress={openRegister.onAction} />
+                {book.sums.soldCents === 0 && openRegister && (
+                  <Button title={openRegister.actionLabel} onPress={openRegister.onAction} />
+                )}
+                {can('reports', 'view_sales') && (
+                  <Button
+                    variant="secondary"
+                    title={titleOf('/day-close')}
+                    onPress={() => openFor('/day-close', 'today')}
+                  />
+                )}
               </Row>
             )}
             <Grid min={420} gap={32} align="start">
@@ -112,7 +125,11 @@ export function RetailHome() {
                 money={gate.money}
               />
               {book.topProducts.length > 0 && (
-                <TopProducts products={book.topProducts} gate={gate} offersInsights={can('reports', 'view_sales')} />
+                <TopProducts
+                  products={book.topProducts}
+                  gate={gate}
+                  onInsights={can('reports', 'view_sales') && (() => openFor('/performance', preset))}
+                />
               )}
             </Grid>
           </Stack>
@@ -125,21 +142,17 @@ export function RetailHome() {
 function TopProducts({
   products,
   gate,
-  offersInsights,
+  onInsights,
 }: {
   products: OutletSales['topProducts'];
   gate: TillReportGate;
-  offersInsights: boolean;
+  onInsights: false | (() => void);
 }) {
   return (
     <Section
       title="Top products"
       hint="By quantity, before coupons"
-      action={
-        offersInsights && (
-          <Button size="sm" variant="ghost" title="Insights" onPress={() => router.push('/(tabs)/performance')} />
-        )
-      }
+      action={onInsights && <Button size="sm" variant="ghost" title="Insights" onPress={onInsights} />}
     >
       <Card padded={false}>
         {products.slice(0, TOP_PRODUCTS_SHOWN).map(({ id, name, sold, total_rev }) => (

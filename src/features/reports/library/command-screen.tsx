@@ -6,6 +6,7 @@ import type { ReportData } from '#services/reports/library/api.ts';
 import { buildPieCells, chartColorAt, StackedMixChart, TreemapChart } from '#ui/charts/index.ts';
 import { Card, Grid, Icon, ListRow, moneyFigure, Section, useThemeStore } from '#ui/index.ts';
 import type { KpiItem } from '../frame/kpi-row.tsx';
+import { periodParams } from '../frame/linked-period.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import styles from './library.module.css';
 import { numberOf, textOf } from './library-cells.ts';
@@ -163,7 +164,9 @@ export function MerchantCommandScreen() {
                   leading={icon && <Icon name={icon} />}
                   title={title}
                   showChevron
-                  onPress={() => router.push({ pathname: '/merchant/reports/[id]', params: { id } })}
+                  onPress={() =>
+                    router.push({ pathname: '/merchant/reports/[id]', params: { id, ...periodParams(report) } })
+                  }
                 />
               </Card>
             );

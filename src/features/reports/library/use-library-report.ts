@@ -20,22 +20,24 @@ import { readMerchantReportSavedView, writeMerchantReportSavedView } from '#serv
 import { reportExportService } from '#services/reports/report-export.ts';
 import { useAuthStore } from '#state/auth-store.ts';
 import { showSuccessToast, showWarningToast, useAction } from '#ui/index.ts';
+import { useLinkedPeriod } from '../frame/linked-period.ts';
 import type { OutletScope } from '../frame/outlet-scope.ts';
 import type { Rep } from './library-filters.tsx';
 import { isFieldReport } from './library-reports.ts';
 
 export type LibraryReportState = ReturnType<typeof useMerchantCcReport>;
 
-/** Starts from the saved view, and anew when the business, the user or the report changes. */
+/** Starts from the saved view and the period of the link that led here, and anew when the business, the user or the report changes. */
 function useReportView(merchantId: string | null, reportId: string) {
   const userId = useAuthStore((state) => state.user?.id);
   const owner = useMemo(
     () => (merchantId && userId ? { merchantId, userId, reportId } : null),
     [merchantId, userId, reportId],
   );
+  const linked = useLinkedPeriod();
   const restored = useMemo(
-    () => restoreReportView(reportId, owner && readMerchantReportSavedView(owner)),
-    [owner, reportId],
+    () => ({ ...restoreReportView(reportId, owner && readMerchantReportSavedView(owner)), ...linked }),
+    [owner, reportId, linked],
   );
   const [edited, setEdited] = useState({ restored, view: restored });
   const viewOf = (state: typeof edited) => (state.restored === restored ? state.view : restored);

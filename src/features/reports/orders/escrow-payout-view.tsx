@@ -24,6 +24,7 @@ import { buildEscrowPayoutCsv } from '#services/reports/orders/order-csv.ts';
 import { ORDER_REPORT_STATUS_OPTIONS } from '#services/reports/orders/statuses.ts';
 import { customerLabelOf, referenceOf } from '#services/reports/orders/ticket-words.ts';
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
+import { standingOf } from '#services/sales/fulfillment/stages/status-words.ts';
 import {
   Button,
   type Column,
@@ -103,7 +104,7 @@ const escrowColumns = ({ currency, timeZone }: Place): Column<OrderTicket>[] => 
     render: (row) => (
       <FulfillmentStatusMark
         status={row.fulfillmentStatus}
-        statusKey={row.displayStatusKey}
+        statusKey={standingOf(row.displayStatusKey, row.paymentStatus)}
         label={row.displayStatusLabel}
       />
     ),

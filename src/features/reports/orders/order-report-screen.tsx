@@ -22,12 +22,15 @@ const VIEWS = {
 interface OrderReportScreenProps {
   reportType: keyof typeof VIEWS;
   focusSaleId?: string;
-  day?: string;
+  period?: string;
+  /** A link that is followed again opens the view anew. */
+  openedAt?: string;
   list?: string;
   enableSalesPerspectives?: boolean;
 }
 
-function OrderReportScreen({ reportType, focusSaleId, day, list, enableSalesPerspectives }: OrderReportScreenProps) {
+function OrderReportScreen(props: OrderReportScreenProps) {
+  const { reportType, focusSaleId, period, list, openedAt, enableSalesPerspectives } = props;
   const storeId = useAuthStore((auth) => auth.selectedStore?.id);
   const userId = useAuthStore((auth) => auth.user?.id);
   const { can, role } = usePermission();
@@ -41,17 +44,17 @@ function OrderReportScreen({ reportType, focusSaleId, day, list, enableSalesPers
   };
   return (
     <View
-      key={`${storeId}:${userId}:${focusSaleId}:${day}:${list}`}
+      key={`${storeId}:${userId}:${focusSaleId}:${period}:${list}:${openedAt}`}
       scope={scope}
       focusSaleId={focusSaleId}
-      day={day}
+      period={period}
       list={list}
     />
   );
 }
 
 export const SalesRoute = () => (
-  <OrderReportScreen reportType="history" enableSalesPerspectives day={useRouteParams().day} />
+  <OrderReportScreen reportType="history" enableSalesPerspectives period={useRouteParams().day} />
 );
 
 export const OrderHistoryRoute = () => <OrderReportScreen reportType="history" focusSaleId={useRouteParams().saleId} />;
@@ -60,7 +63,10 @@ export const OutstandingRoute = () => <OrderReportScreen reportType="payment" />
 
 export const DeliveryScheduleRoute = () => <OrderReportScreen reportType="delivery" />;
 
-export const LineItemsRoute = () => <OrderReportScreen reportType="line_items" list={useRouteParams().list} />;
+export function LineItemsRoute() {
+  const { list, period, openedAt } = useRouteParams();
+  return <OrderReportScreen reportType="line_items" list={list} period={period} openedAt={openedAt} />;
+}
 
 export const EscrowHoldsRoute = () => (
   <EscrowViewGate>

@@ -21,6 +21,7 @@ import type { TicketSum } from '#services/reports/orders/ticket-sums.ts';
 import { customerLabelOf, methodLabelOf } from '#services/reports/orders/ticket-words.ts';
 import { isCancelledTicket, type OrderTicket } from '#services/reports/orders/tickets.ts';
 import { ticketsValueCents } from '#services/reports/orders/view-rows.ts';
+import { NOT_PAID_OUT } from '#services/reports/till/received.ts';
 import {
   filterBySaleOrigin,
   SALE_ORIGIN_FILTER_ACCESSIBILITY_LABEL,
@@ -138,7 +139,8 @@ export function SalesView(props: ViewProps) {
       ...offer('received'),
       label: 'Received',
       ...moneyFigure(ledgers && salesReceivedHeaderCents(counted, ledgers), currency),
-      hint: heldCents > 0 ? `of it held ${formatCurrency(heldCents, currency)}` : 'Cleared money on these tickets',
+      hint:
+        heldCents > 0 ? `${NOT_PAID_OUT}: ${formatCurrency(heldCents, currency)}` : 'Cleared money on these tickets',
       accessibilityLabel:
         moneyView === 'received' ? 'Received tickets, selected. Tap to show all tickets.' : 'Show received tickets',
     },
@@ -182,7 +184,16 @@ export function SalesView(props: ViewProps) {
         offersAllSales
         controls={controls}
         actions={[
-          { key: 'lines', label: 'Line items', icon: 'list-outline', onPress: () => router.push('/line-items-report') },
+          {
+            key: 'lines',
+            label: 'Line items',
+            icon: 'list-outline',
+            onPress: () =>
+              router.push({
+                pathname: '/line-items-report',
+                params: { period: report.preset, openedAt: String(nowMs()) },
+              }),
+          },
         ]}
         stats={
           <Stack gap="xs">

@@ -2,6 +2,7 @@
 import { dotted, firstText, statusWord } from '#lib/values.ts';
 import { isCancelledTicket, type OrderTicket } from '#services/reports/orders/tickets.ts';
 import { feeToCollectCents } from '#services/reports/orders/view-rows.ts';
+import { standingOf } from '#services/sales/fulfillment/stages/status-words.ts';
 import { COVERED_BY_CREDIT_LABEL } from '#services/sales/records/linked-money.ts';
 import type { Tone } from '#ui/index.ts';
 
@@ -32,6 +33,8 @@ export function salesPerspectivesTrailingMeta(row: OrderTicket): Standing {
 }
 
 export function deliveryStanding(row: OrderTicket): Standing {
+  if (standingOf(row.displayStatusKey, row.paymentStatus) === 'returned')
+    return { label: row.displayStatusLabel, tone: 'neutral' };
   if (!row.deliveryDateLocked && row.displayStatusKey !== 'delivered')
     return { label: 'Needs confirm', tone: 'warning' };
   if (row.shippingCents <= 0 || row.deliverySettlement === 'unset') return { label: 'Fee unset', tone: 'warning' };

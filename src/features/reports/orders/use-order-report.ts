@@ -4,7 +4,7 @@ import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { showWarningToast } from '#platform/toast.ts';
-import { isSingleDay, type OrderDatePreset, type OrderPeriod } from '#services/reports/orders/date-presets.ts';
+import { isOrderPeriod, type OrderDatePreset, type OrderPeriod } from '#services/reports/orders/date-presets.ts';
 import { matchesOrderFilters } from '#services/reports/orders/order-reports-service.ts';
 import type { OrderReportStatusKey } from '#services/reports/orders/statuses.ts';
 import { searchTextOf } from '#services/reports/orders/ticket-words.ts';
@@ -23,7 +23,7 @@ export interface ViewProps {
   /** Listed and opened, whatever the dates. */
   focusSaleId?: string;
   /** Shown first, in place of the view's own period. */
-  day?: string;
+  period?: string;
   /** Which of the view's lists it opens with. */
   list?: string;
 }
@@ -48,8 +48,8 @@ interface ViewRules {
 }
 
 /** The tickets of one view, and its filters. `rules` must be constants. */
-export function useOrderReport({ scope, focusSaleId, day }: ViewProps, rules: ViewRules) {
-  const [preset, setPreset] = useState<OrderPeriod>(isSingleDay(day) ? day : rules.defaultPreset);
+export function useOrderReport({ scope, focusSaleId, period }: ViewProps, rules: ViewRules) {
+  const [preset, setPreset] = useState<OrderPeriod>(isOrderPeriod(period) ? period : rules.defaultPreset);
   const focusId = normalizeSaleIdForMatch(focusSaleId);
   const { allToDeliver, owingOnly } = rules;
   const wanted = { focusSaleId: focusId, allToDeliver, owingOnly };

@@ -2,7 +2,7 @@ import type { LocalDb } from '#db/types.ts';
 import { ShortNote } from '#features/shared/short-note.tsx';
 import { PageName } from '#features/shell/page-name.tsx';
 import { titleOf } from '#features/shell/routing/pages.ts';
-import { businessRangeOf, formatBusinessDates } from '#lib/calendar/index.ts';
+import { businessRangeOf } from '#lib/calendar/index.ts';
 import { errorMessage } from '#lib/values.ts';
 import { showPrintResultFeedback } from '#services/printing/feedback.ts';
 import { runPrintOrOfferSetup } from '#services/printing/setup-prompt.ts';
@@ -13,21 +13,26 @@ import { reportExportService } from '#services/reports/report-export.ts';
 import {
   CASH_EXPECTED_NOTE,
   type CashDrawer,
+  cashToCountLine,
   DRAWER_NOTE,
   drawerLines,
   loadCashDrawer,
 } from '#services/reports/till/cash-drawer.ts';
 import { computeDayClose, sumsOfClose } from '#services/reports/till/day-close.ts';
-import { buildDayCloseHtml, buildDayCloseReceiptText } from '#services/reports/till/day-close-print.ts';
-import { loadReceived } from '#services/reports/till/received.ts';
+import {
+  buildDayCloseHtml,
+  buildDayCloseReceiptText,
+  SOLD_ON_ACCOUNT,
+} from '#services/reports/till/day-close-print.ts';
+import { loadReceived, NOT_PAID_OUT } from '#services/reports/till/received.ts';
 import { buildDayCloseCsv } from '#services/reports/till/till-csv.ts';
-import { Grid, KeyValueList, Row, Section, Stack, showWarningToast, Text, useAction } from '#ui/index.ts';
-import { SetFilterChip } from '../frame/report-controls.tsx';
+import { Grid, KeyValueList, Section, Stack, showWarningToast, Text, useAction } from '#ui/index.ts';
+import { periodParams } from '../frame/linked-period.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { CustomDates } from '../library/library-filters.tsx';
 import { useTillReport } from '../use-till-report.ts';
 import { NO_TOTALS, type Period, sumSales } from './day-totals.ts';
-import { basketText, formatCount, kpi } from './report-parts.tsx';
+import { basketText, formatCount, kpi, PickedDates } from './report-parts.tsx';
 import { tenderTable } from './tender-view.tsx';
 
 const TITLE = titleOf('/day-close');
@@ -74,18 +79,13 @@ export function DayCloseScreen() {
       () => reportExportService.exportPdf(fileName, page()).catch(tellFailure),
     ),
   );
+  const returnsAndDiscounts = <PageName of="/returns-discounts" params={() => periodParams(report.period)} />;
   const line = (label: string, cents: number, strong = false) => ({ label, value: money(cents), strong });
 
   return (
     <ReportFrame
       {...report.frame}
-      lead={
-        picked && (
-          <Row>
-            <SetFilterChip label={formatBusinessDates(picked.start, picked.end)} onClear={() => setPicked(null)} />
-          </Row>
-        )
-      }
+      lead={<PickedDates {...report} />}
       filtersSlot={
         <CustomDates
           from={picked?.start}
@@ -150,19 +150,22 @@ export function DayCloseScreen() {
             ]}
           />
           <Text as="p" variant="sm" tone="muted">
-            “Gross” is without tax. Agreed discounts stand under <PageName of="/returns-discounts" />.
+            “Gross” is without tax. Agreed discounts stand under {returnsAndDiscounts}.
           </Text>
         </Section>
         <Section title="Of these sales">
           <KeyValueList
             items={[
               line('Tax after returns', close.taxCents),
-              line('Credit extended', close.creditExtendedCents),
+              line(SOLD_ON_ACCOUNT, close.creditExtendedCents),
               line('Received', received.paidCents),
-              ...(received.heldCents > 0 ? [line('of it held', received.heldCents)] : []),
+              ...(received.heldCents > 0 ? [line(NOT_PAID_OUT, received.heldCents)] : []),
               line('Cash expected', close.cashExpectedCents),
             ]}
           />
+          <Text as="p" variant="sm" tone="muted" numeric>
+            {cashToCountLine(close.cashExpectedCents, drawer, money)}
+          </Text>
           <ShortNote
             title="Of these sales"
             text={`${CASH_EXPECTED_NOTE} “Received” is what the buyers have paid, less refunds, as on Sales.`}

@@ -2,15 +2,26 @@
 
 import { router } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
+import { formatBusinessDates } from '#lib/calendar/index.ts';
 import { numberText } from '#lib/quantity.ts';
 import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { sumBy } from '#lib/values.ts';
 import { sharePercent } from '#services/reports/till/breakdown-csv.ts';
 import type { StockOnHand } from '#services/reports/till/stock-reports.ts';
-import { type Column, Money } from '#ui/index.ts';
+import { type Column, Money, Row } from '#ui/index.ts';
 import type { KpiItem } from '../frame/kpi-row.tsx';
+import { SetFilterChip } from '../frame/report-controls.tsx';
+import type { useTillReport } from '../use-till-report.ts';
 
 const CHARTED_ROWS = 8;
+
+/** The days that stand in place of one of the four periods. */
+export const PickedDates = ({ picked, setPicked }: Pick<ReturnType<typeof useTillReport>, 'picked' | 'setPicked'>) =>
+  picked && (
+    <Row>
+      <SetFilterChip label={formatBusinessDates(picked.start, picked.end)} onClear={() => setPicked(null)} />
+    </Row>
+  );
 
 export const formatCount = (count: number): string => numberText(Math.round(count));
 

@@ -15,7 +15,7 @@ import { DATE_TIME_PX, ListRow } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';
 import { NO_TOTALS, sumSales } from './day-totals.ts';
-import { formatCount, kpi, moneyColumn } from './report-parts.tsx';
+import { formatCount, kpi, moneyColumn, PickedDates } from './report-parts.tsx';
 
 /** What is agreed under the till's “Discount” is looked for by that word. */
 const whatOf = ({ kind, reason }: Concession): string =>
@@ -54,6 +54,7 @@ export function ReturnsDiscountsScreen() {
   return (
     <ReportFrame
       {...report.frame}
+      lead={<PickedDates {...report} />}
       subtitle="This outlet · what was given back, taken off or paid with store credit, and by whom"
       notice={isCapped ? `${ROW_CAP_NOTICE} The figures hold all of the period.` : undefined}
       kpis={[

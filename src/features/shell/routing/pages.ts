@@ -83,7 +83,7 @@ const PAGES: Record<PageAddress, Page> = {
   '/customer-lookup': [rights.SEE_CUSTOMERS, 'Customers', '/customers'],
   '/customer/[id]': [rights.SEE_CUSTOMERS, 'Customer', '/customers'],
   '/customers': [rights.SEE_CUSTOMERS, 'Customers'],
-  '/day-close': ['the screen asks', 'Day close', '/reports'],
+  '/day-close': ['the screen asks', 'Day close'],
   '/debtors-report': ['the screen asks', 'Debtors', '/reports'],
   '/delivery-schedule-report': [rights.SEE_ORDERS, 'Delivery schedule', '/orders'],
   '/devices': 'leads on',

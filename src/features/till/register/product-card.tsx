@@ -2,6 +2,7 @@ import { memo, useCallback, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { formatCurrency } from '#lib/money.ts';
 import { resolvePosUnitPriceCents } from '#lib/trade/money/product-prices.ts';
+import { dotted } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { pendingLocalImagePath } from '#platform/images/image-paths.ts';
 import type { RegisterProduct } from '#services/till/register/product.ts';
@@ -72,22 +73,25 @@ interface StockLineProps {
   productName: string;
   text: string;
   low: boolean;
+  /** What the price buys. Beside a large price there is no room for it. */
+  unit: string | null;
   /** The list price, while a discount replaces it. */
   was: string | null;
   tabIndex?: number;
 }
 
 /** One line; when that cuts it short, a press shows all of it. */
-function StockLine({ productName, text, low, was, tabIndex }: StockLineProps) {
+function StockLine({ productName, text, low, unit, was, tabIndex }: StockLineProps) {
   const [watch, isCut] = useIsCut(`${was} ${text}`);
   return (
     <Pressable
       ref={watch}
       aria-label={`Stock for ${text}`}
       className={cx(styles.stock, low && styles.low, isCut && styles.cut)}
+      data-unit={unit ? `/ ${unit} · ` : undefined}
       disabled={!isCut}
       tabIndex={tabIndex}
-      onPress={() => showInfo(productName, text)}
+      onPress={() => showInfo(productName, dotted(unit && `Price for 1 ${unit}`, text))}
     >
       {was && <s>{was}</s>} {text}
     </Pressable>
@@ -183,7 +187,7 @@ export const ProductCard = memo(function ProductCard({
       />
       <ProductName name={name} onPress={() => actions.add(product)} />
       <div className={styles.foot}>
-        <p className={cx(styles.price, pricedUnit && styles.perUnit)}>
+        <p className={cx(styles.price, pricedUnit && styles.perUnit, stockText && styles.stocked)}>
           {price}
           {pricedUnit && <small>/ {pricedUnit}</small>}
         </p>
@@ -198,7 +202,14 @@ export const ProductCard = memo(function ProductCard({
           </Pressable>
         )}
         {stockText ? (
-          <StockLine productName={name} text={stockText} low={state.showLowStockStyle} was={was} tabIndex={tabIndex} />
+          <StockLine
+            productName={name}
+            text={stockText}
+            low={state.showLowStockStyle}
+            unit={pricedUnit}
+            was={was}
+            tabIndex={tabIndex}
+          />
         ) : (
           was && <s className={styles.stock}>{was}</s>
         )}

@@ -10,6 +10,9 @@ export type OrderPeriod = OrderDatePreset | `${number}-${number}-${number}`;
 
 export const isSingleDay = (period: unknown): period is Exclude<OrderPeriod, OrderDatePreset> => isCalendarDay(period);
 
+export const isOrderPeriod = (text: unknown): text is OrderPeriod =>
+  isSingleDay(text) || ORDER_DATE_PRESETS.some((preset) => preset === text);
+
 export const startOfDay = (date: Date | number): Date => new Date(new Date(date).setHours(0, 0, 0, 0));
 
 export const endOfDay = (date: Date | number): Date => new Date(new Date(date).setHours(23, 59, 59, 999));

@@ -13,6 +13,7 @@ import {
   normalizeDeliverySettlement,
 } from '#services/sales/fulfillment/delivery/delivery-fee.ts';
 import { fulfillmentModeFromSource, isImmediateTillHandover } from '#services/sales/fulfillment/delivery/handover.ts';
+import { fulfillmentStatusLabel, standingOf } from '#services/sales/fulfillment/stages/status-words.ts';
 import { creditAppliedCentsFromMetadata } from '#services/sales/part-paid.ts';
 import {
   moneyStatusLabelFor,
@@ -26,7 +27,7 @@ import {
 } from '#services/sales/records/sale-metadata.ts';
 import { originFromVisitId } from '#services/sales/sale-origin.ts';
 import { visitIdFromLedgerRow } from '#services/sales/visit-id.ts';
-import { type OrderReportStatusKey, orderReportStatusLabel } from './statuses.ts';
+import type { OrderReportStatusKey } from './statuses.ts';
 import type { OrderReportItem, StoredOrder } from './stored-rows.ts';
 
 const readsTrue = (value: unknown): boolean => String(value).toLowerCase() === 'true';
@@ -154,6 +155,7 @@ export function toOrderReportRow(row: StoredOrder, items: OrderReportItem[]) {
   const paymentStatus = paymentStatusOf(row);
   const fulfillmentStatus = stageOf(row, meta, paymentStatus);
   const statusKey = statusKeyOf(row, details, paymentStatus, fulfillmentStatus);
+  const standing = standingOf(statusKey, paymentStatus);
   const money = { ...moneyStateOf(row, paymentStatus), ...amountsOf(row, details, items) };
   const delivery = deliveryOf(row, meta);
   // A voided sale must not read like one that stands.
@@ -184,7 +186,7 @@ export function toOrderReportRow(row: StoredOrder, items: OrderReportItem[]) {
     /** As `displayStatusKey`, except that a sale handed over at the till keeps its own: filters match either. */
     statusKey,
     displayStatusKey: isTillSale ? ('others' as const) : statusKey,
-    displayStatusLabel: isTillSale ? 'Sale' : orderReportStatusLabel(statusKey),
+    displayStatusLabel: isTillSale && standing !== 'returned' ? 'Sale' : fulfillmentStatusLabel(standing),
     saleChannel: meta.saleChannel,
     sourceLabel: saleChannelLabel(meta.saleChannel),
     visitId,

@@ -24,8 +24,16 @@ export interface CashDrawer {
 export const DRAWER_NOTE =
   'Without the opening float, delivery fees and money paid out. All tills of this outlet, as last synced.';
 
-export const CASH_EXPECTED_NOTE =
-  'Count the drawer against “Cash to count”. “Cash expected” is only the cash sales that are paid in full, before refunds.';
+export const CASH_EXPECTED_NOTE = '“Cash expected” is only the cash sales that are paid in full, before refunds.';
+
+/** Leads from the one figure of the day's cash to the other. */
+export function cashToCountLine(expectedCents: number, { totalCents }: CashDrawer, money: (cents: number) => string) {
+  const other = totalCents - expectedCents;
+  const rest =
+    (other > 0 && ` + debts, part payments, other cash ${money(other)}`) ||
+    (other < 0 && ` − refunds, other cash ${money(-other)}`);
+  return `Cash expected ${money(expectedCents)}${rest || ''} = Cash to count ${money(totalCents)}`;
+}
 
 export const drawerLines = (drawer: CashDrawer) => [
   { label: 'Taken with sales', cents: drawer.salesCents },

@@ -1,7 +1,10 @@
 // The day close on paper: a page, and a slip for the receipt printer.
 import { html, htmlDocument } from '#lib/html.ts';
-import { CASH_EXPECTED_NOTE, type CashDrawer, DRAWER_NOTE, drawerLines } from './cash-drawer.ts';
+import { CASH_EXPECTED_NOTE, type CashDrawer, cashToCountLine, DRAWER_NOTE, drawerLines } from './cash-drawer.ts';
 import { type DayClose, formatTenderMethod } from './day-close.ts';
+
+/** In the words of a shop, what reports call credit extended. */
+export const SOLD_ON_ACCOUNT = 'Sold on account';
 
 type FormatMoney = (cents: number) => string;
 
@@ -14,7 +17,12 @@ const figuresOf = (close: DayClose, money: FormatMoney) => [
   { label: 'Tax after returns', slipLabel: 'Tax after ret.', value: money(close.taxCents) },
   { label: 'Tickets', value: String(close.txCount) },
   { label: 'Basket', value: money(close.basketCents) },
-  { label: 'Credit extended', slipLabel: 'Credit ext.', value: money(close.creditExtendedCents) },
+  {
+    label: 'Credit extended',
+    slipLabel: 'Credit ext.',
+    value: money(close.creditExtendedCents),
+    plainly: SOLD_ON_ACCOUNT,
+  },
   { label: 'Cash expected', value: money(close.cashExpectedCents) },
 ];
 
@@ -33,11 +41,12 @@ const STYLES = `body { font: 13px/1.45 system-ui, sans-serif; margin: 24px; font
   .total { font-weight: 700 }
   th:first-child, td:first-child { text-align: left }`;
 
-const drawerTable = (drawer: CashDrawer, money: FormatMoney) => html`<h2>Cash drawer</h2>
+const drawerTable = (close: DayClose, drawer: CashDrawer, money: FormatMoney) => html`<h2>Cash drawer</h2>
   <table><tbody>
     ${drawerLines(drawer).map(({ label, cents, isTotal }) => html`<tr class="${isTotal ? 'total' : ''}"><td>${label}</td><td>${money(cents)}</td></tr>`)}
   </tbody></table>
-  <p>${DRAWER_NOTE}</p><p>${CASH_EXPECTED_NOTE}</p>`;
+  <p>${DRAWER_NOTE}</p>
+  <p>${cashToCountLine(close.cashExpectedCents, drawer, money)}</p><p>${CASH_EXPECTED_NOTE}</p>`;
 
 export function buildDayCloseHtml(
   title: string,
@@ -46,7 +55,9 @@ export function buildDayCloseHtml(
   money: FormatMoney,
   drawer?: CashDrawer,
 ): string {
-  const cards = figuresOf(close, money).map(({ label, value }) => html`<div><dt>${label}</dt><dd>${value}</dd></div>`);
+  const cards = figuresOf(close, money).map(
+    ({ label, value, plainly }) => html`<div><dt>${label}</dt><dd>${value}</dd>${plainly}</div>`,
+  );
   const rows = close.tender.map(
     ({ method, cents, count }) =>
       html`<tr><td>${formatTenderMethod(method)}</td><td>${money(cents)}</td><td>${count}</td></tr>`,
@@ -58,7 +69,7 @@ export function buildDayCloseHtml(
       <thead><tr><th>Tender</th><th>Amount</th><th>Tickets</th></tr></thead>
       <tbody>${rows}</tbody>
     </table>
-    ${drawer && drawerTable(drawer, money)}`;
+    ${drawer && drawerTable(close, drawer, money)}`;
   return htmlDocument(title, STYLES, body);
 }
 
@@ -88,7 +99,7 @@ export function buildDayCloseReceiptText(
       ? [
           'CASH DRAWER',
           ...drawerLines(drawer).map(({ label, cents }) => slipLine(label, money(cents))),
-          CASH_EXPECTED_NOTE,
+          cashToCountLine(close.cashExpectedCents, drawer, money),
           RULE,
         ]
       : []),

@@ -3,6 +3,9 @@ import { loadSaleLinkedLedgerBySale } from '#services/sales/allocations/linked-l
 import { salesHeldHeaderCents, salesReceivedHeaderCents } from '../orders/ticket-money.ts';
 import { type AnySale, countedSales, type DayClose } from './day-close.ts';
 
+/** Money that a provider has taken for the shop, and still holds. */
+export const NOT_PAID_OUT = 'Not paid out to you yet';
+
 export interface Received {
   /** What the buyers have paid, less refunds, as the sales history has it. */
   paidCents: number;

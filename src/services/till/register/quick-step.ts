@@ -30,6 +30,7 @@ export function unitStockRefusal(product: StockedProduct, unit: Unit, lines: rea
   const available = getAvailableBaseQuantity(product.stock_quantity, lines, product.id);
   return getPosSellOptionUnsupportedReason(unit, {
     availableBaseQuantity: available,
+    isWhatIsLeft: (available ?? 0) < (product.stock_quantity ?? 0),
     unitDisplayName: unitName(unit),
     baseUnitLabel: resolveBaseUnitLabel(product, available ?? 0),
   });

@@ -6,7 +6,7 @@ import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
 import { plainAmount } from '#lib/money.ts';
 import { refundCents } from '#lib/trade/money/money-back.ts';
-import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
+import { UNDONE } from '#lib/trade/orders/called-off.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { readOpenOrder } from '../../allocations/open-orders.ts';
 import { readPaidBy } from '../../money-back/paid-by.ts';
@@ -27,14 +27,15 @@ import { salesService } from '../../records/sales-service.ts';
 import type { SalesRecord, SalesRecordQuery } from '../../records/types.ts';
 import { readShortRefund } from '../../returns/short-refund.ts';
 import { shouldRunSalesHealers } from '../../sync-capabilities.ts';
-import { fulfillmentStatusLabel } from '../stages/status-words.ts';
+import { fulfillmentStatusLabel, standingOf } from '../stages/status-words.ts';
 
-export const isOrderCalledOff = (order: SalesRecord): boolean =>
-  order.paymentStatus === 'cancelled' || CALLED_OFF.includes(order.fulfillmentStatus);
-
-/** A voided order keeps its last stage in the database. */
 export const orderStatusOf = (order: SalesRecord): string | null =>
-  isOrderCalledOff(order) ? 'cancelled' : order.fulfillmentStatus;
+  standingOf(order.fulfillmentStatus, order.paymentStatus);
+
+export const isOrderCalledOff = (order: SalesRecord): boolean => orderStatusOf(order) === 'cancelled';
+
+/** Nothing is left to be done for it, at whatever stage it was. */
+export const isOrderUndone = (order: SalesRecord): boolean => UNDONE.includes(orderStatusOf(order));
 
 /** Also of an order whose goods came back in part: what is left of its debt stands on the account. */
 export const orderOwing = (order: WithLinkedDue) => orderMoneyFigures(order, { settled: isOrderCalledOff(order) });

@@ -1,6 +1,7 @@
 // What a fulfilment status is called, and which of the marks stands for it.
 
 import { keyInWords } from '#lib/key-in-words.ts';
+import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { type ListedStage, listedStage, NOT_REQUIRED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { statusWord } from '#lib/values.ts';
 
@@ -24,18 +25,29 @@ export const FULFILLMENT_VISUALS = {
   others: { label: 'Other', hint: 'Other status', icon: 'ellipse' },
 } as const satisfies Record<ListedStage, object>;
 
-export type FulfillmentVisualKey = ListedStage;
+/** No stage, and no choice of a filter: what is shown of an order in place of the last one that it had reached. */
+const RETURNED = { label: 'Returned', hint: 'All of it came back', icon: 'arrow-undo' } as const;
+
+export type FulfillmentVisualKey = ListedStage | 'returned';
+
+export const visualOf = (key: FulfillmentVisualKey) => (key === 'returned' ? RETURNED : FULFILLMENT_VISUALS[key]);
+
+/** Where an order stands. One that was voided, or came back whole, keeps its last stage in the database. */
+export function standingOf(status: Status, paymentStatus: Status): string | null {
+  if ([status, paymentStatus].some(CALLED_OFF.includes)) return 'cancelled';
+  return statusWord(paymentStatus) === 'refunded' ? 'returned' : (status ?? null);
+}
 
 const wordOf = (status: Status): string => statusWord(status, 'placed').replaceAll('-', '_');
 
 /** A report gives the key itself. */
 const keyOf = (word: string): FulfillmentVisualKey | undefined =>
-  Object.hasOwn(FULFILLMENT_VISUALS, word) ? (word as FulfillmentVisualKey) : listedStage(word);
+  word === 'returned' || Object.hasOwn(FULFILLMENT_VISUALS, word) ? (word as FulfillmentVisualKey) : listedStage(word);
 
 export function fulfillmentStatusLabel(status: Status): string {
   const word = wordOf(status);
   const key = word === NOT_REQUIRED ? undefined : keyOf(word);
-  return key ? FULFILLMENT_VISUALS[key].label : keyInWords(word);
+  return key ? visualOf(key).label : keyInWords(word);
 }
 
 /** Why an order can't go on here, such as one that a newer till has put on hold. */
