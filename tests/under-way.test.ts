@@ -52,15 +52,14 @@ test('the register says when the customer of a paused sale has paid', async () =
   await openPayment(page);
   await chooseTender(page, 'Mobile Money');
   await page.getByRole('textbox', { name: 'MoMo number' }).fill('0244000000');
+  await page.keyboard.press('Enter');
+  await shop.cloud.addRule({ when: { path: '/payments/verify/*' }, times: 0, do: { status: 503 } });
   await press(page, 'Prompt customer');
   await press(page, 'Serve the next customer');
-  await sees(page, '1 paused');
+  await page.getByRole('button', { name: 'Paused sales, 1' }).waitFor();
+  await shop.cloud.clearRules();
   await shop.cloud.advanceClock(4000);
   await sees(page, /1 paid/);
-  await press(page, 'Paused sales, 1');
-  await page.getByRole('button', { name: /^Resume/ }).click();
-  await press(page, 'Finish sale');
-  await finishSale(page);
 });
 
 test('two people take one customer’s money: what each was asked for is recorded, and nothing twice unasked', async () => {

@@ -23,13 +23,14 @@ interface InventoryStatStripProps {
   place: string;
   inStock?: number;
   lowStock?: number;
+  outOfStock?: number;
   stockFilter: InventoryStockFilter;
   onToggleStock(status: 'in_stock' | 'low_stock'): void;
 }
 
 /** A figure that is not known yet is a dash. */
 export function InventoryStatStrip(props: InventoryStatStripProps) {
-  const { currencyCode, totalValueCents, place, inStock, lowStock, stockFilter, onToggleStock } = props;
+  const { currencyCode, totalValueCents, place, inStock, lowStock, outOfStock = 0, stockFilter, onToggleStock } = props;
   const seesCost = useSeesCost();
   const worth = totalValueCents === undefined ? { value: '—' } : moneyFigure(Math.round(totalValueCents), currencyCode);
   const filterCell = (key: 'in_stock' | 'low_stock', label: string, count: number | undefined) => ({
@@ -43,7 +44,11 @@ export function InventoryStatStrip(props: InventoryStatStripProps) {
       items={[
         ...(seesCost ? [{ label: 'Stock value', ...worth, hint: `At cost · ${place}` }] : []),
         filterCell('in_stock', 'In stock', inStock),
-        filterCell('low_stock', 'Low stock', lowStock),
+        // The menu counts both.
+        {
+          ...filterCell('low_stock', 'Low stock', lowStock),
+          hint: outOfStock > 0 && `${outOfStock} more out of stock`,
+        },
       ]}
     />
   );

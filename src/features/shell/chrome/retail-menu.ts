@@ -153,10 +153,10 @@ function tillSections(context: MenuContext): DrawerSection[] {
     link('store', 'storefront-outline', '/store'),
     hasJob && link('orders', 'reader-outline', '/orders', { badgeCount: attention.newOrders }),
     hasJob && link('sales', 'nav-sales', '/sales'),
-    can('reports', 'view_sales') && link('day-close', 'calculator-outline', '/day-close'),
     hasJob && link('customers', 'people-outline', '/customers'),
     mayOpen(COLLECTIONS_ROUTES.debts, can) && collections(attention),
     mayOpen('/inventory', can) && inventory(context),
+    can('reports', 'view_sales') && link('day-close', 'calculator-outline', '/day-close'),
     mayOpen('/reports', can) && reports(can),
   ];
   const managing = [
