@@ -9,7 +9,8 @@ import { found, invalid } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { inBusiness, type WorkCall } from '../members/entries.ts';
 import { masterCalls } from './calls.ts';
-import { changeProduct, type Product, retireProduct } from './products.ts';
+import { changeProduct, type Product } from './products.ts';
+import { withdrawProduct } from './withdrawn-goods.ts';
 
 const masterOf = ({ cloud, actor }: WorkCall, id: string | undefined): Product =>
   found(cloud.db.find('products', { id, merchant_id: actor.store.merchant_id, deleted_at: null }), 'Product');
@@ -54,6 +55,6 @@ export const masterRoutes = described(masterCalls, {
     if (asTyped(requireText(call.body, 'confirm_name')) !== asTyped(product.name)) {
       throw invalid('confirm_name', "Type the product's name to confirm.");
     }
-    retireProduct(call.cloud, product);
+    withdrawProduct(call.cloud, call.actor, product);
   }),
 });

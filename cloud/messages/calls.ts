@@ -28,6 +28,7 @@ const message = record('Message', {
       'given_credit',
       'lost_money',
       'deleted_sales',
+      'withdrawn_goods',
       'packed_short',
       'taken_for_orders',
       'named_sales',

@@ -11,6 +11,7 @@ import {
   saveUnitRow,
 } from '../../catalog/products.ts';
 import { placeOnShelf } from '../../catalog/shelf-labels.ts';
+import { withdrawProduct } from '../../catalog/withdrawn-goods.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { pick, requireText } from '../../core/input.ts';
 import { conflict } from '../../core/refusal.ts';
@@ -78,7 +79,7 @@ export const products: EntityHandler = {
 
     if (isRemoval(authored)) {
       if (!product) noteUnseenRemoval(authored, id);
-      else if (!product.deleted_at) retireProduct(cloud, product);
+      else if (!product.deleted_at) withdrawProduct(cloud, actor, product);
     } else if (!product) {
       // Only a create brings opening stock: in an update the figure is what has been left of it since.
       createProduct(cloud, actor.store, id, authored.kind === 'create' ? payload : { ...payload, stock_quantity: 0 });

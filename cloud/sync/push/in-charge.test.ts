@@ -217,3 +217,18 @@ test("the drawer pays out nothing of a marketplace order: its buyer's money is w
   expect((await cloud.row('transactions', id)).metadata.void.refundedBy).toEqual({ mobile_money: total_cents });
   expect(expected()).toBe(before);
 });
+
+test('goods that no count asks for any more, as their product was deleted, are read about', async () => {
+  const [bought, empty, ofOwner] = ['Yam', 'Plantain', 'Cassava'].map((name) =>
+    operation('products', { name, price_cents: 500 }),
+  ) as [ReturnType<typeof operation>, ReturnType<typeof operation>, ReturnType<typeof operation>];
+  const stocked = [bought, ofOwner].map(({ payload: { id } }) =>
+    movement(12, { product_id: id, adjustment_type: 'received', reference_type: 'opening' }),
+  );
+  await manager.push(bought, empty, ofOwner, ...stocked);
+  const gone = ({ payload: { id } }: typeof bought) => operation('products', { id }, 'delete');
+  await manager.push(gone(bought), gone(empty));
+  await owner.push(gone(ofOwner));
+  expect(await told()).toEqual([expect.stringMatching(/: 12 × Yam, sold for ₵60.00$/)]);
+  expect(await told(manager)).toEqual([]);
+});

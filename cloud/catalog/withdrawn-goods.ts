@@ -1,0 +1,31 @@
+// A withdrawn product has no stock, and no count misses its goods. So the others who run the outlet read what there was.
+
+import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { quantityText } from '#lib/quantity.ts';
+import type { Cloud } from '../core/cloud.ts';
+import type { Actor } from '../members/access.ts';
+import { displayName, othersInCharge } from '../members/members.ts';
+import { tellOf } from '../messages/send.ts';
+import { type Product, retireProduct } from './products.ts';
+
+/** What a place owes takes nothing off what lies at another. */
+const IN_STOCK = 'SELECT total(max(0, quantity_base)) FROM inventory_balances WHERE product_id = ?';
+
+/** Takes the product out of the whole business for somebody who has asked for it. */
+export function withdrawProduct(cloud: Cloud, { store, userId }: Actor, product: Product): void {
+  const quantity = cloud.db.number(IN_STOCK, product.id);
+  retireProduct(cloud, product);
+  if (quantity === 0) return;
+  const name = displayName(cloud, userId);
+  const price = formatCurrency(Math.round(quantity * product.price_cents), store.currency_code);
+  const deed = {
+    store_id: store.id,
+    by: userId,
+    type: 'withdrawn_goods',
+    subject: `Products deleted with goods in stock by ${name}`,
+    body: `${name} has deleted these products, and their stock with them: no count will ask for these goods any more. Please see where they are.`,
+    line: `${formatStoreDateTime(cloud.nowIso(), store.timezone)}: ${quantityText(quantity)} × ${product.name}, sold for ${price}`,
+  };
+  tellOf(cloud, deed, othersInCharge(cloud, store.id, userId));
+}
