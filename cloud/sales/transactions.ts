@@ -157,14 +157,19 @@ function projectSale(cloud: Cloud, store: Row<'stores'>, transaction: Transactio
 export const isTakenHome = (cloud: Cloud, saleId: string | null): boolean =>
   cloud.db.get('sale_tenders', saleId)?.take_now === 1;
 
-/** What was taken home never becomes an open order, which could be cancelled and its goods counted back. */
+/**
+ * What was taken home never becomes an open order, which could be cancelled and its goods counted back. Nor is it delivered
+ * afterwards: its rep would be paid for it twice.
+ */
 export const stageAfter = (
   cloud: Cloud,
   saleId: string,
   stands: string | null | undefined,
   sent: string | null,
 ): string =>
-  isTakenHome(cloud, saleId) && OPEN_STAGES.includes(sent) ? (stands ?? NOT_REQUIRED) : laterStage(stands, sent);
+  isTakenHome(cloud, saleId) && (OPEN_STAGES.includes(sent) || (stands && DELIVERED.includes(sent)))
+    ? (stands ?? NOT_REQUIRED)
+    : laterStage(stands, sent);
 
 /** Its goods and its money changed hands at the till, so only a void or a return corrects it. */
 function isClosedAtTill(cloud: Cloud, saleId: string): boolean {

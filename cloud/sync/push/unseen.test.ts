@@ -197,6 +197,9 @@ test('what was taken home is made no open order, which could be cancelled for st
   const before = await stock();
   const placed = { fulfillment_status: 'placed', metadata: { fulfillmentMode: 'deliver_later' } };
   await rep.push(change('home', placed), sale('home', 5, { metadata: { ...placed, ...placed.metadata } }));
+  // Nor does it count as delivered, beside what it counts as sold.
+  await rep.push(delivered('home'), sale('home', 5, { metadata: { fulfillmentStatus: 'delivered' } }));
+  expect((await cloud.row('sales', 'home')).fulfillment_status).toBe('not_required');
   await rep.succeed('POST', `/stores/${rep.storeId}/fulfillment-batches`, {
     sale_ids: ['home'],
     assigned_to: rep.userId,
