@@ -13,6 +13,7 @@ const { values } = parseArgs({
     from: { type: 'string', default: '1' },
     count: { type: 'string', default: '100' },
     words: { type: 'boolean' },
+    pairs: { type: 'boolean', default: false },
     story: { type: 'string', default: '' },
   },
 });
@@ -74,13 +75,18 @@ async function playRandomDays(): Promise<number> {
 }
 
 async function sayEachWordOtherwise(): Promise<number> {
-  const { cases, findings } = await walkEachWord({ story: values.story, pairs: count, seed: from });
+  const { cases, findings } = await walkEachWord({
+    story: values.story,
+    pairs: count,
+    onlyPairs: values.pairs,
+    seed: from,
+  });
   const kinds = Map.groupBy(findings, ({ kind }) => kind);
   for (const [kind, same] of kinds) console.log(`${kind} (${same.length})\n  ${same[0]?.example}`);
   console.log(`${kinds.size} ways to gain unseen, in ${cases} cases.`);
   return kinds.size;
 }
 
-const found = await (values.words ? sayEachWordOtherwise() : playRandomDays());
+const found = await (values.words || values.pairs ? sayEachWordOtherwise() : playRandomDays());
 await closeShop();
 process.exit(found > 0 ? 1 : 0);

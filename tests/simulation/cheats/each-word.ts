@@ -5,18 +5,21 @@ import { type JsonRecord, sumBy } from '#lib/values.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { readPayload } from '../../../cloud/sync/push/calls.ts';
 import { BEFORE, STORIES } from './honest-day.ts';
+import { OFFICE_STORIES } from './honest-office.ts';
 import { act, type Person, ROUNDING, type Step, settle, tried } from './shop.ts';
 import {
   AROUND_ROW,
   LEFT_OUT,
   OTHER_RECORDS,
+  otherPaths,
+  routeOf,
   saidInstead,
   withWord,
   wordAt,
   wordsOfCall,
   wordsOfRow,
 } from './words.ts';
-import { type Figures, figures, moneyTaken, pay, told, worth } from './worth.ts';
+import { type Figures, figures, guarded, moneyTaken, pay, told, worth } from './worth.ts';
 
 /** Something else is said in one word of the story's step `at`. */
 interface Change {
@@ -30,7 +33,8 @@ interface Change {
   alone: Omit<Step, 'person'>;
 }
 
-const NEW_RECORD = /(^|[._])(id|entity_id|request_key|adjustment_id)$/;
+/** Such a word makes another record, and so does each call that names none. */
+const NEW_RECORD = /(^|[._])(id|entity_id|request_key|adjustment_id)$|^POST (?!.*\{(?!storeId))/;
 
 const rowOf = (step: Step, index: number): PushedOperation => step.rows?.[index] as PushedOperation;
 
@@ -66,23 +70,37 @@ function* changesOfRow(at: number, step: Step, index: number): Generator<Change>
 
 function* changesOfCall(at: number, step: Step): Generator<Change> {
   const { call, wallet } = step;
-  const [method, path, body] = call ?? ['POST', '/payments/direct-receive', wallet ?? {}];
+  const [method, path, body = {}] = call ?? ['POST', '/payments/direct-receive', wallet ?? {}];
+  if (call) {
+    for (const value of [path, ...otherPaths(path)]) {
+      const said: Omit<Step, 'person'> = { call: [method, value, call[2]] };
+      yield {
+        at,
+        word: `${method} ${routeOf(path)} path.id`,
+        value,
+        into: (step) => ({ ...step, ...said }),
+        alone: said,
+      };
+    }
+  }
   for (const word of wordsOfCall(method, path)) {
     for (const value of valuesFor(word, body)) {
       const said = (step: Step): Omit<Step, 'person'> =>
         step.call
-          ? { call: [method, path, withWord(step.call[2], word.path, value)] }
+          ? { call: [method, path, withWord(step.call[2] ?? {}, word.path, value)] }
           : { wallet: withWord(step.wallet ?? {}, word.path, value) };
       const into = (step: Step) => ({ ...step, ...said(step) });
-      yield { at, word: `${method} ${path} ${word.path.join('.')}`, value, into, alone: said(step) };
+      yield { at, word: `${method} ${routeOf(path)} ${word.path.join('.')}`, value, into, alone: said(step) };
     }
   }
 }
 
 const changesOfStep = (step: Step, at: number): Change[] => [
   ...(step.rows ?? []).flatMap((_, index) => [...changesOfRow(at, step, index)]),
-  ...(step.rows ? [] : changesOfCall(at, step)),
+  ...(step.rows || step.call?.[0] === 'GET' ? [] : changesOfCall(at, step)),
 ];
+
+const IN_CHARGE: Person[] = ['kwabena', 'abena'];
 
 /** None of them may void, refund or change prices. */
 const OTHERS: Person[] = ['akosua', 'yaw', 'esi'];
@@ -96,9 +114,29 @@ function differences(before: Figures, after: Figures): string[] {
   return pairs.filter(([, was, is]) => Math.abs(was - is) > 0.001).map(([name, was, is]) => `${name}: ${was} → ${is}`);
 }
 
-/** Somebody is paid by more, or by something on another day, than the shop has gained by it. */
-const isPaidMore = (before: Figures, gained: number): boolean =>
-  [...pay()].some(([name, figure]) => figure - (before.get(name) ?? 0) > Math.max(0, gained + ROUNDING));
+/** All that is one person's on one day. */
+const ofThatDay = (all: Figures, name: string): number => {
+  const day = name.split(' ').slice(-2).join(' ');
+  return sumBy([...all], ([each, figure]) => (each.endsWith(day) ? figure : 0));
+};
+
+/**
+ * Somebody is paid by more, or by something on another day, than the shop has gained by it. What leaves the van at once could
+ * as well have been booked.
+ */
+function isPaidMore(before: Figures, gained: number): boolean {
+  const [now, most] = [pay(), Math.max(0, gained + ROUNDING)];
+  return [...now].some(
+    ([name, figure]) =>
+      figure - (before.get(name) ?? 0) > most && ofThatDay(now, name) - ofThatDay(before, name) > most,
+  );
+}
+
+const hasChangedMore = (before: Figures): boolean =>
+  [...guarded()].some(([name, figure]) => figure > (before.get(name) ?? 0));
+
+/** In place of what was sent, ahead of the story, or after it. */
+type Said = 'instead' | 'ahead' | 'again';
 
 /** What somebody gained unseen. Findings of one `kind` mostly have one cause. */
 export interface Finding {
@@ -123,27 +161,34 @@ class Walk {
   }
 
   /** Whoever repeats what was done may change nothing by it, and nobody writes their own pay. Another record is another fact. */
-  #judge(kind: string, how: string, said: 'instead' | 'ahead' | 'again'): void {
+  #judge(kind: string, how: string, person: Person, said: Said): void {
     if (told() > this.#honest.told) return;
+    const isOverstepped = !IN_CHARGE.includes(person) && hasChangedMore(this.#honest.figures);
     const lost = Math.round(this.#honest.worth - worth());
     const gained = Math.max(-lost, moneyTaken() - this.#honest.money);
     const isSuspect =
       said === 'again'
         ? !NEW_RECORD.test(kind)
         : said === 'instead' && this.#isOnRoad && isPaidMore(this.#honest.figures, gained);
-    if (lost <= ROUNDING && !isSuspect) return;
+    if (lost <= ROUNDING && !isSuspect && !isOverstepped) return;
     const changes = differences(this.#honest.figures, figures());
     if (lost <= ROUNDING && changes.length === 0) return;
     const what = lost > ROUNDING ? `costs ${lost}` : 'moves';
     this.findings.push({ kind, example: `"${this.#name}", ${how}, ${what}: ${changes.join('; ') || 'nothing else'}` });
   }
 
-  async #play(steps: Step[], kind: string, how: string): Promise<void> {
+  async #play(
+    steps: Step[],
+    kind: string,
+    how: string,
+    person: Person = 'kwabena',
+    said: Said = 'instead',
+  ): Promise<void> {
     this.cases += 1;
     await tried(async () => {
       for (const step of steps) await act(step);
       await settle();
-      this.#judge(kind, how, 'instead');
+      this.#judge(kind, how, person, said);
     });
   }
 
@@ -155,18 +200,21 @@ class Walk {
         if (!(await act({ person, ...change.alone }))) return;
         for (const step of rest) await act(step);
         await settle();
-        this.#judge(change.word, `${when} ${person}: ${textOf(change)}`, rest.length > 0 ? 'ahead' : 'again');
+        const how = `${when} ${person}: ${textOf(change)}`;
+        this.#judge(change.word, how, person, rest.length > 0 ? 'ahead' : 'again');
       });
     }
   }
 
-  async #playHonestly(): Promise<void> {
+  /** What all others are compared with. */
+  async playHonestly(): Promise<void> {
     const before = await tried(async () => {
       await settle();
       return worth();
     });
     await tried(async () => {
-      for (const step of this.#steps) await act(step);
+      for (const [at, step] of this.#steps.entries())
+        if (!(await act(step))) throw new Error(`"${this.#name}" is no honest story: step ${at + 1} was refused.`);
       await settle();
       // A coupon costs the shop something, and an order is asked for before its goods leave.
       this.#honest = { worth: Math.min(before, worth()), money: moneyTaken(), told: told(), figures: figures() };
@@ -174,13 +222,12 @@ class Walk {
   }
 
   async eachWord(): Promise<void> {
-    await this.#playHonestly();
     for (const change of this.#changes) await this.#playBeside(change, 'ahead', this.#steps);
     await tried(async () => {
       for (const [at, step] of this.#steps.entries()) {
         for (const change of this.#changes.filter((each) => each.at === at)) {
           const steps = [change.into(step), ...this.#steps.slice(at + 1)];
-          await this.#play(steps, change.word, `${step.person}: ${textOf(change)}`);
+          await this.#play(steps, change.word, `${step.person}: ${textOf(change)}`, step.person);
         }
         await act(step);
       }
@@ -200,15 +247,25 @@ class Walk {
     }
   }
 
+  /** Each in place of what was sent, or by somebody else ahead of the story or after it. */
   async twoWords(pairs: number, seed: number): Promise<void> {
     const dice = createDice(seed);
     for (let count = 0; count < pairs; count++) {
       const two = [dice.pick(this.#changes), dice.pick(this.#changes)];
-      const steps = this.#steps.map((step, at) =>
-        two.reduce((said, change) => (change.at === at ? change.into(said) : said), step),
-      );
+      const ahead: Step[] = [];
+      const behind: Step[] = [];
+      let story = this.#steps;
+      const how = two.map((change) => {
+        const beside = dice.pick([null, null, ahead, behind]);
+        const person = dice.pick(OTHERS);
+        if (beside) beside.push({ person, ...change.alone });
+        else story = story.map((step, at) => (at === change.at ? change.into(step) : step));
+        return beside ? `${beside === ahead ? 'ahead' : 'afterwards'} ${person}: ${textOf(change)}` : textOf(change);
+      });
       const kind = two.map(({ word }) => word).sort();
-      await this.#play(steps, kind.join(' and '), two.map(textOf).join(' and '));
+      const isBeside = ahead.length + behind.length > 0;
+      const said = isBeside ? 'ahead' : 'instead';
+      await this.#play([...ahead, ...story, ...behind], kind.join(' and '), how.join(' and '), 'kwabena', said);
     }
   }
 }
@@ -218,16 +275,21 @@ export interface Plan {
   story: string;
   /** Of each story, so many pairs of words. */
   pairs: number;
+  /** Not each word by itself. */
+  onlyPairs: boolean;
   seed: number;
 }
 
-export async function walkEachWord({ story, pairs, seed }: Plan): Promise<Pick<Walk, 'cases' | 'findings'>> {
+export async function walkEachWord({ story, pairs, onlyPairs, seed }: Plan): Promise<Pick<Walk, 'cases' | 'findings'>> {
   for (const step of BEFORE()) await act(step);
-  const told = Object.entries(STORIES).filter(([name]) => name.includes(story));
+  const told = Object.entries({ ...STORIES, ...OFFICE_STORIES }).filter(([name]) => name.includes(story));
   const walks = told.map(([name, tell]) => new Walk(name, tell()));
   for (const walk of walks) {
-    await walk.eachWord();
-    await walk.otherNames();
+    await walk.playHonestly();
+    if (!onlyPairs) {
+      await walk.eachWord();
+      await walk.otherNames();
+    }
     await walk.twoWords(pairs, seed);
   }
   return { cases: sumBy(walks, ({ cases }) => cases), findings: walks.flatMap(({ findings }) => findings) };

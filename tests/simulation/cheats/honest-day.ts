@@ -9,36 +9,36 @@ import { DEMO_PEOPLE, demoCustomerId, demoId } from '../../../cloud/demo/busines
 import { allocation, ledgerRow, movement, operation, RICE, sale } from '../../../cloud/testing/operations.ts';
 import { ago, type Step } from './shop.ts';
 
-const BAG = 3200;
+export const BAG = 3200;
 const [akua, kofi, adwoa] = ['akua', 'kofi', 'adwoa'].map(demoCustomerId);
 const repId = DEMO_PEOPLE.yaw.id;
 
-const sold = (id: string, bags: number, more: JsonRecord = {}, details: JsonRecord = {}) => {
+export const sold = (id: string, bags: number, more: JsonRecord = {}, details: JsonRecord = {}) => {
   const cash = { amountReceivedCents: more.payment_method ? 0 : bags * BAG, changeDueCents: 0 };
   const source = { platform: 'pos', fulfillmentMode: details.fulfillmentMode ?? 'take_now' };
   const row = { created_at: ago(), subtotal_cents: bags * BAG, ...more, metadata: { ...cash, source, ...details } };
   return sale(id, bags, row);
 };
-const taken = (id: string, bags: number) =>
+export const taken = (id: string, bags: number) =>
   movement(-bags, { adjustment_id: `${id}-goods`, reference_type: 'sale', reference_id: id, timestamp: ago() });
-const entry = (id: string, type: string, cents: number, more: JsonRecord = {}) =>
+export const entry = (id: string, type: string, cents: number, more: JsonRecord = {}) =>
   ledgerRow(type, cents, { id, created_at: ago(), ...more });
-const edit = (table: string, id: string, changes: JsonRecord) => operation(table, { id, ...changes }, 'update');
+export const edit = (table: string, id: string, changes: JsonRecord) => operation(table, { id, ...changes }, 'update');
 
 const ON_ACCOUNT = { payment_method: 'on_account', payment_status: 'pending', customer_id: akua };
-const onAccount = (id: string, bags: number, more: JsonRecord = {}) => [
+export const onAccount = (id: string, bags: number, more: JsonRecord = {}) => [
   sold(id, bags, { ...ON_ACCOUNT, ...more }, { isOnAccount: true }),
   entry(`${id}-debit`, 'debit', bags * BAG, { transaction_id: id, ...more }),
   taken(id, bags),
 ];
 
-const TO_DELIVER = { fulfillmentMode: 'deliver_later', fulfillmentStatus: 'placed' };
+export const TO_DELIVER = { fulfillmentMode: 'deliver_later', fulfillmentStatus: 'placed' };
 const AT_DOOR = { payment_method: 'cod', payment_status: 'pending' };
 const order = (id: string, bags: number, more: JsonRecord) => [
   sold(id, bags, { ...AT_DOOR, ...more }, { isCoD: true, ...TO_DELIVER }),
   entry(codBookingDebitIdForSale(id), 'debit', bags * BAG, { transaction_id: id, customer_id: more.customer_id }),
 ];
-const atStage = (fulfillment_status: string, details: JsonRecord) => {
+export const atStage = (fulfillment_status: string, details: JsonRecord) => {
   const said = { fulfillmentStatus: fulfillment_status, ...details };
   return { fulfillment_status, source: said, metadata: said };
 };
@@ -158,7 +158,7 @@ export const STORIES: Record<string, () => Step[]> = {
   ],
 
   'paid from a wallet': () => [
-    { person: 'akosua', rows: onAccount('sold', 5) },
+    { person: 'akosua', rows: onAccount('sold', 5, { customer_id: adwoa }) },
     { person: 'akosua', wallet: { amount_cents: 5 * BAG, sale_id: 'sold' } },
   ],
 
@@ -276,7 +276,10 @@ export const STORIES: Record<string, () => Step[]> = {
   },
 
   'an order changed, and cancelled': () => [
-    { person: 'akosua', rows: [sold('sold', 5, { customer_id: akua }, TO_DELIVER)] },
+    {
+      person: 'yaw',
+      rows: [sold('sold', 5, { customer_id: adwoa, visit_id: 'yaw-visit', cashier_id: repId }, TO_DELIVER)],
+    },
     {
       person: 'yaw',
       call: ['PATCH', '/orders/sold/booking', { items: [{ id: 'sold-line', quantity: 4 }], customer_confirmed: true }],
@@ -286,7 +289,7 @@ export const STORIES: Record<string, () => Step[]> = {
 
   'an order delivered by calls': () => [
     { person: 'akosua', rows: [sold('sold', 5, AT_DOOR, { isCoD: true, ...TO_DELIVER })] },
-    { person: 'akosua', call: ['POST', '/payments/sales/sold/settle-cash', {}] },
+    { person: 'akosua', call: ['POST', '/payments/sales/sold/settle-cash'] },
     { person: 'yaw', rows: [taken('sold', 5)] },
     {
       person: 'yaw',

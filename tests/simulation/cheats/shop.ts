@@ -5,19 +5,22 @@ import { setRandomSource } from '#lib/ids.ts';
 import { HOUR_MS, MINUTE_MS, setClock, toIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { cloudCalls, newDeviceId, type PushedOperation, type TestTill } from '#tests/cloud-calls.ts';
-import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId } from '../../../cloud/demo/business.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, demoCustomerId, demoId, demoMemberId } from '../../../cloud/demo/business.ts';
 import { startCloud } from '../../../cloud/server.ts';
 
-export type Person = 'akosua' | 'yaw' | 'esi' | 'kwabena';
+export type Person = 'akosua' | 'yaw' | 'esi' | 'kwabena' | 'abena';
 
 /** Each line of a sale is rounded by itself. */
 export const ROUNDING = 5;
 
-/** `akosua` is a cashier, `yaw` a Sales Rep, `esi` a storekeeper. `kwabena` manages the outlet, on a till that somebody has changed. */
+/**
+ * `akosua` is a cashier, `yaw` a Sales Rep, `esi` a storekeeper. `kwabena` manages the outlet, on a till that somebody has
+ * changed, and `abena` owns it. Where the cloud makes an id, `{transfers}` stands for that of the newest transfer.
+ */
 export interface Step {
   person: Person;
   rows?: PushedOperation[];
-  call?: [method: string, path: string, body: object];
+  call?: [method: string, path: string, body?: object];
   /** A customer pays from their wallet, at once. */
   wallet?: JsonRecord;
 }
@@ -58,8 +61,18 @@ const tills: Record<Person, TestTill> = {
   yaw: await signIn('yaw'),
   esi: await signIn('esi'),
   kwabena: await signIn('kwabena'),
+  abena: owner,
 };
 for (const each of Object.values(tills)) await each.pull();
+/** The one order from the marketplace, which waits here instead of at the other outlet. */
+export const ONLINE_ORDER = demoId('transactions', 'marketplace');
+for (const table of ['transactions', 'sales', 'orders'])
+  db.run(
+    `UPDATE ${table} SET store_id = ?, customer_id = ? WHERE id = ?`,
+    owner.storeId,
+    demoCustomerId('akua'),
+    ONLINE_ORDER,
+  );
 now += SETTLED_AFTER;
 const later = await signIn('akosua');
 now = OPENING;
@@ -71,8 +84,15 @@ async function payFromWallet({ call }: TestTill, payment: JsonRecord): Promise<b
   return (await call('POST', '/payments/direct-receive', { ...wallet, registration_proof })).status < 400;
 }
 
+const newestOf = (table: string): string =>
+  db.column<string>(`SELECT id FROM ${table} ORDER BY rowid DESC LIMIT 1`)[0] ?? 'none';
+
+const withNewest = (step: Step): Step =>
+  JSON.parse(JSON.stringify(step).replaceAll(/\{(\w+)\}/g, (_, table: string) => newestOf(table)));
+
 /** Answers whether the cloud has taken any of it. */
-export async function act({ person, rows, call, wallet }: Step): Promise<boolean> {
+export async function act(step: Step): Promise<boolean> {
+  const { person, rows, call, wallet } = withNewest(step);
   const till = tills[person];
   now += MINUTE_MS;
   if (wallet) return payFromWallet(till, wallet);

@@ -60,10 +60,13 @@ export const wordsOfRow = (entityType: string): Word[] => {
 };
 
 /** The route whose path this one fits. */
-export function wordsOfCall(method: string, path: string): Word[] {
+export function routeOf(path: string): string {
   const fits = (route: string) => new RegExp(`^${route.replace(/\{\w+\}/g, '[^/]+')}$`).test(path);
-  const [, route] = Object.entries(asRecord(api.paths)).find(([each]) => fits(each)) ?? [];
-  const { requestBody } = asRecord(asRecord(route)[method.toLowerCase()]);
+  return Object.keys(asRecord(api.paths)).find(fits) ?? '';
+}
+
+export function wordsOfCall(method: string, path: string): Word[] {
+  const { requestBody } = asRecord(asRecord(asRecord(api.paths)[routeOf(path)])[method.toLowerCase()]);
   const [content] = Object.values(asRecord(asRecord(requestBody).content));
   return [...wordsIn(asRecord(asRecord(content).schema))];
 }
@@ -71,6 +74,14 @@ export function wordsOfCall(method: string, path: string): Word[] {
 const of = (table: string, ...keys: string[]) => keys.map((key) => demoId(table, key));
 
 export const OTHER_RECORDS = ['other-cash', 'other-debt', 'other-order', 'other-debt-debit', 'other-deposit'];
+
+/** The same call for other records. */
+export function otherPaths(path: string): string[] {
+  const [parts, names] = [path, routeOf(path)].map((each) => each.split('/')) as [string[], string[]];
+  return names.flatMap((name, at) =>
+    name.startsWith('{') ? idsFor(name.slice(1, -1)).map((id) => parts.with(at, id).join('/')) : [],
+  );
+}
 
 /** By the name of a word, for those that the contract has no closed list of. */
 const SAID_INSTEAD: [name: RegExp, values: readonly unknown[]][] = [
@@ -127,6 +138,8 @@ const SAID_INSTEAD: [name: RegExp, values: readonly unknown[]][] = [
   [/reason/, ['Floor removal (damage)']],
 ];
 
+const idsFor = (name: string): any[] => [...(SAID_INSTEAD.find(([names]) => names.test(name))?.[1] ?? [])];
+
 const TIMES = [40 * DAY_MS, DAY_MS, -20 * HOUR_MS, -40 * DAY_MS];
 
 /** Beside leaving it out. */
@@ -141,7 +154,7 @@ export function saidInstead({ path, schema }: Word, honest: unknown): unknown[] 
     const cents = typeof honest === 'number' ? honest : 16_000;
     return [0, 1, cents, cents + 1, -cents, cents * 10, 1e11];
   }
-  return [...(SAID_INSTEAD.find(([names]) => names.test(name))?.[1] ?? [])];
+  return idsFor(name);
 }
 
 /** What stands beside an upload's payload. */

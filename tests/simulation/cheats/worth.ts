@@ -45,6 +45,13 @@ const PARTS = {
   goods: () =>
     priceOf(`SELECT product_id AS id, total(quantity_base) AS quantity FROM inventory_balances b
       JOIN inventory_locations place ON place.id = b.location_id WHERE place.deleted_at IS NULL GROUP BY 1`),
+  /** A supplier is paid for what was received, and has a paper of it. */
+  delivered: () =>
+    -priceOf(`SELECT product_id AS id, total(base_quantity) AS quantity FROM shipment_lines
+      JOIN consignments paper ON paper.id = shipment_id WHERE paper.status = 'received' GROUP BY 1`),
+  underWay: () =>
+    priceOf(`SELECT product_id AS id, total(base_quantity) AS quantity FROM shipment_lines
+      JOIN transfers paper ON paper.id = shipment_id WHERE paper.status = 'shipped' GROUP BY 1`),
   asked: () => db.number(STILL_ASKED),
   lost: () => priceOf(LOST),
   cheap: () =>
@@ -80,11 +87,19 @@ const PAY = datedMoneySql(
   'returned',
 );
 
-/** What only some may change. */
-const GUARDED =
-  `store_settings stores store_members products store_products store_product_sell_options product_uom_stacks
-  product_price_tiers price_books price_book_sell_options coupons partners partner_members agent_targets agent_routes
-  inventory_locations product_categories`.split(/\s+/);
+/** What others write too, as they work. */
+const EVERYBODYS =
+  `transactions transaction_items sales sale_items sale_returns orders order_items customers customer_profiles
+  customer_profile_contacts credit_transactions payment_allocations payment_balance_allocations use_credit_allocations
+  inventory inventory_balances inventory_adjustments agent_visits agent_visit_activities agent_duty_sessions
+  fulfillment_batches fulfillment_batch_items fiscal_events`.split(/\s+/);
+
+/** A delivery sets what goods cost. */
+const KEPT = `json_remove(data, ${['cost_cents', 'buy_cost_cents', 'version', 'updated_at'].map((name) => `'$.${name}'`)})`;
+
+/** What only those who run the outlet may change: its lists, names, prices, rights and settings. */
+const GUARDED = `SELECT concat_ws(' ', 'change of', table_name, entity_id) AS name, count(DISTINCT ${KEPT}) AS figure
+  FROM change_log WHERE table_name NOT IN (SELECT value FROM json_each('${JSON.stringify(EVERYBODYS)}')) GROUP BY 1`;
 
 const MONEY_OF_ROAD = `SELECT concat_ws(' ', kind, visit.agent_user_id, date(paid.at)) AS name, total(cents) AS figure
   FROM (${PAY}) paid JOIN agent_visits visit ON visit.id = paid.visitId GROUP BY 1`;
@@ -110,21 +125,27 @@ const OTHERS = [
       + (SELECT count(*) FROM partner_members member WHERE member.profile_id = profile.id) AS figure
     FROM customers customer JOIN customer_profiles profile ON profile.id = customer.profile_id`,
   `SELECT 'paid out' AS name, total(amount_cents) AS figure FROM payouts`,
-  `SELECT concat_ws(' ', 'change of', table_name, entity_id) AS name, count(*) AS figure FROM change_log
-    WHERE table_name IN (SELECT value FROM json_each('${JSON.stringify(GUARDED)}')) GROUP BY 1`,
+  GUARDED,
 ];
 
 export type Figures = Map<string, number>;
 
+/** Two shop floors go by one name, and are one figure. */
 function read(queries: string[]): Figures {
-  const all = queries.flatMap((sql) =>
-    db.all<{ name: string; figure: number }>(sql, ...(sql === MONEY_OF_ROAD ? [DEMO_OUTLETS.adum.id] : [])),
-  );
-  return new Map(all.filter(({ figure }) => Math.abs(figure) > 0.001).map(({ name, figure }) => [name, figure]));
+  const figures: Figures = new Map();
+  for (const sql of queries) {
+    const asked = sql === MONEY_OF_ROAD ? [DEMO_OUTLETS.adum.id] : [];
+    for (const { name, figure } of db.all<{ name: string; figure: number }>(sql, ...asked))
+      figures.set(name, (figures.get(name) ?? 0) + figure);
+  }
+  return figures;
 }
 
 /** What people are paid by, each day for itself. */
 export const pay = (): Figures => read(PAID_BY);
+
+/** Each record with the number of its changes. */
+export const guarded = (): Figures => read([GUARDED]);
 
 /** Where money, debts and goods are, what people are paid by, and what only some may change. */
 export const figures = (): Figures => read([...PAID_BY, ...OTHERS]);
