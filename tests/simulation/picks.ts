@@ -56,8 +56,8 @@ export const orFirst =
 
 /** One of the day's last few, wherever it was rung up. */
 export async function pickSale({ page }: Till, dice: Dice, ids: Iterable<string>) {
-  const sales = await page.db.all<{ id: string; customer_id: string | null; cashier_id: string | null }>(
-    `SELECT t.id, customer_id, cashier_id FROM json_each(?) day JOIN transactions t ON t.id = day.value
+  const sales = await page.db.all<{ id: string; customer_id: string | null }>(
+    `SELECT t.id, customer_id FROM json_each(?) day JOIN transactions t ON t.id = day.value
      WHERE payment_status <> 'cancelled' ORDER BY day.key DESC LIMIT 3`,
     [JSON.stringify([...ids])],
   );

@@ -85,13 +85,14 @@ const voidOrder: Plan = async (till, dice, books) => {
 const handOrderOn: Plan = async (till, dice, books) => {
   const order = await pickSale(till, dice, books.section(OrderBook).keys());
   if (!order) return null;
-  const { id, cashier_id: seen } = order;
+  const { id } = order;
   const assignee = dice.pick([DEMO_PEOPLE.abena, DEMO_PEOPLE.kwabena, DEMO_PEOPLE.akosua]);
   return {
     told: `hands order ${short(id)} to ${assignee.firstName}`,
     act: () => till.page.assignTransaction(id, assignee.id),
     proof: [`SELECT 1 FROM sales WHERE id = ? AND cashier_id = ?`, id, assignee.id],
-    book: (books) => books.section(LastWords).edit(id, 'cashier_id', seen, assignee.id, books.now()),
+    // It may go to and fro between the same few, so whose it was before says nothing.
+    book: (books) => books.section(LastWords).edit(id, 'cashier_id', null, assignee.id, books.now()),
   };
 };
 
