@@ -7,7 +7,7 @@ import { missingLineId, packedLineId, voidRestockId } from '#lib/trade/goods/mov
 import { firstText } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
-import { conflict } from '../core/refusal.ts';
+import { conflict, found, Refusal } from '../core/refusal.ts';
 import { moveAside, save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { balanceStoreId, floorId, type Location, type Place } from './locations.ts';
@@ -38,6 +38,13 @@ export const stockAt = (cloud: Cloud, location: Place, productId: string): numbe
 
 export const isRetired = (cloud: Cloud, productId: string): boolean =>
   Boolean(cloud.db.get('products', productId)?.deleted_at);
+
+/** Of a paper with many lines, the refusal names the one that was withdrawn. */
+export function requireProduct(cloud: Cloud, merchant_id: string | null, id: string): Row<'products'> {
+  const product = cloud.db.find('products', { id, merchant_id });
+  if (product?.deleted_at) throw new Refusal(404, `${product.name} is no longer sold. Take it off the list.`);
+  return found(product, 'Product');
+}
 
 export function assertEnoughStock(cloud: Cloud, location: Location, productId: string, quantity: number): void {
   if (stockAt(cloud, location, productId) >= quantity) return;

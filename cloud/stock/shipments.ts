@@ -5,12 +5,12 @@ import { seededUuid } from '#lib/seeded-ids.ts';
 import { asRecords, firstNumber, firstText } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { requirePositive, requireText } from '../core/input.ts';
-import { found, invalid } from '../core/refusal.ts';
+import { invalid } from '../core/refusal.ts';
 import { create } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
 import type { Location } from './locations.ts';
-import { assertEnoughStock, moveStock } from './movements.ts';
+import { assertEnoughStock, moveStock, requireProduct } from './movements.ts';
 
 export const linesOf = (cloud: Cloud, shipmentId: string): Row<'shipment_lines'>[] =>
   cloud.db.where('shipment_lines', { shipment_id: shipmentId });
@@ -32,7 +32,7 @@ export function addLines(
   if (asRecords(items).length === 0) throw invalid('items', 'Add at least one product.');
   for (const item of asRecords(items)) {
     const id = requireText(item, 'product_id');
-    const product = found(cloud.db.find('products', { id, merchant_id: store.merchant_id }), 'Product');
+    const product = requireProduct(cloud, store.merchant_id, id);
     const uom_id = firstText(item.uom_id, product.base_uom_id);
     const quantity = requirePositive(item, quantityField);
     const base_quantity = withoutDust(quantity * conversionFactor(cloud, product, uom_id));

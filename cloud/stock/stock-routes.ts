@@ -22,7 +22,7 @@ import {
   requireLocation,
   WAREHOUSE_DETAILS,
 } from './locations.ts';
-import { assertEnoughStock, moveStock, type NewMovement, stockAt } from './movements.ts';
+import { assertEnoughStock, moveStock, type NewMovement, requireProduct, stockAt } from './movements.ts';
 import { SEND } from './transfers.ts';
 
 const warehouseRecord = (cloud: Cloud, { id }: Location) => ({
@@ -32,8 +32,7 @@ const warehouseRecord = (cloud: Cloud, { id }: Location) => ({
 });
 
 const productIdOf = ({ cloud, body }: Call, { store }: Actor): string =>
-  found(cloud.db.find('products', { id: requireText(body, 'product_id'), merchant_id: store.merchant_id }), 'Product')
-    .id;
+  requireProduct(cloud, store.merchant_id, requireText(body, 'product_id')).id;
 
 function takeFromIsolation(
   call: Call,

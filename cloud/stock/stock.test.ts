@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { DEMO_BUSINESS, DEMO_OUTLETS, demoProductId, demoUnitId, useTestCloud } from '#tests/cloud.ts';
-import { RICE } from '../testing/operations.ts';
+import { operation, RICE } from '../testing/operations.ts';
 import { floorId } from './locations.ts';
 
 const cloud = useTestCloud();
@@ -129,6 +129,26 @@ test('goods that reach an outlet are listed there, but what comes back from a va
   await move(warehouseId, tafo.id);
 
   expect([await isListed(adum.id), await isListed(tafo.id)]).toEqual([[false], [true]]);
+});
+
+test('goods of a withdrawn product are refused by name, and those on their way are not put on sale by arriving', async () => {
+  const office = await cloud.signIn('kwabena');
+  const places = { source_location_id: warehouseId, destination_store_id: tafo.id };
+  const form = { source_store_id: adum.id, ...places, items: [sent(1)] };
+  const { id } = await office.succeed('POST', '/transfers', form);
+  await office.succeed('POST', `/transfers/${id}/ship`, {});
+  await office.push(operation('products', { id: RICE }, 'delete'));
+  await office.succeed('POST', `/transfers/${id}/receive`, {});
+  expect(await cloud.rows('store_products', { product_id: RICE, is_active: 1 })).toEqual([]);
+
+  const recount = { product_id: RICE, location_id: warehouseId, adjustment_type: 'recount', quantity_change: 4 };
+  const order = { store_id: adum.id, destination_location_id: warehouseId, items: [ordered(1)] };
+  for (const [path, body] of Object.entries({
+    '/transfers': form,
+    '/consignments': order,
+    '/inventory/adjust': recount,
+  }))
+    expect((await office.call('POST', path, body)).body.error).toMatch(/^Perfumed rice.* is no longer sold/);
 });
 
 test('a recount with a key counts once, and is stored as a correction', async () => {

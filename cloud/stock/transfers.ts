@@ -96,7 +96,7 @@ function listArrivals(cloud: Cloud, transfer: Transfer): void {
   const catalogId = cloud.db.get('stores', destination_store_id)?.catalog_id;
   for (const { product_id } of linesOf(cloud, transfer.id)) {
     const isListed = cloud.db.find('store_products', { store_id: destination_store_id, product_id })?.is_active;
-    const isInCatalog = cloud.db.get('products', product_id)?.catalog_id === catalogId;
+    const isInCatalog = cloud.db.find('products', { id: product_id, deleted_at: null })?.catalog_id === catalogId;
     if (isInCatalog && !isListed) setListing(cloud, destination_store_id, product_id, true);
   }
 }
