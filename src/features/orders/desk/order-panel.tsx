@@ -33,8 +33,8 @@ import {
   Text,
   Total,
   useAction,
-  WholeSizes,
   watchReadingTime,
+  wholeSizes,
 } from '#ui/index.ts';
 import { formatQuantityNumber } from '../line-quantity.ts';
 import { OrderSalePaymentsSection } from '../order-sale-payments-section.tsx';
@@ -79,7 +79,7 @@ function Line({ item, currency }: { item: SaleItemRecord; currency: string }) {
           {formatQuantityNumber(item.selectedQuantity - missing)}
         </Text>
       }
-      title={<WholeSizes text={item.productName ?? 'Item'} />}
+      title={wholeSizes(item.productName ?? 'Item')}
       subtitle={item.selectedUomName}
       value={formatCurrency(suppliedLineCents({ ...item, lineTotalCents: item.subtotalCents }), currency)}
       note={missing > 0 && `${formatQuantityNumber(missing)} short`}

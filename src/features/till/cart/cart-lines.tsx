@@ -9,7 +9,7 @@ import { cartLineTotalCents, cartTotalCents } from '#services/till/cart/totals.t
 import { formatSellQuantityValue, getSellRuleSummary, stepSellQuantity } from '#services/till/sell-quantity.ts';
 import { ignoresStock, useCartStore } from '#state/cart-store.ts';
 import type { CartItem } from '#state/cart-types.ts';
-import { Button, cx, EmptyState, Icon, Pressable, Stepper, WholeSizes } from '#ui/index.ts';
+import { Button, cx, EmptyState, Icon, Pressable, Stepper, wholeSizes } from '#ui/index.ts';
 import { useShortcutLabel } from '../shortcuts/use-shortcut.ts';
 import { useTillCurrency } from '../use-till-currency.ts';
 import { lineQuantityQuestion, useCartActions } from './cart-actions.tsx';
@@ -18,7 +18,7 @@ import { currentLineOf, useCurrentLineId } from './current-line.ts';
 import { CartUnitPrice, PartnerBookLineLabel } from './line-price.tsx';
 import { LineQuantityField } from './line-quantity.tsx';
 import type { QuantityQuestion } from './quantity-sheet.tsx';
-import { useSettledLines } from './settled-lines.ts';
+import { useMarkedLine, useSettledLines } from './settled-lines.ts';
 
 function RemoveButton({ label, lines }: { label: string; lines: CartItem[] }) {
   return (
@@ -91,7 +91,7 @@ const LineParts = memo(function LineParts(props: Omit<LineProps, 'isCurrent'>) {
   const canRemove = !inGroup || quantityBy === 'open-field';
   return (
     <>
-      <h3 className={styles.name}>{inGroup ? (getCartLineUnitLabel(line) ?? 'Unit') : <WholeSizes text={name} />}</h3>
+      <h3 className={styles.name}>{inGroup ? (getCartLineUnitLabel(line) ?? 'Unit') : wholeSizes(name)}</h3>
       <p className={styles.total}>{formatCurrency(cartLineTotalCents(line), currency)}</p>
       <LineFacts line={line} inGroup={inGroup} currency={currency} />
       {hasButtons ? (
@@ -112,14 +112,15 @@ const LineParts = memo(function LineParts(props: Omit<LineProps, 'isCurrent'>) {
 const CartLine = memo(function CartLine({ isCurrent, ...parts }: LineProps) {
   const { line, inGroup, quantityBy } = parts;
   const box = useRef<HTMLDivElement>(null);
-  const { quantity } = line;
+  const { id, quantity } = line;
+  const markedAt = useMarkedLine((marked) => (marked?.id === id ? marked.quantity : null));
   // biome-ignore lint/correctness/useExhaustiveDependencies: each change of the quantity brings the line back into sight
   useEffect(() => {
     if (isCurrent && quantityBy !== 'steps') box.current?.scrollIntoView({ block: 'nearest' });
   }, [isCurrent, quantity]);
   return (
-    <div ref={box} className={cx(styles.line, inGroup && styles.unit, isCurrent && styles.current)}>
-      {isCurrent && <i key={quantity} className={styles.flash} />}
+    <div ref={box} className={cx(styles.line, inGroup && styles.unit, markedAt !== null && styles.current)}>
+      {markedAt !== null && <i key={markedAt} className={styles.flash} />}
       <LineParts {...parts} />
     </div>
   );
@@ -128,9 +129,7 @@ const CartLine = memo(function CartLine({ isCurrent, ...parts }: LineProps) {
 function GroupHeading({ group: { name, lines }, currency }: { group: CartGroup; currency: string }) {
   return (
     <div className={styles.heading}>
-      <h3 className={styles.name}>
-        <WholeSizes text={name} />
-      </h3>
+      <h3 className={styles.name}>{wholeSizes(name)}</h3>
       <p className={styles.facts}>{`${lines.length} units · ${formatCurrency(cartTotalCents(lines), currency)}`}</p>
       <RemoveButton label={`Remove all ${name}`} lines={lines} />
     </div>

@@ -1,11 +1,11 @@
-import { useCartStore } from '#state/cart-store.ts';
 import { CountBadge, cx, Icon, Panel, Pressable } from '#ui/index.ts';
 import { CartLines } from './cart-lines.tsx';
 import { CartCustomer, CartPay, CartTools } from './cart-parts.tsx';
 import styles from './cart-sidebar.module.css';
+import { useSettledLines } from './settled-lines.ts';
 
 function LineCount() {
-  const count = useCartStore((cart) => cart.items.length);
+  const count = useSettledLines((lines) => lines.length);
   return count > 0 && <CountBadge count={count} />;
 }
 

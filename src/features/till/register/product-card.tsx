@@ -14,7 +14,7 @@ import {
 } from '#services/till/register/stock.ts';
 import { formatSellQuantityValue } from '#services/till/sell-quantity.ts';
 import { ignoresStock, useCartStore } from '#state/cart-store.ts';
-import { cx, Pressable, ProductImage, Stepper, Tooltip, WholeSizes } from '#ui/index.ts';
+import { cx, Pressable, ProductImage, Stepper, Tooltip, wholeSizes } from '#ui/index.ts';
 import { useSettledLines } from '../cart/settled-lines.ts';
 import type { ProductActions } from './product-actions.ts';
 import styles from './product-card.module.css';
@@ -58,7 +58,7 @@ function ProductName({ name, onPress }: { name: string; onPress(): void }) {
   const [watch, isCut] = useIsCut(name);
   return (
     <h3 ref={watch} className={styles.name} aria-description={isCut ? 'Shows full product name' : undefined}>
-      <WholeSizes text={name} />
+      {wholeSizes(name)}
       {isCut && (
         <Tooltip key={name} text={name} showOnPress="briefly">
           {/** biome-ignore lint/a11y: the keyboard has the picture's button */}
