@@ -145,7 +145,7 @@ test('Tab stops at one product, the arrow keys go on from there, and the cart is
 });
 
 const focusedProduct = (page: Page) =>
-  page.evaluate(() => document.activeElement?.closest('article')?.querySelector('h3')?.textContent);
+  page.evaluate(() => document.activeElement?.closest('article')?.querySelector('h3')?.textContent.replace(/\s/g, ' '));
 
 test('the focus stays on its product while others come in above it, and Tab goes on from there', async () => {
   const page = await shop.openRegister('akosua');

@@ -94,7 +94,8 @@ export function VirtualList<Row>(props: VirtualListProps<Row>) {
   );
 }
 
-const LINES_AT_ONCE = 2;
+/** Whole lines of them. */
+const TILES_AT_ONCE = 4;
 
 interface GridProps<Row> extends Omit<ListProps<Row>, 'renderRow'> {
   /** Tab stops at one tile only, the arrow keys go on from there: controls of a tile without `isStop` take `tabIndex={-1}`. */
@@ -200,7 +201,7 @@ export function VirtualGrid<Row>(props: GridProps<Row>) {
   const list = useRef<HTMLElement>(null);
   const heldLine = heldLineOf(list.current);
   const rowsFor = (line: number): readonly Row[] => {
-    const isAtTop = line >= firstInView && line < firstInView + LINES_AT_ONCE;
+    const isAtTop = line >= firstInView && line < firstInView + TILES_AT_ONCE / columns;
     // Where one is held, all change at once, or Enter could press what has moved away.
     const waits = heldLine === undefined && !isAtTop && otherRows?.[line * columns];
     return (waits && otherRows) || rows || [];

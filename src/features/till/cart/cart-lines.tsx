@@ -9,6 +9,7 @@ import { cartLineTotalCents, cartTotalCents } from '#services/till/cart/totals.t
 import { formatSellQuantityValue, getSellRuleSummary, stepSellQuantity } from '#services/till/sell-quantity.ts';
 import { ignoresStock, useCartStore } from '#state/cart-store.ts';
 import type { CartItem } from '#state/cart-types.ts';
+import { useIsCut } from '#ui/hooks/use-is-cut.ts';
 import { Button, cx, EmptyState, Icon, Pressable, Stepper, wholeSizes } from '#ui/index.ts';
 import { useShortcutLabel } from '../shortcuts/use-shortcut.ts';
 import { useTillCurrency } from '../use-till-currency.ts';
@@ -40,6 +41,16 @@ interface LineProps {
   isCurrent: boolean;
   currency: string;
   askQuantity(question: QuantityQuestion): void;
+}
+
+/** Only what is longer than two lines is clipped: each clipped text makes all later taps a little slower. */
+function LineName({ text }: { text: string }) {
+  const [watch] = useIsCut(text);
+  return (
+    <h3 ref={watch} className={styles.name}>
+      {wholeSizes(text)}
+    </h3>
+  );
 }
 
 function LineFacts({ line, inGroup, currency }: Pick<LineProps, 'line' | 'inGroup' | 'currency'>) {
@@ -91,7 +102,7 @@ const LineParts = memo(function LineParts(props: Omit<LineProps, 'isCurrent'>) {
   const canRemove = !inGroup || quantityBy === 'open-field';
   return (
     <>
-      <h3 className={styles.name}>{inGroup ? (getCartLineUnitLabel(line) ?? 'Unit') : wholeSizes(name)}</h3>
+      <LineName text={inGroup ? (getCartLineUnitLabel(line) ?? 'Unit') : name} />
       <p className={styles.total}>{formatCurrency(cartLineTotalCents(line), currency)}</p>
       <LineFacts line={line} inGroup={inGroup} currency={currency} />
       {hasButtons ? (
@@ -129,7 +140,7 @@ const CartLine = memo(function CartLine({ isCurrent, ...parts }: LineProps) {
 function GroupHeading({ group: { name, lines }, currency }: { group: CartGroup; currency: string }) {
   return (
     <div className={styles.heading}>
-      <h3 className={styles.name}>{wholeSizes(name)}</h3>
+      <LineName text={name} />
       <p className={styles.facts}>{`${lines.length} units · ${formatCurrency(cartTotalCents(lines), currency)}`}</p>
       <RemoveButton label={`Remove all ${name}`} lines={lines} />
     </div>

@@ -1,4 +1,4 @@
-import { memo, useCallback, useRef, useState } from 'react';
+import { memo, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { formatCurrency } from '#lib/money.ts';
 import { resolvePosUnitPriceCents } from '#lib/trade/money/product-prices.ts';
@@ -14,41 +14,13 @@ import {
 } from '#services/till/register/stock.ts';
 import { formatSellQuantityValue } from '#services/till/sell-quantity.ts';
 import { ignoresStock, useCartStore } from '#state/cart-store.ts';
+import { useIsCut } from '#ui/hooks/use-is-cut.ts';
 import { cx, Pressable, ProductImage, Stepper, Tooltip, wholeSizes } from '#ui/index.ts';
 import { useSettledLines } from '../cart/settled-lines.ts';
 import type { ProductActions } from './product-actions.ts';
 import styles from './product-card.module.css';
 
 const PHOTO_BOX = { width: 'var(--photo)', height: 'var(--photo)' };
-
-const looks = new WeakMap<Element, () => void>();
-/** One for all cards: each letter of a search has fifty texts looked at again. */
-const observer = new ResizeObserver((entries) => {
-  for (const { target } of entries) looks.get(target)?.();
-});
-
-/**
- * Whether an element's text is longer than its box shows. Another `text` in a box of the same size is looked at again.
- * `data-cut` says so before the element is drawn.
- */
-function useIsCut(text: string) {
-  const [isCut, setIsCut] = useState(false);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what is observed anew reports at once
-  const watch = useCallback(
-    (box: HTMLElement | null) => {
-      if (!box) return;
-      looks.set(box, () => {
-        const isCut = box.scrollWidth > box.clientWidth || box.scrollHeight > box.clientHeight + 2;
-        box.toggleAttribute('data-cut', isCut);
-        setIsCut(isCut);
-      });
-      observer.observe(box);
-      return () => observer.unobserve(box);
-    },
-    [text],
-  );
-  return [watch, isCut] as const;
-}
 
 /**
  * Only a name that is cut short gets a tooltip: fifty of them would slow every letter of a search. A press adds the
