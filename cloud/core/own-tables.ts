@@ -85,6 +85,18 @@ export const messages = table({
   created_at,
 }).with(index('idx_messages_store', 'store_id, created_at'));
 
+/** What is told in one message, though it comes row by row. The id is that of its kind and record. */
+export const gathered_news = table({
+  id: key,
+  kind: text,
+  record_id: text,
+  store_id: text,
+  user_id: text, // who did it
+  about: text, // the device or the person that it concerns
+  at: time,
+  due_at: time,
+}).with(index('idx_gathered_news', 'due_at'));
+
 export const message_recipients = table({
   message_id: key,
   member_id: key,
@@ -197,12 +209,22 @@ export const newest_edits = table({
 });
 
 /** By device and outlet. What comes from there later was made after the one time, by what it had heard at the other. */
-export const device_syncs = table({ id: key, made_after_ms: integer, heard_ms: integer.default(0) });
+export const device_syncs = table({
+  id: key,
+  made_after_ms: integer,
+  heard_ms: integer.default(0),
+  unsent_since_ms: integer.default(0), // each time since then it has said that an upload did not get through
+});
 
 /** The prices of a row until they were changed. `row_id` is its table and key. */
-export const past_prices = table({ id: key, row_id: text, prices: json, until_ms: integer }).with(
-  index('idx_past_prices_row', 'row_id'),
-);
+export const past_prices = table({
+  id: key,
+  row_id: text,
+  prices: json,
+  until_ms: integer,
+  user_id: text.orNull, // who has changed them then
+  is_news: flag.default(0), // nobody has looked yet whether they stood for a short time only
+}).with(index('idx_past_prices_row', 'row_id'), sharedIndex('idx_past_prices_news', 'is_news', 'is_news'));
 
 /** Lines that were sold below what the outlet charged, without an approval. Both are cents of one unit. */
 export const unapproved_prices = table({ id: key, charged_cents: cents, paid_cents: cents });

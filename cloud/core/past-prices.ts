@@ -4,6 +4,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { parseTimeMs } from '#lib/time.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from './cloud.ts';
+import type { StoredRow } from './database.ts';
 import { pick } from './input.ts';
 import type { Row, TableName } from './tables.ts';
 import { keyOf } from './wire.ts';
@@ -27,8 +28,16 @@ const isPriced = (table: TableName): table is PricedTable => Object.hasOwn(PRICE
 
 const rowIdOf = (table: PricedTable, row: object): string => [table, ...keyOf(table, row)].join(':');
 
-export function notePastPrices(cloud: Cloud, table: TableName, before: object, after: object): void {
-  if (!isPriced(table)) return;
+/** Until an outlet has a price of its own, it charges that of the product. */
+const UNPRICED: Partial<Record<TableName, object>> = { store_product_sell_options: { sell_price_cents: null } };
+
+export function notePastPrices(
+  cloud: Cloud,
+  table: TableName,
+  before: object | undefined = UNPRICED[table],
+  after: object,
+): void {
+  if (!before || !isPriced(table)) return;
   const columns = PRICED[table];
   const [prices, now] = [
     pick(before as Record<string, unknown>, columns),
@@ -40,8 +49,16 @@ export function notePastPrices(cloud: Cloud, table: TableName, before: object, a
     row_id: rowIdOf(table, after),
     prices: JSON.stringify(prices),
     until_ms: cloud.now(),
+    user_id: cloud.userId,
+    is_news: 1,
   };
   cloud.db.put('past_prices', past, undefined);
+}
+
+/** The row as it stands, by the name that its past prices bear. */
+export function pricedRow(cloud: Cloud, rowId: string): StoredRow | undefined {
+  const [table = '', ...key] = rowId.split(':');
+  return isPriced(table as TableName) ? cloud.db.byKey(table as PricedTable, key) : undefined;
 }
 
 /** The row as it stood at any time between the two. Undefined where there was none yet. */

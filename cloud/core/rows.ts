@@ -131,7 +131,7 @@ export function save<T extends TableName>(cloud: Cloud, table: T, patch: Patch<T
   }
   cloud.db.put(table, row, before);
   noteFieldChanges(cloud, table, row, before);
-  if (before) notePastPrices(cloud, table, before, row);
+  notePastPrices(cloud, table, before, row);
 
   const operation = row.deleted_at ? 'delete' : before ? 'update' : 'create';
   if (isSentDown(table)) cloud.noteChange({ table, operation, row, before });

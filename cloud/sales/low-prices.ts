@@ -1,7 +1,10 @@
 // Lines that a till sold for less than the outlet charged, with nobody's approval. The goods are gone, so the sale counts
 // as it was made, and the report of agreed prices names them.
 
-import { parseTimeMs } from '#lib/time.ts';
+import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { quantityText } from '#lib/quantity.ts';
+import { DAY_MS, parseTimeMs } from '#lib/time.ts';
 import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
 import { clamp, firstText, sumBy } from '#lib/values.ts';
 import { leastPriceAtOutlet, priceAtOutlet } from '../catalog/outlet-prices.ts';
@@ -12,8 +15,11 @@ import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { heardSinceMs } from '../devices/syncs.ts';
 import { membershipOf } from '../members/access.ts';
+import { displayName, othersInCharge } from '../members/members.ts';
 import { heldBy } from '../members/past-rights.ts';
 import { hasSignedInOn } from '../members/sign-ins.ts';
+import { gather, type News } from '../messages/gathered.ts';
+import { tellOf } from '../messages/send.ts';
 import { couponPercentOf, wasServedBy } from '../partners/partners.ts';
 import { TOLERANCE } from './returns.ts';
 
@@ -29,6 +35,40 @@ function isApproved(cloud: Cloud, storeId: string, line: Line): boolean {
   const approvedMs = Math.max(parseTimeMs(line.agreed_approved_at) ?? Infinity, heardSinceMs(cloud, storeId));
   const { rights } = heldBy(cloud, approver)(Math.min(approvedMs, cloud.now()));
   return rights.includes(ALL_RIGHTS) || rights.includes('agreed_prices:approve');
+}
+
+/** A till can't prove that somebody has entered their passcode. Who approves many prices reads of them once a day. */
+function noteApproval(cloud: Cloud, { store_id, cashier_id, created_at }: Transaction, line: Line): void {
+  const [user_id, about] = [cashier_id ?? '', line.agreed_approver_user_id ?? ''];
+  const news = { kind: 'agreed_prices', record_id: line.id, store_id, user_id, about, at: created_at };
+  if (user_id !== about) gather(cloud, news, DAY_MS);
+}
+
+export function tellApprover(cloud: Cloud, news: News[]): void {
+  const [first] = news;
+  const store = cloud.db.get('stores', first?.store_id);
+  const approver = first && membershipOf(cloud, first.store_id, first.about);
+  if (!first || !store || !approver) return;
+  const lines = news.flatMap(({ record_id, at }) => {
+    const line = cloud.db.get('transaction_items', record_id);
+    if (!line) return [];
+    const [price, usual] = [line.unit_price_cents, line.public_unit_price_cents].map((cents) =>
+      formatCurrency(cents ?? 0, store.currency_code),
+    );
+    const what = `${quantityText(line.quantity)} × ${line.product_name}`;
+    return [`${formatStoreDateTime(at, store.timezone)}: ${what} at ${price} in place of ${usual}`];
+  });
+  if (lines.length === 0) return;
+  const name = displayName(cloud, first.user_id);
+  const deed = {
+    store_id: store.id,
+    by: first.user_id,
+    type: 'agreed_prices',
+    subject: `Prices that you agreed to, says ${name}`,
+    body: `${name} sold these below the usual price, and the till says that you agreed. If you did, all is well. If not, tell whoever runs the outlet.`,
+    line: lines.join('\n'),
+  };
+  tellOf(cloud, deed, approver.status === 'active' ? [approver] : othersInCharge(cloud, store.id, first.user_id));
 }
 
 type PriceOf = (cloud: Cloud, sale: Transaction, product: Row<'products'>, unit?: Unit) => number;
@@ -97,10 +137,13 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
     const charge = chargeOf(cloud, sale, line, leastPriceOf);
     if (charge <= 0 || isCharged(charge)) continue;
     const [charged_cents = 0, paid_cents] = [charge, paid].map((cents) => Math.round(cents / (line.quantity || 1)));
-    if (!isApproved(cloud, sale.store_id, line))
+    if (!isApproved(cloud, sale.store_id, line)) {
       save(cloud, 'unapproved_prices', { id: line.id, charged_cents, paid_cents });
+      continue;
+    }
     // Else the report would name it, and say that nothing was given away.
-    else if ((line.public_unit_price_cents ?? 0) < charged_cents)
+    if ((line.public_unit_price_cents ?? 0) < charged_cents)
       save(cloud, 'transaction_items', { id: line.id, public_unit_price_cents: charged_cents });
+    noteApproval(cloud, sale, line);
   }
 }

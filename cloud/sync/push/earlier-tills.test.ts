@@ -60,7 +60,8 @@ test.each(['75d5113f', 'bc687596'])('a till of build %s that was away for two we
     return messages.map(({ type }: { type: string }) => type);
   };
   expect(await toldOwner()).toEqual([]);
-  // By then it is told what nothing has explained. One order was packed short of goods that were in stock.
+  // By then it is told what nothing has explained. One order was packed short of goods that were in stock. And it reads by
+  // how much the drawers of earlier days have grown.
   await cloud.advanceClock(4 * DAY_MS);
-  expect(await toldOwner()).toEqual(['packed_short']);
+  expect(await toldOwner()).toEqual(['earlier_cash', 'packed_short']);
 });

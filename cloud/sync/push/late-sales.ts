@@ -3,16 +3,18 @@
 
 import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { DAY_MS, HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
+import { DAY_MS, HOUR_MS, MINUTE_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
-import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
+import { asRecord, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
-import { firstSeenMs, lastSyncOf } from '../../devices/syncs.ts';
+import { findDevice } from '../../devices/admission.ts';
+import { sentUntilMs } from '../../devices/syncs.ts';
 import { type Actor, can, membershipOf } from '../../members/access.ts';
 import { displayName, othersInCharge } from '../../members/members.ts';
+import { gather, type News } from '../../messages/gathered.ts';
 import { tellOf } from '../../messages/send.ts';
 import { isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
 import { type AuthoredOperation, type Operation, rowIdOf } from './operation.ts';
@@ -179,7 +181,7 @@ export function tellOfVisitAtOnce(cloud: Cloud, store: Row<'stores'>, visit: Row
 function isBroughtLate(cloud: Cloud, { id, timezone }: Row<'stores'>, time: string | null): boolean {
   const madeMs = parseTimeMs(time) ?? Infinity;
   // What had to wait keeps its rights, but the drawer of its day was counted without it all the same.
-  const sinceMs = lastSyncOf(cloud, id).madeAfterMs || firstSeenMs(cloud, id);
+  const sinceMs = sentUntilMs(cloud, id);
   return madeMs < sinceMs && formatStoreDate(toIso(madeMs), timezone) !== formatStoreDate(toIso(sinceMs), timezone);
 }
 
@@ -195,6 +197,59 @@ function tellAsEarlier(cloud: Cloud, store_id: string, by: string, line: string)
   tellOf(cloud, deed, othersInCharge(cloud, store_id, by));
 }
 
+/** A shop that is open past midnight counts its drawer when it closes. */
+const COUNTED_AFTER_MS = HOUR_MS;
+
+/** Longer than a till takes to send what it has kept. */
+const SENT_WITHIN_MS = 10 * MINUTE_MS;
+
+/** Nobody can prove when a till without a network has sold something. */
+function noteEarlierCash(authored: AuthoredOperation, time: string | null): void {
+  const { cloud, actor, entityType } = authored;
+  const madeMs = parseTimeMs(time) ?? Infinity;
+  const { id: store_id, timezone } = actor.store;
+  const isCash = ['transactions', 'credit_transactions'].includes(entityType);
+  if (!isCash || cloud.now() - madeMs < COUNTED_AFTER_MS) return;
+  const at = toIso(madeMs);
+  if (formatStoreDate(at, timezone) === formatStoreDate(cloud.nowIso(), timezone)) return;
+  const record_id = firstText(transactionOf(authored).id) ?? rowIdOf(authored);
+  const [user_id, about] = [actor.userId, cloud.deviceKey ?? ''];
+  gather(cloud, { kind: 'earlier_cash', record_id, store_id, user_id, about, at }, SENT_WITHIN_MS);
+}
+
+const IN_CASH = `SELECT at, cents FROM money_movements
+  WHERE place IN ('drawer', 'rep') AND sale_id = @sale AND coalesce(entry_id, sale_id) = @record`;
+
+/** What a till without a network has sold on earlier days raises their "Cash to count", which may be counted already. */
+export function tellOfEarlierCash(cloud: Cloud, news: News[]): void {
+  const [first] = news;
+  const store = cloud.db.get('stores', first?.store_id);
+  if (!first || !store) return;
+  const dayOf = (time: string) => formatStoreDate(time, store.timezone);
+  const cash = news.flatMap(({ record_id, at }) => {
+    const sale = cloud.db.get('credit_transactions', record_id)?.transaction_id ?? record_id;
+    const moved = cloud.db.all<{ at: string; cents: number }>(IN_CASH, { sale, record: record_id });
+    return moved.filter((movement) => dayOf(movement.at) === dayOf(at));
+  });
+  cash.sort((a, b) => a.at.localeCompare(b.at));
+  const lines = [...Map.groupBy(cash, ({ at }) => dayOf(at))].flatMap(([day, moved]) => {
+    const cents = sumBy(moved, (movement) => movement.cents);
+    return cents > 0 ? [`${day}: ${formatCurrency(cents, store.currency_code)} more`] : [];
+  });
+  if (lines.length === 0) return;
+  const name = displayName(cloud, first.user_id);
+  const till = findDevice(cloud, store.id, first.about)?.device_name ?? 'Their till';
+  const deed = {
+    store_id: store.id,
+    by: first.user_id,
+    type: 'earlier_cash',
+    subject: `More cash for earlier days, from ${name}`,
+    body: `${till} had no network and has only now sent what ${name} sold on these days. So there was more cash to count, in the drawer or with ${name}. If you have counted it already, please see whether this money was there.`,
+    line: lines.join('\n'),
+  };
+  tellOf(cloud, deed, othersInCharge(cloud, store.id, first.user_id));
+}
+
 /**
  * The drawer of that day was counted without it, and today's is not expected to hold its cash. Sales Reps are paid by the
  * day on which they deliver, visit and bring in customers. `time` is when it counts.
@@ -203,6 +258,7 @@ export function tellOfEarlierDay(authored: AuthoredOperation, time: string | nul
   const { cloud, actor } = authored;
   const line = isBroughtLate(cloud, actor.store, time) && (lineOf(authored, time) ?? workLineOf(authored, time));
   if (line) tellAsEarlier(cloud, actor.store.id, actor.userId, line);
+  else noteEarlierCash(authored, time);
 }
 
 /** The report of losses names goods on the day on which they were taken away, or missed by a count. */

@@ -1,6 +1,7 @@
 import { parseTimeMs } from '#lib/time.ts';
 import { asRecord, asRecords, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
 import { joinNamesake } from '../../catalog/shelf-labels.ts';
+import { tellOfShortPrices } from '../../catalog/short-prices.ts';
 import type { Cloud, Replaced } from '../../core/cloud.ts';
 import { clockAheadOf } from '../../core/device-clock.ts';
 import { omit } from '../../core/input.ts';
@@ -13,7 +14,9 @@ import { awaitVisit, mayNameVisit } from '../../field/awaited-visits.ts';
 import { bringBackVisits } from '../../field/visits.ts';
 import { type Actor, noAccess } from '../../members/access.ts';
 import type { WorkCall } from '../../members/entries.ts';
+import { tellGathered } from '../../messages/gathered.ts';
 import { bookMissingDebts } from '../../sales/account-debts.ts';
+import { tellApprover } from '../../sales/low-prices.ts';
 import { bookMissingGoods } from '../../sales/missing-goods.ts';
 import { tellOfTakenForOrders } from '../../sales/taken-for-orders.ts';
 import { bookMissingOfVoids } from '../../sales/voided-account.ts';
@@ -26,7 +29,7 @@ import * as customers from './customers.ts';
 import * as field from './field.ts';
 import { tellOfGivenCredits } from './given-credit.ts';
 import { noteNewestEdit, withoutLateFields } from './late-edits.ts';
-import { tellOfLateWork } from './late-sales.ts';
+import { tellOfEarlierCash, tellOfLateWork } from './late-sales.ts';
 import {
   type Clash,
   findClashes,
@@ -305,6 +308,8 @@ export function push(call: WorkCall): JsonRecord {
   bookMissingGoods(cloud);
   tellOfTakenForOrders(cloud);
   tellOfGivenCredits(cloud);
+  tellOfShortPrices(cloud);
+  tellGathered(cloud, { earlier_cash: tellOfEarlierCash, agreed_prices: tellApprover });
   restoreAccountHolders(cloud);
   // The same request may have renamed the label or removed it.
   operations.forEach(({ entityType, entityId, payload }, index) => {

@@ -943,3 +943,78 @@ test('whoever takes the goods of an order that a colleague packs is asked for th
   const told = (await messages()).filter(({ type }) => type === 'taken_for_orders').map(({ body }) => body);
   expect(told).toEqual([expect.stringMatching(/Yaw.*\n\n[^\n]+order #TAKEN, 5 × [^\n]+$/s)]);
 });
+
+test('those who run the outlet read once how much cash an offline till has added to earlier days', async () => {
+  const told = async () => (await messages()).filter(({ type }) => type === 'earlier_cash').map(({ body }) => body);
+  await cloud.advanceClock(50 * HOUR_MS);
+  await signInAgain();
+  const yesterday = { created_at: ago(25) };
+  await cashier.push(sale('today', 1), sale('on account', 1, { ...AKUA, ...yesterday, payment_method: 'on_account' }));
+  await cloud.advanceClock(HOUR_MS);
+  await cashier.push();
+  expect(await told()).toEqual([]);
+  await rep.push(sale('first', 5, yesterday), ledgerRow('payment', -500, yesterday));
+  await rep.push(sale('second', 5, yesterday), sale('earlier', 1, { created_at: ago(48) }));
+  await cloud.advanceClock(HOUR_MS);
+  await cashier.push();
+  expect(await told()).toEqual([expect.stringMatching(/Yaw[^\n]+\n\n[^\n]+ ₵32.00 more\n[^\n]+ ₵325.00 more$/)]);
+});
+
+test('a till that is in touch has sent what it made more than a day ago, whatever it says', async () => {
+  const visit = (hours: number) =>
+    operation('agent_visits', {
+      agent_user_id: rep.userId,
+      started_at: ago(hours),
+      ended_at: ago(hours),
+      status: 'ended',
+      ...AKUA,
+    });
+  for (const _ of [1, 2, 3]) {
+    await rep.succeed('POST', '/sync/pull', { has_unsent: true });
+    await cloud.advanceClock(20 * HOUR_MS);
+    await signInAgain();
+  }
+  await rep.push(visit(13));
+  expect(await messages()).toEqual([]);
+  await rep.push(visit(50));
+  expect(await messages()).toMatchObject([{ type: 'earlier_day' }]);
+});
+
+test('whoever is said to have agreed to low prices reads of them, once a day', async () => {
+  const told = async () => (await messages()).filter(({ type }) => type === 'agreed_prices').map(({ body }) => body);
+  const agreed = (id: string, till: TestTill) => {
+    const { payload, ...row } = sale(id, 1, { total_cents: 100 });
+    const by = { price_source: 'agreed', agreed_approver_user_id: manager.userId, agreed_approved_at: ago(0) };
+    return till.push({
+      ...row,
+      payload: { ...payload, items: [{ ...payload.items[0], unit_price_cents: 100, ...by }] },
+    });
+  };
+  await cloud.signIn('kwabena', 'adum', cashier.deviceId);
+  await signInAgain();
+  await agreed('first', cashier);
+  await agreed('second', cashier);
+  await agreed('own', manager);
+  expect(await told()).toEqual([]);
+  await cloud.advanceClock(25 * HOUR_MS);
+  await signInAgain();
+  await cashier.push();
+  expect(await told()).toEqual([expect.stringMatching(/Akosua.*\n\n([^\n]+ at ₵1.00 in place of ₵32.00\n?){2}$/s)]);
+});
+
+test('the owner reads which prices a manager has lowered for a short time', async () => {
+  const price = async (price_cents: number) => {
+    const { version } = await cloud.row('products', RICE);
+    await areTaken(manager, operation('products', { id: RICE, price_cents, base_version: version }, 'update'));
+  };
+  const told = async () => (await cloud.rows('messages', { type: 'short_prices' })).map(({ body }) => body);
+  await price(3000);
+  await cloud.advanceClock(30 * HOUR_MS);
+  await signInAgain();
+  await price(3200);
+  expect(await told()).toEqual([]);
+  await price(100);
+  await cloud.advanceClock(HOUR_MS);
+  await price(3200);
+  expect(await told()).toEqual([expect.stringMatching(/Kwabena[^\n]+\n\n[^\n]+: ₵1.00 from [^\n]+ until [^\n]+$/)]);
+});

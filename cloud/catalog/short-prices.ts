@@ -1,0 +1,86 @@
+// Whoever sets the prices could make something cheap for a minute, and sell it to a friend. No report of sales would show
+// it, since that was the price.
+import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { DAY_MS, parseTimeMs } from '#lib/time.ts';
+import { type Discount, offerAt } from '#lib/trade/money/product-prices.ts';
+import { asRecord, firstNumber, firstText } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { pricedRow } from '../core/past-prices.ts';
+import type { Row } from '../core/tables.ts';
+import { activeMemberships } from '../members/access.ts';
+import { displayName, othersInCharge } from '../members/members.ts';
+import { tellOf } from '../messages/send.ts';
+
+type Past = Row<'past_prices'>;
+
+/** Infinity where another price counts, as that of the product does without an outlet's own. */
+function lowest(prices: object | undefined): number {
+  const { price_cents, sell_price_cents } = asRecord(prices);
+  return offerAt(firstNumber(sell_price_cents, price_cents) ?? Infinity, asRecord(prices) as Discount, null);
+}
+
+interface Spell {
+  by: string | null;
+  cents: number;
+  fromMs: number;
+  untilMs: number;
+}
+
+const BEFORE = `SELECT * FROM past_prices WHERE row_id = ? AND id <> ? AND until_ms <= ?
+  ORDER BY until_ms DESC LIMIT 1`;
+
+/** The times of less than a day in which it was cheaper than before and after. An offer may end by itself. */
+function shortSpells(cloud: Cloud, past: Past, now: Discount): Spell[] {
+  const before = cloud.db.first<Past>(BEFORE, past.row_id, past.id, past.until_ms);
+  const [then, usual] = [lowest(asRecord(past.prices)), lowest(now)];
+  const spells: Spell[] = [];
+  if (before && then < Math.min(usual, lowest(asRecord(before.prices))))
+    spells.push({ by: before.user_id, cents: then, fromMs: before.until_ms, untilMs: past.until_ms });
+  if (usual < then) {
+    const fromMs = Math.max(past.until_ms, parseTimeMs(now.discount_start_date) ?? 0);
+    spells.push({ by: past.user_id, cents: usual, fromMs, untilMs: parseTimeMs(now.discount_end_date) ?? Infinity });
+  }
+  return spells.filter(({ fromMs, untilMs }) => untilMs - fromMs < DAY_MS);
+}
+
+function storeOf(cloud: Cloud, merchantId: string | null, userId: string | null): Row<'stores'> | undefined {
+  const stores = activeMemberships(cloud, userId ?? '').map(({ store_id }) => cloud.db.get('stores', store_id));
+  return stores.find((store) => store?.merchant_id === merchantId);
+}
+
+/** Whoever put a price back has seen that it was low. The base unit repeats the price of its product. */
+function tellOfChange(cloud: Cloud, past: Past): void {
+  const row = pricedRow(cloud, past.row_id);
+  const product = cloud.db.get('products', firstText(row?.product_id, row?.id));
+  const isRepeated = past.row_id.startsWith('product_uom_stacks:') && row?.uom_id === product?.base_uom_id;
+  if (!row || !product || isRepeated) return;
+  for (const { by, cents, fromMs, untilMs } of shortSpells(cloud, past, row)) {
+    const store = storeOf(cloud, product.merchant_id, by);
+    if (!store) continue;
+    const name = displayName(cloud, by);
+    const [from, until] = [fromMs, untilMs].map((ms) => formatStoreDateTime(ms, store.timezone));
+    const deed = {
+      store_id: store.id,
+      by,
+      type: 'short_prices',
+      subject: `Low prices for a short time, by ${name}`,
+      body: `${name} made these cheaper for less than a day. Please see what was sold in that time, and to whom.`,
+      line: `${product.name}: ${formatCurrency(cents, store.currency_code)} from ${from} until ${until}`,
+    };
+    const readers = othersInCharge(cloud, store.id, by);
+    tellOf(
+      cloud,
+      deed,
+      readers.filter(({ user_id }) => user_id !== past.user_id),
+    );
+  }
+}
+
+/** Call after each request. */
+export function tellOfShortPrices(cloud: Cloud): void {
+  const changes = cloud.db.all<Past>('SELECT * FROM past_prices WHERE is_news ORDER BY rowid');
+  if (changes.length === 0) return;
+  cloud.db.run('UPDATE past_prices SET is_news = 0 WHERE is_news');
+  for (const past of changes) tellOfChange(cloud, past);
+}
