@@ -60,7 +60,7 @@ function StockLine({ productName, text, low, unit, was, tabIndex }: StockLinePro
       ref={watch}
       aria-label={`Stock for ${text}`}
       className={cx(styles.stock, low && styles.low, isCut && styles.cut)}
-      data-unit={unit ? `/ ${unit} · ` : undefined}
+      data-unit={unit ? `/ ${unit}` : undefined}
       disabled={!isCut}
       tabIndex={tabIndex}
       onPress={() => showInfo(productName, dotted(unit && `Price for 1 ${unit}`, text))}

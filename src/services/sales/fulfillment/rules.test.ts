@@ -4,7 +4,7 @@ import { getSuggestedDeliveryChargeCents, parseDeliveryPricingPolicy } from './d
 import { isFulfilmentPathHidden } from './delivery/mode.ts';
 import { buildPackingPages, getPackingPageProgress, type PackingOrder, standingTicks } from './packing/pages.ts';
 import { deriveBulkActions, getPrimaryBulkAction } from './stages/bulk-actions.ts';
-import { fulfillmentStatusLabel } from './stages/status-words.ts';
+import { fulfillmentStatusLabel, standingOf } from './stages/status-words.ts';
 
 test.each([
   ['/(tabs)/serve?saleId=1', 'assignment', true],
@@ -64,6 +64,15 @@ test.each([
   ['constructor', 'Constructor'],
 ])('the status %s reads %s', (status, label) => {
   expect(fulfillmentStatusLabel(status)).toBe(label);
+});
+
+test.each([
+  ['delivered', 'refunded', 'Returned'],
+  ['delivered', 'partially_refunded', 'Delivered'],
+  ['shipped', 'cancelled', 'Cancelled'],
+  ['voided', 'refunded', 'Cancelled'],
+])('an order at %s whose payment is %s reads %s', (status, paymentStatus, label) => {
+  expect(fulfillmentStatusLabel(standingOf(status, paymentStatus))).toBe(label);
 });
 
 const tinsFor = (id: string, baseQuantity: number) => {
