@@ -123,11 +123,15 @@ function holdToCount(cloud: Cloud, location: Location, count: Count): void {
   applyMovement(cloud, location, { ...cause, ...correction });
 }
 
+/** What somebody counts or changes by hand stays at its time. */
+const OF_SALE = ['sale', 'void'];
+
 /**
  * Two tills may write the same movement down, as when both pack an order. The goods left with the earlier one, which
  * whoever counted in between has seen.
  */
 function moveEarlier(cloud: Cloud, location: Location, known: Movement, created_at: string): void {
+  if (!OF_SALE.includes(known.reference_type ?? '')) return;
   if (created_at >= known.created_at || (known.location_id ?? location.id) !== location.id) return;
   save(cloud, 'inventory_adjustments', { id: known.id, created_at }, { isBackdated: true });
   const count = newestCount(cloud, location.id, known.product_id);

@@ -415,7 +415,7 @@ test('neither a row that had to wait before nor a change of stock is dated back 
   const { payload, ...sold } = sale('waited', 1, { created_at: days(0) });
   const elsewhere = { ...payload, transaction: { ...payload.transaction, store_id: DEMO_OUTLETS.tafo.id } };
   expect(await cashier.push({ ...sold, outbox_author_token, payload: elsewhere })).toMatchObject([{ retriable: true }]);
-  const taken = (at: string) => movement(-1, { adjustment_type: 'correction', timestamp: at });
+  const taken = (at: string, more = {}) => movement(-1, { adjustment_type: 'correction', timestamp: at, ...more });
   await manager.snapshot();
   await cloud.advanceClock(5 * DAY_MS);
   [cashier, manager] = [
@@ -427,11 +427,14 @@ test('neither a row that had to wait before nor a change of stock is dated back 
   expect(await told()).toEqual([]);
   for (const till of [cashier, manager]) await till.pull();
   await cashier.push({ ...sold, payload });
-  await manager.push(taken(days(0)), taken(days(4)));
+  const byHand = (at: string) => taken(at, { adjustment_id: 'by hand' });
+  await manager.push(byHand(days(0)), taken(days(4)));
+  await manager.push(byHand(days(4)));
   expect(await told()).toEqual([
     expect.stringMatching(/^change of the stock of /),
     expect.stringMatching(/^sale #WAITED/),
   ]);
+  expect((await cloud.row('inventory_adjustments', 'by hand')).created_at > days(1)).toBe(true);
 });
 
 const SPECS = { colour: 'red', sizes: ['S', 'M'], organic: false };
