@@ -151,6 +151,17 @@ export const OFFICE_STORIES: Record<string, () => Step[]> = {
     ];
   },
 
+  'a supplier added, and a depot renamed': () => {
+    const suppliers = `/merchants/${DEMO_BUSINESS.id}/suppliers`;
+    const supplier = { id: 'supplier', name: 'Volta Mills', contact_phone: '+233244111555', store_id };
+    return [
+      { person: 'esi', call: ['POST', suppliers, supplier] },
+      { person: 'esi', call: ['PATCH', `${suppliers}/supplier`, { contact_name: 'Selorm' }] },
+      { person: 'esi', call: ['DELETE', `${suppliers}/supplier`] },
+      { person: 'esi', call: ['PATCH', `/warehouses/${warehouseId}`, { name: 'Oforikrom Depot' }] },
+    ];
+  },
+
   'damaged goods sorted': () => {
     const goods = { product_id: demoProductId('NP-148'), quantity_base: 1 };
     return [
