@@ -110,27 +110,38 @@ test('while a repair downloads the outlet, the till sells on, and keeps an open 
   await expect.poll(salesInCloud).toBe(before + 2);
 });
 
-test('offline data is cleared without a network: the app still starts, and the unsent sale arrives', async () => {
-  const before = await salesInCloud();
-  const page = await shop.openAs('abena');
-  await shop.cloud.addRule({ when: { path: '/stores/*/bootstrap/status' }, times: 0, do: { status: 503 } });
-  await goTo(page, '/settings/sync-status');
-  await press(page, 'Clear offline data');
-  await sees(page, 'The cloud does not give out the outlet just now');
-  await press(page, 'Cancel');
+/** As Safari had none before version 26. */
+const keepNoAppFiles = () => void Reflect.deleteProperty(FileSystemFileHandle.prototype, 'createWritable');
 
-  await goOffline(page);
-  await goTo(page, '/store');
-  await addToCart(page, RICE);
-  await payCash(page);
-  await goTo(page, '/settings/sync-status');
-  await press(page, 'Clear offline data');
-  await sees(page, 'are backed up automatically');
-  await sees(page, 'cannot sell until');
-  await Promise.all([page.waitForEvent('download'), page.waitForEvent('load'), press(page, 'Clear and reload')]);
-  await sees(page, 'Enter your 6-digit passcode');
+test.each([
+  ['', () => {}],
+  [' in a browser that keeps no other files', keepNoAppFiles],
+])(
+  'offline data is cleared without a network%s: the app still starts, and the unsent sale arrives',
+  async (_, prepare) => {
+    const before = await salesInCloud();
+    const page = await shop.openAs('abena');
+    await page.context().addInitScript(prepare);
+    await page.evaluate(prepare);
+    await shop.cloud.addRule({ when: { path: '/stores/*/bootstrap/status' }, times: 0, do: { status: 503 } });
+    await goTo(page, '/settings/sync-status');
+    await press(page, 'Clear offline data');
+    await sees(page, 'The cloud does not give out the outlet just now');
+    await press(page, 'Cancel');
 
-  await goOnline(page);
-  await typePasscode(page, DEMO_PEOPLE.abena.passcode);
-  await expect.poll(salesInCloud).toBe(before + 1);
-});
+    await goOffline(page);
+    await goTo(page, '/store');
+    await addToCart(page, RICE);
+    await payCash(page);
+    await goTo(page, '/settings/sync-status');
+    await press(page, 'Clear offline data');
+    await sees(page, 'are backed up automatically');
+    await sees(page, 'cannot sell until');
+    await Promise.all([page.waitForEvent('download'), page.waitForEvent('load'), press(page, 'Clear and reload')]);
+    await sees(page, 'Enter your 6-digit passcode');
+
+    await goOnline(page);
+    await typePasscode(page, DEMO_PEOPLE.abena.passcode);
+    await expect.poll(salesInCloud).toBe(before + 1);
+  },
+);

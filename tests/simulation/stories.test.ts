@@ -630,6 +630,29 @@ test.each([
   await expectAllToAgree();
 });
 
+test('the cloud is set back, and the only till that has sent a new customer is killed while it clears its data', async () => {
+  for (let afterMs = 0, isDone = false; !isDone; afterMs += 15 + afterMs / 10) {
+    shop.backup.make();
+    const phone = `0209990${String(afterMs).slice(0, 3).padStart(3, '0')}`;
+    const { id } = await shop.time.finish(b.page.createCustomer({ store_id: b.storeId, name: 'Efua', phone }));
+    await shop.time.pass(MINUTE_MS);
+    await shop.time.finish(a.page.updateCustomer(id, { address: 'Ring twice' }));
+    await sync(a);
+    expect(shop.backup.putBack()).toBe(true);
+    void clearOfflineData(b).then(() => {
+      isDone = true;
+    });
+    await shop.time.pass(afterMs);
+    await shop.reload(b);
+    await shop.everybodyDone();
+    await openOutletAgain(shop, b);
+    // Also while the next download has to wait, since one was made just now.
+    await shop.time.pass(2 * MINUTE_MS);
+    expect(inCloud().get('customers', id)).toMatchObject({ address: 'Ring twice' });
+  }
+  await expectAllToAgree();
+});
+
 test.each([
   ['packs it too', 'move order'],
   ['voids it', 'void order'],

@@ -234,6 +234,8 @@ export class Till {
   async kill(): Promise<void> {
     this.#life.isAlive = false;
     await this.#connection?.close();
+    // One that was to be replaced takes its place again.
+    this.#file.undoReplacement();
   }
 
   setOnline(isOnline: boolean): void {

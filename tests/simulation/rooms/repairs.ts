@@ -32,8 +32,6 @@ const wiping =
     if (dice.chance(0.5)) {
       await time.pass(dice.between(0, dice.pick([100, 600, 2 * SECOND_MS])));
       await shop.reload(till);
-      // These pages have no files to hand over what the cloud has taken, so that is in the cloud alone now.
-      shop.backup.drop();
       await shop.everybodyDone();
     } else await time.finish(ended);
     await time.pass(dice.pick([0, 0, 40 * SECOND_MS]));

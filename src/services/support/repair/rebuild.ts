@@ -1,4 +1,4 @@
-import { reinitializeLocalDbAfterWipe } from '#db/connection.ts';
+import { confirmNewDatabase, reinitializeLocalDbAfterWipe } from '#db/connection.ts';
 import { localDataEvents } from '#db/events.ts';
 import { TABLE_NAMES } from '#db/schema/index.ts';
 import { sleep } from '#lib/async.ts';
@@ -9,7 +9,13 @@ import { resetUnauthenticatedLandingCache } from '#services/navigation/unauthent
 import { withSyncPaused } from '#services/outbox/sync-pause.ts';
 import { isSyncInProgress } from '#services/outbox/triggers.ts';
 import { restorePendingUploadsBackupIfNeeded } from '#services/sync/rescue/restore.ts';
-import { bringBackWipedDatabase, replaceDamagedDatabase, wipeKeepingUnsentWork } from '#services/sync/rescue/wipe.ts';
+import { isHandOverInMemory } from '#services/sync/rescue/till-hand-over.ts';
+import {
+  BACKUP_FAILED,
+  bringBackWipedDatabase,
+  replaceDamagedDatabase,
+  wipeKeepingUnsentWork,
+} from '#services/sync/rescue/wipe.ts';
 import { assertNoOpenSale, SYNC_IN_PROGRESS } from '../free-space.ts';
 import { TAG } from './steps.ts';
 
@@ -53,6 +59,14 @@ export async function rebuildDatabase(options: RebuildOptions = {}): Promise<voi
   const { ok, error } = await restorePendingUploadsBackupIfNeeded();
   if (!ok) console.warn(`${TAG} Silent restore after wipe failed`, error);
   tellNewDatabase();
+  if (isDamaged || mayComeBack) return;
+  try {
+    if (isHandOverInMemory()) throw new UserError(BACKUP_FAILED);
+    await confirmNewDatabase();
+  } catch (failure) {
+    await bringBackDatabase();
+    throw failure;
+  }
 }
 
 /** No screen may go on showing what the last one held, or that it could not be read. */

@@ -5,7 +5,7 @@ import { asRecord, asRecords, firstText, type JsonRecord } from '#lib/values.ts'
 import { latestCloudMs } from '#services/cloud/clock.ts';
 import { attemptLongOfflineBootstrap } from '../recovery/long-offline.ts';
 import { clearSyncRecoveryState, getSyncRecoveryState, isOutletMissing } from '../recovery/recovery-state.ts';
-import { keepFeedMark } from './feed-marks.ts';
+import { keepFeedMark, saysItWasSetBack } from './feed-marks.ts';
 import {
   clearOplogCursor,
   compareOplogCursors,
@@ -67,7 +67,9 @@ export async function resolvePullCursor({
 /** The cloud's status only covers the feed's cursor, so it can't overrule a refused pull by time. */
 async function recoverFromRefusal(run: PullRun, answer: JsonRecord): Promise<PullEnd> {
   const recovery = { mustDownload: true };
-  return (await resumeRecovery(run, recovery)) ?? (await beginRecovery(run, answer, recovery)) ?? { ok: true };
+  // What the cloud has lost goes up at once, also while a download that is due already has to wait.
+  const waiting = saysItWasSetBack(answer) ? null : await resumeRecovery(run, recovery);
+  return waiting ?? (await beginRecovery(run, answer, recovery)) ?? { ok: true };
 }
 
 /**

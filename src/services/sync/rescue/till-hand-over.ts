@@ -61,6 +61,9 @@ type HandOver = Awaited<ReturnType<typeof gather>>;
 /** All there is in a browser without app files. */
 let inMemory: HandOver | null = null;
 
+/** It would go with this page: until the new database has it, the old one must be able to come back. */
+export const isHandOverInMemory = (): boolean => inMemory !== null;
+
 export async function beginTillHandOver(db: LocalDb, options: HandOverOptions = {}): Promise<void> {
   const handOver = await gather(db, options);
   if (hasAppFiles()) await writeAppFile(FILE, JSON.stringify(handOver));

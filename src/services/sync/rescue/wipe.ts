@@ -19,7 +19,7 @@ import { clearCopies, inRescueTurn, noteCopiesOf, readCopiesNote } from './copie
 import { buildRescuePack } from './pack.ts';
 import { writeDeviceCopies } from './places.ts';
 import { takeInDeviceCopy, takeInLostWrites } from './restore.ts';
-import { beginTillHandOver } from './till-hand-over.ts';
+import { beginTillHandOver, isHandOverInMemory } from './till-hand-over.ts';
 
 export const BACKUP_FAILED =
   'We could not back up pending uploads yet, so this device was left unchanged. Free up space or try again — then tap Repair this device.';
@@ -75,7 +75,7 @@ export function wipeKeepingUnsentWork({ keepsSignIns, mayComeBack }: WipeOptions
         },
         { db, label: 'rescue:before-wipe' },
       );
-      await (mayComeBack ? replaceLocalDatabase() : clearLocalDatabaseStorage());
+      await (mayComeBack || isHandOverInMemory() ? replaceLocalDatabase() : clearLocalDatabaseStorage());
     });
   });
 }

@@ -156,6 +156,10 @@ async function download(
   const data = normalizeBootstrapData(envelope.payload);
   if (data?.store.id !== storeId) throw new ApiError('The server sent no data for this store. Please try again.');
 
+  // The cloud may have been set back while this was on its way, and what it tells now would hide that.
+  await attempt('[StoreDownload] Could not ask whether the cloud was set back', () =>
+    unlessDamaged(TELLS_NOTHING, () => sendAgainIfSetBack(storeId)),
+  );
   await beforeSaving?.();
   report.stage('importing');
   const { version, generatedAt, counts, media } = data;
