@@ -54,17 +54,19 @@ beforeAll(async () => {
   program = compileProgram(await bundlePage());
 });
 
-beforeEach(async () => {
+async function openShop(outlet: 'adum' | 'tafo'): Promise<void> {
   shop = new Shop();
   dice = createDice(1);
   await shop.open(program, 1, [
-    { name: 'A', person: 'abena', outlet: 'adum', skewMs: 0 },
-    { name: 'B', person: 'kwabena', outlet: 'adum', skewMs: 0 },
+    { name: 'A', person: 'abena', outlet, skewMs: 0 },
+    { name: 'B', person: 'kwabena', outlet, skewMs: 0 },
   ]);
   [a, b] = shop.tills as [Till, Till];
   opening = readOpening(shop);
   await sync(a, b);
-});
+}
+
+beforeEach(() => openShop('adum'));
 
 afterEach(() => shop.close());
 
@@ -751,6 +753,25 @@ test('a cheque bounces at one till, and another, which has not heard, clears it:
     till.page.setNetworkOnline(true);
     await sync(till);
   }
+  await expectAllToAgree();
+});
+
+test('a product is withdrawn while the news from before is still on its way to the till that made it', async () => {
+  await shop.close();
+  await openShop('tafo');
+  b.page.initializeRealtimeSyncHandlers();
+  const pick = <T>(from: readonly T[]) => from.at(-1) as T;
+  await shop.time.finish(shop.begin(b, 'new product', { ...dice, pick }));
+  const syncing = b.page.triggerForegroundSync();
+  await untilNext('push', b);
+  b.line.expect('late answer');
+  await untilNext('pull', b);
+  await sync(a);
+  await perform(a, 'withdraw product');
+  await sync(a);
+  const [gone] = inCloud().all<{ id: string }>('SELECT id FROM products WHERE deleted_at NOTNULL');
+  b.page.socketService.emit('product:delete', { ...gone, retired: true });
+  await shop.time.finish(syncing);
   await expectAllToAgree();
 });
 
