@@ -15,7 +15,8 @@ declare global {
 const HANDS_OFF_MS = 3000;
 
 let touchedAt = 0;
-for (const type of ['keydown', 'pointerdown', 'wheel'])
+// A list goes on scrolling long after the finger came, and a phone's keyboard may send text without keys.
+for (const type of ['keydown', 'input', 'pointerdown', 'wheel', 'scroll'])
   globalThis.window?.addEventListener(type, () => (touchedAt = performance.now()), { capture: true, passive: true });
 
 /** Until every file of the app is on the device, the line belongs to the till. */
