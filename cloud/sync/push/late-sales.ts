@@ -273,9 +273,9 @@ export function tellOfEarlierStock(cloud: Cloud, { store, userId }: Actor, chang
  * A shared till can't prove who had signed in on it without a network, so whoever is named reads what counts as theirs. Call
  * with a new sale or payment as it is saved. The cash of a visit is expected from its rep.
  */
-export function tellNamed(authored: AuthoredOperation, by: string | null, visitId: string | null): void {
+export function tellNamed(authored: AuthoredOperation, visitId: string | null, ...by: (string | null)[]): void {
   const visit = authored.cloud.db.get('agent_visits', visitId);
-  for (const userId of new Set([by, visit?.agent_user_id]))
+  for (const userId of new Set([...by, visit?.agent_user_id]))
     if (userId && userId !== authored.actor.userId) tellAsTheirs(authored, userId);
 }
 

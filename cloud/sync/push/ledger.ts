@@ -378,7 +378,7 @@ export const credit_transactions: EntityHandler = {
     }
     if (row.type === 'payment') {
       tellOfEarlierDay(authored, row.created_at);
-      tellNamed(authored, row.recorded_by, row.visit_id);
+      tellNamed(authored, row.visit_id, row.recorded_by);
     }
     if (givesCredit || row.tender === 'card') awaitReason(authored, row);
     if (isShortSupply) noteRefundOfPacked(cloud, saleId);

@@ -16,6 +16,7 @@ import {
   COD_UNPAID_DELIVERY_MESSAGE,
   canOverrideCodDelivery,
 } from '#lib/trade/orders/unpaid-handover.ts';
+import { rungUpBy } from '#lib/trade/people/rung-up-by.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { isSameMoment, timeHere, withTimesHere } from '../../core/device-clock.ts';
@@ -235,8 +236,8 @@ function withWholeTender(sent: JsonRecord): JsonRecord {
 
 function withOwnSeller(authored: AuthoredOperation, sent: JsonRecord): JsonRecord {
   const [cashier_id, metadata] = [workerOf(authored, sent.cashier_id), asRecord(sent.metadata)];
-  const rungUpBy = metadata.cashier_id ? workerOf(authored, metadata.cashier_id) : cashier_id;
-  return { ...sent, cashier_id, metadata: { ...metadata, cashier_id: rungUpBy } };
+  const ringer = metadata.cashier_id ? workerOf(authored, metadata.cashier_id) : cashier_id;
+  return { ...sent, cashier_id, metadata: { ...metadata, cashier_id: ringer } };
 }
 
 function asItFits(authored: AuthoredOperation, sent: JsonRecord, lines: JsonRecord[]): JsonRecord {
@@ -326,9 +327,9 @@ export const transactions: EntityHandler = {
     // Above the version of the till's own copy, which it then replaces.
     if (isInCash || given !== sent) save(cloud, 'transactions', { id }, { above: 1, touch: true });
     if (!known) {
-      const { cashier_id = null, visit_id = null, created_at = null } = cloud.db.get('transactions', id) ?? {};
-      tellNamed(authored, cashier_id, visit_id);
-      tellOfEarlierDay(authored, created_at);
+      const made = cloud.db.get('transactions', id);
+      if (made) tellNamed(authored, made.visit_id, made.cashier_id, rungUpBy(made));
+      tellOfEarlierDay(authored, made?.created_at ?? null);
       awaitDebts(cloud, id);
       if (!isVoided(sent)) holdFundsAgain(cloud, id);
     }
