@@ -25,6 +25,7 @@ import { partnerTermsOf } from '../partners/partners.ts';
 import { evenOutDebts } from './account-debts.ts';
 import { bookingCalls } from './calls.ts';
 import { saveLines } from './lines.ts';
+import { noteLowPrices } from './low-prices.ts';
 import { evenOutChangedStock } from './order-stock.ts';
 import { returnState } from './returns.ts';
 import { coveredCents } from './sale-money.ts';
@@ -237,7 +238,10 @@ export const bookingRoutes = described(bookingCalls, {
       bookingChangedAt: at,
     };
     const changes = { id, ...totals, total_amount_cents: total_cents, metadata };
-    saveLines(cloud, save(cloud, 'transactions', changes, { touch: true }), lines, true);
+    const changed = save(cloud, 'transactions', changes, { touch: true });
+    saveLines(cloud, changed, lines, true);
+    // What was booked keeps its price, also in another quantity.
+    noteLowPrices(cloud, actor.store, changed, Date.parse(sale.created_at));
     const source = withBookingChange(sale.source, { at, cents: total_cents - sale.total_cents });
     save(cloud, 'sales', { id, ...totals, tax_breakdown, source }, { touch: true });
     refreshSale(cloud, id);

@@ -27,6 +27,21 @@ function unitQuantities(sent: JsonRecord): JsonRecord {
   };
 }
 
+/** A quantity may have been rounded. */
+const NEARLY = 0.001;
+
+/**
+ * Prices are judged by the goods that leave, and what is missing or changed later is reckoned by the unit: one that holds
+ * more than the line says would bring the rest for nothing.
+ */
+function inOneUnit(line: JsonRecord): JsonRecord {
+  const [quantity, base] = [Number(line.quantity ?? 0), Number(line.base_quantity)];
+  const said = firstNumber(line.conversion_factor) ?? 1;
+  const holds = quantity > 0 && base > 0 ? base / quantity : 1;
+  const conversion_factor = Math.abs(said - holds) <= holds * NEARLY ? said : holds;
+  return { ...line, selected_quantity: quantity, conversion_factor };
+}
+
 /** Makes the stored lines those that were sent; none sent leaves them alone. */
 export function saveLines(
   cloud: Cloud,
@@ -51,10 +66,10 @@ export function saveLines(
       ...pick(sent, ['sku', 'barcode', 'tax_exempt']),
       ...asRecord(sent.metadata),
     };
+    const line = { ...sent, ...unitQuantities(sent) };
     const fields = {
       created_at: transaction.created_at,
-      ...sent,
-      ...unitQuantities(sent),
+      ...(isSale ? inOneUnit(line) : line),
       id,
       metadata,
       deleted_at: null,

@@ -89,20 +89,22 @@ const priceToday: PriceOf = (cloud, { store_id }, product, unit) => {
   return once(product, `price ${store_id} ${sold.uom_id}`, () => priceAtOutlet(cloud, store_id, product, sold));
 };
 
-/** The least that the unit cost, by any price that the till may have known. */
-function leastPriceOf(cloud: Cloud, sale: Transaction, product: Row<'products'>, unit?: Unit): number {
-  const { store_id, price_book_id } = sale;
-  const store = price_book_id ? cloud.db.get('stores', store_id) : undefined;
-  const times = [heardSinceMs(cloud, store_id), cloud.now()] as const;
-  const isServed = unit && store && wasServedBy(cloud, store, sale, ...times);
-  const entry = isServed && { price_book_id, product_id: product.id, uom_id: unit.uom_id };
-  const ofBook = entry ? cloud.db.find('price_book_sell_options', entry) : undefined;
-  const bookPrices = pricedBetween(cloud, 'price_book_sell_options', ofBook, ...times);
-  return Math.min(
-    leastPriceAtOutlet(cloud, store_id, product, unit, ...times),
-    ...bookPrices.flatMap((price) => price?.sell_price_cents ?? []),
-  );
-}
+/** The least that the unit has cost since then. */
+const leastPriceSince =
+  (sinceMs: number): PriceOf =>
+  (cloud, sale, product, unit) => {
+    const { store_id, price_book_id } = sale;
+    const store = price_book_id ? cloud.db.get('stores', store_id) : undefined;
+    const times = [sinceMs, cloud.now()] as const;
+    const isServed = unit && store && wasServedBy(cloud, store, sale, ...times);
+    const entry = isServed && { price_book_id, product_id: product.id, uom_id: unit.uom_id };
+    const ofBook = entry ? cloud.db.find('price_book_sell_options', entry) : undefined;
+    const bookPrices = pricedBetween(cloud, 'price_book_sell_options', ofBook, ...times);
+    return Math.min(
+      leastPriceAtOutlet(cloud, store_id, product, unit, ...times),
+      ...bookPrices.flatMap((price) => price?.sell_price_cents ?? []),
+    );
+  };
 
 function chargeOf(cloud: Cloud, sale: Transaction, line: Line, priceOf: PriceOf): number {
   const product = cloud.db.get('products', line.product_id);
@@ -119,11 +121,12 @@ function chargeOf(cloud: Cloud, sale: Transaction, line: Line, priceOf: PriceOf)
     : baseQuantity * priceOf(cloud, sale, product, unitOf(product.base_uom_id));
 }
 
-/** Call once the lines of a sale are stored. */
-export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transaction): void {
+/** Call once the lines of a sale are stored. Its till may have known any price since `sinceMs`, or since it last heard. */
+export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transaction, sinceMs?: number): void {
+  const knownSinceMs = () => sinceMs ?? heardSinceMs(cloud, store.id);
   const lines = cloud.db.where('transaction_items', { transaction_id: sale.id, deleted_at: null });
   const code = firstText(recordIn(sale, 'metadata').coupon_code);
-  const percentOff = code ? couponPercentOf(cloud, store, code, sale, heardSinceMs(cloud, store.id)) : 0;
+  const percentOff = code ? couponPercentOf(cloud, store, code, sale, knownSinceMs()) : 0;
   // A line below nothing would hide what another was sold for.
   const listed = sumBy(lines, ({ unit_price_cents, quantity }) => Math.max(0, unit_price_cents * quantity));
   // The sale may come to a little less than its lines, each of which is rounded by itself.
@@ -134,7 +137,7 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
     const isCharged = (charge: number) => paid + 1 >= charge * (1 - percentOff / 100);
     // Nearly every line costs what it costs today, and only for the others is the past asked.
     if (isCharged(chargeOf(cloud, sale, line, priceToday))) continue;
-    const charge = chargeOf(cloud, sale, line, leastPriceOf);
+    const charge = chargeOf(cloud, sale, line, leastPriceSince(knownSinceMs()));
     if (charge <= 0 || isCharged(charge)) continue;
     const [charged_cents = 0, paid_cents] = [charge, paid].map((cents) => Math.round(cents / (line.quantity || 1)));
     if (!isApproved(cloud, sale.store_id, line)) {

@@ -21,6 +21,7 @@ import { wire } from '../core/wire.ts';
 import { restoreAccountHolders } from '../customers/customers.ts';
 import { can } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
+import { tellOfEarlierHandover } from '../sync/push/late-sales.ts';
 import { owedAtHandover } from './account-debts.ts';
 import { orderCalls } from './calls.ts';
 import { cancelOrder } from './cancellation.ts';
@@ -106,7 +107,13 @@ export const orderRoutes = described(orderCalls, {
     const sale = openSaleOf(call);
     const stage = requireOneOf(call.body, 'fulfillment_status', STAGE_ORDER);
     const metadata = stage === 'delivered' ? passDeliveryGate(call, sale) : undefined;
-    return moveTo(call.cloud, sale, stage, { ...pick(call.body, ['expected_delivery_at', 'delivered_at']), metadata });
+    const moved = moveTo(call.cloud, sale, stage, {
+      ...pick(call.body, ['expected_delivery_at', 'delivered_at']),
+      metadata,
+    });
+    const delivered = sale.fulfillment_status !== 'delivered' && call.cloud.db.get('sales', sale.id);
+    if (delivered && stage === 'delivered') tellOfEarlierHandover(call.cloud, call.actor, delivered);
+    return moved;
   }),
 
   'POST /orders/:saleId/cancel': atOutlet('orders:cancel', (call) => {

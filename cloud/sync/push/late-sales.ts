@@ -143,9 +143,11 @@ function workOf(authored: AuthoredOperation): string | null {
     return `visit to ${customer?.name ?? 'a customer'}`;
   }
   const sale = ORDERS.includes(entityType) ? cloud.db.get('sales', saleIdOf(authored)) : undefined;
-  if (!sale) return null;
-  return `delivery #${orderNumber(sale.id, null)}, ${formatCurrency(sale.total_cents, actor.store.currency_code)}`;
+  return sale ? deliveryOf(sale, actor.store) : null;
 }
+
+const deliveryOf = ({ id, total_cents }: Row<'sales'>, { currency_code }: Row<'stores'>): string =>
+  `delivery #${orderNumber(id, null)}, ${formatCurrency(total_cents, currency_code)}`;
 
 function workLineOf(authored: AuthoredOperation, time: string | null): string | null {
   const work = workOf(authored);
@@ -261,13 +263,20 @@ export function tellOfEarlierDay(authored: AuthoredOperation, time: string | nul
   else noteEarlierCash(authored, time);
 }
 
-/** The report of losses names goods on the day on which they were taken away, or missed by a count. */
-export function tellOfEarlierStock(cloud: Cloud, { store, userId }: Actor, change: Row<'inventory_adjustments'>): void {
-  const product = cloud.db.get('products', change.product_id);
-  if (!product || !isBroughtLate(cloud, store, change.created_at)) return;
-  const at = formatStoreDateTime(change.created_at, store.timezone);
-  tellAsEarlier(cloud, store.id, userId, `${at}: change of the stock of ${product.name}`);
+/** What was done by a call, which names a time of its own. */
+function tellOfEarlierCall(cloud: Cloud, { store, userId }: Actor, time: string | null, what: string): void {
+  if (isBroughtLate(cloud, store, time))
+    tellAsEarlier(cloud, store.id, userId, `${formatStoreDateTime(time, store.timezone)}: ${what}`);
 }
+
+/** The report of losses names goods on the day on which they were taken away, or missed by a count. */
+export function tellOfEarlierStock(cloud: Cloud, actor: Actor, change: Row<'inventory_adjustments'>): void {
+  const product = cloud.db.get('products', change.product_id);
+  if (product) tellOfEarlierCall(cloud, actor, change.created_at, `change of the stock of ${product.name}`);
+}
+
+export const tellOfEarlierHandover = (cloud: Cloud, actor: Actor, sale: Row<'sales'>): void =>
+  tellOfEarlierCall(cloud, actor, firstText(asRecord(sale.source).deliveredAt), deliveryOf(sale, actor.store));
 
 /**
  * A shared till can't prove who had signed in on it without a network, so whoever is named reads what counts as theirs. Call

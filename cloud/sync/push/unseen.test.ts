@@ -239,6 +239,37 @@ test('goods that were taken home are paid for, whatever blanks stand around a wo
   );
 });
 
+test.each([
+  ['in a unit that holds more than the line says', { conversion_factor: 100, base_quantity: 1 }, 1, [1, []]],
+  [
+    'at no price, as so little of them has none',
+    { quantity: 0.0003, unit_price_cents: 0, subtotal_cents: 0 },
+    100,
+    [100, [[100, 0]]],
+  ],
+  ['honestly, before their price rose', {}, 3, [3, []]],
+])('goods that are booked %s cost what they are worth once their order is changed', async (_, line, quantity, seen) => {
+  await rep.push(operation('agent_visits', { id: 'visit', agent_user_id: rep.userId, started_at: ago(0), ...AKUA }));
+  const total_cents = 'subtotal_cents' in line ? 3200 : 6400;
+  const { payload, ...sent } = sale('booked', 2, { ...AT_DOOR, ...AKUA, visit_id: 'visit', total_cents });
+  const [first] = payload.items;
+  const other = { ...first, id: 'other', quantity: 1, subtotal_cents: 3200 };
+  await rep.push({
+    ...sent,
+    payload: { ...payload, items: [{ ...first, quantity: 1, subtotal_cents: 3200, ...line }, other] },
+  });
+  await manager.succeed('PUT', `/products/${RICE}`, { price_cents: 4000 });
+  const items = [{ id: 'booked-line', product_id: RICE, quantity }, { ...other }];
+  await rep.succeed('PATCH', '/orders/booked/booking', { customer_confirmed: true, items });
+  const report = `/stores/${manager.storeId}/agreed-prices/report?from=2020-01-01&to=2099-01-01`;
+  const { rows } = (await manager.succeed('GET', report)).data;
+  const named = rows.filter(({ sale_id }: JsonRecord) => sale_id === 'booked');
+  expect([
+    (await cloud.row('sale_items', 'booked-line')).base_quantity,
+    named.map((row: JsonRecord) => [row.quantity, row.unit_price_cents]),
+  ]).toEqual(seen);
+});
+
 test('a card payment pays for one sale, however its reference is written', async () => {
   const payment_ref = await cloud.approveCharge('card', 3200);
   const by = (id: string, ref: string) => sale(id, 1, { payment_method: 'card', payment_ref: ref });
@@ -714,7 +745,7 @@ test('who runs the outlet reads of a delivery that is dated back, by whichever r
   await rep.push(operation('agent_visits', { id: 'visit', agent_user_id: rep.userId, started_at: ago(0), ...AKUA }));
   const order = (id: string, metadata = {}) =>
     saleOnAccount(id, 1, { visit_id: 'visit', metadata: { ...LATER.metadata, ...metadata } });
-  await rep.push(order('by order'), order('by sale'));
+  await rep.push(order('by order'), order('by sale'), order('by call'));
   await cloud.advanceClock(50 * HOUR_MS);
   await signInAgain();
   await rep.pull();
@@ -723,9 +754,10 @@ test('who runs the outlet reads of a delivery that is dated back, by whichever r
     delivered('by order', { deliveredAt }),
     order('by sale', { fulfillmentStatus: 'delivered', deliveredAt }),
   );
+  await rep.succeed('PATCH', '/orders/by call/status', { fulfillment_status: 'delivered', delivered_at: deliveredAt });
   const told = (await messages()).filter(({ type }) => type === 'earlier_day');
   expect(told.map(({ body }) => String(body).match(/(delivery|sale) #.*/g))).toEqual([
-    ['delivery #BY ORDER, ₵32.00', 'sale #BY SALE, ₵32.00'],
+    ['delivery #BY ORDER, ₵32.00', 'sale #BY SALE, ₵32.00', 'delivery #BY CALL, ₵32.00'],
   ]);
 });
 
