@@ -1,4 +1,10 @@
-import { DELIVERED, knownStage, orderStatusForStage, progressOf } from '#lib/trade/orders/fulfillment-stage.ts';
+import {
+  DELIVERED,
+  knownStage,
+  orderStatusForStage,
+  progressOf,
+  storedStage,
+} from '#lib/trade/orders/fulfillment-stage.ts';
 import { asRecord, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
@@ -38,7 +44,8 @@ function datesInBothStyles(sent: JsonRecord): JsonRecord {
  */
 export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord, at = cloud.nowIso()): boolean {
   const { id } = sale;
-  const sentStage = firstText(sent.fulfillment_status, sent.fulfillmentStatus);
+  const word = firstText(sent.fulfillment_status, sent.fulfillmentStatus);
+  const sentStage = word && storedStage(word);
   const isOlder = progressOf(sentStage) >= 0 && progressOf(sentStage) < progressOf(sale.fulfillment_status);
   // An edit names only what was changed, so a fee or an assignee beside an older stage is news all the same.
   const hasOtherNews = sent.base_version !== undefined && Object.keys(pick(sent, EDITED_FIELDS)).length > 0;

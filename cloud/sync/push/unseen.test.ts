@@ -223,6 +223,18 @@ test('an order that was handed over unpaid is owed, unless its cash comes right 
   expect([await owed(), (await cloud.row('sales', 'paid behind')).buyer_payment_status]).toEqual([16_000, 'paid']);
 });
 
+test.each(['cancelled', 'canceled', 'CANCELLED'])(
+  'goods that were packed are still asked for, where a row calls their order %s',
+  async (fulfillment_status) => {
+    await rep.push(sale('packed', 2, { ...AT_DOOR, ...AKUA }), ofSale('packed', -2));
+    await rep.push(change('packed', { fulfillment_status: 'packed' }), change('packed', { fulfillment_status }));
+    expect(await cloud.row('sales', 'packed')).toMatchObject({
+      fulfillment_status: 'packed',
+      buyer_payment_status: 'unpaid',
+    });
+  },
+);
+
 test('what was paid in part is all paid at the door', async () => {
   await cashier.push(sale('order', 5, { metadata: { ...LATER.metadata, isPartial: true, amountReceivedCents: 1000 } }));
   await cashier.succeed('POST', '/payments/sales/order/settle-cash', {});
