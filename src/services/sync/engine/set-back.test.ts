@@ -108,6 +108,21 @@ test.each([
   expect(await readBooks()).toEqual(before);
 });
 
+test('a cloud that is set back while a till downloads its outlet gets again what it has lost', async () => {
+  const { setBack, sold } = await tradeSinceBackup();
+  const before = await readBooks();
+  await downloadAndBootstrapStore(storeId, {
+    force: true,
+    onProgress({ stage }) {
+      if (stage !== 'fetching' || cloud.cloud.db.get('transactions', sold) === undefined) return;
+      setBack();
+      forgetFeed();
+    },
+  });
+  await sync();
+  expect(await readBooks()).toEqual(before);
+});
+
 test('a new till gets what follows its download, though the cloud was set back in between', async () => {
   const visits = () => db.all('SELECT id FROM agent_visits');
   const id = newSyncUuid();
