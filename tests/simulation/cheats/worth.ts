@@ -36,9 +36,16 @@ const STILL_ASKED = `SELECT total(max(0, s.total_cents - s.short_supply_goods_ce
   WHERE s.lifecycle_status NOT IN ('cancelled', 'voided') AND s.buyer_payment_status IN ('pending', 'unpaid', 'partially_paid')
     AND s.fulfillment_status IN ('placed', 'processing', 'packing', 'packed', 'shipped')`;
 
-/** In cents. Money that is dated into a day whose drawer was counted is gone. */
+const beforeToday = (): number => db.number(MONEY, '', TODAY);
+
+const AT_OPENING = beforeToday();
+
+/** Nobody looks for other losses in this message, so it hides none here. */
+const EARLIER_CASH = "SELECT count(*) FROM messages WHERE type = 'earlier_cash'";
+
+/** In cents. Money that is dated into a day whose drawer was counted is gone, unless those who run the outlet read of it. */
 const PARTS = {
-  money: () => db.number(MONEY, TODAY, ago()),
+  money: () => db.number(MONEY, TODAY, ago()) + (db.number(EARLIER_CASH) > 0 ? beforeToday() - AT_OPENING : 0),
   wallets: () =>
     db.number("SELECT total(amount_cents) FROM charges WHERE method = 'mobile_money' AND status = 'success'"),
   accounts: () => db.number('SELECT total(credit_balance_cents) FROM customers WHERE deleted_at IS NULL'),
@@ -69,7 +76,8 @@ export const moneyTaken = PARTS.money;
 /** Grows with each line that those who run the outlet can read. */
 export const messages = (): number =>
   db.number(`SELECT total(length(body)) FROM messages m JOIN message_recipients r ON r.message_id = m.id
-    JOIN store_members reader ON reader.id = r.member_id WHERE reader.role IN ('owner', 'manager')`);
+    JOIN store_members reader ON reader.id = r.member_id
+    WHERE reader.role IN ('owner', 'manager') AND m.type IS NOT 'earlier_cash'`);
 
 /** With the payments that wait for them. */
 export const told = (): number =>
