@@ -132,7 +132,8 @@ test('a month that is over stays as it was, and an order stands at the stop that
   const stop = { ...stamps, agent_user_id: YAW, customer_id: demoCustomerId('efua'), status: 'ended' };
   for (const [id, day] of [['booked', '03-30'] as const, ['delivered', '03-31'] as const])
     await cloud.change('agent_visits', 'create', { ...stop, id, started_at: at(day), ended_at: at(day) });
-  const order = { ...stamps, id: 'order', visit_id: 'booked', total_cents: 900 };
+  const metadata = { fulfillmentMode: 'deliver_later' };
+  const order = { ...stamps, id: 'order', visit_id: 'booked', total_cents: 900, metadata };
   await cloud.change('transactions', 'create', { transaction: order });
   const delivery = { fulfillment_status: 'delivered', fulfillment_visit_id: 'delivered' };
   const sale = { ...order, ...delivery, placed_at: at('03-30'), source: { deliveredAt: at('03-31') } };
@@ -159,7 +160,7 @@ test('a month that is over stays as it was, and an order stands at the stop that
   expect(await readMarch()).toEqual(march);
 
   await cloud.advanceClock(3 * DAY_MS);
-  const voided = { ...order, payment_status: 'cancelled', metadata: { void: { at: at('04-02') } } };
+  const voided = { ...order, payment_status: 'cancelled', metadata: { ...metadata, void: { at: at('04-02') } } };
   await cloud.change('transactions', 'update', { transaction: voided });
   await cloud.change('customers', 'update', { ...shop, deleted_at: at('04-02') });
   expect(await readMarch()).toEqual(march);
