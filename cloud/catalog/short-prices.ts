@@ -77,7 +77,7 @@ function tellOfChange(cloud: Cloud, past: Past): void {
   }
 }
 
-/** Call after each request. */
+/** Call after each upload. */
 export function tellOfShortPrices(cloud: Cloud): void {
   const changes = cloud.db.all<Past>('SELECT * FROM past_prices WHERE is_news ORDER BY rowid');
   if (changes.length === 0) return;

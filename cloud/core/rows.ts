@@ -15,7 +15,7 @@ import { conflict, invalid } from './refusal.ts';
 import { hasColumn, oncePerTable, type Patch, type Row, type TableName, tableOf } from './tables.ts';
 import { keyOf } from './wire.ts';
 
-interface SaveOptions {
+export interface SaveOptions {
   /** The version that a device gave its own copy; the cloud's must lie above it. */
   above?: number | null;
   /** Counts as a change even when no column differs, as when only its lines did. */

@@ -2,12 +2,10 @@ import { clamp, firstNumber, firstText } from '#lib/values.ts';
 import { described } from '../core/call.ts';
 import { pick, requireText } from '../core/input.ts';
 import { found } from '../core/refusal.ts';
-import { save } from '../core/rows.ts';
 import { queryWire, wire } from '../core/wire.ts';
 import { requireRight } from '../members/access.ts';
-import { tellOfVisitAtOnce } from '../sync/push/late-sales.ts';
 import { visitCalls } from './calls.ts';
-import { atFieldOutlet, END_FIELDS, endingInOrder, FORCE_END_RIGHTS, lackedBy } from './visits.ts';
+import { atFieldOutlet, END_FIELDS, FORCE_END_RIGHTS, lackedBy, saveVisit } from './visits.ts';
 
 export const visitRoutes = described(visitCalls, {
   // Everybody's, whoever asks: a device ends the visits that are missing here.
@@ -27,8 +25,7 @@ export const visitRoutes = described(visitCalls, {
     if (visit.agent_user_id !== actor.userId) requireRight(actor, ...FORCE_END_RIGHTS);
     const end = { ...pick(body, END_FIELDS), status: 'ended', ended_at: firstText(body.ended_at) ?? cloud.nowIso() };
     const change = visit.status === 'active' ? end : lackedBy(visit, end);
-    const ended = save(cloud, 'agent_visits', { ...endingInOrder(visit, change), id });
-    if (!visit.ended_at) tellOfVisitAtOnce(cloud, actor.store, ended);
+    saveVisit(cloud, actor.store, visit, { ...change, id });
     return { data: wire(cloud.db, 'agent_visits', { id }) };
   }),
 });

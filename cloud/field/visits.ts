@@ -1,4 +1,5 @@
-import { parseTimeMs } from '#lib/time.ts';
+import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
+import { DAY_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { ENDED_WITH_DAY } from '#lib/trade/field/reasons.ts';
 import { VISIT_HAS_WORK_SQL } from '#lib/trade/field/work-sql.ts';
 import type { Right } from '#lib/trade/people/rights.ts';
@@ -7,11 +8,13 @@ import type { Call } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { missingIn, pick, textList } from '../core/input.ts';
 import { Refusal } from '../core/refusal.ts';
-import { save } from '../core/rows.ts';
-import { enteredColumns, type Row } from '../core/tables.ts';
+import { type SaveOptions, save } from '../core/rows.ts';
+import { enteredColumns, type Patch, type Row } from '../core/tables.ts';
 import { type Actor, actorOf } from '../members/access.ts';
 import { entry } from '../members/entries.ts';
+import { displayName } from '../members/members.ts';
 import type { Need } from '../members/rights.ts';
+import { tellOf } from '../messages/send.ts';
 
 /** Either lets somebody end another's visit or day. */
 export const FORCE_END_RIGHTS: Right[] = ['agents:manage', 'visits:read_all'];
@@ -29,12 +32,45 @@ export const atFieldOutlet = entry(fieldActorOf);
 
 export const END_FIELDS = ['ended_at', 'end_latitude', 'end_longitude', ...enteredColumns('agent_visits')];
 
-/** No visit ends before it began: reps are paid by the month in which theirs have ended. */
-export const endingInOrder = (visit: Pick<Row<'agent_visits'>, 'started_at'> | undefined, change: JsonRecord) => {
-  const start = firstText(change.started_at, visit?.started_at);
+/** A phone's clock may be corrected between two visits. */
+const OVERLAP_MS = 5000;
+
+const AT_ONCE = `SELECT 1 FROM agent_visits WHERE store_id = @store AND started_at < @until AND started_at > @dayBefore
+  AND ended_at > @from AND agent_user_id = @rep AND id <> @id AND deleted_at IS NULL AND status <> 'cancelled'`;
+
+/** Sales Reps are paid by their visits, and a phone ends one before the next begins. */
+function tellOfVisitAtOnce(cloud: Cloud, store: Row<'stores'>, visit: Row<'agent_visits'>): void {
+  const { id, agent_user_id: rep, started_at, ended_at } = visit;
+  const [startMs, endMs] = [parseTimeMs(started_at) ?? 0, parseTimeMs(ended_at) ?? 0];
+  const times = { from: startMs + OVERLAP_MS, until: endMs - OVERLAP_MS, dayBefore: startMs - DAY_MS };
+  const days = Object.fromEntries(Object.entries(times).map(([name, ms]) => [name, toIso(ms)]));
+  if (!cloud.db.first(AT_ONCE, { ...days, store: store.id, rep, id })) return;
+  const customer = cloud.db.get('customers', visit.customer_id)?.name ?? 'a customer';
+  const name = displayName(cloud, rep);
+  tellOf(cloud, {
+    store_id: store.id,
+    by: rep,
+    type: 'visits_at_once',
+    subject: `Visits at the same time by ${name}`,
+    body: `${name} was at two customers at once, says their phone. These visits count all the same. Please see whether they are right.`,
+    line: `${formatStoreDateTime(started_at, store.timezone)}: ${customer}`,
+  });
+}
+
+/** What a phone says of a visit, `known` as it stood. None ends before it began: reps are paid by the month in which theirs end. */
+export function saveVisit(
+  cloud: Cloud,
+  store: Row<'stores'>,
+  known: Row<'agent_visits'> | undefined,
+  change: Patch<'agent_visits'>,
+  options?: SaveOptions,
+): Row<'agent_visits'> {
+  const start = firstText(change.started_at, known?.started_at);
   const isBefore = (parseTimeMs(change.ended_at) ?? Infinity) < (parseTimeMs(start) ?? 0);
-  return isBefore ? { ...change, ended_at: start } : change;
-};
+  const visit = save(cloud, 'agent_visits', isBefore ? { ...change, ended_at: start } : change, options);
+  if (visit.ended_at && !known?.ended_at && !visit.deleted_at) tellOfVisitAtOnce(cloud, store, visit);
+  return visit;
+}
 
 /**
  * An ended visit keeps its end, and a second end may only add what the first lacked. But where the visit went with its

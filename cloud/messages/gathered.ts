@@ -15,7 +15,7 @@ export function gather(cloud: Cloud, news: Omit<News, 'id' | 'due_at'>, waitMs: 
 
 type Tell = (cloud: Cloud, news: News[]) => void;
 
-/** Call after each request. Each list is of one kind, by one person at one outlet, and has the same `about`. */
+/** Call after each upload. Each list is of one kind, by one person at one outlet, and has the same `about`. */
 export function tellGathered(cloud: Cloud, tellers: Record<string, Tell>): void {
   const findDue = () =>
     cloud.db.first<News>('SELECT * FROM gathered_news WHERE due_at <= ? ORDER BY due_at LIMIT 1', cloud.nowIso());

@@ -99,7 +99,7 @@ export function awaitReturned(cloud: Cloud, refund: Return | undefined, at: stri
   if (refund && !isVoided(refund) && !isShortRefund(refund) && !isExchange(refund)) awaitGoods(cloud, refund.id, at);
 }
 
-/** Call after each request. */
+/** Call after each upload. */
 export function bookMissingGoods(cloud: Cloud): void {
   const due = cloud.db.all<Row<'awaited_goods'>>('SELECT * FROM awaited_goods WHERE due_at <= ?', cloud.nowIso());
   for (const awaited of due) {

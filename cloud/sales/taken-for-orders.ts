@@ -109,7 +109,7 @@ function tellOfTaken(cloud: Cloud, { sale_id, user_id, taken_at }: Taken): void 
   tellOf(cloud, deed, othersInCharge(cloud, store.id, user_id));
 }
 
-/** Call after each request. */
+/** Call after each upload. */
 export function tellOfTakenForOrders(cloud: Cloud): void {
   const due = 'SELECT * FROM taken_for_orders WHERE due_at <= ? ORDER BY rowid';
   for (const taken of cloud.db.all<Taken>(due, cloud.nowIso())) {

@@ -109,7 +109,7 @@ export function letRowsOfVoidCount(cloud: Cloud, row: LedgerRow): void {
   if (sale && notedVoid(sale) && !cloud.db.get('sale_tenders', sale.id)?.void_due_at) evenOutVoid(cloud, sale.id);
 }
 
-/** Call after each request. */
+/** Call after each upload. */
 export function bookMissingOfVoids(cloud: Cloud): void {
   const due = cloud.db.column<string>('SELECT id FROM sale_tenders WHERE void_due_at <= ?', cloud.nowIso());
   for (const id of due) {

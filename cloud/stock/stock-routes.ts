@@ -12,7 +12,7 @@ import { save } from '../core/rows.ts';
 import { wire } from '../core/wire.ts';
 import { type Actor, actorOf, businessActorOf, can, outletMadeFor, requireRight } from '../members/access.ts';
 import { ANY_MEMBER, atOutlet, entry, inBusiness } from '../members/entries.ts';
-import { tellOfEarlierStock } from '../sync/push/late-sales.ts';
+import { tellOfEarlierStock } from '../messages/earlier-work.ts';
 import { stockCalls } from './calls.ts';
 import {
   createWarehouse,

@@ -6,14 +6,14 @@ import { remove, save, survivorId } from '../../core/rows.ts';
 import { linkToVisit } from '../../field/awaited-visits.ts';
 import {
   END_FIELDS,
-  endingInOrder,
   endVisitWithItsDay,
   FORCE_END_RIGHTS,
   keepOneActiveVisit,
   lackedBy,
+  saveVisit,
 } from '../../field/visits.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
-import { tellOfEarlierDay, tellOfVisitAtOnce } from './late-sales.ts';
+import { tellOfEarlierDay } from './late-sales.ts';
 import {
   type AuthoredOperation,
   type EntityHandler,
@@ -79,15 +79,14 @@ export const agent_visits: EntityHandler = {
     if (known?.deleted_at) {
       // Visits go ahead of what was done there, which may bring this one back.
       if (payload.status === 'ended')
-        save(cloud, 'agent_visits', { ...pick(lackedBy(known, payload), END_FIELDS), id });
+        saveVisit(cloud, authored.actor.store, known, { ...pick(lackedBy(known, payload), END_FIELDS), id });
       return undefined;
     }
     if (wasRemovedUnseen(authored, id)) return undefined;
     const customer_id = survivorId(cloud, firstText(payload.customer_id));
     const fields = known && known.status !== 'active' ? lackedBy(known, payload) : { ...payload, customer_id };
-    const visit = save(cloud, 'agent_visits', { ...endingInOrder(known, fields), ...owner, id }, answerTo(authored));
+    const visit = saveVisit(cloud, authored.actor.store, known, { ...fields, ...owner, id }, answerTo(authored));
     if (visit.started_at !== known?.started_at) tellOfEarlierDay(authored, visit.started_at);
-    if (visit.ended_at && !known?.ended_at) tellOfVisitAtOnce(cloud, authored.actor.store, visit);
     linkToVisit(cloud, visit);
     keepOneActiveVisit(cloud, owner.store_id, owner.agent_user_id);
     endVisitWithItsDay(cloud, owner.store_id, owner.agent_user_id);

@@ -95,7 +95,7 @@ function tellOfGivenCredit(cloud: Cloud, row: LedgerRow, by: Row<'unexplained_cr
   tellOf(cloud, deed, othersInCharge(cloud, store.id, by.user_id));
 }
 
-/** Call after each request. */
+/** Call after each upload. */
 export function tellOfGivenCredits(cloud: Cloud): void {
   const due = 'SELECT * FROM unexplained_credits WHERE due_at <= ? ORDER BY rowid';
   for (const by of cloud.db.all<Row<'unexplained_credits'>>(due, cloud.nowIso())) {

@@ -3,7 +3,7 @@
 
 import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { DAY_MS, HOUR_MS, MINUTE_MS, parseTimeMs, toIso } from '#lib/time.ts';
+import { HOUR_MS, MINUTE_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
 import { asRecord, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
@@ -11,9 +11,9 @@ import type { Cloud } from '../../core/cloud.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
 import { findDevice } from '../../devices/admission.ts';
-import { sentUntilMs } from '../../devices/syncs.ts';
 import { type Actor, can, membershipOf } from '../../members/access.ts';
 import { displayName, othersInCharge } from '../../members/members.ts';
+import { tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { gather, type News } from '../../messages/gathered.ts';
 import { tellOf } from '../../messages/send.ts';
 import { isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
@@ -70,21 +70,24 @@ export function begunMsOf(cloud: Cloud, member: Row<'store_members'>, operation:
   return heldUntilMs - 1;
 }
 
-function lineOf(
-  { entityType, payload, actor: { store }, ...operation }: AuthoredOperation,
-  time?: string | null,
-): string | null {
-  const sent = asRecord(payload.transaction ?? payload);
-  const amount = formatCurrency(Math.abs(Number(sent.total_cents ?? sent.amount_cents)), store.currency_code);
-  const at = formatStoreDateTime(firstText(time, sent.created_at, operation.madeAt), store.timezone);
+function tradeOf(authored: AuthoredOperation): string | null {
+  const { entityType, actor } = authored;
+  const sent = transactionOf(authored);
+  const amount = formatCurrency(Math.abs(Number(sent.total_cents ?? sent.amount_cents)), actor.store.currency_code);
   if (entityType === 'credit_transactions') {
     const type = statusWord(sent.type);
-    return ['payment', 'cheque'].includes(type) ? `${at}: ${type} of ${amount}` : null;
+    return ['payment', 'cheque'].includes(type) ? `${type} of ${amount}` : null;
   }
   if (entityType !== 'transactions') return null;
-  const id = rowIdOf({ ...operation, entityType, payload: sent });
+  const id = rowIdOf({ ...authored, payload: sent });
   const what = isReturn(sent) ? 'return' : isVoided(sent) ? 'void' : 'sale';
-  return `${at}: ${what} #${orderNumber(id, firstText(sent.payment_ref))}, ${amount}`;
+  return `${what} #${orderNumber(id, firstText(sent.payment_ref))}, ${amount}`;
+}
+
+function lineOf(authored: AuthoredOperation): string | null {
+  const what = tradeOf(authored);
+  const at = firstText(transactionOf(authored).created_at, authored.madeAt);
+  return what && `${formatStoreDateTime(at, authored.actor.store.timezone)}: ${what}`;
 }
 
 const OTHER_WORK: Record<string, string> = {
@@ -133,70 +136,15 @@ export function tellOfLateWork(authored: AuthoredOperation): void {
   if (line) tellAsLate(authored.cloud, authored.actor.store.id, authored.actor.userId, line);
 }
 
-/** What Sales Reps are paid by, besides what they sell. */
-function workOf(authored: AuthoredOperation): string | null {
-  const { cloud, entityType, payload, actor } = authored;
+/** What Sales Reps are paid by, besides what they sell and deliver. */
+function workOf({ cloud, entityType, payload }: AuthoredOperation): string | null {
   if (entityType === 'agent_duty_sessions') return 'start of a working day';
   if (entityType === 'customers') return `new customer ${firstText(payload.name)}`;
   if (entityType === 'agent_visits') {
     const customer = cloud.db.get('customers', survivorId(cloud, firstText(payload.customer_id)));
     return `visit to ${customer?.name ?? 'a customer'}`;
   }
-  const sale = ORDERS.includes(entityType) ? cloud.db.get('sales', saleIdOf(authored)) : undefined;
-  return sale ? deliveryOf(sale, actor.store) : null;
-}
-
-const deliveryOf = ({ id, total_cents }: Row<'sales'>, { currency_code }: Row<'stores'>): string =>
-  `delivery #${orderNumber(id, null)}, ${formatCurrency(total_cents, currency_code)}`;
-
-function workLineOf(authored: AuthoredOperation, time: string | null): string | null {
-  const work = workOf(authored);
-  return work && `${formatStoreDateTime(time, authored.actor.store.timezone)}: ${work}`;
-}
-
-/** A phone's clock may be corrected between two visits. */
-const OVERLAP_MS = 5000;
-
-const AT_ONCE = `SELECT 1 FROM agent_visits WHERE store_id = @store AND started_at < @until AND started_at > @dayBefore
-  AND ended_at > @from AND agent_user_id = @rep AND id <> @id AND deleted_at IS NULL AND status <> 'cancelled'`;
-
-/** Sales Reps are paid by their visits, and a phone ends one before the next begins. Call with one that has ended. */
-export function tellOfVisitAtOnce(cloud: Cloud, store: Row<'stores'>, visit: Row<'agent_visits'>): void {
-  const { id, agent_user_id: rep, started_at, ended_at } = visit;
-  const [startMs, endMs] = [parseTimeMs(started_at) ?? 0, parseTimeMs(ended_at) ?? 0];
-  const times = { from: startMs + OVERLAP_MS, until: endMs - OVERLAP_MS, dayBefore: startMs - DAY_MS };
-  const days = Object.fromEntries(Object.entries(times).map(([name, ms]) => [name, toIso(ms)]));
-  if (!cloud.db.first(AT_ONCE, { ...days, store: store.id, rep, id })) return;
-  const customer = cloud.db.get('customers', visit.customer_id)?.name ?? 'a customer';
-  const name = displayName(cloud, rep);
-  tellOf(cloud, {
-    store_id: store.id,
-    by: rep,
-    type: 'visits_at_once',
-    subject: `Visits at the same time by ${name}`,
-    body: `${name} was at two customers at once, says their phone. These visits count all the same. Please see whether they are right.`,
-    line: `${formatStoreDateTime(started_at, store.timezone)}: ${customer}`,
-  });
-}
-
-/** Whether a device brings something of an earlier day, although it has been in touch since. */
-function isBroughtLate(cloud: Cloud, { id, timezone }: Row<'stores'>, time: string | null): boolean {
-  const madeMs = parseTimeMs(time) ?? Infinity;
-  // What had to wait keeps its rights, but the drawer of its day was counted without it all the same.
-  const sinceMs = sentUntilMs(cloud, id);
-  return madeMs < sinceMs && formatStoreDate(toIso(madeMs), timezone) !== formatStoreDate(toIso(sinceMs), timezone);
-}
-
-function tellAsEarlier(cloud: Cloud, store_id: string, by: string, line: string): void {
-  const deed = {
-    store_id,
-    by,
-    type: 'earlier_day',
-    subject: `Work of an earlier day, sent by ${displayName(cloud, by)}`,
-    body: 'These come from a till that had been in touch since and had not brought them, or on which nobody had signed in yet. They count on the day that they name, whose drawer, losses and pay may have been reckoned already. Please see whether they are right.',
-    line,
-  };
-  tellOf(cloud, deed, othersInCharge(cloud, store_id, by));
+  return null;
 }
 
 /** A shop that is open past midnight counts its drawer when it closes. */
@@ -254,29 +202,12 @@ export function tellOfEarlierCash(cloud: Cloud, news: News[]): void {
 
 /**
  * The drawer of that day was counted without it, and today's is not expected to hold its cash. Sales Reps are paid by the
- * day on which they deliver, visit and bring in customers. `time` is when it counts.
+ * day on which they visit and bring in customers. `time` is when it counts.
  */
 export function tellOfEarlierDay(authored: AuthoredOperation, time: string | null): void {
-  const { cloud, actor } = authored;
-  const line = isBroughtLate(cloud, actor.store, time) && (lineOf(authored, time) ?? workLineOf(authored, time));
-  if (line) tellAsEarlier(cloud, actor.store.id, actor.userId, line);
-  else noteEarlierCash(authored, time);
+  const inWords = () => tradeOf(authored) ?? workOf(authored);
+  if (!tellOfEarlierWork(authored.cloud, authored.actor, time, inWords)) noteEarlierCash(authored, time);
 }
-
-/** What was done by a call, which names a time of its own. */
-function tellOfEarlierCall(cloud: Cloud, { store, userId }: Actor, time: string | null, what: string): void {
-  if (isBroughtLate(cloud, store, time))
-    tellAsEarlier(cloud, store.id, userId, `${formatStoreDateTime(time, store.timezone)}: ${what}`);
-}
-
-/** The report of losses names goods on the day on which they were taken away, or missed by a count. */
-export function tellOfEarlierStock(cloud: Cloud, actor: Actor, change: Row<'inventory_adjustments'>): void {
-  const product = cloud.db.get('products', change.product_id);
-  if (product) tellOfEarlierCall(cloud, actor, change.created_at, `change of the stock of ${product.name}`);
-}
-
-export const tellOfEarlierHandover = (cloud: Cloud, actor: Actor, sale: Row<'sales'>): void =>
-  tellOfEarlierCall(cloud, actor, firstText(asRecord(sale.source).deliveredAt), deliveryOf(sale, actor.store));
 
 /**
  * A shared till can't prove who had signed in on it without a network, so whoever is named reads what counts as theirs. Call

@@ -28,6 +28,7 @@ import { wire } from '../../core/wire.ts';
 import { confirmCardPayments } from '../../customers/ledger.ts';
 import { membershipOf } from '../../members/access.ts';
 import { hasSignedInOn } from '../../members/sign-ins.ts';
+import { tellOfEarlierDelivery } from '../../messages/earlier-work.ts';
 import { restoreCharge } from '../../payments/charge-proof.ts';
 import { holdFundsAgain, paysAccount } from '../../payments/charges.ts';
 import { awaitDebts, mayHaveAccount, owedAtHandover } from '../../sales/account-debts.ts';
@@ -333,7 +334,7 @@ export const transactions: EntityHandler = {
       awaitDebts(cloud, id);
       if (!isVoided(sent)) holdFundsAgain(cloud, id);
     }
-    if (before) tellOfEarlierDelivery(authored, before);
+    if (before) tellOfEarlierDelivery(cloud, actor, before);
     if (known) tellOfEarlierPayment(authored, known);
     letVoidReplaceCancellation(cloud, id);
     awaitVoidOnAccount(cloud, known, id);
@@ -379,17 +380,6 @@ const rightToOrder =
     return ['change orders', ...SALE_RIGHTS];
   };
 
-function tellOfEarlierDelivery(authored: AuthoredOperation, before: Sale): void {
-  const after = authored.cloud.db.get('sales', before.id);
-  if (
-    !after?.visit_id ||
-    DELIVERED.includes(before.fulfillment_status) ||
-    !DELIVERED.includes(after.fulfillment_status)
-  )
-    return;
-  tellOfEarlierDay(authored, firstText(asRecord(after.source).deliveredAt));
-}
-
 const changedAt = (authored: AuthoredOperation): string => toIso(madeMsOf(authored, 'fulfillment_status'));
 
 /** The upload with the times of a delivery, and that by which its date is newer than another, by the cloud's clock. */
@@ -419,7 +409,7 @@ export const sales: EntityHandler = {
   right: rightToOrder('sales'),
 
   apply(authored) {
-    const { cloud, payload } = authored;
+    const { cloud, actor, payload } = authored;
     const sale = saleOf(authored);
     assertPaidAtDoor(authored, sale);
     const wasDecided = hasShortPickDecision(cloud, sale.id);
@@ -438,7 +428,7 @@ export const sales: EntityHandler = {
     }
     const isAllThere = hasTakenAllAnew(cloud, sale, payload.metadata, seenVersionIn(authored, 'sales'));
     updateFulfillment(cloud, sale, withDateHere(authored), changedAt(authored));
-    tellOfEarlierDelivery(authored, sale);
+    tellOfEarlierDelivery(cloud, actor, sale);
     if (byCard.card_paid_cents) confirmCardPayments(cloud, sale.id);
     evenOutChangedStock(cloud, sale.id);
     if (!wasDecided) settleShortPick(cloud, sale.id, payload.short_supply_goods_cents);
@@ -454,7 +444,7 @@ export const orders: EntityHandler = {
     const sale = saleOf(authored);
     assertPaidAtDoor(authored, sale);
     if (updateFulfillment(authored.cloud, sale, withDateHere(authored), changedAt(authored))) {
-      tellOfEarlierDelivery(authored, sale);
+      tellOfEarlierDelivery(authored.cloud, authored.actor, sale);
       return undefined;
     }
     throw conflict('fulfillment_already_applied: this order is already at that stage.', 'fulfillment_already_applied');

@@ -5,6 +5,7 @@ import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts
 import type { Filter } from '../../core/database.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import { pick, requireNumber, requireText } from '../../core/input.ts';
+import { tellOfEarlierStock } from '../../messages/earlier-work.ts';
 import { evenOutReturn } from '../../sales/missing-goods.ts';
 import { isExplained } from '../../sales/moved-goods.ts';
 import { evenOutCalledOffStock, evenOutChangedStock } from '../../sales/order-stock.ts';
@@ -15,7 +16,6 @@ import { isTakenHome } from '../../sales/transactions.ts';
 import { floorId, type Location, requireLocation } from '../../stock/locations.ts';
 import { balanceAt, isLegacyOutlet, isRetired, moveStock } from '../../stock/movements.ts';
 import { workerOf } from './authors.ts';
-import { tellOfEarlierStock } from './late-sales.ts';
 import { noEarlierThanSent } from './made-at.ts';
 import {
   type AuthoredOperation,

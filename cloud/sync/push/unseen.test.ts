@@ -739,13 +739,19 @@ test('who runs the outlet reads of visits that a rep can only have made up', asy
   expect(await messages()).toMatchObject([{ type: 'visits_at_once' }]);
 });
 
-test('a visit that is ended by the call lies between its beginning and now, and beside no other', async () => {
+test('no visit ends before it began or beside another unread, whichever way its end comes', async () => {
   const end = async (id: string, from: number, ended_at?: string) => {
     await rep.push(operation('agent_visits', { id, agent_user_id: rep.userId, started_at: ago(from), ...AKUA }));
     return (await rep.succeed('POST', `/stores/${rep.storeId}/agent-visits/${id}/end`, { ended_at })).data;
   };
   const paid = await end('paid for last month', 3, ago(900));
   expect(paid.ended_at).toBe(paid.started_at);
+  const ofDiscarded = (more: JsonRecord, kind?: 'update' | 'delete') =>
+    operation('agent_visits', { id: 'discarded', agent_user_id: rep.userId, ...more }, kind);
+  await rep.push(ofDiscarded({ started_at: ago(2.5), ...AKUA }), ofDiscarded({}, 'delete'));
+  await rep.push(ofDiscarded({ status: 'ended', ended_at: ago(900) }, 'update'));
+  const discarded = await cloud.row('agent_visits', 'discarded');
+  expect(discarded.ended_at).toBe(discarded.started_at);
   await end('first', 2, ago(1));
   await end('second', 0.5);
   expect(await messages()).toEqual([]);
@@ -768,8 +774,8 @@ test('who runs the outlet reads of a delivery that is dated back, by whichever r
   );
   await rep.succeed('PATCH', '/orders/by call/status', { fulfillment_status: 'delivered', delivered_at: deliveredAt });
   const told = (await messages()).filter(({ type }) => type === 'earlier_day');
-  expect(told.map(({ body }) => String(body).match(/(delivery|sale) #.*/g))).toEqual([
-    ['delivery #BY ORDER, ₵32.00', 'sale #BY SALE, ₵32.00', 'delivery #BY CALL, ₵32.00'],
+  expect(told.map(({ body }) => String(body).match(/delivery #.*/g))).toEqual([
+    ['delivery #BY ORDER, ₵32.00', 'delivery #BY SALE, ₵32.00', 'delivery #BY CALL, ₵32.00'],
   ]);
 });
 
