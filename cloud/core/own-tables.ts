@@ -36,8 +36,14 @@ export const sessions = table({
   revoked_at: time.orNull,
 });
 
-/** Where a member has entered their passcode. */
-export const sign_ins = table({ user_id: key, store_id: key, device_id: key, device_proof: text.orNull });
+/** Where a member has entered their passcode, and since when. */
+export const sign_ins = table({
+  user_id: key,
+  store_id: key,
+  device_id: key,
+  device_proof: text.orNull,
+  since: time.orNull, // null for those of an earlier version
+});
 
 export const identity_documents = table({
   id: key,

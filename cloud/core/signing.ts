@@ -14,7 +14,8 @@ type Purpose =
   | 'reclaim'
   | 'wallet'
   | 'export'
-  | 'charge';
+  | 'charge'
+  | 'settle-cash';
 
 const encode = (value: object): string => Buffer.from(JSON.stringify(value)).toString('base64url');
 

@@ -3,6 +3,7 @@
 import { DAY_MS, parseTimeMs } from '#lib/time.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
+import { signedInSinceMs } from '../members/sign-ins.ts';
 import { findDevice } from './admission.ts';
 
 const idOf = (cloud: Cloud, storeId: string): string => `${cloud.deviceKey}:${storeId}`;
@@ -20,6 +21,10 @@ export function lastSyncOf(cloud: Cloud, storeId: string) {
 export const firstSeenMs = (cloud: Cloud, storeId: string): number =>
   parseTimeMs(findDevice(cloud, storeId, cloud.deviceKey ?? '')?.created_at) ?? cloud.now();
 
+/** Whoever works, by its author: everybody may read the ids of the outlet's devices, also of those that lie in a drawer. */
+const begunMs = (cloud: Cloud, storeId: string): number =>
+  signedInSinceMs(cloud, cloud.deviceKey, cloud.userId ?? '', storeId);
+
 /**
  * Up to then the device had sent all that was made on it. That an upload does not get through, although it is in touch, is
  * believed for a day.
@@ -28,12 +33,12 @@ export function sentUntilMs(cloud: Cloud, storeId: string): number {
   const { madeAfterMs, unsentSinceMs } = lastSyncOf(cloud, storeId);
   const dayAgoMs = cloud.now() - DAY_MS;
   const isDoubted = unsentSinceMs > 0 && unsentSinceMs < dayAgoMs;
-  return Math.max(madeAfterMs || firstSeenMs(cloud, storeId), isDoubted ? dayAgoMs : 0);
+  return Math.max(madeAfterMs || firstSeenMs(cloud, storeId), begunMs(cloud, storeId), isDoubted ? dayAgoMs : 0);
 }
 
 /** What held before then, the device can't go by: it has heard better, or was not there yet. */
 export const heardSinceMs = (cloud: Cloud, storeId: string): number =>
-  lastSyncOf(cloud, storeId).heardMs || firstSeenMs(cloud, storeId);
+  Math.max(lastSyncOf(cloud, storeId).heardMs || firstSeenMs(cloud, storeId), begunMs(cloud, storeId));
 
 /**
  * A device sends all that it has before it asks for news, at `askedMs`, or says that an upload did not get through.

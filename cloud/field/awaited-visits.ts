@@ -15,6 +15,12 @@ export function mayNameVisit(cloud: Cloud, actor: Actor, visitId: string): boole
   return visit ? visit.agent_user_id === actor.userId || can(actor, 'agents:manage') : can(actor, 'visits:create');
 }
 
+const NAMING_VISITS = ['transactions', 'sales', 'credit_transactions'] as const;
+
+/** On which visit something was sold or paid is said as it is made. A later row could bring a colleague's sale along. */
+export const isOnRecord = (cloud: Cloud, id: string): boolean =>
+  NAMING_VISITS.some((table) => cloud.db.get(table, id) !== undefined);
+
 export function awaitVisit(cloud: Cloud, id: string, visit_id: string, user_id: string): void {
   save(cloud, 'awaited_visits', { id, visit_id, user_id });
 }
@@ -23,8 +29,7 @@ export function awaitVisit(cloud: Cloud, id: string, visit_id: string, user_id: 
 export function linkToVisit(cloud: Cloud, { id: visit_id, agent_user_id }: Row<'agent_visits'>): void {
   for (const { id, user_id } of cloud.db.where('awaited_visits', { visit_id })) {
     if (user_id === agent_user_id)
-      for (const table of ['transactions', 'sales', 'credit_transactions'] as const)
-        if (cloud.db.get(table, id)) save(cloud, table, { id, visit_id });
+      for (const table of NAMING_VISITS) if (cloud.db.get(table, id)) save(cloud, table, { id, visit_id });
     remove(cloud, 'awaited_visits', { id });
   }
 }

@@ -1,5 +1,6 @@
 // Who has signed in on which device. Only those devices get a colleague's passcode record.
 
+import { parseTimeMs } from '#lib/time.ts';
 import { firstText } from '#lib/values.ts';
 import type { Caller, OpenCall } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -24,9 +25,11 @@ export const isProven = (noted: { device_proof: string | null }, proof: string |
 
 export function noteSignIn(cloud: Cloud, { user_id, store_id, device_id, device_proof }: Place): void {
   if (!store_id || !device_id) return;
+  const known = signInOn(cloud, deviceKeyOf(device_id), user_id, store_id);
+  const since = known ? known.since : cloud.nowIso();
   // Under an earlier label.
   forgetSignIns(cloud, device_id, { user_id, store_id });
-  save(cloud, 'sign_ins', { user_id, store_id, device_id, device_proof });
+  save(cloud, 'sign_ins', { user_id, store_id, device_id, device_proof, since });
 }
 
 /** For when another device takes over its id: nobody has entered a passcode on that one yet. */
@@ -35,9 +38,15 @@ export function forgetSignIns(cloud: Cloud, deviceId: string, of: Filter<'sign_i
     if (isSameDevice(place.device_id, deviceId)) remove(cloud, 'sign_ins', place);
 }
 
+const signInOn = (cloud: Cloud, deviceKey: string | null, user_id: string, store_id: string) =>
+  cloud.db.where('sign_ins', { user_id, store_id }).find(({ device_id }) => deviceKeyOf(device_id) === deviceKey);
+
 /** Whether they have ever entered their passcode on this device. */
-export const hasSignedInOn = (cloud: Cloud, deviceKey: string | null, user_id: string, store_id: string): boolean =>
-  cloud.db.where('sign_ins', { user_id, store_id }).some(({ device_id }) => deviceKeyOf(device_id) === deviceKey);
+export const hasSignedInOn = (...place: Parameters<typeof signInOn>): boolean => signInOn(...place) !== undefined;
+
+/** Since when somebody can have worked on it: the first time takes a network. 0 where that is not known. */
+export const signedInSinceMs = (...place: Parameters<typeof signInOn>): number =>
+  parseTimeMs(signInOn(...place)?.since) ?? 0;
 
 /** Whether this member has entered their passcode on the device that calls. */
 export function hasSignedInHere(

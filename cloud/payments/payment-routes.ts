@@ -6,6 +6,7 @@ import { described } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { conflict, found } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
+import { signature } from '../core/signing.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
 import { openOrder, shareOut } from '../customers/open-orders.ts';
 import { ANY_MEMBER, atOutlet, type WorkCall } from '../members/entries.ts';
@@ -52,7 +53,8 @@ export function tendersOf(cloud: Cloud, storeId: string) {
 function payOffAccount({ cloud, actor, body }: WorkCall, sale: Sale): boolean {
   const { id, store_id, customer_id } = sale;
   const { isOnAccount, pickableCents } = openOrder(cloud, sale);
-  const request_key = `settle-cash:${id}`;
+  // No device can say beforehand that it was done.
+  const request_key = signature(cloud, 'settle-cash', id);
   if (!customer_id || !isOnAccount) return false;
   if (cloud.db.find('credit_transactions', { request_key, transaction_id: id })) return true;
   if (pickableCents === 0) return false;

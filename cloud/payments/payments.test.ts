@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { MINUTE_MS } from '#lib/time.ts';
 import { methodsOffered } from '#lib/trade/money/payment-methods.ts';
 import { DEMO_OUTLETS, demoCustomerId, useTestCloud } from '#tests/cloud.ts';
-import { operation } from '../testing/operations.ts';
+import { ledgerRow, operation } from '../testing/operations.ts';
 
 const cloud = useTestCloud();
 
@@ -48,6 +48,10 @@ test('an order on account is paid in part from a wallet, never beyond what it ow
   };
   await cloud.change('agent_visits', 'create', { id: 'visit', ...visit, status: 'active' });
   const notes = 'Paid by her son';
+  // As if it had been settled already.
+  await till.push(
+    ledgerRow('payment', -1, { customer_id, request_key: `settle-cash:${sale_id}`, transaction_id: sale_id }),
+  );
   for (const _ of ['once', 'again']) await till.succeed('POST', `/payments/sales/${sale_id}/settle-cash`, { notes });
   // With the money of today, and not with that of the day of the sale.
   expect(await cloud.row('sales', sale_id)).toMatchObject({
@@ -56,7 +60,7 @@ test('an order on account is paid in part from a wallet, never beyond what it ow
   });
   expect(await cloud.row('customers', customer_id)).toMatchObject({ credit_balance_cents: 0 });
   expect(await cloud.rows('credit_transactions', { visit_id: 'visit' })).toMatchObject([
-    { amount_cents: -5000, notes },
+    { amount_cents: -4999, notes },
   ]);
 });
 

@@ -121,6 +121,9 @@ function chargeOf(cloud: Cloud, sale: Transaction, line: Line, priceOf: PriceOf)
     : baseQuantity * priceOf(cloud, sale, product, unitOf(product.base_uom_id));
 }
 
+/** More than rounding takes off one sale, however many lines it has: cut into thousands, its goods would cost nothing. */
+const MOST_ROUNDED_CENTS = 10;
+
 /** Call once the lines of a sale are stored. Its till may have known any price since `sinceMs`, or since it last heard. */
 export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transaction, sinceMs?: number): void {
   const knownSinceMs = () => sinceMs ?? heardSinceMs(cloud, store.id);
@@ -130,11 +133,17 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
   // A line below nothing would hide what another was sold for.
   const listed = sumBy(lines, ({ unit_price_cents, quantity }) => Math.max(0, unit_price_cents * quantity));
   // The sale may come to a little less than its lines, each of which is rounded by itself.
-  const rounded = Math.min(lines.length, listed / 100);
+  const rounded = Math.min(lines.length, listed / 100, MOST_ROUNDED_CENTS);
   const paidShare = listed > 0 ? clamp((sale.total_cents + rounded) / listed, 0, 1) : 1;
+  let roundedOff = 0;
   for (const line of lines) {
     const paid = line.unit_price_cents * line.quantity * paidShare;
-    const isCharged = (charge: number) => paid + 1 >= charge * (1 - percentOff / 100);
+    const isCharged = (charge: number) => {
+      const less = charge * (1 - percentOff / 100) - paid;
+      if (less > Math.min(1, MOST_ROUNDED_CENTS - roundedOff)) return false;
+      roundedOff += Math.max(0, less);
+      return true;
+    };
     // Nearly every line costs what it costs today, and only for the others is the past asked.
     if (isCharged(chargeOf(cloud, sale, line, priceToday))) continue;
     const charge = chargeOf(cloud, sale, line, leastPriceSince(knownSinceMs()));

@@ -162,13 +162,20 @@ function noteEarlierCash(authored: AuthoredOperation, time: string | null): void
   if (!isCash || cloud.now() - madeMs < COUNTED_AFTER_MS) return;
   const at = toIso(madeMs);
   if (formatStoreDate(at, timezone) === formatStoreDate(cloud.nowIso(), timezone)) return;
-  const record_id = firstText(transactionOf(authored).id) ?? rowIdOf(authored);
+  const record_id = `${entityType}:${firstText(transactionOf(authored).id) ?? rowIdOf(authored)}`;
   const [user_id, about] = [actor.userId, cloud.deviceKey ?? ''];
   gather(cloud, { kind: 'earlier_cash', record_id, store_id, user_id, about, at }, SENT_WITHIN_MS);
 }
 
 const IN_CASH = `SELECT at, cents FROM money_movements
-  WHERE place IN ('drawer', 'rep') AND sale_id = @sale AND coalesce(entry_id, sale_id) = @record`;
+  WHERE place IN ('drawer', 'rep') AND sale_id = @sale AND entry_id IS @entry`;
+
+/** Devices choose the ids: a payment may have that of a sale. */
+function cashOf({ db }: Cloud, record: string): { at: string; cents: number }[] {
+  const [table, id] = [record.slice(0, record.indexOf(':')), record.slice(record.indexOf(':') + 1)];
+  const entry = table === 'credit_transactions' ? id : null;
+  return db.all(IN_CASH, { sale: (entry && db.get('credit_transactions', entry)?.transaction_id) ?? id, entry });
+}
 
 /** What a till without a network has sold on earlier days raises their "Cash to count", which may be counted already. */
 export function tellOfEarlierCash(cloud: Cloud, news: News[]): void {
@@ -176,11 +183,9 @@ export function tellOfEarlierCash(cloud: Cloud, news: News[]): void {
   const store = cloud.db.get('stores', first?.store_id);
   if (!first || !store) return;
   const dayOf = (time: string) => formatStoreDate(time, store.timezone);
-  const cash = news.flatMap(({ record_id, at }) => {
-    const sale = cloud.db.get('credit_transactions', record_id)?.transaction_id ?? record_id;
-    const moved = cloud.db.all<{ at: string; cents: number }>(IN_CASH, { sale, record: record_id });
-    return moved.filter((movement) => dayOf(movement.at) === dayOf(at));
-  });
+  const cash = news.flatMap(({ record_id, at }) =>
+    cashOf(cloud, record_id).filter((movement) => dayOf(movement.at) === dayOf(at)),
+  );
   cash.sort((a, b) => a.at.localeCompare(b.at));
   const lines = [...Map.groupBy(cash, ({ at }) => dayOf(at))].flatMap(([day, moved]) => {
     const cents = sumBy(moved, (movement) => movement.cents);

@@ -10,7 +10,7 @@ import { save, survivorId } from '../../core/rows.ts';
 import { isTableName } from '../../core/tables.ts';
 import { restoreAccountHolders } from '../../customers/customers.ts';
 import { seeDevice } from '../../devices/admission.ts';
-import { awaitVisit, mayNameVisit } from '../../field/awaited-visits.ts';
+import { awaitVisit, isOnRecord, mayNameVisit } from '../../field/awaited-visits.ts';
 import { bringBackVisits } from '../../field/visits.ts';
 import { type Actor, noAccess } from '../../members/access.ts';
 import type { WorkCall } from '../../members/entries.ts';
@@ -92,7 +92,7 @@ function isOnVisit({ cloud, actor }: AuthoredOperation, row: JsonRecord): boolea
   if (!visitId) return true;
   if (!mayNameVisit(cloud, actor, visitId)) return false;
   const isHere = cloud.db.get('agent_visits', visitId) !== undefined;
-  if (!isHere && id) awaitVisit(cloud, id, visitId, actor.userId);
+  if (!isHere && id && !isOnRecord(cloud, id)) awaitVisit(cloud, id, visitId, actor.userId);
   return isHere;
 }
 

@@ -59,12 +59,15 @@ const drawer = (saleId: string) =>
     .map(({ at, cents }) => [at.slice(0, 10), cents]);
 
 const blank = { product_name: '-', quantity: 1, unit_price_cents: 0, subtotal_cents: 0 };
+/** Worth less than a pesewa. */
+const crumb = { product_id: RICE, quantity: 0.0003, unit_price_cents: 0, subtotal_cents: 0 };
 
 test.each<[string, JsonRecord, more?: JsonRecord[], total?: number]>([
   ['a base quantity below zero', { quantity: 1, base_quantity: -50, unit_price_cents: 1 }],
   ['a quantity below zero', { quantity: -50, unit_price_cents: 1 }],
   ['a factor below zero', { quantity: 50, conversion_factor: -1, unit_price_cents: 1 }],
   ['a thousand blank lines', {}, Array.from({ length: 1000 }, () => blank), 2200],
+  ['a thousand crumbs', crumb, Array.from({ length: 999 }, () => crumb), 0],
 ])('nothing hides what goods were sold for: %s', async (_, line, more = [], total_cents = 1) => {
   const honest = sale('honest', 50);
   const { payload, ...sent } = sale('cheap', 1, { total_cents });
@@ -73,7 +76,7 @@ test.each<[string, JsonRecord, more?: JsonRecord[], total?: number]>([
   const report = `/stores/${manager.storeId}/agreed-prices/report?from=2020-01-01&to=2099-01-01`;
   const { data } = await manager.succeed('GET', report);
   const named = data.rows.map(({ sale_id }: JsonRecord) => sale_id);
-  expect(named.filter((id: string) => ['honest', 'cheap'].includes(id))).toEqual(['cheap']);
+  expect([...new Set(named)].filter((id) => ['honest', 'cheap'].includes(String(id)))).toEqual(['cheap']);
 });
 
 test('an order that was sold too cheap names who sold it, whoever packs it', async () => {
@@ -330,6 +333,20 @@ test("a rep's visit brings in what its rep has taken there, by wallet and card t
     [null, null],
     ['visit', 'visit'],
   ]);
+});
+
+test('a visit that comes behind its sales takes none of a colleague along', async () => {
+  const visit_id = 'to come';
+  await cashier.push(sale('counter', 5), sale('order', 5, { ...AT_DOOR, ...AKUA }));
+  await rep.push(
+    sale('own', 1, { visit_id }),
+    ledgerRow('payment', -1, { id: 'counter', visit_id }),
+    { ...sale('counter', 5, { visit_id }), operation: 'update' },
+    change('order', { visit_id, fulfillment_status: 'packing' }),
+  );
+  await rep.push(operation('agent_visits', { id: visit_id, agent_user_id: rep.userId, started_at: ago(0), ...AKUA }));
+  const sales = await cloud.rows('sales', { visit_id });
+  expect(sales.map(({ id }) => id)).toEqual(['own']);
 });
 
 test('goods that were said to be missing are back on the shelf, and a refund for goods that were packed is a case', async () => {
@@ -692,6 +709,19 @@ test('whoever runs the outlet reads what is dated back, also from a new device, 
   expect(await cashier.call('DELETE', `/messages/${told?.id}`)).toMatchObject({ status: 403 });
 });
 
+test('nobody has worked on a till before they first signed in there, however long it was off', async () => {
+  const earlier = (till: TestTill) => ledgerRow('payment', -500, { created_at: ago(72), recorded_by: till.userId });
+  await cloud.advanceClock(100 * HOUR_MS);
+  await signInAgain();
+  await cashier.push(earlier(cashier));
+  expect(await cloud.rows('messages', { type: 'earlier_day' })).toEqual([]);
+  const other = await cloud.signIn('yaw', 'adum', cashier.deviceId);
+  await other.push(earlier(other));
+  expect(await cloud.rows('messages', { type: 'earlier_day' })).toMatchObject([
+    { subject: expect.stringContaining('Yaw') },
+  ]);
+});
+
 test('the days and months of a rep are those on which they worked', async () => {
   const work = (at: string, id: string, phone: string) => [
     operation('customers', { id: `c${id}`, name: 'Ama', phone, created_at: at }),
@@ -1005,9 +1035,11 @@ test('those who run the outlet read once how much cash an offline till has added
   expect(await told()).toEqual([]);
   await rep.push(sale('first', 5, yesterday), ledgerRow('payment', -500, yesterday));
   await rep.push(sale('second', 5, yesterday), sale('earlier', 1, { created_at: ago(48) }));
+  // It doesn't stand for the sale whose id it bears.
+  await rep.push(ledgerRow('payment', -1, { id: 'second', transaction_id: 'today', ...yesterday }));
   await cloud.advanceClock(HOUR_MS);
   await cashier.push();
-  expect(await told()).toEqual([expect.stringMatching(/Yaw[^\n]+\n\n[^\n]+ ₵32.00 more\n[^\n]+ ₵325.00 more$/)]);
+  expect(await told()).toEqual([expect.stringMatching(/Yaw[^\n]+\n\n[^\n]+ ₵32.00 more\n[^\n]+ ₵325.01 more$/)]);
 });
 
 test('a till that is in touch has sent what it made more than a day ago, whatever it says', async () => {
