@@ -64,7 +64,7 @@ const EMPTY = {
 
 function openRow({ kind, saleId, soldAt, customerId }: FieldLedgerRow, timezone: string | undefined): void {
   const day = businessDateInTimezone(parseTimeMs(soldAt) ?? nowMs(), timezone);
-  if (kind === 'van_sale') router.push({ pathname: '/(tabs)/sales', params: { day } });
+  if (kind === 'van_sale') router.push({ pathname: '/(tabs)/sales', params: { period: day, openedAt: nowMs() } });
   else if (saleId) router.push({ pathname: '/(tabs)/orders', params: { openOrderId: saleId, openedAt: nowMs() } });
   else if (customerId) router.push(buildCustomerDetailHref(customerId));
 }

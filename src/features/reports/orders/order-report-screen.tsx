@@ -21,16 +21,12 @@ const VIEWS = {
 
 interface OrderReportScreenProps {
   reportType: keyof typeof VIEWS;
-  focusSaleId?: string;
-  period?: string;
-  /** A link that is followed again opens the view anew. */
-  openedAt?: string;
-  list?: string;
   enableSalesPerspectives?: boolean;
 }
 
-function OrderReportScreen(props: OrderReportScreenProps) {
-  const { reportType, focusSaleId, period, list, openedAt, enableSalesPerspectives } = props;
+function OrderReportScreen({ reportType, enableSalesPerspectives }: OrderReportScreenProps) {
+  // A link that is followed again, at another `openedAt`, opens the view anew.
+  const { saleId, period, list, openedAt } = useRouteParams();
   const storeId = useAuthStore((auth) => auth.selectedStore?.id);
   const userId = useAuthStore((auth) => auth.user?.id);
   const { can, role } = usePermission();
@@ -44,29 +40,24 @@ function OrderReportScreen(props: OrderReportScreenProps) {
   };
   return (
     <View
-      key={`${storeId}:${userId}:${focusSaleId}:${period}:${list}:${openedAt}`}
+      key={`${storeId}:${userId}:${saleId}:${period}:${list}:${openedAt}`}
       scope={scope}
-      focusSaleId={focusSaleId}
+      focusSaleId={saleId}
       period={period}
       list={list}
     />
   );
 }
 
-export const SalesRoute = () => (
-  <OrderReportScreen reportType="history" enableSalesPerspectives period={useRouteParams().day} />
-);
+export const SalesRoute = () => <OrderReportScreen reportType="history" enableSalesPerspectives />;
 
-export const OrderHistoryRoute = () => <OrderReportScreen reportType="history" focusSaleId={useRouteParams().saleId} />;
+export const OrderHistoryRoute = () => <OrderReportScreen reportType="history" />;
 
 export const OutstandingRoute = () => <OrderReportScreen reportType="payment" />;
 
 export const DeliveryScheduleRoute = () => <OrderReportScreen reportType="delivery" />;
 
-export function LineItemsRoute() {
-  const { list, period, openedAt } = useRouteParams();
-  return <OrderReportScreen reportType="line_items" list={list} period={period} openedAt={openedAt} />;
-}
+export const LineItemsRoute = () => <OrderReportScreen reportType="line_items" />;
 
 export const EscrowHoldsRoute = () => (
   <EscrowViewGate>

@@ -1,9 +1,9 @@
-import { useEffect, useRef } from 'react';
+import { useRef } from 'react';
 import { formatCurrency } from '#lib/money.ts';
 import { MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
 import { confirm, showInfo } from '#platform/alerts.ts';
 import { showErrorToast, showInfoToast } from '#platform/toast.ts';
-import { chargeInWords, chargeOfSale, hearOfCharge } from '#services/till/cart/standing.ts';
+import { chargeInWords, chargeOfSale } from '#services/till/cart/standing.ts';
 import { cartTotalCents } from '#services/till/cart/totals.ts';
 import { resumeParkedTill } from '#services/till/session/resume.ts';
 import type { CartActiveVisit } from '#state/cart-types.ts';
@@ -47,9 +47,6 @@ function PausedRow({ session, number, onPress }: PausedRowProps) {
   const { label, cart, pausedAt } = session;
   const currency = useTillCurrency();
   const charge = useSaleCharge(cart.saleId);
-  useEffect(() => {
-    if (charge && !charge.paid) void hearOfCharge(charge);
-  }, [charge]);
   return (
     <ListRow
       leading={<KeyHint>{String(number)}</KeyHint>}

@@ -27,6 +27,7 @@ function usePaidCount(sessions: readonly ParkedTillSession[]): number {
         if (charge && !charge.paid) void hearOfCharge(charge);
       }
     };
+    ask();
     const timer = setInterval(ask, ASK_EVERY_MS);
     return () => clearInterval(timer);
   }, [isWaiting, sessions]);
