@@ -1,18 +1,21 @@
-// What a device brings of an earlier day, although it has been in touch since.
+// What a device brings of an earlier day, whose drawer was counted without it.
 
 import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { parseTimeMs, toIso } from '#lib/time.ts';
+import { HOUR_MS, MINUTE_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
-import { asRecord, firstText } from '#lib/values.ts';
+import { asRecord, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
+import { findDevice } from '../devices/admission.ts';
 import { sentUntilMs } from '../devices/syncs.ts';
 import type { Actor } from '../members/access.ts';
 import { displayName, othersInCharge } from '../members/members.ts';
+import { gather, type News } from './gathered.ts';
 import { tellOf } from './send.ts';
 
+/** Although the device has been in touch since. */
 function isOfEarlierDay(cloud: Cloud, { id, timezone }: Row<'stores'>, time: string | null): boolean {
   const madeMs = parseTimeMs(time) ?? Infinity;
   // What had to wait keeps its rights, but the drawer of its day was counted without it all the same.
@@ -59,4 +62,59 @@ export function tellOfEarlierDelivery(cloud: Cloud, actor: Actor, before: Row<'s
   const amount = formatCurrency(after.total_cents, actor.store.currency_code);
   const inWords = () => `delivery #${orderNumber(after.id, null)}, ${amount}`;
   tellOfEarlierWork(cloud, actor, firstText(asRecord(after.source).deliveredAt), inWords);
+}
+
+/** A shop that is open past midnight counts its drawer when it closes. */
+const COUNTED_AFTER_MS = HOUR_MS;
+
+/** Longer than a till takes to send what it has kept. */
+const SENT_WITHIN_MS = 10 * MINUTE_MS;
+
+/** Nobody can prove when a till without a network has sold something. `record_id` is the table and id of a sale or a payment. */
+export function noteEarlierCash(cloud: Cloud, { store, userId }: Actor, record_id: string, time: string | null): void {
+  const madeMs = parseTimeMs(time) ?? Infinity;
+  const { id: store_id, timezone } = store;
+  if (cloud.now() - madeMs < COUNTED_AFTER_MS) return;
+  const at = toIso(madeMs);
+  if (formatStoreDate(at, timezone) === formatStoreDate(cloud.nowIso(), timezone)) return;
+  const [user_id, about] = [userId, cloud.deviceKey ?? ''];
+  gather(cloud, { kind: 'earlier_cash', record_id, store_id, user_id, about, at }, SENT_WITHIN_MS);
+}
+
+const IN_CASH = `SELECT at, cents FROM money_movements
+  WHERE place IN ('drawer', 'rep') AND sale_id = @sale AND entry_id IS @entry`;
+
+/** Devices choose the ids: a payment may have that of a sale. */
+function cashOf({ db }: Cloud, record: string): { at: string; cents: number }[] {
+  const [table, id] = [record.slice(0, record.indexOf(':')), record.slice(record.indexOf(':') + 1)];
+  const entry = table === 'credit_transactions' ? id : null;
+  return db.all(IN_CASH, { sale: (entry && db.get('credit_transactions', entry)?.transaction_id) ?? id, entry });
+}
+
+/** What a till without a network has sold on earlier days raises their "Cash to count", which may be counted already. */
+export function tellOfEarlierCash(cloud: Cloud, news: News[]): void {
+  const [first] = news;
+  const store = cloud.db.get('stores', first?.store_id);
+  if (!first || !store) return;
+  const dayOf = (time: string) => formatStoreDate(time, store.timezone);
+  const cash = news.flatMap(({ record_id, at }) =>
+    cashOf(cloud, record_id).filter((movement) => dayOf(movement.at) === dayOf(at)),
+  );
+  cash.sort((a, b) => a.at.localeCompare(b.at));
+  const lines = [...Map.groupBy(cash, ({ at }) => dayOf(at))].flatMap(([day, moved]) => {
+    const cents = sumBy(moved, (movement) => movement.cents);
+    return cents > 0 ? [`${day}: ${formatCurrency(cents, store.currency_code)} more`] : [];
+  });
+  if (lines.length === 0) return;
+  const name = displayName(cloud, first.user_id);
+  const till = findDevice(cloud, store.id, first.about)?.device_name ?? 'Their till';
+  const deed = {
+    store_id: store.id,
+    by: first.user_id,
+    type: 'earlier_cash',
+    subject: `More cash for earlier days, from ${name}`,
+    body: `${till} had no network and has only now sent what ${name} sold on these days. So there was more cash to count, in the drawer or with ${name}. If you have counted it already, please see whether this money was there.`,
+    line: lines.join('\n'),
+  };
+  tellOf(cloud, deed, othersInCharge(cloud, store.id, first.user_id));
 }

@@ -17,9 +17,10 @@ import {
   totalsOf,
 } from '../../customers/customers.ts';
 import { can, membershipOf } from '../../members/access.ts';
+import { tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { chargePaidOrders, paidOrdersOf } from '../../sales/account-debts.ts';
 import { workerOf } from './authors.ts';
-import { tellOfEarlierDay, tellOfJoinedAccounts, tellOfOtherPhone } from './late-sales.ts';
+import { tellOfJoinedAccounts, tellOfOtherPhone } from './late-sales.ts';
 import { notKept, tellNotKept } from './later-changes.ts';
 import { editOf } from './merging.ts';
 import {
@@ -131,7 +132,7 @@ function add(authored: AuthoredOperation, id: string): void {
     profile_id: settleProfile(cloud, actor.store.merchant_id, fields, givenTerms),
   });
   chargePaidOrders(cloud, paidOrders);
-  if (created_at) tellOfEarlierDay(authored, firstText(created_at));
+  tellOfEarlierWork(cloud, actor, firstText(created_at), () => `new customer ${fields.name}`);
 }
 
 function edit(authored: AuthoredOperation, customer: Customer): void {

@@ -12,8 +12,8 @@ import {
   lackedBy,
   saveVisit,
 } from '../../field/visits.ts';
+import { tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
-import { tellOfEarlierDay } from './late-sales.ts';
 import {
   type AuthoredOperation,
   type EntityHandler,
@@ -86,7 +86,10 @@ export const agent_visits: EntityHandler = {
     const customer_id = survivorId(cloud, firstText(payload.customer_id));
     const fields = known && known.status !== 'active' ? lackedBy(known, payload) : { ...payload, customer_id };
     const visit = saveVisit(cloud, authored.actor.store, known, { ...fields, ...owner, id }, answerTo(authored));
-    if (visit.started_at !== known?.started_at) tellOfEarlierDay(authored, visit.started_at);
+    if (visit.started_at !== known?.started_at) {
+      const inWords = () => `visit to ${cloud.db.get('customers', visit.customer_id)?.name ?? 'a customer'}`;
+      tellOfEarlierWork(cloud, authored.actor, visit.started_at, inWords);
+    }
     linkToVisit(cloud, visit);
     keepOneActiveVisit(cloud, owner.store_id, owner.agent_user_id);
     endVisitWithItsDay(cloud, owner.store_id, owner.agent_user_id);
@@ -110,7 +113,8 @@ export const agent_duty_sessions: EntityHandler = {
         ? { undo_used: known.undo_used || (usesUndo && payload.checkout_at === known.checkout_at) }
         : { ...payload, ...owner, undo_used: known?.undo_used || usesUndo };
     const { checkin_at } = save(cloud, 'agent_duty_sessions', { ...day, id }, answerTo(authored));
-    if (checkin_at !== known?.checkin_at) tellOfEarlierDay(authored, checkin_at);
+    if (checkin_at !== known?.checkin_at)
+      tellOfEarlierWork(cloud, authored.actor, checkin_at, () => 'start of a working day');
     if (known?.status !== 'checked_out')
       endVisitWithItsDay(cloud, owner.store_id, owner.agent_user_id, { isNewsOfDay: true });
   },

@@ -1,20 +1,18 @@
-// Whoever has left an outlet may still hold what they sold there, on a device that had no line until now. It is taken
-// as they made it, and those who run the outlet read what came.
+// Who reads of an upload beside its sender. Whoever has left an outlet may still hold what they sold there, on a device that
+// had no line until now: it is taken as they made it, and those who run the outlet read what came.
 
-import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/store-instants.ts';
+import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { HOUR_MS, MINUTE_MS, parseTimeMs, toIso } from '#lib/time.ts';
+import { HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
-import { asRecord, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
+import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
-import { save, survivorId } from '../../core/rows.ts';
+import { save } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
-import { findDevice } from '../../devices/admission.ts';
 import { type Actor, can, membershipOf } from '../../members/access.ts';
 import { displayName, othersInCharge } from '../../members/members.ts';
-import { tellOfEarlierWork } from '../../messages/earlier-work.ts';
-import { gather, type News } from '../../messages/gathered.ts';
+import { noteEarlierCash, tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { tellOf } from '../../messages/send.ts';
 import { isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
 import { type AuthoredOperation, type Operation, rowIdOf } from './operation.ts';
@@ -136,82 +134,12 @@ export function tellOfLateWork(authored: AuthoredOperation): void {
   if (line) tellAsLate(authored.cloud, authored.actor.store.id, authored.actor.userId, line);
 }
 
-/** What Sales Reps are paid by, besides what they sell and deliver. */
-function workOf({ cloud, entityType, payload }: AuthoredOperation): string | null {
-  if (entityType === 'agent_duty_sessions') return 'start of a working day';
-  if (entityType === 'customers') return `new customer ${firstText(payload.name)}`;
-  if (entityType === 'agent_visits') {
-    const customer = cloud.db.get('customers', survivorId(cloud, firstText(payload.customer_id)));
-    return `visit to ${customer?.name ?? 'a customer'}`;
-  }
-  return null;
-}
-
-/** A shop that is open past midnight counts its drawer when it closes. */
-const COUNTED_AFTER_MS = HOUR_MS;
-
-/** Longer than a till takes to send what it has kept. */
-const SENT_WITHIN_MS = 10 * MINUTE_MS;
-
-/** Nobody can prove when a till without a network has sold something. */
-function noteEarlierCash(authored: AuthoredOperation, time: string | null): void {
-  const { cloud, actor, entityType } = authored;
-  const madeMs = parseTimeMs(time) ?? Infinity;
-  const { id: store_id, timezone } = actor.store;
-  const isCash = ['transactions', 'credit_transactions'].includes(entityType);
-  if (!isCash || cloud.now() - madeMs < COUNTED_AFTER_MS) return;
-  const at = toIso(madeMs);
-  if (formatStoreDate(at, timezone) === formatStoreDate(cloud.nowIso(), timezone)) return;
-  const record_id = `${entityType}:${firstText(transactionOf(authored).id) ?? rowIdOf(authored)}`;
-  const [user_id, about] = [actor.userId, cloud.deviceKey ?? ''];
-  gather(cloud, { kind: 'earlier_cash', record_id, store_id, user_id, about, at }, SENT_WITHIN_MS);
-}
-
-const IN_CASH = `SELECT at, cents FROM money_movements
-  WHERE place IN ('drawer', 'rep') AND sale_id = @sale AND entry_id IS @entry`;
-
-/** Devices choose the ids: a payment may have that of a sale. */
-function cashOf({ db }: Cloud, record: string): { at: string; cents: number }[] {
-  const [table, id] = [record.slice(0, record.indexOf(':')), record.slice(record.indexOf(':') + 1)];
-  const entry = table === 'credit_transactions' ? id : null;
-  return db.all(IN_CASH, { sale: (entry && db.get('credit_transactions', entry)?.transaction_id) ?? id, entry });
-}
-
-/** What a till without a network has sold on earlier days raises their "Cash to count", which may be counted already. */
-export function tellOfEarlierCash(cloud: Cloud, news: News[]): void {
-  const [first] = news;
-  const store = cloud.db.get('stores', first?.store_id);
-  if (!first || !store) return;
-  const dayOf = (time: string) => formatStoreDate(time, store.timezone);
-  const cash = news.flatMap(({ record_id, at }) =>
-    cashOf(cloud, record_id).filter((movement) => dayOf(movement.at) === dayOf(at)),
-  );
-  cash.sort((a, b) => a.at.localeCompare(b.at));
-  const lines = [...Map.groupBy(cash, ({ at }) => dayOf(at))].flatMap(([day, moved]) => {
-    const cents = sumBy(moved, (movement) => movement.cents);
-    return cents > 0 ? [`${day}: ${formatCurrency(cents, store.currency_code)} more`] : [];
-  });
-  if (lines.length === 0) return;
-  const name = displayName(cloud, first.user_id);
-  const till = findDevice(cloud, store.id, first.about)?.device_name ?? 'Their till';
-  const deed = {
-    store_id: store.id,
-    by: first.user_id,
-    type: 'earlier_cash',
-    subject: `More cash for earlier days, from ${name}`,
-    body: `${till} had no network and has only now sent what ${name} sold on these days. So there was more cash to count, in the drawer or with ${name}. If you have counted it already, please see whether this money was there.`,
-    line: lines.join('\n'),
-  };
-  tellOf(cloud, deed, othersInCharge(cloud, store.id, first.user_id));
-}
-
-/**
- * The drawer of that day was counted without it, and today's is not expected to hold its cash. Sales Reps are paid by the
- * day on which they visit and bring in customers. `time` is when it counts.
- */
+/** Call with a sale, a return or a payment. `time` is when it counts: today's drawer is not expected to hold its cash. */
 export function tellOfEarlierDay(authored: AuthoredOperation, time: string | null): void {
-  const inWords = () => tradeOf(authored) ?? workOf(authored);
-  if (!tellOfEarlierWork(authored.cloud, authored.actor, time, inWords)) noteEarlierCash(authored, time);
+  const { cloud, actor, entityType } = authored;
+  if (tellOfEarlierWork(cloud, actor, time, () => tradeOf(authored))) return;
+  const id = firstText(transactionOf(authored).id) ?? rowIdOf(authored);
+  noteEarlierCash(cloud, actor, `${entityType}:${id}`, time);
 }
 
 /**

@@ -14,6 +14,7 @@ import { awaitVisit, isOnRecord, mayNameVisit } from '../../field/awaited-visits
 import { bringBackVisits } from '../../field/visits.ts';
 import { type Actor, noAccess } from '../../members/access.ts';
 import type { WorkCall } from '../../members/entries.ts';
+import { tellOfEarlierCash } from '../../messages/earlier-work.ts';
 import { tellGathered } from '../../messages/gathered.ts';
 import { bookMissingDebts } from '../../sales/account-debts.ts';
 import { tellApprover } from '../../sales/low-prices.ts';
@@ -29,7 +30,7 @@ import * as customers from './customers.ts';
 import * as field from './field.ts';
 import { tellOfGivenCredits } from './given-credit.ts';
 import { noteNewestEdit, withoutLateFields } from './late-edits.ts';
-import { tellOfEarlierCash, tellOfLateWork } from './late-sales.ts';
+import { tellOfLateWork } from './late-sales.ts';
 import {
   type Clash,
   findClashes,
