@@ -55,6 +55,22 @@ test.each([
   expect(total.net_merchandise_cents).toBe((await read('daily_summary')).totals.net_merchandise_cents);
 });
 
+test('what was sold leads to the net sales of the daily summary, from each report that counts before returns', async () => {
+  const { read } = await library();
+  const { totals: day } = await read('daily_summary');
+  const sold = day.net_merchandise_cents + day.returns_cents;
+  for (const id of ['channel_mix', 'payment_mix', 'sales_by_hour', 'sales_by_cashier', 'top_customers']) {
+    const { totals, kpis } = await read(id);
+    expect(totals.net_merchandise_cents, id).toBe(sold);
+    expect(kpis, id).toMatchObject({
+      net_merchandise_cents: sold - day.returns_cents,
+      returns_cents: day.returns_cents,
+    });
+  }
+  for (const id of ['product_sales', 'category_sales'])
+    expect((await read(id)).totals.net_merchandise_cents, id).toBe(sold + day.discounts_cents);
+});
+
 test('what a manager took back comes off the row of the cashier who sold it', async () => {
   const { read } = await library();
   const { rows: sold } = await read('sales_by_cashier');

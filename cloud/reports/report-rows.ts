@@ -303,6 +303,13 @@ const rankings = {
 export const REPORT_KPIS: Partial<Record<ReadReportId, Members>> = {
   command_dashboard: { ...figures, outstanding: cents, rankings },
   daily_summary: figures,
+  product_sales: figures,
+  category_sales: figures,
+  channel_mix: figures,
+  payment_mix: figures,
+  sales_by_hour: figures,
+  sales_by_cashier: figures,
+  top_customers: figures,
   credit_aging: { outstanding_cents: cents },
   agent_visits: repFigures,
 };

@@ -35,7 +35,11 @@ const BEFORE_RETURNS = 'Before returns';
 const WITHOUT_VOIDS = 'A voided sale counts nowhere, so a void still lowers the day of its sale';
 const OF_LINES = 'Sums of sale lines, before coupons and returns';
 
-const salesOf = (scope: ReportScope) => salesAmong(ticketsOf(scope));
+/** What was sold, with the figures that lead from it to the net sales of other reports. */
+function beforeReturns(scope: ReportScope, rowsOf: (sales: Ticket[]) => JsonRecord[]) {
+  const tickets = ticketsOf(scope);
+  return { rows: rowsOf(salesAmong(tickets)), kpis: figuresOf(tickets), basis: BEFORE_RETURNS };
+}
 
 function ranked<T extends { net_merchandise_cents: number }>(rows: T[]) {
   const total = sumBy(rows, (row) => row.net_merchandise_cents);
@@ -112,10 +116,12 @@ function byTender(sales: Ticket[]) {
 }
 
 function ofLines(scope: ReportScope, rowsOf: (lines: Line[]) => JsonRecord[]): ReportAnswer {
-  const sales = salesOf(scope);
+  const tickets = ticketsOf(scope);
+  const sales = salesAmong(tickets);
   return {
     rows: rowsOf(linesOf(scope, sales)),
     totals: { visit_count: sales.length },
+    kpis: figuresOf(tickets),
     basis: OF_LINES,
   };
 }
@@ -176,15 +182,16 @@ export const SALES_REPORTS = {
   outlet_compare: (scope) => ({ rows: byOutlet(scope, ticketsOf(scope)), basis: AFTER_RETURNS }),
   product_sales: (scope) => ofLines(scope, byProduct),
   category_sales: (scope) => ofLines(scope, byCategory),
-  channel_mix: (scope) => ({ rows: byChannel(salesOf(scope)), basis: BEFORE_RETURNS }),
-  payment_mix: (scope) => ({ rows: byTender(salesOf(scope)), basis: BEFORE_RETURNS }),
+  channel_mix: (scope) => beforeReturns(scope, byChannel),
+  payment_mix: (scope) => beforeReturns(scope, byTender),
 
   sales_by_hour(scope) {
     const zones = new Map(scope.outlets.map(({ store }) => [store.id, store.timezone]));
     const hourOf = (sale: Ticket) =>
       `${wallClock(parseTimeMs(sale.at) ?? 0, zones.get(sale.store_id)).time.slice(0, 2)}:00`;
-    const rows = ranked(salesBy(salesOf(scope), hourOf, (sale) => ({ hour: hourOf(sale) })));
-    return { rows: rows.sort((a, b) => a.hour.localeCompare(b.hour)), basis: BEFORE_RETURNS };
+    return beforeReturns(scope, (sales) =>
+      ranked(salesBy(sales, hourOf, (sale) => ({ hour: hourOf(sale) }))).sort((a, b) => a.hour.localeCompare(b.hour)),
+    );
   },
 
   top_customers(scope) {
@@ -195,16 +202,13 @@ export const SALES_REPORTS = {
       store_name,
       last_purchase_at: date,
     });
-    return {
-      rows: ranked(salesBy(salesOf(scope), (sale) => sale.customer_id ?? sale.store_id, name)),
-      basis: BEFORE_RETURNS,
-    };
+    return beforeReturns(scope, (sales) => ranked(salesBy(sales, (sale) => sale.customer_id ?? sale.store_id, name)));
   },
 
   sales_by_cashier(scope) {
     const name = ({ cashier_id, cashier_name }: Ticket) => ({ cashier_id, cashier_name });
-    const rows = ranked(salesBy(salesOf(scope), (sale) => sale.cashier_id, name));
-    return { rows, basis: `${BEFORE_RETURNS}. ${WITHOUT_VOIDS}` };
+    const answer = beforeReturns(scope, (sales) => ranked(salesBy(sales, (sale) => sale.cashier_id, name)));
+    return { ...answer, basis: `${BEFORE_RETURNS}. ${WITHOUT_VOIDS}` };
   },
 
   returns_discounts(scope) {

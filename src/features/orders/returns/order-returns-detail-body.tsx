@@ -51,6 +51,7 @@ export function OrderReturnsDetailBody(props: OrderReturnsDetailBodyProps) {
         <Button
           title="Return items"
           icon="arrow-undo-outline"
+          variant="outline"
           disabled={!props.canReturn}
           loading={props.isLoadingReturn}
           onPress={props.onReturnItems}

@@ -47,11 +47,11 @@ export function TicketSumsLine({ sums, money, whose }: Omit<DaySumsLineProps, 's
 
 interface SumsLineProps extends Pick<DaySums, 'soldCents' | 'returnedCents'>, Omit<DaySumsLineProps, 'sums'> {
   /** What it comes to, after the returns. */
-  parts: readonly (string | false)[];
+  parts?: readonly (string | false)[];
 }
 
 /** Begins with the same two sums on every page. */
-const SumsLine = ({ soldCents, returnedCents, money, whose, parts }: SumsLineProps) => (
+export const SumsLine = ({ soldCents, returnedCents, money, whose, parts = [] }: SumsLineProps) => (
   <Text as="p" variant="sm" tone="muted" numeric>
     {dotted(
       whose,

@@ -61,6 +61,8 @@ export interface ReportFrameProps<Item> extends ReportHeaderProps, FilterProps, 
   lead?: ReactNode;
   kpis: readonly KpiItem[];
   sums?: DaySums;
+  /** In its place, where the report has other sums to join. */
+  sumsLine?: ReactNode;
   /** Writes a chart's amounts with their currency. */
   money?(cents: number): string;
   chartTitle?: string;
@@ -143,6 +145,7 @@ function ReportBody<Item>(props: ReportFrameProps<Item> & { width: number }) {
         <Stack gap="xs">
           <KpiRow items={kpis} isWide={!isMobile} />
           {props.sums && props.money && <DaySumsLine sums={props.sums} money={props.money} />}
+          {props.sumsLine}
         </Stack>
       )}
       <div

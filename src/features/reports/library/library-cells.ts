@@ -32,6 +32,10 @@ const isPercentField = (field: string) => /_pct$|^strike_rate$/.test(field);
 /** In the row's `unit`. */
 export const isCountOfGoods = (field: string): boolean => /quantity$|^threshold$|^in_depot$/.test(field);
 
+/** Neither an amount nor a share, and without a unit. */
+export const isPlainNumber = (field: string): boolean =>
+  !isMoneyField(field) && !isPercentField(field) && !isCountOfGoods(field);
+
 export const isFigureField = (field: string, rows: readonly JsonRecord[]): boolean =>
   isMoneyField(field) || isPercentField(field) || rows.some((row) => typeof row[field] === 'number');
 
@@ -78,12 +82,15 @@ export function phoneLines(row: JsonRecord): { title: string; meta: string } {
       'customer_name institution_name category product name hour cashier_name agent_name reason_label reference status',
     ) || firstSet(row, 'channel date store_name');
   const { source, destination } = row;
+  // The name of a place is long, and would push out of sight what follows it.
   const parts = [
+    firstSet(row, 'product'),
+    firstSet(row, 'bucket age_label adjustment_type type status channel'),
+    firstSet(row, 'supplier_name'),
     // Of goods, where they lay: the outlet only says who filed their movement.
     source && destination
       ? `${textOf(source)} → ${textOf(destination)}`
       : firstSet(row, 'location store_name date last_purchase_at sku'),
-    firstSet(row, 'bucket age_label channel type adjustment_type supplier_name'),
   ];
   return { title, meta: parts.filter((part) => part && part !== title).join(' · ') };
 }

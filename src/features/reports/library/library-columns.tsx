@@ -37,7 +37,12 @@ export function libraryColumns(reportId: string, { data, currency, money }: Answ
       const cents = cellCents(field, row);
       if (cents !== null) return <Money cents={cents} currency={currency} weight="semiBold" />;
       return (
-        <Text lines={isFigure ? 1 : 2} numeric={isFigure} weight={index === 0 ? 'semiBold' : undefined}>
+        // What was sold may be said in many units.
+        <Text
+          lines={isCountOfGoods(field) ? undefined : isFigure ? 1 : 3}
+          numeric={isFigure}
+          weight={index === 0 ? 'semiBold' : undefined}
+        >
           {withUnbrokenFigures(cellText(field, row, money))}
         </Text>
       );

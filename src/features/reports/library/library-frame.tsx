@@ -3,7 +3,9 @@ import { useEffect, useState } from 'react';
 import { formatBusinessDates, formatStoreDateTime } from '#lib/calendar/index.ts';
 import { SECOND_MS } from '#lib/time.ts';
 import { Banner, type PageHeaderExportMenu, Row } from '#ui/index.ts';
+import { SumsLine } from '../frame/day-sums-line.tsx';
 import { OutletScopeChip, SetFilterChip } from '../frame/report-controls.tsx';
+import { numberOf } from './library-cells.ts';
 import { AUDIENCE_LABELS, CcReportFilters, CHANNEL_OPTIONS } from './library-filters.tsx';
 import { aboutReport, isFieldReport } from './library-reports.ts';
 import type { LibraryReportState } from './use-library-report.ts';
@@ -57,6 +59,25 @@ function Lead({ report }: { report: LibraryReportState }) {
   );
 }
 
+/** From the report's own sum to those of the others, which count before or after coupons and returns. */
+function LibrarySumsLine({ data, money }: Pick<LibraryReportState, 'data' | 'money'>) {
+  if (!data || data.kpis.returns_cents == null) return null;
+  const [netCents, returnedCents] = [numberOf(data.kpis.net_merchandise_cents), numberOf(data.kpis.returns_cents)];
+  const soldCents = netCents + returnedCents;
+  const ownCents = numberOf(data.totals.net_merchandise_cents ?? netCents);
+  return (
+    <SumsLine
+      soldCents={soldCents}
+      returnedCents={returnedCents}
+      money={money}
+      parts={[
+        returnedCents !== 0 && ownCents !== netCents && `net sales ${money(netCents)}`,
+        ownCents > soldCents && `discounts ${money(ownCents - soldCents)}`,
+      ]}
+    />
+  );
+}
+
 function exportMenuOf(report: LibraryReportState): PageHeaderExportMenu | undefined {
   if (!report.canExport) return undefined;
   const { data, money } = report;
@@ -92,6 +113,7 @@ export const libraryFrame = (report: LibraryReportState) => ({
       ? staleCatalogMessage(report.catalogCachedAt)
       : null,
   lead: <Lead report={report} />,
+  sumsLine: <LibrarySumsLine {...report} />,
   filtersSlot: (
     <CcReportFilters
       {...report}

@@ -22,9 +22,10 @@ test('every column and figure of a layout is a field that the cloud sends, and a
 test('on a phone, goods are told of where they lay and not of the outlet that filed them', () => {
   const store_name = 'Adum';
   const meta = (row: object) => phoneLines({ product: 'Rice', store_name, ...row }).meta;
-  expect(meta({ location: 'Depot', adjustment_type: 'Loss' })).toBe('Depot · Loss');
+  expect(meta({ location: 'Depot', adjustment_type: 'Loss' })).toBe('Loss · Depot');
   expect(meta({ source: 'Depot', destination: 'Tafo' })).toBe('Depot → Tafo');
   expect(meta({})).toBe('Adum');
+  expect(meta({ customer_name: 'Ama', status: 'In escrow' })).toBe('Rice · In escrow · Adum');
 });
 
 test('a report without a layout shows the fields that came, but no ids', () => {

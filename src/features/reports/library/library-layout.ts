@@ -35,6 +35,7 @@ const LABELS: Record<string, string> = {
   tax_getfund_cents: 'GETFund',
   tax_other_cents: 'Other tax',
   net_cents: 'Net due',
+  outstanding_cents: 'Owes',
   sold_quantity: 'Sold',
   cover_days: 'Days left',
   reorder_quantity: 'Reorder',

@@ -11,7 +11,7 @@ import type { ReportData } from '#services/reports/library/api.ts';
 import { ListRow, moneyFigure, Text, useResponsive } from '#ui/index.ts';
 import type { KpiItem } from '../frame/kpi-row.tsx';
 import { ReportFrame } from '../frame/report-frame.tsx';
-import { cellCents, cellText, isMoneyField, libraryRowKeys, phoneLines } from './library-cells.ts';
+import { cellCents, cellText, isMoneyField, isPlainNumber, libraryRowKeys, phoneLines } from './library-cells.ts';
 import { libraryColumns } from './library-columns.tsx';
 import { libraryFrame } from './library-frame.tsx';
 import { hasFigure, labelOf, libraryLayout } from './library-layout.ts';
@@ -66,8 +66,9 @@ export function P1ArtifactScreen({ reportId, onBack }: LibraryReportProps) {
   const { title = report.title, description, chart, opens, phoneFigures } = aboutReport(reportId);
   const { fields, figures } = useMemo(() => libraryLayout(reportId, data ?? NOTHING_YET), [reportId, data]);
   const [answer] = figures;
-  // One amount of several would say too little without its name.
-  const answerName = answer && figures.filter(isMoneyField).length > 1 ? labelOf(answer, reportId) : undefined;
+  // One amount of several would say too little without its name, and so would a bare number.
+  const needsName = answer && (isPlainNumber(answer) || figures.filter(isMoneyField).length > 1);
+  const answerName = needsName ? labelOf(answer, reportId) : undefined;
 
   const { can } = usePermission();
   const { storeId: openStoreId } = useFieldIds();

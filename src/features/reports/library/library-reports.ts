@@ -4,6 +4,11 @@ import type { IconName } from '#ui/index.ts';
 import { creditAgingDocument } from './credit-aging-document.ts';
 import { barsOf, type ChartOfRows, salesBars } from './library-chart.ts';
 
+/** Not what is left after returns, as the net sales of other reports. */
+const SOLD = { net_merchandise_cents: 'Sold' };
+/** Of the lines, before coupons too: as Line items says it. */
+const SALES_VALUE = { net_merchandise_cents: 'Sales value' };
+
 interface AboutReport {
   title: string;
   description: string;
@@ -65,6 +70,7 @@ export const CC_ARTIFACT_META: Record<string, AboutReport> = {
     icon: 'git-branch-outline',
     columns: 'channel visit_count net_merchandise_cents share_pct',
     figures: 'net_merchandise_cents visit_count',
+    labels: SOLD,
   },
   payment_mix: {
     title: 'Payment mix',
@@ -72,7 +78,7 @@ export const CC_ARTIFACT_META: Record<string, AboutReport> = {
     icon: 'pie-chart-outline',
     columns: 'name visit_count net_merchandise_cents share_pct',
     figures: 'net_merchandise_cents visit_count',
-    labels: { name: 'Paid by' },
+    labels: { ...SOLD, name: 'Paid by' },
   },
   product_sales: {
     title: 'Sales by Products',
@@ -80,6 +86,7 @@ export const CC_ARTIFACT_META: Record<string, AboutReport> = {
     icon: 'pricetags-outline',
     columns: 'product sku quantity net_merchandise_cents share_pct',
     figures: 'net_merchandise_cents visit_count',
+    labels: SALES_VALUE,
   },
   category_sales: {
     title: 'Sales by category',
@@ -88,6 +95,7 @@ export const CC_ARTIFACT_META: Record<string, AboutReport> = {
     columns: 'category quantity net_merchandise_cents share_pct',
     figures: 'net_merchandise_cents visit_count',
     chart: salesBars(),
+    labels: SALES_VALUE,
   },
   sales_by_hour: {
     title: 'Sales by hour',
@@ -97,6 +105,7 @@ export const CC_ARTIFACT_META: Record<string, AboutReport> = {
     figures: 'net_merchandise_cents visit_count basket',
     // Hours come in the order of the day: twelve of them would leave the evening out.
     chart: salesBars(24),
+    labels: SOLD,
   },
   sales_by_cashier: {
     title: 'Sales by cashier',
@@ -104,6 +113,7 @@ export const CC_ARTIFACT_META: Record<string, AboutReport> = {
     icon: 'id-card-outline',
     columns: 'cashier_name visit_count net_merchandise_cents average_ticket_cents share_pct',
     figures: 'net_merchandise_cents visit_count basket',
+    labels: SOLD,
   },
   returns_discounts: {
     title: 'Returns and discounts',
@@ -125,6 +135,7 @@ export const CC_ARTIFACT_META: Record<string, AboutReport> = {
     columns: 'customer_name store_name visit_count net_merchandise_cents last_purchase_at',
     figures: 'net_merchandise_cents visit_count basket',
     chart: salesBars(),
+    labels: SOLD,
   },
   debtors: {
     title: 'Debtors',
@@ -141,6 +152,7 @@ export const CC_ARTIFACT_META: Record<string, AboutReport> = {
     columns:
       'institution_name store_name visit_count net_merchandise_cents avg_order_cents moq_cents outstanding_cents',
     figures: 'net_merchandise_cents visit_count outstanding_cents',
+    labels: SOLD,
   },
   stock_on_hand: {
     title: 'Stock on hand',

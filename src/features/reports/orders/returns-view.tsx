@@ -13,11 +13,13 @@ import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { buildHistoryCsv } from '#services/reports/orders/order-csv.ts';
 import { ORDER_REPORT_STATUS_OPTIONS } from '#services/reports/orders/statuses.ts';
+import { soldAndReturned } from '#services/reports/orders/ticket-money.ts';
 import { customerLabelOf, methodLabelOf, referenceOf } from '#services/reports/orders/ticket-words.ts';
 import { isCancelledTicket, type OrderTicket } from '#services/reports/orders/tickets.ts';
 import { isWithin } from '#services/reports/orders/view-rows.ts';
 import { RETURNED_LABELS } from '#services/sales/records/money-status.ts';
-import { Banner, Button, PageStats, useReveal, VirtualList } from '#ui/index.ts';
+import { Banner, Button, PageStats, Stack, useReveal, VirtualList } from '#ui/index.ts';
+import { SumsLine } from '../frame/day-sums-line.tsx';
 import styles from './order-report.module.css';
 import { OrderReportPage } from './order-report-page.tsx';
 import { orderReturnsStatStripItems, untilLoaded } from './stat-cards.ts';
@@ -95,6 +97,7 @@ export function ReturnsView(props: ViewProps) {
   const counted = report.filters.statuses.includes('cancelled')
     ? ofPeriod
     : ofPeriod.filter((row) => !isCancelledTicket(row));
+  const summed = report.sums?.tickets ?? ofPeriod;
 
   const detail = open && (
     <ReturnsDetail
@@ -135,12 +138,12 @@ export function ReturnsView(props: ViewProps) {
         stats={
           <>
             {props.focusSaleId && query.data && !focused && <Banner>{SALE_NOT_HERE}</Banner>}
-            <PageStats
-              items={untilLoaded(
-                query.data,
-                orderReturnsStatStripItems(report.sums?.tickets ?? ofPeriod, place.currency),
+            <Stack gap="xs">
+              <PageStats items={untilLoaded(query.data, orderReturnsStatStripItems(summed, place.currency))} />
+              {query.data && (
+                <SumsLine {...soldAndReturned(summed)} money={(cents) => formatCurrency(cents, place.currency)} />
               )}
-            />
+            </Stack>
           </>
         }
         file={{

@@ -46,14 +46,20 @@ export function orderReturnsStatStripItems(rows: readonly TicketSum[], currency:
   ];
 }
 
+/** On these pages the value of an order is what its buyer has still to pay. */
+const toCollect = (rows: Tickets, currency: string): PageStat => ({
+  ...money(
+    'Value',
+    sumBy(rows, (row) => row.dueCents),
+    currency,
+  ),
+  hint: 'Still due from buyers',
+});
+
 export function deliveryScheduleStatStripItems(rows: Tickets, days: number, currency: string): PageStat[] {
   const at = (status: string) => rows.filter((row) => row.displayStatusKey === status).length;
   return [
-    money(
-      'Value',
-      sumBy(rows, (row) => row.dueCents),
-      currency,
-    ),
+    toCollect(rows, currency),
     count('Orders', rows.length),
     count('Delivery days', days),
     count('Ready / Out', `${at('ready_for_delivery')} / ${at('out_for_delivery')}`),
@@ -128,14 +134,7 @@ export const warehouseCards = (rows: readonly PickRow[], lines: readonly SoldLin
 export function escrowPayoutCards(rows: Tickets, currency: string): PageStat[] {
   const at = (status: string) => rows.filter((row) => row.escrowStatus === status).length;
   return [
-    {
-      ...money(
-        'Value',
-        sumBy(rows, (row) => row.dueCents),
-        currency,
-      ),
-      hint: 'Still due from buyers',
-    },
+    toCollect(rows, currency),
     count('Orders', rows.length),
     { ...count('Held', at('held_in_escrow')), hint: `Queued ${at('release_queued')}` },
     count('Disputed / Failed', `${at('disputed')} / ${rows.filter(hasFailedPayout).length}`),

@@ -184,7 +184,7 @@ function RecentActivity({ events }: { events: readonly WarehouseEvent[] }) {
   return (
     <div className={styles.rows}>
       {events.slice(0, MOST_ROWS).map(({ id, kind, reference, isOutbound, products, at }) => {
-        const [label, tone] = isOutbound ? (['Sent', 'primary'] as const) : (['Received', 'success'] as const);
+        const [label, tone] = isOutbound ? (['Shipped', 'primary'] as const) : (['Received', 'success'] as const);
         return (
           <ListRow
             key={id}

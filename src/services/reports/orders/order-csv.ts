@@ -91,7 +91,7 @@ export function buildOutstandingCsv(rows: readonly OrderTicket[], timeZone: stri
     status,
     delivery,
     total,
-    ['Due', (row) => centsToDollars(outstandingCents(row))],
+    ['Owes', (row) => centsToDollars(outstandingCents(row))],
   ]);
 }
 
@@ -99,7 +99,7 @@ export const buildDebtorsCsv = (rows: readonly CustomerOutstandingRow[]): string
   csvOf(rows, [
     ['Customer', (row) => row.name],
     ['Contact', (row) => row.phone],
-    ['Due', (row) => centsToDollars(row.dueCents)],
+    ['Owes', (row) => centsToDollars(row.dueCents)],
   ]);
 
 export function buildEscrowPayoutCsv(rows: readonly Ticket[], timeZone: string): string {

@@ -90,13 +90,19 @@ export interface TicketSums {
   byCreditCents: number;
 }
 
+export function soldAndReturned(
+  tickets: readonly (Pick<PaidTicket, 'displayStatusKey'> & Pick<OrderTicket, 'valueCents'>)[],
+): Pick<TicketSums, 'soldCents' | 'returnedCents'> {
+  const values = tickets.filter((ticket) => ticket.displayStatusKey !== 'cancelled').map((ticket) => ticket.valueCents);
+  const soldCents = sumBy(values, (cents) => Math.max(0, cents));
+  return { soldCents, returnedCents: soldCents - sumBy(values, (cents) => cents) };
+}
+
 export function ticketSums(
   tickets: readonly (MoneyTicket & Pick<OrderTicket, 'valueCents'>)[],
   ledgers: LinkedLedgers,
 ): TicketSums {
-  const values = tickets.filter((ticket) => ticket.displayStatusKey !== 'cancelled').map((ticket) => ticket.valueCents);
-  const soldCents = sumBy(values, (cents) => Math.max(0, cents));
-  const returnedCents = soldCents - sumBy(values, (cents) => cents);
+  const { soldCents, returnedCents } = soldAndReturned(tickets);
   const receivedCents = salesReceivedHeaderCents(tickets, ledgers);
   const outstandingCents = salesOutstandingHeaderCents(tickets);
   const byCreditCents = soldCents - returnedCents - receivedCents - outstandingCents;
