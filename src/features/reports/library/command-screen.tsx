@@ -102,7 +102,10 @@ export function MerchantCommandScreen() {
       tableHint={data?.coverage?.label ?? undefined}
       columns={libraryColumns('daily_summary', report)
         .slice(0, 4)
-        .map(({ sortable, ...column }) => column)}
+        .map(({ sortable, ...column }) =>
+          // By the name of the figure above.
+          column.key === 'net_merchandise' ? { ...column, label: TILES[0][1] } : column,
+        )}
       rows={rows}
       keyExtractor={({ date }) => String(date)}
       renderMobileRow={(row) => (

@@ -33,17 +33,19 @@ export function libraryColumns(reportId: string, { data, currency, money }: Answ
   const { rows, totals } = data ?? { rows: [], totals: {} };
   return libraryLayout(reportId, { rows, totals }).fields.map((field, index) => {
     const isFigure = isFigureField(field, rows);
+    // What was sold may be said in many units.
+    const wraps = isCountOfGoods(field);
     function render(row: JsonRecord) {
       const cents = cellCents(field, row);
       if (cents !== null) return <Money cents={cents} currency={currency} weight="semiBold" />;
+      const text = cellText(field, row, money);
       return (
-        // What was sold may be said in many units.
         <Text
-          lines={isCountOfGoods(field) ? undefined : isFigure ? 1 : 3}
+          lines={wraps ? undefined : isFigure ? 1 : 3}
           numeric={isFigure}
           weight={index === 0 ? 'semiBold' : undefined}
         >
-          {withUnbrokenFigures(cellText(field, row, money))}
+          {text.includes(' · ') ? withUnbrokenFigures(text) : text}
         </Text>
       );
     }
@@ -51,6 +53,7 @@ export function libraryColumns(reportId: string, { data, currency, money }: Answ
       key: keyOf(field),
       label: labelOf(field, reportId),
       width: widthOf(field, isFigure, rows),
+      wraps,
       align: isFigure ? 'right' : 'left',
       render,
       sortable: (row) => (isFigure ? (cellCents(field, row) ?? numberOf(row[field])) : String(row[field] ?? '')),
