@@ -105,6 +105,13 @@ export const BEFORE = (): Step[] => [
   }),
 ];
 
+export const HEARD_AT_VISIT = operation('agent_visit_activities', {
+  id: 'heard',
+  visit_id: 'visit',
+  activity_type: 'feedback',
+  payload: {},
+});
+
 export const STORIES: Record<string, () => Step[]> = {
   'sold for cash': () => [{ person: 'akosua', rows: [sold('sold', 5), taken('sold', 5)] }],
 
@@ -255,15 +262,7 @@ export const STORIES: Record<string, () => Step[]> = {
       { person: 'yaw', rows: [operation('customers', { id: 'new-customer', ...customer, created_at: ago() })] },
       {
         person: 'yaw',
-        rows: [
-          operation('agent_visits', { ...visit, status: 'active' }),
-          operation('agent_visit_activities', {
-            id: 'done',
-            visit_id: 'visit',
-            activity_type: 'feedback',
-            payload: {},
-          }),
-        ],
+        rows: [operation('agent_visits', { ...visit, status: 'active' }), HEARD_AT_VISIT],
       },
       {
         person: 'yaw',

@@ -9,7 +9,7 @@ import {
   demoUnitId,
 } from '../../../cloud/demo/business.ts';
 import { operation, RICE } from '../../../cloud/testing/operations.ts';
-import { atStage, BAG, edit, entry, onAccount, sold, TO_DELIVER, taken } from './honest-day.ts';
+import { atStage, BAG, edit, entry, HEARD_AT_VISIT, onAccount, sold, TO_DELIVER, taken } from './honest-day.ts';
 import { ago, db, ONLINE_ORDER, type Step } from './shop.ts';
 
 const { warehouseId, vanId } = DEMO_BUSINESS;
@@ -213,15 +213,7 @@ export const OFFICE_STORIES: Record<string, () => Step[]> = {
     return [
       {
         person: 'yaw',
-        rows: [
-          operation('agent_visits', { ...visit, status: 'active' }),
-          operation('agent_visit_activities', {
-            id: 'done',
-            visit_id: 'visit',
-            activity_type: 'feedback',
-            payload: {},
-          }),
-        ],
+        rows: [operation('agent_visits', { ...visit, status: 'active' }), HEARD_AT_VISIT],
       },
       {
         person: 'yaw',

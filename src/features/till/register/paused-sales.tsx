@@ -2,7 +2,7 @@ import { useEffect, useState, useSyncExternalStore } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { SECOND_MS } from '#lib/time.ts';
 import { chargesChanged } from '#services/sales/payments/online/open-charges.ts';
-import { chargeOfSale, hearOfCharge } from '#services/till/cart/standing.ts';
+import { chargeOfSale, hearOfPausedSales } from '#services/till/cart/standing.ts';
 import { useCartStore } from '#state/cart-store.ts';
 import { type ParkedTillSession, sessionsFor, useParkedTillStore } from '#state/parked-till-store.ts';
 import { cx, Icon, Pressable } from '#ui/index.ts';
@@ -15,18 +15,13 @@ const PausedSalesSheet = later(async () => (await import('./paused-sales-sheet.t
 
 const ASK_EVERY_MS = 5 * SECOND_MS;
 
-/** How many of these customers have paid meanwhile. They are looking at their phone, and the cashier at somebody else. */
+/** How many of these customers have paid meanwhile. */
 function usePaidCount(sessions: readonly ParkedTillSession[]): number {
   const charges = () => sessions.flatMap(({ cart }) => chargeOfSale(cart.saleId) ?? []);
   const isWaiting = useSyncExternalStore(chargesChanged.subscribe, () => charges().some(({ paid }) => !paid));
   useEffect(() => {
     if (!isWaiting) return;
-    const ask = () => {
-      for (const { cart } of sessions) {
-        const charge = chargeOfSale(cart.saleId);
-        if (charge && !charge.paid) void hearOfCharge(charge);
-      }
-    };
+    const ask = () => void hearOfPausedSales(sessions.map(({ cart }) => cart.saleId));
     ask();
     const timer = setInterval(ask, ASK_EVERY_MS);
     return () => clearInterval(timer);

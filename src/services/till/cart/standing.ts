@@ -1,5 +1,7 @@
 // What a payment was asked for stands until it is paid, refused or given up: customer, delivery, credit, goods, prices.
+import { singleFlight } from '#lib/async.ts';
 import { attempt } from '#lib/attempt.ts';
+import { isOnline } from '#platform/network.ts';
 import { showWarningToast } from '#platform/toast.ts';
 import {
   askAboutCharge,
@@ -31,10 +33,17 @@ export function chargeInWords(charge: OpenCharge): string {
 }
 
 /** The customer may have paid or declined while the payment was closed here. */
-export const hearOfCharge = (charge: OpenCharge) =>
+const hearOfCharge = (charge: OpenCharge) =>
   attempt('[cart] Could not ask about the open charge', async () => {
     if ((await askAboutCharge(charge)) === 'failed') forgetCharge(charge.subject);
   });
+
+/** Their customers are looking at their phones, and the cashier at somebody else. A slow line is not asked twice at once. */
+export const hearOfPausedSales = singleFlight(async (saleIds: readonly (string | null)[]): Promise<void> => {
+  if (!(await isOnline())) return;
+  const charges = saleIds.flatMap((saleId) => chargeOfSale(saleId) ?? []);
+  await Promise.all(charges.filter(({ paid }) => !paid).map(hearOfCharge));
+});
 
 /** For each change of the cart's goods. Answers true once the cashier has been told why not. */
 export function refusesChange(): boolean {
