@@ -15,11 +15,16 @@ import { displayName, othersInCharge } from '../members/members.ts';
 import { gather, type News } from './gathered.ts';
 import { tellOf } from './send.ts';
 
+/** A shop that is open past midnight counts its drawer when it closes. */
+const COUNTED_AFTER_MS = HOUR_MS;
+
 /** Although the device has been in touch since. */
 function isOfEarlierDay(cloud: Cloud, { id, timezone }: Row<'stores'>, time: string | null): boolean {
   const madeMs = parseTimeMs(time) ?? Infinity;
   // What had to wait keeps its rights, but the drawer of its day was counted without it all the same.
-  const sinceMs = sentUntilMs(cloud, id);
+  // A call takes a network, so none has waited for days.
+  const isUpload = cloud.madeMsOf !== null;
+  const sinceMs = isUpload ? sentUntilMs(cloud, id) : cloud.now() - COUNTED_AFTER_MS;
   return madeMs < sinceMs && formatStoreDate(toIso(madeMs), timezone) !== formatStoreDate(toIso(sinceMs), timezone);
 }
 
@@ -63,9 +68,6 @@ export function tellOfEarlierDelivery(cloud: Cloud, actor: Actor, before: Row<'s
   const inWords = () => `delivery #${orderNumber(after.id, null)}, ${amount}`;
   tellOfEarlierWork(cloud, actor, firstText(asRecord(after.source).deliveredAt), inWords);
 }
-
-/** A shop that is open past midnight counts its drawer when it closes. */
-const COUNTED_AFTER_MS = HOUR_MS;
 
 /** Longer than a till takes to send what it has kept. */
 const SENT_WITHIN_MS = 10 * MINUTE_MS;

@@ -56,8 +56,9 @@ function payOffAccount({ cloud, actor, body }: WorkCall, sale: Sale): boolean {
   // No device can say beforehand that it was done.
   const request_key = signature(cloud, 'settle-cash', id);
   if (!customer_id || !isOnAccount) return false;
-  if (cloud.db.find('credit_transactions', { request_key, transaction_id: id })) return true;
-  if (pickableCents === 0) return false;
+  const isRepeat = cloud.db.find('credit_transactions', { request_key, transaction_id: id }) !== undefined;
+  // The order may have grown since, or a cheque of it bounced.
+  if (pickableCents === 0) return isRepeat;
   const visit = { store_id, customer_id, agent_user_id: actor.userId, status: 'active', deleted_at: null } as const;
   const payment = saveLedgerRow(cloud, {
     id: newSyncUuid(),
@@ -69,7 +70,7 @@ function payOffAccount({ cloud, actor, body }: WorkCall, sale: Sale): boolean {
     notes: firstText(body.notes) ?? 'Paid in cash',
     recorded_by: actor.userId,
     visit_id: cloud.db.find('agent_visits', visit)?.id ?? null,
-    request_key,
+    request_key: isRepeat ? null : request_key,
   });
   shareOut(cloud, payment, [{ saleId: id, cents: pickableCents }]);
   refreshSale(cloud, id);

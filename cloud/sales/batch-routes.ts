@@ -100,7 +100,7 @@ function createBatch(call: WorkCall) {
     store_id: store.id,
     code,
     notes: firstText(body.notes) ?? undefined,
-    created_by: actor.userId,
+    created_by: known?.created_by ?? actor.userId,
     ...assignmentOf(call, actor),
   });
   for (const sale_id of sale_ids) {

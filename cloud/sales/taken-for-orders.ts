@@ -6,9 +6,11 @@ import { quantityText } from '#lib/quantity.ts';
 import { HOUR_MS, toIso } from '#lib/time.ts';
 import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
+import { PACKS_ALONE } from '#lib/trade/people/rights.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
+import { membershipOf } from '../members/access.ts';
 import { displayName, othersInCharge } from '../members/members.ts';
 import { tellOf } from '../messages/send.ts';
 import { soldOf, TOLERANCE } from './returns.ts';
@@ -53,12 +55,16 @@ export const isTakenByOthers = (cloud: Cloud, sale: Sale, userId: string): boole
 
 /**
  * Call when somebody brings an order to "packed". If their till has taken nothing, it was told that the goods had left. Those
- * of a batch leave as it is made, and others pack them.
+ * of a batch leave as it is made by somebody who may give it to others.
  */
 export function notePacked(cloud: Cloud, { id, fulfillment_batch_id }: Sale): void {
   const packed_by = cloud.userId;
-  if (!packed_by || fulfillment_batch_id || cloud.db.get('taken_for_orders', idOf(id, packed_by))) return;
-  for (const taken of othersWhoTook(cloud, id, packed_by)) save(cloud, 'taken_for_orders', { id: taken.id, packed_by });
+  if (!packed_by || cloud.db.get('taken_for_orders', idOf(id, packed_by))) return;
+  const batch = cloud.db.get('fulfillment_batches', fulfillment_batch_id);
+  const maker = batch && membershipOf(cloud, batch.store_id, batch.created_by ?? '');
+  const giverId = maker && !PACKS_ALONE.includes(maker.role) ? maker.user_id : null;
+  for (const taken of othersWhoTook(cloud, id, packed_by))
+    if (taken.user_id !== giverId) save(cloud, 'taken_for_orders', { id: taken.id, packed_by });
 }
 
 const GOODS = `SELECT products.id, products.name, sum(max(0, 0 - quantity_change)) AS taken, 0 - sum(quantity_change) AS gone

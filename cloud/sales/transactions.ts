@@ -20,6 +20,7 @@ import { save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { totalsOf } from '../customers/customers.ts';
 import { issueForTransaction } from '../fiscal/documents.ts';
+import { tellOfCashOnVisit } from '../sync/push/late-sales.ts';
 import { awaitDebtOfDelivered, mayHaveAccount } from './account-debts.ts';
 import { saveLines } from './lines.ts';
 import { noteLowPrices } from './low-prices.ts';
@@ -235,8 +236,10 @@ function followReturn(cloud: Cloud, transaction: Transaction): void {
 export function notePaidAtDoor(cloud: Cloud, id: string, paidAt: string, payment_ref?: string): void {
   // Whatever part was to be paid before, it is all paid now.
   const metadata = { ...omit(asRecord(cloud.db.get('transactions', id)?.metadata), ['isPartial']), paidAt };
-  save(cloud, 'transactions', { id, payment_method: 'cash', payment_ref, metadata }, { above: 1, touch: true });
+  const changes = { id, payment_method: 'cash', payment_ref, metadata };
+  const paid = save(cloud, 'transactions', changes, { above: 1, touch: true });
   save(cloud, 'sales', { id, payment_method: 'cash' });
+  tellOfCashOnVisit(cloud, paid);
 }
 
 function followSale(cloud: Cloud, before: Transaction | undefined, after: Transaction, sentStatus: unknown): void {

@@ -809,6 +809,17 @@ test('who runs the outlet reads of a delivery that is dated back, by whichever r
   ]);
 });
 
+test('a call that names an earlier day is read about, also from a phone that never asks for news', async () => {
+  await cloud.advanceClock(50 * HOUR_MS);
+  await signInAgain();
+  const lost = { product_id: RICE, adjustment_type: 'damage', quantity_change: -1 };
+  const told = async () => (await cloud.rows('messages', { type: 'earlier_day' })).length;
+  await manager.succeed('POST', '/inventory/adjust', { ...lost, changed_at: ago(0.1) });
+  expect(await told()).toBe(0);
+  await manager.succeed('POST', '/inventory/adjust', { ...lost, changed_at: ago(40) });
+  expect(await told()).toBe(1);
+});
+
 test('a rep is paid for what was delivered after it was ordered, and for customers of their own', async () => {
   await rep.push(operation('agent_visits', { id: 'visit', agent_user_id: rep.userId, started_at: ago(1), ...AKUA }));
   const placed = ago(1);
@@ -1013,15 +1024,60 @@ test('whoever takes the goods of an order that a colleague packs is asked for th
   const stamp = (id: string) => change(id, { metadata: { stockCapturedAt: ago(0) } });
   const packed = (id: string) => change(id, { fulfillment_status: 'packed' });
   const goods = (id: string) => ofSale(id, -5, { adjustment_id: packedLineId(id, `${id}-line`) });
-  await cashier.push(order('taken'), order('packed by two'), order('honest'));
+  const batchOf = (till: TestTill, id: string) =>
+    till.succeed('POST', `/stores/${till.storeId}/fulfillment-batches`, { sale_ids: [id], assigned_to: rep.userId });
+  await cashier.push(order('taken'), order('packed by two'), order('honest'), order('in batch'), order('given'));
   await rep.push(goods('taken'), stamp('taken'), goods('packed by two'), goods('honest'), packed('honest'));
   await manager.push(packed('taken'), goods('packed by two'), packed('packed by two'));
+  // A Sales Rep makes a batch for nobody else, but a manager may.
+  await batchOf(rep, 'in batch');
+  await rep.push(goods('in batch'));
+  await manager.push(packed('in batch'));
+  await batchOf(manager, 'given');
+  await manager.push(goods('given'));
+  await rep.push(packed('given'));
   await manager.push(change('honest', { fulfillment_status: 'shipped' }));
   await cloud.advanceClock(73 * HOUR_MS);
   await signInAgain();
   await cashier.push();
   const told = (await messages()).filter(({ type }) => type === 'taken_for_orders').map(({ body }) => body);
-  expect(told).toEqual([expect.stringMatching(/Yaw.*\n\n[^\n]+order #TAKEN, 5 × [^\n]+$/s)]);
+  const lines = /Yaw.*\n\n[^\n]+order #TAKEN, 5 × [^\n]+\n[^\n]+order #[^\n]+, 5 × [^\n]+$/s;
+  expect(told).toEqual([expect.stringMatching(lines)]);
+});
+
+test('an order that grows after it was settled by a call is settled again, and a repeat changes nothing', async () => {
+  const visit = { id: 'visit', agent_user_id: rep.userId, ...AKUA, started_at: ago(0), status: 'active' };
+  const before = await owed();
+  await rep.push(operation('agent_visits', visit));
+  await rep.push(
+    saleOnAccount('order', 1, { ...LATER, ...AKUA, visit_id: 'visit', cashier_id: rep.userId }),
+    ledgerRow('debit', 3200, { transaction_id: 'order' }),
+  );
+  const settle = () => rep.succeed('POST', '/payments/sales/order/settle-cash');
+  const settled = async () => [await settle(), await settle(), await owed()].at(-1);
+  expect(await settled()).toBe(before);
+  const items = [{ id: 'order-line', quantity: 10 }];
+  await rep.succeed('PATCH', '/orders/order/booking', { items, customer_confirmed: true });
+  expect(await owed()).toBe(before + 28_800);
+  expect(await settled()).toBe(before);
+});
+
+test('a Sales Rep reads who was paid at the door for an order of a visit, as its cash is expected from them', async () => {
+  const told = async () =>
+    (await rep.succeed('GET', `/messages/inbox?storeId=${rep.storeId}`)).messages.filter(
+      ({ type }: JsonRecord) => type === 'named_sales',
+    );
+  const visit = { id: 'visit', agent_user_id: rep.userId, customer_id: AKUA.customer_id, status: 'active' };
+  const paid = (id: string) => sale(id, 5, { payment_status: 'completed' });
+  await rep.push(operation('agent_visits', { ...visit, started_at: ago(1) }));
+  const order = (id: string) => sale(id, 5, { ...AT_DOOR, visit_id: 'visit', cashier_id: rep.userId });
+  await rep.push(order('own'), order('by call'), order('by upload'), paid('own'));
+  await rep.succeed('POST', `/payments/sales/own/settle-cash`);
+  expect(await told()).toEqual([]);
+  await cashier.succeed('POST', '/payments/sales/by call/settle-cash');
+  await cashier.push(paid('by upload'));
+  const [message] = await told();
+  expect(message.body).toMatch(/\n\n[^\n]+cash for order[^\n]+₵160.00\n[^\n]+cash for order[^\n]+₵160.00$/);
 });
 
 test('those who run the outlet read once how much cash an offline till has added to earlier days', async () => {
