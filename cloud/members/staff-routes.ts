@@ -289,7 +289,7 @@ export const staffRoutes = described(staffCalls, {
     if (events.length > MAX_AUDIT_EVENTS) throw invalid('events', `Send at most ${MAX_AUDIT_EVENTS} events at once.`);
     const device_id = firstText(call.body.device_id);
     for (const event of events) {
-      const id = digest(JSON.stringify([store.id, device_id, event]));
+      const id = digest(JSON.stringify([store.id, userId, device_id, event]));
       save(call.cloud, 'audit_events', { id, store_id: store.id, user_id: userId, device_id, event });
     }
   }),
