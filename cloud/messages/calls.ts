@@ -37,6 +37,7 @@ const message = record('Message', {
       'agreed_prices',
       'short_prices',
       'visits_at_once',
+      'van_stock',
     ),
     'all but announcements come from the cloud itself, with who won, sold or sent it as the sender',
   ),

@@ -11,6 +11,7 @@ import { conflict, found, Refusal } from '../core/refusal.ts';
 import { moveAside, save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { balanceStoreId, floorId, type Location, type Place } from './locations.ts';
+import { tellOfVanChange } from './van-changes.ts';
 
 export type Movement = Row<'inventory_adjustments'>;
 
@@ -182,6 +183,7 @@ export function moveStock(cloud: Cloud, location: Location, { counted, ...moveme
   const cause =
     counted === undefined ? {} : { reference_type: reference_type ?? 'count', reference_id: reference_id ?? id };
   const moved = applyMovement(cloud, location, { ...movement, ...cause, id });
+  if (location.location_type === 'agent_bag') tellOfVanChange(cloud, location, moved);
   const { product_id, created_at } = moved;
   let count = newestCount(cloud, location.id, product_id);
   if (counted !== undefined && !(count && count.created_at > created_at)) {

@@ -1045,6 +1045,19 @@ test('whoever takes the goods of an order that a colleague packs is asked for th
   expect(told).toEqual([expect.stringMatching(lines)]);
 });
 
+test('a Sales Rep reads which goods others have put into their van, or taken out of it', async () => {
+  const { vanId: location_id } = DEMO_BUSINESS;
+  const transfer = { destination_location_id: location_id, items: [{ product_id: RICE, quantity: 5 }] };
+  const { id } = await manager.succeed('POST', '/transfers', transfer);
+  for (const step of ['ship', 'receive', 'receive']) await manager.succeed('POST', `/transfers/${id}/${step}`);
+  await manager.push(movement(-2, { location_id }));
+  await rep.push(sale('sold', 1, { cashier_id: rep.userId }), ofSale('sold', -1, { location_id }));
+  const { messages: read } = await rep.succeed('GET', `/messages/inbox?storeId=${rep.storeId}`);
+  const [message, ...others] = read.filter(({ type }: JsonRecord) => type === 'van_stock');
+  expect(others).toEqual([]);
+  expect(message.body).toMatch(/\n\n[^\n]+: \+5 × [^\n]+\n[^\n]+: −2 × [^\n]+$/);
+});
+
 test('an order that grows after it was settled by a call is settled again, and a repeat changes nothing', async () => {
   const visit = { id: 'visit', agent_user_id: rep.userId, ...AKUA, started_at: ago(0), status: 'active' };
   const before = await owed();
