@@ -139,6 +139,12 @@ test('whoever takes another name is read about, and whoever keeps theirs is not'
   expect(await told()).toEqual([]);
   await akosua.succeed('PATCH', '/auth/profile', { first_name: 'Kwabena', last_name: 'Owusu' });
   expect(await told()).toEqual(['Akosua Mensah has another name now']);
+  // What somebody did here bears their name after they have left too.
+  const yaw = await cloud.signIn('yaw');
+  const { passcode } = DEMO_PEOPLE.yaw;
+  await yaw.succeed('DELETE', `/stores/${yaw.storeId}/staff/me`, { passcode });
+  await yaw.succeed('PATCH', '/auth/profile', { first_name: 'Akosua', last_name: 'Mensah' });
+  expect(await told()).toContain('Yaw Darko has another name now');
 });
 
 test('whoever hired somebody corrects the form until others have given them more', async () => {

@@ -2,7 +2,6 @@ import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Patch } from '../core/tables.ts';
 import { tellOf } from '../messages/send.ts';
-import { activeMemberships } from './access.ts';
 import { displayName, othersInCharge } from './members.ts';
 
 /**
@@ -14,7 +13,8 @@ export function saveOwnDetails(cloud: Cloud, userId: string, details: Patch<'use
   save(cloud, 'users', { ...details, id: userId });
   const name = displayName(cloud, userId);
   if (name === before) return;
-  for (const { store_id } of activeMemberships(cloud, userId)) {
+  // Also where they have worked before: what they did there bears the new name too.
+  for (const { store_id } of cloud.db.where('store_members', { user_id: userId, deleted_at: null })) {
     const deed = {
       store_id,
       by: userId,
