@@ -18,11 +18,10 @@ import { tellOf } from './send.ts';
 /** A shop that is open past midnight counts its drawer when it closes. */
 const COUNTED_AFTER_MS = HOUR_MS;
 
-/** Although the device has been in touch since. */
+/** Although the device has been in touch since. A call takes a network, so none has waited for days. */
 function isOfEarlierDay(cloud: Cloud, { id, timezone }: Row<'stores'>, time: string | null): boolean {
   const madeMs = parseTimeMs(time) ?? Infinity;
   // What had to wait keeps its rights, but the drawer of its day was counted without it all the same.
-  // A call takes a network, so none has waited for days.
   const isUpload = cloud.madeMsOf !== null;
   const sinceMs = isUpload ? sentUntilMs(cloud, id) : cloud.now() - COUNTED_AFTER_MS;
   return madeMs < sinceMs && formatStoreDate(toIso(madeMs), timezone) !== formatStoreDate(toIso(sinceMs), timezone);
