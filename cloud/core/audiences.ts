@@ -1,16 +1,11 @@
 // Who gets a row. An audience is the id of an outlet, a catalog or a business, or everybody.
 
+import { BUSINESS, FEED_ONLY, OUTLET, ofParent } from '#lib/trade/feed-only.ts';
 import type { Database, StoredRow } from './database.ts';
 import { valuesOf } from './known-rows.ts';
 import { oncePerTable, type Row, type TableName } from './tables.ts';
 
 const EVERYBODY = '*';
-
-const OUTLET = 't.store_id';
-const BUSINESS = 't.merchant_id';
-
-const ofParent = (table: TableName, column: string, audience: string): string =>
-  `(SELECT ${audience} FROM ${table} parent WHERE parent.id = t.${column})`;
 
 const ofLocation = (alias: string): string =>
   `iif(${alias}.location_type IN ('floor', 'warehouse'), ${alias}.merchant_id, ${alias}.store_id)`;
@@ -47,31 +42,6 @@ const IN_SNAPSHOT = {
   use_credit_allocations: OUTLET,
 };
 
-/** Parents first. `sale_items` is not among them: lines travel inside their sale. */
-const FEED_ONLY = {
-  role_definitions: BUSINESS,
-  merchant_members: BUSINESS,
-  institutions: 'coalesce(t.outlet_store_id, t.merchant_id)',
-  institution_outlet_terms: OUTLET,
-  departments: ofParent('institutions', 'institution_id', 'coalesce(outlet_store_id, merchant_id)'),
-  customer_profile_contacts: ofParent('customer_profiles', 'business_profile_id', 'merchant_id'),
-  customer_service_covers: OUTLET,
-  price_books: BUSINESS,
-  price_book_sell_options: ofParent('price_books', 'price_book_id', 'merchant_id'),
-  partners: BUSINESS,
-  partner_members: BUSINESS,
-  partner_outlets: OUTLET,
-  orders: OUTLET,
-  order_items: ofParent('orders', 'order_id', 'store_id'),
-  agent_duty_sessions: OUTLET,
-  agent_visits: OUTLET,
-  agent_visit_activities: OUTLET,
-  agent_targets: OUTLET,
-  agent_routes: OUTLET,
-  agent_route_stops: ofParent('agent_routes', 'route_id', 'store_id'),
-  outlet_product_sales_targets: OUTLET,
-};
-
 const AUDIENCE_SQL = { ...IN_SNAPSHOT, ...FEED_ONLY };
 
 /** An outlet gets the shelf labels of every product that it gets, whichever outlet made them. */
@@ -86,8 +56,6 @@ const LABEL_REACHES_OUTLET = `(t.store_id = @store
 export type AddressedTable = keyof typeof AUDIENCE_SQL;
 
 export const ADDRESSED_TABLES = Object.keys(AUDIENCE_SQL) as AddressedTable[];
-
-export const FEED_ONLY_TABLES = Object.keys(FEED_ONLY) as AddressedTable[];
 
 export const isSentDown = (table: TableName): boolean => table === 'users' || Object.hasOwn(AUDIENCE_SQL, table);
 

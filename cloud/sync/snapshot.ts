@@ -1,7 +1,8 @@
 import { DAY_MS, toIso } from '#lib/time.ts';
+import { FEED_ONLY_TABLES } from '#lib/trade/feed-only.ts';
 import { FUNDS_SETTLED } from '#lib/trade/money/store-funds.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { type AddressedTable, FEED_ONLY_TABLES, OF_OUTLET, outletParams, reachesOutletSql } from '../core/audiences.ts';
+import { type AddressedTable, OF_OUTLET, outletParams, reachesOutletSql } from '../core/audiences.ts';
 import type { LogEntry } from '../core/change-log.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Database } from '../core/database.ts';

@@ -85,7 +85,7 @@ export class Glances {
   }
 
   /**
-   * Null while the till must download its outlet first. Also while the cloud lacks what a till has yet to send again: by
+   * Null while the till must download its outlet first, and read what follows that. Also while the cloud lacks what a till has yet to send again: by
    * an event the others may have heard of it.
    */
   async #readUnseen(till: Till): Promise<Unseen | null> {
@@ -93,7 +93,7 @@ export class Glances {
       `SELECT feed.value AS cursor
        FROM app_state feed JOIN app_state saved ON saved.key = 'store_bootstrap_metadata:' || ?1
        WHERE feed.key = 'sync:oplog_cursor:' || ?1
-         AND NOT EXISTS (SELECT 1 FROM app_state WHERE key = 'sync:recovery_state:' || ?1)`,
+         AND NOT EXISTS (SELECT 1 FROM app_state WHERE key IN ('sync:recovery_state:' || ?1, 'sync:rows_in_doubt:' || ?1))`,
       till.storeId,
     );
     for (const each of this.#shop.backup.putBackAt > 0 ? this.#shop.tills : [])

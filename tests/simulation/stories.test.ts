@@ -632,6 +632,17 @@ test.each([
   await expectAllToAgree();
 });
 
+test('a visit is discarded that the cloud had taken without an answer, and lost again with its backup', async () => {
+  shop.backup.make();
+  a.line.expect('lost answer', { times: 9, onlyPushes: true });
+  await perform(a, 'begin visit');
+  await sync(a, b);
+  a.setOnline(false);
+  await perform(a, 'discard visit');
+  expect(shop.backup.putBack()).toBe(true);
+  await expectAllToAgree();
+});
+
 test('the cloud is set back, and the only till that has sent a new customer is killed while it clears its data', async () => {
   for (let afterMs = 0, isDone = false; !isDone; afterMs += 15 + afterMs / 10) {
     shop.backup.make();

@@ -2,6 +2,7 @@
 import { expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { nowIso } from '#lib/time.ts';
+import { FEED_ONLY_TABLES } from '#lib/trade/feed-only.ts';
 import { pick } from '#lib/values.ts';
 import { updateProduct } from '#services/catalog/products/update-product.ts';
 import { apiClient } from '#services/cloud/api-client.ts';
@@ -19,6 +20,7 @@ import { useSyncedDevice } from '#tests/synced-device.ts';
 import { save } from '../../../../cloud/core/rows.ts';
 import { backUp } from '../../../../cloud/testing/backup.ts';
 import { ledgerRow, movement, operation, sale } from '../../../../cloud/testing/operations.ts';
+import { ALLOCATION_TABLES } from '../apply/tables/ledger.ts';
 import { downloadAndBootstrapStore } from '../download/store/download-store.ts';
 
 const { db, cloud, storeId, sync, newDevice, layAside } = useSyncedDevice();
@@ -319,6 +321,37 @@ test('what wallets and cards have paid is in the books again, and in no drawer',
   await owner.push(...all);
   await sync();
   expect(await read()).toEqual(before);
+});
+
+test('what the cloud alone had made, and has lost, does not stay on the till', async () => {
+  await cloud.configure({ wallet_outcomes: true });
+  const customer = await createCustomer({ name: 'Efua Sarpong', phone: '0244000111', store_id: storeId });
+  await recordCreditTransaction(customer.id, storeId, 3200, 'debit');
+  await sync();
+  const owner = await cloud.signIn('abena');
+  const tables = [...FEED_ONLY_TABLES, ...ALLOCATION_TABLES, 'customer_profiles'] as const;
+  const count = async () => {
+    const rows = tables.map((table) => db.all(`SELECT id FROM ${table} WHERE deleted_at IS NULL`));
+    return Object.fromEntries((await Promise.all(rows)).map((found, index) => [tables[index], found.length]));
+  };
+  const before = await count();
+  const setBack = backUp(cloud.cloud);
+  cloud.cloud.write(() => {
+    for (const table of tables) {
+      const [row] = cloud.cloud.db.where(table, { deleted_at: null });
+      if (row) save(cloud.cloud, table, { ...row, id: newSyncUuid() });
+    }
+  });
+  await payByWallet(owner, 900, { customer_id: customer.id });
+  await sync();
+  expect(await count()).toMatchObject({ agent_visits: 1 + Number(before.agent_visits), price_books: 2 });
+
+  setBack();
+  await sync();
+  // The feed follows the download.
+  await sync();
+  // The payment is sent again, and shared out anew.
+  expect(await count()).toEqual({ ...before, payment_balance_allocations: 1 });
 });
 
 test('a sale by card without a charge, or with the proof of another, was paid in cash', async () => {

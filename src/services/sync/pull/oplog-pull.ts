@@ -5,6 +5,7 @@ import { asRecord, asRecords, firstText, isRecord, type JsonRecord } from '#lib/
 import { ApiError } from '#services/cloud/api-error.ts';
 import { STOCK_AUTHORITY_CAPABILITY } from '#services/cloud/protocol-headers.ts';
 import { setLastPullServerCounts } from '../healers/server-counts.ts';
+import { dropRowsInDoubt } from '../recovery/lost-rows.ts';
 import { addDebugEvent } from '../signals.ts';
 import { keepFeedMark } from './feed-marks.ts';
 import {
@@ -100,6 +101,7 @@ async function readFeed(run: PullRun): Promise<PullEnd> {
     },
   });
   if (end) return end;
+  if (!run.hasMore) await dropRowsInDoubt(run.storeId);
   if (isRecord(serverCounts)) setLastPullServerCounts(serverCounts, run.storeId);
   return { ok: true };
 }

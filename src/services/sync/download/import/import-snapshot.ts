@@ -8,6 +8,7 @@ import { putAway } from '#services/outbox/sent.ts';
 import { legacyLocalToSales } from '#services/sales/projection/legacy-local-to-sales.ts';
 import { openApplyContext } from '../../apply/apply-change.ts';
 import { applyMappedRows } from '../../apply/mapped-row.ts';
+import { textOf } from '../../apply/stored-rows.ts';
 import { markCustomerProfilesComplete } from '../../pull/profile-marks.ts';
 import { SNAPSHOT_TABLES, type StoreBootstrapData } from '../receiving/snapshot.ts';
 import { replaceCatalog } from './catalog.ts';
@@ -34,6 +35,7 @@ async function replaceCustomers(run: ImportRun, data: StoreBootstrapData): Promi
   await importRows(run, 'customers', 'customers', withStore(data.customers, run.storeId));
   const { customer_profiles } = data;
   if (!customer_profiles) return;
+  await run.db.run('DELETE FROM customer_profiles WHERE merchant_id = ?', [textOf(data.merchant?.id)]);
   await importRows(run, 'customer_profiles', 'customer profiles', customer_profiles);
   await markCustomerProfilesComplete(run.db, run.storeId);
 }

@@ -84,13 +84,14 @@ export async function importPaymentAllocationSnapshot(
 ): Promise<void> {
   const { db, storeId } = run;
   for (const table of ALLOCATION_TABLES) {
+    const listed = snapshot[table];
+    if (!listed) continue;
+    await clearOutletRows(run, table);
     // A repair brings back the outbox row of a share, and the share itself comes from here.
     const sql = `SELECT share.id FROM sync_queue q JOIN ${table} share ON share.id = q.entity_id
       WHERE q.entity_type = ? AND ${sqlOutboxStillSending('q')}`;
     const sending = new Set<unknown>(valuesOf(await db.all<JsonRecord>(sql, [table]), 'id'));
-    let rows = (snapshot[table] ?? []).filter(
-      (row) => row.id && (row.tenant_id ?? row.store_id) === storeId && !sending.has(row.id),
-    );
+    let rows = listed.filter((row) => row.id && (row.tenant_id ?? row.store_id) === storeId && !sending.has(row.id));
     for (const column of PARENT_COLUMNS[table]) {
       const parents = await readStored(db, PARENT_TABLES[column], valuesOf(rows, column));
       rows = rows.filter((row) => parents.has(textOf(row[column])));

@@ -35,7 +35,8 @@ import { keepFeedMark } from '../../pull/feed-marks.ts';
 import { noteOlderSales } from '../../pull/older-sales.ts';
 import { isOplogCursorString, setOplogCursor } from '../../pull/oplog-cursor.ts';
 import { advancePullCursor, endPullRewind, writeLastSuccessfulSyncAt } from '../../pull/pull-cursor.ts';
-import { clearSyncRecoveryState } from '../../recovery/recovery-state.ts';
+import { doubtRowsOfFeed } from '../../recovery/lost-rows.ts';
+import { clearSyncRecoveryState, getSyncRecoveryState, wasCloudSetBack } from '../../recovery/recovery-state.ts';
 import { sendAgainIfSetBack } from '../../recovery/set-back.ts';
 import { restoreIntoNewDatabase } from '../../rescue/restore.ts';
 import { addMembers, type DownloadingUser } from '../import/members.ts';
@@ -107,6 +108,7 @@ async function stampDownload(
   if (!isOplogCursorString(oplog_watermark)) return;
   await setOplogCursor(oplog_watermark, store.id, db);
   await keepFeedMark(store.id, feed ?? { cursor: oplog_watermark, mark: oplog_mark }, generatedAt, db);
+  if (wasCloudSetBack(await getSyncRecoveryState(store.id, db))) await doubtRowsOfFeed(store.id, db);
   await clearSyncRecoveryState(store.id, db);
 }
 
