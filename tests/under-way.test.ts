@@ -30,6 +30,8 @@ test('a sale stands as its customer was asked to pay it, until that payment is p
   await shop.cloud.clearRules();
   await shop.cloud.advanceClock(4000);
   await sees(page, 'Paid');
+  // Whoever is about to press it would else press the tender that moves up.
+  await sheet.getByRole('button', { name: 'Serve the next customer' }).waitFor();
   await chooseTender(page, 'Cash');
   await sees(page, 'Already paid');
   await press(page, 'OK');

@@ -55,6 +55,9 @@ const indicator = (kind: Indicator['kind'], detailMessage: string, actionHref: P
   actionHref,
 });
 
+/** Where low stock leads. Nothing there says by itself why a press on the bell went to it. */
+export const STOCK_ALERTS_HREF = '/(tabs)/inventory';
+
 const SYNC_NEEDED = 'Sync needed. Tap Sync in the workspace menu.';
 
 const namesOf = (flags: Record<string, unknown>) => Object.keys(flags).filter((name) => flags[name]);
@@ -92,7 +95,7 @@ export function resolveIndicator(input: IndicatorInput): Indicator {
   const [task] = input.setupTasks;
   const sync = syncConcern(input);
   const alerts = namesOf({ 'stock alerts': stockAlerts, messages, notifications }).join(' & ');
-  const alertsHref = messages || notifications ? '/(tabs)/notifications' : '/(tabs)/inventory';
+  const alertsHref = messages || notifications ? '/(tabs)/notifications' : STOCK_ALERTS_HREF;
   const concerns = namesOf({ 'setup tasks': task, alerts, sync });
   if (concerns.length > 1) {
     return indicator('multiple', `Needs attention: ${concerns.join(', ')}.`, task?.route ?? alertsHref);

@@ -1,7 +1,9 @@
 import type { CSSProperties } from 'react';
 import { router } from '#platform/navigation.ts';
+import { showInfoToast } from '#platform/toast.ts';
 import { ATTENTION_REVIEW_ROUTE } from '#services/sync/health/attention-items.ts';
 import { Icon, Tooltip, toneColor, toneInk, useLongPress } from '#ui/index.ts';
+import { STOCK_ALERTS_HREF } from './indicator.ts';
 import styles from './status.module.css';
 import { useWorkspaceStatusIndicator } from './use-workspace-status-indicator.ts';
 
@@ -27,6 +29,12 @@ export function WorkspaceStatusGlyph({ variant, extraSyncing }: GlyphProps) {
       </span>
     );
   }
+  function open(): void {
+    if (!actionHref) return;
+    router.push(actionHref);
+    if (actionHref === STOCK_ALERTS_HREF) showInfoToast('Some products are low or out of stock.');
+  }
+
   return (
     <Tooltip text={`${detailMessage}\nLong-press to review all issues`} showOnPress={!actionHref}>
       <button
@@ -34,7 +42,7 @@ export function WorkspaceStatusGlyph({ variant, extraSyncing }: GlyphProps) {
         aria-label={label}
         aria-description={`${detailMessage} Long press to review all issues.`}
         className={styles.button}
-        onClick={() => actionHref && router.push(actionHref)}
+        onClick={open}
         {...longPress}
       >
         <span className={styles.disc} style={colours}>

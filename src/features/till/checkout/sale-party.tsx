@@ -4,7 +4,7 @@ import { getCustomerDisplayName } from '#features/customers/party-display.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { readBalance } from '#lib/trade/money/account-balance.ts';
 import { WALK_IN_CUSTOMER_NAME } from '#lib/trade/people/walk-in.ts';
-import { SALE_STANDS_MESSAGE } from '#services/till/cart/standing.ts';
+import { SALE_PAID_MESSAGE, SALE_STANDS_MESSAGE } from '#services/till/cart/standing.ts';
 import { minimumOrderShortfall } from '#services/till/checkout/pre-checks.ts';
 import { useCartStore } from '#state/cart-store.ts';
 import { Avatar, Banner, Button, Icon, IconDisc, Pressable, Segmented, Switch } from '#ui/index.ts';
@@ -95,9 +95,10 @@ export function SaleParty({ checkout }: { checkout: Checkout }) {
         disabled={stands || (checkout.modeLocked && payment.fulfillmentMode === 'deliver_later')}
         onChange={checkout.setMode}
       />
-      {stands && !checkout.paid && (
+      {/* It stays once the payment is in, or the cash tender would slip under a finger that is on its way to it. */}
+      {stands && (
         <>
-          <p className={styles.stands}>{SALE_STANDS_MESSAGE}</p>
+          <p className={styles.stands}>{checkout.paid ? SALE_PAID_MESSAGE : SALE_STANDS_MESSAGE}</p>
           {pauseTill.enabled && (
             <Button fullWidth variant="secondary" title="Serve the next customer" onPress={pauseTill.pause} />
           )}

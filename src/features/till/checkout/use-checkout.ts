@@ -109,10 +109,7 @@ export function useCheckout(input: CheckoutInput) {
     if (outcome.kind === 'needs_cheque') enter('cheque', outcome.split);
     if (outcome.kind === 'already_paid') {
       enter(outcome.method);
-      showAlert(
-        'Already paid',
-        'The earlier payment went through. Do not take another: finish the sale with that one.',
-      );
+      showAlert('Already paid', 'The customer has paid for this sale. Take no more money, only finish it.');
     }
     if (outcome.kind === 'needs_verifying') askToVerify();
     if (outcome.kind === 'refused') {

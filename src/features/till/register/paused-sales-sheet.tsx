@@ -23,9 +23,12 @@ function waitingSince(pausedAt: string): string {
 
 async function askToClear({ id, label, cart }: ParkedTillSession): Promise<void> {
   const options = { confirmText: 'Clear sale', destructive: true };
-  const fate = chargeOfSale(cart.saleId)
-    ? 'A payment is out for it. If the customer pays, it is still sold and saved.'
-    : `${label} will be gone for good.`;
+  const charge = chargeOfSale(cart.saleId);
+  const fate = charge?.paid
+    ? 'The customer has paid for it, so it is still sold and saved.'
+    : charge
+      ? 'A payment is out for it. If the customer pays, it is still sold and saved.'
+      : `${label} will be gone for good.`;
   if (await confirm('Clear this paused sale?', fate, options)) clearParkedTill(id);
 }
 

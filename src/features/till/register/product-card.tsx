@@ -118,7 +118,7 @@ export const ProductCard = memo(function ProductCard({
       className={cx(
         styles.card,
         hasPhoto && styles.pictured,
-        (state.quantity > 0 || isCounting) && styles.picked,
+        (state.quantity > 0 || (isCounting && isStop)) && styles.picked,
         state.blocked && styles.out,
         pointedAt && styles.pointedAt,
       )}

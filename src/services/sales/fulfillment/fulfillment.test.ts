@@ -30,6 +30,7 @@ import { writeSaleTransition } from './stages/transition.ts';
 import { captureDeliverySaleStock } from './stock/stock-capture.ts';
 import { applyTicketCommand } from './tickets/commands.ts';
 import { loadFulfilmentQueue } from './tickets/load-tickets.ts';
+import { stepOrder } from './tickets/steps.ts';
 import type { TicketCommand, TicketViewer } from './tickets/types.ts';
 
 const device = useSyncedDevice('abena');
@@ -313,9 +314,9 @@ describe('a ticket', () => {
       status: 'rejected',
       reason: { reason: 'cod_unpaid' },
     });
-    expect((await run(saleId, { type: 'settle', method: 'cash' })).effects).toEqual([
-      { kind: 'payment_recorded', cents: 7500 },
-    ]);
+    const paid = await run(saleId, { type: 'settle', method: 'cash' });
+    expect(paid.effects).toEqual([{ kind: 'payment_recorded', cents: 7500 }]);
+    expect(stepOrder(paid.ticket!)).toEqual(['confirm_goods', 'dispatch', 'settle', 'complete']);
     expect((await run(saleId, { type: 'complete' })).ticket?.next).toBeNull();
     await expectBothToHold(saleId, { stage: 'delivered', taken: 7.5 });
     expect((await loadFulfilmentQueue({ storeId, viewer })).map(({ id }) => id)).not.toContain(saleId);

@@ -27,6 +27,9 @@ export const isPaymentUnderWay = (): boolean => isTillPaymentProcessing() || cha
 export const SALE_STANDS_MESSAGE =
   'A payment is under way, so this sale stays as it is. To serve the next customer, pause this sale.';
 
+export const SALE_PAID_MESSAGE =
+  'The customer has paid: now finish this sale. To serve the next customer first, pause this sale.';
+
 export function chargeInWords(charge: OpenCharge): string {
   if (isFlagged(charge)) return 'Payment needs review';
   return charge.paid ? 'Paid' : 'Waiting for payment';

@@ -40,8 +40,10 @@ const codBlock = ({ codDelivery }: TicketFacts): TicketBlock | null =>
 
 /** The order in which a ticket's steps come. */
 export function stepOrder({ codDelivery, money }: TicketFacts): TicketCommand['type'][] {
-  // Cash on delivery is collected at the door; an account may be settled any time after.
-  if (codDelivery) return ['confirm_goods', 'dispatch', 'settle', 'complete'];
+  // Cash on delivery is collected at the door, and keeps that place once it is paid; an account may be settled any time
+  // after.
+  if (codDelivery || (money.kind === 'settled' && money.method === 'cod'))
+    return ['confirm_goods', 'dispatch', 'settle', 'complete'];
   if (money.kind === 'owing' && money.origin === 'pos' && money.onAccount)
     return ['confirm_goods', 'dispatch', 'complete', 'settle'];
   return ['confirm_goods', 'settle', 'dispatch', 'complete'];
