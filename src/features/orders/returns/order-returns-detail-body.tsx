@@ -12,6 +12,7 @@ interface OrderReturnsDetailBodyProps extends TicketFacts {
   paymentMethodLabel: string;
   paymentStatusLabel: string;
   canReturn: boolean;
+  whyNoReturn?: string | null;
   isLoadingReturn?: boolean;
   /** Under its row, which already says whose it is. */
   inline?: boolean;
@@ -59,6 +60,11 @@ export function OrderReturnsDetailBody(props: OrderReturnsDetailBodyProps) {
         <Button variant="outline" title="View receipt" icon="receipt-outline" onPress={props.onViewReceipt} />
         {props.children}
       </Row>
+      {props.whyNoReturn && (
+        <Text as="p" variant="sm" tone="muted">
+          {props.whyNoReturn}
+        </Text>
+      )}
     </Stack>
   );
 }

@@ -71,7 +71,6 @@ export function DeliveryView(props: ViewProps) {
     <OrderReportPage
       report={report}
       ignoresCap={report.preset === 'all' && !report.filters.statuses.includes('delivered')}
-      subtitle="Value is what is still due on these orders."
       stats={
         <PageStats
           items={untilLoaded(report.query.data, deliveryScheduleStatStripItems(rows, days.length, currency))}

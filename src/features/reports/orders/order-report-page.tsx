@@ -55,7 +55,6 @@ interface Detail extends FirstRecord<string> {
 interface OrderReportPageProps {
   report: OrderReportState;
   title?: string;
-  subtitle?: string;
   /** Of a page that was opened from another. */
   onBack?(): void;
   /** The period picker of a view that has its own. */
@@ -132,7 +131,6 @@ export function OrderReportPage(props: OrderReportPageProps) {
   return (
     <Page
       title={props.title}
-      subtitle={props.subtitle}
       onBack={props.onBack}
       footer={props.footer}
       scrollable={!hasPanes}

@@ -41,8 +41,10 @@ export function useTicketCorrections(ticket: OrderTicket, { corrections }: Ticke
     [ticket.id],
   );
   const { sale: record = null, refusal = null } = (read.loading ? null : read.data) ?? {};
+  const mayReturn = can('orders', 'refund');
   return {
-    canReturn: record !== null && refusal === null && can('orders', 'refund'),
+    canReturn: record !== null && refusal === null && mayReturn,
+    whyNoReturn: mayReturn ? refusal : null,
     isLoadingReturn: corrections.returning.busy,
     onReturnItems: () => record && corrections.returning.start(record),
     /** Edit, cancel, credit note and void. */
