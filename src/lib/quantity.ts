@@ -37,5 +37,5 @@ export const numberText = (value: number): string => grouped.format(value);
 /** "1 item", "1,200 items". */
 export const counted = (count: number, noun: string): string => `${numberText(count)} ${nounFor(count, noun)}`;
 
-/** For a narrow place: "38 olonkas · 1.25 kg" may break at the dot, but no figure parts from its unit. */
+/** For a narrow place: neither "38 olonkas · 1.25 kg" nor a name such as "Powder 100 g" parts a figure from its unit. */
 export const withUnbrokenFigures = (text: string): string => text.replaceAll(/(\d) /g, '$1\u00a0');

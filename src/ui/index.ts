@@ -22,7 +22,6 @@ export * from './controls/tavo-wordmark.tsx';
 export * from './controls/text.tsx';
 export * from './controls/theme-toggle.tsx';
 export * from './controls/toggles.tsx';
-export * from './controls/whole-sizes.ts';
 export * from './cx.ts';
 export * from './fields/date-field.tsx';
 export { Field, type FieldProps } from './fields/field.tsx';

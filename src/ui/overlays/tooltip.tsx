@@ -1,6 +1,6 @@
 import { Tooltip as Base } from '@base-ui/react/tooltip';
 import { type ReactElement, useEffect, useState } from 'react';
-import { wholeSizes } from '../controls/whole-sizes.ts';
+import { withUnbrokenFigures } from '#lib/quantity.ts';
 import { POPUP_PLACEMENT } from './placement.ts';
 import styles from './tooltip.module.css';
 
@@ -38,7 +38,7 @@ export function Tooltip({ text, children, showOnPress, disabled, side }: Tooltip
       <Base.Portal>
         <Base.Positioner {...POPUP_PLACEMENT} side={side} className={styles.positioner}>
           <Base.Popup role="tooltip" className={styles.tooltip}>
-            {wholeSizes(text)}
+            {withUnbrokenFigures(text)}
             <Base.Arrow className={styles.arrow} />
           </Base.Popup>
         </Base.Positioner>

@@ -34,7 +34,6 @@ import {
   Total,
   useAction,
   watchReadingTime,
-  wholeSizes,
 } from '#ui/index.ts';
 import { formatQuantityNumber } from '../line-quantity.ts';
 import { OrderSalePaymentsSection } from '../order-sale-payments-section.tsx';
@@ -79,7 +78,7 @@ function Line({ item, currency }: { item: SaleItemRecord; currency: string }) {
           {formatQuantityNumber(item.selectedQuantity - missing)}
         </Text>
       }
-      title={wholeSizes(item.productName ?? 'Item')}
+      title={item.productName ?? 'Item'}
       subtitle={item.selectedUomName}
       value={formatCurrency(suppliedLineCents({ ...item, lineTotalCents: item.subtotalCents }), currency)}
       note={missing > 0 && `${formatQuantityNumber(missing)} short`}

@@ -1,5 +1,6 @@
 import { memo, useEffect, useRef, useState } from 'react';
 import { formatCurrency } from '#lib/money.ts';
+import { withUnbrokenFigures } from '#lib/quantity.ts';
 import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { chunk } from '#lib/values.ts';
 import { getCartLineMaxQuantity } from '#services/till/cart/line.ts';
@@ -10,7 +11,7 @@ import { formatSellQuantityValue, getSellRuleSummary, stepSellQuantity } from '#
 import { ignoresStock, useCartStore } from '#state/cart-store.ts';
 import type { CartItem } from '#state/cart-types.ts';
 import { useIsCut } from '#ui/hooks/use-is-cut.ts';
-import { Button, cx, EmptyState, Icon, Pressable, Stepper, wholeSizes } from '#ui/index.ts';
+import { Button, cx, EmptyState, Icon, Pressable, Stepper } from '#ui/index.ts';
 import { useShortcutLabel } from '../shortcuts/use-shortcut.ts';
 import { useTillCurrency } from '../use-till-currency.ts';
 import { lineQuantityQuestion, useCartActions } from './cart-actions.tsx';
@@ -48,7 +49,7 @@ function LineName({ text }: { text: string }) {
   const [watch] = useIsCut(text);
   return (
     <h3 ref={watch} className={styles.name}>
-      {wholeSizes(text)}
+      {withUnbrokenFigures(text)}
     </h3>
   );
 }

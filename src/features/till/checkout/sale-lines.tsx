@@ -1,8 +1,9 @@
 import { formatCurrency } from '#lib/money.ts';
+import { withUnbrokenFigures } from '#lib/quantity.ts';
 import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { firstText } from '#lib/values.ts';
 import type { SaleLinePayload } from '#services/sales/payments/tenders/checkout-metadata.ts';
-import { cx, Text, wholeSizes } from '#ui/index.ts';
+import { cx, Text } from '#ui/index.ts';
 import { PartnerBookLineLabel } from '../cart/line-price.tsx';
 import styles from './sale-lines.module.css';
 
@@ -21,7 +22,7 @@ export function SaleLines({ lines, currency, className }: SaleLinesProps) {
       {lines.map((line) => (
         <li key={`${line.product_id}:${line.selected_uom_id}`}>
           <span>
-            <Text lines={2}>{wholeSizes(line.product_name)}</Text>
+            <Text lines={2}>{withUnbrokenFigures(line.product_name)}</Text>
             <PartnerBookLineLabel item={line} />
           </span>
           <span className={styles.price}>

@@ -1,6 +1,7 @@
 import { memo, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { formatCurrency } from '#lib/money.ts';
+import { withUnbrokenFigures } from '#lib/quantity.ts';
 import { resolvePosUnitPriceCents } from '#lib/trade/money/product-prices.ts';
 import { dotted } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
@@ -15,7 +16,7 @@ import {
 import { formatSellQuantityValue } from '#services/till/sell-quantity.ts';
 import { ignoresStock, useCartStore } from '#state/cart-store.ts';
 import { useIsCut } from '#ui/hooks/use-is-cut.ts';
-import { cx, Pressable, ProductImage, Stepper, Tooltip, wholeSizes } from '#ui/index.ts';
+import { cx, Pressable, ProductImage, Stepper, Tooltip } from '#ui/index.ts';
 import { useSettledLines } from '../cart/settled-lines.ts';
 import type { ProductActions } from './product-actions.ts';
 import styles from './product-card.module.css';
@@ -30,7 +31,7 @@ function ProductName({ name, onPress }: { name: string; onPress(): void }) {
   const [watch, isCut] = useIsCut(name);
   return (
     <h3 ref={watch} className={styles.name} aria-description={isCut ? 'Shows full product name' : undefined}>
-      {wholeSizes(name)}
+      {withUnbrokenFigures(name)}
       {isCut && (
         <Tooltip key={name} text={name} showOnPress="briefly">
           {/** biome-ignore lint/a11y: the keyboard has the picture's button */}
