@@ -57,6 +57,8 @@ function payOffAccount({ cloud, actor, body }: WorkCall, sale: Sale): boolean {
   const request_key = signature(cloud, 'settle-cash', id);
   if (!customer_id || !isOnAccount) return false;
   const isRepeat = cloud.db.find('credit_transactions', { request_key, transaction_id: id }) !== undefined;
+  if (pickableCents === 0 && !isRepeat && sale.buyer_payment_status !== 'paid')
+    throw conflict('Nothing is owed for this sale. What its customer had paid before covers it.', 'SALE_ALREADY_PAID');
   // The order may have grown since, or a cheque of it bounced.
   if (pickableCents === 0) return isRepeat;
   const visit = { store_id, customer_id, agent_user_id: actor.userId, status: 'active', deleted_at: null } as const;

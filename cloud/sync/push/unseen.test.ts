@@ -1045,6 +1045,14 @@ test('whoever takes the goods of an order that a colleague packs is asked for th
   expect(told).toEqual([expect.stringMatching(lines)]);
 });
 
+test('cash for a debt that store credit has covered is not taken again', async () => {
+  const debt = ledgerRow('debit', 3200, { transaction_id: 'covered' });
+  await cashier.push(ledgerRow('payment', -(await owed()) - 3200), saleOnAccount('covered', 1, AKUA), debt);
+  expect(await owed()).toBe(0);
+  const { body } = await cashier.call('POST', '/payments/sales/covered/settle-cash');
+  expect([body.code, drawer('covered')]).toEqual(['SALE_ALREADY_PAID', []]);
+});
+
 test('a Sales Rep reads which goods others have put into their van, or taken out of it', async () => {
   const { vanId: location_id } = DEMO_BUSINESS;
   const transfer = { destination_location_id: location_id, items: [{ product_id: RICE, quantity: 5 }] };
