@@ -96,6 +96,12 @@ export function bringBackVisits(cloud: Cloud, row: JsonRecord): void {
   }
 }
 
+/** Whoever takes money from that customer now has it on this visit. */
+export const activeVisitAt = (
+  cloud: Cloud,
+  place: Pick<Row<'agent_visits'>, 'store_id' | 'agent_user_id'> & { customer_id: string | null },
+): Row<'agent_visits'> | undefined => cloud.db.find('agent_visits', { ...place, status: 'active', deleted_at: null });
+
 /** A rep with two devices can begin two visits, but no device can hold both. The earlier ends where the later began. */
 export function keepOneActiveVisit(cloud: Cloud, store_id: string, agent_user_id: string): void {
   const [latest, ...earlier] = cloud.db

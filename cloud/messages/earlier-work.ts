@@ -3,8 +3,10 @@
 import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { HOUR_MS, MINUTE_MS, parseTimeMs, toIso } from '#lib/time.ts';
+import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
+import type { WordGroup } from '#lib/trade/word-group.ts';
 import { asRecord, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
@@ -54,18 +56,24 @@ export function tellOfEarlierStock(cloud: Cloud, actor: Actor, change: Row<'inve
   if (product) tellOfEarlierWork(cloud, actor, change.created_at, () => `change of the stock of ${product.name}`);
 }
 
-/** Sales Reps are paid by the day on which they deliver. `before` is the order as it stood. */
-export function tellOfEarlierDelivery(cloud: Cloud, actor: Actor, before: Row<'sales'>): void {
+/** What became of an order, if a Sales Rep is paid more or less by it, and when that counts. */
+function changeOf(cloud: Cloud, before: Row<'sales'>, after: Row<'sales'>): [what: string, time: unknown] | null {
+  const { deliveredAt, cancelledAt, shortPick } = asRecord(cloud.db.get('transactions', after.id)?.metadata);
+  const becomes = (words: WordGroup, column: 'fulfillment_status' | 'lifecycle_status') =>
+    words.includes(after[column]) && !words.includes(before[column]);
+  const shortAt = asRecord(shortPick).decidedAt;
+  if (becomes(CALLED_OFF, 'lifecycle_status')) return ['cancellation of', cancelledAt ?? shortAt];
+  if (after.short_supply_goods_cents !== before.short_supply_goods_cents) return ['goods missing of', shortAt];
+  return becomes(DELIVERED, 'fulfillment_status') ? ['delivery', deliveredAt] : null;
+}
+
+/** Call once an order has changed. `before` is the order as it stood. */
+export function tellOfEarlierOrder(cloud: Cloud, actor: Actor, before: Row<'sales'>): void {
   const after = cloud.db.get('sales', before.id);
-  if (
-    !after?.visit_id ||
-    DELIVERED.includes(before.fulfillment_status) ||
-    !DELIVERED.includes(after.fulfillment_status)
-  )
-    return;
+  const [what, time] = (after?.visit_id && changeOf(cloud, before, after)) || [];
+  if (!after || !what) return;
   const amount = formatCurrency(after.total_cents, actor.store.currency_code);
-  const inWords = () => `delivery #${orderNumber(after.id, null)}, ${amount}`;
-  tellOfEarlierWork(cloud, actor, firstText(asRecord(after.source).deliveredAt), inWords);
+  tellOfEarlierWork(cloud, actor, firstText(time), () => `${what} #${orderNumber(after.id, null)}, ${amount}`);
 }
 
 /** Longer than a till takes to send what it has kept. */
@@ -85,12 +93,19 @@ export function noteEarlierCash(cloud: Cloud, { store, userId }: Actor, record_i
 const IN_CASH = `SELECT at, cents FROM money_movements
   WHERE place IN ('drawer', 'rep') AND sale_id = @sale AND entry_id IS @entry`;
 
-/** Devices choose the ids: a payment may have that of a sale. */
-function cashOf({ db }: Cloud, record: string): { at: string; cents: number }[] {
-  const [table, id] = [record.slice(0, record.indexOf(':')), record.slice(record.indexOf(':') + 1)];
-  const entry = table === 'credit_transactions' ? id : null;
-  return db.all(IN_CASH, { sale: (entry && db.get('credit_transactions', entry)?.transaction_id) ?? id, entry });
+/** Named with its table: devices choose the ids, and a payment may have that of a sale. */
+function recordOf({ record_id }: News): { sale?: string; entry?: string } {
+  const id = record_id.slice(record_id.indexOf(':') + 1);
+  return record_id.startsWith('transactions:') ? { sale: id } : { entry: id };
 }
+
+function cashOf({ db }: Cloud, news: News): { at: string; cents: number }[] {
+  const { sale, entry = null } = recordOf(news);
+  return db.all(IN_CASH, { sale: sale ?? db.get('credit_transactions', entry)?.transaction_id ?? entry, entry });
+}
+
+const TOO_CHEAP = `SELECT total((low.charged_cents - low.paid_cents) * line.quantity)
+  FROM transaction_items line JOIN unapproved_prices low ON low.id = line.id WHERE line.transaction_id = ?`;
 
 /** What a till without a network has sold on earlier days raises their "Cash to count", which may be counted already. */
 export function tellOfEarlierCash(cloud: Cloud, news: News[]): void {
@@ -98,14 +113,20 @@ export function tellOfEarlierCash(cloud: Cloud, news: News[]): void {
   const store = cloud.db.get('stores', first?.store_id);
   if (!first || !store) return;
   const dayOf = (time: string) => formatStoreDate(time, store.timezone);
-  const cash = news.flatMap(({ record_id, at }) =>
-    cashOf(cloud, record_id).filter((movement) => dayOf(movement.at) === dayOf(at)),
-  );
+  const cash = news.flatMap((each) => cashOf(cloud, each).filter(({ at }) => dayOf(at) === dayOf(each.at)));
   cash.sort((a, b) => a.at.localeCompare(b.at));
   const lines = [...Map.groupBy(cash, ({ at }) => dayOf(at))].flatMap(([day, moved]) => {
     const cents = sumBy(moved, (movement) => movement.cents);
     return cents > 0 ? [`${day}: ${formatCurrency(cents, store.currency_code)} more`] : [];
   });
+  // Nobody looks for them in the report of a month that is over.
+  const cheap = news.flatMap((each) => {
+    const { sale } = recordOf(each);
+    const cents = sale ? Math.round(cloud.db.number(TOO_CHEAP, sale)) : 0;
+    const amount = formatCurrency(cents, store.currency_code);
+    return sale && cents > 0 ? [`${dayOf(each.at)}: sale #${orderNumber(sale, null)}, ${amount} too cheap`] : [];
+  });
+  lines.push(...cheap);
   if (lines.length === 0) return;
   const name = displayName(cloud, first.user_id);
   const till = findDevice(cloud, store.id, first.about)?.device_name ?? 'Their till';
@@ -113,8 +134,8 @@ export function tellOfEarlierCash(cloud: Cloud, news: News[]): void {
     store_id: store.id,
     by: first.user_id,
     type: 'earlier_cash',
-    subject: `More cash for earlier days, from ${name}`,
-    body: `${till} had no network and has only now sent what ${name} sold on these days. So there was more cash to count, in the drawer or with ${name}. If you have counted it already, please see whether this money was there.`,
+    subject: `Sales of earlier days, from ${name}`,
+    body: `${till} had no network and has only now sent what ${name} sold on these days. Where there was more cash, in the drawer or with ${name}, you may have counted it already: please see whether this money was there.`,
     line: lines.join('\n'),
   };
   tellOf(cloud, deed, othersInCharge(cloud, store.id, first.user_id));

@@ -159,6 +159,21 @@ test('damaged goods are lost once, when they are written off', async () => {
   expect(await lost()).toBe(20);
 });
 
+test('what is taken away under the id of a count that found more is lost', async () => {
+  const { till, read } = await library();
+  const product_id = demoProductId('NP-103');
+  const changes = [
+    { adjusted_by: till.userId, quantity_change: 6 },
+    { adjusted_by: till.userId, quantity_change: -1 },
+    { adjusted_by: DEMO_PEOPLE.esi.id, quantity_change: -5 },
+  ];
+  for (const change of changes) {
+    const cause = { adjustment_type: 'correction', reference_type: 'count', reference_id: 'monday' };
+    moveDemoStock(cloud.cloud, floorId(till.storeId), { ...change, ...cause, product_id });
+  }
+  expect((await read('shrinkage')).rows.map(({ quantity }: JsonRecord) => quantity)).toContain(5);
+});
+
 test('what moved or was lost in a depot is not told of the outlet that counted it', async () => {
   const { read } = await library();
   const product_id = demoProductId('NP-103');

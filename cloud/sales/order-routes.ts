@@ -21,7 +21,7 @@ import { wire } from '../core/wire.ts';
 import { restoreAccountHolders } from '../customers/customers.ts';
 import { can } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
-import { tellOfEarlierDelivery } from '../messages/earlier-work.ts';
+import { tellOfEarlierOrder } from '../messages/earlier-work.ts';
 import { owedAtHandover } from './account-debts.ts';
 import { orderCalls } from './calls.ts';
 import { cancelOrder } from './cancellation.ts';
@@ -111,7 +111,7 @@ export const orderRoutes = described(orderCalls, {
       ...pick(call.body, ['expected_delivery_at', 'delivered_at']),
       metadata,
     });
-    tellOfEarlierDelivery(call.cloud, call.actor, sale);
+    tellOfEarlierOrder(call.cloud, call.actor, sale);
     return moved;
   }),
 

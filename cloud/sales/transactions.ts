@@ -19,8 +19,8 @@ import { conflict } from '../core/refusal.ts';
 import { save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { totalsOf } from '../customers/customers.ts';
+import { activeVisitAt } from '../field/visits.ts';
 import { issueForTransaction } from '../fiscal/documents.ts';
-import { tellOfCashOnVisit } from '../sync/push/late-sales.ts';
 import { awaitDebtOfDelivered, mayHaveAccount } from './account-debts.ts';
 import { saveLines } from './lines.ts';
 import { noteLowPrices } from './low-prices.ts';
@@ -86,6 +86,9 @@ export function mergeMetadata(stored: unknown, sent: unknown): JsonRecord {
   const [before, after] = [asRecord(stored), asRecord(sent)];
   const merged: JsonRecord = { ...before, ...after };
   if (before.source || after.source) merged.source = { ...asRecord(before.source), ...asRecord(after.source) };
+  // Whoever packs it again may find more, but its rep is paid less from the first time on.
+  const { decidedAt } = asRecord(before.shortPick);
+  if (decidedAt && after.shortPick) merged.shortPick = { ...asRecord(after.shortPick), decidedAt };
   const isConfirmedAnew = String(after.deliveryDateUpdatedAt ?? '') > String(before.deliveryDateUpdatedAt ?? '');
   if (!isFlagOn(before.deliveryDateLocked) || isConfirmedAnew) return merged;
   const dates = ['confirmedDeliveryAt', 'confirmed_delivery_at', 'expectedDeliveryAt', 'expected_delivery_at'];
@@ -141,7 +144,8 @@ function projectSale(cloud: Cloud, store: Row<'stores'>, transaction: Transactio
   };
   const sale = {
     ...(!known && firstTime),
-    ...pick(transaction, SHARED_WITH_SALE),
+    // An order stays with the visit that it was booked on, wherever it is paid.
+    ...omit(pick(transaction, SHARED_WITH_SALE), known ? ['visit_id'] : []),
     fulfillment_status: metadata.fulfillment_status,
     tax_breakdown: metadata.tax_breakdown ?? undefined,
     source: {
@@ -232,14 +236,22 @@ function followReturn(cloud: Cloud, transaction: Transaction): void {
   refreshSale(cloud, sale_id);
 }
 
+/** On which visit its money came in, and so who has it: an order that a Sales Rep has booked may be paid at the counter. */
+function paidOnVisit(cloud: Cloud, { visit_id, store_id, customer_id }: Transaction): string | null {
+  const agent_user_id = cloud.userId;
+  if (!agent_user_id || cloud.db.get('agent_visits', visit_id)?.agent_user_id === agent_user_id) return visit_id;
+  return activeVisitAt(cloud, { store_id, customer_id, agent_user_id })?.id ?? null;
+}
+
 /** Paid for at the door by somebody without an account: no row of its own tells the drawer of that cash, nor when it came. */
 export function notePaidAtDoor(cloud: Cloud, id: string, paidAt: string, payment_ref?: string): void {
+  const transaction = cloud.db.get('transactions', id);
+  const visit_id = transaction && paidOnVisit(cloud, transaction);
   // Whatever part was to be paid before, it is all paid now.
-  const metadata = { ...omit(asRecord(cloud.db.get('transactions', id)?.metadata), ['isPartial']), paidAt };
-  const changes = { id, payment_method: 'cash', payment_ref, metadata };
-  const paid = save(cloud, 'transactions', changes, { above: 1, touch: true });
+  const metadata = { ...omit(asRecord(transaction?.metadata), ['isPartial']), paidAt };
+  const paid = { id, payment_method: 'cash', payment_ref, visit_id, metadata };
+  save(cloud, 'transactions', paid, { above: 1, touch: true });
   save(cloud, 'sales', { id, payment_method: 'cash' });
-  tellOfCashOnVisit(cloud, paid);
 }
 
 function followSale(cloud: Cloud, before: Transaction | undefined, after: Transaction, sentStatus: unknown): void {

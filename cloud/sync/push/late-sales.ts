@@ -155,16 +155,6 @@ export function tellNamed(authored: AuthoredOperation, visitId: string | null, .
   }
 }
 
-/** Call when an order is paid at the door, by a call or an upload: what was ordered on a visit is expected from its rep. */
-export function tellOfCashOnVisit(cloud: Cloud, { id, store_id, visit_id, total_cents }: Row<'transactions'>): void {
-  const rep = cloud.db.get('agent_visits', visit_id)?.agent_user_id;
-  const store = cloud.db.get('stores', store_id);
-  if (!rep || !store || !cloud.userId || rep === cloud.userId) return;
-  const paid = `cash for order #${orderNumber(id, null)}, ${formatCurrency(total_cents, store.currency_code)}`;
-  const line = `${formatStoreDateTime(cloud.nowIso(), store.timezone)}: ${paid}`;
-  tellAsTheirs(cloud, store.id, { by: cloud.userId, userId: rep, line });
-}
-
 interface Named {
   by: string;
   /** Who was named. */

@@ -28,7 +28,7 @@ import { wire } from '../../core/wire.ts';
 import { confirmCardPayments } from '../../customers/ledger.ts';
 import { membershipOf } from '../../members/access.ts';
 import { hasSignedInOn } from '../../members/sign-ins.ts';
-import { tellOfEarlierDelivery } from '../../messages/earlier-work.ts';
+import { tellOfEarlierOrder } from '../../messages/earlier-work.ts';
 import { restoreCharge } from '../../payments/charge-proof.ts';
 import { holdFundsAgain, paysAccount } from '../../payments/charges.ts';
 import { awaitDebts, mayHaveAccount, owedAtHandover } from '../../sales/account-debts.ts';
@@ -250,7 +250,8 @@ const DELIVERED_AT = ['deliveredAt', 'delivered_at'];
 
 /** With the times at which money went back and goods were delivered by the cloud's clock. The same void may come again. */
 function detailsHere(authored: AuthoredOperation, details: JsonRecord, known: unknown): JsonRecord {
-  const timed = withTimesHere(authored, details, DELIVERED_AT);
+  const { shortPick, ...others } = withTimesHere(authored, details, DELIVERED_AT);
+  const timed = shortPick ? { ...others, shortPick: decisionHere(authored, shortPick) } : others;
   const given = ['void', 'decidedRefund'].filter((name) => asRecord(timed[name]).at);
   if (given.length === 0) return timed;
   const here = given.map((name) => {
@@ -334,7 +335,7 @@ export const transactions: EntityHandler = {
       awaitDebts(cloud, id);
       if (!isVoided(sent)) holdFundsAgain(cloud, id);
     }
-    if (before) tellOfEarlierDelivery(cloud, actor, before);
+    if (before) tellOfEarlierOrder(cloud, actor, before);
     if (known) tellOfEarlierPayment(authored, known);
     letVoidReplaceCancellation(cloud, id);
     awaitVoidOnAccount(cloud, known, id);
@@ -382,14 +383,25 @@ const rightToOrder =
 
 const changedAt = (authored: AuthoredOperation): string => toIso(madeMsOf(authored, 'fulfillment_status'));
 
+/** Sales Reps are paid less by what was missing, on the day on which somebody found that out. */
+function decisionHere(authored: AuthoredOperation, shortPick: unknown): JsonRecord {
+  const decision = asRecord(shortPick);
+  const decidedAt = firstText(decision.decidedAt, changedAt(authored));
+  return withTimesHere(authored, { ...decision, decidedAt }, ['decidedAt']);
+}
+
 /** The upload with the times of a delivery, and that by which its date is newer than another, by the cloud's clock. */
 function withDateHere(authored: AuthoredOperation): JsonRecord {
   const { cloud, payload, clockAheadMs } = authored;
   const here = (details: unknown) => {
     if (!details) return details;
     const timed = withTimesHere(authored, asRecord(details), DELIVERED_AT);
-    const { deliveryDateUpdatedAt: at } = timed;
-    return at ? { ...timed, deliveryDateUpdatedAt: timeHere(cloud, at, clockAheadMs) } : timed;
+    const { deliveryDateUpdatedAt: at, shortPick } = timed;
+    return {
+      ...timed,
+      ...(at ? { deliveryDateUpdatedAt: timeHere(cloud, at, clockAheadMs) } : {}),
+      ...(shortPick ? { shortPick: decisionHere(authored, shortPick) } : {}),
+    };
   };
   const { metadata, source } = payload;
   return { ...withTimesHere(authored, payload, DELIVERED_AT), metadata: here(metadata), source: here(source) };
@@ -428,7 +440,7 @@ export const sales: EntityHandler = {
     }
     const isAllThere = hasTakenAllAnew(cloud, sale, payload.metadata, seenVersionIn(authored, 'sales'));
     updateFulfillment(cloud, sale, withDateHere(authored), changedAt(authored));
-    tellOfEarlierDelivery(cloud, actor, sale);
+    tellOfEarlierOrder(cloud, actor, sale);
     if (byCard.card_paid_cents) confirmCardPayments(cloud, sale.id);
     evenOutChangedStock(cloud, sale.id);
     if (!wasDecided) settleShortPick(cloud, sale.id, payload.short_supply_goods_cents);
@@ -444,7 +456,7 @@ export const orders: EntityHandler = {
     const sale = saleOf(authored);
     assertPaidAtDoor(authored, sale);
     if (updateFulfillment(authored.cloud, sale, withDateHere(authored), changedAt(authored))) {
-      tellOfEarlierDelivery(authored.cloud, authored.actor, sale);
+      tellOfEarlierOrder(authored.cloud, authored.actor, sale);
       return undefined;
     }
     throw conflict('fulfillment_already_applied: this order is already at that stage.', 'fulfillment_already_applied');
@@ -456,6 +468,9 @@ export const order_cancellations: EntityHandler = {
   apply(authored) {
     const { cloud, actor, payload, clockAheadMs } = authored;
     const at = timeHere(cloud, payload.cancelled_at, clockAheadMs);
-    return cancelOrder(cloud, actor, saleOf(authored), firstText(payload.reason) ?? 'Cancelled', at);
+    const sale = saleOf(authored);
+    const answer = cancelOrder(cloud, actor, sale, firstText(payload.reason) ?? 'Cancelled', at);
+    tellOfEarlierOrder(cloud, actor, sale);
+    return answer;
   },
 };

@@ -820,6 +820,30 @@ test('a call that names an earlier day is read about, also from a phone that nev
   expect(await told()).toBe(1);
 });
 
+test('who runs the outlet reads of orders that are called off or cut on a day which is over', async () => {
+  const cut = (id: string, decidedAt: string, found = 1) =>
+    change(id, {
+      metadata: { shortPick: { lines: [{ itemId: `${id}-line`, fulfilledSelectedQuantity: found }], decidedAt } },
+    });
+  const cancelled = (sale_id: string, cancelled_at: string) =>
+    operation('order_cancellations', { sale_id, reason: 'Changed their mind', cancelled_at });
+  const told = async () =>
+    String((await messages()).find(({ type }) => type === 'earlier_day')?.body).match(/(cancellation|goods) .*/g);
+  await rep.push(operation('agent_visits', { id: 'visit', agent_user_id: rep.userId, started_at: ago(0), ...AKUA }));
+  await rep.push(...['a', 'b', 'c', 'd'].map((id) => sale(id, 5, { ...AT_DOOR, ...AKUA, visit_id: 'visit' })));
+  await cloud.advanceClock(72 * HOUR_MS);
+  await signInAgain();
+  await rep.pull();
+  await rep.push(cut('a', ago(0)), cancelled('b', ago(0)));
+  expect(await told()).toBeNull();
+  await rep.push(cut('c', ago(50)), cancelled('d', ago(50)));
+  expect(await told()).toEqual(['goods missing of #C, ₵160.00', 'cancellation of #D, ₵160.00']);
+  // The first time counts.
+  await rep.push(cut('a', ago(50), 2));
+  const { shortPick } = (await cloud.row('transactions', 'a')).metadata;
+  expect(shortPick.decidedAt > ago(1)).toBe(true);
+});
+
 test('a rep is paid for what was delivered after it was ordered, and for customers of their own', async () => {
   await rep.push(operation('agent_visits', { id: 'visit', agent_user_id: rep.userId, started_at: ago(1), ...AKUA }));
   const placed = ago(1);
@@ -1083,24 +1107,6 @@ test('an order that grows after it was settled by a call is settled again, and a
   expect(await settled()).toBe(before);
 });
 
-test('a Sales Rep reads who was paid at the door for an order of a visit, as its cash is expected from them', async () => {
-  const told = async () =>
-    (await rep.succeed('GET', `/messages/inbox?storeId=${rep.storeId}`)).messages.filter(
-      ({ type }: JsonRecord) => type === 'named_sales',
-    );
-  const visit = { id: 'visit', agent_user_id: rep.userId, customer_id: AKUA.customer_id, status: 'active' };
-  const paid = (id: string) => sale(id, 5, { payment_status: 'completed' });
-  await rep.push(operation('agent_visits', { ...visit, started_at: ago(1) }));
-  const order = (id: string) => sale(id, 5, { ...AT_DOOR, visit_id: 'visit', cashier_id: rep.userId });
-  await rep.push(order('own'), order('by call'), order('by upload'), paid('own'));
-  await rep.succeed('POST', `/payments/sales/own/settle-cash`);
-  expect(await told()).toEqual([]);
-  await cashier.succeed('POST', '/payments/sales/by call/settle-cash');
-  await cashier.push(paid('by upload'));
-  const [message] = await told();
-  expect(message.body).toMatch(/\n\n[^\n]+cash for order[^\n]+₵160.00\n[^\n]+cash for order[^\n]+₵160.00$/);
-});
-
 test('those who run the outlet read once how much cash an offline till has added to earlier days', async () => {
   const told = async () => (await messages()).filter(({ type }) => type === 'earlier_cash').map(({ body }) => body);
   await cloud.advanceClock(50 * HOUR_MS);
@@ -1117,6 +1123,32 @@ test('those who run the outlet read once how much cash an offline till has added
   await cloud.advanceClock(HOUR_MS);
   await cashier.push();
   expect(await told()).toEqual([expect.stringMatching(/Yaw[^\n]+\n\n[^\n]+ ₵32.00 more\n[^\n]+ ₵325.01 more$/)]);
+});
+
+test('those who run the outlet read what an offline till has sold too cheap on earlier days', async () => {
+  await cloud.advanceClock(24 * 40 * HOUR_MS);
+  await signInAgain();
+  const then = { created_at: ago(24 * 35) };
+  await cashier.push(sale('honest', 5, { ...AKUA, ...then, payment_method: 'on_account' }));
+  await cashier.push(sale('cheap', 5, { ...AKUA, ...then, payment_method: 'on_account', total_cents: 100 }));
+  await cloud.advanceClock(HOUR_MS);
+  await cashier.push();
+  expect((await messages()).map(({ body }) => body)).toEqual([
+    expect.stringMatching(/\n\n[^\n]+: sale #CHEAP, ₵159.00 too cheap$/),
+  ]);
+});
+
+test('cash for an order that a rep has booked is where it was paid, and the order stays theirs', async () => {
+  const booked = { ...AT_DOOR, ...AKUA, visit_id: 'visit' };
+  await rep.push(operation('agent_visits', { id: 'visit', agent_user_id: rep.userId, started_at: ago(0), ...AKUA }));
+  await rep.push(...['called', 'sent', 'own'].map((id) => sale(id, 5, booked)));
+  await cashier.succeed('POST', '/payments/sales/called/settle-cash', {});
+  await cashier.push({ ...sale('sent', 5, { ...booked, payment_status: 'completed' }), operation: 'update' });
+  await cashier.push(sale('counter', 5, { ...AT_DOOR, ...AKUA }));
+  for (const id of ['own', 'counter']) await rep.succeed('POST', `/payments/sales/${id}/settle-cash`, {});
+  const placeOf = (id: string) => cloud.cloud.db.column('SELECT place FROM money_movements WHERE sale_id = ?', id);
+  expect(['called', 'sent', 'own', 'counter'].flatMap(placeOf)).toEqual(['drawer', 'drawer', 'rep', 'rep']);
+  expect(await cloud.rows('sales', { visit_id: 'visit' })).toHaveLength(3);
 });
 
 test('a till that is in touch has sent what it made more than a day ago, whatever it says', async () => {

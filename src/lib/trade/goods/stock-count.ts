@@ -18,8 +18,11 @@ export function readStockCount(metadata: unknown): StockCount | null {
   return quantity === null ? null : { quantity, at: firstText(counted_at) };
 }
 
-/** Groups the ledger's rows `m` by what people did: a count and its corrections are one change, any other row is its own. */
+/**
+ * Groups the ledger's rows `m` by what people did: a count and its corrections are one change, any other row is its own. What
+ * somebody else takes away under the id of a count that found more is not made good by that.
+ */
 export const ONE_CHANGE_SQL = `CASE WHEN m.reference_type = 'count'
-  THEN m.reference_id || m.product_id || coalesce(m.location_id, '') ELSE m.id END`;
+  THEN concat_ws(' ', m.reference_id, m.product_id, m.location_id, m.adjusted_by) ELSE m.id END`;
 
 export const CHANGE_TYPE_SQL = `CASE WHEN m.reference_type = 'count' THEN 'correction' ELSE m.adjustment_type END`;
