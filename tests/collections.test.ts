@@ -13,7 +13,7 @@ test('offline, a payment is recorded once however often it is saved, and a chequ
 
   await press(page, 'Record payment');
   await page.getByLabel('Payment amount').pressSequentially('60');
-  await press(page, 'Save and print');
+  await press(page, 'Next, with receipt');
   const opened = page.waitForEvent('popup');
   await sees(page, /will owe ₵200\./);
   await page
@@ -32,12 +32,12 @@ test('offline, a payment is recorded once however often it is saved, and a chequ
   await press(page, 'Record payment');
   await press(page, 'Full amount');
   await press(page, 'Cheque');
-  await press(page, 'Save');
+  await press(page, 'Next');
   await sees(page, 'Enter the cheque number');
   await page.getByLabel('Cheque number').fill('000777');
   await page.getByRole('combobox', { name: 'Bank' }).selectOption({ label: 'GCB Bank' });
   await page.getByRole('textbox', { name: 'Cheque date' }).pressSequentially('01022027');
-  await press(page, 'Save');
+  await press(page, 'Next');
   await sees(page, 'What does this pay?');
   await page.getByRole('dialog').getByRole('button', { name: 'Record payment' }).click();
   await sees(page, 'Cheque of ₵200.00 recorded');

@@ -29,7 +29,7 @@ test('offline, a customer is added, edited and pays; the cloud then has the same
 
   await page.getByRole('button', { name: /^Record payment/ }).click();
   await page.getByLabel('Payment amount').pressSequentially('25');
-  await press(page, 'Save');
+  await press(page, 'Next');
   await press(page, 'Continue');
   await page.getByRole('dialog').getByRole('button', { name: 'Record payment' }).click();
   await sees(page, 'Money recorded on the customer account.');

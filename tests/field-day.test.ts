@@ -66,7 +66,7 @@ test("a rep's day without a network adds up in his own report and on the manager
   await goTo(rep, '/stop-hub');
   await press(rep, 'Collect');
   await rep.getByLabel('Payment amount').fill('10');
-  await press(rep, 'Save');
+  await press(rep, 'Next');
   await press(rep, 'Record payment');
   await sees(rep, '375.00');
 

@@ -42,7 +42,7 @@ test('a past sale is partly returned offline and has its slip; a debt and a deli
   await press(page, 'Record payment');
   await page.getByLabel('Payment amount').fill('5');
   await goOnline(page);
-  await press(page, 'Save');
+  await press(page, 'Next');
   await sees(page, /₵5\.00 goes to order/);
   await dialog.getByRole('button', { name: 'Record payment' }).click();
   await sees(page, /^Recorded ₵5\.00 on the customer account/);

@@ -72,7 +72,7 @@ test('two people take one customer’s money: what each was asked for is recorde
     await by.getByRole('listitem').filter({ hasText: name }).click();
     await press(by, 'Record payment');
     await by.getByLabel('Payment amount').fill(amount);
-    await press(by, 'Save');
+    await press(by, 'Next');
     await sees(by, 'What does this pay?');
   }
   const confirmOn = (by: typeof page) => by.getByRole('dialog').getByRole('button', { name: 'Record payment' }).click();

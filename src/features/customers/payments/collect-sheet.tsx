@@ -41,6 +41,8 @@ interface CollectSheetProps {
   allowsNoAmount?: boolean;
   loading?: boolean;
   canPrint: boolean;
+  /** The host asks next what the money pays: nothing is recorded yet, and the buttons must not say so. */
+  isFirstStep?: boolean;
   /** Said to whoever saves a MoMo payment by hand. */
   momoWarning: string;
   /** Above the amount. */
@@ -51,7 +53,7 @@ interface CollectSheetProps {
 }
 
 export function CollectSheet(props: CollectSheetProps) {
-  const { payer, currencyCode, balance, dueCents, methods, loading } = props;
+  const { payer, currencyCode, balance, dueCents, methods, loading, isFirstStep } = props;
   const banks = useChequeBanks(props.countryCode);
   const ownPhone = (payer.customerId && payer.customerPhone) || '';
   const [isCharging, setCharging] = useState(false);
@@ -123,12 +125,17 @@ export function CollectSheet(props: CollectSheetProps) {
     <>
       <Button title="Cancel" variant="secondary" disabled={form.busy} onPress={props.onClose} />
       {props.canPrint && tender !== 'mobile_money' && (
-        <Button title="Save and print" variant="outline" disabled={loading || form.busy} onPress={() => save(true)} />
+        <Button
+          title={isFirstStep ? 'Next, with receipt' : 'Save and print'}
+          variant="outline"
+          disabled={loading || form.busy}
+          onPress={() => save(true)}
+        />
       )}
       {tender === 'mobile_money' ? (
         <Button title="MoMo prompt" onPress={amountCents ? prompt.run : form.submit} />
       ) : (
-        <Button title="Save" disabled={loading} loading={form.busy} onPress={() => save()} />
+        <Button title={isFirstStep ? 'Next' : 'Save'} disabled={loading} loading={form.busy} onPress={() => save()} />
       )}
     </>
   );

@@ -182,6 +182,7 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
         allowsNoAmount={useCredit}
         loading={loading || !account}
         canPrint
+        isFirstStep
         momoWarning="Use the MoMo prompt below. Do not record Hubtel as cash on the ledger."
         onSave={(input, print) => {
           const write = buildCollectWrite(input.amountCents > 0 ? input : { ...input, tender: 'cash' });

@@ -27,6 +27,7 @@ interface RecordSalePaymentModalProps extends MomoPayer {
   /** Taken besides cash. */
   methods: readonly LedgerMethod[];
   canPrint?: boolean;
+  isFirstStep?: boolean;
   /** The dialog is busy until this settles, and shows what it throws. */
   onSave(input: SalePaymentInput): unknown;
   onMomoPaid(amountCents: number): void;

@@ -14,6 +14,7 @@ import { CLEARS_LATER } from '#lib/trade/money/payment-methods.ts';
 import { errorMessage } from '#lib/values.ts';
 import { isOnline } from '#platform/network.ts';
 import { showSuccessToast, showWarningToast } from '#platform/toast.ts';
+import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { getCustomerById } from '#services/customers/customer-list.ts';
 import type { CreditTransaction } from '#services/customers/types.ts';
 import { openDrawerForCash } from '#services/printing/triggers.ts';
@@ -48,6 +49,7 @@ export function CollectPayment(props: { ticket: OrderTicket; currency: string; o
   const account = useLocalQuery((db) => accountDueCents(ticket, db), [ticket.id]);
   const [pending, setPending] = useState<SalePaymentInput | null>(null);
   const isOnAccount = ticket.paymentMethod === 'on_account';
+  const network = useNetworkStatus();
   const isAsTold = useAccountAsTold(isOnAccount ? customerId : null, currency);
   // Any other sale is closed by its payment, so the money must be there.
   const atOnce = isMarketplaceChannel(ticket.saleChannel) ? [] : methods.filter((id) => !CLEARS_LATER.includes(id));
@@ -103,6 +105,7 @@ export function CollectPayment(props: { ticket: OrderTicket; currency: string; o
         loading={account.loading}
         currencyCode={currency}
         methods={isOnAccount ? methods : atOnce}
+        isFirstStep={isOnAccount && Boolean(customerId) && network.isOnline}
         onSave={(input) => save(input).catch(tellFailure)}
         onMomoPaid={(cents) => {
           onClose();
