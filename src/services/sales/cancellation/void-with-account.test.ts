@@ -17,7 +17,7 @@ import { returnItems } from '../returns/return-items.ts';
 import { loadReturnableSale } from '../returns/returned-so-far.ts';
 import { previewVoid, voidSaleWithAccount } from './void-with-account.ts';
 
-const { cloud, storeId, sync, newDevice, layAside, setOnline } = useSyncedDevice();
+const { db, cloud, storeId, sync, newDevice, layAside, setOnline } = useSyncedDevice();
 const cashierId = DEMO_PEOPLE.abena.id;
 let ama: string;
 
@@ -143,6 +143,26 @@ test.each<[string, () => Promise<string>, string, number, number]>([
   expect(await cloud.row('customers', ama)).toMatchObject({ credit_balance_cents: owed });
   if (cash > 0)
     expect(refundInWords((await getRow('transactions', saleId))!, 'GHS')).toBe(`Given back: ₵${cash / 100}.00 · Cash`);
+});
+
+/** As on another till between two parts of a download. */
+async function forgetPaymentsOf(saleId: string): Promise<void> {
+  const rows = `FROM credit_transactions WHERE transaction_id = '${saleId}'`;
+  await db.exec(`UPDATE customers SET credit_balance_cents = credit_balance_cents - (SELECT sum(amount_cents) ${rows})
+    WHERE id = '${ama}'; DELETE ${rows}`);
+}
+
+test.each([
+  ['stayed on the account', 0, { changeToCredit: true, newCredit: 10_500 }],
+  ['cleared an older debt', 10_500, { debtCleared: 10_500 }],
+])('what %s is handed back too when a sale is voided that came ahead of its payments', async (_, debt, tender) => {
+  if (debt > 0) await recordCreditTransaction(ama, storeId, debt, 'debit');
+  const saleId = await sell(1, 20_000, tender);
+  await sync();
+  await forgetPaymentsOf(saleId);
+  expect(await voidSaleWithAccount(saleId)).toMatchObject({ back: { cash: 20_000 }, keptCents: 0, owesCents: debt });
+  await sync();
+  expect(await cloud.row('customers', ama)).toMatchObject({ credit_balance_cents: debt });
 });
 
 test('whoever voids what a colleague has voided meanwhile is told so, and offered no other sum', async () => {

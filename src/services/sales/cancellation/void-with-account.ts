@@ -5,11 +5,12 @@ import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nonNegativeCents } from '#lib/money.ts';
-import { isBeyondSale } from '#lib/trade/money/ledger-cause.ts';
+import { isBeyondSale, isCausedBy } from '#lib/trade/money/ledger-cause.ts';
 import { cancelCreditIdForSale, keptFromVoidIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { isBookingDebit } from '#lib/trade/money/ledger-rows.ts';
 import {
   type MoneyBack,
+  type MoneyOfSale,
   moneyBack,
   type SaleMoney,
   type VoidOnAccount,
@@ -57,11 +58,34 @@ function debtByTender(sale: Sale): number {
   return nonNegativeCents(debtAmount ?? asRecord(cheque_details).amount_cents ?? (changeToCredit ? 0 : newCredit));
 }
 
+/** What the customer gave above the total, as the sale itself tells. */
+function givenBeyond({ metadata }: Sale) {
+  const { debtCleared, creditDeposit } = asRecord(metadata);
+  return { clearedCents: nonNegativeCents(debtCleared), keptCents: nonNegativeCents(creditDeposit) };
+}
+
+/** The void takes it off the account, so it is handed back also where its ledger rows have not arrived here yet. */
+function withGivenBeyond(money: MoneyOfSale, sale: Sale, rows: SaleAccount['rows']): MoneyOfSale {
+  const { clearedCents, keptCents } = givenBeyond(sale);
+  const cleared = rows.some((row) => isCausedBy(row, 'debts_cleared')) ? 0 : clearedCents;
+  const kept = rows.some((row) => isCausedBy(row, 'change_kept')) ? 0 : keptCents;
+  const { beyondCents, clearedDebtCents = 0, creditedCents = 0, balanceCents, otherDebtCents = 0 } = money;
+  return {
+    ...money,
+    beyondCents: beyondCents + cleared + kept,
+    clearedDebtCents: clearedDebtCents + cleared,
+    creditedCents: creditedCents + kept,
+    balanceCents: balanceCents === undefined ? undefined : balanceCents - cleared - kept,
+    otherDebtCents: Math.max(0, otherDebtCents - cleared - kept),
+  };
+}
+
 /** A return to store credit is taken back with the sale, and a void on any till gives that part back itself. */
 async function readVoid(db: LocalDb, sale: Sale, { rows }: SaleAccount) {
-  const money = await readSaleMoney(sale.id, db, { ignores: 'store_credit' });
-  const back = moneyBack(money, 'void');
   const hasAccount = Boolean(await accountHolderId(sale.customer_id, db));
+  const known = await readSaleMoney(sale.id, db, { ignores: 'store_credit' });
+  const money = hasAccount ? withGivenBeyond(known, sale, rows) : known;
+  const back = moneyBack(money, 'void');
   if (!hasAccount || rows.some(isBookingDebit)) return { money, back, hasAccount };
   // Neither the ledger nor the sale tells yet how much of it went on the account.
   if (sale.version === MADE_UP_VERSION) throw new UserError(STILL_ARRIVING);
@@ -77,14 +101,14 @@ async function tenderOf(db: LocalDb, sale: Sale, money: SaleMoney, back: MoneyBa
 }
 
 /** Its parts are asked of the sale, not of the ledger, where debts that wait in Review at one till are one debt at others. */
-function reversalOf({ id, metadata }: Sale, back: MoneyBack): VoidLedgerReversal {
+function reversalOf(sale: Sale, back: MoneyBack): VoidLedgerReversal {
   const onAccount = back.owed + back.store_credit;
-  const creditApplied = Math.min(creditAppliedCentsFromMetadata(metadata), onAccount);
-  const { debtCleared, creditDeposit } = asRecord(metadata);
+  const creditApplied = Math.min(creditAppliedCentsFromMetadata(sale.metadata), onAccount);
+  const { clearedCents, keptCents } = givenBeyond(sale);
   return {
-    saleId: id,
+    saleId: sale.id,
     newCredit: onAccount - creditApplied,
-    debtCleared: nonNegativeCents(debtCleared) + nonNegativeCents(creditDeposit),
+    debtCleared: clearedCents + keptCents,
     creditApplied,
   };
 }
