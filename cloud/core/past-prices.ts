@@ -31,12 +31,8 @@ const rowIdOf = (table: PricedTable, row: object): string => [table, ...keyOf(ta
 /** Until an outlet has a price of its own, it charges that of the product. */
 const UNPRICED: Partial<Record<TableName, object>> = { store_product_sell_options: { sell_price_cents: null } };
 
-export function notePastPrices(
-  cloud: Cloud,
-  table: TableName,
-  before: object | undefined = UNPRICED[table],
-  after: object,
-): void {
+export function notePastPrices(cloud: Cloud, table: TableName, known: object | undefined, after: object): void {
+  const before = known ?? UNPRICED[table];
   if (!before || !isPriced(table)) return;
   const columns = PRICED[table];
   const [prices, now] = [

@@ -147,33 +147,25 @@ export function tellOfEarlierDay(authored: AuthoredOperation, time: string | nul
  * with a new sale or payment as it is saved. The cash of a visit is expected from its rep.
  */
 export function tellNamed(authored: AuthoredOperation, visitId: string | null, ...by: (string | null)[]): void {
+  const visit = authored.cloud.db.get('agent_visits', visitId);
+  for (const userId of new Set([...by, visit?.agent_user_id]))
+    if (userId && userId !== authored.actor.userId) tellAsTheirs(authored, userId);
+}
+
+function tellAsTheirs(authored: AuthoredOperation, sellerId: string): void {
   const { cloud, actor } = authored;
-  const visit = cloud.db.get('agent_visits', visitId);
-  for (const userId of new Set([...by, visit?.agent_user_id])) {
-    const line = userId && userId !== actor.userId && lineOf(authored);
-    if (line) tellAsTheirs(cloud, actor.store.id, { by: actor.userId, userId, line });
-  }
-}
-
-interface Named {
-  by: string;
-  /** Who was named. */
-  userId: string;
-  line: string;
-}
-
-function tellAsTheirs(cloud: Cloud, store_id: string, { by, userId, line }: Named): void {
-  const seller = membershipOf(cloud, store_id, userId);
-  if (!seller) return;
-  const name = displayName(cloud, by);
+  const line = lineOf(authored);
+  const seller = membershipOf(cloud, actor.store.id, sellerId);
+  if (!line || !seller) return;
+  const name = displayName(cloud, actor.userId);
   // No message reaches somebody who has left.
   if (seller.status !== 'active') {
-    tellAsLate(cloud, store_id, userId, `${line}, says ${name}`);
+    tellAsLate(cloud, actor.store.id, sellerId, `${line}, says ${name}`);
     return;
   }
   const deed = {
-    store_id,
-    by,
+    store_id: actor.store.id,
+    by: actor.userId,
     type: 'named_sales',
     subject: `Sales in your name, sent by ${name}`,
     body: `These count as yours, and what was taken on a visit of yours is expected from you. If you sold without a network, all is well. If one of them isn't yours, tell whoever runs the outlet.`,
