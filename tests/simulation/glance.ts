@@ -1,6 +1,6 @@
 // A look at a till after each of its cycles. What a person could read there then must be right already: as the cloud has
 // it, but for what has not gone up or come down yet, and what was typed there as it was typed.
-import { errorThen, parseTimeMs, toIso } from '#lib/time.ts';
+import { errorThen, parseTimeMs } from '#lib/time.ts';
 import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
 import { asRecord, firstNumber, firstText, isRecord, sumBy } from '#lib/values.ts';
 import { isEdit, replacedFields } from '#services/outbox/edit-payload.ts';
@@ -35,6 +35,12 @@ interface Unseen {
   entries: LogEntry[];
 }
 
+type ClockTimes = Pick<OutboxRow, 'clock_ahead_ms' | 'clock_set_ms'>;
+
+/** When a till wrote something, whatever its clock has been set to since. */
+const wroteAt = ({ skewMs, setMs }: Till, time: unknown, { clock_ahead_ms, clock_set_ms }: ClockTimes): number =>
+  (parseTimeMs(time) ?? 0) - errorThen(clock_ahead_ms, skewMs, setMs - (clock_set_ms ?? setMs));
+
 /** All that the rows name. */
 const idsIn = (rows: readonly { entity_id: string; data?: string; payload?: string }[]) =>
   new Set(
@@ -66,21 +72,24 @@ export class Glances {
     return figures;
   }
 
+  #isSinceSetBack(till: Till, row: OutboxRow): boolean {
+    return wroteAt(till, row.created_at, row) > this.#shop.backup.putBackAt;
+  }
+
   /** Whether the till has yet to hear that the cloud was set back, or to send again what is lost. */
   async #isAhead(till: Till): Promise<boolean> {
     // A look into its file would end what its page is writing.
     if (await till.isWriting()) return true;
     const [place] = await till
-      .peek<{ cursor: string; mark: string | null; isSending: number }>(
+      .peek<{ cursor: string; mark: string | null; isRecovering: number }>(
         `SELECT marks.value ->> '$[#-1].cursor' AS cursor, marks.value ->> '$[#-1].mark' AS mark,
-           EXISTS (SELECT 1 FROM app_state WHERE key = 'sync:recovery_state:' || ?1) OR
-           EXISTS (SELECT 1 FROM sync_queue WHERE sync_status <> 'synced' AND julianday(created_at) <= julianday(?2)) AS isSending
+           EXISTS (SELECT 1 FROM app_state WHERE key = 'sync:recovery_state:' || ?1) AS isRecovering
          FROM (SELECT 1) LEFT JOIN app_state marks ON marks.key = 'unsent:feed_marks:' || ?1`,
         till.storeId,
-        toIso(this.#shop.backup.putBackAt + till.skewMs),
       )
       .catch(() => []);
-    if (!place || place.isSending) return true;
+    if (!place || place.isRecovering) return true;
+    if ((await till.peek<OutboxRow>(OPEN)).some((row) => !this.#isSinceSetBack(till, row))) return true;
     return place.mark !== null && this.#cloud.log.markAt(Number(place.cursor)) !== place.mark;
   }
 
@@ -114,7 +123,7 @@ export class Glances {
     // Of what goes up once more, the cloud may have given the till a later state before it was set back.
     const problems = await findLost(
       till,
-      open.filter(({ created_at }) => Date.parse(created_at) - till.skewMs > this.#shop.backup.putBackAt),
+      open.filter((row) => this.#isSinceSetBack(till, row)),
     );
     const unseen = await this.#readUnseen(till);
     const state = [this.#cloud.log.head, unseen?.cursor, ...open.map(({ id }) => id)].join();
@@ -221,13 +230,8 @@ async function findLost(till: Till, open: OutboxRow[]): Promise<string[]> {
  * last fetched, with what the cloud had not heard from the till by then. Whoever counted since has seen that, which the
  * till may have been told. Nothing where the log no longer says.
  */
-function stockReadings(
-  { db }: Cloud,
-  open: OutboxRow[],
-  { storeId, skewMs, setMs }: Till,
-  cursor: number,
-  told: Told[],
-) {
+function stockReadings({ db }: Cloud, open: OutboxRow[], till: Till, cursor: number, told: Told[]) {
+  const { storeId } = till;
   // Whoever voids a sale again before the backup is back has made the same movement twice, and it counts once.
   const byMovement = new Map(open.map((row) => [firstText(asRecord(row.payload).adjustment_id) ?? row.id, row]));
   const moves = [...byMovement.values()]
@@ -265,7 +269,7 @@ function stockReadings(
           isMisled,
           change: firstNumber(quantity_change) ?? 0,
           heardAt: heardAt ?? (isHeard ? 0 : Infinity),
-          madeAt: (parseTimeMs(timestamp) ?? 0) - errorThen(clock_ahead_ms, skewMs, setMs - (clock_set_ms ?? setMs)),
+          madeAt: wroteAt(till, timestamp, { clock_ahead_ms, clock_set_ms }),
         };
       },
     );
