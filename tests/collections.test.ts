@@ -13,7 +13,7 @@ test('offline, a payment is recorded once however often it is saved, and a chequ
 
   await press(page, 'Record payment');
   await page.getByLabel('Payment amount').pressSequentially('60');
-  await press(page, 'Next, with receipt');
+  await press(page, 'Next and print');
   const opened = page.waitForEvent('popup');
   await sees(page, /will owe ₵200\./);
   await page

@@ -126,7 +126,7 @@ export function CollectSheet(props: CollectSheetProps) {
       <Button title="Cancel" variant="secondary" disabled={form.busy} onPress={props.onClose} />
       {props.canPrint && tender !== 'mobile_money' && (
         <Button
-          title={isFirstStep ? 'Next, with receipt' : 'Save and print'}
+          title={isFirstStep ? 'Next and print' : 'Save and print'}
           variant="outline"
           disabled={loading || form.busy}
           onPress={() => save(true)}
