@@ -8,11 +8,12 @@ import { type Actor, can } from '../members/access.ts';
 
 /**
  * Money that is taken on a visit is with its Sales Rep, who is paid by it. So only its rep names it, or who manages the
- * reps. One that is not here yet may be on its way.
+ * reps, and at the outlet where both are. One that is not here yet may be on its way.
  */
 export function mayNameVisit(cloud: Cloud, actor: Actor, visitId: string): boolean {
   const visit = cloud.db.get('agent_visits', visitId);
-  return visit ? visit.agent_user_id === actor.userId || can(actor, 'agents:manage') : can(actor, 'visits:create');
+  if (!visit) return can(actor, 'visits:create');
+  return visit.store_id === actor.store.id && (visit.agent_user_id === actor.userId || can(actor, 'agents:manage'));
 }
 
 const NAMING_VISITS = ['transactions', 'sales', 'credit_transactions'] as const;
@@ -26,10 +27,11 @@ export function awaitVisit(cloud: Cloud, id: string, visit_id: string, user_id: 
 }
 
 /** Call when a visit is saved. */
-export function linkToVisit(cloud: Cloud, { id: visit_id, agent_user_id }: Row<'agent_visits'>): void {
+export function linkToVisit(cloud: Cloud, { id: visit_id, agent_user_id, store_id }: Row<'agent_visits'>): void {
   for (const { id, user_id } of cloud.db.where('awaited_visits', { visit_id })) {
     if (user_id === agent_user_id)
-      for (const table of NAMING_VISITS) if (cloud.db.get(table, id)) save(cloud, table, { id, visit_id });
+      for (const table of NAMING_VISITS)
+        if (cloud.db.get(table, id)?.store_id === store_id) save(cloud, table, { id, visit_id });
     remove(cloud, 'awaited_visits', { id });
   }
 }

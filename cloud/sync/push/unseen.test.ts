@@ -1138,6 +1138,23 @@ test('those who run the outlet read what an offline till has sold too cheap on e
   ]);
 });
 
+test('cash that was taken at one outlet is on no visit at another', async () => {
+  const visits = ['here', 'to come'];
+  const other = await cloud.signIn('kwabena', 'tafo');
+  const visit = (id = '') =>
+    operation('agent_visits', {
+      id,
+      store_id: other.storeId,
+      agent_user_id: other.userId,
+      started_at: ago(0),
+      customer_id: demoCustomerId('tafo-walkin'),
+    });
+  await other.push(visit('here'));
+  await manager.push(...visits.map((visit_id) => sale(visit_id, 5, { visit_id })));
+  await other.push(visit('to come'));
+  expect(visits.flatMap(drawer)).toHaveLength(2);
+});
+
 test('cash for an order that a rep has booked is where it was paid, and the order stays theirs', async () => {
   const booked = { ...AT_DOOR, ...AKUA, visit_id: 'visit' };
   await rep.push(operation('agent_visits', { id: 'visit', agent_user_id: rep.userId, started_at: ago(0), ...AKUA }));
