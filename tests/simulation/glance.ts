@@ -149,6 +149,12 @@ export class Glances {
     const isMoving = (ids: string) => ids.split(' ').some((id) => inMotion.has(id));
     const inCloud = this.#outlet(till.storeId);
     const readingsOf = stockReadings(this.#cloud, open, till, unseen.cursor, await findTold(till, unseen));
+    // Until the till hears of it, it counts on. The cloud keeps no stock of it that could be compared.
+    const isWithdrawn = (key: string) =>
+      unseen.entries.some(
+        ({ table_name, operation, entity_id }) =>
+          table_name === 'products' && operation === 'delete' && key.endsWith(entity_id),
+      );
     const problems: string[] = [];
     for (const [view, sql] of GLANCED) {
       const here = byKey(await till.peek<Row>(sql, till.storeId));
@@ -157,7 +163,12 @@ export class Glances {
         if (![key, ...OWNERS.map((owner) => String((row ?? there)?.[owner] ?? key))].some(isMoving)) {
           const found = difference(row, there);
           if (found) problems.push(`${view} ${key} ${found}`);
-        } else if (row && STOCK_VIEWS.includes(view) && !key.split(' ').every((id) => early.has(id))) {
+        } else if (
+          row &&
+          STOCK_VIEWS.includes(view) &&
+          !key.split(' ').every((id) => early.has(id)) &&
+          !isWithdrawn(key)
+        ) {
           const readings = readingsOf(view, key);
           if (readings.length > 0 && !readings.includes(Number(row.quantity)))
             problems.push(`${view} ${key} quantity is ${row.quantity}, and may be ${readings.join(' or ')}`);

@@ -86,7 +86,13 @@ const handOrderOn: Plan = async (till, dice, books) => {
   const order = await pickSale(till, dice, books.section(OrderBook).keys());
   if (!order) return null;
   const { id } = order;
-  const assignee = dice.pick([DEMO_PEOPLE.abena, DEMO_PEOPLE.kwabena, DEMO_PEOPLE.akosua]);
+  const sql = 'SELECT cashier_id FROM sales WHERE id = ?';
+  const has = await till.page.db.first<{ cashier_id: string | null }>(sql, [id]);
+  // Of one who has it already, nothing would prove that it was handed to them.
+  const others = [DEMO_PEOPLE.abena, DEMO_PEOPLE.kwabena, DEMO_PEOPLE.akosua].filter(
+    (each) => each.id !== has?.cashier_id,
+  );
+  const assignee = dice.pick(others);
   return {
     told: `hands order ${short(id)} to ${assignee.firstName}`,
     act: () => till.page.assignTransaction(id, assignee.id),

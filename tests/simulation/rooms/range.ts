@@ -71,6 +71,23 @@ const withdrawProduct: Plan = async (till, dice) => {
   };
 };
 
+/** Also of what a colleague has hidden or withdrawn meanwhile. */
+const moveNewGoods: Plan = async (till, dice) => {
+  const product = await pickNew(till, dice);
+  if (isCashier(till) || !product) return null;
+  const [{ id: productId }, { storeId, page }, delta, reason] = [product, till, dice.pick([6, -1]), newId(dice)];
+  const adjustmentType = delta > 0 ? 'restock' : 'damage';
+  return {
+    told: `moves ${delta} × ${short(productId)}`,
+    act: () => page.recordInventoryAdjustment({ storeId, productId, delta, adjustmentType, reason }),
+    proof: ['SELECT 1 FROM inventory_adjustments WHERE reason = ?', reason],
+    book(books) {
+      const known = books.section(NewProducts).get(productId);
+      if (known?.storeId === storeId) known.quantity += delta;
+    },
+  };
+};
+
 const addLabel: Plan = async (till, dice) => {
   if (isCashier(till)) return null;
   const name = `Shelf ${short(newId(dice))}`;
@@ -125,6 +142,7 @@ const placeOnShelf: Plan = async (till, dice) => {
 export const range: Room = {
   deeds: {
     'new product': addProduct,
+    'goods of new products': orFirst(moveNewGoods, addProduct),
     'hide or show product': orFirst(hideOrShow, addProduct),
     'withdraw product': orFirst(withdrawProduct, addProduct),
     'rename shelf label': orFirst(renameLabel, addLabel),
