@@ -7,6 +7,7 @@ import { HOUR_MS, toIso } from '#lib/time.ts';
 import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { PACKS_ALONE } from '#lib/trade/people/rights.ts';
+import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
@@ -65,6 +66,21 @@ export function notePacked(cloud: Cloud, { id, fulfillment_batch_id }: Sale): vo
   const giverId = maker && !PACKS_ALONE.includes(maker.role) ? maker.user_id : null;
   for (const taken of othersWhoTook(cloud, id, packed_by))
     if (taken.user_id !== giverId) save(cloud, 'taken_for_orders', { id: taken.id, packed_by });
+}
+
+/**
+ * Call with what a till sends of an order, before it changes that. Its packer's word may come later than that of a
+ * colleague, who saw that the goods had left. Tells whether it does.
+ */
+export function noteLatePacker(cloud: Cloud, { id, fulfillment_status, metadata }: JsonRecord): boolean {
+  const taken = cloud.db.get('taken_for_orders', idOf(String(id), cloud.userId));
+  const { stockCapturedAt } = asRecord(metadata);
+  if (!taken?.packed_by || !stockCapturedAt || !isAtOrPast(firstText(fulfillment_status) ?? 'placed', 'packed'))
+    return false;
+  // Whoever takes the order on from there sends what their colleague's till has noted.
+  if (asRecord(cloud.db.get('transactions', taken.sale_id)?.metadata).stockCapturedAt === stockCapturedAt) return false;
+  save(cloud, 'taken_for_orders', { id: taken.id, packed_by: taken.user_id });
+  return true;
 }
 
 const GOODS = `SELECT products.id, products.name, sum(max(0, 0 - quantity_change)) AS taken, 0 - sum(quantity_change) AS gone

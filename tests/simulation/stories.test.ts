@@ -339,6 +339,25 @@ test('one voids an order, and the other, who has heard of it, hands it to somebo
   await expectAllToAgree();
 });
 
+test.each(['packed', 'delivered'])(
+  'one packs an order, and the other delivers it before the word "%s" of the first has gone up',
+  async (word) => {
+    const move = (till: Till, stage: string) => {
+      const pick = <T>(from: readonly T[]) => from.find((value) => value === stage) ?? dice.pick(from);
+      return shop.time.finish(shop.begin(till, 'move order', { ...dice, pick }));
+    };
+    await perform(a, 'book order');
+    await sync(a, b, b);
+    b.line.refuseForReview(({ fulfillment_status }) => Boolean(fulfillment_status));
+    await move(b, word);
+    await sync(b, a, a);
+    await move(a, 'delivered');
+    await sync(a);
+    expect(inCloud().where('taken_for_orders', {})).toMatchObject([{ user_id: b.userId, packed_by: a.userId }]);
+    await expectAllToAgree();
+  },
+);
+
 describe('no edit of a customer is undone', () => {
   async function replaceHeldUpEdit(meanwhile = () => {}): Promise<void> {
     a.line.expect('late request', { onlyPushes: true });

@@ -19,7 +19,7 @@ import { tellGathered } from '../../messages/gathered.ts';
 import { bookMissingDebts } from '../../sales/account-debts.ts';
 import { tellApprover } from '../../sales/low-prices.ts';
 import { bookMissingGoods } from '../../sales/missing-goods.ts';
-import { tellOfTakenForOrders } from '../../sales/taken-for-orders.ts';
+import { noteLatePacker, tellOfTakenForOrders } from '../../sales/taken-for-orders.ts';
 import { bookMissingOfVoids } from '../../sales/voided-account.ts';
 import { assertOwnRecords, withoutForeignLinks } from '../../stores/own-records.ts';
 import { assertKnowsPlace, mayLackRecords, noteSetBack, placeAt } from '../feed.ts';
@@ -158,13 +158,17 @@ function prepare(cloud: Cloud, caller: Actor, operation: Operation): Prepared {
   return { handler, authored: withoutLostFields(inOrder, clashes), clashes, removed, isOfPastJob };
 }
 
-/** Of an order that has moved on nothing may be left to change. Whoever has lost something by that is told all the same. */
+/**
+ * Of an order that has moved on nothing may be left to change. Whoever has lost something by that is told all the same, and
+ * it counts that somebody else has packed it too.
+ */
 function applyWhatIsLeft({ handler, authored, clashes }: Prepared): JsonRecord | undefined {
+  const isLatePacker = authored.entityType === 'sales' && noteLatePacker(authored.cloud, authored.payload);
   try {
     return handler.apply(authored);
   } catch (error) {
     const isNothingNew = error instanceof Refusal && /^fulfillment_/.test(String(error.details.code));
-    if (isNothingNew && clashes.some(({ isSentLater }) => !isSentLater)) return undefined;
+    if (isNothingNew && (isLatePacker || clashes.some(({ isSentLater }) => !isSentLater))) return undefined;
     throw error;
   }
 }

@@ -1053,6 +1053,9 @@ test('whoever takes the goods of an order that a colleague packs is asked for th
   await cashier.push(order('taken'), order('packed by two'), order('honest'), order('in batch'), order('given'));
   await rep.push(goods('taken'), stamp('taken'), goods('packed by two'), goods('honest'), packed('honest'));
   await manager.push(packed('taken'), goods('packed by two'), packed('packed by two'));
+  // Taking the order on from there is no word of having packed it.
+  const { metadata } = await cloud.row('transactions', 'taken');
+  await rep.push(change('taken', { fulfillment_status: 'shipped', metadata }));
   // A Sales Rep makes a batch for nobody else, but a manager may.
   await batchOf(rep, 'in batch');
   await rep.push(goods('in batch'));
