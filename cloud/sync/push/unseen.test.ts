@@ -2,7 +2,7 @@
 
 import { beforeEach, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
-import { HOUR_MS, toIso } from '#lib/time.ts';
+import { DAY_MS, HOUR_MS, toIso } from '#lib/time.ts';
 import { missingLineId, packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import { codBookingDebitIdForSale, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
@@ -36,7 +36,12 @@ const signInAgain = async () => {
     await cloud.signIn('yaw', 'adum', rep?.deviceId),
   ];
 };
-beforeEach(signInAgain);
+beforeEach(async () => {
+  // Yesterday's work and today's lie on the same sides of midnight whenever the tests run.
+  const now = cloud.cloud.now();
+  await cloud.advanceClock(Math.ceil(now / DAY_MS) * DAY_MS + 12 * HOUR_MS - now);
+  await signInAgain();
+});
 
 const ago = (hours: number) => toIso(cloud.cloud.now() - hours * HOUR_MS);
 const change = (id: string, payload: JsonRecord) => operation('sales', { id, ...payload }, 'update');

@@ -64,7 +64,7 @@ async function expectAgreement(): Promise<{ orders: Figures; customers: Figures 
   const [headers, ...lines] = buildOutstandingCsv(tickets, 'Africa/Accra')
     .split('\n')
     .map((line) => line.slice(1, -1).split('","'));
-  const inFile = sumBy(lines, (cells) => Math.round(Number(cells[headers!.indexOf('Due')]) * 100));
+  const inFile = sumBy(lines, (cells) => Math.round(Number(cells[headers!.indexOf('Owes')]) * 100));
   expect(inFile).toBe(sumBy(tickets, outstandingCents));
 
   const debtors = await listCustomerOutstandingRows(storeId);
