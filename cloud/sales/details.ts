@@ -109,6 +109,7 @@ const VOID = {
       keptCents: note(cents, 'of its cash, what stayed in the drawer as a payment for spent store credit'),
       spentCents: note(cents, 'of such credit, what the customer still owed then'),
       paidAgain: writtenHere,
+      aheadCents: writtenHere,
     }),
     'how its money went back',
   ),

@@ -5,6 +5,7 @@ import { isInPlaceOfCash, refundedCents, refundsOf, UNDECIDED } from '#lib/trade
 import { asRecord, clamp, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick } from '../core/input.ts';
+import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { isWalletMoneyPaidOut } from '../payments/holds.ts';
 import { broughtCents, refundsWithin } from './fitting-refund.ts';
@@ -131,7 +132,20 @@ export function withVoidRefund(cloud: Cloud, before: Row<'transactions'> | undef
   const most = before ? broughtCents(cloud, before.id, asked) - heard : mostCashOf(sent);
   const paid = given.refundedBy && refundsWithin(asked, most);
   const refundedBy = otherRefunds(cloud, firstText(sent.id), { metadata: { ...given, refundedBy: paid } }) ?? paid;
-  return { ...sent, metadata: { ...metadata, void: { ...given, refundedBy } } };
+  const aheadCents = paid ? sumBy(Object.values(asked), nonNegativeCents) - most : 0;
+  return { ...sent, metadata: { ...metadata, void: { ...given, refundedBy, ...(aheadCents > 0 && { aheadCents }) } } };
+}
+
+/** Its void has handed back change that was left on the account, and only now is it known that there was any. */
+export function letChangeGoBack(cloud: Cloud, { transaction_id, amount_cents }: Row<'credit_transactions'>): void {
+  const sale = cloud.db.get('transactions', transaction_id);
+  const { aheadCents, ...noted } = asRecord(asRecord(sale?.metadata).void);
+  const cents = Math.min(nonNegativeCents(aheadCents), nonNegativeCents(-amount_cents));
+  if (!sale || cents === 0) return;
+  const { cash = 0, ...others } = refundsOf({ metadata: noted });
+  const refundedBy = { ...others, cash: cash + cents };
+  const after = { ...noted, refundedBy, aheadCents: nonNegativeCents(aheadCents) - cents };
+  save(cloud, 'transactions', { id: sale.id, metadata: { ...asRecord(sale.metadata), void: after } }, { touch: true });
 }
 
 const THROUGH_PROVIDER = `SELECT sum(cents) FROM money_movements

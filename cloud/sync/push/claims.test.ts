@@ -3,6 +3,7 @@
 import { expect, test } from 'vitest';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { DAY_MS, HOUR_MS, MINUTE_MS, toIso } from '#lib/time.ts';
+import { voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { refundsOf } from '#lib/trade/money/refunds.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { DEMO_PEOPLE, demoCustomerId, demoProductId, useTestCloud } from '#tests/cloud.ts';
@@ -446,6 +447,31 @@ test('a void hands back what its sale brought, with the change that was left on 
   const paidBack = async (id: string) => (await cloud.row('transactions', id)).metadata.void.refundedBy;
   expect([await paidBack('sold'), await paidBack('with change')]).toEqual([{ cash: 3200 }, { cash: 5000 }]);
 });
+
+test.each([
+  ['as its till says', true],
+  ['though nothing takes it back', false],
+])(
+  'change that was left on the account goes back with a void that comes ahead of its row: %s',
+  async (_, isTakenBack) => {
+    const manager = await cloud.signIn('kwabena');
+    const akua = { customer_id: demoCustomerId('akua') };
+    const owed = async () => (await cloud.row('customers', akua.customer_id)).credit_balance_cents;
+    const inDrawer = () => cloud.cloud.db.column("SELECT sum(cents) FROM money_movements WHERE place = 'drawer'")[0];
+    const before = [await owed(), inDrawer()];
+    const metadata = { amountReceivedCents: 5000, creditDeposit: 1800 };
+    const undone = { ...metadata, void: { at: toIso(Date.now()), refundedBy: { cash: 5000 } } };
+    await manager.push(sale('sold', 1, { ...akua, metadata }));
+    await manager.push(sale('sold', 1, { ...akua, payment_status: 'cancelled', outcome: 'voided', metadata: undone }));
+    const change = ledgerRow('payment', -1800, { transaction_id: 'sold', cause: 'change_kept' });
+    const id = voidReversalIdForSale('sold', 'debtCleared');
+    const rows = [change, ...(isTakenBack ? [ledgerRow('adjustment', 1800, { id, cause: 'sale_voided' })] : [])];
+    expect(outcomes(await manager.push(...rows))).toEqual(rows.map(() => 'taken'));
+    await cloud.advanceClock(HOUR_MS);
+    await manager.push();
+    expect([await owed(), inDrawer()]).toEqual(before);
+  },
+);
 
 test('a till that had heard of a deposit for what is still owed has handed back no less cash', async () => {
   const manager = await cloud.signIn('kwabena');
