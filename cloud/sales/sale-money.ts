@@ -19,8 +19,8 @@ export function moneyOfTill(
   const [sale, tender] = [cloud.db.get('transactions', saleId), cloud.db.get('sale_tenders', saleId)];
   const returns = cloud.db.where('sale_returns', { sale_id: saleId, status: 'completed' });
   return moneySoFar({
-    // Once it is called off, only its tender tells whether it had been paid for.
-    sale: sale && tender ? { ...sale, payment_status: tender.till_status } : null,
+    // Once it is called off, only its tender tells whether it had been paid for, at the till or at the door.
+    sale: sale && tender ? { ...sale, payment_status: tender.settled ? 'completed' : tender.till_status } : null,
     returns: returns.flatMap(({ id }) => cloud.db.get('transactions', id) ?? []),
     entries,
   });

@@ -1,6 +1,7 @@
 // What a till records: a sale, a later state of one, a void or a return. None of them moves stock or writes the
 // ledger: the till sends those rows itself.
 
+import { nonNegativeCents } from '#lib/money.ts';
 import { toIso } from '#lib/time.ts';
 import { isPaidAtDoor } from '#lib/trade/money/credit-limit.ts';
 import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
@@ -27,7 +28,7 @@ import { noteLowPrices } from './low-prices.ts';
 import { notePaidTwice } from './paid-twice.ts';
 import { isDecision, withRefund, withVoidRefund } from './provider-refunds.ts';
 import { assertReturnable, isReturn, isVoided, returnedSaleId, takeReturnCreditsBack } from './returns.ts';
-import { refreshSale } from './sale-state.ts';
+import { moneyOf, payableCents, refreshSale } from './sale-state.ts';
 import { deliveryTimes, laterStage, stageMetadata } from './stages.ts';
 
 type Transaction = Row<'transactions'>;
@@ -243,12 +244,20 @@ function paidOnVisit(cloud: Cloud, { visit_id, store_id, customer_id }: Transact
   return activeVisitAt(cloud, { store_id, customer_id, agent_user_id })?.id ?? null;
 }
 
+/** With what is paid now. What came by wallet or card lies in no drawer, and goods that were missing are not paid for. */
+function cashBroughtBy(cloud: Cloud, sale: Row<'sales'>, transaction: Transaction): number {
+  const before = BY_PROVIDER.includes(transaction.payment_method) ? 0 : tenderAtTill(transaction).moneyCents;
+  const byCard = nonNegativeCents(asRecord(transaction.metadata).card_paid_cents);
+  return Math.max(0, payableCents(sale) - moneyOf(cloud, sale.id).received + before - byCard);
+}
+
 /** Paid for at the door by somebody without an account: no row of its own tells the drawer of that cash, nor when it came. */
 export function notePaidAtDoor(cloud: Cloud, id: string, paidAt: string, payment_ref?: string): void {
-  const transaction = cloud.db.get('transactions', id);
-  const visit_id = transaction && paidOnVisit(cloud, transaction);
-  // Whatever part was to be paid before, it is all paid now.
-  const metadata = { ...omit(asRecord(transaction?.metadata), ['isPartial']), paidAt };
+  const [transaction, sale] = [cloud.db.get('transactions', id), cloud.db.get('sales', id)];
+  if (!transaction || !sale) return;
+  const visit_id = paidOnVisit(cloud, transaction);
+  const splitCashReceivedCents = cashBroughtBy(cloud, sale, transaction);
+  const metadata = { ...asRecord(transaction.metadata), isPartial: true, splitCashReceivedCents, paidAt };
   const paid = { id, payment_method: 'cash', payment_ref, visit_id, metadata };
   save(cloud, 'transactions', paid, { above: 1, touch: true });
   save(cloud, 'sales', { id, payment_method: 'cash' });

@@ -243,6 +243,35 @@ test.each(['cancelled', 'canceled', 'CANCELLED'])(
   },
 );
 
+async function payByWallet(sale_id: string, amount_cents: number) {
+  await cloud.configure({ wallet_outcomes: true });
+  const wallet = { phone: '0244000001', channel: 'mtn', amount_cents };
+  const { registration_proof } = await cashier.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+  return cashier.succeed('POST', '/payments/direct-receive', { ...wallet, registration_proof, sale_id });
+}
+
+test('the drawer is expected to hold what an order has brought in cash, whatever else has paid it', async () => {
+  const ids = ['wallet, by call', 'wallet', 'card', 'missing', 'cash'];
+  await cashier.push(...ids.map((id) => sale(id, 5, AT_DOOR)));
+  for (const id of ids.slice(0, 2)) await payByWallet(id, 6000);
+  const shortPick = { lines: [{ itemId: 'missing-line', fulfilledSelectedQuantity: 4 }] };
+  await rep.push(change('missing', { metadata: { shortPick } }));
+  await cashier.push(change('card', { metadata: { card_paid_cents: 16_000 } }));
+  await cashier.succeed('POST', `/payments/sales/${ids[0]}/settle-cash`, {});
+  await cashier.push(...ids.slice(1).map((id) => sale(id, 5, { ...AT_DOOR, payment_status: 'completed' })));
+  expect(ids.map((id) => drawer(id).map(([, cents]) => cents))).toEqual([[10_000], [10_000], [], [12_800], [16_000]]);
+});
+
+test('an order that was paid at the door, grows and is cut again leaves its cash in the drawer', async () => {
+  await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+  await cashier.succeed('POST', '/payments/sales/order/settle-cash', {});
+  for (const quantity of [10, 3]) {
+    const edit = { items: [{ id: 'order-line', quantity }], customer_confirmed: true };
+    await manager.succeed('PATCH', '/orders/order/booking', edit);
+  }
+  expect([await owed(), drawer('order').map(([, cents]) => cents)]).toEqual([-6400, [16_000]]);
+});
+
 test('what was paid in part is all paid at the door', async () => {
   await cashier.push(sale('order', 5, { metadata: { ...LATER.metadata, isPartial: true, amountReceivedCents: 1000 } }));
   await cashier.succeed('POST', '/payments/sales/order/settle-cash', {});
@@ -298,16 +327,9 @@ test('a card payment pays for one sale, however its reference is written', async
 });
 
 test('the id of a sale is no part of the proof that another one was paid by card', async () => {
-  await cloud.configure({ wallet_outcomes: true });
   const forged = `x,${cashier.storeId},card,3200,other`;
   await cashier.push(sale(forged, 1, { ...AT_DOOR, ...AKUA }));
-  const wallet = { phone: '0244000001', channel: 'mtn', amount_cents: 1 };
-  const { registration_proof } = await cashier.succeed('POST', '/payments/direct-receive/verify-number', wallet);
-  const paid = await cashier.succeed('POST', '/payments/direct-receive', {
-    ...wallet,
-    registration_proof,
-    sale_id: forged,
-  });
+  const paid = await payByWallet(forged, 1);
   const { charge_proof } = await cashier.succeed('GET', `/payments/verify/${paid.payment_ref}`);
   const other = sale('other', 1, {
     payment_method: 'card',
