@@ -61,7 +61,8 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord, at
   const delivered = deliveryTimes(cloud, {
     before: sale.fulfillment_status,
     stage,
-    details: [transaction?.metadata, sale.source, details, sent.source],
+    known: [transaction?.metadata, sale.source],
+    sent: [details, sent.source],
     at,
     placedAt: sale.placed_at,
   });

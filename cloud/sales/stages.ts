@@ -19,8 +19,9 @@ const deliveredAtOf = (details: unknown): string | null => {
 interface Delivery {
   before: string | null | undefined;
   stage: string | null;
-  /** What is known of the order, and then what was sent. */
-  details: unknown[];
+  known: unknown[];
+  /** What names its time. */
+  sent: unknown[];
   /** When it was delivered, if nothing says so. */
   at: string;
   placedAt: string | null | undefined;
@@ -30,10 +31,12 @@ interface Delivery {
  * The first time that the cloud hears of stays: its rep is paid for the goods on that day, whatever another till says
  * later, and no order is delivered before it was placed. One that was delivered before such times were kept has none.
  */
-export function deliveryTimes(cloud: Cloud, { before, stage, details, at, placedAt }: Delivery): JsonRecord {
+export function deliveryTimes(cloud: Cloud, { before, stage, known, sent, at, placedAt }: Delivery): JsonRecord {
   if (!DELIVERED.includes(stage)) return {};
-  const said = details.map(deliveredAtOf).find((time) => time !== null && time <= cloud.nowIso());
   const isFirst = !DELIVERED.includes(before);
+  // Whoever delivers it says when, and nobody beforehand.
+  const details = isFirst ? sent : [...known, ...sent];
+  const said = details.map(deliveredAtOf).find((time) => time !== null && time <= cloud.nowIso());
   const time = isFirst && said && placedAt && said < placedAt ? placedAt : (said ?? (isFirst ? at : null));
   return time ? { deliveredAt: time, delivered_at: time } : {};
 }

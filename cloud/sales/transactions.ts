@@ -341,7 +341,8 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
   const delivered = deliveryTimes(cloud, {
     before: before ? known?.fulfillment_status : stage,
     stage,
-    details: [before?.metadata, known?.source, metadata],
+    known: [before?.metadata, known?.source],
+    sent: [sent.metadata],
     at: cloud.nowIso(),
     placedAt: known?.placed_at,
   });

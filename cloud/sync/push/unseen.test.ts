@@ -836,6 +836,17 @@ test('who runs the outlet reads of a delivery that is dated back, by whichever r
   ]);
 });
 
+test('nobody names the day of a delivery before it is made', async () => {
+  await cashier.push(saleOnAccount('order', 1, LATER));
+  await cloud.advanceClock(50 * HOUR_MS);
+  await signInAgain();
+  await rep.push(change('order', { metadata: { deliveredAt: ago(40) }, source: { deliveredAt: ago(40) } }));
+  const deliveredAt = ago(0.1);
+  await manager.push(delivered('order', { deliveredAt }));
+  expect((await cloud.row('transactions', 'order')).metadata).toMatchObject({ deliveredAt });
+  expect(await cloud.rows('messages', { type: 'earlier_day' })).toEqual([]);
+});
+
 test('a call that names an earlier day is read about, also from a phone that never asks for news', async () => {
   await cloud.advanceClock(50 * HOUR_MS);
   await signInAgain();
