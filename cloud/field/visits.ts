@@ -96,11 +96,16 @@ export function bringBackVisits(cloud: Cloud, row: JsonRecord): void {
   }
 }
 
-/** Whoever takes money from that customer now has it on this visit. */
-export const activeVisitAt = (
-  cloud: Cloud,
-  place: Pick<Row<'agent_visits'>, 'store_id' | 'agent_user_id'> & { customer_id: string | null },
-): Row<'agent_visits'> | undefined => cloud.db.find('agent_visits', { ...place, status: 'active', deleted_at: null });
+const HELD_AT = `SELECT * FROM agent_visits WHERE store_id = @store_id AND customer_id = @customer_id
+    AND agent_user_id = @agent_user_id AND deleted_at IS NULL AND status <> 'cancelled'
+    AND started_at <= @at AND COALESCE(ended_at, @at) >= @at
+  ORDER BY started_at DESC LIMIT 1`;
+
+type AtCustomer = Pick<Row<'agent_visits'>, 'store_id' | 'agent_user_id'> & { customer_id: string | null };
+
+/** Whoever took money from that customer then has it on this visit, also where it has ended since. */
+export const visitHeldAt = (cloud: Cloud, at: string, customer: AtCustomer): Row<'agent_visits'> | undefined =>
+  cloud.db.first(HELD_AT, { ...customer, at });
 
 /** A rep with two devices can begin two visits, but no device can hold both. The earlier ends where the later began. */
 export function keepOneActiveVisit(cloud: Cloud, store_id: string, agent_user_id: string): void {

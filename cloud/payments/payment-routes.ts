@@ -9,7 +9,7 @@ import { save } from '../core/rows.ts';
 import { signature } from '../core/signing.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
 import { openOrder, shareOut } from '../customers/open-orders.ts';
-import { activeVisitAt } from '../field/visits.ts';
+import { visitHeldAt } from '../field/visits.ts';
 import { ANY_MEMBER, atOutlet, type WorkCall } from '../members/entries.ts';
 import { isCalledOff, refreshSale, type Sale } from '../sales/sale-state.ts';
 import { notePaidAtDoor } from '../sales/transactions.ts';
@@ -62,7 +62,7 @@ function payOffAccount({ cloud, actor, body }: WorkCall, sale: Sale): boolean {
     throw conflict('Nothing is owed for this sale. What its customer had paid before covers it.', 'SALE_ALREADY_PAID');
   // The order may have grown since, or a cheque of it bounced.
   if (pickableCents === 0) return isRepeat;
-  const visit = activeVisitAt(cloud, { store_id, customer_id, agent_user_id: actor.userId });
+  const visit = visitHeldAt(cloud, cloud.nowIso(), { store_id, customer_id, agent_user_id: actor.userId });
   const payment = saveLedgerRow(cloud, {
     id: newSyncUuid(),
     store_id,

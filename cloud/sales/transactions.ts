@@ -20,7 +20,7 @@ import { conflict } from '../core/refusal.ts';
 import { save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { totalsOf } from '../customers/customers.ts';
-import { activeVisitAt } from '../field/visits.ts';
+import { visitHeldAt } from '../field/visits.ts';
 import { issueForTransaction } from '../fiscal/documents.ts';
 import { awaitDebtOfDelivered, mayHaveAccount } from './account-debts.ts';
 import { saveLines } from './lines.ts';
@@ -238,10 +238,10 @@ function followReturn(cloud: Cloud, transaction: Transaction): void {
 }
 
 /** On which visit its money came in, and so who has it: an order that a Sales Rep has booked may be paid at the counter. */
-function paidOnVisit(cloud: Cloud, { visit_id, store_id, customer_id }: Transaction): string | null {
+function paidOnVisit(cloud: Cloud, { visit_id, store_id, customer_id }: Transaction, paidAt: string): string | null {
   const agent_user_id = cloud.userId;
   if (!agent_user_id || cloud.db.get('agent_visits', visit_id)?.agent_user_id === agent_user_id) return visit_id;
-  return activeVisitAt(cloud, { store_id, customer_id, agent_user_id })?.id ?? null;
+  return visitHeldAt(cloud, paidAt, { store_id, customer_id, agent_user_id })?.id ?? null;
 }
 
 /** With what is paid now. What came by wallet or card lies in no drawer, and goods that were missing are not paid for. */
@@ -255,7 +255,7 @@ function cashBroughtBy(cloud: Cloud, sale: Row<'sales'>, transaction: Transactio
 export function notePaidAtDoor(cloud: Cloud, id: string, paidAt: string, payment_ref?: string): void {
   const [transaction, sale] = [cloud.db.get('transactions', id), cloud.db.get('sales', id)];
   if (!transaction || !sale) return;
-  const visit_id = paidOnVisit(cloud, transaction);
+  const visit_id = paidOnVisit(cloud, transaction, paidAt);
   const splitCashReceivedCents = cashBroughtBy(cloud, sale, transaction);
   const metadata = { ...asRecord(transaction.metadata), isPartial: true, splitCashReceivedCents, paidAt };
   const paid = { id, payment_method: 'cash', payment_ref, visit_id, metadata };

@@ -1209,6 +1209,26 @@ test('cash for an order that a rep has booked is where it was paid, and the orde
   expect(await cloud.rows('sales', { visit_id: 'visit' })).toHaveLength(3);
 });
 
+test("cash that a rep has taken for a colleague's order is with the rep, also where the visit ends before it is sent", async () => {
+  const visit = (from: number, until: number) =>
+    operation('agent_visits', {
+      agent_user_id: rep.userId,
+      started_at: ago(from),
+      ended_at: ago(until),
+      status: 'ended',
+      ...AKUA,
+    });
+  const paid = (id: string, hours: number) => {
+    const row = sale(id, 5, { ...AT_DOOR, ...AKUA, payment_status: 'completed' });
+    return { ...row, operation: 'update', queued_at: ago(hours), client_timestamp: ago(hours) };
+  };
+  await cashier.push(...['visited', 'at the counter'].map((id) => sale(id, 5, { ...AT_DOOR, ...AKUA })));
+  await cloud.advanceClock(3 * HOUR_MS);
+  await rep.push(visit(2.5, 1.5), paid('visited', 2), paid('at the counter', 1));
+  const placeOf = (id: string) => cloud.cloud.db.column('SELECT place FROM money_movements WHERE sale_id = ?', id);
+  expect(['visited', 'at the counter'].flatMap(placeOf)).toEqual(['rep', 'drawer']);
+});
+
 test('a till that is in touch has sent what it made more than a day ago, whatever it says', async () => {
   const visit = (hours: number) =>
     operation('agent_visits', {
