@@ -159,6 +159,26 @@ test('damaged goods are lost once, when they are written off', async () => {
   expect(await lost()).toBe(20);
 });
 
+test('goods that were sent off are lost, unless somebody receives them', async () => {
+  const { till } = await library();
+  const form = {
+    destination_location_id: DEMO_BUSINESS.warehouseId,
+    items: [{ product_id: demoProductId('NP-103'), quantity: 5 }],
+  };
+  const { id, reference_number } = await till.succeed('POST', '/transfers', form);
+  await till.succeed('POST', `/transfers/${id}/ship`);
+  const lost = async () => {
+    const { rows } = await (await library()).read('shrinkage');
+    const ofTransfer = rows.filter(({ reason }: JsonRecord) => String(reason).includes(reference_number));
+    return ofTransfer.map(({ quantity }: JsonRecord) => quantity);
+  };
+  expect(await lost()).toEqual([]);
+  await cloud.advanceClock(4 * DAY_MS);
+  expect(await lost()).toEqual([5]);
+  await (await cloud.signIn('kwabena')).succeed('POST', `/transfers/${id}/receive`);
+  expect(await lost()).toEqual([]);
+});
+
 test('what is taken away under the id of a count that found more is lost', async () => {
   const { till, read } = await library();
   const product_id = demoProductId('NP-103');

@@ -1,5 +1,6 @@
 // What stands on the outlets' floors, how it moved and what is on its way.
 import { roundQuantity } from '#lib/quantity.ts';
+import { DAY_MS, toIso } from '#lib/time.ts';
 import { LOSSES } from '#lib/trade/goods/movement-kinds.ts';
 import { CHANGE_TYPE_SQL, ONE_CHANGE_SQL } from '#lib/trade/goods/stock-count.ts';
 import { stockReasonText } from '#lib/trade/goods/stock-reasons.ts';
@@ -181,6 +182,13 @@ const IS_OF_NO_SALE = `(m.reference_type IN ('sale', 'return', 'void')
 export const IS_LOSS = `(m.reference_type = 'count' OR m.adjustment_type IN ${LOSSES.list} OR ${IS_OF_NO_SALE})
   AND (m.reference_type IS NOT 'void' OR ${IS_OF_NO_SALE}) AND NOT ${IS_ISOLATED}`;
 
+/** Longer than goods take from one end of the country to the other. */
+const ARRIVE_WITHIN_MS = 3 * DAY_MS;
+
+const neverArrivedSql = ({ cloud }: ReportScope) => `m.reference_type = 'transfer'
+  AND m.created_at < '${toIso(cloud.now() - ARRIVE_WITHIN_MS)}'
+  AND EXISTS (SELECT 1 FROM transfers sent WHERE sent.id = m.reference_id AND sent.status = 'shipped')`;
+
 const costSql = (line: string) => `(SELECT round(total(${line}))
   FROM shipment_lines l LEFT JOIN products p ON p.id = l.product_id WHERE l.shipment_id = t.id) AS cost`;
 
@@ -227,12 +235,13 @@ export const STOCK_REPORTS = {
   stock_movements: (scope) => ({ rows: movementsOf(scope), basis: "Base units at today's cost" }),
 
   shrinkage: (scope) => ({
-    rows: movementsOf(scope, IS_LOSS, 'quantity < 0').map((row) => ({
+    rows: movementsOf(scope, `(${IS_LOSS} OR ${neverArrivedSql(scope)})`, 'quantity < 0').map((row) => ({
       ...row,
       quantity: -row.quantity,
       estimated_cost_value_cents: Math.abs(row.estimated_cost_value_cents),
     })),
-    basis: "Losses and short counts, at today's cost. Isolated goods count once they are written off",
+    basis:
+      "Losses and short counts, at today's cost. Isolated goods count once they are written off, and transfers that nobody has received after three days",
   }),
 
   transfers: (scope) => ({
