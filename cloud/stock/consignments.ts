@@ -35,7 +35,8 @@ const detail = (cloud: Cloud, consignment: Consignment) => ({
   items: lineRecords(cloud, consignment.id).map((line) => ({ ...line, quantity_ordered: line.quantity })),
 });
 
-export function orderConsignment(cloud: Cloud, { store }: Actor, form: JsonRecord): Consignment {
+export function orderConsignment(cloud: Cloud, actor: Actor, form: JsonRecord): Consignment {
+  const { store } = actor;
   const supplier_id = firstText(form.supplier_id);
   if (supplier_id) found(cloud.db.find('suppliers', { id: supplier_id, merchant_id: store.merchant_id }), 'Supplier');
   const number = cloud.db.number('SELECT count(*) + 1 FROM consignments WHERE store_id = ?', store.id);
@@ -46,7 +47,7 @@ export function orderConsignment(cloud: Cloud, { store }: Actor, form: JsonRecor
     expected_delivery_date: firstText(form.expected_delivery_date),
     destination_location_id: requireLocation(cloud, store, form.destination_location_id).id,
   });
-  addLines(cloud, store, consignment.id, form.items, 'quantity_ordered');
+  addLines(cloud, actor, consignment.id, form.items, 'quantity_ordered');
   tell(cloud, consignment);
   return consignment;
 }

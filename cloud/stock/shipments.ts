@@ -2,6 +2,7 @@
 
 import { withoutDust } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
+import { SEES_COST } from '#lib/trade/money/costs.ts';
 import { asRecords, firstNumber, firstText } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { requirePositive, requireText } from '../core/input.ts';
@@ -9,34 +10,38 @@ import { invalid } from '../core/refusal.ts';
 import { create } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
+import { type Actor, can } from '../members/access.ts';
 import type { Location } from './locations.ts';
 import { assertEnoughStock, moveStock, requireProduct } from './movements.ts';
 
 export const linesOf = (cloud: Cloud, shipmentId: string): Row<'shipment_lines'>[] =>
   cloud.db.where('shipment_lines', { shipment_id: shipmentId });
 
-function conversionFactor(cloud: Cloud, product: Row<'products'>, uom_id: string | null): number {
-  if (!uom_id || uom_id === product.base_uom_id) return 1;
-  const unit = cloud.db.find('product_uom_stacks', { product_id: product.id, uom_id, deleted_at: null });
-  if (!unit) throw invalid('uom_id', `${product.name} does not come in this unit.`);
-  return unit.conversion_factor;
+/** How much a unit of the product holds, and what it costs as far as the catalog knows. */
+function unitOf(
+  cloud: Cloud,
+  { id: product_id, name, base_uom_id, cost_cents }: Row<'products'>,
+  uom_id: string | null,
+) {
+  const unit = cloud.db.find('product_uom_stacks', { product_id, uom_id: uom_id ?? base_uom_id, deleted_at: null });
+  const isBase = !uom_id || uom_id === base_uom_id;
+  if (!unit && !isBase) throw invalid('uom_id', `${name} does not come in this unit.`);
+  const factor = isBase ? 1 : (unit?.conversion_factor ?? 1);
+  return { factor, costCents: unit?.buy_cost_cents ?? (cost_cents === null ? null : Math.round(cost_cents * factor)) };
 }
 
-export function addLines(
-  cloud: Cloud,
-  store: Row<'stores'>,
-  shipment_id: string,
-  items: unknown,
-  quantityField: string,
-) {
+export function addLines(cloud: Cloud, actor: Actor, shipment_id: string, items: unknown, quantityField: string) {
   if (asRecords(items).length === 0) throw invalid('items', 'Add at least one product.');
   for (const item of asRecords(items)) {
     const id = requireText(item, 'product_id');
-    const product = requireProduct(cloud, store.merchant_id, id);
+    const product = requireProduct(cloud, actor.store.merchant_id, id);
     const uom_id = firstText(item.uom_id, product.base_uom_id);
     const quantity = requirePositive(item, quantityField);
-    const base_quantity = withoutDust(quantity * conversionFactor(cloud, product, uom_id));
-    const cost_per_unit = firstNumber(item.cost_per_unit);
+    const { factor, costCents } = unitOf(cloud, product, uom_id);
+    const base_quantity = withoutDust(quantity * factor);
+    const sentCost = firstNumber(item.cost_per_unit);
+    // What a delivery has cost, the product costs from then on. So only those who see costs may say it.
+    const cost_per_unit = sentCost === null || can(actor, SEES_COST) ? sentCost : costCents;
     // Its goods could never be received.
     if (cost_per_unit !== null && cost_per_unit < 0) throw invalid('cost_per_unit', 'A cost cannot be below zero.');
     create(cloud, 'shipment_lines', { shipment_id, product_id: id, uom_id, quantity, base_quantity, cost_per_unit });

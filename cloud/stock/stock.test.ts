@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { DEMO_BUSINESS, DEMO_OUTLETS, demoProductId, demoUnitId, useTestCloud } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, DEMO_OUTLETS, demoMemberId, demoProductId, demoUnitId, useTestCloud } from '#tests/cloud.ts';
 import { operation, RICE } from '../testing/operations.ts';
 import { floorId } from './locations.ts';
 
@@ -65,6 +65,20 @@ test.each([
   await move(await cloud.signIn(who), quantity);
   const told = await cloud.rows('messages', { type: 'moved_twice' });
   expect(told.map(({ body }) => body)).toEqual(isTold ? [expect.stringContaining('Kwabena Owusu, ')] : []);
+});
+
+test('whoever may not see costs sets none by a delivery', async () => {
+  const office = await cloud.signIn('abena');
+  await office.succeed('POST', `/stores/${office.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
+  const costsOf = async () => [
+    (await cloud.rows('products', { id: RICE }))[0].cost_cents,
+    (await cloud.rows('product_uom_stacks', { product_id: RICE })).map((unit) => unit.buy_cost_cents),
+  ];
+  const before = await costsOf();
+  const keeper = await cloud.signIn('esi');
+  const { id } = await keeper.succeed('POST', '/consignments', { items: [ordered(2, 1)] });
+  await keeper.succeed('POST', `/consignments/${id}/receive`);
+  expect(await costsOf()).toEqual(before);
 });
 
 test('what one pack was bought for is the cost of the others too', async () => {

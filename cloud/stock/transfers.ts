@@ -41,7 +41,8 @@ const detail = (cloud: Cloud, transfer: Transfer) => ({
   items: lineRecords(cloud, transfer.id),
 });
 
-export function planTransfer(cloud: Cloud, { store }: Actor, form: JsonRecord): Transfer {
+export function planTransfer(cloud: Cloud, actor: Actor, form: JsonRecord): Transfer {
+  const { store } = actor;
   const { merchant_id } = store;
   const id = firstText(form.destination_store_id) ?? store.id;
   const destination = found(cloud.db.find('stores', { id, merchant_id }), 'Outlet');
@@ -62,7 +63,7 @@ export function planTransfer(cloud: Cloud, { store }: Actor, form: JsonRecord): 
     destination_location_id,
     notes: firstText(form.notes),
   });
-  addLines(cloud, store, transfer.id, form.items, 'quantity');
+  addLines(cloud, actor, transfer.id, form.items, 'quantity');
   tell(cloud, transfer);
   return transfer;
 }
