@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { getRow, insertRow, updateRow } from '#db/rows.ts';
 import { DAY_MS, MINUTE_MS, nowIso, nowMs, setClock, toIso } from '#lib/time.ts';
 import { registerActionSheet } from '#platform/alerts.ts';
@@ -29,6 +29,12 @@ import { requestStillAtStopAsk } from './stop/still-at-stop.ts';
 import { fetchMyAgentBag } from './van/agent-bag.ts';
 import * as vans from './van/field-stock-api.ts';
 import { followOpenVisit, sellAtVisit, visitOrUnfinished } from './visits/cart-visit.ts';
+
+// What is open ends at midnight, so whenever the tests run, it is noon here and in their cloud.
+beforeAll(
+  () => void vi.useFakeTimers({ toFake: ['Date'], now: new Date().setUTCHours(12), shouldAdvanceTime: true }),
+);
+afterAll(() => void vi.useRealTimers());
 
 const { db, cloud, storeId, sync, setOnline, newDevice, layAside } = useSyncedDevice('yaw');
 
@@ -420,6 +426,7 @@ describe('the duty day', () => {
     expect(taps.map(({ status }) => status)).toEqual(['fulfilled', 'rejected']);
     const first = { ...rep, sessionId: (await duty.findOpenDutySession(storeId, YAW))?.id ?? '' };
     await duty.checkoutDutySession(first);
+    pass(MINUTE_MS);
     const second = { ...rep, sessionId: (await duty.startDutySession(rep)).id };
     await expect(duty.undoDutyCheckout(first)).rejects.toMatchObject({ code: 'OPEN_DUTY_EXISTS' });
 

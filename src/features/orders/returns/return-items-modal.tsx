@@ -15,7 +15,12 @@ import { quoteReturn, type ReturnCondition, type ReturnQuote } from '#services/s
 import { fetchReturnReasons, loadCachedReturnReasons } from '#services/sales/returns/reasons.ts';
 import { type NewReturn, returnItems } from '#services/sales/returns/return-items.ts';
 import { listMissingReplacements } from '#services/sales/returns/return-stock.ts';
-import { quoteBasisOf, type ReturnableSale } from '#services/sales/returns/returned-so-far.ts';
+import {
+  loadSaleToReturn,
+  quoteBasisOf,
+  type ReturnableSale,
+  type SaleToReturn,
+} from '#services/sales/returns/returned-so-far.ts';
 import { useAuthStore } from '#state/auth-store.ts';
 import { Banner, Button, FormError, KeyValueList, Segmented, Sheet, Stack, Text, Total, useForm } from '#ui/index.ts';
 import { formatOrderDetailTitle } from '../desk/order-words.ts';
@@ -51,14 +56,17 @@ async function recordAsShown(
 }
 
 interface ReturnItemsModalProps {
-  sale: ReturnableSale;
-  money: SaleMoney;
+  /** As it was when the dialog was opened. */
+  chosen: SaleToReturn;
   currency: string;
   onClose(): void;
   onReturned?(): void;
 }
 
-export function ReturnItemsModal({ sale, money, currency, onClose, onReturned }: ReturnItemsModalProps) {
+export function ReturnItemsModal({ chosen, currency, onClose, onReturned }: ReturnItemsModalProps) {
+  const { storeId, id } = chosen.sale;
+  const followed = useLocalQuery((db) => loadSaleToReturn(storeId, id, db), [storeId, id]);
+  const { sale, money, refusal } = followed.data ?? chosen;
   const cashierId = useAuthStore((state) => state.user?.id ?? null);
   const [reasons, setReasons] = useState(loadCachedReturnReasons);
   const [failure, setFailure] = useState<string | null>(null);
@@ -124,7 +132,7 @@ export function ReturnItemsModal({ sale, money, currency, onClose, onReturned }:
       onSubmit={form.submit}
       footer={
         <Stack gap="sm" grow>
-          {failure && <Banner tone="danger">{failure}</Banner>}
+          {(refusal ?? failure) && <Banner tone="danger">{refusal ?? failure}</Banner>}
           {quote.ok && !failure && (
             <Text as="p" variant="sm" tone={isReview ? 'warning' : 'muted'} role="status">
               {moneyBackInWords(quote, currency)}

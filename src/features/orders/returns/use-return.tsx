@@ -35,6 +35,6 @@ export function useReturn(currency: string) {
       setChosen(toReturn);
   });
 
-  const dialog = chosen && <ReturnItemsModal {...chosen} currency={currency} onClose={() => setChosen(null)} />;
+  const dialog = chosen && <ReturnItemsModal chosen={chosen} currency={currency} onClose={() => setChosen(null)} />;
   return { start, busy, dialog };
 }
