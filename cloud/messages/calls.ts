@@ -38,6 +38,7 @@ const message = record('Message', {
       'short_prices',
       'visits_at_once',
       'van_stock',
+      'van_oversold',
     ),
     'all but announcements come from the cloud itself, with who won, sold or sent it as the sender',
   ),

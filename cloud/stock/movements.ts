@@ -183,7 +183,6 @@ export function moveStock(cloud: Cloud, location: Location, { counted, ...moveme
   const cause =
     counted === undefined ? {} : { reference_type: reference_type ?? 'count', reference_id: reference_id ?? id };
   const moved = applyMovement(cloud, location, { ...movement, ...cause, id });
-  if (location.location_type === 'agent_bag') tellOfVanChange(cloud, location, moved);
   const { product_id, created_at } = moved;
   let count = newestCount(cloud, location.id, product_id);
   if (counted !== undefined && !(count && count.created_at > created_at)) {
@@ -191,5 +190,7 @@ export function moveStock(cloud: Cloud, location: Location, { counted, ...moveme
     count = { ...moved, found: counted };
   }
   if (count && created_at <= count.created_at) holdToCount(cloud, location, count);
+  if (location.location_type === 'agent_bag')
+    tellOfVanChange(cloud, location, moved, stockAt(cloud, location, product_id));
   return moved;
 }

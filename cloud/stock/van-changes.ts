@@ -6,20 +6,43 @@ import { quantityText } from '#lib/quantity.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { membershipOf } from '../members/access.ts';
-import { displayName } from '../members/members.ts';
+import { displayName, othersInCharge } from '../members/members.ts';
 import { tellOf } from '../messages/send.ts';
 import type { Location } from './locations.ts';
 
-/** Call with each movement at a van. What is sold from it is told by its sale. */
-export function tellOfVanChange(cloud: Cloud, van: Location, movement: Row<'inventory_adjustments'>): void {
+/** A phone sells only what its van holds. So somebody has taken goods off the record that were sold already. */
+function tellOfOversold(cloud: Cloud, store_id: string, by: string, line: string): void {
+  const name = displayName(cloud, by);
+  const deed = {
+    store_id,
+    by,
+    type: 'van_oversold',
+    subject: `Sold from a van that did not hold it any more, by ${name}`,
+    body: 'When these sales arrived, the goods had been taken out of the van on record. So the place that they went to holds fewer than its record says. Please count both.',
+    line,
+  };
+  tellOf(cloud, deed, othersInCharge(cloud, store_id, by));
+}
+
+/** Call with each movement at a van, and with what it holds of the goods now. What is sold from it is told by its sale. */
+export function tellOfVanChange(
+  cloud: Cloud,
+  van: Location,
+  movement: Row<'inventory_adjustments'>,
+  left: number,
+): void {
   const { adjusted_by: by, quantity_change: change, reference_type, created_at } = movement;
   const { store_id, assigned_user_id: repId } = van;
-  const isSold = change < 0 && reference_type === 'sale';
-  if (!store_id || !repId || !by || !cloud.userId || by === repId || change === 0 || isSold) return;
-  const rep = membershipOf(cloud, store_id, repId);
   const product = cloud.db.get('products', movement.product_id);
-  if (rep?.status !== 'active' || !product) return;
+  if (!store_id || !repId || !by || !cloud.userId || change === 0 || !product) return;
   const at = formatStoreDateTime(created_at, cloud.db.get('stores', store_id)?.timezone);
+  if (change < 0 && reference_type === 'sale') {
+    const missing = Math.min(-change, -left);
+    if (missing > 0) tellOfOversold(cloud, store_id, by, `${at}: ${quantityText(missing)} × ${product.name}`);
+    return;
+  }
+  const rep = membershipOf(cloud, store_id, repId);
+  if (by === repId || rep?.status !== 'active') return;
   const name = displayName(cloud, by);
   const deed = {
     store_id,

@@ -1131,6 +1131,22 @@ test('a Sales Rep reads which goods others have put into their van, or taken out
   expect(message.body).toMatch(/\n\n[^\n]+: \+5 × [^\n]+\n[^\n]+: −2 × [^\n]+$/);
 });
 
+test('of goods that a van had sold before somebody took them off its record, whoever runs the outlet reads', async () => {
+  const { vanId: location_id } = DEMO_BUSINESS;
+  const sell = (id: string, quantity: number, created_at = ago(0)) =>
+    rep.push(
+      sale(id, quantity, { cashier_id: rep.userId, created_at }),
+      ofSale(id, -quantity, { location_id, created_at }),
+    );
+  await manager.push(movement(5, { location_id }));
+  await sell('first', 1);
+  await manager.push(movement(-4, { location_id }));
+  expect((await messages()).filter(({ type }) => type === 'van_oversold')).toEqual([]);
+  await sell('late', 3);
+  const told = (await messages()).filter(({ type }) => type === 'van_oversold').map(({ body }) => body);
+  expect(told).toEqual([expect.stringMatching(/\n\n[^\n]+: 3 × [^\n]+$/)]);
+});
+
 test('an order that grows after it was settled by a call is settled again, and a repeat changes nothing', async () => {
   const visit = { id: 'visit', agent_user_id: rep.userId, ...AKUA, started_at: ago(0), status: 'active' };
   const before = await owed();

@@ -31,9 +31,7 @@ import * as vans from './van/field-stock-api.ts';
 import { followOpenVisit, sellAtVisit, visitOrUnfinished } from './visits/cart-visit.ts';
 
 // What is open ends at midnight, so whenever the tests run, it is noon here and in their cloud.
-beforeAll(
-  () => void vi.useFakeTimers({ toFake: ['Date'], now: new Date().setUTCHours(12), shouldAdvanceTime: true }),
-);
+beforeAll(() => void vi.useFakeTimers({ toFake: ['Date'], now: new Date().setUTCHours(12), shouldAdvanceTime: true }));
 afterAll(() => void vi.useRealTimers());
 
 const { db, cloud, storeId, sync, setOnline, newDevice, layAside } = useSyncedDevice('yaw');
