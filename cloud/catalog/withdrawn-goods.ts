@@ -5,7 +5,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Actor } from '../members/access.ts';
-import { displayName, othersInCharge } from '../members/members.ts';
+import { displayName } from '../members/members.ts';
 import { tellOf } from '../messages/send.ts';
 import { type Product, retireProduct } from './products.ts';
 
@@ -27,5 +27,5 @@ export function withdrawProduct(cloud: Cloud, { store, userId }: Actor, product:
     body: `${name} has deleted these products, and their stock with them: no count will ask for these goods any more. Please see where they are.`,
     line: `${formatStoreDateTime(cloud.nowIso(), store.timezone)}: ${quantityText(quantity)} × ${product.name}, sold for ${price}`,
   };
-  tellOf(cloud, deed, othersInCharge(cloud, store.id, userId));
+  tellOf(cloud, deed);
 }

@@ -123,6 +123,11 @@ export class Cloud {
     }
   }
 
+  /** A device brings what runs, and may have kept it for days. */
+  get isUpload(): boolean {
+    return this.madeMsOf !== null;
+  }
+
   now(): number {
     return nowMs() + this.clockOffsetMs;
   }

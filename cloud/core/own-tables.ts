@@ -352,11 +352,6 @@ export const taken_for_orders = table({
   due_at: time,
 }).with(index('idx_taken_for_orders', 'due_at'));
 
-/** Rows of accounts that give store credit for no reason that is here, and who made them. The reason may still come. */
-export const unexplained_credits = table({ id: key, user_id: text, made_at: time, due_at: time }).with(
-  index('idx_credits_unexplained', 'due_at'),
-);
-
 /** Movements of a return that the cloud has booked for its till. They give way to the till's own. */
 export const goods_stood_in = table({ id: key });
 

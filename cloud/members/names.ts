@@ -2,7 +2,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Patch } from '../core/tables.ts';
 import { tellOf } from '../messages/send.ts';
-import { displayName, othersInCharge } from './members.ts';
+import { displayName } from './members.ts';
 
 /**
  * What people say of themselves. Reports and messages go by their names, those of earlier days too, so whoever takes
@@ -23,6 +23,6 @@ export function saveOwnDetails(cloud: Cloud, userId: string, details: Patch<'use
       body: 'All reports go by the new name, also those of earlier days. Please see whether it is right.',
       line: `${before} is now called ${name}`,
     };
-    tellOf(cloud, deed, othersInCharge(cloud, store_id, userId));
+    tellOf(cloud, deed);
   }
 }

@@ -13,21 +13,24 @@ import type { Row } from '../core/tables.ts';
 import { findDevice } from '../devices/admission.ts';
 import { sentUntilMs } from '../devices/syncs.ts';
 import type { Actor } from '../members/access.ts';
-import { displayName, othersInCharge } from '../members/members.ts';
+import { displayName } from '../members/members.ts';
 import { gather, type News } from './gathered.ts';
 import { tellOf } from './send.ts';
 
 /** A shop that is open past midnight counts its drawer when it closes. */
 const COUNTED_AFTER_MS = HOUR_MS;
 
-/** Although the device has been in touch since. A call takes a network, so none has waited for days. */
-function isOfEarlierDay(cloud: Cloud, { id, timezone }: Row<'stores'>, time: string | null): boolean {
+const countedUntilMs = (cloud: Cloud): number => cloud.now() - COUNTED_AFTER_MS;
+
+function isOnDayBefore(untilMs: number, { timezone }: Row<'stores'>, time: string | null): boolean {
   const madeMs = parseTimeMs(time) ?? Infinity;
-  // What had to wait keeps its rights, but the drawer of its day was counted without it all the same.
-  const isUpload = cloud.madeMsOf !== null;
-  const sinceMs = isUpload ? sentUntilMs(cloud, id) : cloud.now() - COUNTED_AFTER_MS;
-  return madeMs < sinceMs && formatStoreDate(toIso(madeMs), timezone) !== formatStoreDate(toIso(sinceMs), timezone);
+  return madeMs < untilMs && formatStoreDate(toIso(madeMs), timezone) !== formatStoreDate(toIso(untilMs), timezone);
 }
+
+/** Although the device has been in touch since. A call takes a network, so none has waited for days. */
+const isOfEarlierDay = (cloud: Cloud, store: Row<'stores'>, time: string | null): boolean =>
+  // What had to wait keeps its rights, but the drawer of its day was counted without it all the same.
+  isOnDayBefore(cloud.isUpload ? sentUntilMs(cloud, store.id) : countedUntilMs(cloud), store, time);
 
 /** Call with what is done, by a call or an upload. `time` is when it counts. Answers whether anybody had to be told. */
 export function tellOfEarlierWork(
@@ -46,7 +49,7 @@ export function tellOfEarlierWork(
     body: 'These come from a till that had been in touch since and had not brought them, or on which nobody had signed in yet. They count on the day that they name. You may have counted its drawer already, or worked out its losses and pay. Please see whether they are right.',
     line: `${formatStoreDateTime(time, store.timezone)}: ${what}`,
   };
-  tellOf(cloud, deed, othersInCharge(cloud, store.id, userId));
+  tellOf(cloud, deed);
   return true;
 }
 
@@ -80,14 +83,17 @@ export function tellOfEarlierOrder(cloud: Cloud, actor: Actor, before: Row<'sale
 const SENT_WITHIN_MS = 10 * MINUTE_MS;
 
 /** Nobody can prove when a till without a network has sold something. `record_id` is the table and id of a sale or a payment. */
-export function noteEarlierCash(cloud: Cloud, { store, userId }: Actor, record_id: string, time: string | null): void {
-  const madeMs = parseTimeMs(time) ?? Infinity;
-  const { id: store_id, timezone } = store;
-  if (cloud.now() - madeMs < COUNTED_AFTER_MS) return;
-  const at = toIso(madeMs);
-  if (formatStoreDate(at, timezone) === formatStoreDate(cloud.nowIso(), timezone)) return;
-  const [user_id, about] = [userId, cloud.deviceKey ?? ''];
-  gather(cloud, { kind: 'earlier_cash', record_id, store_id, user_id, about, at }, SENT_WITHIN_MS);
+export function noteEarlierCash(cloud: Cloud, { store, userId }: Actor, record_id: string, at: string | null): void {
+  if (!at || !isOnDayBefore(countedUntilMs(cloud), store, at)) return;
+  const news = {
+    kind: 'earlier_cash',
+    record_id,
+    store_id: store.id,
+    user_id: userId,
+    about: cloud.deviceKey ?? '',
+    at,
+  };
+  gather(cloud, news, SENT_WITHIN_MS);
 }
 
 const IN_CASH = `SELECT at, cents FROM money_movements
@@ -138,5 +144,5 @@ export function tellOfEarlierCash(cloud: Cloud, news: News[]): void {
     body: `${till} had no network and has only now sent what ${name} sold on these days. Where there was more cash, in the drawer or with ${name}, you may have counted it already: please see whether this money was there.`,
     line: lines.join('\n'),
   };
-  tellOf(cloud, deed, othersInCharge(cloud, store.id, first.user_id));
+  tellOf(cloud, deed);
 }

@@ -3,7 +3,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { membershipOf } from '../members/access.ts';
-import { leadersOf } from '../members/members.ts';
+import { othersInCharge } from '../members/members.ts';
 import { pushToMember } from './web-push.ts';
 
 type Message = Row<'messages'>;
@@ -32,8 +32,12 @@ interface Deed extends Pick<Message, 'store_id' | 'type' | 'subject' | 'body'> {
   line: string;
 }
 
-/** A message goes on until one of its readers has opened it. */
-export function tellOf(cloud: Cloud, { by, line, ...words }: Deed, readers = leadersOf(cloud, words.store_id)): void {
+/** To the others who run the outlet, unless it is for somebody else. A message goes on until one of its readers has opened it. */
+export function tellOf(
+  cloud: Cloud,
+  { by, line, ...words }: Deed,
+  readers = othersInCharge(cloud, words.store_id, by),
+): void {
   const { store_id, type, body } = words;
   const sender_member_id = membershipOf(cloud, store_id, by ?? '')?.id;
   if (!sender_member_id || readers.length === 0) return;

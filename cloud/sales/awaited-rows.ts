@@ -4,7 +4,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 
 /** They travel with what they belong to or right behind it, unless the line breaks just there. */
-const ROWS_COME_WITHIN_MS = 10 * MINUTE_MS;
+export const ROWS_COME_WITHIN_MS = 10 * MINUTE_MS;
 
 export const rowsComeBy = (cloud: Cloud): string => toIso(cloud.now() + ROWS_COME_WITHIN_MS);
 

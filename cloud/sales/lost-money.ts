@@ -10,7 +10,7 @@ import { undoingOf } from '#lib/trade/money/undoing.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { displayName, othersInCharge } from '../members/members.ts';
+import { displayName } from '../members/members.ts';
 import { tellOf } from '../messages/send.ts';
 import { ROUNDING_CENTS } from './returns.ts';
 
@@ -82,6 +82,6 @@ export function tellOfLostMoney(cloud: Cloud): void {
       body: `This money had come in for sales. After a change by ${name} it is no longer expected, and no refund or void says where it went. Please count the cash and ask ${name}.`,
       line: `${formatStoreDateTime(cloud.nowIso(), store.timezone)}: ${what}`,
     };
-    tellOf(cloud, deed, othersInCharge(cloud, store.id, by));
+    tellOf(cloud, deed);
   }
 }

@@ -15,7 +15,7 @@ import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { heardSinceMs } from '../devices/syncs.ts';
 import { membershipOf } from '../members/access.ts';
-import { displayName, othersInCharge } from '../members/members.ts';
+import { displayName } from '../members/members.ts';
 import { heldBy } from '../members/past-rights.ts';
 import { hasSignedInOn } from '../members/sign-ins.ts';
 import { gather, type News } from '../messages/gathered.ts';
@@ -68,7 +68,7 @@ export function tellApprover(cloud: Cloud, news: News[]): void {
     body: `${name} sold these below the usual price, and the till says that you agreed. If you did, all is well. If not, tell whoever runs the outlet.`,
     line: lines.join('\n'),
   };
-  tellOf(cloud, deed, approver.status === 'active' ? [approver] : othersInCharge(cloud, store.id, first.user_id));
+  tellOf(cloud, deed, approver.status === 'active' ? [approver] : undefined);
 }
 
 type PriceOf = (cloud: Cloud, sale: Transaction, product: Row<'products'>, unit?: Unit) => number;

@@ -7,7 +7,7 @@ import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { asRecord, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
-import { displayName, othersInCharge } from '../members/members.ts';
+import { displayName } from '../members/members.ts';
 import { tellOf } from '../messages/send.ts';
 import { floorId } from '../stock/locations.ts';
 import { stockBefore } from '../stock/movements.ts';
@@ -24,8 +24,7 @@ function shelfOf(cloud: Cloud, sale: Sale) {
 export function tellOfMissing(cloud: Cloud, { id, at, user_id }: Row<'awaited_goods'>): void {
   const sale = cloud.db.get('sales', id);
   const [store, shelf] = [cloud.db.get('stores', sale?.store_id), sale && shelfOf(cloud, sale)];
-  const readers = store ? othersInCharge(cloud, store.id, user_id) : [];
-  if (!sale || !store || !shelf || readers.length === 0) return;
+  if (!sale || !store || !shelf) return;
   const lines = cloud.db.where('sale_items', { sale_id: id, deleted_at: null });
   const goods = [...Map.groupBy(lines, ({ product_id }) => product_id)].flatMap(([productId, own]) => {
     const missing = sumBy(own, (line) => (line.unavailable_selected_quantity ?? 0) * (line.conversion_factor || 1));
@@ -46,5 +45,5 @@ export function tellOfMissing(cloud: Cloud, { id, at, user_id }: Row<'awaited_go
     body: `${name} packed these orders without some of their goods, and their customers don't pay for those. By the stock record there were enough. Please count them: the record is wrong, or somebody has them.`,
     line: `${when}: order #${orderNumber(id, null)}, ${goods.join(', ')}`,
   };
-  tellOf(cloud, deed, readers);
+  tellOf(cloud, deed);
 }

@@ -12,7 +12,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { membershipOf } from '../members/access.ts';
-import { displayName, othersInCharge } from '../members/members.ts';
+import { displayName } from '../members/members.ts';
 import { tellOf } from '../messages/send.ts';
 import { soldOf, TOLERANCE } from './returns.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
@@ -128,7 +128,7 @@ function tellOfTaken(cloud: Cloud, { sale_id, user_id, taken_at }: Taken): void 
     body: `${name}'s phone says that these goods left the shelf for orders or sales. But ${name} has not packed the order, or did not make the sale. Please ask ${name} where the goods are, and count what is there.`,
     line: `${formatStoreDateTime(taken_at, store.timezone)}: ${reason}, ${goodsOf(cloud, sale_id).join(', ')}`,
   };
-  tellOf(cloud, deed, othersInCharge(cloud, store.id, user_id));
+  tellOf(cloud, deed);
 }
 
 /** Call after each upload. */

@@ -6,7 +6,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { remove } from '../core/rows.ts';
 import { removeCustomer } from '../customers/customers.ts';
 import type { Actor } from '../members/access.ts';
-import { displayName, othersInCharge } from '../members/members.ts';
+import { displayName } from '../members/members.ts';
 import { tellOf } from '../messages/send.ts';
 import { recountPurchases } from '../sales/transactions.ts';
 
@@ -37,7 +37,7 @@ function tellOfRemovedSale(cloud: Cloud, actor: Actor, id: string): void {
     body: `${displayName(cloud, actor.userId)} has cleared the sample data, and these sales with it. They count nowhere any more. If real goods were sold as samples, the drawer holds their cash all the same.`,
     line: `${formatStoreDateTime(sale.created_at, timezone)}: #${orderNumber(id, sale.payment_ref)}, ${amount}`,
   };
-  tellOf(cloud, deed, othersInCharge(cloud, store_id, actor.userId));
+  tellOf(cloud, deed);
 }
 
 export function removeSampleSale(cloud: Cloud, actor: Actor, id: string): void {

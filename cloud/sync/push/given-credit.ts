@@ -10,12 +10,11 @@ import { undoingOf } from '#lib/trade/money/undoing.ts';
 import { clamp, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { pick } from '../../core/input.ts';
-import { remove, save } from '../../core/rows.ts';
-import type { Row } from '../../core/tables.ts';
 import type { LedgerRow } from '../../customers/ledger.ts';
-import { displayName, othersInCharge } from '../../members/members.ts';
+import { displayName } from '../../members/members.ts';
+import { gather, type News } from '../../messages/gathered.ts';
 import { tellOf } from '../../messages/send.ts';
-import { rowsComeBy } from '../../sales/awaited-rows.ts';
+import { ROWS_COME_WITHIN_MS } from '../../sales/awaited-rows.ts';
 import { costliestOf, creditGivenBy, isReturn, linesOf, ROUNDING_CENTS } from '../../sales/returns.ts';
 import { moneyOf } from '../../sales/sale-state.ts';
 import { saleVoidedBy } from '../../sales/voided-account.ts';
@@ -73,34 +72,29 @@ function unexplainedCents(cloud: Cloud, row: LedgerRow): number {
 /** Call with a new row that gives store credit, or takes off a debt, without any money that came in. */
 export function awaitReason({ cloud, actor, madeAt }: AuthoredOperation, row: LedgerRow): void {
   if (unexplainedCents(cloud, row) === 0) return;
-  const made_at = firstText(madeAt) ?? cloud.nowIso();
-  save(cloud, 'unexplained_credits', { id: row.id, user_id: actor.userId, made_at, due_at: rowsComeBy(cloud) });
+  const { id: record_id, store_id } = row;
+  const news = { kind: 'given_credit', record_id, store_id, user_id: actor.userId, about: record_id };
+  gather(cloud, { ...news, at: firstText(madeAt) ?? cloud.nowIso() }, ROWS_COME_WITHIN_MS);
 }
 
-function tellOfGivenCredit(cloud: Cloud, row: LedgerRow, by: Row<'unexplained_credits'>): void {
-  const [cents, store] = [unexplainedCents(cloud, row), cloud.db.get('stores', row.store_id)];
-  if (!store || cents === 0) return;
-  const name = displayName(cloud, by.user_id);
+/** Each waits for its own reason, and so comes alone. */
+export function tellOfGivenCredit(cloud: Cloud, [news]: News[]): void {
+  const row = cloud.db.get('credit_transactions', news?.record_id);
+  const store = cloud.db.get('stores', row?.store_id);
+  const cents = row && !row.deleted_at ? unexplainedCents(cloud, row) : 0;
+  if (!news || !row || !store || cents === 0) return;
+  const { user_id: by, at } = news;
+  const name = displayName(cloud, by);
   const customer = cloud.db.get('customers', row.customer_id)?.name ?? 'a customer';
   const amount = formatCurrency(cents, store.currency_code);
   const reason = row.tender === 'card' ? ', as a card payment for an order that was paid already' : '';
   const deed = {
     store_id: store.id,
-    by: by.user_id,
+    by,
     type: 'given_credit',
     subject: `Store credit given by ${name}`,
     body: `${name} has given this to customers, as store credit or off what they owe. It is not explained by goods that came back or a sale that was voided. Please see whether it is right.`,
-    line: `${formatStoreDateTime(by.made_at, store.timezone)}: ${amount} to ${customer}${reason}`,
+    line: `${formatStoreDateTime(at, store.timezone)}: ${amount} to ${customer}${reason}`,
   };
-  tellOf(cloud, deed, othersInCharge(cloud, store.id, by.user_id));
-}
-
-/** Call after each upload. */
-export function tellOfGivenCredits(cloud: Cloud): void {
-  const due = 'SELECT * FROM unexplained_credits WHERE due_at <= ? ORDER BY rowid';
-  for (const by of cloud.db.all<Row<'unexplained_credits'>>(due, cloud.nowIso())) {
-    const row = cloud.db.get('credit_transactions', by.id);
-    if (row && !row.deleted_at) tellOfGivenCredit(cloud, row, by);
-    remove(cloud, 'unexplained_credits', { id: by.id });
-  }
+  tellOf(cloud, deed);
 }

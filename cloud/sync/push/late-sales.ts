@@ -11,7 +11,7 @@ import type { Cloud } from '../../core/cloud.ts';
 import { save } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
 import { type Actor, can, membershipOf } from '../../members/access.ts';
-import { displayName, othersInCharge } from '../../members/members.ts';
+import { displayName } from '../../members/members.ts';
 import { noteEarlierCash, tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { tellOf } from '../../messages/send.ts';
 import { isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
@@ -194,7 +194,7 @@ export function tellOfOtherPhone(authored: AuthoredOperation, customer: Row<'cus
     body: `Whoever has the new number is now taken for the customer, with their store credit or debt. Please see whether it is still the same person.`,
     line: `${accountText(authored, customer)}, now ${edited.name} (${edited.phone ?? 'no phone'})`,
   };
-  tellOf(cloud, deed, othersInCharge(cloud, actor.store.id, actor.userId));
+  tellOf(cloud, deed);
 }
 
 /** Whoever gives one customer another's phone pays the debt of one with the money of the other. */
@@ -210,5 +210,5 @@ export function tellOfJoinedAccounts(authored: AuthoredOperation, ...customers: 
     body: `${name} gave a customer the phone number of another one, so the two are one customer now. Their accounts are one too. Please see whether they really are the same person.`,
     line: customers.map((customer) => accountText(authored, customer)).join('; '),
   };
-  tellOf(cloud, deed, othersInCharge(cloud, actor.store.id, actor.userId));
+  tellOf(cloud, deed);
 }

@@ -28,7 +28,7 @@ import { actorFor, authorProof } from './authors.ts';
 import * as catalog from './catalog.ts';
 import * as customers from './customers.ts';
 import * as field from './field.ts';
-import { tellOfGivenCredits } from './given-credit.ts';
+import { tellOfGivenCredit } from './given-credit.ts';
 import { noteNewestEdit, withoutLateFields } from './late-edits.ts';
 import { tellOfLateWork } from './late-sales.ts';
 import {
@@ -312,9 +312,12 @@ export function push(call: WorkCall): JsonRecord {
   bookMissingOfVoids(cloud);
   bookMissingGoods(cloud);
   tellOfTakenForOrders(cloud);
-  tellOfGivenCredits(cloud);
   tellOfShortPrices(cloud);
-  tellGathered(cloud, { earlier_cash: tellOfEarlierCash, agreed_prices: tellApprover });
+  tellGathered(cloud, {
+    earlier_cash: tellOfEarlierCash,
+    agreed_prices: tellApprover,
+    given_credit: tellOfGivenCredit,
+  });
   restoreAccountHolders(cloud);
   // The same request may have renamed the label or removed it.
   operations.forEach(({ entityType, entityId, payload }, index) => {
