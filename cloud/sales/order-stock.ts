@@ -13,6 +13,7 @@ import { awaitGoods } from './awaited-rows.ts';
 import { isPackedTwice } from './paid-twice.ts';
 import { returnState } from './returns.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
+import { isTakenHome } from './transactions.ts';
 
 interface Uneven {
   product_id: string;
@@ -55,9 +56,6 @@ const detailsOf = (cloud: Cloud, { id }: Sale): JsonRecord => recordIn(cloud.db.
 
 const isHandedOver = (cloud: Cloud, { id }: Sale): boolean => cloud.db.get('sale_tenders', id)?.take_now !== 0;
 
-/** Such a sale is never packed. */
-const isTakenHome = (cloud: Cloud, { id }: Sale): boolean => cloud.db.get('sale_tenders', id)?.take_now === 1;
-
 const CALLED_OFF = 'Order called off';
 
 /** Goods that were handed over come back by the void alone, unless a till has met them with a return, maybe a refused one. */
@@ -72,7 +70,7 @@ export const isEvenedOut = (cloud: Cloud, sale: Sale): boolean =>
     ? !isHandedOver(cloud, sale) || hasMetReturn(cloud, sale)
     : sale.short_supply_goods_cents > 0 ||
       Boolean(detailsOf(cloud, sale).bookingChangedAt) ||
-      (!isTakenHome(cloud, sale) && isPackedTwice(cloud, sale.id));
+      (!isTakenHome(cloud, sale.id) && isPackedTwice(cloud, sale.id));
 
 const unevenLines = (cloud: Cloud, { id, store_id }: Sale): Uneven[] =>
   cloud.db.all<Uneven>(AGAINST_LINES, { sale: id, floor: floorId(store_id) });

@@ -257,7 +257,12 @@ export function notePaidAtDoor(cloud: Cloud, id: string, paidAt: string, payment
   if (!transaction || !sale) return;
   const visit_id = paidOnVisit(cloud, transaction, paidAt);
   const splitCashReceivedCents = cashBroughtBy(cloud, sale, transaction);
-  const metadata = { ...asRecord(transaction.metadata), isPartial: true, splitCashReceivedCents, paidAt };
+  const metadata = {
+    // Whatever part was to be paid before, it is all paid now.
+    ...omit(asRecord(transaction.metadata), ['isPartial']),
+    ...(splitCashReceivedCents < transaction.total_cents && { isPartial: true, splitCashReceivedCents }),
+    paidAt,
+  };
   const paid = { id, payment_method: 'cash', payment_ref, visit_id, metadata };
   save(cloud, 'transactions', paid, { above: 1, touch: true });
   save(cloud, 'sales', { id, payment_method: 'cash' });
