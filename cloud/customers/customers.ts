@@ -13,13 +13,13 @@ import { balanceOf } from './ledger.ts';
 
 export type Customer = Row<'customers'>;
 
-/** The outlet's other customers of that kind who can be reached by a phone. */
+/** The outlet's other customers of that kind who can be reached by a phone. Nobody is the walk-in, whatever number that has. */
 export function customersWithPhone(cloud: Cloud, storeId: string, phone: unknown, kind: string, exceptId: unknown) {
   const key = customerPhoneKey(firstText(phone));
   if (!key) return [];
   return cloud.db
     .all<Customer>(
-      `SELECT * FROM customers WHERE store_id = ? AND ${phonesSql()} LIKE ? AND deleted_at IS NULL ORDER BY rowid`,
+      `SELECT * FROM customers WHERE store_id = ? AND ${phonesSql()} LIKE ? AND deleted_at IS NULL AND NOT is_default ORDER BY rowid`,
       storeId,
       likeLastDigits(key),
     )

@@ -13,8 +13,20 @@ export function lastSyncOf(cloud: Cloud, storeId: string) {
     made_after_ms = 0,
     heard_ms = 0,
     unsent_since_ms = 0,
+    unheard_since_ms = 0,
   } = cloud.db.get('device_syncs', idOf(cloud, storeId)) ?? {};
-  return { madeAfterMs: made_after_ms, heardMs: heard_ms, unsentSinceMs: unsent_since_ms };
+  return {
+    madeAfterMs: made_after_ms,
+    heardMs: heard_ms,
+    unsentSinceMs: unsent_since_ms,
+    unheardSinceMs: unheard_since_ms,
+  };
+}
+
+/** A device that is in touch sends what it has and asks for news. That only one of the two gets through is believed for a day. */
+function doubtedMs(cloud: Cloud, sinceMs: number): number {
+  const dayAgoMs = cloud.now() - DAY_MS;
+  return sinceMs > 0 && sinceMs < dayAgoMs ? dayAgoMs : 0;
 }
 
 /** Nobody works offline on a till before their first sign-in there, which takes a network. A client may name no till. */
@@ -25,20 +37,19 @@ export const firstSeenMs = (cloud: Cloud, storeId: string): number =>
 const begunMs = (cloud: Cloud, storeId: string): number =>
   signedInSinceMs(cloud, cloud.deviceKey, cloud.userId ?? '', storeId);
 
-/**
- * Up to then the device had sent all that was made on it. That an upload does not get through, although it is in touch, is
- * believed for a day.
- */
+/** Up to then the device had sent all that was made on it. */
 export function sentUntilMs(cloud: Cloud, storeId: string): number {
   const { madeAfterMs, unsentSinceMs } = lastSyncOf(cloud, storeId);
-  const dayAgoMs = cloud.now() - DAY_MS;
-  const isDoubted = unsentSinceMs > 0 && unsentSinceMs < dayAgoMs;
-  return Math.max(madeAfterMs || firstSeenMs(cloud, storeId), begunMs(cloud, storeId), isDoubted ? dayAgoMs : 0);
+  const sentMs = madeAfterMs || firstSeenMs(cloud, storeId);
+  return Math.max(sentMs, begunMs(cloud, storeId), doubtedMs(cloud, unsentSinceMs));
 }
 
 /** What held before then, the device can't go by: it has heard better, or was not there yet. */
-export const heardSinceMs = (cloud: Cloud, storeId: string): number =>
-  Math.max(lastSyncOf(cloud, storeId).heardMs || firstSeenMs(cloud, storeId), begunMs(cloud, storeId));
+export function heardSinceMs(cloud: Cloud, storeId: string): number {
+  const { heardMs, unheardSinceMs } = lastSyncOf(cloud, storeId);
+  const newsMs = heardMs || firstSeenMs(cloud, storeId);
+  return Math.max(newsMs, begunMs(cloud, storeId), doubtedMs(cloud, unheardSinceMs));
+}
 
 /**
  * A device sends all that it has before it asks for news, at `askedMs`, or says that an upload did not get through.
@@ -50,10 +61,20 @@ export function noteNews(cloud: Cloud, storeId: string, askedMs: number, hasUnse
   const heard_ms = cloud.now();
   const unsent_since_ms = hasUnsent ? unsentSinceMs || heard_ms : 0;
   if (cloud.deviceKey)
-    save(cloud, 'device_syncs', { id: idOf(cloud, storeId), made_after_ms, heard_ms, unsent_since_ms });
+    save(cloud, 'device_syncs', {
+      id: idOf(cloud, storeId),
+      made_after_ms,
+      heard_ms,
+      unsent_since_ms,
+      unheard_since_ms: 0,
+    });
 }
 
-export function noteNewestRow(cloud: Cloud, storeId: string, made_after_ms: number): void {
-  const isNewer = made_after_ms > lastSyncOf(cloud, storeId).madeAfterMs;
-  if (cloud.deviceKey && isNewer) save(cloud, 'device_syncs', { id: idOf(cloud, storeId), made_after_ms });
+/** `newestMs`: when the newest row of an upload was made. */
+export function noteUpload(cloud: Cloud, storeId: string, newestMs: number): void {
+  const { madeAfterMs, unheardSinceMs } = lastSyncOf(cloud, storeId);
+  if (!cloud.deviceKey || (newestMs <= madeAfterMs && unheardSinceMs)) return;
+  const made_after_ms = Math.max(madeAfterMs, newestMs);
+  const unheard_since_ms = unheardSinceMs || cloud.now();
+  save(cloud, 'device_syncs', { id: idOf(cloud, storeId), made_after_ms, unheard_since_ms });
 }

@@ -71,6 +71,14 @@ export function tellApprover(cloud: Cloud, news: News[]): void {
   tellOf(cloud, deed, approver.status === 'active' ? [approver] : undefined);
 }
 
+/** What is no longer sold in this unit has no price by it, unless its till may not have heard of that. */
+function isSoldSince(cloud: Cloud, { store_id }: Transaction, unit: Unit, sinceMs: number): boolean {
+  const { product_id, uom_id } = unit;
+  const own = cloud.db.find('store_product_sell_options', { store_id, product_id, uom_id });
+  if (!unit.deleted_at && unit.allow_selling && own?.is_active !== 0) return true;
+  return [unit, own].some((row) => (parseTimeMs(row?.updated_at) ?? 0) >= sinceMs);
+}
+
 type PriceOf = (cloud: Cloud, sale: Transaction, product: Row<'products'>, unit?: Unit) => number;
 
 /** By the product's row, which is the same object for as long as a request runs and nobody changes it. */
@@ -99,14 +107,16 @@ const leastPriceSince =
     const isServed = unit && store && wasServedBy(cloud, store, sale, ...times);
     const entry = isServed && { price_book_id, product_id: product.id, uom_id: unit.uom_id };
     const ofBook = entry ? cloud.db.find('price_book_sell_options', entry) : undefined;
-    const bookPrices = pricedBetween(cloud, 'price_book_sell_options', ofBook, ...times);
+    const isGone = (parseTimeMs(ofBook?.deleted_at) ?? Infinity) < sinceMs;
+    const bookPrices = isGone ? [] : pricedBetween(cloud, 'price_book_sell_options', ofBook, ...times);
     return Math.min(
       leastPriceAtOutlet(cloud, store_id, product, unit, ...times),
       ...bookPrices.flatMap((price) => price?.sell_price_cents ?? []),
     );
   };
 
-function chargeOf(cloud: Cloud, sale: Transaction, line: Line, priceOf: PriceOf): number {
+/** By the prices `priceOf`, of units that were sold since `sinceMs`. */
+function chargeOf(cloud: Cloud, sale: Transaction, line: Line, sinceMs: number, priceOf: PriceOf): number {
   const product = cloud.db.get('products', line.product_id);
   if (!product) return 0;
   const findUnit = (uom_id: string) => cloud.db.find('product_uom_stacks', { product_id: product.id, uom_id });
@@ -116,7 +126,7 @@ function chargeOf(cloud: Cloud, sale: Transaction, line: Line, priceOf: PriceOf)
   const baseQuantity = line.base_quantity ?? line.quantity;
   // By the pack only if as much left the shelf as such packs hold.
   const isWhole = pack && Math.abs(line.quantity * pack.conversion_factor - baseQuantity) < TOLERANCE;
-  return isWhole
+  return isWhole && isSoldSince(cloud, sale, pack, sinceMs)
     ? line.quantity * priceOf(cloud, sale, product, pack)
     : baseQuantity * priceOf(cloud, sale, product, unitOf(product.base_uom_id));
 }
@@ -145,8 +155,8 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
       return true;
     };
     // Nearly every line costs what it costs today, and only for the others is the past asked.
-    if (isCharged(chargeOf(cloud, sale, line, priceToday))) continue;
-    const charge = chargeOf(cloud, sale, line, leastPriceSince(knownSinceMs()));
+    if (isCharged(chargeOf(cloud, sale, line, cloud.now(), priceToday))) continue;
+    const charge = chargeOf(cloud, sale, line, knownSinceMs(), leastPriceSince(knownSinceMs()));
     if (charge <= 0 || isCharged(charge)) continue;
     const [charged_cents = 0, paid_cents] = [charge, paid].map((cents) => Math.round(cents / (line.quantity || 1)));
     if (!isApproved(cloud, sale.store_id, line)) {

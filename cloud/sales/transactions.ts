@@ -311,6 +311,12 @@ function outcomeOf(sent: JsonRecord, isSale: boolean): Transaction['outcome'] | 
   return outcome ? (isSale ? 'voided' : 'refused') : undefined;
 }
 
+/** A device chooses the id of a sale, and rows of another outlet may have named it before it came. */
+function freeOthersEntries(cloud: Cloud, { id: transaction_id, store_id }: Transaction): void {
+  for (const row of cloud.db.where('credit_transactions', { transaction_id }))
+    if (row.store_id !== store_id) save(cloud, 'credit_transactions', { id: row.id, transaction_id: null });
+}
+
 export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Upload): void {
   const { transaction: given, lines } = upload;
   const before = cloud.db.get('transactions', given.id);
@@ -351,7 +357,8 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
     at: cloud.nowIso(),
     placedAt: known?.placed_at,
   });
-  const isFixed = before && (!isSale || isVoided(before));
+  // A charge that pays for this sale would be free to pay for another one.
+  const isFixed = before && (!isSale || isVoided(before) || before.payment_ref);
   const fixed = [...(before ? AMOUNTS : []), ...(isFixed ? ['payment_ref'] : []), ...(isSale && before ? SOLD : [])];
   const after = save(
     cloud,
@@ -368,6 +375,7 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
     { above: before && firstNumber(sent.version) },
   );
   if (!before) saveLines(cloud, after, lines, isSale);
+  if (!before) freeOthersEntries(cloud, after);
 
   if (isSale) {
     if (!before) noteLowPrices(cloud, store, after);

@@ -336,7 +336,7 @@ export const credit_transactions: EntityHandler = {
     }
 
     // Or a cheque of any outlet's own would pay it.
-    ownRow(authored, 'sales', saleId);
+    ownRow(authored, 'transactions', saleId);
     if (isShortSupply && !cloud.db.get('sales', saleId)) {
       throw waitFor('cod_short_supply_sale_missing', 'Waiting for the order to sync.');
     }

@@ -7,7 +7,7 @@ import type { Cloud } from '../../core/cloud.ts';
 import { LONGEST_DELAY_MS } from '../../core/device-clock.ts';
 import { save } from '../../core/rows.ts';
 import { isTableName, tableOf } from '../../core/tables.ts';
-import { lastSyncOf, noteNewestRow } from '../../devices/syncs.ts';
+import { lastSyncOf, noteUpload } from '../../devices/syncs.ts';
 import { type Operation, queuedMsOf } from './operation.ts';
 
 /** The records that the row makes or changes. That of a return is its sale too. */
@@ -65,7 +65,7 @@ export function noteSent(cloud: Cloud, storeId: string, operations: Operation[],
       save(cloud, 'held_up_rows', { id, made_after_ms });
     return result?.success && !GO_FIRST.includes(operation.entityType) ? claimedMsOf(operation) : 0;
   });
-  noteNewestRow(cloud, storeId, Math.max(0, ...madeMs.filter((ms) => ms <= cloud.now())));
+  noteUpload(cloud, storeId, Math.max(0, ...madeMs.filter((ms) => ms <= cloud.now())));
 }
 
 /** Up to then its device had sent all that was made on it. */

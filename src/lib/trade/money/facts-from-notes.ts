@@ -79,7 +79,8 @@ const BY_UNKNOWN_CARD = `iif(json_valid(sale.metadata), sale.metadata ->> '$.car
 export const IS_UNKNOWN_CARD_PAYMENT = `payment.type = 'payment' AND payment.tender IS NULL
   AND payment.notes = '${CARD_PAYMENT_NOTES}' AND EXISTS (SELECT 1 FROM payment_allocations share
     JOIN transactions sale ON sale.id = share.sale_id
-    WHERE share.credit_transaction_id = payment.id AND share.amount_cents = ${BY_UNKNOWN_CARD})`;
+    WHERE share.credit_transaction_id = payment.id AND share.amount_cents = 0 - payment.amount_cents
+      AND share.amount_cents = ${BY_UNKNOWN_CARD})`;
 
 /** Runs once the shares and sales of such payments are here too. */
 export const CONFIRM_CARD_PAYMENTS = `UPDATE credit_transactions AS payment SET tender = 'card'

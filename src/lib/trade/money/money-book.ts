@@ -193,13 +193,18 @@ function readMovements(book: Book, rootIds: readonly string[]): BookedMovement[]
     const store_id = [sale, ...returned, ...entries].find((row) => row !== null)?.store_id;
     if (!store_id) return [];
     const ofSale = entries.filter(({ transaction_id }) => transaction_id !== null);
-    // A payment may bear the id of a sale that it does not name.
+    // A payment may bear the id of a sale that it does not name, and which another outlet has made.
     const ofNone = entries.filter(({ transaction_id }) => transaction_id === null);
-    const movements = [
-      ...movementsOf({ sale, returns: returned, entries: ofSale }),
-      ...movementsOf({ sale: null, returns: [], entries: ofNone }),
+    return [
+      ...movementsOf({ sale, returns: returned, entries: ofSale }).map((row) => ({ ...row, sale_id, store_id })),
+      ...ofNone.flatMap((entry) =>
+        movementsOf({ sale: null, returns: [], entries: [entry] }).map((row) => ({
+          ...row,
+          sale_id,
+          store_id: entry.store_id,
+        })),
+      ),
     ];
-    return movements.map((row) => ({ ...row, sale_id, store_id }));
   });
 }
 

@@ -1,0 +1,154 @@
+// More ways to take money that nobody would miss, where rows, ids and prices outlive what they belonged to. Each stands
+// beside what an honest till sends.
+
+import { beforeEach, expect, test } from 'vitest';
+import { DAY_MS, HOUR_MS, toIso } from '#lib/time.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import { demoCustomerId, type TestTill, useTestCloud } from '#tests/cloud.ts';
+import { allocation, ledgerRow, operation, RICE, returnOf, sale, saleOnAccount } from '../../testing/operations.ts';
+
+const cloud = useTestCloud({ holdsRequests: false });
+const LATER = { metadata: { fulfillmentMode: 'deliver_later' } };
+const AKUA = { customer_id: demoCustomerId('akua') };
+
+let cashier: TestTill;
+let manager: TestTill;
+let rep: TestTill;
+/** Runs the business's other outlet. */
+let neighbour: TestTill;
+
+const signInAgain = async () => {
+  [cashier, manager, rep, neighbour] = [
+    await cloud.signIn('akosua', 'adum', cashier?.deviceId),
+    await cloud.signIn('kwabena', 'adum', manager?.deviceId),
+    await cloud.signIn('yaw', 'adum', rep?.deviceId),
+    await cloud.signIn('kwabena', 'tafo', neighbour?.deviceId),
+  ];
+};
+const pass = async (hours: number) => {
+  await cloud.advanceClock(hours * HOUR_MS);
+  await signInAgain();
+};
+beforeEach(async () => {
+  const now = cloud.cloud.now();
+  await pass((Math.ceil(now / DAY_MS) * DAY_MS - now) / HOUR_MS + 12);
+});
+
+const ago = (hours: number) => toIso(cloud.cloud.now() - hours * HOUR_MS);
+const owed = async (id = AKUA.customer_id) => (await cloud.row('customers', id)).credit_balance_cents;
+const edit = async (till: TestTill, table: string, id: string, payload: JsonRecord) => {
+  const { version } = await cloud.row(table, id);
+  const [result] = await till.push(operation(table, { id, ...payload, base_version: version }, 'update'));
+  expect(result).toMatchObject({ success: true });
+};
+/** What the drawer of an outlet is expected to hold of it. */
+const inDrawer = (sale_id: string, { storeId } = cashier) =>
+  cloud.cloud.db.number(
+    "SELECT total(cents) FROM money_movements WHERE sale_id = ? AND store_id = ? AND place = 'drawer'",
+    sale_id,
+    storeId,
+  );
+const soldTooCheap = async (...ids: string[]) => {
+  const report = `/stores/${manager.storeId}/agreed-prices/report?from=2020-01-01&to=2099-01-01`;
+  const { rows } = (await manager.succeed('GET', report)).data;
+  return ids.filter((id) => rows.some(({ sale_id }: JsonRecord) => sale_id === id));
+};
+
+test('a card payment pays for one sale, whatever reference that one names later', async () => {
+  const payment_ref = await cloud.approveCharge('card', 3200);
+  const byCard = (id: string, ref: string) => sale(id, 1, { payment_method: 'card', payment_ref: ref });
+  await cashier.push(byCard('first', payment_ref), byCard('first', 'another'), byCard('second', payment_ref));
+  expect([inDrawer('first'), inDrawer('second')]).toEqual([0, 3200]);
+});
+
+test('cash is in the drawer of the outlet that took it, whatever sale its row names or is called by', async () => {
+  const { storeId: store_id } = neighbour;
+  const { payload, ...refund } = returnOf('there', 1);
+  const transaction = { ...payload.transaction, id: 'back', store_id };
+  const items = [{ ...payload.items[0], id: 'back-line' }];
+  await neighbour.push(sale('there', 5, { store_id }), {
+    ...refund,
+    entity_id: 'back',
+    payload: { transaction, items },
+  });
+  const paid = await cashier.push(
+    ledgerRow('payment', -100, { transaction_id: 'back' }),
+    ledgerRow('payment', -100, { id: 'there' }),
+    ledgerRow('payment', -100, { id: 'early', transaction_id: 'to come' }),
+  );
+  expect(paid.map(({ success }) => success)).toEqual([false, true, true]);
+  await neighbour.push(sale('to come', 1, { store_id }));
+  expect([inDrawer('there'), inDrawer('early')]).toEqual([100, 100]);
+  expect([inDrawer('there', neighbour), inDrawer('to come', neighbour)]).toEqual([12_800, 3200]);
+});
+
+test('a void gives nobody credit for a debt that another outlet has written on its sale', async () => {
+  const elsewhere = { store_id: neighbour.storeId, customer_id: demoCustomerId('tafo-walkin') };
+  await neighbour.push(ledgerRow('debit', 16_000, { ...elsewhere, transaction_id: 'sold' }));
+  await cashier.push(sale('sold', 5, AKUA));
+  const undone = { at: ago(0), refundedCents: 0, refundedBy: { cash: 16_000 } };
+  await manager.push(sale('sold', 5, { payment_status: 'cancelled', metadata: { void: undone } }));
+  await pass(1);
+  await cashier.push();
+  expect(await owed()).toBe(0);
+});
+
+test.each([
+  ['what it has paid of an order', 3200, 'card'],
+  ['more than that', 50_000, null],
+])("an earlier till's payment is by card for %s", async (_, cents, tender) => {
+  await cashier.push(saleOnAccount('order', 1, LATER), ledgerRow('debit', 3200, { transaction_id: 'order' }));
+  await cashier.push(ledgerRow('payment', -cents, { id: 'paid', notes: 'Paid by card' }));
+  await cashier.push(allocation('paid', 'order', 3200));
+  await cashier.push(operation('sales', { id: 'order', metadata: { card_paid_cents: 3200 } }, 'update'));
+  expect((await cloud.row('credit_transactions', 'paid')).tender).toBe(tender);
+});
+
+test('nobody buries a debt with the walk-in, whose phone number is nobody’s', async () => {
+  const [walkIn] = await cloud.rows('customers', { store_id: rep.storeId, is_default: true });
+  const customer_id = 'debtor';
+  await rep.push(operation('customers', { id: customer_id, name: 'Kofi', phone: '0244777010' }));
+  await rep.push(
+    saleOnAccount('owed', 5, { customer_id }),
+    ledgerRow('debit', 16_000, { transaction_id: 'owed', customer_id }),
+  );
+  await edit(rep, 'customers', walkIn.id, { phone: '0244777010' });
+  await edit(rep, 'customers', customer_id, { phone: '+233 244 777 010' });
+  expect([await owed(customer_id), await owed(walkIn.id)]).toEqual([16_000, 0]);
+});
+
+test('a till that sends its sales every day has heard of new prices, unless its line breaks in between', async () => {
+  await cashier.pull();
+  await rep.pull();
+  await pass(1);
+  await cashier.push(sale('before', 1));
+  await edit(manager, 'products', RICE, { price_cents: 6400 });
+  // Offline since the day before, the rep could not know.
+  await pass(20);
+  await cashier.push(sale('same day', 1));
+  await pass(50);
+  await cashier.push(sale('days later', 1));
+  await rep.push(sale('offline', 1), sale('offline too', 1));
+  expect(await soldTooCheap('before', 'same day', 'days later', 'offline', 'offline too')).toEqual(['days later']);
+});
+
+test('a unit that is no longer sold has no price, once a till has heard of that', async () => {
+  const [{ id: uom_id }] = await cloud.rows('global_units', { name: 'Carton' });
+  const packs = { id: 'packs', product_id: RICE, uom_id, conversion_factor: 10, sell_price_cents: 10_000 };
+  const inPacks = (id: string) => {
+    const { payload, ...row } = sale(id, 10, { total_cents: 10_000 });
+    const line = { quantity: 1, base_quantity: 10, conversion_factor: 10, selected_uom_id: uom_id };
+    const prices = { unit_price_cents: 10_000, subtotal_cents: 10_000 };
+    return { ...row, payload: { ...payload, items: [{ ...payload.items[0], ...line, ...prices }] } };
+  };
+  await manager.push(operation('product_uom_stacks', { ...packs, allow_selling: true }));
+  await cashier.pull();
+  await rep.pull();
+  await pass(50);
+  await edit(manager, 'product_uom_stacks', packs.id, { deleted_at: ago(0) });
+  await pass(1);
+  await cashier.pull();
+  await cashier.push(inPacks('heard'));
+  await rep.push(inPacks('offline'));
+  expect(await soldTooCheap('heard', 'offline')).toEqual(['heard']);
+});
