@@ -91,15 +91,18 @@ function once<Fact>(product: Row<'products'>, name: string, find: () => Fact): F
   return known.get(name) as Fact;
 }
 
-/** What a walk-in pays. Without a unit: the product's own price. */
-const priceToday: PriceOf = (cloud, { store_id }, product, unit) => {
-  const sold = unit ?? { uom_id: '', conversion_factor: 1, sell_price_cents: null };
-  return once(product, `price ${store_id} ${sold.uom_id}`, () => priceAtOutlet(cloud, store_id, product, sold));
-};
+/** What a walk-in pays, who may have a coupon. Without a unit: the product's own price. */
+const priceToday =
+  (couponShare: number): PriceOf =>
+  (cloud, { store_id }, product, unit) => {
+    const sold = unit ?? { uom_id: '', conversion_factor: 1, sell_price_cents: null };
+    const find = () => priceAtOutlet(cloud, store_id, product, sold);
+    return couponShare * once(product, `price ${store_id} ${sold.uom_id}`, find);
+  };
 
-/** The least that the unit has cost since then. */
+/** The least that the unit has cost since then. A coupon takes nothing off a book's price. */
 const leastPriceSince =
-  (sinceMs: number): PriceOf =>
+  (sinceMs: number, couponShare: number): PriceOf =>
   (cloud, sale, product, unit) => {
     const { store_id, price_book_id } = sale;
     const store = price_book_id ? cloud.db.get('stores', store_id) : undefined;
@@ -110,7 +113,7 @@ const leastPriceSince =
     const isGone = (parseTimeMs(ofBook?.deleted_at) ?? Infinity) < sinceMs;
     const bookPrices = isGone ? [] : pricedBetween(cloud, 'price_book_sell_options', ofBook, ...times);
     return Math.min(
-      leastPriceAtOutlet(cloud, store_id, product, unit, ...times),
+      couponShare * leastPriceAtOutlet(cloud, store_id, product, unit, ...times),
       ...bookPrices.flatMap((price) => price?.sell_price_cents ?? []),
     );
   };
@@ -139,7 +142,7 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
   const knownSinceMs = () => sinceMs ?? heardSinceMs(cloud, store.id);
   const lines = cloud.db.where('transaction_items', { transaction_id: sale.id, deleted_at: null });
   const code = firstText(recordIn(sale, 'metadata').coupon_code);
-  const percentOff = code ? couponPercentOf(cloud, store, code, sale, knownSinceMs()) : 0;
+  const couponShare = code ? 1 - couponPercentOf(cloud, store, code, sale, knownSinceMs()) / 100 : 1;
   // A line below nothing would hide what another was sold for.
   const listed = sumBy(lines, ({ unit_price_cents, quantity }) => Math.max(0, unit_price_cents * quantity));
   // The sale may come to a little less than its lines, each of which is rounded by itself.
@@ -149,14 +152,14 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
   for (const line of lines) {
     const paid = line.unit_price_cents * line.quantity * paidShare;
     const isCharged = (charge: number) => {
-      const less = charge * (1 - percentOff / 100) - paid;
+      const less = charge - paid;
       if (less > Math.min(1, MOST_ROUNDED_CENTS - roundedOff)) return false;
       roundedOff += Math.max(0, less);
       return true;
     };
     // Nearly every line costs what it costs today, and only for the others is the past asked.
-    if (isCharged(chargeOf(cloud, sale, line, cloud.now(), priceToday))) continue;
-    const charge = chargeOf(cloud, sale, line, knownSinceMs(), leastPriceSince(knownSinceMs()));
+    if (isCharged(chargeOf(cloud, sale, line, cloud.now(), priceToday(couponShare)))) continue;
+    const charge = chargeOf(cloud, sale, line, knownSinceMs(), leastPriceSince(knownSinceMs(), couponShare));
     if (charge <= 0 || isCharged(charge)) continue;
     const [charged_cents = 0, paid_cents] = [charge, paid].map((cents) => Math.round(cents / (line.quantity || 1)));
     if (!isApproved(cloud, sale.store_id, line)) {

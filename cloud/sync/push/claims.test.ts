@@ -289,6 +289,7 @@ test("a partner's customer gets the book and the coupon of that partner, for as 
   expect(await named('by their book', 3000, by(own))).toBe(false);
   expect(await named('by the book of others', 100, by(others))).toBe(true);
   expect(await named('with their coupon', 2880, { metadata: { coupon_code: 'term10' } })).toBe(false);
+  expect(await named('with both', 2700, { ...by(own), metadata: { coupon_code: 'TERM10' } })).toBe(true);
   expect(await named('with one that has ended', 320, { metadata: { coupon_code: 'PAST90' } })).toBe(true);
 
   await ask('PATCH', `/partners/${school.id}`, { price_book_id: others });

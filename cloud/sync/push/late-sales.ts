@@ -5,6 +5,7 @@ import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
+import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
 import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
@@ -69,13 +70,16 @@ export function begunMsOf(cloud: Cloud, member: Row<'store_members'>, operation:
 }
 
 function tradeOf(authored: AuthoredOperation): string | null {
-  const { entityType, actor } = authored;
+  const { cloud, entityType, actor } = authored;
   const sent = transactionOf(authored);
   const amount = formatCurrency(Math.abs(Number(sent.total_cents ?? sent.amount_cents)), actor.store.currency_code);
   if (entityType === 'credit_transactions') {
     const type = statusWord(sent.type);
     return ['payment', 'cheque'].includes(type) ? `${type} of ${amount}` : null;
   }
+  const order = ['sales', 'orders'].includes(entityType) && cloud.db.get('sales', saleIdOf(authored));
+  if (order && asRecord(sent.metadata)[COD_DELIVERY_OVERRIDE_METADATA_KEY])
+    return `order #${orderNumber(order.id, null)}, handed over unpaid`;
   if (entityType !== 'transactions') return null;
   const id = rowIdOf({ ...authored, payload: sent });
   const what = isReturn(sent) ? 'return' : isVoided(sent) ? 'void' : 'sale';

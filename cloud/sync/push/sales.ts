@@ -142,6 +142,14 @@ function isOverridden({ cloud, actor }: AuthoredOperation, details: JsonRecord):
   return Boolean(isHere && firstText(reason) && canOverrideCodDelivery(decider.role));
 }
 
+/** Nobody proves here who has let an order go. Whoever is said to have done so reads of it, if somebody else sends that. */
+function tellOfOverride(authored: AuthoredOperation, before: Row<'transactions'> | undefined, id: string): void {
+  const deciderOf = (row: Row<'transactions'> | undefined) =>
+    firstText(asRecord(asRecord(row?.metadata)[COD_DELIVERY_OVERRIDE_METADATA_KEY]).decided_by);
+  const decider = deciderOf(authored.cloud.db.get('transactions', id));
+  if (decider !== deciderOf(before)) tellNamed(authored, null, decider);
+}
+
 /** The payment may come behind it. */
 function isUnpaidHandover(authored: AuthoredOperation, sale: Sale, stage: unknown, details: JsonRecord): boolean {
   const { cloud } = authored;
@@ -337,6 +345,7 @@ export const transactions: EntityHandler = {
     }
     if (before) tellOfEarlierOrder(cloud, actor, before);
     if (known) tellOfEarlierPayment(authored, known);
+    tellOfOverride(authored, known, id);
     letVoidReplaceCancellation(cloud, id);
     awaitVoidOnAccount(cloud, known, id);
     const hereAt = timeHere(cloud, sent.updated_at, authored.clockAheadMs);
@@ -407,6 +416,13 @@ function withDateHere(authored: AuthoredOperation): JsonRecord {
   return { ...withTimesHere(authored, payload, DELIVERED_AT), metadata: here(metadata), source: here(source) };
 }
 
+function changeOrder(authored: AuthoredOperation, sale: Sale): boolean {
+  const before = authored.cloud.db.get('transactions', sale.id);
+  const isNews = updateFulfillment(authored.cloud, sale, withDateHere(authored), changedAt(authored));
+  tellOfOverride(authored, before, sale.id);
+  return isNews;
+}
+
 /** Taken by a till that had not heard. It is on the customer's account, and nobody may look for it in a drawer. */
 function noteCardOfCalledOff(cloud: Cloud, { id }: Sale, details: JsonRecord): void {
   const transaction = cloud.db.get('transactions', id);
@@ -439,7 +455,7 @@ export const sales: EntityHandler = {
       return answer;
     }
     const isAllThere = hasTakenAllAnew(cloud, sale, payload.metadata, seenVersionIn(authored, 'sales'));
-    updateFulfillment(cloud, sale, withDateHere(authored), changedAt(authored));
+    changeOrder(authored, sale);
     tellOfEarlierOrder(cloud, actor, sale);
     if (byCard.card_paid_cents) confirmCardPayments(cloud, sale.id);
     evenOutChangedStock(cloud, sale.id);
@@ -455,7 +471,7 @@ export const orders: EntityHandler = {
   apply(authored) {
     const sale = saleOf(authored);
     assertPaidAtDoor(authored, sale);
-    if (updateFulfillment(authored.cloud, sale, withDateHere(authored), changedAt(authored))) {
+    if (changeOrder(authored, sale)) {
       tellOfEarlierOrder(authored.cloud, authored.actor, sale);
       return undefined;
     }

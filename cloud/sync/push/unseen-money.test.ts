@@ -9,6 +9,7 @@ import { allocation, ledgerRow, operation, RICE, returnOf, sale, saleOnAccount }
 
 const cloud = useTestCloud({ holdsRequests: false });
 const LATER = { metadata: { fulfillmentMode: 'deliver_later' } };
+const AT_DOOR = { ...LATER, payment_method: 'cod', payment_status: 'pending' };
 const AKUA = { customer_id: demoCustomerId('akua') };
 
 let cashier: TestTill;
@@ -151,4 +152,35 @@ test('a unit that is no longer sold has no price, once a till has heard of that'
   await cashier.push(inPacks('heard'));
   await rep.push(inPacks('offline'));
   expect(await soldTooCheap('heard', 'offline')).toEqual(['heard']);
+});
+
+test('whoever is said to have let an order go unpaid reads of it', async () => {
+  const cod_delivery_override = { reason: 'Pays tomorrow', decided_by: manager.userId };
+  const metadata = { ...LATER.metadata, cod_delivery_override };
+  const letGo = (id: string) =>
+    operation('sales', { id, fulfillment_status: 'delivered', metadata: { cod_delivery_override } }, 'update');
+  const told = async () => (await cloud.rows('messages', { type: 'named_sales' })).map(({ body }) => body);
+  await cashier.push(...['own', 'by row', 'whole'].map((id) => sale(id, 5, AT_DOOR)));
+  await manager.push(letGo('own'));
+  const onTheirTill = await cloud.signIn('yaw', 'adum', manager.deviceId);
+  await onTheirTill.push(letGo('own'));
+  expect(await told()).toEqual([]);
+  await onTheirTill.push(
+    letGo('by row'),
+    sale('whole', 5, { metadata: { ...metadata, fulfillmentStatus: 'delivered' } }),
+  );
+  expect(await told()).toEqual([expect.stringMatching(/#BY ROW, handed over unpaid\n[^\n]+#WHOLE[^\n]+$/)]);
+});
+
+test('cash is expected for what a wallet has left to be paid at the door', async () => {
+  await cloud.configure({ wallet_outcomes: true });
+  const wallet = { phone: '0244000001', channel: 'mtn', amount_cents: 10_000 };
+  await cashier.push(sale('by call', 5, AT_DOOR), sale('by row', 5, AT_DOOR));
+  for (const sale_id of ['by call', 'by row']) {
+    const { registration_proof } = await cashier.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+    await cashier.succeed('POST', '/payments/direct-receive', { ...wallet, sale_id, registration_proof });
+  }
+  await cashier.succeed('POST', '/payments/sales/by call/settle-cash');
+  await cashier.push(sale('by row', 5, { ...AT_DOOR, payment_status: 'completed' }));
+  expect([inDrawer('by call'), inDrawer('by row')]).toEqual([6000, 6000]);
 });
