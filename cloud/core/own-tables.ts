@@ -495,8 +495,8 @@ export const shipment_lines = table({
 /** The id is the file's path. */
 export const media_files = table({ id: key, mime_type: text, base64: text });
 
-/** Of a sale or a payment: the visit that it names, and who made it. */
-export const awaited_visits = table({ id: key, visit_id: text, user_id: text }).with(
+/** Of a sale or a payment: the visit that it names, and who made it. Either may have the id of the other. */
+export const awaited_visits = table({ id: key, visit_id: text, user_id: text, is_payment: flag.default(0) }).with(
   index('idx_awaited_visits', 'visit_id'),
 );
 

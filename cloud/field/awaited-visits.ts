@@ -16,21 +16,24 @@ export function mayNameVisit(cloud: Cloud, actor: Actor, visitId: string): boole
   return visit.store_id === actor.store.id && (visit.agent_user_id === actor.userId || can(actor, 'agents:manage'));
 }
 
-const NAMING_VISITS = ['transactions', 'sales', 'credit_transactions'] as const;
+const SALES = ['transactions', 'sales'] as const;
+
+const NAMING_VISITS = [...SALES, 'credit_transactions'] as const;
 
 /** On which visit something was sold or paid is said as it is made. A later row could bring a colleague's sale along. */
 export const isOnRecord = (cloud: Cloud, id: string): boolean =>
   NAMING_VISITS.some((table) => cloud.db.get(table, id) !== undefined);
 
-export function awaitVisit(cloud: Cloud, id: string, visit_id: string, user_id: string): void {
-  save(cloud, 'awaited_visits', { id, visit_id, user_id });
-}
+export const awaitVisit = (
+  cloud: Cloud,
+  awaited: Omit<Row<'awaited_visits'>, 'is_payment'> & { is_payment: boolean },
+) => save(cloud, 'awaited_visits', awaited);
 
 /** Call when a visit is saved. */
 export function linkToVisit(cloud: Cloud, { id: visit_id, agent_user_id, store_id }: Row<'agent_visits'>): void {
-  for (const { id, user_id } of cloud.db.where('awaited_visits', { visit_id })) {
+  for (const { id, user_id, is_payment } of cloud.db.where('awaited_visits', { visit_id })) {
     if (user_id === agent_user_id)
-      for (const table of NAMING_VISITS)
+      for (const table of is_payment ? (['credit_transactions'] as const) : SALES)
         if (cloud.db.get(table, id)?.store_id === store_id) save(cloud, table, { id, visit_id });
     remove(cloud, 'awaited_visits', { id });
   }

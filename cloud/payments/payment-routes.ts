@@ -11,7 +11,7 @@ import { saveLedgerRow } from '../customers/ledger.ts';
 import { openOrder, shareOut } from '../customers/open-orders.ts';
 import { visitHeldAt } from '../field/visits.ts';
 import { ANY_MEMBER, atOutlet, type WorkCall } from '../members/entries.ts';
-import { isCalledOff, refreshSale, type Sale } from '../sales/sale-state.ts';
+import { isCalledOff, isPaidFor, refreshSale, type Sale } from '../sales/sale-state.ts';
 import { notePaidAtDoor } from '../sales/transactions.ts';
 import { paymentCalls } from './calls.ts';
 
@@ -98,9 +98,10 @@ export const paymentRoutes = described(paymentCalls, {
     const { id } = sale;
     if (isCalledOff(sale)) throw conflict('This sale was cancelled.', 'SALE_CANCELLED');
     if (payOffAccount(call, sale)) return { success: true };
-    if (sale.buyer_payment_status === 'paid' && sale.payment_method !== 'cash')
+    if (isPaidFor(cloud, sale)) {
+      if (sale.payment_method === 'cash') return { success: true };
       throw conflict('This sale is paid already.', 'SALE_ALREADY_PAID');
-    if (sale.buyer_payment_status === 'paid') return { success: true };
+    }
     notePaidAtDoor(cloud, id, cloud.nowIso(), firstText(body.payment_ref) ?? undefined);
     save(cloud, 'transactions', { id, notes: notesWith(cloud.db.get('transactions', id)?.notes, body.notes) });
     const tillStatus = cloud.db.get('sale_tenders', id)?.till_status ?? 'pending';

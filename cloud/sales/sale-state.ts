@@ -55,6 +55,12 @@ export function moneyOf(cloud: Cloud, saleId: string, exceptPaymentId?: string) 
   };
 }
 
+/** Also where some of it has gone back since. */
+export function isPaidFor(cloud: Cloud, sale: Sale): boolean {
+  const { isSettled, received } = moneyOf(cloud, sale.id);
+  return isSettled || received >= payableCents(sale);
+}
+
 function buyerStatus(sale: Sale, isPaid: boolean, received: number): string {
   if (isPaid) return 'paid';
   if (received > 0) return 'partially_paid';
@@ -76,8 +82,8 @@ function standsOnAccount(cloud: Cloud, transaction_id: string): boolean {
 export function refreshSale(cloud: Cloud, id: string | null): void {
   const sale = cloud.db.get('sales', id);
   if (!sale || isCalledOff(sale)) return;
-  const { paid, received, isSettled, tillStatus } = moneyOf(cloud, sale.id);
-  const isPaid = isSettled || received >= payableCents(sale);
+  const { paid, received, tillStatus } = moneyOf(cloud, sale.id);
+  const isPaid = isPaidFor(cloud, sale);
   const refund = returnState(cloud, sale.id, !isPaid && !standsOnAccount(cloud, sale.id));
   const paidAt = isPaid ? (sale.buyer_paid_at ?? cloud.nowIso()) : null;
   // Money that the platform holds has its own way to the outlet.

@@ -88,12 +88,14 @@ function firstAnswer(cloud: Cloud, operation: Operation): JsonRecord | undefined
 /** Whose customer it is, and whose goods a movement moves, the handler asks: without those the row may say nothing. */
 const JUDGED = ['customer_id', 'product_id'];
 
-function isOnVisit({ cloud, actor }: AuthoredOperation, row: JsonRecord): boolean {
+function isOnVisit({ cloud, actor, entityType }: AuthoredOperation, row: JsonRecord): boolean {
   const [id, visitId] = [firstText(row.id), firstText(row.visit_id)];
   if (!visitId) return true;
   if (!mayNameVisit(cloud, actor, visitId)) return false;
   const isHere = cloud.db.get('agent_visits', visitId) !== undefined;
-  if (!isHere && id && !isOnRecord(cloud, id)) awaitVisit(cloud, id, visitId, actor.userId);
+  const is_payment = entityType === 'credit_transactions';
+  if (!isHere && id && !isOnRecord(cloud, id))
+    awaitVisit(cloud, { id, visit_id: visitId, user_id: actor.userId, is_payment });
   return isHere;
 }
 

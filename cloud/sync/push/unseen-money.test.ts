@@ -184,3 +184,38 @@ test('cash is expected for what a wallet has left to be paid at the door', async
   await cashier.push(sale('by row', 5, { ...AT_DOOR, payment_status: 'completed' }));
   expect([inDrawer('by call'), inDrawer('by row')]).toEqual([6000, 6000]);
 });
+
+test('cash that was counted stays on its day, and a card payment one by card, though some goods came back', async () => {
+  const payment_ref = await cloud.approveCharge('card', 16_000);
+  const paid = { ...AT_DOOR, payment_status: 'completed' };
+  await cashier.push(
+    sale('at door', 5, AT_DOOR),
+    sale('at door', 5, paid),
+    sale('by card', 5, { payment_method: 'card', payment_ref }),
+  );
+  const back = ['at door', 'by card'].map((id) => {
+    const { payload, ...refund } = returnOf(id, 1);
+    return { ...refund, payload: { ...payload, items: [{ ...payload.items[0], id: `${id} back` }] } };
+  });
+  await manager.push(...back);
+  const today = ago(0).slice(0, 10);
+  await pass(20);
+  await cashier.succeed('POST', '/payments/sales/at door/settle-cash');
+  expect(await cashier.call('POST', '/payments/sales/by card/settle-cash')).toMatchObject({ status: 409 });
+  const sold = cloud.cloud.db.all(
+    "SELECT place, substr(at, 1, 10) AS day FROM money_movements WHERE part = 'sale' AND sale_id IN ('at door', 'by card')",
+  );
+  expect(sold).toEqual([
+    { place: 'drawer', day: today },
+    { place: 'provider', day: today },
+  ]);
+});
+
+test("a payment on a visit to come takes along no colleague's sale that has its id", async () => {
+  const visit = { id: 'visit', agent_user_id: rep.userId, started_at: ago(0), ...AKUA };
+  await rep.push(ledgerRow('payment', -100, { id: 'one', visit_id: 'visit' }), sale('own', 1, { visit_id: 'visit' }));
+  await cashier.push(sale('one', 5));
+  await rep.push(operation('agent_visits', visit));
+  expect((await cloud.rows('sales', { visit_id: 'visit' })).map(({ id }) => id)).toEqual(['own']);
+  expect(await cloud.rows('credit_transactions', { visit_id: 'visit' })).toHaveLength(1);
+});
