@@ -273,9 +273,9 @@ const isOfPacking = ({ cloud }: AuthoredOperation, refund: JsonRecord): boolean 
   isShortRefund(refund) && !isTakenHome(cloud, firstText(refund.payment_ref));
 
 /** What was to be paid at the door counts on the day on which its till says that it was. */
-function tellOfEarlierPayment(authored: AuthoredOperation, { id, metadata }: Row<'transactions'>): void {
+function tellOfEarlierPayment(authored: AuthoredOperation, before: Row<'transactions'> | undefined, id: string): void {
   const paidAt = firstText(asRecord(authored.cloud.db.get('transactions', id)?.metadata).paidAt);
-  if (paidAt && paidAt !== asRecord(metadata).paidAt) tellOfEarlierDay(authored, paidAt);
+  if (paidAt && paidAt !== asRecord(before?.metadata).paidAt) tellOfEarlierDay(authored, paidAt);
 }
 
 export const transactions: EntityHandler = {
@@ -344,7 +344,7 @@ export const transactions: EntityHandler = {
       if (!isVoided(sent)) holdFundsAgain(cloud, id);
     }
     if (before) tellOfEarlierOrder(cloud, actor, before);
-    if (known) tellOfEarlierPayment(authored, known);
+    tellOfEarlierPayment(authored, known, id);
     tellOfOverride(authored, known, id);
     letVoidReplaceCancellation(cloud, id);
     awaitVoidOnAccount(cloud, known, id);

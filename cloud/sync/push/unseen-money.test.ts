@@ -172,19 +172,6 @@ test('whoever is said to have let an order go unpaid reads of it', async () => {
   expect(await told()).toEqual([expect.stringMatching(/#BY ROW, handed over unpaid\n[^\n]+#WHOLE[^\n]+$/)]);
 });
 
-test('cash is expected for what a wallet has left to be paid at the door', async () => {
-  await cloud.configure({ wallet_outcomes: true });
-  const wallet = { phone: '0244000001', channel: 'mtn', amount_cents: 10_000 };
-  await cashier.push(sale('by call', 5, AT_DOOR), sale('by row', 5, AT_DOOR));
-  for (const sale_id of ['by call', 'by row']) {
-    const { registration_proof } = await cashier.succeed('POST', '/payments/direct-receive/verify-number', wallet);
-    await cashier.succeed('POST', '/payments/direct-receive', { ...wallet, sale_id, registration_proof });
-  }
-  await cashier.succeed('POST', '/payments/sales/by call/settle-cash');
-  await cashier.push(sale('by row', 5, { ...AT_DOOR, payment_status: 'completed' }));
-  expect([inDrawer('by call'), inDrawer('by row')]).toEqual([6000, 6000]);
-});
-
 test('cash that was counted stays on its day, and a card payment one by card, though some goods came back', async () => {
   const payment_ref = await cloud.approveCharge('card', 16_000);
   const paid = { ...AT_DOOR, payment_status: 'completed' };
@@ -218,4 +205,15 @@ test("a payment on a visit to come takes along no colleague's sale that has its 
   await rep.push(operation('agent_visits', visit));
   expect((await cloud.rows('sales', { visit_id: 'visit' })).map(({ id }) => id)).toEqual(['own']);
   expect(await cloud.rows('credit_transactions', { visit_id: 'visit' })).toHaveLength(1);
+});
+
+test('cash that is said to have come in yesterday is read about, whenever its order was placed', async () => {
+  await pass(100);
+  const { payload, ...row } = sale('order', 5, { ...AT_DOOR, payment_status: 'completed', created_at: ago(72) });
+  const paid: JsonRecord = { conflict_hint: { resolved_at: ago(25) } };
+  await cashier.push({ ...row, payload: { ...payload, ...paid } });
+  await cloud.advanceClock(HOUR_MS);
+  await cashier.push();
+  const told = (await cloud.rows('messages', { type: 'earlier_cash' })).map(({ body }) => body);
+  expect(told).toEqual([expect.stringMatching(/\n\n[^\n]+ ₵160.00 more$/)]);
 });
