@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
+import { DAY_MS, toIso } from '#lib/time.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE } from '#tests/cloud.ts';
 import { goTo, press, sees, unlockAs } from '#tests/steps.ts';
 import { openPushLine, useShop } from '#tests/till.ts';
+import { tellOf } from '../cloud/messages/send.ts';
 
 const shop = useShop({ akosua: 'adum', abena: 'adum' });
 
@@ -34,6 +36,17 @@ test('an announcement is acknowledged at the till; a pushed suspension then sign
   await sees(till, 'Your access has been suspended: Short drawer.');
   await press(till, 'OK');
   await till.waitForURL('**/auth/login');
+});
+
+test('what the cloud asks people to look into leads to where they see it', async () => {
+  const { cloud } = shop.cloud;
+  const deed = { type: 'earlier_cash', subject: 'More cash', body: 'Was it there?', line: '₵5.00 more' };
+  cloud.write(() => tellOf(cloud, { ...deed, store_id: DEMO_OUTLETS.adum.id, by: DEMO_PEOPLE.akosua.id }));
+  const office = await shop.openAs('abena', '/messages', { viewport: { width: 390, height: 800 } });
+  await office.getByRole('button', { name: deed.subject }).click();
+  await press(office, 'Day close');
+  await sees(office, 'Cash to count');
+  expect(office.url()).toContain(`from=${toIso(cloud.now() - DAY_MS).slice(0, 10)}`);
 });
 
 test('the console stays within its tables and its time, and the settings outlive a restart', async () => {

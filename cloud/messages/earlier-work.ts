@@ -2,7 +2,7 @@
 
 import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { HOUR_MS, MINUTE_MS, parseTimeMs, toIso } from '#lib/time.ts';
+import { HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
@@ -79,21 +79,11 @@ export function tellOfEarlierOrder(cloud: Cloud, actor: Actor, before: Row<'sale
   tellOfEarlierWork(cloud, actor, firstText(time), () => `${what} #${orderNumber(after.id, null)}, ${amount}`);
 }
 
-/** Longer than a till takes to send what it has kept. */
-const SENT_WITHIN_MS = 10 * MINUTE_MS;
-
 /** Nobody can prove when a till without a network has sold something. `record_id` is the table and id of a sale or a payment. */
 export function noteEarlierCash(cloud: Cloud, { store, userId }: Actor, record_id: string, at: string | null): void {
   if (!at || !isOnDayBefore(countedUntilMs(cloud), store, at)) return;
-  const news = {
-    kind: 'earlier_cash',
-    record_id,
-    store_id: store.id,
-    user_id: userId,
-    about: cloud.deviceKey ?? '',
-    at,
-  };
-  gather(cloud, news, SENT_WITHIN_MS);
+  const [user_id, about] = [userId, cloud.deviceKey ?? ''];
+  gather(cloud, { kind: 'earlier_cash', record_id, store_id: store.id, user_id, about, at });
 }
 
 const IN_CASH = `SELECT at, cents FROM money_movements
@@ -121,28 +111,31 @@ export function tellOfEarlierCash(cloud: Cloud, news: News[]): void {
   const dayOf = (time: string) => formatStoreDate(time, store.timezone);
   const cash = news.flatMap((each) => cashOf(cloud, each).filter(({ at }) => dayOf(at) === dayOf(each.at)));
   cash.sort((a, b) => a.at.localeCompare(b.at));
+  const till = findDevice(cloud, store.id, first.about)?.device_name;
+  const from = [displayName(cloud, first.user_id), till].filter(Boolean).join(', ');
   const lines = [...Map.groupBy(cash, ({ at }) => dayOf(at))].flatMap(([day, moved]) => {
     const cents = sumBy(moved, (movement) => movement.cents);
-    return cents > 0 ? [`${day}: ${formatCurrency(cents, store.currency_code)} more`] : [];
+    return cents > 0 ? [`${day}: ${formatCurrency(cents, store.currency_code)} more (${from})`] : [];
   });
   // Nobody looks for them in the report of a month that is over.
   const cheap = news.flatMap((each) => {
     const { sale } = recordOf(each);
     const cents = sale ? Math.round(cloud.db.number(TOO_CHEAP, sale)) : 0;
     const amount = formatCurrency(cents, store.currency_code);
-    return sale && cents > 0 ? [`${dayOf(each.at)}: sale #${orderNumber(sale, null)}, ${amount} too cheap`] : [];
+    return sale && cents > 0
+      ? [`${dayOf(each.at)}: sale #${orderNumber(sale, null)}, ${amount} too cheap (${from})`]
+      : [];
   });
   lines.push(...cheap);
   if (lines.length === 0) return;
-  const name = displayName(cloud, first.user_id);
-  const till = findDevice(cloud, store.id, first.about)?.device_name ?? 'Their till';
   const deed = {
     store_id: store.id,
     by: first.user_id,
     type: 'earlier_cash',
-    subject: `Sales of earlier days, from ${name}`,
-    body: `${till} had no network and has only now sent what ${name} sold on these days. Where there was more cash, in the drawer or with ${name}, you may have counted it already: please see whether this money was there.`,
+    subject: 'More cash to count on earlier days',
+    body: 'Some tills had no network, and have only now sent what they sold on these days. If you have counted the cash already, there should have been so much more, in the drawer or with the Sales Rep. If there was not, ask whoever sold it.',
     line: lines.join('\n'),
+    isOfMany: true,
   };
   tellOf(cloud, deed);
 }

@@ -1,15 +1,29 @@
 // What people read in one message, though it comes row by row.
-import { toIso } from '#lib/time.ts';
+import { businessDateInTimezone, storeLocalDayBounds } from '#lib/calendar/index.ts';
+import { DAY_MS, toIso } from '#lib/time.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 
 export type News = Row<'gathered_news'>;
 
-/** `waitMs`: how long its kind is gathered, from the first of it on. What is told again waits no longer for that. */
-export function gather(cloud: Cloud, news: Omit<News, 'id' | 'due_at'>, waitMs: number): void {
+const NOON_MS = DAY_MS / 2;
+
+/** The next one at the outlet. By then the tills that had no line overnight are back. */
+function noonAt(cloud: Cloud, storeId: string): string {
+  const timezone = cloud.db.get('stores', storeId)?.timezone;
+  const { startIso } = storeLocalDayBounds(businessDateInTimezone(cloud.now() + NOON_MS, timezone), timezone);
+  return toIso(Date.parse(startIso) + NOON_MS);
+}
+
+/**
+ * What happens every day in an honest shop waits until noon: of many messages a day people soon read none. `waitMs` is for
+ * what may yet be explained. What is told again waits no longer for that.
+ */
+export function gather(cloud: Cloud, news: Omit<News, 'id' | 'due_at'>, waitMs?: number): void {
   const id = `${news.kind}:${news.record_id}`;
-  const due_at = cloud.db.get('gathered_news', id)?.due_at ?? toIso(cloud.now() + waitMs);
+  const dueAt = () => (waitMs === undefined ? noonAt(cloud, news.store_id) : toIso(cloud.now() + waitMs));
+  const due_at = cloud.db.get('gathered_news', id)?.due_at ?? dueAt();
   save(cloud, 'gathered_news', { ...news, id, due_at });
 }
 
@@ -17,12 +31,10 @@ type Tell = (cloud: Cloud, news: News[]) => void;
 
 /** Call after each upload. Each list is of one kind, by one person at one outlet, and has the same `about`. */
 export function tellGathered(cloud: Cloud, tellers: Record<string, Tell>): void {
-  const findDue = () =>
-    cloud.db.first<News>('SELECT * FROM gathered_news WHERE due_at <= ? ORDER BY due_at LIMIT 1', cloud.nowIso());
-  for (let due = findDue(); due; due = findDue()) {
-    const { kind, store_id, user_id, about } = due;
-    const same = { kind, store_id, user_id, about };
-    tellers[kind]?.(cloud, cloud.db.where('gathered_news', same));
-    remove(cloud, 'gathered_news', same);
+  const due = cloud.db.all<News>('SELECT * FROM gathered_news WHERE due_at <= ? ORDER BY at', cloud.nowIso());
+  const lists = Map.groupBy(due, ({ kind, store_id, user_id, about }) => [kind, store_id, user_id, about].join('\n'));
+  for (const news of lists.values()) {
+    tellers[news[0]?.kind ?? '']?.(cloud, news);
+    for (const { id } of news) remove(cloud, 'gathered_news', { id });
   }
 }

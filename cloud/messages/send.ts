@@ -30,22 +30,26 @@ interface Deed extends Pick<Message, 'store_id' | 'type' | 'subject' | 'body'> {
   by: string | null;
   /** Of this one: all that follow are told below the same words. */
   line: string;
+  /** What many people do each day: every reader has one message of it, whose lines say who did what. */
+  isOfMany?: boolean;
 }
 
 /** To the others who run the outlet, unless it is for somebody else. A message goes on until one of its readers has opened it. */
-export function tellOf(
-  cloud: Cloud,
-  { by, line, ...words }: Deed,
-  readers = othersInCharge(cloud, words.store_id, by),
-): void {
+export function tellOf(cloud: Cloud, deed: Deed, readers = othersInCharge(cloud, deed.store_id, deed.by)): void {
+  const { by, line, isOfMany = false, ...words } = deed;
+  if (isOfMany && readers.length > 1) {
+    for (const reader of readers) tellOf(cloud, deed, [reader]);
+    return;
+  }
   const { store_id, type, body } = words;
   const sender_member_id = membershipOf(cloud, store_id, by ?? '')?.id;
   if (!sender_member_id || readers.length === 0) return;
+  const alike = isOfMany ? { store_id, type } : { store_id, type, sender_member_id };
   const isUnread = ({ id }: Row<'messages'>) => {
     const told = cloud.db.where('message_recipients', { message_id: id });
     return told.every(({ read_at }) => !read_at) && told.some(({ member_id }) => member_id === readers[0]?.id);
   };
-  const told = cloud.db.where('messages', { store_id, sender_member_id, type }).findLast(isUnread);
+  const told = cloud.db.where('messages', alike).findLast(isUnread);
   if (told) save(cloud, 'messages', { id: told.id, body: `${told.body}\n${line}` });
   else sendMessage(cloud, { ...words, sender_member_id, body: `${body}\n\n${line}`, priority: 'normal' }, readers);
 }

@@ -1,10 +1,10 @@
 // Lines that a till sold for less than the outlet charged, with nobody's approval. The goods are gone, so the sale counts
 // as it was made, and the report of agreed prices names them.
 
-import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
+import { formatStoreDate } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
-import { DAY_MS, parseTimeMs } from '#lib/time.ts';
+import { parseTimeMs } from '#lib/time.ts';
 import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
 import { clamp, firstText, sumBy } from '#lib/values.ts';
 import { leastPriceAtOutlet, priceAtOutlet } from '../catalog/outlet-prices.ts';
@@ -41,7 +41,7 @@ function isApproved(cloud: Cloud, storeId: string, line: Line): boolean {
 function noteApproval(cloud: Cloud, { store_id, cashier_id, created_at }: Transaction, line: Line): void {
   const [user_id, about] = [cashier_id ?? '', line.agreed_approver_user_id ?? ''];
   const news = { kind: 'agreed_prices', record_id: line.id, store_id, user_id, about, at: created_at };
-  if (user_id !== about) gather(cloud, news, DAY_MS);
+  if (user_id !== about) gather(cloud, news);
 }
 
 export function tellApprover(cloud: Cloud, news: News[]): void {
@@ -49,24 +49,29 @@ export function tellApprover(cloud: Cloud, news: News[]): void {
   const store = cloud.db.get('stores', first?.store_id);
   const approver = first && membershipOf(cloud, first.store_id, first.about);
   if (!first || !store || !approver) return;
-  const lines = news.flatMap(({ record_id, at }) => {
+  const name = displayName(cloud, first.user_id);
+  const sold = news.flatMap(({ record_id, at }) => {
     const line = cloud.db.get('transaction_items', record_id);
     if (!line) return [];
     const [price, usual] = [line.unit_price_cents, line.public_unit_price_cents].map((cents) =>
       formatCurrency(cents ?? 0, store.currency_code),
     );
-    const what = `${quantityText(line.quantity)} × ${line.product_name}`;
-    return [`${formatStoreDateTime(at, store.timezone)}: ${what} at ${price} in place of ${usual}`];
+    const what = `${line.product_name} at ${price} in place of ${usual}`;
+    return { day: formatStoreDate(at, store.timezone), what, quantity: line.quantity };
+  });
+  const lines = [...Map.groupBy(sold, ({ day, what }) => `${day} ${what}`).values()].map((alike) => {
+    const [{ day, what }] = alike as [(typeof sold)[number]];
+    return `${day}, ${name}: ${quantityText(sumBy(alike, ({ quantity }) => quantity))} × ${what}`;
   });
   if (lines.length === 0) return;
-  const name = displayName(cloud, first.user_id);
   const deed = {
     store_id: store.id,
     by: first.user_id,
     type: 'agreed_prices',
-    subject: `Prices that you agreed to, says ${name}`,
-    body: `${name} sold these below the usual price, and the till says that you agreed. If you did, all is well. If not, tell whoever runs the outlet.`,
+    subject: 'Prices in your name',
+    body: 'These were sold below the usual price, and the tills say that you agreed. If you did, there is nothing to do. If you did not, ask whoever sold them.',
     line: lines.join('\n'),
+    isOfMany: true,
   };
   tellOf(cloud, deed, approver.status === 'active' ? [approver] : undefined);
 }

@@ -48,9 +48,10 @@ export function tellOfVanChange(
     store_id,
     by,
     type: 'van_stock',
-    subject: `Your van's stock was changed by ${name}`,
-    body: 'Your van should now hold so much more or less of these goods. If that is not so, tell whoever runs the outlet.',
-    line: `${at}: ${change > 0 ? '+' : '−'}${quantityText(Math.abs(change))} × ${product.name}`,
+    subject: 'Goods were put into your van, or taken out',
+    body: 'Please count these before you drive off: your van should now hold so much more or less of them. If something is not there, tell whoever runs the outlet.',
+    line: `${at}, ${name}: ${change > 0 ? '+' : '−'}${quantityText(Math.abs(change))} × ${product.name}`,
+    isOfMany: true,
   };
   tellOf(cloud, deed, [rep]);
 }

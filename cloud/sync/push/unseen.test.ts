@@ -1164,22 +1164,30 @@ test('an order that grows after it was settled by a call is settled again, and a
   expect(await settled()).toBe(before);
 });
 
-test('those who run the outlet read once how much cash an offline till has added to earlier days', async () => {
+test('those who run the outlet read once a day how much cash offline tills have added to earlier days', async () => {
   const told = async () => (await messages()).filter(({ type }) => type === 'earlier_cash').map(({ body }) => body);
   await cloud.advanceClock(50 * HOUR_MS);
   await signInAgain();
   const yesterday = { created_at: ago(25) };
   await cashier.push(sale('today', 1), sale('on account', 1, { ...AKUA, ...yesterday, payment_method: 'on_account' }));
-  await cloud.advanceClock(HOUR_MS);
+  await cloud.advanceClock(DAY_MS);
+  await signInAgain();
   await cashier.push();
   expect(await told()).toEqual([]);
   await rep.push(sale('first', 5, yesterday), ledgerRow('payment', -500, yesterday));
-  await rep.push(sale('second', 5, yesterday), sale('earlier', 1, { created_at: ago(48) }));
+  await rep.push(sale('second', 5, yesterday), sale('earlier', 1, { created_at: ago(72) }));
   // It doesn't stand for the sale whose id it bears.
   await rep.push(ledgerRow('payment', -1, { id: 'second', transaction_id: 'today', ...yesterday }));
+  await cashier.push(sale('late', 2, yesterday));
   await cloud.advanceClock(HOUR_MS);
   await cashier.push();
-  expect(await told()).toEqual([expect.stringMatching(/Yaw[^\n]+\n\n[^\n]+ ₵32.00 more\n[^\n]+ ₵325.01 more$/)]);
+  expect(await told()).toEqual([]);
+  await cloud.advanceClock(DAY_MS);
+  await signInAgain();
+  await cashier.push();
+  const lines =
+    /\n\n[^\n]+ ₵32.00 more \(Yaw[^\n]+\n[^\n]+ ₵325.01 more \(Yaw[^\n]+\n[^\n]+ ₵64.00 more \(Akosua[^\n]+$/;
+  expect(await told()).toEqual([expect.stringMatching(lines)]);
 });
 
 test('those who run the outlet read what an offline till has sold too cheap on earlier days', async () => {
@@ -1188,10 +1196,11 @@ test('those who run the outlet read what an offline till has sold too cheap on e
   const then = { created_at: ago(24 * 35) };
   await cashier.push(sale('honest', 5, { ...AKUA, ...then, payment_method: 'on_account' }));
   await cashier.push(sale('cheap', 5, { ...AKUA, ...then, payment_method: 'on_account', total_cents: 100 }));
-  await cloud.advanceClock(HOUR_MS);
+  await cloud.advanceClock(DAY_MS);
+  await signInAgain();
   await cashier.push();
   expect((await messages()).map(({ body }) => body)).toEqual([
-    expect.stringMatching(/\n\n[^\n]+: sale #CHEAP, ₵159.00 too cheap$/),
+    expect.stringMatching(/\n\n[^\n]+: sale #CHEAP, ₵159.00 too cheap \(Akosua[^\n]+$/),
   ]);
 });
 
@@ -1284,7 +1293,9 @@ test('whoever is said to have agreed to low prices reads of them, once a day', a
   await cloud.advanceClock(25 * HOUR_MS);
   await signInAgain();
   await cashier.push();
-  expect(await told()).toEqual([expect.stringMatching(/Akosua.*\n\n([^\n]+ at ₵1.00 in place of ₵32.00\n?){2}$/s)]);
+  expect(await told()).toEqual([
+    expect.stringMatching(/\n\n[^\n]+, Akosua[^\n]+: 2 × [^\n]+ at ₵1.00 in place of ₵32.00$/),
+  ]);
 });
 
 test('the owner reads which prices a manager has lowered for a short time', async () => {

@@ -23,6 +23,7 @@ import {
   Text,
 } from '#ui/index.ts';
 import styles from './messaging.module.css';
+import { WhereToLook } from './where-to-look.tsx';
 
 interface DetailProps {
   storeId: string;
@@ -121,6 +122,7 @@ export function MessageDetail(props: DetailProps) {
       {message.acknowledged_at && (
         <Banner tone="success">{`You acknowledged this on ${formatStoreDateTime(message.acknowledged_at)}`}</Banner>
       )}
+      <WhereToLook message={message} onLeave={onClose} />
     </Frame>
   );
 }
