@@ -43,7 +43,7 @@ export function noteTaken(cloud: Cloud, movement: Movement, mayPack: boolean): v
   const [id, user_id] = [idOf(sale_id, cloud.userId), cloud.userId ?? ''];
   // Whoever takes some more gets no more time.
   const due_at = cloud.db.get('taken_for_orders', id)?.due_at ?? toIso(cloud.now() + EXPLAINED_WITHIN_MS);
-  const [taken_at, may_pack] = [cloud.nowIso(), mayPack ? 1 : 0];
+  const [taken_at, may_pack] = [movement.created_at, mayPack ? 1 : 0];
   save(cloud, 'taken_for_orders', { id, sale_id, user_id, taken_at, may_pack, due_at });
 }
 

@@ -7,8 +7,9 @@ import { decidedRefundCreditId, returnCreditTakenBackId } from '#lib/trade/money
 import { isDebit } from '#lib/trade/money/ledger-rows.ts';
 import { clearedDebtCents, refundsOf } from '#lib/trade/money/refunds.ts';
 import { undoingOf } from '#lib/trade/money/undoing.ts';
-import { clamp, firstText, sumBy } from '#lib/values.ts';
+import { clamp, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
+import { timeHere } from '../../core/device-clock.ts';
 import { pick } from '../../core/input.ts';
 import type { LedgerRow } from '../../customers/ledger.ts';
 import { displayName } from '../../members/members.ts';
@@ -70,11 +71,11 @@ function unexplainedCents(cloud: Cloud, row: LedgerRow): number {
 }
 
 /** Call with a new row that gives store credit, or takes off a debt, without any money that came in. */
-export function awaitReason({ cloud, actor, madeAt }: AuthoredOperation, row: LedgerRow): void {
+export function awaitReason({ cloud, actor, madeAt, clockAheadMs }: AuthoredOperation, row: LedgerRow): void {
   if (unexplainedCents(cloud, row) === 0) return;
   const { id: record_id, store_id } = row;
   const news = { kind: 'given_credit', record_id, store_id, user_id: actor.userId, about: record_id };
-  gather(cloud, { ...news, at: firstText(madeAt) ?? cloud.nowIso() }, ROWS_COME_WITHIN_MS);
+  gather(cloud, { ...news, at: timeHere(cloud, madeAt, clockAheadMs) }, ROWS_COME_WITHIN_MS);
 }
 
 /** Each waits for its own reason, and so comes alone. */

@@ -1,6 +1,7 @@
 // What somebody who runs an outlet could do alone, with a client of their own, beside what their till sends.
 
 import { beforeEach, expect, test } from 'vitest';
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
 import { HOUR_MS, toIso } from '#lib/time.ts';
 import { returnClearedDebtId, returnCreditTakenBackId, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { REFUNDED_TWICE_NOTE } from '#lib/trade/orders/order-notes.ts';
@@ -192,12 +193,17 @@ test('whoever is said to have taken money reads of it', async () => {
   const visit = { id: 'visit', agent_user_id: rep.userId, started_at: toIso(cloud.cloud.now()), ...AKUA };
   await rep.push(operation('agent_visits', visit), sale('own', 5, { visit_id: 'visit' }));
   expect(await told(rep)).toEqual([]);
+  // By a clock that is two days ahead.
+  const clock_ahead_ms = 48 * HOUR_MS;
+  const created_at = toIso(cloud.cloud.now() + clock_ahead_ms);
   await manager.push(
-    sale('counter', 5, { visit_id: 'visit' }),
+    { ...sale('counter', 5, { visit_id: 'visit', created_at }), clock_ahead_ms },
     ledgerRow('payment', -500, { recorded_by: rep.userId }),
   );
   const [{ body }] = await cloud.rows('messages', { type: 'named_sales' });
-  expect(body.match(/(sale|payment) .*/g)).toEqual(['sale #COUNTER, ₵160.00', 'payment of ₵5.00']);
+  const soldAt = formatStoreDateTime((await cloud.row('transactions', 'counter')).created_at, 'Africa/Accra');
+  expect(body).toContain(`${soldAt}: sale #COUNTER, ₵160.00\n`);
+  expect(body).toMatch(/: payment of ₵5.00$/);
 });
 
 test('a sale in the name of somebody who has left is read by those who run the outlet', async () => {

@@ -9,6 +9,7 @@ import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-han
 import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
+import { timeHere } from '../../core/device-clock.ts';
 import { save } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
 import { type Actor, can, membershipOf } from '../../members/access.ts';
@@ -86,10 +87,15 @@ function tradeOf(authored: AuthoredOperation): string | null {
   return `${what} #${orderNumber(id, firstText(sent.payment_ref))}, ${amount}`;
 }
 
+/** Whoever reads it was there by the right time, whatever the clock of the device said. */
+function lineAt({ cloud, actor, clockAheadMs }: AuthoredOperation, time: string | null, what: string): string {
+  return `${formatStoreDateTime(timeHere(cloud, time, clockAheadMs), actor.store.timezone)}: ${what}`;
+}
+
 function lineOf(authored: AuthoredOperation): string | null {
   const what = tradeOf(authored);
   const at = firstText(transactionOf(authored).created_at, authored.madeAt);
-  return what && `${formatStoreDateTime(at, authored.actor.store.timezone)}: ${what}`;
+  return what && lineAt(authored, at, what);
 }
 
 const OTHER_WORK: Record<string, string> = {
@@ -103,17 +109,18 @@ const OTHER_WORK: Record<string, string> = {
 };
 
 /** Goods and debts that belong to a sale are told with it. */
-function otherLineOf({ cloud, entityType, payload, actor: { store }, madeAt }: AuthoredOperation): string | null {
+function otherLineOf(authored: AuthoredOperation): string | null {
+  const { cloud, entityType, payload, actor, madeAt } = authored;
   const cents = Number(payload.amount_cents);
   const goods = entityType === 'inventory' && !cloud.db.get('transactions', firstText(payload.reference_id));
   const product = goods && cloud.db.get('products', firstText(payload.product_id));
   const offAccount = entityType === 'credit_transactions' && cents < 0;
   const what = offAccount
-    ? `${formatCurrency(-cents, store.currency_code)} off a customer's account`
+    ? `${formatCurrency(-cents, actor.store.currency_code)} off a customer's account`
     : product
       ? `change of the stock of ${product.name}`
       : OTHER_WORK[entityType];
-  return what ? `${formatStoreDateTime(madeAt, store.timezone)}: ${what}` : null;
+  return what ? lineAt(authored, madeAt, what) : null;
 }
 
 function tellAsLate(cloud: Cloud, store_id: string, by: string, line: string): void {

@@ -212,8 +212,9 @@ test('cash that is said to have come in yesterday is read about, whenever its or
   const { payload, ...row } = sale('order', 5, { ...AT_DOOR, payment_status: 'completed', created_at: ago(72) });
   const paid: JsonRecord = { conflict_hint: { resolved_at: ago(25) } };
   await cashier.push({ ...row, payload: { ...payload, ...paid } });
-  await cloud.advanceClock(HOUR_MS);
+  await pass(24);
   await cashier.push();
   const told = (await cloud.rows('messages', { type: 'earlier_cash' })).map(({ body }) => body);
-  expect(told).toEqual([expect.stringMatching(/\n\n[^\n]+ ₵160.00 more$/)]);
+  // Owner and manager each read it.
+  expect(told).toEqual(Array(2).fill(expect.stringMatching(/\n\n[^\n]+ ₵160.00 more \(Akosua[^\n]+$/)));
 });
