@@ -1,5 +1,15 @@
 import { expect, test } from 'vitest';
-import { addToCart, chooseCustomer, chooseTender, finishSale, goTo, openPayment, press, sees } from '#tests/steps.ts';
+import {
+  addToCart,
+  chooseCustomer,
+  chooseTender,
+  finishSale,
+  goTo,
+  openPayment,
+  payCash,
+  press,
+  sees,
+} from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
 
 const shop = useShop({ abena: 'adum', kwabena: 'adum' });
@@ -102,4 +112,28 @@ test('two people take one customer’s money: what each was asked for is recorde
   await sees(page, 'The account has changed');
   await press(page, 'Cancel');
   expect(await balanceOf('Mama Adwoa Provisions')).toBe(0);
+});
+
+test('a return that is being typed follows what a colleague takes back of the same sale', async () => {
+  const [page, colleague] = [await shop.openRegister('kwabena'), await shop.openAs('abena')];
+  await addToCart(page, RICE);
+  await payCash(page);
+  for (const till of [page, colleague]) {
+    await goTo(till, '/sales');
+    await till
+      .getByRole('row')
+      .filter({ hasText: /Cash.*₵32\.00/ })
+      .first()
+      .getByRole('button')
+      .click();
+    await press(till, 'Return items');
+    await press(till, 'Yes, Return Items');
+    await till.getByRole('button', { name: /^Increase/ }).click();
+    await till.getByRole('dialog').getByLabel('Reason').selectOption('wrong_item');
+    await sees(till, 'Hand back ₵32.00 in cash.');
+  }
+  await press(colleague, 'Record return');
+  await sees(colleague, 'Return recorded');
+  await sees(page, 'All items from this order have already been returned.');
+  expect(await page.getByText('Hand back ₵32.00 in cash.').count()).toBe(0);
 });
