@@ -27,10 +27,13 @@ function isOnDayBefore(untilMs: number, { timezone }: Row<'stores'>, time: strin
   return madeMs < untilMs && formatStoreDate(toIso(madeMs), timezone) !== formatStoreDate(toIso(untilMs), timezone);
 }
 
-/** Although the device has been in touch since. A call takes a network, so none has waited for days. */
+/**
+ * Although the device has been in touch since. A call takes a network, so none has waited for days. What is typed before
+ * midnight may be posted after it.
+ */
 const isOfEarlierDay = (cloud: Cloud, store: Row<'stores'>, time: string | null): boolean =>
   // What had to wait keeps its rights, but the drawer of its day was counted without it all the same.
-  isOnDayBefore(cloud.isUpload ? sentUntilMs(cloud, store.id) : countedUntilMs(cloud), store, time);
+  isOnDayBefore(Math.min(countedUntilMs(cloud), cloud.isUpload ? sentUntilMs(cloud, store.id) : Infinity), store, time);
 
 /** Call with what is done, by a call or an upload. `time` is when it counts. Answers whether anybody had to be told. */
 export function tellOfEarlierWork(

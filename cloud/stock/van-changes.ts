@@ -6,7 +6,7 @@ import { quantityText } from '#lib/quantity.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
 import { membershipOf } from '../members/access.ts';
-import { displayName, othersInCharge } from '../members/members.ts';
+import { displayName } from '../members/members.ts';
 import { tellOf } from '../messages/send.ts';
 import type { Location } from './locations.ts';
 
@@ -21,7 +21,7 @@ function tellOfOversold(cloud: Cloud, store_id: string, by: string, line: string
     body: 'When these sales arrived, the goods had been taken out of the van on record. So the place that they went to holds fewer than its record says. Please count both.',
     line,
   };
-  tellOf(cloud, deed, othersInCharge(cloud, store_id, by));
+  tellOf(cloud, deed);
 }
 
 /** Call with each movement at a van, and with what it holds of the goods now. What is sold from it is told by its sale. */

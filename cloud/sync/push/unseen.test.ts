@@ -847,6 +847,17 @@ test('nobody names the day of a delivery before it is made', async () => {
   expect(await cloud.rows('messages', { type: 'earlier_day' })).toEqual([]);
 });
 
+test('a count that is typed before midnight is read about if it comes once that day has been counted', async () => {
+  await cloud.advanceClock(12 * HOUR_MS);
+  await manager.pull();
+  await manager.push(movement(-1, { timestamp: ago(0.5) }));
+  expect(await cloud.rows('messages', { type: 'earlier_day' })).toEqual([]);
+  await cloud.advanceClock(2 * HOUR_MS);
+  await manager.pull();
+  await manager.push(movement(-1, { timestamp: ago(2.5) }));
+  expect(await cloud.rows('messages', { type: 'earlier_day' })).toHaveLength(1);
+});
+
 test('a call that names an earlier day is read about, also from a phone that never asks for news', async () => {
   await cloud.advanceClock(50 * HOUR_MS);
   await signInAgain();

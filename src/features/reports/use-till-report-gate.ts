@@ -63,10 +63,13 @@ export function useTillReportDenial(
   return isDenied;
 }
 
-/** Holds still over midnight while it is looked at. A tab stays mounted, so coming back to it asks the calendar again. */
-export function useTillDatePreset(timezone: string, preset: string): TillBusinessRange {
+/**
+ * Holds still over midnight while it is looked at. A tab stays mounted, so coming back to it asks the calendar again, and
+ * so does another `choice`.
+ */
+export function useTillDatePreset(timezone: string, preset: string, choice = 0): TillBusinessRange {
   const [visit, setVisit] = useState(0);
   useOnShownAgain(() => setVisit((count) => count + 1));
   // biome-ignore lint/correctness/useExhaustiveDependencies: each visit may be on another day
-  return useMemo(() => tillBusinessRange(preset, timezone), [timezone, preset, visit]);
+  return useMemo(() => tillBusinessRange(preset, timezone), [timezone, preset, visit, choice]);
 }

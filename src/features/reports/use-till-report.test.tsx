@@ -5,6 +5,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { RouteContext } from '#features/shell/navigation.tsx';
 import type { Route } from '#features/shell/routing/route-table.ts';
 import { businessRangeOf, type TillBusinessRange } from '#lib/calendar/index.ts';
+import { MINUTE_MS } from '#lib/time.ts';
 import { router } from '#platform/navigation.ts';
 import { useToastStore } from '#platform/toast.ts';
 import { useAuthStore } from '#state/auth-store.ts';
@@ -109,4 +110,17 @@ test('a day that is over can be read, until a period is chosen again', async () 
   expect(seen.report).toMatchObject({ data: 'yesterday', range: seen.range, frame: { dateRangeId: 'custom' } });
   await act(async () => seen.report.frame.onDateRangeSelect?.('today'));
   expect(seen.range).toEqual(today);
+});
+
+test('whoever counts the drawer at midnight goes on with their day and reads which it is, until they choose anew', async () => {
+  vi.useFakeTimers({ now: Date.parse('2026-03-09T23:59:00Z'), toFake: ['Date', 'setInterval', 'clearInterval'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const seen = await openReport(['view_sales']);
+  await act(async () => seen.loads[0]?.resolve('9 March'));
+  expect(seen.report.frame.notice).toBe(false);
+  await act(async () => void vi.advanceTimersByTime(2 * MINUTE_MS));
+  const notice = expect.stringContaining('end on 09 Mar 2026');
+  expect(seen.report).toMatchObject({ data: '9 March', frame: { notice, dateRangeId: 'custom' } });
+  await act(async () => seen.report.frame.onDateRangeSelect?.('today'));
+  expect([seen.range.dates, seen.report.frame.notice]).toEqual([['2026-03-10'], false]);
 });

@@ -3,8 +3,14 @@ import { type DependencyList, useEffect, useState } from 'react';
 import type { LocalDb } from '#db/types.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
+import { useToday } from '#features/shared/use-today.ts';
 import { useRoute, useSafeBackHandler } from '#features/shell/navigation.tsx';
-import { businessRangeOf, type TillBusinessRange } from '#lib/calendar/index.ts';
+import {
+  businessRangeOf,
+  formatBusinessDates,
+  type TillBusinessRange,
+  tillBusinessRange,
+} from '#lib/calendar/index.ts';
 import { nowIso } from '#lib/time.ts';
 import { TILL_REPORTS } from '#lib/trade/till-reports.ts';
 import type { PermissionKey } from '#services/auth/permissions/role-table.ts';
@@ -89,8 +95,12 @@ export function useTillReport<Data>(settings: TillReportSettings<Data>) {
       setPicked(linked.from && linked.to ? businessRangeOf([linked.from, linked.to]) : null);
     }
   }
-  const presetRange = useTillDatePreset(timezone, preset);
+  const [choices, setChoices] = useState(0);
+  const presetRange = useTillDatePreset(timezone, preset, choices);
   const range = picked ?? presetRange;
+  // Whoever counts the drawer at midnight goes on with the day that they began, and reads which one it is.
+  useToday(timezone);
+  const isDayOver = settings.preset && !picked && tillBusinessRange(preset, timezone).end !== range.end;
 
   // The hub says it in place of the notice.
   useTillReportDenial(gate, settings.denyQuietly ? { quietly: true, to: REPORTS_HUB } : {});
@@ -181,9 +191,13 @@ export function useTillReport<Data>(settings: TillReportSettings<Data>) {
       pendingSyncCount: answer?.pendingSyncCount,
       salesFrom: settings.preset ? range.start : settings.ofAllSales ? null : undefined,
       ...(settings.preset && {
-        dateRangeId: picked ? 'custom' : preset,
+        dateRangeId: picked || isDayOver ? 'custom' : preset,
         defaultDateRangeId: settings.preset,
+        notice:
+          isDayOver &&
+          `A new day has begun. These figures end on ${formatBusinessDates(range.end, range.end)}: choose the period again to go on.`,
         onDateRangeSelect: (id: QuickDateId) => {
+          setChoices((count) => count + 1);
           setPicked(null);
           setPreset(id);
         },

@@ -2,6 +2,7 @@ import { type ReactNode, useRef, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { OutletDebtorsScreen } from '#features/customers/collections/debtors-screen.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
+import { useToday } from '#features/shared/use-today.ts';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import type { Coordinates } from '#platform/capabilities/location.ts';
 import { router } from '#platform/navigation.ts';
@@ -22,7 +23,6 @@ import {
   useResponsive,
 } from '#ui/index.ts';
 import { FieldMenuButton } from '../field-menu-button.tsx';
-import { useToday } from '../use-today.ts';
 import { CustomerSections } from './customer-sections.tsx';
 import styles from './field-dashboard.module.css';
 import { GoalSections } from './goal-sections.tsx';

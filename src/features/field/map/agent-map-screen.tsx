@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
+import { useToday } from '#features/shared/use-today.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { formatCurrency } from '#lib/money.ts';
@@ -21,7 +22,6 @@ import {
   useTabTitle,
 } from '#ui/index.ts';
 import { useFieldIds } from '../gate/field-actor.ts';
-import { useToday } from '../use-today.ts';
 import styles from './agent-map.module.css';
 import { AgentMapView } from './agent-map-view.tsx';
 import { type ListedStop, mapStops } from './map-stops.ts';

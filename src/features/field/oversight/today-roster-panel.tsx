@@ -1,5 +1,6 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
+import { useToday } from '#features/shared/use-today.ts';
 import { router, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { titleOf } from '#features/shell/routing/pages.ts';
 import { formatBusinessDate } from '#lib/calendar/index.ts';
@@ -12,7 +13,6 @@ import { type AgentDutySession, listTodayDutySessions } from '#services/field/du
 import { Avatar, Button, Card, ListRow, LoadState, Section, StatusBadge, Text, useAction } from '#ui/index.ts';
 import { useFieldIds } from '../gate/field-actor.ts';
 import { FieldListPage } from '../list-page/field-list-page.tsx';
-import { useToday } from '../use-today.ts';
 import { forceEndDay } from './force-end-day.ts';
 import { OversightMenu } from './oversight-links.tsx';
 import {

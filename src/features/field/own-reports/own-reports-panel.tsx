@@ -4,6 +4,7 @@ import { DatePresets } from '#features/reports/frame/report-controls.tsx';
 import { OlderSalesNotice } from '#features/shared/older-sales-notice.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
+import { useToday } from '#features/shared/use-today.ts';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
 import { tillBusinessRange } from '#lib/calendar/index.ts';
 import { formatCurrency } from '#lib/money.ts';
@@ -11,7 +12,6 @@ import { loadOwnMerchandisingReport, loadOwnStockCountReport } from '#services/f
 import { loadFieldOwnReport } from '#services/field/reports/own-report.ts';
 import { useAuthStore } from '#state/auth-store.ts';
 import { LoadState, Page, Stack, Tabs } from '#ui/index.ts';
-import { useToday } from '../use-today.ts';
 import { FieldworkView, MerchandisingView, PhotosView, StockCountView } from './own-report-views.tsx';
 
 const VIEWS = [

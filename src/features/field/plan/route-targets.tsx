@@ -4,6 +4,7 @@ import { Chips } from '#features/shared/chips.tsx';
 import { refreshQueries, useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
+import { useToday } from '#features/shared/use-today.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { isoDateOf, isoWeekdayOf, WEEKDAY_LABELS, weekdayLabel } from '#lib/trade/field/calendar.ts';
 import { firstText } from '#lib/values.ts';
@@ -29,7 +30,6 @@ import {
   TextField,
   useForm,
 } from '#ui/index.ts';
-import { useToday } from '../use-today.ts';
 import styles from './plan.module.css';
 import { type EditorProps, PlanForm, useSteadyAnswer } from './plan-parts.tsx';
 import { useSalesReps } from './use-sales-reps.ts';

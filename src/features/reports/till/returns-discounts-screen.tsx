@@ -56,7 +56,7 @@ export function ReturnsDiscountsScreen() {
       {...report.frame}
       lead={<PickedDates {...report} />}
       subtitle="This outlet · what was given back, taken off or paid with store credit, and by whom"
-      notice={isCapped ? `${ROW_CAP_NOTICE} The figures hold all of the period.` : undefined}
+      notice={isCapped ? `${ROW_CAP_NOTICE} The figures hold all of the period.` : report.frame.notice}
       kpis={[
         kpi('Returns', money(close.returnCents), { meta: `${formatCount(returns.length)} recorded` }),
         kpi('Discounts', money(close.discountCents), {
