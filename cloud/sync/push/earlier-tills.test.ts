@@ -1,5 +1,6 @@
 // What tills of earlier builds had queued when they came back after two weeks without a network, one operation a line:
-// sales of every kind, orders packed short and paid at the door, voids, returns, an exchange, cheques and store credit.
+// sales of every kind, orders packed short and paid at the door, voids, returns, an exchange, cheques and store credit; and
+// a visit, a new price, stock that was found and goods that were torn.
 
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
@@ -13,10 +14,10 @@ const RICE = demoProductId('NP-101');
 const CASH = `SELECT sum(cents) FROM money_movements
   WHERE place = 'drawer' AND sale_id IN (SELECT value FROM json_each(?))`;
 
-/** As they were sent, and as long ago as if the first had been sent just now. */
+/** As they were sent, and as long ago as if the first change had been made just now. */
 function requestsOf(build: string) {
   const recorded = readFileSync(`tests/support/earlier-uploads/${build}.jsonl`, 'utf8');
-  const movedMs = cloud.cloud.now() - Date.parse(JSON.parse(recorded.split('\n', 1)[0] ?? '').sent_at);
+  const movedMs = cloud.cloud.now() - Date.parse(JSON.parse(recorded.split('\n', 1)[0] ?? '').queued_at);
   const moved = recorded.replaceAll(/"(\d{4}-\d\d-\d\dT[\d:.]+Z)"/g, (_, time) =>
     JSON.stringify(new Date(Date.parse(time) + movedMs).toISOString()),
   );
@@ -27,21 +28,37 @@ function requestsOf(build: string) {
   return [...Map.groupBy(operations, ({ sent_at }) => String(sent_at))];
 }
 
-test.each(['75d5113f', 'bc687596'])('a till of build %s that was away for two weeks brings all in', async (build) => {
-  const before = (await cloud.rows('inventory', { product_id: RICE }))[0].quantity;
+/** Answers the operations, none of which was refused. */
+async function bringIn(build: string): Promise<PushedOperation[]> {
+  const brought: PushedOperation[] = [];
   let till = await cloud.signIn('kwabena');
   await till.snapshot();
   const { outbox_author_token } = await till.succeed('POST', '/sync/schema-handshake', { store_id: till.storeId });
-  const [saleIds, depositIds] = [new Set<string>(), new Set<string>()];
   for (const [sentAt, operations] of requestsOf(build)) {
     await cloud.advanceClock(Date.parse(sentAt) - cloud.cloud.now());
     till = await cloud.signIn('kwabena', 'adum', till.deviceId);
     const results = await till.push(...operations.map((operation) => ({ ...operation, outbox_author_token })));
     expect(results.filter(({ success }) => !success)).toEqual([]);
-    for (const { payload } of operations) {
-      if (payload.transaction) saleIds.add(payload.transaction.id);
-      else if (payload.type === 'payment') depositIds.add(payload.id);
-    }
+    brought.push(...operations);
+  }
+  return brought;
+}
+
+async function toldOwner(): Promise<string[]> {
+  const owner = await cloud.signIn('abena');
+  await owner.push();
+  const { messages } = await owner.succeed('GET', `/messages/inbox?storeId=${owner.storeId}`);
+  return messages.map(({ type }: { type: string }) => type);
+}
+
+const riceOnFloor = async () => (await cloud.rows('inventory', { product_id: RICE }))[0].quantity;
+
+test.each(['75d5113f', 'bc687596'])('a till of build %s that was away for two weeks brings all in', async (build) => {
+  const before = await riceOnFloor();
+  const [saleIds, depositIds] = [new Set<string>(), new Set<string>()];
+  for (const { payload } of await bringIn(build)) {
+    if (payload.transaction) saleIds.add(payload.transaction.id);
+    else if (payload.type === 'payment') depositIds.add(payload.id);
   }
 
   const names = ['Ama Serwaa', 'Yaw Mensah', 'Esi Addo'];
@@ -49,19 +66,26 @@ test.each(['75d5113f', 'bc687596'])('a till of build %s that was away for two we
     names.map(async (name) => (await cloud.rows('customers', { name }))[0].credit_balance_cents),
   );
   expect(owed).toEqual([0, -6400, 0]);
-  expect((await cloud.rows('inventory', { product_id: RICE }))[0].quantity).toBe(before - 41);
+  expect(await riceOnFloor()).toBe(before - 41);
   // Eight sales and orders of 160, less 64 that were missing, 32 that came back and 40 of store credit, and 200 deposited.
   const drawer = cloud.cloud.db.number(CASH, JSON.stringify([...saleIds, ...depositIds]));
   expect(drawer).toBe(134_400);
-  const toldOwner = async () => {
-    const owner = await cloud.signIn('abena');
-    await owner.push();
-    const { messages } = await owner.succeed('GET', `/messages/inbox?storeId=${owner.storeId}`);
-    return messages.map(({ type }: { type: string }) => type);
-  };
   expect(await toldOwner()).toEqual([]);
   // By then it is told what nothing has explained. One order was packed short of goods that were in stock. And it reads by
   // how much the drawers of earlier days have grown.
   await cloud.advanceClock(4 * DAY_MS);
   expect(await toldOwner()).toEqual(['earlier_cash', 'packed_short']);
+});
+
+test('so does one of build 0dc897bb, with what its people did beside selling', async () => {
+  const before = await riceOnFloor();
+  await bringIn('0dc897bb');
+  const [customer] = await cloud.rows('customers', { name: 'Adjoa Badu' });
+  expect(customer).toMatchObject({ town: 'Asafo', credit_balance_cents: 6000 });
+  expect(await cloud.rows('agent_visits', { customer_id: customer.id })).toMatchObject([{ status: 'ended' }]);
+  expect((await cloud.row('products', demoProductId('NP-124'))).price_cents).toBe(777);
+  // 24 found, one torn, eight sold and one of them returned.
+  expect(await riceOnFloor()).toBe(before + 16);
+  await cloud.advanceClock(4 * DAY_MS);
+  expect(await toldOwner()).toEqual(['earlier_cash']);
 });
