@@ -34,9 +34,9 @@ const quantityOf = (goods: Goods[], productId: string, place?: string): number =
     product_id === productId && location === (place ?? location) ? quantity : 0,
   );
 
-/** What the cloud has booked of these goods for the till of a return. */
-export const stoodInFor = (cloud: Cloud, { id, store_id }: Return, productId: string): number =>
-  cloud.db.get('awaited_goods', id) ? quantityOf(cloud.db.all(STOOD_IN, floorId(store_id), id), productId) : 0;
+/** The cloud has booked this movement for the till of a return. */
+export const isStoodIn = (cloud: Cloud, movementId: string): boolean =>
+  cloud.db.get('goods_stood_in', movementId) !== undefined;
 
 /** What a return brings back, and where to: only sellable goods go on sale again. */
 function broughtBackBy(cloud: Cloud, refund: Return): Goods[] {

@@ -2,7 +2,7 @@
 
 import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { stoodInFor } from './missing-goods.ts';
+import { isStoodIn } from './missing-goods.ts';
 import { isEvenedOut } from './order-stock.ts';
 import { isExchange, isReturn, isVoided, linesOf, quantitiesOf, returnedSaleId, soldOf, TOLERANCE } from './returns.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
@@ -37,28 +37,27 @@ export function isExplained(cloud: Cloud, goods: MovedGoods): boolean | null {
   const { referenceId, productId, change, mayVoid, userId } = goods;
   const transaction = cloud.db.get('transactions', referenceId);
   const returnedId =
-    goods.returnedSaleId ?? (transaction && isReturn(transaction) ? returnedSaleId(transaction) : null);
+    (transaction && isReturn(transaction) ? returnedSaleId(transaction) : null) ?? goods.returnedSaleId;
   const sale = cloud.db.get('sales', returnedId ?? referenceId);
-  const sold = sale && soldBy(cloud, sale);
-  if (!sale || !sold?.size) return null;
+  if (!sale) return null;
+  const sold = soldBy(cloud, sale);
+  if (!sold.size) return false;
 
-  // No more comes back than the return says, unless it was refused and is undone on its device.
   const isTaken = returnedId && transaction && !isVoided(transaction);
   const most =
     ((isTaken ? quantitiesOf(cloud, linesOf(cloud, referenceId), returnedId) : sold).get(productId) ?? 0) + TOLERANCE;
   const movements = cloud.db.where('inventory_adjustments', { reference_id: referenceId });
   const moved = (way: -1 | 1) =>
-    sumBy(movements, ({ product_id, quantity_change }) =>
-      product_id === productId ? Math.max(0, quantity_change * way) : 0,
+    sumBy(movements, ({ id, product_id, quantity_change }) =>
+      product_id === productId && !(returnedId && isStoodIn(cloud, id)) ? Math.max(0, quantity_change * way) : 0,
     );
   if (returnedId) {
     // Of a return that was refused, the till takes them out again.
-    const isPaidBack = transaction && !isVoided(transaction) && !isExchange(transaction);
-    if (change < 0 && isPaidBack) return false;
+    if (change < 0 && isTaken && !isExchange(transaction)) return false;
     // What is exchanged goes out once its like has come back.
-    const stoodIn = transaction ? stoodInFor(cloud, transaction, productId) : 0;
-    const left = moved(1) - moved(-1) - stoodIn + change;
-    return left < -TOLERANCE ? null : left <= most;
+    if (change < 0) return moved(1) - moved(-1) + change < -TOLERANCE ? null : true;
+    // No more comes back than the return says, however much of it has gone out again since.
+    return moved(1) - (transaction ? 0 : moved(-1)) + change <= most;
   }
   if (isEvenedOut(cloud, sale)) return true;
   if (change < 0) {

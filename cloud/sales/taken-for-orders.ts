@@ -14,6 +14,7 @@ import type { Row } from '../core/tables.ts';
 import { membershipOf } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
 import { tellOf } from '../messages/send.ts';
+import { OF_SALE } from '../stock/movements.ts';
 import { soldOf, TOLERANCE } from './returns.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 import { isTakenHome } from './transactions.ts';
@@ -32,7 +33,7 @@ const hasCome = (cloud: Cloud, id: string | null): boolean => cloud.db.get('tran
 /** What the seller has handed over the counter left with its customer. The sale itself may still be on its way. */
 function isNothingToExplain(cloud: Cloud, { reference_id, reference_type }: Movement): boolean {
   const sale = cloud.db.get('sales', reference_id);
-  if (!sale) return !['sale', 'return'].includes(reference_type ?? '') || hasCome(cloud, reference_id);
+  if (!sale) return !OF_SALE.includes(reference_type);
   return isCalledOff(sale) || (sale.cashier_id === cloud.userId && isTakenHome(cloud, sale.id));
 }
 
@@ -86,10 +87,11 @@ export function noteLatePacker(cloud: Cloud, { id, fulfillment_status, metadata 
 const GOODS = `SELECT products.id, products.name, sum(max(0, 0 - quantity_change)) AS taken, 0 - sum(quantity_change) AS gone
   FROM inventory_adjustments JOIN products ON products.id = product_id WHERE reference_id = ? GROUP BY product_id`;
 
-/** Of what was sold over the counter, only what is too much. */
+/** Of what was sold over the counter, only what is too much. With a return no more leaves than came back. */
 function goodsOf(cloud: Cloud, saleId: string): string[] {
-  const isOrder = cloud.db.get('sales', saleId) && !isTakenHome(cloud, saleId);
-  const sold = soldOf(cloud, saleId);
+  const sale = cloud.db.get('sales', saleId);
+  const isOrder = sale && !isTakenHome(cloud, saleId);
+  const sold = sale ? soldOf(cloud, saleId) : new Map();
   const goods = cloud.db.all<{ id: string; name: string; taken: number; gone: number }>(GOODS, saleId);
   return goods.flatMap(({ id, name, taken, gone }) => {
     const quantity = isOrder ? taken : gone - (sold.get(id) ?? 0);
@@ -100,7 +102,6 @@ function goodsOf(cloud: Cloud, saleId: string): string[] {
 /** Whoever may pack has packed it, unless nobody did. Of an order that is called off they have nothing more to say. */
 export function isUnexplained(cloud: Cloud, { sale_id, may_pack, packed_by }: Taken): boolean {
   const sale = cloud.db.get('sales', sale_id);
-  if (!sale && hasCome(cloud, sale_id)) return false;
   if (!sale || isTakenHome(cloud, sale_id)) return goodsOf(cloud, sale_id).length > 0;
   if (!may_pack) return true;
   if (isCalledOff(sale)) return false;
@@ -115,7 +116,9 @@ function tellOfTaken(cloud: Cloud, { sale_id, user_id, taken_at }: Taken): void 
   if (!store) return;
   const number = `#${orderNumber(sale_id, null)}`;
   const reason = !sale
-    ? `sale ${number}, which has never come`
+    ? hasCome(cloud, sale_id)
+      ? `return ${number}, with which they did not come`
+      : `sale ${number}, which has never come`
     : isTakenHome(cloud, sale_id)
       ? `sale ${number} of ${displayName(cloud, sale.cashier_id)}, whose goods had left already`
       : `order ${number}`;

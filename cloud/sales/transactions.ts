@@ -22,6 +22,7 @@ import type { Row } from '../core/tables.ts';
 import { totalsOf } from '../customers/customers.ts';
 import { visitHeldAt } from '../field/visits.ts';
 import { issueForTransaction } from '../fiscal/documents.ts';
+import { hasMovedOtherGoods } from '../stock/movements.ts';
 import { awaitDebtOfDelivered, mayHaveAccount } from './account-debts.ts';
 import { saveLines } from './lines.ts';
 import { noteLowPrices } from './low-prices.ts';
@@ -322,6 +323,7 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
   const before = cloud.db.get('transactions', given.id);
   const isSale = !isReturn(before ?? given);
   const isVoid = isVoided(given);
+  if (!before && hasMovedOtherGoods(cloud, given.id)) throw conflict('This id belongs to another record.');
   // What was paid for or taken home is booked, even if the outlet has closed since.
   const isOnlyPromised = given.payment_status === 'pending' && isForLater(asRecord(given.metadata));
   if (!before && isSale && !store.is_active && isOnlyPromised)

@@ -4,6 +4,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { withoutDust } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { missingLineId, packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
+import { wordGroup } from '#lib/trade/word-group.ts';
 import { firstText } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
@@ -124,15 +125,13 @@ function holdToCount(cloud: Cloud, location: Location, count: Count): void {
   applyMovement(cloud, location, { ...cause, ...correction });
 }
 
-/** What somebody counts or changes by hand stays at its time. */
-const OF_SALE = ['sale', 'void'];
-
 /**
  * Two tills may write the same movement down, as when both pack an order. The goods left with the earlier one, which
  * whoever counted in between has seen.
  */
 function moveEarlier(cloud: Cloud, location: Location, known: Movement, created_at: string): void {
-  if (!OF_SALE.includes(known.reference_type ?? '')) return;
+  // What somebody counts or changes by hand stays at its time.
+  if (!['sale', 'void'].includes(known.reference_type ?? '')) return;
   if (created_at >= known.created_at || (known.location_id ?? location.id) !== location.id) return;
   save(cloud, 'inventory_adjustments', { id: known.id, created_at }, { isBackdated: true });
   const count = newestCount(cloud, location.id, known.product_id);
@@ -140,7 +139,19 @@ function moveEarlier(cloud: Cloud, location: Location, known: Movement, created_
     holdToCount(cloud, location, count);
 }
 
-/** Another movement has taken the id that the goods of this sale have on every device. */
+/** As what a movement names a sale or a return, whose goods it moves. */
+export const OF_SALE = wordGroup('sale', 'return', 'void');
+
+const SHIPPED = wordGroup('consignment', 'transfer');
+
+/** A sale of this id would count what a delivery, a transfer or a count has moved as its own goods. */
+export const hasMovedOtherGoods = (cloud: Cloud, id: string): boolean =>
+  cloud.db.number(
+    `SELECT count(*) FROM inventory_adjustments WHERE reference_id = ? AND reference_type NOT IN ${OF_SALE.list}`,
+    id,
+  ) > 0;
+
+/** Another movement has taken the id that this one has by what it moves: anybody can work it out. */
 function isInPlaceOf(
   cloud: Cloud,
   known: Movement,
@@ -154,6 +165,7 @@ function isInPlaceOf(
   if (isSame || !reference_id || !id) return false;
   const lines = () => cloud.db.where('sale_items', { sale_id: reference_id, product_id });
   return (
+    SHIPPED.includes(reference_type) ||
     id === voidRestockId(reference_id, product_id) ||
     lines().some((line) => [packedLineId(reference_id, line.id), missingLineId(line.id)].includes(id))
   );
@@ -179,10 +191,13 @@ export function moveStock(cloud: Cloud, location: Location, { counted, ...moveme
     return known;
   }
 
-  const { id = newSyncUuid(), reference_type, reference_id } = movement;
-  const cause =
-    counted === undefined ? {} : { reference_type: reference_type ?? 'count', reference_id: reference_id ?? id };
-  const moved = applyMovement(cloud, location, { ...movement, ...cause, id });
+  const { id = newSyncUuid() } = movement;
+  const ofItself = counted === undefined ? null : id;
+  const reference_type = firstText(movement.reference_type, ofItself && 'count');
+  const named = firstText(movement.reference_id, ofItself);
+  const isSales = !OF_SALE.includes(reference_type) && cloud.db.get('transactions', named) !== undefined;
+  const reference_id = isSales ? id : named;
+  const moved = applyMovement(cloud, location, { ...movement, reference_type, reference_id, id });
   const { product_id, created_at } = moved;
   let count = newestCount(cloud, location.id, product_id);
   if (counted !== undefined && !(count && count.created_at > created_at)) {

@@ -1,5 +1,5 @@
 // A Sales Rep answers for what their van should hold. So they read what others have put into it or taken out, and can say
-// that it never came.
+// that it never came. Of a van without one, those who run the outlet read what was put into it: nobody else would miss it.
 
 import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { quantityText } from '#lib/quantity.ts';
@@ -34,24 +34,25 @@ export function tellOfVanChange(
   const { adjusted_by: by, quantity_change: change, reference_type, created_at } = movement;
   const { store_id, assigned_user_id: repId } = van;
   const product = cloud.db.get('products', movement.product_id);
-  if (!store_id || !repId || !by || !cloud.userId || change === 0 || !product) return;
+  if (!store_id || !by || !cloud.userId || change === 0 || !product) return;
   const at = formatStoreDateTime(created_at, cloud.db.get('stores', store_id)?.timezone);
   if (change < 0 && reference_type === 'sale') {
     const missing = Math.min(-change, -left);
     if (missing > 0) tellOfOversold(cloud, store_id, by, `${at}: ${quantityText(missing)} × ${product.name}`);
     return;
   }
-  const rep = membershipOf(cloud, store_id, repId);
-  if (by === repId || rep?.status !== 'active') return;
-  const name = displayName(cloud, by);
-  const deed = {
-    store_id,
-    by,
-    type: 'van_stock',
-    subject: 'Goods were put into your van, or taken out',
-    body: 'Please count these before you drive off: your van should now hold so much more or less of them. If something is not there, tell whoever runs the outlet.',
-    line: `${at}, ${name}: ${change > 0 ? '+' : '−'}${quantityText(Math.abs(change))} × ${product.name}`,
-    isOfMany: true,
-  };
-  tellOf(cloud, deed, [rep]);
+  if (by === repId) return;
+  const rep = membershipOf(cloud, store_id, repId ?? '');
+  const goods = `${change > 0 ? '+' : '−'}${quantityText(Math.abs(change))} × ${product.name}`;
+  const deed = { store_id, by, type: 'van_stock', line: `${at}, ${displayName(cloud, by)}: ${goods}` };
+  if (rep?.status === 'active') {
+    const subject = 'Goods were put into your van, or taken out';
+    const body =
+      'Please count these before you drive off: your van should now hold so much more or less of them. If something is not there, tell whoever runs the outlet.';
+    tellOf(cloud, { ...deed, subject, body, isOfMany: true }, [rep]);
+  } else if (change > 0) {
+    const subject = 'Goods were put into a van that nobody uses';
+    const body = 'No Sales Rep answers for these goods. Please see whether they are there, or give somebody the van.';
+    tellOf(cloud, { ...deed, line: `${deed.line}, ${van.name}`, subject, body });
+  }
 }

@@ -14,7 +14,7 @@ import { noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { noteTaken } from '../../sales/taken-for-orders.ts';
 import { isTakenHome } from '../../sales/transactions.ts';
 import { floorId, type Location, requireLocation } from '../../stock/locations.ts';
-import { balanceAt, isLegacyOutlet, isRetired, moveStock } from '../../stock/movements.ts';
+import { balanceAt, isLegacyOutlet, isRetired, moveStock, OF_SALE } from '../../stock/movements.ts';
 import { workerOf } from './authors.ts';
 import { noEarlierThanSent } from './made-at.ts';
 import {
@@ -38,9 +38,9 @@ const BY_HAND: NeededRight = [
   'products:delete',
 ];
 
-const VOID: NeededRight = ['void sales', 'sales:void'];
+const MOVE_SOLD: NeededRight = ['move the goods of sales', ...SALE_RIGHTS];
 
-const OF_SALE = ['sale', 'return', 'void'];
+const VOID: NeededRight = ['void sales', 'sales:void'];
 
 /** Reports go by these words as they are stored. */
 const causedBy = ({ payload }: AuthoredOperation): string => statusWord(payload.reference_type);
@@ -55,8 +55,11 @@ const changeOf = ({ payload }: AuthoredOperation): number =>
 
 const movementIdOf = ({ payload, id }: AuthoredOperation): string => firstText(payload.adjustment_id) ?? id;
 
-const returnedSaleOf = ({ payload }: AuthoredOperation): string | null =>
-  firstText(asRecord(payload.metadata).originalTransactionId);
+/** A movement that names the sale itself is of no return. */
+const returnedSaleOf = ({ cloud, payload }: AuthoredOperation): string | null =>
+  cloud.db.get('sales', firstText(payload.reference_id))
+    ? null
+    : firstText(asRecord(payload.metadata).originalTransactionId);
 
 /** The goods of a sale or return move with it: those that it sold, and no more. Null while that can't be told. */
 function isOfSale(authored: AuthoredOperation): boolean | null {
@@ -73,7 +76,7 @@ function findSaleOf(authored: AuthoredOperation): boolean | null {
   const isOnShelf = product?.merchant_id === actor.store.merchant_id;
   // It moves nothing.
   if (!isOnShelf || cloud.db.get('inventory_adjustments', movementIdOf(authored))) return true;
-  return isExplained(cloud, {
+  const isOfIt = isExplained(cloud, {
     referenceId,
     returnedSaleId: returnedSaleOf(authored),
     productId: product.id,
@@ -81,6 +84,8 @@ function findSaleOf(authored: AuthoredOperation): boolean | null {
     mayVoid: mayDo(authored, VOID),
     userId: actor.userId,
   });
+  // Nobody sells or takes back who has no right to, so nothing is to come that would explain it.
+  return isOfIt ?? (mayDo(authored, MOVE_SOLD) ? null : false);
 }
 
 const SHIPPED = /^(transfer|consignment|isolation)/;
@@ -95,7 +100,8 @@ function causeOf(authored: AuthoredOperation) {
   const reference_type = causedBy(authored) || undefined;
   const cause: JsonRecord = { ...pick(payload, ['reference_id']), reference_type, adjusted_by };
   const adjustment_type = statusWord(payload.adjustment_type) || 'manual';
-  if (isOfSale(authored) !== false) return { ...cause, adjustment_type };
+  if (isOfSale(authored) !== false)
+    return { ...cause, reference_type: OF_SALE.includes(reference_type) ? reference_type : 'sale', adjustment_type };
   const isOwn = (word: unknown) => !OF_SALE.includes(String(word)) && !SHIPPED.test(String(word));
   return {
     ...(isOwn(cause.reference_type) && cause),
@@ -118,7 +124,8 @@ function mayMoveAt(authored: AuthoredOperation, { id, location_type, assigned_us
   const hasMoved = (cause: Filter<'inventory_adjustments'>) =>
     cloud.db.find('inventory_adjustments', { ...cause, location_id: id }) !== undefined;
   if (location_type === 'warehouse') return !isTakenHome(cloud, saleId) || hasMoved({ reference_id: saleId });
-  if (location_type === 'isolation') return causedBy(authored) === 'return';
+  if (location_type === 'isolation')
+    return causedBy(authored) === 'return' && !cloud.db.get('sales', firstText(payload.reference_id));
   if (location_type !== 'agent_bag') return true;
   const isSellers = [actor.userId, cloud.db.get('sales', saleId)?.cashier_id].includes(assigned_user_id ?? '');
   return isSellers || hasMoved(changeOf(authored) < 0 ? { adjusted_by: actor.userId } : { reference_id: saleId });
@@ -141,7 +148,8 @@ function undoneAt({ cloud, payload }: AuthoredOperation): string {
 function movedAt(authored: AuthoredOperation, time: unknown): string {
   const { cloud, actor, clockAheadMs } = authored;
   const at = timeHere(cloud, time, clockAheadMs);
-  if (changeOf(authored) <= 0 || mayDo(authored, BY_HAND)) return at;
+  const known = cloud.db.get('inventory_adjustments', movementIdOf(authored));
+  if ((known?.quantity_change ?? changeOf(authored)) <= 0 || mayDo(authored, BY_HAND)) return at;
   const backAt = timeHere(cloud, undoneAt(authored) || at);
   return noEarlierThanSent(cloud, authored, actor.store.id, at, backAt);
 }
@@ -151,8 +159,8 @@ export const inventory: EntityHandler = {
 
   right(authored) {
     const isOfItsSale = isOfSale(authored);
-    if (isOfItsSale) return ['move the goods of sales', ...SALE_RIGHTS];
-    if (isOfItsSale === null && !mayDo(authored, BY_HAND) && mayDo(authored, ['', ...SALE_RIGHTS]))
+    if (isOfItsSale) return MOVE_SOLD;
+    if (isOfItsSale === null && !mayDo(authored, BY_HAND))
       throw waitFor('sale_missing', 'Waiting for the sale to sync.');
     return BY_HAND;
   },
