@@ -15,21 +15,13 @@ export interface FilterChipProps extends PressableProps {
 
 export function FilterChip({ label, selected, count, icon, className, children, ...rest }: FilterChipProps) {
   return (
-    <Pressable
-      aria-pressed={selected}
-      {...rest}
-      className={cx(styles.chip, count !== undefined && styles.counted, className)}
-    >
+    <Pressable aria-pressed={selected} {...rest} className={cx(styles.chip, className)}>
       {typeof icon === 'string' ? <Icon name={icon} /> : icon}
       {count === undefined ? (
         label
       ) : (
-        <span>
-          {label}
-          <span className={styles.count} hidden={count === null}>
-            {' · '}
-            <span>{count}</span>
-          </span>
+        <span className={styles.counted} data-room={`${label} · 00`}>
+          {count === null ? label : `${label} · ${count}`}
         </span>
       )}
       {children}

@@ -24,7 +24,7 @@ export function Money({ cents, currency, lead, exact, className, ...text }: Mone
   );
 }
 
-/** What it all comes to. It stands above the next step, or beside it in a footer where height is short. */
+/** What it all comes to, a dash while that isn't known (`null`). It stands above the next step, or beside it in a footer where height is short. */
 export function Total({
   label,
   note,
@@ -36,7 +36,13 @@ export function Total({
         <b>{label}</b>
         {note && <span>{note}</span>}
       </span>
-      <Money {...amount} as="output" aria-label={label} lead exact />
+      {amount.cents === null ? (
+        <Text as="output" aria-label={label} tone={amount.tone} className={cx(styles.amount, styles.money)}>
+          —
+        </Text>
+      ) : (
+        <Money {...amount} as="output" aria-label={label} lead exact />
+      )}
     </p>
   );
 }

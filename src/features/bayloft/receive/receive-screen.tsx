@@ -84,6 +84,7 @@ function Delivery({ onSaved }: { onSaved(receipt: ReceiveReceipt): void }) {
   const total = receiveGrandTotalGhs(lines, products);
   const allowed = can('warehouse', 'update');
   const seesCost = useSeesCost();
+  const lineCount = `Lines ${receiveLinesWithQty(lines, products).length}`;
 
   const smallButton = (title: string, onPress: () => void) => (
     <Button size="sm" variant="secondary" title={title} onPress={onPress} />
@@ -103,18 +104,15 @@ function Delivery({ onSaved }: { onSaved(receipt: ReceiveReceipt): void }) {
               (refusal === WHOLE_PACKS_REASON && smallButton('Receive part packs', receivePartPacks))
             }
           />
-          {total === null || !seesCost ? (
-            <p className="muted">
-              {seesCost && 'Total inward value · '}Lines {receiveLinesWithQty(lines, products).length}
-              {seesCost && <b> —</b>}
-            </p>
-          ) : (
+          {seesCost ? (
             <Total
               label="Total inward value"
-              note={`Lines ${receiveLinesWithQty(lines, products).length}`}
-              cents={dollarsToCents(total)}
+              note={lineCount}
+              cents={total === null ? null : dollarsToCents(total)}
               currency={currency}
             />
+          ) : (
+            <p className="muted">{lineCount}</p>
           )}
           <PrimaryButton
             label="Accept Delivery & Stock In"

@@ -26,7 +26,7 @@ import {
 } from '#services/reports/till/day-close-print.ts';
 import { loadReceived, NOT_PAID_OUT } from '#services/reports/till/received.ts';
 import { buildDayCloseCsv } from '#services/reports/till/till-csv.ts';
-import { Grid, KeyValueList, Section, Stack, showWarningToast, Text, useAction } from '#ui/index.ts';
+import { Grid, KeyValueList, LinkButton, Section, Stack, showWarningToast, Text, useAction } from '#ui/index.ts';
 import { periodParams } from '../frame/linked-period.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { CustomDates } from '../library/library-filters.tsx';
@@ -120,6 +120,13 @@ export function DayCloseScreen() {
         <Stack>
           <KeyValueList items={drawerLines(drawer).map(({ label, cents, isTotal }) => line(label, cents, isTotal))} />
           <ShortNote title="Cash drawer" text={DRAWER_NOTE} />
+          {report.data && report.range.start === report.range.end && (
+            <Text as="p" variant="sm">
+              Count the drawer and{' '}
+              {gate.canExport ? <LinkButton onPress={slip.run}>print the slip</LinkButton> : 'print the slip'}: then the
+              day is closed.
+            </Text>
+          )}
         </Stack>
       }
       {...tenderTable(close, report)}

@@ -90,8 +90,11 @@ const inventory = ({ attention }: MenuContext) =>
     'nav-inventory',
     [
       link('inventory-home', 'grid-outline', '/products'),
-      link('stock-levels', 'cube-outline', '/inventory', { badgeCount: attention.stockAlerts }),
-      link('bayloft', 'layers-outline', '/bayloft'),
+      link('stock-levels', 'cube-outline', '/inventory', {
+        hint: 'How much is left',
+        badgeCount: attention.stockAlerts,
+      }),
+      link('bayloft', 'layers-outline', '/bayloft', { hint: 'Where it lies' }),
       link('receive-stock', 'archive-outline', '/bayloft/receive'),
       link('count-stock', 'clipboard-outline', '/bayloft/count'),
       link('transfer-stock', 'swap-horizontal-outline', '/bayloft/transfer'),

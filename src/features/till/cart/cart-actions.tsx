@@ -32,7 +32,8 @@ interface CartActions {
   payWith(method: PaymentMethodId): void;
   tenderPolicy: TenderPolicy;
   chooseCustomer(): void;
-  agreePrices(): void;
+  /** Begins with this line's price. */
+  agreePrices(lineId?: string): void;
   askToClear(): void;
   showKeys(): void;
   askQuantity(question: QuantityQuestion): void;
@@ -97,6 +98,7 @@ export function CartActionsProvider({ children, onContinue }: { children: ReactN
   const sale = useRegisterSale();
   const { tenderPolicy } = sale;
   const [dialog, setDialog] = useState<'clear' | 'prices' | 'keys' | QuantityQuestion | null>(null);
+  const [pricedLineId, setPricedLineId] = useState<string>();
   const question = typeof dialog === 'object' ? dialog : null;
   const close = () => setDialog(null);
   // An open payment draws this anew with every change of the cart, and whoever acts on the sale must not be.
@@ -110,7 +112,8 @@ export function CartActionsProvider({ children, onContinue }: { children: ReactN
       payWith: (initialMethod) => latest.current.openPayment({ initialMethod }),
       tenderPolicy,
       chooseCustomer: () => latest.current.setShowCustomerModal(true),
-      agreePrices() {
+      agreePrices(lineId) {
+        setPricedLineId(lineId);
         const reason = isPaymentUnderWay()
           ? SALE_STANDS_MESSAGE
           : dynamicPriceWalkInReason(latest.current.selectedCustomer, useCartStore.getState());
@@ -141,7 +144,7 @@ export function CartActionsProvider({ children, onContinue }: { children: ReactN
       <RegisterSaleModals sale={sale} />
       {dialog === 'keys' && <KeysSheet onClose={close} />}
       {dialog === 'clear' && <ClearCartDialog onClose={close} />}
-      {dialog === 'prices' && <AgreedPriceFlow onClose={close} />}
+      {dialog === 'prices' && <AgreedPriceFlow lineId={pricedLineId} onClose={close} />}
       {question && <QuantitySheet question={question} onClose={close} />}
     </Actions>
   );

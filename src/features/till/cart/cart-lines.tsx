@@ -42,6 +42,7 @@ interface LineProps {
   isCurrent: boolean;
   currency: string;
   askQuantity(question: QuantityQuestion): void;
+  agreePrices(lineId: string): void;
 }
 
 /** Only what is longer than two lines is clipped: each clipped text makes all later taps a little slower. */
@@ -54,7 +55,7 @@ function LineName({ text }: { text: string }) {
   );
 }
 
-function LineFacts({ line, inGroup, currency }: Pick<LineProps, 'line' | 'inGroup' | 'currency'>) {
+function LineFacts({ line, inGroup, currency, agreePrices }: Omit<LineProps, 'isCurrent'>) {
   const unit = getCartLineUnitLabel(line);
   const isPack = line.conversion_factor !== 1;
   const base = formatSellQuantityValue(line.base_quantity);
@@ -63,7 +64,9 @@ function LineFacts({ line, inGroup, currency }: Pick<LineProps, 'line' | 'inGrou
   const rules = getSellRuleSummary(line);
   return (
     <p className={styles.facts}>
-      <CartUnitPrice item={line} currencyCode={currency} suffix={inGroup ? groupSuffix : ownSuffix} />
+      <Pressable className={styles.price} onPress={() => agreePrices(line.id)}>
+        <CartUnitPrice item={line} currencyCode={currency} suffix={inGroup ? groupSuffix : ownSuffix} />
+      </Pressable>
       {!inGroup && unit && isPack && <span>{`${countText({ quantity: line.quantity, unit })} · Base ${base}`}</span>}
       <PartnerBookLineLabel item={line} />
       {!inGroup && rules && <small>{rules}</small>}
@@ -105,7 +108,7 @@ const LineParts = memo(function LineParts(props: Omit<LineProps, 'isCurrent'>) {
     <>
       <LineName text={inGroup ? (getCartLineUnitLabel(line) ?? 'Unit') : name} />
       <p className={styles.total}>{formatCurrency(cartLineTotalCents(line), currency)}</p>
-      <LineFacts line={line} inGroup={inGroup} currency={currency} />
+      <LineFacts {...props} />
       {hasButtons ? (
         <>
           {canRemove && <RemoveButton label={`Remove ${name}`} lines={[line]} />}
@@ -173,7 +176,7 @@ export function CartLines({ quantityBy = 'sheet' }: { quantityBy?: QuantityBy })
   const ignoreStock = useCartStore(ignoresStock);
   const current = currentLineOf(items, useCurrentLineId());
   const currency = useTillCurrency();
-  const { askQuantity } = useCartActions();
+  const { askQuantity, agreePrices } = useCartActions();
   if (items.length === 0) return <EmptyCart />;
   const blocks = chunk(groupCartItemsByProduct(items), BLOCK);
   return (
@@ -193,6 +196,7 @@ export function CartLines({ quantityBy = 'sheet' }: { quantityBy?: QuantityBy })
                   line={line}
                   currency={currency}
                   askQuantity={askQuantity}
+                  agreePrices={agreePrices}
                   quantityBy={quantityBy}
                   inGroup={group.lines.length > 1}
                   ceiling={getCartLineMaxQuantity(line, group.lines, ignoreStock)}

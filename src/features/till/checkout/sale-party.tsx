@@ -67,7 +67,7 @@ export function SaleParty({ checkout }: { checkout: Checkout }) {
         {named ? <Avatar name={name} seed={customer?.id} /> : <IconDisc icon="person-add-outline" />}
         <span>
           <b>{name}</b>
-          {mayPayLater && !owes && (
+          {mayPayLater && !owes && payment.fulfillmentMode === 'take_now' && (
             <small data-listed={named || undefined}>To pay later, choose {named ? 'On account' : 'who'}</small>
           )}
         </span>

@@ -14,7 +14,7 @@ import { ApprovalSheet } from './approval-sheet.tsx';
 import { type Bargain, PricingSheet } from './pricing-sheet.tsx';
 
 /** Agreed prices for this customer and sale. A cashier without the right needs an approver's passcode. */
-export function AgreedPriceFlow({ onClose }: { onClose(): void }) {
+export function AgreedPriceFlow({ lineId, onClose }: { lineId?: string; onClose(): void }) {
   const { can, loading, grantCache } = usePermission();
   const cashierId = useCartStore((cart) => cart.userId);
   const storeId = useCartStore((cart) => cart.storeId);
@@ -38,7 +38,7 @@ export function AgreedPriceFlow({ onClose }: { onClose(): void }) {
   });
   const approval = given ?? (needsNobody ? approvalBy(cashierId) : null);
   return approval ? (
-    <PricingSheet approval={approval} bargain={bargain} onChange={setBargain} onClose={onClose} />
+    <PricingSheet lineId={lineId} approval={approval} bargain={bargain} onChange={setBargain} onClose={onClose} />
   ) : (
     <ApprovalSheet storeId={storeId} managers={managers} onApproved={setGiven} onClose={onClose} />
   );

@@ -25,18 +25,21 @@ export interface Bargain {
 }
 
 interface PricingSheetProps {
+  /** Whose price is typed first: the first one's, unless it says another. */
+  lineId?: string;
   approval: AgreedPriceApproval;
   bargain: Bargain;
   onChange(bargain: Bargain): void;
   onClose(): void;
 }
 
-export function PricingSheet({ approval, bargain, onChange, onClose }: PricingSheetProps) {
+export function PricingSheet({ lineId, approval, bargain, onChange, onClose }: PricingSheetProps) {
   const { drafts, targetCents } = bargain;
   const items = useCartStore((cart) => cart.items);
   const currency = useTillCurrency();
   const costs = useLocalQuery((db) => loadUnitCosts(items, db), [items], { once: true }).data;
 
+  const firstId = items.some(({ id }) => id === lineId) ? lineId : items[0]?.id;
   const lines = items.map(({ id, quantity, price_cents }) => ({ id, quantity, unitPriceCents: price_cents }));
   const prices = pricesForTotal(mergePriceDraftsIntoLines(lines, drafts), targetCents ?? 0);
   const centsOf = (line: CartItem) => prices[line.id] ?? line.price_cents;
@@ -82,7 +85,7 @@ export function PricingSheet({ approval, bargain, onChange, onClose }: PricingSh
     >
       <div className={styles.columns}>
         <div>
-          {items.map((line, index) => (
+          {items.map((line) => (
             <PriceLine
               key={line.id}
               line={line}
@@ -90,7 +93,7 @@ export function PricingSheet({ approval, bargain, onChange, onClose }: PricingSh
               isBlank={drafts[line.id] === null && !targetCents}
               costCents={costOf(line)}
               currency={currency}
-              autoFocus={index === 0}
+              autoFocus={line.id === firstId}
               onChange={(cents) => onChange({ drafts: { ...prices, [line.id]: cents }, targetCents: null })}
             />
           ))}

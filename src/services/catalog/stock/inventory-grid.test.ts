@@ -45,6 +45,7 @@ beforeEach(async () => {
       quantity_base,
     })),
     { product_id: 'b', store_id: storeId, location_id: 'floor-1', quantity_base: -2 },
+    { product_id: 'c', store_id: storeId, location_id: 'floor-1', quantity_base: 0 },
   ]);
 });
 
@@ -105,6 +106,15 @@ test('stock below 0 is neither low nor out, but lowers the value', async () => {
     { id: 'c' },
   ]);
   expect(await countStockAlerts(storeId)).toEqual({ lowStockCount: 1, outOfStockCount: 1 });
+});
+
+test('an outlet has not run out of what it never had', async () => {
+  const product = { name: 'Gari', catalog_id: 'goods', is_active: 1 };
+  for (const madeAt of ['tafo', storeId]) {
+    await insertRow('products', { id: `of-${madeAt}`, store_id: madeAt, ...product });
+    await insertRow('store_products', { product_id: `of-${madeAt}`, store_id: storeId, is_active: 1 });
+  }
+  expect((await countStockAlerts(storeId)).outOfStockCount).toBe(2);
 });
 
 test.each([

@@ -10,10 +10,17 @@ import {
   stockFilterSql,
 } from './inventory-list.ts';
 
-/** Where an outlet sells from a catalog, a product's own `store_id` only says where it was made. */
+/** Binds the outlet id three times. */
+const EVER_HERE_SQL = `(p.store_id = ?
+  OR EXISTS (SELECT 1 FROM inventory_balances ib WHERE ib.product_id = p.id AND ib.store_id = ?)
+  OR EXISTS (SELECT 1 FROM inventory held WHERE held.product_id = p.id AND held.store_id = ?))`;
+
+/** An outlet that sells from a catalog lists what others have made too, and runs out only of what it ever had. */
 async function watchedProducts(storeId: string, db?: LocalDb) {
-  if (await withLocalDb((db) => isCatalogListingMode(db, storeId), db))
-    return buildInventoryListFilterClause({ storeId });
+  if (await withLocalDb((db) => isCatalogListingMode(db, storeId), db)) {
+    const { clause, bindParams } = buildInventoryListFilterClause({ storeId });
+    return { clause: `${clause} AND ${EVER_HERE_SQL}`, bindParams: [...bindParams, storeId, storeId, storeId] };
+  }
   return { clause: 'p.store_id = ? AND p.is_active = 1 AND p.deleted_at IS NULL', bindParams: [storeId] };
 }
 
