@@ -143,7 +143,7 @@ export function StoreProductsScreen() {
         )}
         <Text as="p" variant="sm" tone="muted" lines={2}>
           <b role="status">{formatStoreProductsMetaTitle(list.data?.totalMatching ?? 0, list.loading)}</b> ·{' '}
-          {dotted(scarce > 0 && `${scarce} low or out of stock`, useSyncHint())}
+          {dotted(scarce > 0 && `${scarce} low or not in stock`, useSyncHint())}
         </Text>
         <LoadState of={list} shape="table">
           {({ items, totalMatching }) => (

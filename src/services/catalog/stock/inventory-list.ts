@@ -61,6 +61,7 @@ export interface InventoryStats {
   totalProducts: number;
   inStock: number;
   lowStock: number;
+  /** Without what others have made and this outlet never had. */
   outOfStock: number;
   /** In cents: at cost, or at the price where there is no cost. */
   totalValue: number;
@@ -76,6 +77,11 @@ const PRICE = localBaseUnitPriceSql({ storeIdExpr: '?' });
 /** Binds the outlet id. It comes after the stock's joins, so that no label is looked up for what a filter leaves out. */
 const SHELF_JOIN = shelfJoinSql(shelfLabelSql(chosenLabelSql('?')));
 const ACTIVITY = { active: 'p.is_active = 1', inactive: 'p.is_active != 1', all: '1 = 1' };
+
+/** A catalog lists what any outlet has made, and an outlet runs out only of what it had. Binds its id three times. */
+export const EVER_HERE_SQL = `(p.store_id = ?
+  OR EXISTS (SELECT 1 FROM inventory_balances ib WHERE ib.product_id = p.id AND ib.store_id = ?)
+  OR EXISTS (SELECT 1 FROM inventory held WHERE held.product_id = p.id AND held.store_id = ?))`;
 
 /** Stock below 0 is neither low nor out; only "low_or_out" finds it. */
 export function stockFilterSql(qtySql: string, filter: InventoryListParams['stockFilter'] = 'all'): string {
@@ -172,12 +178,14 @@ export async function measureStock(
   // Materialized, so that each product's quantity is worked out once.
   const sql = `
     WITH held AS MATERIALIZED (
-      SELECT (${plan.qtySql}) AS qty, p.low_stock_threshold, COALESCE(p.cost_cents, ${PRICE}) AS cents
+      SELECT (${plan.qtySql}) AS qty, p.low_stock_threshold, COALESCE(p.cost_cents, ${PRICE}) AS cents,
+             ${EVER_HERE_SQL} AS was_here
       FROM products p ${joins.sql} WHERE ${where.clause})
     SELECT count(*) AS totalProducts, ${counting('in_stock')} AS inStock, ${counting('low_stock')} AS lowStock,
-           ${counting('out_of_stock')} AS outOfStock, total(p.cents * p.qty) AS totalValue
+           count(*) FILTER (WHERE p.was_here AND ${stockFilterSql('p.qty', 'out_of_stock')}) AS outOfStock,
+           total(p.cents * p.qty) AS totalValue
     FROM held p`;
-  const values = [storeId, ...joins.bindParams, ...where.bindParams];
+  const values = [storeId, storeId, storeId, storeId, ...joins.bindParams, ...where.bindParams];
   return (await withLocalDb((db) => db.first<InventoryStats>(sql, values), db)) as InventoryStats;
 }
 

@@ -5,22 +5,16 @@ import { FLOOR_QTY_PLAN, FLOOR_STOCK_EXPR } from '#services/inventory/qty-plan.t
 import { isCatalogListingMode } from '../listing-mode.ts';
 import {
   buildInventoryListFilterClause,
+  EVER_HERE_SQL,
   measureStock,
   selectInventoryProducts,
   stockFilterSql,
 } from './inventory-list.ts';
 
-/** Binds the outlet id three times. */
-const EVER_HERE_SQL = `(p.store_id = ?
-  OR EXISTS (SELECT 1 FROM inventory_balances ib WHERE ib.product_id = p.id AND ib.store_id = ?)
-  OR EXISTS (SELECT 1 FROM inventory held WHERE held.product_id = p.id AND held.store_id = ?))`;
-
-/** An outlet that sells from a catalog lists what others have made too, and runs out only of what it ever had. */
+/** Where an outlet sells from a catalog, a product's own `store_id` only says where it was made. */
 async function watchedProducts(storeId: string, db?: LocalDb) {
-  if (await withLocalDb((db) => isCatalogListingMode(db, storeId), db)) {
-    const { clause, bindParams } = buildInventoryListFilterClause({ storeId });
-    return { clause: `${clause} AND ${EVER_HERE_SQL}`, bindParams: [...bindParams, storeId, storeId, storeId] };
-  }
+  if (await withLocalDb((db) => isCatalogListingMode(db, storeId), db))
+    return buildInventoryListFilterClause({ storeId });
   return { clause: 'p.store_id = ? AND p.is_active = 1 AND p.deleted_at IS NULL', bindParams: [storeId] };
 }
 
@@ -33,7 +27,10 @@ export async function countStockAlerts(storeId: string, db?: LocalDb) {
 /** What the counter counts, in one pass: `low` has the lowest first, `out` goes by name. */
 export async function listStockAlerts(storeId: string, db?: LocalDb) {
   const { clause, bindParams } = await watchedProducts(storeId, db);
-  const where = { clause: `${clause} AND ${stockFilterSql(FLOOR_STOCK_EXPR, 'low_or_out')}`, bindParams };
+  const where = {
+    clause: `${clause} AND ${stockFilterSql(FLOOR_STOCK_EXPR, 'low_or_out')} AND ${EVER_HERE_SQL}`,
+    bindParams: [...bindParams, storeId, storeId, storeId],
+  };
   const products = await selectInventoryProducts(FLOOR_QTY_PLAN, storeId, where, undefined, db);
   return {
     low: products.filter((row) => row.stock_quantity > 0).sort((a, b) => a.stock_quantity - b.stock_quantity),
