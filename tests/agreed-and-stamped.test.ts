@@ -10,12 +10,15 @@ test('a sale at an agreed total, made offline, gets its stamp when the line is b
   const page = await shop.openAs('akosua');
   await addToCart(page, 'Perfumed rice 1 kg');
   await addToCart(page, 'Gari, loose');
-  await press(page, 'Dynamic Pricing');
+  const gari = page.getByRole('list', { name: 'Cart lines' }).getByRole('listitem').filter({ hasText: 'Gari, loose' });
+  await gari.getByRole('button', { name: '₵' }).click();
   await sees(page, 'Choose a customer first');
   await pickCustomer(page, 'Kofi Asante');
   await page.getByRole('button', { name: DEMO_PEOPLE.abena.name }).click();
   await typePasscode(page, DEMO_PEOPLE.abena.passcode);
 
+  const pressed = page.getByRole('textbox', { name: 'Unit price of Gari, loose' });
+  await expect.poll(() => pressed.evaluate((field) => field === document.activeElement)).toBe(true);
   const total = page.getByRole('dialog').getByText('New total').locator('xpath=../..');
   const price = page.getByRole('textbox', { name: 'Unit price of Perfumed rice 1 kg' });
   const listed = await price.inputValue();
@@ -26,6 +29,8 @@ test('a sale at an agreed total, made offline, gets its stamp when the line is b
   await sees(page, 'given away');
   expect(await price.inputValue()).not.toBe(listed);
   await page.getByRole('button', { name: 'Apply prices' }).click();
+  await press(page, 'Dynamic Pricing');
+  await press(page, 'Close Dynamic Pricing');
 
   await openPayment(page);
   await goOffline(page);
