@@ -18,7 +18,7 @@ test('a sale at an agreed total, made offline, gets its stamp when the line is b
   await typePasscode(page, DEMO_PEOPLE.abena.passcode);
 
   const pressed = page.getByRole('textbox', { name: 'Unit price of Gari, loose' });
-  await expect.poll(() => pressed.evaluate((field) => field === document.activeElement)).toBe(true);
+  await expect.poll(() => pressed.evaluate((field) => field.matches(':focus'))).toBe(true);
   const total = page.getByRole('dialog').getByText('New total').locator('xpath=../..');
   const price = page.getByRole('textbox', { name: 'Unit price of Perfumed rice 1 kg' });
   const listed = await price.inputValue();
