@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useEffectEvent, useMemo, useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
+import { useToday } from '#features/shared/use-today.ts';
 import { type Path, router } from '#features/shell/navigation.tsx';
 import { mayOpen } from '#features/shell/routing/pages.ts';
 import { type TillBusinessRange, tillBusinessRange } from '#lib/calendar/index.ts';
@@ -64,12 +65,13 @@ export function useTillReportDenial(
 }
 
 /**
- * Holds still over midnight while it is looked at. A tab stays mounted, so coming back to it asks the calendar again, and
- * so does another `choice`.
+ * Moves on to the new day at midnight, unless `choice` counts how often the user has chosen a period: that one then stands
+ * while it is looked at. A tab stays mounted, so coming back to it asks the calendar again.
  */
-export function useTillDatePreset(timezone: string, preset: string, choice = 0): TillBusinessRange {
+export function useTillDatePreset(timezone: string, preset: string, choice?: number): TillBusinessRange {
+  const today = useToday(timezone);
   const [visit, setVisit] = useState(0);
   useOnShownAgain(() => setVisit((count) => count + 1));
   // biome-ignore lint/correctness/useExhaustiveDependencies: each visit may be on another day
-  return useMemo(() => tillBusinessRange(preset, timezone), [timezone, preset, visit, choice]);
+  return useMemo(() => tillBusinessRange(preset, timezone), [timezone, preset, visit, choice ?? today]);
 }

@@ -11,6 +11,7 @@ import { useToastStore } from '#platform/toast.ts';
 import { useAuthStore } from '#state/auth-store.ts';
 import { usePermissionDeniedStore } from '#state/permission-denied-store.ts';
 import { useTillReport } from './use-till-report.ts';
+import { useTillDatePreset } from './use-till-report-gate.ts';
 
 Object.assign(globalThis, { IS_REACT_ACT_ENVIRONMENT: true });
 
@@ -28,10 +29,13 @@ interface Seen {
   loads: PromiseWithResolvers<string>[];
   report: ReturnType<typeof useTillReport<string>>;
   range: TillBusinessRange;
+  /** The last day on a list of sales. */
+  listEnd: string;
 }
 
 function Screen({ seen }: { seen: Seen }) {
   const { loads } = seen;
+  seen.listEnd = useTillDatePreset('Africa/Accra', 'today').end;
   seen.report = useTillReport({
     preset: 'today',
     loadFailed: 'Could not load.',
@@ -121,6 +125,7 @@ test('whoever counts the drawer at midnight goes on with their day and reads whi
   await act(async () => void vi.advanceTimersByTime(2 * MINUTE_MS));
   const notice = expect.stringContaining('end on 09 Mar 2026');
   expect(seen.report).toMatchObject({ data: '9 March', frame: { notice, dateRangeId: 'custom' } });
+  expect(seen.listEnd).toBe('2026-03-10');
   await act(async () => seen.report.frame.onDateRangeSelect?.('today'));
   expect([seen.range.dates, seen.report.frame.notice]).toEqual([['2026-03-10'], false]);
 });

@@ -3,7 +3,6 @@ import { type DependencyList, useEffect, useState } from 'react';
 import type { LocalDb } from '#db/types.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoreTimezone } from '#features/shared/use-store-timezone.ts';
-import { useToday } from '#features/shared/use-today.ts';
 import { useRoute, useSafeBackHandler } from '#features/shell/navigation.tsx';
 import {
   businessRangeOf,
@@ -99,7 +98,6 @@ export function useTillReport<Data>(settings: TillReportSettings<Data>) {
   const presetRange = useTillDatePreset(timezone, preset, choices);
   const range = picked ?? presetRange;
   // Whoever counts the drawer at midnight goes on with the day that they began, and reads which one it is.
-  useToday(timezone);
   const isDayOver = settings.preset && !picked && tillBusinessRange(preset, timezone).end !== range.end;
 
   // The hub says it in place of the notice.
