@@ -20,6 +20,7 @@ import { openOrder, partsPaidBy, shareOut } from '../customers/open-orders.ts';
 import { mayNameVisit } from '../field/awaited-visits.ts';
 import { bringBackVisits } from '../field/visits.ts';
 import type { Actor } from '../members/access.ts';
+import { chargeBeforePayment } from '../sales/account-debts.ts';
 import { refreshSale, type Sale } from '../sales/sale-state.ts';
 import { saveTransaction } from '../sales/transactions.ts';
 import { requireLocation } from '../stock/locations.ts';
@@ -189,7 +190,8 @@ export function bookAccountPaymentAgain(cloud: Cloud, row: Patch<'credit_transac
 
 function payOrder(cloud: Cloud, charge: Charge, sale: Sale): void {
   const { id, customer_id } = sale;
-  const order = openOrder(cloud, sale);
+  if (customer_id) chargeBeforePayment(cloud, id);
+  const order = openOrder(cloud, cloud.db.get('sales', id) ?? sale);
   const due = order.pickableCents;
   if (charge.amount_cents > due) save(cloud, 'charges', { id: charge.id, flagged: true });
   if (customer_id && order.isOnAccount) {

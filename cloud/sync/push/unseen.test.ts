@@ -262,15 +262,22 @@ test('the drawer is expected to hold what an order has brought in cash, whatever
   expect(ids.map((id) => drawer(id).map(([, cents]) => cents))).toEqual([[10_000], [10_000], [], [12_800], [16_000]]);
 });
 
-test('an order that was paid at the door, grows and is cut again leaves its cash in the drawer', async () => {
-  await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
-  await cashier.succeed('POST', '/payments/sales/order/settle-cash', {});
-  for (const quantity of [10, 3]) {
-    const edit = { items: [{ id: 'order-line', quantity }], customer_confirmed: true };
-    await manager.succeed('PATCH', '/orders/order/booking', edit);
-  }
-  expect([await owed(), drawer('order').map(([, cents]) => cents)]).toEqual([-6400, [16_000]]);
-});
+test.each([
+  ['cash', [16_000]],
+  ['a wallet', []],
+])(
+  'an order that %s has paid at the door, grows and is cut again leaves its customer what is beyond',
+  async (way, cash) => {
+    await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+    if (way === 'cash') await cashier.succeed('POST', '/payments/sales/order/settle-cash', {});
+    else await payByWallet('order', 16_000);
+    for (const quantity of [10, 3]) {
+      const edit = { items: [{ id: 'order-line', quantity }], customer_confirmed: true };
+      await manager.succeed('PATCH', '/orders/order/booking', edit);
+    }
+    expect([await owed(), drawer('order').map(([, cents]) => cents)]).toEqual([-6400, cash]);
+  },
+);
 
 test('what was paid in part is all paid at the door', async () => {
   await cashier.push(sale('order', 5, { metadata: { ...LATER.metadata, isPartial: true, amountReceivedCents: 1000 } }));
