@@ -14,10 +14,20 @@ export const balanceOf = (cloud: Cloud, customerId: string): number =>
     customerId,
   );
 
-/** The row under this id tells of something else than the entry that is to stand there. */
-export const isOtherEntry = (known: LedgerRow, { type, transaction_id }: Patch<'credit_transactions'>): boolean =>
-  type !== undefined &&
-  (known.type !== type || (type !== 'adjustment' && known.transaction_id !== (transaction_id ?? null)));
+/** The row under this id tells of something else than the entry that is to stand there. It may be another outlet's. */
+export const isOtherEntry = (
+  known: LedgerRow,
+  { type, transaction_id, store_id }: Patch<'credit_transactions'>,
+): boolean =>
+  (store_id !== undefined && known.store_id !== store_id) ||
+  (type !== undefined &&
+    (known.type !== type || (type !== 'adjustment' && known.transaction_id !== (transaction_id ?? null))));
+
+/** The row of a fact whose id is worked out. Whoever can do that too may have put something else there, which is none. */
+export function entryOf(cloud: Cloud, fact: Patch<'credit_transactions'> & { id: string; store_id: string }) {
+  const known = cloud.db.get('credit_transactions', fact.id);
+  return known && !isOtherEntry(known, fact) ? known : undefined;
+}
 
 /** The customer's row follows each ledger row, also when the balance stays the same. */
 export function saveLedgerRow(cloud: Cloud, patch: Patch<'credit_transactions'>): LedgerRow {

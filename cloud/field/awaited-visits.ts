@@ -12,8 +12,8 @@ import { type Actor, can } from '../members/access.ts';
  */
 export function mayNameVisit(cloud: Cloud, actor: Actor, visitId: string): boolean {
   const visit = cloud.db.get('agent_visits', visitId);
-  if (!visit) return can(actor, 'visits:create');
-  return visit.store_id === actor.store.id && (visit.agent_user_id === actor.userId || can(actor, 'agents:manage'));
+  const isTheirs = !visit || visit.agent_user_id === actor.userId || can(actor, 'agents:manage');
+  return isTheirs && can(actor, 'visits:create') && (visit?.store_id ?? actor.store.id) === actor.store.id;
 }
 
 const SALES = ['transactions', 'sales'] as const;

@@ -2,7 +2,7 @@ import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { DAY_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { ENDED_WITH_DAY } from '#lib/trade/field/reasons.ts';
 import { VISIT_HAS_WORK_SQL } from '#lib/trade/field/work-sql.ts';
-import type { Right } from '#lib/trade/people/rights.ts';
+import { ALL_RIGHTS, type Right } from '#lib/trade/people/rights.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Call } from '../core/call.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -10,9 +10,10 @@ import { missingIn, pick, textList } from '../core/input.ts';
 import { Refusal } from '../core/refusal.ts';
 import { type SaveOptions, save } from '../core/rows.ts';
 import { enteredColumns, type Patch, type Row } from '../core/tables.ts';
-import { type Actor, actorOf } from '../members/access.ts';
+import { type Actor, actorOf, membershipOf } from '../members/access.ts';
 import { entry } from '../members/entries.ts';
 import { displayName } from '../members/members.ts';
+import { heldBy } from '../members/past-rights.ts';
 import type { Need } from '../members/rights.ts';
 import { tellOf } from '../messages/send.ts';
 
@@ -35,8 +36,9 @@ export const END_FIELDS = ['ended_at', 'end_latitude', 'end_longitude', ...enter
 /** A phone's clock may be corrected between two visits. */
 const OVERLAP_MS = 5000;
 
-const AT_ONCE = `SELECT 1 FROM agent_visits WHERE store_id = @store AND started_at < @until AND started_at > @dayBefore
-  AND ended_at > @from AND agent_user_id = @rep AND id <> @id AND deleted_at IS NULL AND status <> 'cancelled'`;
+const AT_ONCE = `SELECT 1 FROM agent_visits WHERE store_id IN (SELECT id FROM stores WHERE merchant_id = @merchant)
+  AND started_at < @until AND started_at > @dayBefore AND ended_at > @from AND agent_user_id = @rep AND id <> @id
+  AND deleted_at IS NULL AND status <> 'cancelled'`;
 
 /** Sales Reps are paid by their visits, and a phone ends one before the next begins. */
 function tellOfVisitAtOnce(cloud: Cloud, store: Row<'stores'>, visit: Row<'agent_visits'>): void {
@@ -44,7 +46,7 @@ function tellOfVisitAtOnce(cloud: Cloud, store: Row<'stores'>, visit: Row<'agent
   const [startMs, endMs] = [parseTimeMs(started_at) ?? 0, parseTimeMs(ended_at) ?? 0];
   const times = { from: startMs + OVERLAP_MS, until: endMs - OVERLAP_MS, dayBefore: startMs - DAY_MS };
   const days = Object.fromEntries(Object.entries(times).map(([name, ms]) => [name, toIso(ms)]));
-  if (!cloud.db.first(AT_ONCE, { ...days, store: store.id, rep, id })) return;
+  if (!cloud.db.first(AT_ONCE, { ...days, merchant: store.merchant_id, rep, id })) return;
   const customer = cloud.db.get('customers', visit.customer_id)?.name ?? 'a customer';
   const name = displayName(cloud, rep);
   tellOf(cloud, {
@@ -68,7 +70,8 @@ export function saveVisit(
   const start = firstText(change.started_at, known?.started_at);
   const isBefore = (parseTimeMs(change.ended_at) ?? Infinity) < (parseTimeMs(start) ?? 0);
   const visit = save(cloud, 'agent_visits', isBefore ? { ...change, ended_at: start } : change, options);
-  if (visit.ended_at && !known?.ended_at && !visit.deleted_at) tellOfVisitAtOnce(cloud, store, visit);
+  const isMoved = visit.ended_at !== known?.ended_at || visit.started_at !== known?.started_at;
+  if (visit.ended_at && isMoved && !visit.deleted_at) tellOfVisitAtOnce(cloud, store, visit);
   return visit;
 }
 
@@ -94,6 +97,13 @@ export function bringBackVisits(cloud: Cloud, row: JsonRecord): void {
     const ended_at = visit.ended_at ?? visit.deleted_at;
     save(cloud, 'agent_visits', { id: visit.id, deleted_at: null, status: 'ended', ended_at });
   }
+}
+
+/** Whoever has another job by then takes money at the counter, also for what they had booked on a visit. */
+export function goesOnVisits(cloud: Cloud, storeId: string, userId: string): boolean {
+  const member = membershipOf(cloud, storeId, userId);
+  const held = member && heldBy(cloud, member)(cloud.madeMsOf?.('payment_status') ?? cloud.now());
+  return held?.rights.some((right) => right === 'visits:create' || right === ALL_RIGHTS) ?? false;
 }
 
 const HELD_AT = `SELECT * FROM agent_visits WHERE store_id = @store_id AND customer_id = @customer_id

@@ -129,9 +129,9 @@ export function giveMembershipTo(cloud: Cloud, member: Member, userId: string): 
   return moved;
 }
 
-export function revokeMember(cloud: Cloud, member: Member, byUserId: string): void {
+/** Call for who goes on no visits any more: what they sell or collect from now on is for the shop's drawer. */
+export function endFieldWork(cloud: Cloud, member: Member): void {
   const now = cloud.nowIso();
-  changeMember(cloud, member, { status: 'revoked', is_active: false, revoked_at: now, revoked_by: byUserId });
   const theirs = { store_id: member.store_id, agent_user_id: member.user_id, deleted_at: null };
   for (const { id } of cloud.db.where('agent_visits', { ...theirs, status: 'active' })) {
     save(cloud, 'agent_visits', { id, status: 'ended', ended_at: now });
@@ -139,6 +139,12 @@ export function revokeMember(cloud: Cloud, member: Member, byUserId: string): vo
   for (const { id } of cloud.db.where('agent_duty_sessions', { ...theirs, status: 'open' })) {
     save(cloud, 'agent_duty_sessions', { id, status: 'checked_out', checkout_at: now, checkout_kind: 'manager_force' });
   }
+}
+
+export function revokeMember(cloud: Cloud, member: Member, byUserId: string): void {
+  const now = cloud.nowIso();
+  changeMember(cloud, member, { status: 'revoked', is_active: false, revoked_at: now, revoked_by: byUserId });
+  endFieldWork(cloud, member);
   const theirVan = { store_id: member.store_id, assigned_user_id: member.user_id, location_type: 'agent_bag' };
   for (const { id } of cloud.db.where('inventory_locations', { ...theirVan, deleted_at: null })) {
     save(cloud, 'inventory_locations', { id, assigned_user_id: null });

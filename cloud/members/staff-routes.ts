@@ -33,6 +33,7 @@ import {
   addMember,
   assertNotMember,
   changeMember,
+  endFieldWork,
   giveMembershipTo,
   memberRecord,
   passcodeRecord,
@@ -228,6 +229,7 @@ export const staffRoutes = described(staffCalls, {
     const role = requireJob(actor, body);
     const changed = changeMember(cloud, member, { role, role_version: roleVersion, role_updated_at: roleUpdatedAt });
     saveGrants(call, actor, changed);
+    if (!rightsOf(cloud.db, changed).includes('visits:create')) endFieldWork(cloud, changed);
     settleFieldStock(cloud, actor.store, changed, body.field_stock);
     return { member: { ...memberRecord(cloud, changed), roleVersion, roleUpdatedAt }, roleVersion, roleUpdatedAt };
   }),

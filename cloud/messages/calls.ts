@@ -39,6 +39,7 @@ const message = record('Message', {
       'visits_at_once',
       'van_stock',
       'van_oversold',
+      'payout_account',
     ),
     'all but announcements come from the cloud itself, with who won, sold or sent it as the sender',
   ),

@@ -1,5 +1,6 @@
 // What a device brings of an earlier day, whose drawer was counted without it.
 
+import { businessDateInTimezone } from '#lib/calendar/business-dates.ts';
 import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
@@ -35,21 +36,32 @@ const isOfEarlierDay = (cloud: Cloud, store: Row<'stores'>, time: string | null)
   // What had to wait keeps its rights, but the drawer of its day was counted without it all the same.
   isOnDayBefore(Math.min(countedUntilMs(cloud), cloud.isUpload ? sentUntilMs(cloud, store.id) : Infinity), store, time);
 
-/** Call with what is done, by a call or an upload. `time` is when it counts. Answers whether anybody had to be told. */
+/** Sales Reps have been paid by it, and a phone that was kept off the network could take something off it unseen. */
+function isOfPaidMonth(cloud: Cloud, { timezone }: Row<'stores'>, time: string | null): boolean {
+  const monthOf = (ms: number) => businessDateInTimezone(ms, timezone).slice(0, 7);
+  return monthOf(parseTimeMs(time) ?? cloud.now()) < monthOf(cloud.now());
+}
+
+/**
+ * Call with what is done, by a call or an upload. `time` is when it counts. Answers whether anybody had to be told.
+ * `takesOff`: it lowers what a Sales Rep is paid by.
+ */
 export function tellOfEarlierWork(
   cloud: Cloud,
   { store, userId }: Actor,
   time: string | null,
   inWords: () => string | null,
+  takesOff = false,
 ): boolean {
-  const what = isOfEarlierDay(cloud, store, time) && inWords();
+  const isEarlier = isOfEarlierDay(cloud, store, time) || (takesOff && isOfPaidMonth(cloud, store, time));
+  const what = isEarlier && inWords();
   if (!what) return false;
   const deed = {
     store_id: store.id,
     by: userId,
     type: 'earlier_day',
     subject: `Work of an earlier day, sent by ${displayName(cloud, userId)}`,
-    body: 'These come from a till that had been in touch since and had not brought them, or on which nobody had signed in yet. They count on the day that they name. You may have counted its drawer already, or worked out its losses and pay. Please see whether they are right.',
+    body: 'These come from a till that had been in touch since and had not brought them, or on which nobody had signed in yet, or they take something off a month that is over. They count on the day that they name. You may have counted its drawer already, or worked out its losses and pay. Please see whether they are right.',
     line: `${formatStoreDateTime(time, store.timezone)}: ${what}`,
   };
   tellOf(cloud, deed);
@@ -79,7 +91,8 @@ export function tellOfEarlierOrder(cloud: Cloud, actor: Actor, before: Row<'sale
   const [what, time] = (after?.visit_id && changeOf(cloud, before, after)) || [];
   if (!after || !what) return;
   const amount = formatCurrency(after.total_cents, actor.store.currency_code);
-  tellOfEarlierWork(cloud, actor, firstText(time), () => `${what} #${orderNumber(after.id, null)}, ${amount}`);
+  const inWords = () => `${what} #${orderNumber(after.id, null)}, ${amount}`;
+  tellOfEarlierWork(cloud, actor, firstText(time), inWords, what !== 'delivery');
 }
 
 /** Nobody can prove when a till without a network has sold something. `record_id` is the table and id of a sale or a payment. */

@@ -12,6 +12,8 @@ import { create, save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import type { Actor } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
+import { displayName } from '../members/members.ts';
+import { tellOf } from '../messages/send.ts';
 import { refreshSale } from '../sales/sale-state.ts';
 import { escrowCalls } from './calls.ts';
 import { itemsOf, livePayoutsOf, payoutsOf, sentBackOfCollect } from './holds.ts';
@@ -143,6 +145,22 @@ function submitBatch(call: WorkCall): Payout {
   return batch;
 }
 
+/** Whoever may change settings could have the shop's money sent to a wallet of their own. */
+function tellOfPayoutAccount({ cloud, actor }: WorkCall, before: Row<'payout_profiles'> | undefined): void {
+  const after = cloud.db.get('payout_profiles', actor.store.id);
+  if (!after || before?.account_number === after.account_number) return;
+  const [name, number] = [displayName(cloud, actor.userId), after.account_number.slice(-4)];
+  const deed = {
+    store_id: actor.store.id,
+    by: actor.userId,
+    type: 'payout_account',
+    subject: `Payout account changed by ${name}`,
+    body: `What customers pay from a wallet is paid out to this account from now on. Please see whether it is the shop's.`,
+    line: `${after.account_name}, number ending in ${number}`,
+  };
+  tellOf(cloud, deed);
+}
+
 export const escrowRoutes = described(escrowCalls, {
   'GET /stores/:storeId/payout-profile': atOutlet(['settings:read', 'payments:payout'], (call) => ({
     payout_profile: profileOf(call.cloud, call.actor.store.id),
@@ -151,7 +169,8 @@ export const escrowRoutes = described(escrowCalls, {
   'PUT /stores/:storeId/payout-profile': atOutlet('settings:update', (call) => {
     const { cloud, body } = call;
     const { store } = call.actor;
-    const keepsNumber = !firstText(body.account_number) && profileOf(cloud, store.id) !== null;
+    const before = cloud.db.get('payout_profiles', store.id);
+    const keepsNumber = !firstText(body.account_number) && before !== undefined;
     save(cloud, 'payout_profiles', {
       store_id: store.id,
       profile_id: newSyncUuid(),
@@ -159,6 +178,7 @@ export const escrowRoutes = described(escrowCalls, {
       account_number: keepsNumber ? undefined : requirePhone(body, 'account_number', store.country_code),
       mobile_network: requireOneOf(body, 'mobile_network', ['mtn-gh', 'vodafone-gh', 'tigo-gh']),
     });
+    tellOfPayoutAccount(call, before);
     return { payout_profile: profileOf(cloud, store.id) };
   }),
 

@@ -13,7 +13,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { recordIn } from '../core/known-rows.ts';
 import { save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { saveLedgerRow } from '../customers/ledger.ts';
+import { entryOf, saveLedgerRow } from '../customers/ledger.ts';
 import { openOrder } from '../customers/open-orders.ts';
 import { rowsComeBy } from './awaited-rows.ts';
 import { isReturn, isVoided } from './returns.ts';
@@ -99,7 +99,7 @@ function bookStandIn(cloud: Cloud, sale: Sale, amount_cents: number): void {
 export function evenOutDebts(cloud: Cloud, saleId: string | null, isDue = false): void {
   const [sale, tender] = [cloud.db.get('sales', saleId), cloud.db.get('sale_tenders', saleId)];
   if (!sale || !tender?.account_cents) return;
-  const standIn = cloud.db.get('credit_transactions', missingDebtIdForSale(sale.id));
+  const standIn = entryOf(cloud, { id: missingDebtIdForSale(sale.id), store_id: sale.store_id });
   const debts = chargesOf(cloud, sale.id).filter(isDebit);
   const missing = Math.max(0, tender.account_cents - sumBy(debts, ({ amount_cents }) => amount_cents));
   if (missing > 0 && !standIn && !isDue) return;

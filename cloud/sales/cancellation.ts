@@ -9,7 +9,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { pick } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
-import { type LedgerRow, saveLedgerRow } from '../customers/ledger.ts';
+import { entryOf, type LedgerRow, saveLedgerRow } from '../customers/ledger.ts';
 import { type Actor, can } from '../members/access.ts';
 import { requireLocation } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
@@ -49,10 +49,11 @@ export function giveLateDebtBack(cloud: Cloud, { type, transaction_id }: LedgerR
 
 /** A till that has not heard of the cancellation may void the order, and then gives the money back itself. */
 export function letVoidReplaceCancellation(cloud: Cloud, saleId: string): void {
-  const isCancelled = CANCELLED.includes(cloud.db.get('sales', saleId)?.lifecycle_status);
-  if (!isCancelled || cloud.db.get('transactions', saleId)?.outcome !== 'voided') return;
+  const sale = cloud.db.get('sales', saleId);
+  if (!sale || !CANCELLED.includes(sale.lifecycle_status) || cloud.db.get('transactions', saleId)?.outcome !== 'voided')
+    return;
   // None was given where the debt has yet to arrive.
-  const credit = cloud.db.get('credit_transactions', cancelCreditIdForSale(saleId));
+  const credit = entryOf(cloud, { id: cancelCreditIdForSale(saleId), store_id: sale.store_id });
   if (credit)
     saveLedgerRow(cloud, {
       ...pick(credit, ['customer_id', 'store_id', 'transaction_id', 'type']),

@@ -7,7 +7,7 @@ import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/v
 import type { Cloud } from '../core/cloud.ts';
 import { conflict } from '../core/refusal.ts';
 import type { Row } from '../core/tables.ts';
-import { saveLedgerRow } from '../customers/ledger.ts';
+import { entryOf, saveLedgerRow } from '../customers/ledger.ts';
 
 export const TOLERANCE = 1e-4;
 
@@ -118,14 +118,12 @@ export function takeReturnCreditsBack(cloud: Cloud, saleId: string): void {
     const cents = refund && refundsOf(refund).store_credit;
     if (!refund?.customer_id || !cents) continue;
     const { customer_id, store_id } = refund;
-    if (cloud.db.get('credit_transactions', returnCreditTakenBackId(id))) continue;
+    const entry = { id: returnCreditTakenBackId(id), store_id, transaction_id: id, type: 'debit' };
+    if (entryOf(cloud, entry)) continue;
     saveLedgerRow(cloud, {
-      id: returnCreditTakenBackId(id),
+      ...entry,
       customer_id,
-      store_id,
-      transaction_id: id,
       amount_cents: cents,
-      type: 'debit',
       cause: 'sale_voided',
       notes: 'Void: Revert store credit of a return',
     });

@@ -28,7 +28,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { omit } from '../core/input.ts';
 import { save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
-import { saveLedgerRow } from '../customers/ledger.ts';
+import { entryOf, saveLedgerRow } from '../customers/ledger.ts';
 import { refundUpTo } from './fitting-refund.ts';
 import { saveLines } from './lines.ts';
 import { evenOutChangedStock, hasTakenGoods } from './order-stock.ts';
@@ -75,12 +75,16 @@ function adjustAccount(cloud: Cloud, sale: Sale, entry: Patch<'credit_transactio
 
 const refundedTwiceId = (sale: Sale): string => seededUuid(`tavo:refunded-twice:${sale.id}`);
 
+/** What the account was credited with for missing goods. */
+const creditOf = (cloud: Cloud, { id, store_id }: Sale) =>
+  entryOf(cloud, { id: codShortSupplyCreditIdForSale(id), store_id });
+
 /** As much as a till would have credited, had it known of the change. */
 function creditMissingGoods(cloud: Cloud, sale: Sale): void {
   const id = codShortSupplyCreditIdForSale(sale.id);
   const money = saleMoney(cloud, sale, [id]);
   const cents = offAccountCents(money, moneyBack(money, 'shortPick', sale.short_supply_goods_cents));
-  if (cents > 0 || cloud.db.get('credit_transactions', id))
+  if (cents > 0 || creditOf(cloud, sale))
     adjustAccount(cloud, sale, { id, amount_cents: 0 - cents, notes: SHORT_SUPPLY_NOTE });
 }
 
@@ -126,7 +130,7 @@ export function correctShortRefund(cloud: Cloud, saleId: string | null): void {
   if (!sale || !isShortPickOfChanged(cloud, sale.id)) return;
   const refund = cloud.db.get('transactions', shortRefundIdForSale(sale.id));
   if (!refund || isVoided(refund) || isCalledOff(sale)) return;
-  const credited = cloud.db.get('credit_transactions', codShortSupplyCreditIdForSale(sale.id));
+  const credited = creditOf(cloud, sale);
   const booked = -refund.total_cents;
   const due = clamp(sale.short_supply_goods_cents + (credited?.amount_cents ?? 0), 0, booked);
   if (due === booked) return;
@@ -149,7 +153,7 @@ export function correctShortRefund(cloud: Cloud, saleId: string | null): void {
  */
 function holdToMissing(cloud: Cloud, sale: Sale, refund: Row<'transactions'>): void {
   const lines = missingLines(cloud, sale);
-  const credit = cloud.db.get('credit_transactions', codShortSupplyCreditIdForSale(sale.id));
+  const credit = creditOf(cloud, sale);
   const due = Math.max(0, shortSupplyCents(sale) + (credit?.amount_cents ?? 0));
   const held = refundUpTo(refund, due, lines.length);
   if (held === refund) return;
@@ -222,8 +226,7 @@ export function noteRefundOfPacked(cloud: Cloud, saleId: string | null, isAllThe
   const refund = cloud.db.get('transactions', shortRefundIdForSale(sale.id));
   const refunded = refund && !isVoided(refund) ? refundedCents(refund, GIVEN_BACK) : 0;
   // What is paid at the door is what was packed, and every till brings the account in step with that.
-  const creditId = sale.payment_method === 'cod' ? null : codShortSupplyCreditIdForSale(sale.id);
-  const credit = cloud.db.get('credit_transactions', creditId);
+  const credit = sale.payment_method === 'cod' ? undefined : creditOf(cloud, sale);
   const credited = credit ? 0 - credit.amount_cents : 0;
   if (refunded + credited <= 0) return;
   // A till decides what is missing before it gives the money back. Without that, all was packed.

@@ -20,7 +20,7 @@ import { conflict } from '../core/refusal.ts';
 import { save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { totalsOf } from '../customers/customers.ts';
-import { visitHeldAt } from '../field/visits.ts';
+import { goesOnVisits, visitHeldAt } from '../field/visits.ts';
 import { issueForTransaction } from '../fiscal/documents.ts';
 import { hasMovedOtherGoods } from '../stock/movements.ts';
 import { awaitDebtOfDelivered, mayHaveAccount } from './account-debts.ts';
@@ -241,7 +241,9 @@ function followReturn(cloud: Cloud, transaction: Transaction): void {
 /** On which visit its money came in, and so who has it: an order that a Sales Rep has booked may be paid at the counter. */
 function paidOnVisit(cloud: Cloud, { visit_id, store_id, customer_id }: Transaction, paidAt: string): string | null {
   const agent_user_id = cloud.userId;
-  if (!agent_user_id || cloud.db.get('agent_visits', visit_id)?.agent_user_id === agent_user_id) return visit_id;
+  if (!agent_user_id) return visit_id;
+  const isOwn = cloud.db.get('agent_visits', visit_id)?.agent_user_id === agent_user_id;
+  if (isOwn && goesOnVisits(cloud, store_id, agent_user_id)) return visit_id;
   return visitHeldAt(cloud, paidAt, { store_id, customer_id, agent_user_id })?.id ?? null;
 }
 

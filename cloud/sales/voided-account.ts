@@ -12,7 +12,7 @@ import { asRecord, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { type LedgerRow, saveLedgerRow } from '../customers/ledger.ts';
+import { entryOf, type LedgerRow, saveLedgerRow } from '../customers/ledger.ts';
 import { accountHolderOf } from './account-debts.ts';
 import { rowsComeBy } from './awaited-rows.ts';
 import { heardRefundCents } from './provider-refunds.ts';
@@ -64,7 +64,7 @@ function missingCents(cloud: Cloud, sale: Sale, noted: JsonRecord): number {
       ![...ownIds, missingVoidIdForSale(sale.id)].includes(row.id),
   );
   const takenOff = ownIds
-    .flatMap((id) => cloud.db.get('credit_transactions', id) ?? [])
+    .flatMap((id) => entryOf(cloud, { id, store_id: sale.store_id }) ?? [])
     .filter(({ type }) => !PAYMENT_ENTRIES.includes(type));
   // Returns that its till had not heard of are out twice, and a case of their own.
   const paidBack = paidOutCents([ways]) + heardRefundCents(noted, refundedCents);
@@ -76,16 +76,14 @@ function evenOutVoid(cloud: Cloud, saleId: string): void {
   const [sale, noted] = [cloud.db.get('sales', saleId), notedVoid(cloud.db.get('transactions', saleId))];
   const holder = sale && accountHolderOf(cloud, sale);
   if (!holder || !noted) return;
-  const id = missingVoidIdForSale(saleId);
+  const entry = { id: missingVoidIdForSale(saleId), store_id: sale.store_id, type: 'adjustment' };
   const missing = missingCents(cloud, sale, noted);
   const amount_cents = Math.abs(missing) > ROUNDING_CENTS ? missing : 0;
-  if (amount_cents === (cloud.db.get('credit_transactions', id)?.amount_cents ?? 0)) return;
+  if (amount_cents === (entryOf(cloud, entry)?.amount_cents ?? 0)) return;
   saveLedgerRow(cloud, {
-    id,
-    store_id: sale.store_id,
+    ...entry,
     customer_id: holder.id,
     transaction_id: saleId,
-    type: 'adjustment',
     cause: 'sale_voided',
     amount_cents,
     notes: amount_cents > 0 ? 'Void: Revert debt payment' : 'Void: Revert debit increase',
@@ -94,7 +92,10 @@ function evenOutVoid(cloud: Cloud, saleId: string): void {
 }
 
 /** The sale whose void has made this row. Such rows name none. */
-export const saleVoidedBy = (cloud: Cloud, { id, customer_id }: LedgerRow): Row<'transactions'> | undefined =>
+export const saleVoidedBy = (
+  cloud: Cloud,
+  { id, customer_id }: Pick<LedgerRow, 'id' | 'customer_id'>,
+): Row<'transactions'> | undefined =>
   cloud.db
     .where('transactions', { customer_id, outcome: 'voided' })
     .find((sale) => VOID_PARTS.some((part) => voidReversalIdForSale(sale.id, part) === id));

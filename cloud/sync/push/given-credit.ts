@@ -11,7 +11,7 @@ import { clamp, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import { pick } from '../../core/input.ts';
-import type { LedgerRow } from '../../customers/ledger.ts';
+import { entryOf, type LedgerRow } from '../../customers/ledger.ts';
 import { displayName } from '../../members/members.ts';
 import { gather, type News } from '../../messages/gathered.ts';
 import { tellOf } from '../../messages/send.ts';
@@ -65,7 +65,10 @@ function explainedCents(cloud: Cloud, row: LedgerRow): number {
 /** Of a return that was refused, its till takes the credit back. */
 function unexplainedCents(cloud: Cloud, row: LedgerRow): number {
   if (row.tender === 'card') return paidByCardTwice(cloud, row);
-  const undone = row.transaction_id && cloud.db.get('credit_transactions', returnCreditTakenBackId(row.transaction_id));
+  const { transaction_id, store_id } = row;
+  const undone =
+    transaction_id &&
+    entryOf(cloud, { id: returnCreditTakenBackId(transaction_id), store_id, transaction_id, type: 'debit' });
   const given = 0 - row.amount_cents - (undone ? undone.amount_cents : 0);
   return given <= explainedCents(cloud, row) + ROUNDING_CENTS ? 0 : given;
 }

@@ -99,9 +99,13 @@ function lineOf(authored: AuthoredOperation): string | null {
 }
 
 const OTHER_WORK: Record<string, string> = {
+  agent_duty_sessions: 'working day',
+  agent_visits: 'visit to a customer',
   customers: 'entry or change of a customer',
   order_cancellations: 'cancellation of an order',
   orders: 'change of an order',
+  product_price_tiers: 'change of a price',
+  product_uom_stacks: 'change of a price',
   products: 'change of a product',
   sales: 'change of an order',
   store_product_sell_options: 'change of a price',

@@ -31,7 +31,7 @@ import { letChangeGoBack } from '../../sales/provider-refunds.ts';
 import { creditGivenBy, isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
 import { allocationsOf, isCalledOff, moneyOf, PAYMENT_SHARE_TABLES, refreshSale } from '../../sales/sale-state.ts';
 import { isCalledOffUnpacked, isShortPickOfChanged, noteRefundOfPacked } from '../../sales/short-refund.ts';
-import { letRowsOfVoidCount } from '../../sales/voided-account.ts';
+import { letRowsOfVoidCount, saleVoidedBy } from '../../sales/voided-account.ts';
 import { workerOf } from './authors.ts';
 import { awaitReason } from './given-credit.ts';
 import { tellNamed, tellOfEarlierDay } from './late-sales.ts';
@@ -176,11 +176,15 @@ const isSharedFact = (row: LedgerRow): boolean =>
 
 /** The row that comes again, unless somebody has taken the id of this fact for another. */
 function knownRow(authored: AuthoredOperation, id: string): LedgerRow | undefined {
-  const known = ownRow(authored, 'credit_transactions', id);
-  const transaction_id = firstText(authored.payload.transaction_id);
+  const { cloud, actor, payload } = authored;
+  const transaction_id = firstText(payload.transaction_id);
+  const customer_id = survivorId(cloud, firstText(payload.customer_id));
+  const known = cloud.db.get('credit_transactions', id);
   const isTaken =
-    known && isSharedId(id, transaction_id) && isOtherEntry(known, { type: typeOf(authored), transaction_id });
-  return isTaken ? undefined : known;
+    known &&
+    isOtherEntry(known, { type: typeOf(authored), transaction_id, store_id: actor.store.id }) &&
+    (isSharedId(id, transaction_id) || (customer_id && saleVoidedBy(cloud, { id, customer_id })));
+  return isTaken ? undefined : ownRow(authored, 'credit_transactions', id);
 }
 
 function isSameEntry(authored: AuthoredOperation, known: LedgerRow): boolean {

@@ -4,7 +4,11 @@ import { beforeEach, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { DAY_MS, HOUR_MS, toIso } from '#lib/time.ts';
 import { missingLineId, packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
-import { codBookingDebitIdForSale, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import {
+  codBookingDebitIdForSale,
+  returnCreditTakenBackId,
+  voidReversalIdForSale,
+} from '#lib/trade/money/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { DEMO_BUSINESS, DEMO_PEOPLE, demoCustomerId, type TestTill, useTestCloud } from '#tests/cloud.ts';
@@ -1331,4 +1335,177 @@ test('the owner reads which prices a manager has lowered for a short time', asyn
   await cloud.advanceClock(HOUR_MS);
   await price(3200);
   expect(await told()).toEqual([expect.stringMatching(/Kwabena[^\n]+\n\n[^\n]+: ₵1.00 from [^\n]+ until [^\n]+$/)]);
+});
+
+const figures = async (hours = 0) => {
+  const day = ago(hours).slice(0, 10);
+  const query = `store_id=${manager.storeId}&from=${day}&to=${day}`;
+  const path = `/merchants/${DEMO_BUSINESS.id}/reports/agent_visits/data?${query}`;
+  return (await manager.succeed('GET', path)).totals as Record<string, number>;
+};
+const visit = (id: string, more: JsonRecord = {}) =>
+  operation('agent_visits', { id, agent_user_id: rep.userId, started_at: ago(0), ...AKUA, ...more });
+
+test('what a called off order takes off a rep’s figures stays, whatever becomes of its visit', async () => {
+  await cloud.advanceClock(50 * HOUR_MS);
+  await signInAgain();
+  await rep.push(visit('visit'), sale('order', 5, { ...AT_DOOR, ...AKUA, visit_id: 'visit' }), visit('blank'));
+  await cloud.advanceClock(24 * HOUR_MS);
+  await signInAgain();
+  await rep.push(operation('order_cancellations', { sale_id: 'order', reason: 'Changed their mind' }));
+  const discard = (id: string) => operation('agent_visits', { id, deleted: true }, 'delete');
+  await rep.push(discard('visit'), discard('blank'));
+  expect([(await figures(24)).booked_cents, (await figures()).booked_cents]).toEqual([16_000, -16_000]);
+  expect((await cloud.row('agent_visits', 'blank')).deleted_at).not.toBeNull();
+});
+
+test('who runs the outlet reads what a phone without a network takes off a month that is over', async () => {
+  const told = async () => (await cloud.rows('messages', { type: 'earlier_day' })).map(({ body }) => String(body));
+  const untilNextMonth = () => {
+    const now = new Date(cloud.cloud.now());
+    return Date.UTC(now.getUTCFullYear(), now.getUTCMonth() + 1, 1, 12) - now.getTime();
+  };
+  await cloud.advanceClock(untilNextMonth());
+  await signInAgain();
+  await rep.push(visit('visit'), ...['a', 'b'].map((id) => sale(id, 5, { ...AT_DOOR, ...AKUA, visit_id: 'visit' })));
+  const called = (sale_id: string, cancelled_at: string) =>
+    rep.push(operation('order_cancellations', { sale_id, reason: 'Changed their mind', cancelled_at }));
+  const then = ago(-1);
+  await cloud.advanceClock(50 * HOUR_MS);
+  await signInAgain();
+  await called('a', then);
+  expect(await told()).toEqual([]);
+  await cloud.advanceClock(untilNextMonth());
+  await signInAgain();
+  await called('b', then);
+  expect(await told()).toEqual([expect.stringMatching(/\n\n[^\n]+: cancellation of #B, ₵160.00$/)]);
+});
+
+test('no rep is at two customers at once unread, however the times are set, or at which outlet', async () => {
+  const made = (id: string, from: number, until: number, more = {}) =>
+    visit(id, { started_at: ago(from), ended_at: ago(until), ...more });
+  await rep.push(made('first', 3, 2.9, { status: 'active' }), made('first', 5, 2.9, { status: 'ended' }));
+  await rep.push(made('second', 2.8, 2.7, { status: 'active' }));
+  expect(await messages()).toEqual([]);
+  await rep.push(made('second', 4, 2.7, { status: 'ended' }));
+  expect(await messages()).toMatchObject([{ type: 'visits_at_once' }]);
+
+  const elsewhere = await cloud.signIn('kwabena', 'tafo');
+  const customer_id = demoCustomerId('tafo-walkin');
+  const ofManager = { agent_user_id: manager.userId, status: 'ended' };
+  await manager.push(made('here', 2, 1, ofManager));
+  await elsewhere.push(made('there', 1.5, 0.5, { ...ofManager, customer_id, store_id: elsewhere.storeId }));
+  expect(await cloud.rows('messages', { type: 'visits_at_once', store_id: elsewhere.storeId })).toHaveLength(1);
+});
+
+test('whoever was a Sales Rep before takes money at the counter', async () => {
+  const booked = { ...AT_DOOR, ...AKUA, visit_id: 'visit' };
+  await rep.push(visit('visit', { status: 'active' }), ...['order', 'on the road'].map((id) => sale(id, 5, booked)));
+  await rep.succeed('POST', '/payments/sales/on the road/settle-cash', {});
+  const [{ id: member }] = await cloud.rows('store_members', { store_id: rep.storeId, user_id: rep.userId });
+  const job = { role: 'cashier', field_stock: { confirm_in_use: true } };
+  await manager.succeed('PATCH', `/stores/${rep.storeId}/staff/${member}/role`, job);
+  await rep.push(sale('counter', 5, { visit_id: 'visit' }));
+  await rep.succeed('POST', '/payments/sales/order/settle-cash', {});
+  expect(['on the road', 'counter', 'order'].map((id) => drawer(id).length)).toEqual([0, 1, 1]);
+});
+
+test('those who run the outlet read which prices a former manager has changed, or visits a former rep has made', async () => {
+  const demote = async (till: TestTill) => {
+    const [{ id }] = await cloud.rows('store_members', { store_id: till.storeId, user_id: till.userId });
+    const owner = await cloud.signIn('abena');
+    const job = { role: 'cashier', field_stock: { confirm_in_use: true } };
+    await owner.succeed('PATCH', `/stores/${till.storeId}/staff/${id}/role`, job);
+  };
+  const { outbox_author_token } = await manager.snapshot();
+  const { outbox_author_token: ofRep } = await rep.snapshot();
+  const queued_at = ago(-1);
+  const then = { client_timestamp: queued_at, queued_at };
+  await cloud.advanceClock(2 * HOUR_MS);
+  await demote(manager);
+  await demote(rep);
+  const [{ uom_id }] = await cloud.rows('product_uom_stacks', { product_id: RICE });
+  const tier = operation('product_price_tiers', { product_id: RICE, uom_id, min_quantity: 2, unit_price_cents: 1 });
+  await manager.push({ ...tier, ...then, outbox_author_token });
+  await rep.push({ ...visit('late', { started_at: queued_at }), ...then, outbox_author_token: ofRep });
+  const told = (await cloud.rows('messages', { type: 'late_sales' })).map(({ body }) =>
+    String(body).split(': ').at(-1),
+  );
+  expect(told).toEqual(['change of a price', 'visit to a customer']);
+});
+
+test('a payment under the id of a colleague’s sale brings only itself onto a visit', async () => {
+  await rep.push(
+    ledgerRow('payment', -1, { id: 'same', visit_id: 'to come' }),
+    sale('own', 5, { visit_id: 'to come' }),
+  );
+  await cashier.push(sale('same', 5));
+  await rep.push(visit('to come'));
+  expect(drawer('same').map(([, cents]) => cents)).toEqual([16_000]);
+  expect(drawer('own')).toEqual([]);
+});
+
+test.each(['nothing', 'a payment', 'a row of another business'])(
+  'what a void takes off the account is taken off where %s stands under its id',
+  async (what) => {
+    const { store } = await cashier.succeed('POST', '/stores/add-for-current-user', {
+      storeName: 'Suame',
+      countryCode: 'GH',
+    });
+    const plant = async (id: string, amount_cents: number) => {
+      if (what === 'a payment') await cashier.push(ledgerRow('payment', -1, { id }));
+      if (what !== 'a row of another business') return;
+      const planted = { id, store_id: store.id, customer_id: 'friend', amount_cents };
+      await cashier.push(
+        operation('customers', { id: 'friend', name: 'Friend', store_id: store.id }),
+        ledgerRow('adjustment', amount_cents, planted),
+      );
+      expect((await cloud.row('credit_transactions', id)).store_id).toBe(store.id);
+    };
+    const before = await owed();
+    const kept = { amountReceivedCents: 20_000, creditDeposit: 4000 };
+    const { payload, ...refund } = returnOf('sold', 2);
+    const given = { ...payload.transaction, ...AKUA, id: 'refund', payment_method: 'store_credit' };
+    await cashier.push(
+      sale('sold', 5, { ...AKUA, metadata: kept }),
+      ledgerRow('payment', -4000, { transaction_id: 'sold', cause: 'change_kept' }),
+    );
+    await manager.push(
+      { ...refund, payload: { transaction: given, items: [{ ...payload.items[0], id: 'back' }] } },
+      ledgerRow('credit', -6400, { id: 'refund', transaction_id: 'refund' }),
+    );
+    const id = voidReversalIdForSale('sold', 'debtCleared');
+    await plant(id, 4000);
+    await plant(returnCreditTakenBackId('refund'), 6400);
+    const undone = { at: ago(0), refundedCents: 0, refundedBy: { cash: 20_000 } };
+    const rows = [
+      sale('sold', 5, { payment_status: 'cancelled', metadata: { void: undone } }),
+      ledgerRow('adjustment', 4000, { id, cause: 'sale_voided' }),
+    ];
+    expect(await areTaken(manager, ...rows)).toEqual([true, true]);
+    await cloud.advanceClock(HOUR_MS);
+    await cashier.push();
+    expect(await owed()).toBe(before - (what === 'a payment' ? 2 : 0));
+  },
+);
+
+test('the others who run the outlet read to which other account its money is paid out', async () => {
+  const owner = await cloud.signIn('abena');
+  const business = `/merchants/${DEMO_BUSINESS.id}`;
+  const { roles } = await owner.succeed('GET', `${business}/roles`);
+  const role_ids = roles.filter(({ role_key }: JsonRecord) => role_key === 'settings_editor').map(({ id }: JsonRecord) => id);
+  const [{ id: member }] = await cloud.rows('store_members', { store_id: cashier.storeId, user_id: cashier.userId });
+  await owner.succeed('PATCH', `/stores/${cashier.storeId}/staff/${member}/role`, { role: 'cashier', role_ids });
+  const change = (till: TestTill, account_number: string) =>
+    till.succeed('PUT', `/stores/${till.storeId}/payout-profile`, {
+      account_name: 'Nyamekye',
+      account_number,
+      mobile_network: 'mtn-gh',
+    });
+  await change(owner, '0244000001');
+  await change(cashier, '0244000001');
+  expect(await cloud.rows('messages', { type: 'payout_account' })).toEqual([]);
+  await change(cashier, '0209999999');
+  const [told] = await cloud.rows('messages', { type: 'payout_account' });
+  expect(told.body).toMatch(/\n\nNyamekye, number ending in 9999$/);
 });
