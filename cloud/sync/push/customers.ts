@@ -87,12 +87,18 @@ function foldInto(authored: AuthoredOperation, loserId: string, winner: Customer
       ...notKept('customer_profiles', terms, typedTerms),
     ]);
   const saved = saveEdit(cloud, 'customers', winner, Object.fromEntries(gained));
-  save(cloud, 'customers', {
+  // A colleague's customer would else be had by entering them anew, and giving the old entry the new number.
+  const isOlder = isNews && !saved.is_default && loser !== undefined && loser.created_at < saved.created_at;
+  const first = isOlder ? loser : saved;
+  const owner = first.primary_owner_id ?? saved.primary_owner_id;
+  const change = {
+    ...pick(first, ['created_at', 'created_by']),
     id: saved.id,
     // Whoever recruited them on the road goes on seeing what they owe.
-    ...(isNews && !saved.is_default && !saved.primary_owner_id && { primary_owner_id: ownerOf(authored, loserId) }),
+    primary_owner_id: isNews && !saved.is_default ? (owner ?? ownerOf(authored, loserId)) : undefined,
     profile_id: settleProfile(cloud, actor.store.merchant_id, saved, missingIn(terms, typedTerms)),
-  });
+  };
+  save(cloud, 'customers', change, { isBackdated: isOlder });
   if (isNews && loser) tellOfJoinedAccounts(authored, loser, winner);
   if (isNews) mergeCustomer(cloud, loserId, winner.id);
 }

@@ -1493,7 +1493,9 @@ test('the others who run the outlet read to which other account its money is pai
   const owner = await cloud.signIn('abena');
   const business = `/merchants/${DEMO_BUSINESS.id}`;
   const { roles } = await owner.succeed('GET', `${business}/roles`);
-  const role_ids = roles.filter(({ role_key }: JsonRecord) => role_key === 'settings_editor').map(({ id }: JsonRecord) => id);
+  const role_ids = roles
+    .filter(({ role_key }: JsonRecord) => role_key === 'settings_editor')
+    .map(({ id }: JsonRecord) => id);
   const [{ id: member }] = await cloud.rows('store_members', { store_id: cashier.storeId, user_id: cashier.userId });
   await owner.succeed('PATCH', `/stores/${cashier.storeId}/staff/${member}/role`, { role: 'cashier', role_ids });
   const change = (till: TestTill, account_number: string) =>
@@ -1508,4 +1510,15 @@ test('the others who run the outlet read to which other account its money is pai
   await change(cashier, '0209999999');
   const [told] = await cloud.rows('messages', { type: 'payout_account' });
   expect(told.body).toMatch(/\n\nNyamekye, number ending in 9999$/);
+});
+
+test('a customer stays with whoever brought them in, whoever enters them again', async () => {
+  const [mine, others] = [rep, manager].map(({ userId }) => ({ primary_owner_id: userId }));
+  await manager.push(operation('customers', { id: 'old', name: 'Ama', phone: '0244000101', ...others }));
+  await rep.push(operation('customers', { id: 'new', name: 'Ama', phone: '0244000102', ...mine }));
+  const { version, created_at } = await cloud.row('customers', 'old');
+  const phone = { id: 'old', phone: '0244000102', base_version: version };
+  expect(await areTaken(rep, operation('customers', phone, 'update'))).toEqual([true]);
+  expect(await cloud.row('customers', 'new')).toMatchObject({ ...others, created_at, created_by: manager.userId });
+  expect(await cloud.rows('customers', { name: 'Ama', deleted_at: null })).toHaveLength(1);
 });
