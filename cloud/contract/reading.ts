@@ -5,6 +5,8 @@ import { parseTimeMs } from '#lib/time.ts';
 import { asRecord, firstNumber, isFlagOn, isRecord, type JsonRecord, parseJson } from '#lib/values.ts';
 import { MOST_TEXT, recordSchema, type Shape, schemaOf } from './words.ts';
 
+const LONGEST_NAME = 300;
+
 /** Undefined for what is not said. */
 type Read = (value: unknown) => unknown;
 
@@ -45,10 +47,23 @@ function readList({ items }: JsonRecord): Read {
   };
 }
 
+const IS_NAME = /(name|phone)$/i;
+
+/** In a message about what somebody has done, a name of a thousand lines would hide what stands below it. */
+const inOneLine =
+  (read: Read): Read =>
+  (value) => {
+    const told = read(value);
+    return typeof told === 'string' ? told.replaceAll(/\s*[\n\r\u2028\u2029]\s*/g, ' ').slice(0, LONGEST_NAME) : told;
+  };
+
+const memberReader = (name: string, schema: JsonRecord): Read =>
+  IS_NAME.test(name) ? inOneLine(readerOf(schema)) : readerOf(schema);
+
 function readObject({ properties, additionalProperties }: JsonRecord): Read {
   const schemas = Object.entries(asRecord(properties)).map(([name, each]) => [name, asRecord(each)] as const);
   const kept = schemas.filter(([, { readOnly, writeOnly }]) => !readOnly && !writeOnly);
-  const members = new Map(kept.map(([name, schema]) => [name, readerOf(schema)]));
+  const members = new Map(kept.map(([name, schema]) => [name, memberReader(name, schema)]));
   const others = isRecord(additionalProperties) ? readerOf(additionalProperties) : undefined;
   const readMembers = (record: JsonRecord): JsonRecord => {
     const said: JsonRecord = {};

@@ -88,7 +88,6 @@ const ASKED: Asked = {
   store: '@store',
   sale: 's.visit_id IS NOT NULL',
   entry: 'ct.visit_id IS NOT NULL',
-  visit: 'v.deleted_at IS NULL',
   ...inDays('@from', '@to'),
 };
 

@@ -1522,3 +1522,25 @@ test('a customer stays with whoever brought them in, whoever enters them again',
   expect(await cloud.row('customers', 'new')).toMatchObject({ ...others, created_at, created_by: manager.userId });
   expect(await cloud.rows('customers', { name: 'Ama', deleted_at: null })).toHaveLength(1);
 });
+
+test('money that pays a van sale counts once, whomever its rep has visited', async () => {
+  await cloud.advanceClock(50 * HOUR_MS);
+  await signInAgain();
+  const customer_id = 'never visited';
+  await rep.push(visit('visit'), operation('customers', { id: customer_id, name: 'Ama', phone: '0244000101' }));
+  await rep.push(
+    saleOnAccount('sold', 5, { customer_id, visit_id: 'visit' }),
+    ledgerRow('debit', 16_000, { customer_id, transaction_id: 'sold' }),
+    ledgerRow('payment', -16_000, { customer_id, transaction_id: 'sold', visit_id: 'visit' }),
+  );
+  const counted = { van_sale_cents: 16_000, collected_cents: 16_000, takings_cents: 16_000 };
+  expect(await figures()).toMatchObject(counted);
+});
+
+test('no name hides what stands below it in a message', async () => {
+  const lines = `Ama${'\n.'.repeat(500)}`;
+  await rep.pull();
+  const then = { created_at: ago(24 * 5) };
+  await rep.push(...['0', '1'].map((n) => operation('customers', { name: lines, phone: `024400010${n}`, ...then })));
+  expect(String((await messages())[0]?.body).split('\n')).toHaveLength(4);
+});

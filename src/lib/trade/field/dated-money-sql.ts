@@ -17,8 +17,6 @@ export interface Asked {
   sale: string;
   /** Over a ledger row `ct`. */
   entry: string;
-  /** Over a visit `v`. */
-  visit: string;
   isThen(time: string): string;
 }
 
@@ -30,7 +28,7 @@ export const inDays = (since: string, until?: string): Pick<Asked, 'isThen'> => 
 export function ofVisits(condition: string, days: ReturnType<typeof inDays>): Asked {
   // With EXISTS, SQLite would join them, and look through all visits first.
   const isOne = (id: string) => `(SELECT ${condition} FROM agent_visits v WHERE v.id = ${id})`;
-  return { store: '?1', sale: isOne('s.visit_id'), entry: isOne('ct.visit_id'), visit: condition, ...days };
+  return { store: '?1', sale: isOne('s.visit_id'), entry: isOne('ct.visit_id'), ...days };
 }
 
 /** The first of these in a column of JSON. */
@@ -206,7 +204,7 @@ export const datedMoneySql = (
     })
     .join(' UNION ALL ');
 
-// e.g. asked = { store: '?1', sale: 'TRUE', entry: 'TRUE', visit: 'TRUE', isThen: () => 'TRUE' }
+// e.g. asked = { store: '?1', sale: 'TRUE', entry: 'TRUE', isThen: () => 'TRUE' }
 // e.g. products = '(?2)'
 
 /** How much of each of the `products`, a list in SQL, was handed over, less what was taken back. */

@@ -18,7 +18,7 @@ const END = `'~'`;
 const ofSecond = (column: string): string =>
   `iif(sale.since > money.since AND NOT paid.isFreed, sale.${column}, money.${column}) AS ${column}`;
 
-/** Of the accounts of customers whom these reps visit: what was paid on these days, or with money or for sales that moved then. */
+/** With money that was taken on a visit, whoever's: what was paid on these days, or with money or for sales that moved then. */
 const paidSql = (asked: Asked): string => `
   SELECT sale_id AS saleId, entry_id AS entryId, cents, since, COALESCE(until, ${END}) AS until, is_freed AS isFreed
   FROM paid_sales kept WHERE rowid IN (
@@ -26,10 +26,9 @@ const paidSql = (asked: Asked): string => `
     UNION ALL SELECT rowid FROM paid_sales WHERE store_id = ${asked.store} AND until IS NOT NULL AND ${asked.isThen('until')}
     UNION ALL SELECT own.rowid FROM moved CROSS JOIN paid_sales own
       ON own.sale_id = iif(moved.kind = 'van', moved.saleId, NULL) OR own.entry_id = moved.entryId)
-  AND EXISTS (SELECT 1 FROM agent_visits v
-    WHERE v.customer_id = kept.party_id AND +v.store_id = ${asked.store} AND ${asked.visit})`;
+  AND (SELECT visit_id FROM credit_transactions WHERE id = kept.entry_id) IS NOT NULL`;
 
-// e.g. asked = { store: '?1', sale: 'TRUE', entry: 'TRUE', visit: 'TRUE', isThen: () => 'TRUE' }
+// e.g. asked = { store: '?1', sale: 'TRUE', entry: 'TRUE', isThen: () => 'TRUE' }
 
 /**
  * The rows of `datedMoneySql`, and as "twice" what a van sale has in common with the money that pays it, for as long as both
