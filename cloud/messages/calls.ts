@@ -40,6 +40,7 @@ const message = record('Message', {
       'van_stock',
       'van_oversold',
       'payout_account',
+      'taken_orders',
     ),
     'all but announcements come from the cloud itself, with who won, sold or sent it as the sender',
   ),

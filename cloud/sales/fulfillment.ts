@@ -80,6 +80,8 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord, at
     'sales',
     {
       ...pick(sent, SALE_FIELDS),
+      // What was handed over there counts at that stop.
+      fulfillment_visit_id: (DELIVERED.includes(stands) && sale.fulfillment_visit_id) || sent.fulfillment_visit_id,
       id,
       cashier_id: isTakenHome(cloud, id) ? undefined : sent.cashier_id,
       fulfillment_status: stage,

@@ -22,6 +22,7 @@ import { restoreAccountHolders } from '../customers/customers.ts';
 import { can } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { tellOfEarlierOrder } from '../messages/earlier-work.ts';
+import { tellOfTakenOrder } from '../messages/taken-orders.ts';
 import { owedAtHandover } from './account-debts.ts';
 import { orderCalls } from './calls.ts';
 import { cancelOrder } from './cancellation.ts';
@@ -119,6 +120,7 @@ export const orderRoutes = described(orderCalls, {
     const { actor } = call;
     const sale = found(call.cloud.db.find('sales', { id: call.params.saleId, store_id: actor.store.id }), 'Order');
     const cancelled = cancelOrder(call.cloud, actor, sale, requireText(call.body, 'reason', 3, 200));
+    tellOfTakenOrder(call.cloud, actor, sale);
     restoreAccountHolders(call.cloud);
     return { success: true, ...cancelled };
   }),

@@ -29,6 +29,7 @@ import { confirmCardPayments } from '../../customers/ledger.ts';
 import { membershipOf } from '../../members/access.ts';
 import { hasSignedInOn } from '../../members/sign-ins.ts';
 import { tellOfEarlierOrder } from '../../messages/earlier-work.ts';
+import { tellOfTakenOrder } from '../../messages/taken-orders.ts';
 import { restoreCharge } from '../../payments/charge-proof.ts';
 import { holdFundsAgain, paysAccount } from '../../payments/charges.ts';
 import { awaitDebts, mayHaveAccount, owedAtHandover } from '../../sales/account-debts.ts';
@@ -419,6 +420,7 @@ function withDateHere(authored: AuthoredOperation): JsonRecord {
 function changeOrder(authored: AuthoredOperation, sale: Sale): boolean {
   const before = authored.cloud.db.get('transactions', sale.id);
   const isNews = updateFulfillment(authored.cloud, sale, withDateHere(authored), changedAt(authored));
+  tellOfTakenOrder(authored.cloud, authored.actor, sale);
   tellOfOverride(authored, before, sale.id);
   return isNews;
 }
@@ -486,6 +488,7 @@ export const order_cancellations: EntityHandler = {
     const at = timeHere(cloud, payload.cancelled_at, clockAheadMs);
     const sale = saleOf(authored);
     const answer = cancelOrder(cloud, actor, sale, firstText(payload.reason) ?? 'Cancelled', at);
+    tellOfTakenOrder(cloud, actor, sale);
     tellOfEarlierOrder(cloud, actor, sale);
     return answer;
   },

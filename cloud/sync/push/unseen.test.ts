@@ -1544,3 +1544,28 @@ test('no name hides what stands below it in a message', async () => {
   await rep.push(...['0', '1'].map((n) => operation('customers', { name: lines, phone: `024400010${n}`, ...then })));
   expect(String((await messages())[0]?.body).split('\n')).toHaveLength(4);
 });
+
+test('who runs the outlet reads which orders a rep has taken from colleagues, or called off to book them anew', async () => {
+  await cashier.push(...['taken', 'called off', 'by call'].map((id) => sale(id, 5, { ...AT_DOOR, ...AKUA })));
+  await rep.push(visit('visit'), sale('own', 5, { ...AT_DOOR, ...AKUA, visit_id: 'visit' }));
+  const called = (sale_id: string) => operation('order_cancellations', { sale_id, reason: 'Changed their mind' });
+  await rep.push(called('own'));
+  await manager.push(change('taken', { cashier_id: manager.userId }));
+  const told = async () => (await cloud.rows('messages', { type: 'taken_orders' })).map(({ body }) => String(body));
+  expect(await told()).toEqual([]);
+  await rep.push(change('taken', { cashier_id: rep.userId }), called('called off'));
+  await rep.succeed('POST', '/orders/by call/cancel', { reason: 'Changed their mind' });
+  expect(await told()).toEqual([
+    expect.stringMatching(/#TAKEN of Kwabena[^\n]+taken over\n.*#CALLED O of Akosua[^\n]+\n.*#BY CALL of [^\n]+$/),
+  ]);
+});
+
+test('an order that was delivered on a visit is at no other stop', async () => {
+  await manager.push(visit('theirs', { agent_user_id: manager.userId }));
+  await rep.push(visit('own'));
+  await cashier.push(saleOnAccount('order', 5, LATER));
+  const handedOver = { fulfillment_status: 'delivered', fulfillment_visit_id: 'theirs' };
+  await manager.push(change('order', handedOver));
+  await rep.push(change('order', { fulfillment_visit_id: 'own' }));
+  expect(await cloud.row('sales', 'order')).toMatchObject(handedOver);
+});

@@ -1,0 +1,32 @@
+// On a till, Sales Reps see no order of a colleague. People are ranked and paid by their orders, so whoever takes one over,
+// or calls it off to book it anew, is read about.
+
+import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
+import type { Cloud } from '../core/cloud.ts';
+import type { Row } from '../core/tables.ts';
+import { type Actor, can } from '../members/access.ts';
+import { displayName } from '../members/members.ts';
+import { tellOf } from './send.ts';
+
+/** Call once an order has changed. `before` is the order as it stood. */
+export function tellOfTakenOrder(cloud: Cloud, actor: Actor, before: Row<'sales'>): void {
+  const { store, userId } = actor;
+  const after = cloud.db.get('sales', before.id);
+  if (!after || [userId, null].includes(before.cashier_id) || can(actor, 'orders:read_all')) return;
+  const isCalledOff = CALLED_OFF.includes(after.lifecycle_status) && !CALLED_OFF.includes(before.lifecycle_status);
+  if (!isCalledOff && after.cashier_id === before.cashier_id) return;
+  const [name, amount] = [displayName(cloud, userId), formatCurrency(before.total_cents, store.currency_code)];
+  const order = `#${orderNumber(before.id, null)} of ${displayName(cloud, before.cashier_id)}, ${amount}`;
+  const deed = {
+    store_id: store.id,
+    by: userId,
+    type: 'taken_orders',
+    subject: `Orders of colleagues changed by ${name}`,
+    body: `${name} has taken over these orders, or called them off. They count for whoever has them, and for nobody once they are called off. Please see whether that was agreed.`,
+    line: `${formatStoreDateTime(cloud.nowIso(), store.timezone)}: ${order}, ${isCalledOff ? 'called off' : 'taken over'}`,
+  };
+  tellOf(cloud, deed);
+}
