@@ -68,10 +68,19 @@ export function tellOfEarlierWork(
   return true;
 }
 
-/** The report of losses names goods on the day on which they were taken away, or missed by a count. */
-export function tellOfEarlierStock(cloud: Cloud, actor: Actor, change: Row<'inventory_adjustments'>): void {
+/**
+ * The report of losses names goods on the day on which they were taken away, or missed by a count. `difference`: how much
+ * more the place holds by it. Most lines of a long count find what was on record.
+ */
+export function tellOfEarlierStock(
+  cloud: Cloud,
+  actor: Actor,
+  change: Row<'inventory_adjustments'>,
+  difference: number,
+): void {
   const product = cloud.db.get('products', change.product_id);
-  if (product) tellOfEarlierWork(cloud, actor, change.created_at, () => `change of the stock of ${product.name}`);
+  if (product && (change.quantity_change !== 0 || difference !== 0))
+    tellOfEarlierWork(cloud, actor, change.created_at, () => `change of the stock of ${product.name}`);
 }
 
 /** What became of an order, if a Sales Rep is paid more or less by it, and when that counts. */

@@ -157,6 +157,7 @@ export const stockRoutes = described(stockCalls, {
         assertEnoughStock(cloud, location, product_id, -quantity_change);
       const correctedAs = requireOneOf(body, 'adjustment_type', ['recount', 'damage', 'correction']);
       const reason = firstText(body.reason);
+      const before = stockAt(cloud, location, product_id);
       const movement = moveStock(cloud, location, {
         counted: count?.quantity,
         created_at: timeHere(
@@ -173,7 +174,7 @@ export const stockRoutes = described(stockCalls, {
         reference_type: reference_id && 'count',
         reference_id,
       });
-      tellOfEarlierStock(cloud, actor, movement);
+      tellOfEarlierStock(cloud, actor, movement, stockAt(cloud, location, product_id) - before);
       return {
         adjustment: wire(cloud.db, 'inventory_adjustments', movement),
         location_balance: {

@@ -14,7 +14,7 @@ import { noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { noteTaken } from '../../sales/taken-for-orders.ts';
 import { isTakenHome } from '../../sales/transactions.ts';
 import { floorId, type Location, requireLocation } from '../../stock/locations.ts';
-import { balanceAt, isLegacyOutlet, isRetired, moveStock, OF_SALE } from '../../stock/movements.ts';
+import { balanceAt, isLegacyOutlet, isRetired, moveStock, OF_SALE, stockAt } from '../../stock/movements.ts';
 import { workerOf } from './authors.ts';
 import { noEarlierThanSent } from './made-at.ts';
 import {
@@ -189,6 +189,7 @@ export const inventory: EntityHandler = {
 
     const count = readStockCount(payload.metadata);
     const known = cloud.db.get('inventory_adjustments', movementIdOf(authored));
+    const before = stockAt(cloud, location, product_id);
     const movement = moveStock(cloud, location, {
       ...pick(payload, ['reason']),
       ...causeOf(authored),
@@ -200,7 +201,8 @@ export const inventory: EntityHandler = {
       created_at: movedAt(authored, count?.at ?? payload.timestamp),
     });
     const isRepeat = known?.reference_id === movement.reference_id;
-    if (!known && isOfSale(authored) === false) tellOfEarlierStock(cloud, actor, movement);
+    if (!known && isOfSale(authored) === false)
+      tellOfEarlierStock(cloud, actor, movement, stockAt(cloud, location, product_id) - before);
     const mayPack = mayDo(authored, FULFIL);
     // Two may have packed one order, whose goods are the same movement.
     if (movement.quantity_change < 0 && (!isRepeat || mayPack)) noteTaken(cloud, movement, mayPack);

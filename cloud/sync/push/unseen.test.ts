@@ -858,14 +858,20 @@ test('nobody names the day of a delivery before it is made', async () => {
   expect(await cloud.rows('messages', { type: 'earlier_day' })).toEqual([]);
 });
 
-test('a count that is typed before midnight is read about if it comes once that day has been counted', async () => {
+test('a count that is typed before midnight is read about if it comes once that day is counted, and changes something', async () => {
   await cloud.advanceClock(12 * HOUR_MS);
   await manager.pull();
   await manager.push(movement(-1, { timestamp: ago(0.5) }));
   expect(await cloud.rows('messages', { type: 'earlier_day' })).toEqual([]);
   await cloud.advanceClock(2 * HOUR_MS);
   await manager.pull();
-  await manager.push(movement(-1, { timestamp: ago(2.5) }));
+  const count = async (missing: number) => {
+    const metadata = { counted_quantity: (await stock()) - missing, counted_at: ago(2.5) };
+    await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+  };
+  await count(0);
+  expect(await cloud.rows('messages', { type: 'earlier_day' })).toEqual([]);
+  await count(1);
   expect(await cloud.rows('messages', { type: 'earlier_day' })).toHaveLength(1);
 });
 
