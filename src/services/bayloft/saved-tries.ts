@@ -1,7 +1,7 @@
 // A delivery or a transfer is made in the cloud's list first, and then booked. The next press goes on where the last one stopped.
 import { errorMessage } from '#lib/values.ts';
-import { ApiError, isRefusal } from '../cloud/api-error.ts';
-import { createFromPaper } from '../warehouse/create-paper.ts';
+import { isRefusal } from '../cloud/api-error.ts';
+import { createFromPaper, hasMoved } from '../warehouse/create-paper.ts';
 import { refuse, step } from './command-steps.ts';
 import type { BayloftRefusal, PaperInput, SavedStep, SaveProgress } from './live-types.ts';
 
@@ -14,7 +14,7 @@ export async function cancelled(cancel: () => Promise<unknown>): Promise<boolean
     await cancel();
     return true;
   } catch (error) {
-    if (error instanceof ApiError && error.code === 'ALREADY_MOVED') return false;
+    if (hasMoved(error)) return false;
     return refuse(errorMessage(error, 'Could not cancel the earlier try.'));
   }
 }

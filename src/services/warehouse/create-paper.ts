@@ -2,7 +2,7 @@ import { seededUuid } from '#lib/seeded-ids.ts';
 import { asRecord } from '#lib/values.ts';
 import { durableStorage } from '#platform/durable-storage.ts';
 import { isOnline } from '#platform/network.ts';
-import { isRefusal } from '../cloud/api-error.ts';
+import { ApiError, isRefusal } from '../cloud/api-error.ts';
 
 interface Creation<Form, Made> {
   /** The form that it was typed on: the same at each try. */
@@ -36,6 +36,9 @@ function keepTries(paper: string, tries: Tries): void {
   const kept = Object.entries(others).slice(1 - MOST);
   durableStorage.setJson(STORAGE_KEY, Object.fromEntries(isNews ? [...kept, [paper, tries]] : kept));
 }
+
+/** Somebody has shipped or received it: it can't be cancelled any more. */
+export const hasMoved = (error: unknown): boolean => error instanceof ApiError && error.code === 'ALREADY_MOVED';
 
 /**
  * Makes a consignment or a transfer, once however often it is tried. Where an answer was lost and the lines have changed

@@ -7,7 +7,7 @@ import { getWarehouseStockByLocation } from '../inventory/location-stock.ts';
 import { getFloorLocationId } from '../inventory/locations.ts';
 import { toBaseQuantity } from '../inventory/packaging.ts';
 import { StockRefusal } from '../inventory/stock-entry.ts';
-import { createFromPaper } from './create-paper.ts';
+import { createFromPaper, hasMoved } from './create-paper.ts';
 import {
   type FormLine,
   type FormProduct,
@@ -57,6 +57,18 @@ export interface TransferForm {
   lines: readonly TransferLine[];
 }
 
+async function withdraw(id: string): Promise<void> {
+  try {
+    await cancelTransfer(id);
+  } catch (error) {
+    if (!hasMoved(error)) throw error;
+    throw new StockRefusal(
+      'Already shipped',
+      'An earlier try has arrived, and somebody has shipped it as it was typed then. Discard this one, and begin a new transfer for the rest.',
+    );
+  }
+}
+
 /** With the same `formKey`, pressing again after a lost answer makes no second transfer. */
 export async function saveNewTransfer(
   { storeId, sourceId, destinationStoreId, notes, lines }: TransferForm,
@@ -96,6 +108,6 @@ export async function saveNewTransfer(
     paper: formKey,
     form: transfer,
     create: createTransfer,
-    cancel: cancelTransfer,
+    cancel: withdraw,
   });
 }

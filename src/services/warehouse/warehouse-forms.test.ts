@@ -11,7 +11,7 @@ import {
   receiveLineOf,
   saveReceiveEntry,
 } from './receive-entry.ts';
-import { getTransfers } from './transfers.ts';
+import { getTransfers, shipTransfer } from './transfers.ts';
 import { toggleUnitFlag, unitSettingsProblem } from './unit-settings.ts';
 import { weeklyFlow } from './weekly-flow.ts';
 
@@ -153,6 +153,15 @@ test('a form that is changed after a lost answer leaves no second entry for some
   await saveNewTransfer(await transfer(3), 'other paper');
   expect((await getConsignments(storeId)).filter(({ status }) => status === 'ordered')).toHaveLength(pending - 1);
   expect(await getTransfers(storeId, { status: 'pending' })).toMatchObject([{ item_count: 1 }]);
+});
+
+test('a transfer that somebody has shipped after a lost answer says so, when it is changed', async () => {
+  await loseAnswers('*/transfers');
+  await expect(saveNewTransfer(await transfer(2), 'shipped')).rejects.toThrow();
+  await cloud.clearRules();
+  const [left] = await getTransfers(storeId, { status: 'pending' });
+  await shipTransfer(left!.id);
+  await expect(saveNewTransfer(await transfer(3), 'shipped')).rejects.toThrow(/somebody has shipped it/);
 });
 
 test('a form whose first try would be refused by now can be put right and saved', async () => {

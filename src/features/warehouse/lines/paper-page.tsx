@@ -1,6 +1,8 @@
 import type { ReactNode } from 'react';
 import { useDefaultWarehouse } from '#features/inventory/scope/use-default-warehouse.ts';
+import { errorMessage } from '#lib/values.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
+import { isRefusal } from '#services/cloud/api-error.ts';
 import { StockRefusal } from '#services/inventory/stock-entry.ts';
 import {
   Banner,
@@ -63,6 +65,6 @@ export function showSaveFailure(error: unknown, failure: string): void {
   if (error instanceof StockRefusal) showInfo(error.title, error.message);
   else {
     console.error(`[Warehouse] ${failure}`, error);
-    showInfo('Error', failure);
+    showInfo('Error', isRefusal(error) ? `${failure}. ${errorMessage(error)}` : failure);
   }
 }
