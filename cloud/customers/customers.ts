@@ -1,5 +1,7 @@
 import { hasPhone, phonesSql } from '#db/schema/customer-phones.ts';
 import { tablesWith } from '#db/schema/index.ts';
+import { formatCurrency } from '#lib/money.ts';
+import { movesBalanceSql } from '#lib/trade/money/ledger-rows.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { leftBehindSql } from '#lib/trade/orders/short-supply.ts';
 import { customerKindOf, customerPhoneKey, customerPhonesMatch, likeLastDigits } from '#lib/trade/people/phone-keys.ts';
@@ -9,6 +11,8 @@ import { pick } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
 import { create, mergeId, save } from '../core/rows.ts';
 import { enteredColumns, type Row } from '../core/tables.ts';
+import { displayName } from '../members/members.ts';
+import { tellOf } from '../messages/send.ts';
 import { balanceOf } from './ledger.ts';
 
 export type Customer = Row<'customers'>;
@@ -132,6 +136,25 @@ export function removeCustomer(cloud: Cloud, { id, is_default, credit_balance_ce
   save(cloud, 'customers', { id, is_active: false, deleted_at: cloud.nowIso() });
 }
 
+const LEFT_BEHIND = `SELECT 0 - total(amount_cents) FROM credit_transactions t
+  WHERE customer_id = ? AND updated_at <= ? AND ${movesBalanceSql('t')}`;
+
+/** Anybody can pay a pesewa for them, and spend what they had before by their phone number. */
+function tellOfOldCredit(cloud: Cloud, { id, store_id, name, phone, deleted_at }: Customer): void {
+  const [cents, store] = [cloud.db.number(LEFT_BEHIND, id, deleted_at), cloud.db.get('stores', store_id)];
+  if (!store || cents <= 0) return;
+  const [by, amount] = [displayName(cloud, cloud.userId), formatCurrency(cents, store.currency_code)];
+  const deed = {
+    store_id,
+    by: cloud.userId,
+    type: 'joined_accounts',
+    subject: `Store credit of deleted customers, brought back by ${by}`,
+    body: `${by} sent money of customers who had been deleted, so they are back, with all that they had before. Please see whether whoever has their phone number now is the same person.`,
+    line: `${name} (${phone ?? 'no phone'}) was deleted, and is back with ${amount} of store credit`,
+  };
+  tellOf(cloud, deed);
+}
+
 /**
  * A debt may reach a customer who was deleted, and so may store credit, as from a cheque that clears or an order that is
  * cancelled. They come back with it, or nobody could collect or spend it. Credit that they had before stays behind.
@@ -140,7 +163,9 @@ export function restoreAccountHolders(cloud: Cloud): void {
   const sql = `SELECT * FROM customers c WHERE deleted_at IS NOT NULL AND (credit_balance_cents > 0
     OR credit_balance_cents < 0 AND EXISTS (SELECT 1 FROM credit_transactions
       WHERE customer_id = c.id AND deleted_at IS NULL AND updated_at > c.deleted_at))`;
-  for (const { id, store_id, phone, party_type } of cloud.db.all<Customer>(sql)) {
+  for (const customer of cloud.db.all<Customer>(sql)) {
+    const { id, store_id, phone, party_type } = customer;
+    tellOfOldCredit(cloud, customer);
     const successor = sameCustomer(cloud, store_id, phone, customerKindOf(party_type), id);
     if (successor) mergeCustomer(cloud, id, successor.id);
     else save(cloud, 'customers', { id, is_active: true, deleted_at: null });

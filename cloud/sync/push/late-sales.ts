@@ -195,11 +195,15 @@ function accountText({ actor }: AuthoredOperation, { name, phone, credit_balance
   return `${name} (${phone ?? 'no phone'}) ${cents > 0 ? `owed ${amount}` : `had ${amount} of store credit`}`;
 }
 
-/** Tills find a customer by their phone, so with another one the account may be somebody else's. Call before it is saved. */
+/**
+ * Tills find a customer by their phone, so with another one the account may be somebody else's. So may store credit that
+ * nobody could be found by before. Call before it is saved.
+ */
 export function tellOfOtherPhone(authored: AuthoredOperation, customer: Row<'customers'>, edited: JsonRecord): void {
   const { cloud, actor } = authored;
-  const isSame = !customer.phone || customerPhonesMatch(customer.phone, firstText(edited.phone));
-  if (isSame || customer.credit_balance_cents === 0) return;
+  const [before, after, cents] = [customer.phone, firstText(edited.phone), customer.credit_balance_cents];
+  const isSame = before ? customerPhonesMatch(before, after) : !after || cents > 0;
+  if (isSame || cents === 0) return;
   const name = displayName(cloud, actor.userId);
   const deed = {
     store_id: actor.store.id,
@@ -207,7 +211,7 @@ export function tellOfOtherPhone(authored: AuthoredOperation, customer: Row<'cus
     type: 'other_phone',
     subject: `Phone numbers of customers changed by ${name}`,
     body: `Whoever has the new number is now taken for the customer, with their store credit or debt. Please see whether it is still the same person.`,
-    line: `${accountText(authored, customer)}, now ${edited.name} (${edited.phone ?? 'no phone'})`,
+    line: `${accountText(authored, customer)}, now ${edited.name} (${after ?? 'no phone'})`,
   };
   tellOf(cloud, deed);
 }

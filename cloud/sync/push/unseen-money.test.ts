@@ -218,3 +218,41 @@ test('cash that is said to have come in yesterday is read about, whenever its or
   // Owner and manager each read it.
   expect(told).toEqual(Array(2).fill(expect.stringMatching(/\n\n[^\n]+ ₵160.00 more \(Akosua[^\n]+$/)));
 });
+
+test('a visit stays on which somebody has taken cash for an order of the counter', async () => {
+  const discarded = async (id: string, work = async () => {}) => {
+    const visit = { id, agent_user_id: rep.userId, started_at: ago(0), status: 'active', ...AKUA };
+    await rep.push(operation('agent_visits', visit));
+    await work();
+    await rep.push(operation('agent_visits', { id, agent_user_id: rep.userId }, 'delete'));
+    return (await cloud.row('agent_visits', id)).deleted_at !== null;
+  };
+  await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+  const settle = () => rep.succeed('POST', '/payments/sales/order/settle-cash');
+  expect([await discarded('blank'), await discarded('paid', settle)]).toEqual([true, false]);
+});
+
+test("nobody takes over a customer's store credit unread, who had no phone number or was deleted", async () => {
+  const told = async (type: string) => (await cloud.rows('messages', { type })).map(({ body }) => body);
+  const add = (id: string, phone?: string) => manager.push(operation('customers', { id, name: id, phone }));
+  const pay = (customer_id: string, cents: number) => cashier.push(ledgerRow('payment', -cents, { customer_id }));
+  await add('Esi');
+  await add('Ama', '0244777020');
+  await add('Yaa', '0244777022');
+  for (const id of ['Esi', 'Ama']) await pay(id, 50_000);
+  for (const id of ['Ama', 'Yaa']) await edit(manager, 'customers', id, { deleted_at: ago(0) });
+  await cloud.advanceClock(HOUR_MS);
+  // Who had nothing before comes back with what is paid now.
+  await pay('Yaa', 100);
+  expect(await told('joined_accounts')).toEqual([]);
+  await add('friend', '0244777020');
+  await pay('Ama', 1);
+  expect(await told('joined_accounts')).toEqual([
+    expect.stringMatching(/Ama \(0244777020\) was deleted, and is back with ₵500.00 of store credit$/),
+  ]);
+
+  await edit(rep, 'customers', 'Esi', { name: 'Auntie Esi' });
+  expect(await told('other_phone')).toEqual([]);
+  await edit(rep, 'customers', 'Esi', { phone: '0244777021' });
+  expect(await told('other_phone')).toEqual([expect.stringMatching(/had ₵500.00[^\n]+0244777021\)$/)]);
+});

@@ -56,9 +56,13 @@ export const PRODUCTIVE_VISIT_PRED = `(${[liveSaleCount, fulfilledCount, collect
 /** Over a visit `v`: the time by which its end counts. One that was left open ends at midnight, and belongs to the day before. */
 export const ENDED_BY_SQL = `strftime('%Y-%m-%dT%H:%M:%fZ', v.ended_at, '-0.001 seconds')`;
 
-/** For a visit's id: a row when it must not be discarded. What was called off since is work too: it comes off there. */
+/**
+ * For a visit's id: a row when it must not be discarded. What was called off since is work too: it comes off there. And so is
+ * cash for an order of the counter, or a colleague's.
+ */
 export const VISIT_HAS_WORK_SQL = `SELECT 1 FROM (SELECT ? AS id) v WHERE ${PRODUCTIVE_VISIT_PRED}
-  OR EXISTS (SELECT 1 FROM sales s WHERE s.visit_id = v.id AND s.deleted_at IS NULL)`;
+  OR EXISTS (SELECT 1 FROM sales s WHERE s.visit_id = v.id AND s.deleted_at IS NULL)
+  OR EXISTS (SELECT 1 FROM transactions t WHERE t.visit_id = v.id AND t.deleted_at IS NULL)`;
 
 /** For an outlet and a rep: their routes, the latest last, each with its number of stops. */
 export const PLANNED_ROUTES_SQL = `
