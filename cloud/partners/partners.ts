@@ -63,13 +63,23 @@ function wasMemberOf(cloud: Cloud, partner_id: string | null, customerId: string
   );
 }
 
+/** Whether the outlet serves it, or did when a till had last heard of it. */
+function isServedSince(cloud: Cloud, store: Store, id: string | null, sinceMs: number): boolean {
+  const partner = cloud.db.get('partners', id);
+  if (!partner) return false;
+  const rows = [partner, outletSwitchOf(cloud, partner.id, store.id)];
+  const isServed = !partner.deleted_at && rows.every((row) => row?.is_active !== 0);
+  return isServed || rows.some((row) => (parseTimeMs(row?.updated_at) ?? 0) >= sinceMs);
+}
+
 type Sold = Pick<Row<'transactions'>, 'customer_id' | 'partner_id' | 'price_book_id' | 'created_at'>;
 
 /** Whether the sale's book was that of its customer's partner, or of the parent, at any time between the two. */
 export function wasServedBy(cloud: Cloud, store: Store, sale: Sold, fromMs: number, toMs: number): boolean {
   const { partner_id, price_book_id, customer_id, created_at } = sale;
   const book = cloud.db.get('price_books', price_book_id);
-  if (!book || !wasMemberOf(cloud, partner_id, customer_id, fromMs)) return false;
+  if (!book || !isServedSince(cloud, store, partner_id, fromMs)) return false;
+  if (!wasMemberOf(cloud, partner_id, customer_id, fromMs)) return false;
   const standing = (id?: string | null) =>
     pricedBetween(cloud, 'partners', cloud.db.get('partners', id ?? null), fromMs, toMs);
   const isTheirs = standing(partner_id)
@@ -96,7 +106,10 @@ export function couponPercentOf(cloud: Cloud, store: Store, code: string, sale: 
     coupon.partner_id,
     ...cloud.db.where('partners', { parent_partner_id: coupon.partner_id }).map(({ id }) => id),
   ];
-  return served.some((id) => wasMemberOf(cloud, id, sale.customer_id, sinceMs)) ? coupon.percent_off : 0;
+  const isTheirs = served.some(
+    (id) => isServedSince(cloud, store, id, sinceMs) && wasMemberOf(cloud, id, sale.customer_id, sinceMs),
+  );
+  return isTheirs ? coupon.percent_off : 0;
 }
 
 function isValidOn(store: Store, dates: ReturnType<typeof readValidity>, time: string): boolean {

@@ -256,3 +256,36 @@ test("nobody takes over a customer's store credit unread, who had no phone numbe
   await edit(rep, 'customers', 'Esi', { phone: '0244777021' });
   expect(await told('other_phone')).toEqual([expect.stringMatching(/had ₵500.00[^\n]+0244777021\)$/)]);
 });
+
+test('prices and coupons of a partner end with it, once a till has heard of that', async () => {
+  const outlet = `/stores/${manager.storeId}`;
+  const ask = async (method: string, path: string, body: object) =>
+    (await manager.succeed(method, outlet + path, body)).data;
+  const { base_uom_id: uom_id } = await cloud.row('products', RICE);
+  const { id: price_book_id } = await ask('POST', '/price-books', { name: 'Schools' });
+  const changes = [{ product_id: RICE, uom_id, sell_price_cents: 1600 }];
+  await ask('PATCH', `/price-books/${price_book_id}/grid`, { changes });
+  const { id: partner_id } = await ask('POST', '/partners', { name: 'Asafo Teachers', price_book_id });
+  await ask('POST', `/partners/${partner_id}/members`, AKUA);
+  await ask('POST', `/partners/${partner_id}/benefits/coupons`, { code: 'TERM50', percent_off: 50 });
+  const atHalf = (id: string, more: JsonRecord) => {
+    const { payload, ...row } = sale(id, 1, { total_cents: 1600, ...AKUA, ...more });
+    const items = [{ ...payload.items[0], unit_price_cents: 1600, subtotal_cents: 1600 }];
+    return { ...row, payload: { ...payload, items } };
+  };
+  const both = (till: TestTill, name: string) =>
+    till.push(
+      atHalf(`${name} book`, { partner_id, price_book_id }),
+      atHalf(`${name} coupon`, { metadata: { coupon_code: 'TERM50' } }),
+    );
+  await cashier.pull();
+  await rep.pull();
+  await pass(1);
+  await ask('PATCH', `/partners/${partner_id}`, { is_active: false });
+  await pass(1);
+  await cashier.pull();
+  await both(cashier, 'heard');
+  await both(rep, 'offline');
+  const named = await soldTooCheap('heard book', 'heard coupon', 'offline book', 'offline coupon');
+  expect(named).toEqual(['heard book', 'heard coupon']);
+});
