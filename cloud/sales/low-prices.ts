@@ -100,9 +100,9 @@ function once<Fact>(product: Row<'products'>, name: string, find: () => Fact): F
 const priceToday =
   (couponShare: number): PriceOf =>
   (cloud, { store_id }, product, unit) => {
-    const sold = unit ?? { uom_id: '', conversion_factor: 1, sell_price_cents: null };
+    const sold = unit ?? { id: '', uom_id: '', conversion_factor: 1, sell_price_cents: null };
     const find = () => priceAtOutlet(cloud, store_id, product, sold);
-    return couponShare * once(product, `price ${store_id} ${sold.uom_id}`, find);
+    return couponShare * once(product, `price ${store_id} ${sold.id}`, find);
   };
 
 /** The least that the unit has cost since then. A coupon takes nothing off a book's price. */
@@ -127,16 +127,19 @@ const leastPriceSince =
 function chargeOf(cloud: Cloud, sale: Transaction, line: Line, sinceMs: number, priceOf: PriceOf): number {
   const product = cloud.db.get('products', line.product_id);
   if (!product) return 0;
-  const findUnit = (uom_id: string) => cloud.db.find('product_uom_stacks', { product_id: product.id, uom_id });
-  const unitOf = (uom_id: string | null) =>
-    uom_id ? once(product, `unit ${uom_id}`, () => findUnit(uom_id)) : undefined;
-  const pack = unitOf(line.selected_uom_id);
+  // A unit that was taken away and given anew has two rows.
+  const unitsOf = (uom_id: string | null) =>
+    uom_id
+      ? once(product, `units ${uom_id}`, () => cloud.db.where('product_uom_stacks', { product_id: product.id, uom_id }))
+      : [];
   const baseQuantity = line.base_quantity ?? line.quantity;
   // By the pack only if as much left the shelf as such packs hold.
-  const isWhole = pack && Math.abs(line.quantity * pack.conversion_factor - baseQuantity) < TOLERANCE;
-  return isWhole && isSoldSince(cloud, sale, pack, sinceMs)
-    ? line.quantity * priceOf(cloud, sale, product, pack)
-    : baseQuantity * priceOf(cloud, sale, product, unitOf(product.base_uom_id));
+  const packs = unitsOf(line.selected_uom_id)
+    .filter((pack) => Math.abs(line.quantity * pack.conversion_factor - baseQuantity) < TOLERANCE)
+    .filter((pack) => isSoldSince(cloud, sale, pack, sinceMs));
+  if (packs.length > 0) return line.quantity * Math.min(...packs.map((pack) => priceOf(cloud, sale, product, pack)));
+  const base = unitsOf(product.base_uom_id).find(({ deleted_at }) => !deleted_at);
+  return baseQuantity * priceOf(cloud, sale, product, base);
 }
 
 /** More than rounding takes off one sale, however many lines it has: cut into thousands, its goods would cost nothing. */

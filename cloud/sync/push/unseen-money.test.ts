@@ -151,7 +151,9 @@ test('a unit that is no longer sold has no price, once a till has heard of that'
   await cashier.pull();
   await cashier.push(inPacks('heard'));
   await rep.push(inPacks('offline'));
-  expect(await soldTooCheap('heard', 'offline')).toEqual(['heard']);
+  await manager.push(operation('product_uom_stacks', { ...packs, id: 'anew', allow_selling: true }));
+  await cashier.push(inPacks('sold again'));
+  expect(await soldTooCheap('heard', 'offline', 'sold again')).toEqual(['heard']);
 });
 
 test('whoever is said to have let an order go unpaid reads of it', async () => {
