@@ -3,7 +3,7 @@ import { roundQuantity } from '#lib/quantity.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
 import { invalid } from '../core/refusal.ts';
 import { average, commaList, groupsOf, type ReportReader, type ReportScope } from './scope.ts';
-import { depotsBeside, holdingsOf } from './stock-reports.ts';
+import { depotsBeside, goodsAt } from './stock-reports.ts';
 import { centsOf, labelOf, linesOf, type Ticket, ticketsOf } from './tickets.ts';
 
 const TOTAL = '__total__';
@@ -110,7 +110,7 @@ export const pivotReport: ReportReader = (scope) => {
   const splitsStock = (dims: string[]) => dims.every((dim) => STOCK_DIMS.includes(dim));
 
   const depots = depotsBeside(scope).map((row) => ({ ...row, store_id: row.depot_id }));
-  const held = [...holdingsOf(scope), ...depots]
+  const held = [...goodsAt(scope), ...depots]
     .filter(({ quantity }) => quantity > 0)
     .map(
       (row): Fact => ({ values: goodsValues(row, row), cents: row.estimated_cost_value_cents, units: row.quantity }),

@@ -24,18 +24,22 @@ interface Holding {
   unit_price_cents: number;
 }
 
-/** Of the products that each outlet lists. Stock below zero is worth nothing. */
-export const holdingsOf = (scope: ReportScope) =>
+const IS_SOLD = 'listing.is_active AND coalesce(p.is_active, 1) AND p.catalog_id = @catalog';
+
+/** Of the products that each outlet sells. Stock below zero is worth nothing. */
+const holdingsOf = (scope: ReportScope, condition = IS_SOLD) =>
   readOutlets<Holding>(
     scope,
     `SELECT p.id AS product_id, p.name AS product, p.sku, ${CATEGORY_SQL} AS category, coalesce(i.quantity, 0) AS quantity, ${BASE_UNIT_SQL} AS unit,
        ${LOW_STOCK_THRESHOLD_SQL} AS threshold, p.cost_cents AS unit_cost_cents,
        coalesce(listing.price_cents, p.price_cents) AS unit_price_cents
-     FROM store_products listing JOIN products p ON p.id = listing.product_id
+     FROM products p LEFT JOIN store_products listing ON listing.product_id = p.id AND listing.store_id = @store
      LEFT JOIN inventory i ON i.product_id = p.id AND i.store_id = @store AND i.deleted_at IS NULL
-     WHERE listing.store_id = @store AND listing.is_active AND p.deleted_at IS NULL AND coalesce(p.is_active, 1)
-       AND p.catalog_id = @catalog ORDER BY p.name`,
+     WHERE p.deleted_at IS NULL AND ${condition} ORDER BY p.name`,
   ).map(valued);
+
+/** Also goods that the outlet does not sell: nobody would look for what was received as one of those. */
+export const goodsAt = (scope: ReportScope) => holdingsOf(scope, 'i.quantity > 0');
 
 const valued = <T extends Pick<Holding, 'quantity' | 'unit_cost_cents' | 'unit_price_cents'>>(row: T) => ({
   ...row,
@@ -71,10 +75,12 @@ const hasDepots = ({ query: { store_ids, store_id, audience } }: ReportScope) =>
 export const depotsBeside = (scope: ReportScope) => (hasDepots(scope) ? depotHoldingsOf(scope) : []);
 
 /** Without the category, which a phone would show in place of the product's name. */
-const stockOf = (scope: ReportScope) => holdingsOf(scope).map(({ category, ...row }) => row);
+const withoutCategory = ({ category, ...row }: ReturnType<typeof goodsAt>[number]) => row;
+
+const stockOf = (scope: ReportScope) => holdingsOf(scope).map(withoutCategory);
 
 const inStock = (scope: ReportScope) => [
-  ...stockOf(scope).filter(({ quantity }) => quantity > 0),
+  ...goodsAt(scope).map(withoutCategory),
   ...depotsBeside(scope).map(({ category, depot_id, ...row }) => row),
 ];
 
@@ -153,7 +159,11 @@ const movementsOf = (scope: ReportScope, condition = 'TRUE', having = 'TRUE') =>
     reason: row.reason && stockReasonText(row.reason),
   }));
 
-const leftForIsolationSql = (m: string) => `coalesce(${m}.reason, '') LIKE 'Floor removal (%'`;
+/** A count corrects itself under the same reason. */
+const isFor = (m: string, reason: string) =>
+  `coalesce(${m}.reason, '') LIKE '${reason} (%' AND ${m}.reference_type IS NOT 'count'`;
+
+const leftForIsolationSql = (m: string) => isFor(m, 'Floor removal');
 
 const sameDaySql = (other: string) => `${other}.product_id = m.product_id AND ${other}.store_id = m.store_id
   AND date(${other}.created_at) = date(m.created_at)`;
@@ -169,7 +179,7 @@ const IS_ISOLATED = `(${leftForIsolationSql('m')} AND (
 ) <= (
   SELECT count(*) FROM inventory_adjustments there JOIN inventory_locations place ON place.id = there.location_id
   WHERE ${sameDaySql('there')} AND place.location_type = 'isolation'
-    AND there.reason LIKE 'Isolated from floor (%' AND there.quantity_change = -m.quantity_change))`;
+    AND ${isFor('there', 'Isolated from floor')} AND there.quantity_change = -m.quantity_change))`;
 
 /** Whoever may change stock by hand can say so before the sale is here, which may never come. */
 const IS_OF_NO_SALE = `(m.reference_type IN ('sale', 'return', 'void')

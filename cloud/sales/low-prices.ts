@@ -80,7 +80,7 @@ export function tellApprover(cloud: Cloud, news: News[]): void {
 function isSoldSince(cloud: Cloud, { store_id }: Transaction, unit: Unit, sinceMs: number): boolean {
   const { product_id, uom_id } = unit;
   const own = cloud.db.find('store_product_sell_options', { store_id, product_id, uom_id });
-  if (!unit.deleted_at && unit.allow_selling && own?.is_active !== 0) return true;
+  if (!unit.deleted_at && unit.allow_selling && unit.pos_enabled && own?.is_active !== 0) return true;
   return [unit, own].some((row) => (parseTimeMs(row?.updated_at) ?? 0) >= sinceMs);
 }
 

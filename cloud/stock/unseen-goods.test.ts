@@ -39,12 +39,13 @@ const ofSale = (id: string, quantity: number, more = {}) =>
   movement(quantity, { reference_type: 'sale', reference_id: id, ...more });
 const areTaken = async (till: TestTill, ...rows: Parameters<TestTill['push']>) =>
   (await till.push(...rows)).map(({ success }) => success);
-const lost = async (): Promise<number[]> => {
-  const report = `/merchants/${DEMO_BUSINESS.id}/reports/shrinkage/data?period=custom&from=2020-01-01&to=2099-01-01`;
-  const { rows } = await manager.succeed('GET', report);
+const reported = async (report: string): Promise<number[]> => {
+  const period = `period=custom&from=2020-01-01&to=2099-01-01&store_ids=${manager.storeId}`;
+  const { rows } = await manager.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/${report}/data?${period}`);
   const { name } = await cloud.row('products', RICE);
   return rows.flatMap(({ product, quantity }: JsonRecord) => (product === name ? [quantity] : []));
 };
+const lost = () => reported('shrinkage');
 const voided = (id: string) => {
   const undone = { at: ago(0), refundedCents: 0, refundedBy: { cash: 16_000 } };
   return sale(id, 5, { payment_status: 'cancelled', metadata: { void: undone } });
@@ -104,6 +105,15 @@ test('what a storekeeper takes in the name of a sale or a return is lost', async
   const unknown = { metadata: { originalTransactionId: 'unknown' } };
   await keeper.push(ofSale('voided', -1, unknown), ofReturn(-2), ofReturn(-3, unknown), ofSale('of nothing', -4));
   expect((await lost()).sort()).toEqual([1, 2, 3, 4]);
+});
+
+test('what was received as a product that the outlet does not sell is in its stock all the same', async () => {
+  const before = await stock();
+  const hidden = { product_id: RICE, is_active: false };
+  expect(await areTaken(manager, operation('store_products', hidden, 'upsert'))).toEqual([true]);
+  const { id } = await keeper.succeed('POST', '/consignments', { items: [{ product_id: RICE, quantity_ordered: 50 }] });
+  await keeper.succeed('POST', `/consignments/${id}/receive`);
+  expect(await reported('stock_on_hand')).toEqual([before + 50]);
 });
 
 test('goods go into isolation as they are taken back, and no more of them', async () => {

@@ -40,6 +40,8 @@ const BY_HAND: NeededRight = [
 
 const MOVE_SOLD: NeededRight = ['move the goods of sales', ...SALE_RIGHTS];
 
+const TAKE_BACK: NeededRight = ['take goods back', 'orders:refund'];
+
 const VOID: NeededRight = ['void sales', 'sales:void'];
 
 /** Reports go by these words as they are stored. */
@@ -125,7 +127,7 @@ function mayMoveAt(authored: AuthoredOperation, { id, location_type, assigned_us
     cloud.db.find('inventory_adjustments', { ...cause, location_id: id }) !== undefined;
   if (location_type === 'warehouse') return !isTakenHome(cloud, saleId) || hasMoved({ reference_id: saleId });
   if (location_type === 'isolation')
-    return causedBy(authored) === 'return' && !cloud.db.get('sales', firstText(payload.reference_id));
+    return causedBy(authored) === 'return' && mayDo(authored, TAKE_BACK) && !cloud.db.get('sales', saleId);
   if (location_type !== 'agent_bag') return true;
   const isSellers = [actor.userId, cloud.db.get('sales', saleId)?.cashier_id].includes(assigned_user_id ?? '');
   return isSellers || hasMoved(changeOf(authored) < 0 ? { adjusted_by: actor.userId } : { reference_id: saleId });

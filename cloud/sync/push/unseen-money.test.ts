@@ -133,7 +133,10 @@ test('a till that sends its sales every day has heard of new prices, unless its 
   expect(await soldTooCheap('before', 'same day', 'days later', 'offline', 'offline too')).toEqual(['days later']);
 });
 
-test('a unit that is no longer sold has no price, once a till has heard of that', async () => {
+test.each([
+  ['no longer there', () => ({ deleted_at: ago(0) })],
+  ['sold online alone', () => ({ pos_enabled: false })],
+])('a unit that is %s has no price at a till that has heard of that', async (_, changed) => {
   const [{ id: uom_id }] = await cloud.rows('global_units', { name: 'Carton' });
   const packs = { id: 'packs', product_id: RICE, uom_id, conversion_factor: 10, sell_price_cents: 10_000 };
   const inPacks = (id: string) => {
@@ -146,7 +149,7 @@ test('a unit that is no longer sold has no price, once a till has heard of that'
   await cashier.pull();
   await rep.pull();
   await pass(50);
-  await edit(manager, 'product_uom_stacks', packs.id, { deleted_at: ago(0) });
+  await edit(manager, 'product_uom_stacks', packs.id, changed());
   await pass(1);
   await cashier.pull();
   await cashier.push(inPacks('heard'));
