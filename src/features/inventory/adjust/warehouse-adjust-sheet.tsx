@@ -30,6 +30,7 @@ import {
   useForm,
 } from '#ui/index.ts';
 import type { WarehouseAdjustIntent } from '../inventory-links.ts';
+import { showSaveFailure } from '../show-save-failure.ts';
 import { usePackagingStacks } from '../use-packaging-stacks.ts';
 import { useRequestKey } from '../use-request-key.ts';
 import { afterSaving, useChangeSince } from './after-saving.ts';
@@ -125,11 +126,9 @@ function OpenSheet(props: Omit<SheetProps, 'intent'> & WarehouseAdjustIntent & {
         );
         requireChange(change);
       } catch (error) {
-        if (error instanceof StockRefusal) return showInfo(error.title, error.message);
         if (error instanceof ApiError && error.code === 'INSUFFICIENT_STOCK')
           return showInfo('Insufficient Stock', error.message);
-        console.error('[InventoryWarehouseAdjustSheet] Adjustment failed', error);
-        return showInfo('Error', 'Failed to adjust stock');
+        return showSaveFailure(error, 'Failed to adjust stock');
       }
       showInfo('Success', 'Stock adjusted successfully');
       onApplied();

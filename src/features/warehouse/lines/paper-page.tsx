@@ -1,9 +1,6 @@
 import type { ReactNode } from 'react';
 import { useDefaultWarehouse } from '#features/inventory/scope/use-default-warehouse.ts';
-import { errorMessage } from '#lib/values.ts';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
-import { isRefusal } from '#services/cloud/api-error.ts';
-import { StockRefusal } from '#services/inventory/stock-entry.ts';
 import {
   Banner,
   Button,
@@ -13,7 +10,6 @@ import {
   OfflineNotice,
   type PageProps,
   Placeholder,
-  showInfo,
 } from '#ui/index.ts';
 import { NoWarehouse } from '../records-page.tsx';
 import styles from './lines.module.css';
@@ -59,12 +55,4 @@ export function PaperPage(props: PaperPageProps) {
       )}
     </FormScreenLayout>
   );
-}
-
-export function showSaveFailure(error: unknown, failure: string): void {
-  if (error instanceof StockRefusal) showInfo(error.title, error.message);
-  else {
-    console.error(`[Warehouse] ${failure}`, error);
-    showInfo('Error', isRefusal(error) ? `${failure}. ${errorMessage(error)}` : failure);
-  }
 }

@@ -2,6 +2,7 @@
 import { useState } from 'react';
 import { usePermission, useSeesCost } from '#features/auth/use-permission.ts';
 import { agreesToCosts, costDoubtText } from '#features/catalog/cost-doubt.ts';
+import { showSaveFailure } from '#features/inventory/show-save-failure.ts';
 import { notedFields } from '#features/shared/use-kept.ts';
 import { router } from '#features/shell/navigation.tsx';
 import { useTillCurrency } from '#features/till/use-till-currency.ts';
@@ -17,7 +18,6 @@ import {
   withdrawEntry,
 } from '#services/warehouse/receive-entry.ts';
 import { showInfo, useAction } from '#ui/index.ts';
-import { showSaveFailure } from '../lines/paper-page.tsx';
 import { usePaper } from '../lines/use-paper.ts';
 
 export const LIST = '/warehouse/stock-receive';

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { useScopeOutletId } from '#features/inventory/scope/use-location-scope.ts';
+import { showSaveFailure } from '#features/inventory/show-save-failure.ts';
 import { useCloudQuery } from '#features/shared/use-cloud-query.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useSafeBackHandler } from '#features/shell/navigation.tsx';
@@ -21,7 +22,7 @@ import { Button, Grid, Icon, Pressable, SearchableSelect, showInfo, Text, TextFi
 import { LineQuantity, Named } from '../lines/line-input.tsx';
 import styles from '../lines/lines.module.css';
 import { LinesEditor } from '../lines/lines-editor.tsx';
-import { PaperPage, showSaveFailure } from '../lines/paper-page.tsx';
+import { PaperPage } from '../lines/paper-page.tsx';
 import { usePaper } from '../lines/use-paper.ts';
 import { useOutletProducts } from '../use-outlet-products.ts';
 

@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import type { LocalDb } from '#db/types.ts';
 import { ProductNotHere, useIsElsewhere } from '#features/catalog/detail/product-not-here.tsx';
+import { showSaveFailure } from '#features/inventory/show-save-failure.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useStoredEdit } from '#features/shared/use-stored-edit.ts';
 import { useRouteParams, useSafeBackHandler } from '#features/shell/navigation.tsx';
@@ -30,7 +31,6 @@ import {
   useForm,
   WORDS_TO_COME,
 } from '#ui/index.ts';
-import { showSaveFailure } from '../lines/paper-page.tsx';
 import { UnitRowCard } from './unit-row-card.tsx';
 
 interface Draft {
