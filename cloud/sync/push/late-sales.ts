@@ -112,11 +112,17 @@ const OTHER_WORK: Record<string, string> = {
   store_settings: "change of the outlet's settings",
 };
 
+/** A change by hand may name a sale too, but is stored without the word for one. */
+function isOfSale({ cloud, payload, id }: AuthoredOperation): boolean {
+  const moved = cloud.db.get('inventory_adjustments', firstText(payload.adjustment_id) ?? id);
+  return Boolean(moved?.reference_type && cloud.db.get('transactions', moved.reference_id));
+}
+
 /** Goods and debts that belong to a sale are told with it. */
 function otherLineOf(authored: AuthoredOperation): string | null {
   const { cloud, entityType, payload, actor, madeAt } = authored;
   const cents = Number(payload.amount_cents);
-  const goods = entityType === 'inventory' && !cloud.db.get('transactions', firstText(payload.reference_id));
+  const goods = entityType === 'inventory' && !isOfSale(authored);
   const product = goods && cloud.db.get('products', firstText(payload.product_id));
   const offAccount = entityType === 'credit_transactions' && cents < 0;
   const what = offAccount

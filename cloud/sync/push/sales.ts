@@ -130,6 +130,8 @@ function readTransaction(authored: AuthoredOperation) {
     ...(given.total_cents != null && { total_amount_cents: given.total_cents }),
     ...(!known && { payment_method: normalizePaymentMethod(firstText(given.payment_method) ?? 'cash') }),
     ...(returnedId && { payment_ref: returnedId }),
+    // Whoever takes goods back, or packs too few, pays from the shop's drawer.
+    ...(ofReturn && { visit_id: null }),
     metadata,
   };
   return { id, sent, known, paidTwice, onlyCloses };

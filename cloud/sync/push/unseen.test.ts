@@ -1434,10 +1434,14 @@ test('those who run the outlet read which prices a former manager has changed, o
   const tier = operation('product_price_tiers', { product_id: RICE, uom_id, min_quantity: 2, unit_price_cents: 1 });
   await manager.push({ ...tier, ...then, outbox_author_token });
   await rep.push({ ...visit('late', { started_at: queued_at }), ...then, outbox_author_token: ofRep });
-  const told = (await cloud.rows('messages', { type: 'late_sales' })).map(({ body }) =>
-    String(body).split(': ').at(-1),
-  );
-  expect(told).toEqual(['change of a price', 'visit to a customer']);
+  await cashier.push(sale('sold', 1));
+  const gone = movement(-5, { adjustment_type: 'damage', reference_id: 'sold', timestamp: queued_at });
+  await manager.push({ ...gone, ...then, outbox_author_token });
+  const told = (await cloud.rows('messages', { type: 'late_sales' })).map(({ body }) => String(body).split('\n\n')[1]);
+  expect(told).toEqual([
+    expect.stringMatching(/: change of a price\n[^\n]+: change of the stock of [^\n]+$/),
+    expect.stringMatching(/: visit to a customer$/),
+  ]);
 });
 
 test('a payment under the id of a colleague’s sale brings only itself onto a visit', async () => {
@@ -1574,4 +1578,17 @@ test('an order that was delivered on a visit is at no other stop', async () => {
   await manager.push(change('order', handedOver));
   await rep.push(change('order', { fulfillment_visit_id: 'own' }));
   expect(await cloud.row('sales', 'order')).toMatchObject(handedOver);
+});
+
+test('money for missing goods leaves the drawer, and not the cash that a rep still has to bring', async () => {
+  await rep.push(visit('visit'), sale('order', 5, { ...LATER, ...AKUA, visit_id: 'visit' }));
+  const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 1 }];
+  const { payload, ...refund } = returnOf('order', 4);
+  const transaction = { ...payload.transaction, id: shortRefundIdForSale('order'), visit_id: 'visit' };
+  const items = [{ ...payload.items[0], id: 'refunded' }];
+  await rep.push(change('order', { metadata: { shortPick: { lines } } }), {
+    ...refund,
+    payload: { transaction, items },
+  });
+  expect(drawer('order').map(([, cents]) => cents)).toEqual([-12_800]);
 });
