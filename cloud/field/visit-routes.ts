@@ -1,5 +1,6 @@
 import { clamp, firstNumber, firstText } from '#lib/values.ts';
 import { described } from '../core/call.ts';
+import { timeHere } from '../core/device-clock.ts';
 import { pick, requireText } from '../core/input.ts';
 import { found } from '../core/refusal.ts';
 import { queryWire, wire } from '../core/wire.ts';
@@ -23,7 +24,7 @@ export const visitRoutes = described(visitCalls, {
     const id = requireText(call.params, 'visitId');
     const visit = found(cloud.db.find('agent_visits', { id, store_id: actor.store.id }), 'Visit');
     if (visit.agent_user_id !== actor.userId) requireRight(actor, ...FORCE_END_RIGHTS);
-    const end = { ...pick(body, END_FIELDS), status: 'ended', ended_at: firstText(body.ended_at) ?? cloud.nowIso() };
+    const end = { ...pick(body, END_FIELDS), status: 'ended', ended_at: timeHere(cloud, body.ended_at) };
     const change = visit.status === 'active' ? end : lackedBy(visit, end);
     saveVisit(cloud, actor.store, visit, { ...change, id });
     return { data: wire(cloud.db, 'agent_visits', { id }) };

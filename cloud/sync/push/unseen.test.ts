@@ -825,6 +825,7 @@ test('no visit ends before it began or beside another unread, whichever way its 
   expect(await messages()).toEqual([]);
   await end('third', 1.5);
   expect(await messages()).toMatchObject([{ type: 'visits_at_once' }]);
+  expect((await end('paid for next month', 0, ago(-900))).ended_at <= ago(0)).toBe(true);
 });
 
 test('who runs the outlet reads of a delivery that is dated back, by whichever row it comes', async () => {
