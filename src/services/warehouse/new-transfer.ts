@@ -19,7 +19,7 @@ import {
   standByUnit,
   unitOfLine,
 } from './form-lines.ts';
-import { cancelTransfer, createTransfer } from './transfers.ts';
+import { cancelTransfer, createTransfer, getTransfer } from './transfers.ts';
 
 export type TransferLine = FormLine;
 
@@ -104,10 +104,9 @@ export async function saveNewTransfer(
     notes,
     items: complete.map(({ product, uomId, qty }) => ({ ...itemOfLine(product, uomId), quantity: qty ?? 0 })),
   };
-  return createFromPaper({
-    paper: formKey,
-    form: transfer,
-    create: createTransfer,
-    cancel: withdraw,
-  });
+  const make = (earlier?: string) =>
+    createFromPaper({ paper: formKey, form: transfer, earlier, create: createTransfer, cancel: withdraw });
+  const made = await make();
+  // A repeat gets the first answer, but somebody may have cancelled that transfer since.
+  return (await getTransfer(made.id)).status === 'cancelled' ? make(made.id) : made;
 }

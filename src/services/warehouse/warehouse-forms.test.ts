@@ -11,7 +11,7 @@ import {
   receiveLineOf,
   saveReceiveEntry,
 } from './receive-entry.ts';
-import { getTransfers, shipTransfer } from './transfers.ts';
+import { cancelTransfer, getTransfers, shipTransfer } from './transfers.ts';
 import { toggleUnitFlag, unitSettingsProblem } from './unit-settings.ts';
 import { weeklyFlow } from './weekly-flow.ts';
 
@@ -155,13 +155,18 @@ test('a form that is changed after a lost answer leaves no second entry for some
   expect(await getTransfers(storeId, { status: 'pending' })).toMatchObject([{ item_count: 1 }]);
 });
 
-test('a transfer that somebody has shipped after a lost answer says so, when it is changed', async () => {
-  await loseAnswers('*/transfers');
-  await expect(saveNewTransfer(await transfer(2), 'shipped')).rejects.toThrow();
-  await cloud.clearRules();
-  const [left] = await getTransfers(storeId, { status: 'pending' });
-  await shipTransfer(left!.id);
+test('a transfer that somebody has shipped or cancelled after a lost answer is not taken for a new one', async () => {
+  async function leaveBehind(paper: string): Promise<string> {
+    await loseAnswers('*/transfers');
+    await expect(saveNewTransfer(await transfer(2), paper)).rejects.toThrow();
+    await cloud.clearRules();
+    return (await getTransfers(storeId, { status: 'pending' }))[0]!.id;
+  }
+  await shipTransfer(await leaveBehind('shipped'));
   await expect(saveNewTransfer(await transfer(3), 'shipped')).rejects.toThrow(/somebody has shipped it/);
+  await cancelTransfer(await leaveBehind('cancelled'));
+  const { id } = await saveNewTransfer(await transfer(2), 'cancelled');
+  expect(await getTransfers(storeId, { status: 'pending' })).toMatchObject([{ id }]);
 });
 
 test('a form whose first try would be refused by now can be put right and saved', async () => {
