@@ -126,6 +126,22 @@ test('goods go into isolation as they are taken back, and no more of them', asyn
   expect([await stock(), await stock(location_id)]).toEqual([before - 10, 5]);
 });
 
+test('goods come back where they were taken back, and at no other outlet', async () => {
+  const neighbour = await cloud.signIn('kwabena', 'tafo');
+  const { payload, ...sent } = returnOf('sold', 5);
+  const transaction = { ...payload.transaction, store_id: neighbour.storeId };
+  const back = {
+    ...sent,
+    entity_id: transaction.id,
+    payload: { transaction, items: [{ ...payload.items[0], id: 'b' }] },
+  };
+  await neighbour.push(sale('sold', 5, { store_id: neighbour.storeId }), back);
+  const goods = movement(5, { reference_type: 'return', reference_id: transaction.id });
+  expect(await areTaken(cashier, goods)).toEqual([false]);
+  const there = { ...goods, payload: { ...goods.payload, store_id: neighbour.storeId } };
+  expect(await areTaken(neighbour, there)).toEqual([true]);
+});
+
 test('what a void has put back came no earlier, whatever is said of its movement since', async () => {
   await cashier.push(sale('voided', 5), ofSale('voided', -5));
   await cloud.advanceClock(HOUR_MS);

@@ -172,7 +172,7 @@ export const inventory: EntityHandler = {
     const { store } = actor;
     const returnedSaleId = returnedSaleOf(authored);
     // Movements of a sale that was called off are evened out where it was sold.
-    for (const saleId of [returnedSaleId, firstText(payload.reference_id)]) ownRow(authored, 'sales', saleId);
+    for (const saleId of [returnedSaleId, firstText(payload.reference_id)]) ownRow(authored, 'transactions', saleId);
     const product_id = productIdOf(authored);
     const product = cloud.db.get('products', product_id);
     if (product && product.merchant_id !== store.merchant_id) {
