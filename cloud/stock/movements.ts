@@ -3,7 +3,7 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { withoutDust } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { missingLineId, packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
+import { listedStockId, missingLineId, packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import { wordGroup } from '#lib/trade/word-group.ts';
 import { firstText } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -162,7 +162,8 @@ function isInPlaceOf(
     known.product_id === product_id &&
     known.reference_id === reference_id &&
     (known.reference_type === 'void') === (reference_type === 'void');
-  if (isSame || !reference_id || !id) return false;
+  if (isSame || !id) return false;
+  if (!reference_id) return id === listedStockId(product_id);
   const lines = () => cloud.db.where('sale_items', { sale_id: reference_id, product_id });
   return (
     SHIPPED.includes(reference_type) ||

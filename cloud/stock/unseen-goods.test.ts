@@ -3,7 +3,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { DAY_MS, HOUR_MS, toIso } from '#lib/time.ts';
-import { voidRestockId } from '#lib/trade/goods/movement-ids.ts';
+import { listedStockId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { DEMO_BUSINESS, demoCustomerId, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import { movement, operation, RICE, returnOf, sale } from '../testing/operations.ts';
@@ -73,6 +73,11 @@ test('a delivery is in stock once, whatever stands under the id of its movement'
   await cashier.push(sale('sold', 1), ofSale('sold', -1, { adjustment_id: seededUuid(`shipment:${line.id}:1`) }));
   for (const _ of [1, 2]) await keeper.succeed('POST', `/consignments/${id}/receive`);
   expect(await stock()).toBe(before + 49);
+  // Nor is the first stock of a product that came from a list.
+  const first = { adjustment_id: listedStockId(RICE), adjustment_type: 'restock' };
+  await cashier.push(sale('another', 1), ofSale('another', -1, first));
+  for (const _ of [1, 2]) await manager.push(movement(20, first));
+  expect(await stock()).toBe(before + 68);
 });
 
 test('no order bears the id of a delivery, whose goods would leave again as it is called off', async () => {

@@ -1,5 +1,8 @@
-// Movements that several devices may write down for one sale take their id from it, so that the goods move once.
+// Movements that several devices may write down take their id from what they are for, so that the goods move once.
 import { seededUuid } from '../../seeded-ids.ts';
+
+/** The first stock of a product that came from a list. */
+export const listedStockId = (productId: string): string => seededUuid(`bulk-opening:${productId}`);
 
 /** A void, by a till or in the cloud. */
 export const voidRestockId = (saleId: string, productId: string | null): string =>

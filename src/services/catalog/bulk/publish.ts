@@ -6,6 +6,7 @@ import { withDbTransaction, withSavepoint } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
+import { listedStockId } from '#lib/trade/goods/movement-ids.ts';
 import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
 import { readMoney } from '#lib/typed-number.ts';
 import { UserError } from '#lib/user-error.ts';
@@ -236,7 +237,7 @@ async function openStock(db: LocalDb, product: Row<'products'>, { draft, stored,
     UNION ALL SELECT 1 FROM inventory_balances WHERE product_id = ?1 AND quantity_base <> 0`;
   if (stored && (await db.first(sql, [product.id]))) return;
   const movement = {
-    adjustmentId: seededUuid(`bulk-opening:${product.id}`),
+    adjustmentId: listedStockId(product.id),
     storeId,
     productId: product.id,
     delta: stockQty,
