@@ -47,8 +47,9 @@ function chargesOf(cloud: Cloud, saleId: string): Row<'credit_transactions'>[] {
 
 /** Whether the sale has left so much on the account that is not there yet. */
 export function hasLeftOnAccount(cloud: Cloud, sale: Sale, cents: number): boolean {
-  const rows = chargesOf(cloud, sale.id);
-  const booked = sumBy(rows, ({ amount_cents }) => amount_cents) - changedCents(rows);
+  // What came off it again, as with a cancellation, leaves no room for another debt.
+  const debts = chargesOf(cloud, sale.id).filter(isDebit);
+  const booked = sumBy(debts, ({ amount_cents }) => amount_cents) - changedCents(debts);
   return booked + cents <= (cloud.db.get('sale_tenders', sale.id)?.account_cents ?? sale.total_cents);
 }
 

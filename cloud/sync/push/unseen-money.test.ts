@@ -294,3 +294,13 @@ test('prices and coupons of a partner end with it, once a till has heard of that
   const named = await soldTooCheap('heard book', 'heard coupon', 'offline book', 'offline coupon');
   expect(named).toEqual(['heard book', 'heard coupon']);
 });
+
+test('nobody charges again what a cancelled order has given back', async () => {
+  const debt = (transaction_id: string) => ledgerRow('debit', 16_000, { transaction_id });
+  const cancelled = (sale_id: string) => operation('order_cancellations', { sale_id, reason: 'Changed their mind' });
+  await cashier.push(sale('paid', 5, { ...LATER, ...AKUA }), saleOnAccount('owed', 5, LATER));
+  await rep.push(cancelled('paid'), cancelled('owed'));
+  const results = await cashier.push(debt('paid'), debt('owed'), debt('owed'));
+  expect(results.map(({ success }) => success)).toEqual([false, true, false]);
+  expect(await owed()).toBe(-16_000);
+});
