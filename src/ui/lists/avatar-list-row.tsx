@@ -10,7 +10,7 @@ type RowBasics = Pick<ListRowProps, 'showChevron' | 'selected' | 'onPress' | 'on
 
 interface AvatarListRowProps
   extends RowBasics,
-    Pick<ListRowProps, 'subtitle' | 'variant' | 'dense' | 'accessibilityLabel' | 'trailing'> {
+    Pick<ListRowProps, 'subtitle' | 'variant' | 'dense' | 'accessibilityLabel' | 'trailing' | 'className'> {
   title: string;
   titleBadge?: ReactNode;
   trailingValue?: string;

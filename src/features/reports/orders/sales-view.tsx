@@ -67,6 +67,7 @@ function SalesHistoryTicketRow(props: { row: OrderTicket; currency: string; sele
   return (
     <AvatarListRow
       {...press}
+      className={styles.sale}
       variant="inset"
       title={customerLabelOf(row)}
       subtitle={
