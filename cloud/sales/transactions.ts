@@ -67,6 +67,7 @@ const SOLD = ['payment_method', 'created_at', 'cashier_id', 'user_id', 'customer
 const SOURCE_KEYS = [
   'creditApplied',
   'useCreditSettledCents',
+  'card_paid_cents',
   'expectedDeliveryAt',
   'expected_delivery_at',
   'deliveredAt',

@@ -246,6 +246,13 @@ function withWholeTender(sent: JsonRecord): JsonRecord {
   return { ...sent, metadata: omit(metadata, unsaid) };
 }
 
+/** The shop's own card terminal is asked for orders. What was taken home was paid as its sale says, or is owed. */
+function withoutCardTerminal(sent: JsonRecord): JsonRecord {
+  const metadata = asRecord(sent.metadata);
+  const isAsked = !PAID_LATER.includes(sent.payment_method) || isForLater(metadata);
+  return isAsked ? sent : { ...sent, metadata: omit(metadata, ['card_paid_cents']) };
+}
+
 function withOwnSeller(authored: AuthoredOperation, sent: JsonRecord): JsonRecord {
   const [cashier_id, metadata] = [workerOf(authored, sent.cashier_id), asRecord(sent.metadata)];
   const ringer = metadata.cashier_id ? workerOf(authored, metadata.cashier_id) : cashier_id;
@@ -327,7 +334,10 @@ export const transactions: EntityHandler = {
       transaction: {
         ...ownPartOf(
           authored,
-          withOwnCustomer(authored, known ? given : withOwnSeller(authored, withWholeTender(given))),
+          withOwnCustomer(
+            authored,
+            known ? given : withOwnSeller(authored, withoutCardTerminal(withWholeTender(given))),
+          ),
           known,
         ),
         ...(isInCash && { payment_method: 'cash' }),

@@ -1593,3 +1593,11 @@ test('money for missing goods leaves the drawer, and not the cash that a rep sti
   });
   expect(drawer('order').map(([, cents]) => cents)).toEqual([-12_800]);
 });
+
+test('the card terminal is said to have paid for no goods that were taken home', async () => {
+  const byCard = (mode = {}) => ({ ...AKUA, payment_method: 'cod', metadata: { card_paid_cents: 16_000, ...mode } });
+  await rep.push(sale('home', 5, byCard()), sale('order', 5, byCard(LATER.metadata)));
+  expect(['home', 'order'].map((id) => drawer(id).map(([, cents]) => cents))).toEqual([[16_000], []]);
+  // Whoever compares the terminal's slip with the reports finds the order there.
+  expect((await cloud.row('sales', 'order')).source.card_paid_cents).toBe(16_000);
+});

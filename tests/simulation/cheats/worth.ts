@@ -73,15 +73,16 @@ export const worth = (): number => sumBy(Object.values(PARTS), (part) => part())
 /** Whoever took it has to hand it in. */
 export const moneyTaken = PARTS.money;
 
-/** Grows with each line that those who run the outlet can read. */
+/** Grows with each line in which those who run the outlet can read of lost money or goods. */
 export const messages = (): number =>
   db.number(`SELECT total(length(body)) FROM messages m JOIN message_recipients r ON r.message_id = m.id
     JOIN store_members reader ON reader.id = r.member_id
-    WHERE reader.role IN ('owner', 'manager') AND m.type IS NOT 'earlier_cash'`);
+    WHERE reader.role IN ('owner', 'manager') AND m.type NOT IN ('earlier_cash', 'taken_orders')`);
 
 /** With the payments that wait for them. */
 export const told = (): number =>
   messages() +
+  db.number("SELECT count(*) FROM messages WHERE type = 'taken_orders'") +
   db.number('SELECT count(*) FROM unknown_debtors') +
   db.number('SELECT count(*) FROM charges WHERE flagged') +
   PARTS.twice() +
