@@ -9,6 +9,7 @@ import {
   payCash,
   press,
   sees,
+  unlockAs,
 } from '#tests/steps.ts';
 import { useShop } from '#tests/till.ts';
 
@@ -136,4 +137,23 @@ test('a return that is being typed follows what a colleague takes back of the sa
   await sees(colleague, 'Return recorded');
   await sees(page, 'All items from this order have already been returned.');
   expect(await page.getByText('Hand back ₵32.00 in cash.').count()).toBe(0);
+});
+
+test('a till that dies behind a sale says that it is recorded, and which change its customer waits for', async () => {
+  const page = await shop.openRegister('kwabena');
+  const dieAndReturn = async () => {
+    await page.reload();
+    await unlockAs(page, 'kwabena');
+  };
+  await addToCart(page, RICE);
+  await openPayment(page);
+  await page.getByRole('textbox', { name: 'Amount received' }).fill('50');
+  await press(page, 'Complete sale');
+  await sees(page, 'Sale complete');
+  await dieAndReturn();
+  await sees(page, 'The last sale is recorded: ₵32.00, change ₵18.00.');
+  await addToCart(page, RICE);
+  await payCash(page);
+  await dieAndReturn();
+  await sees(page, 'Scan a barcode or tap a product.');
 });

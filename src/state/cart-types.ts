@@ -51,6 +51,8 @@ export interface CartItem {
 export interface SoldCart {
   saleId: string;
   quantities: Record<string, number>;
+  /** Nobody has put its receipt away yet. */
+  isReceiptOpen?: boolean;
 }
 
 export interface CartCheckout {

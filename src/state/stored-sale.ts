@@ -53,9 +53,11 @@ export const parseStoredSale = ({
 });
 
 export function parseSoldCart(stored: unknown): SoldCart | null {
-  const { saleId, quantities } = asRecord(stored);
+  const { saleId, quantities, isReceiptOpen } = asRecord(stored);
   const known = Object.entries(asRecord(quantities)).filter((entry): entry is [string, number] =>
     Number.isFinite(entry[1]),
   );
-  return typeof saleId === 'string' ? { saleId, quantities: Object.fromEntries(known) } : null;
+  return typeof saleId === 'string'
+    ? { saleId, quantities: Object.fromEntries(known), isReceiptOpen: isReceiptOpen === true }
+    : null;
 }

@@ -1,4 +1,5 @@
 import { memo, useEffect, useRef, useState } from 'react';
+import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { withUnbrokenFigures } from '#lib/quantity.ts';
 import { countText } from '#lib/trade/goods/unit-counts.ts';
@@ -8,6 +9,7 @@ import { type CartGroup, getCartLineUnitLabel, groupCartItemsByProduct } from '#
 import { removeFromCart, stepCartLine } from '#services/till/cart/quantities.ts';
 import { cartLineTotalCents, cartTotalCents } from '#services/till/cart/totals.ts';
 import { formatSellQuantityValue, getSellRuleSummary, stepSellQuantity } from '#services/till/sell-quantity.ts';
+import { readUnseenSale } from '#services/till/session/unseen-receipt.ts';
 import { ignoresStock, useCartStore } from '#state/cart-store.ts';
 import type { CartItem } from '#state/cart-types.ts';
 import { useIsCut } from '#ui/hooks/use-is-cut.ts';
@@ -152,9 +154,21 @@ function GroupHeading({ group: { name, lines }, currency }: { group: CartGroup; 
 }
 
 function EmptyCart() {
+  const currency = useTillCurrency();
+  const lastSold = useCartStore((cart) => cart.lastSold);
+  const { data: unseen } = useLocalQuery(readUnseenSale, [lastSold]);
+  const change = unseen?.changeDueCents ? `, change ${formatCurrency(unseen.changeDueCents, currency)}` : '';
   return (
     <div className={styles.empty}>
-      <EmptyState icon="cart-outline" title="Ready for the next sale" description="Scan a barcode or tap a product." />
+      <EmptyState
+        icon="cart-outline"
+        title="Ready for the next sale"
+        description={
+          unseen
+            ? `The last sale is recorded: ${formatCurrency(unseen.totalCents, currency)}${change}.`
+            : 'Scan a barcode or tap a product.'
+        }
+      />
       <Button
         variant="ghost"
         size="sm"

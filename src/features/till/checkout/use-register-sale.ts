@@ -29,6 +29,7 @@ import { CASH_ONLY, loadTenderPolicy, type TenderPolicy } from '#services/till/c
 import type { CompletedSaleRecord, PayOptions, Refusal } from '#services/till/checkout/types.ts';
 import { cartReadAgain } from '#services/till/session/persistence.ts';
 import { cartLacks, followOtherWindow } from '#services/till/session/sold-cart.ts';
+import { putReceiptAway } from '#services/till/session/unseen-receipt.ts';
 import { activeStoreId, useAuthStore } from '#state/auth-store.ts';
 import { useCart, useCartStore } from '#state/cart-store.ts';
 import type { CartActiveVisit } from '#state/cart-types.ts';
@@ -221,6 +222,7 @@ export function useRegisterSale() {
     ...receipt,
     handleCloseReceipt(): void {
       receipt.handleCloseReceipt();
+      putReceiptAway();
       if (soldAt.current) requestStillAtStopAsk(soldAt.current);
       // The cart's own page is left too: the next customer is served at the register.
       router.replace(soldAt.current ? FIELD_SELL_HUB_HREF : REGISTER_ROUTE);

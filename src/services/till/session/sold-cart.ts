@@ -89,7 +89,7 @@ function takeOffPaused({ saleId, quantities }: SoldCart): void {
 /** The sale is recorded: the till is free for the next customer. */
 export function takeOffTill(saleId: string, lines: readonly SoldLine[]): void {
   const cart = useCartStore.getState();
-  const lastSold: SoldCart = { saleId, quantities: quantitiesOf(lines) };
+  const lastSold: SoldCart = { saleId, quantities: quantitiesOf(lines), isReceiptOpen: true };
   useCartStore.setState({ lastSold });
   takeOffPaused(lastSold);
   if (cart.saleId !== saleId) return;
