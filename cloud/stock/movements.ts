@@ -161,7 +161,8 @@ function isInPlaceOf(
   const isSame =
     known.product_id === product_id &&
     known.reference_id === reference_id &&
-    (known.reference_type === 'void') === (reference_type === 'void');
+    (known.reference_type === 'void') === (reference_type === 'void') &&
+    SHIPPED.includes(known.reference_type) === SHIPPED.includes(reference_type);
   if (isSame || !id) return false;
   if (!reference_id) return id === listedStockId(product_id);
   const lines = () => cloud.db.where('sale_items', { sale_id: reference_id, product_id });

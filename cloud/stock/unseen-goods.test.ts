@@ -70,7 +70,8 @@ test('a delivery is in stock once, whatever stands under the id of its movement'
   const before = await stock();
   const { id } = await keeper.succeed('POST', '/consignments', { items: [{ product_id: RICE, quantity_ordered: 50 }] });
   const [line] = (await cashier.succeed('GET', `/consignments/${id}`)).items;
-  await cashier.push(sale('sold', 1), ofSale('sold', -1, { adjustment_id: seededUuid(`shipment:${line.id}:1`) }));
+  const adjustment_id = seededUuid(`shipment:${line.id}:1`);
+  await keeper.push(movement(-1, { adjustment_id, reference_type: 'opening', reference_id: id }));
   for (const _ of [1, 2]) await keeper.succeed('POST', `/consignments/${id}/receive`);
   expect(await stock()).toBe(before + 49);
   // Nor is the first stock of a product that came from a list.
