@@ -3,7 +3,7 @@
 
 import { allocateCents, nonNegativeCents } from '#lib/money.ts';
 import { IN_CASH, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
-import { type Refunds, refundsOf } from '#lib/trade/money/refunds.ts';
+import { type Refunds, refundedCents, refundsOf } from '#lib/trade/money/refunds.ts';
 import { NOTHING_SHORT } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, firstNumber, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -41,6 +41,14 @@ export function broughtCents(cloud: Cloud, saleId: string, { store_credit = 0 }:
   return Math.max(0, cents);
 }
 
+/** Store credit goes back to the account: handed out in cash, it would be gone from there, and nobody but its owner would miss it. */
+function mostWithCash(cloud: Cloud, sale: Sale, refund: JsonRecord): number {
+  const money = saleMoney(cloud, { ...sale, ...NOTHING_SHORT });
+  const paid = sumBy(money.brought, ({ way, cents }) => (way === 'store_credit' ? 0 : cents));
+  const asked = sumBy(Object.values(refundsOf(refund)), nonNegativeCents);
+  return asked - refundedCents(refund, IN_CASH) + paid + money.beyondCents;
+}
+
 function mostOf(cloud: Cloud, refund: JsonRecord, lines: JsonRecord[]): number {
   const sale = cloud.db.get('sales', returnedSaleId(refund));
   if (!sale) return Infinity;
@@ -48,7 +56,7 @@ function mostOf(cloud: Cloud, refund: JsonRecord, lines: JsonRecord[]): number {
   if (isOutdatedRefund(cloud, refund)) return brought();
   const worth = lines.length > 0 ? costliestOf(cloud, sale.id, lines) : sale.total_cents;
   // Its money may have gone back with the sale that was called off.
-  return isCalledOff(sale) || isVoided(refund) ? worth : Math.min(worth, brought());
+  return isCalledOff(sale) || isVoided(refund) ? worth : Math.min(worth, brought(), mostWithCash(cloud, sale, refund));
 }
 
 const cashLast = ([a]: [string, unknown], [b]: [string, unknown]) =>

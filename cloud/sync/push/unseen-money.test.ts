@@ -3,6 +3,7 @@
 
 import { beforeEach, expect, test } from 'vitest';
 import { DAY_MS, HOUR_MS, toIso } from '#lib/time.ts';
+import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { demoCustomerId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import { allocation, ledgerRow, operation, RICE, returnOf, sale, saleOnAccount } from '../../testing/operations.ts';
@@ -303,4 +304,23 @@ test('nobody charges again what a cancelled order has given back', async () => {
   const results = await cashier.push(debt('paid'), debt('owed'), debt('owed'));
   expect(results.map(({ success }) => success)).toEqual([false, true, false]);
   expect(await owed()).toBe(-16_000);
+});
+
+test.each([
+  ['store credit', { metadata: { ...LATER.metadata, creditApplied: 16_000 } }, 0],
+  ['cash', LATER, -12_800],
+])('what %s has paid of an order goes back as that', async (_, how, expected) => {
+  await cashier.push(ledgerRow('payment', -16_000));
+  await rep.push(sale('order', 5, { ...AKUA, ...how }));
+  if (expected === 0) await rep.push(ledgerRow('debit', 16_000, { transaction_id: 'order', cause: 'credit_spent' }));
+  const shortPick = { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: 1 }], decidedAt: ago(0) };
+  const { payload, ...refund } = returnOf('order', 4);
+  const transaction = { ...payload.transaction, ...AKUA, id: shortRefundIdForSale('order') };
+  await rep.push(operation('sales', { id: 'order', metadata: { shortPick } }, 'update'), {
+    ...refund,
+    payload: { transaction, items: [{ ...payload.items[0], id: 'refunded' }] },
+  });
+  const back =
+    "SELECT total(cents) FROM money_movements WHERE sale_id = 'order' AND place = 'drawer' AND kind = 'refund'";
+  expect(cloud.cloud.db.number(back)).toBe(expected);
 });
