@@ -152,9 +152,17 @@ export const paidOrdersOf = (cloud: Cloud, customer_id: string): string[] =>
     .filter(({ type }) => PAYMENT_ENTRIES.includes(type))
     .flatMap(({ transaction_id }) => transaction_id ?? []);
 
+/** Its debt may be here, but nobody can be asked for it until its customer has come. */
+function isOwedByUnknown(cloud: Cloud, saleId: string): boolean {
+  const [sale, tender] = [cloud.db.get('sales', saleId), cloud.db.get('sale_tenders', saleId)];
+  if (!sale || !tender?.account_cents || sale.buyer_payment_status === 'paid') return false;
+  return mayHaveAccount(cloud, sale.customer_id) && !accountHolderOf(cloud, sale);
+}
+
 /** Call once an order is handed over. Unless its payment comes right behind, its customer owes it. */
 export function awaitDebtOfDelivered(cloud: Cloud, saleId: string): void {
-  if (isAskedAtDoor(cloud, saleId)) save(cloud, 'sale_tenders', { id: saleId, debts_due_at: rowsComeBy(cloud) });
+  if (isAskedAtDoor(cloud, saleId) || isOwedByUnknown(cloud, saleId))
+    save(cloud, 'sale_tenders', { id: saleId, debts_due_at: rowsComeBy(cloud) });
 }
 
 /**

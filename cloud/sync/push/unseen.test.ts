@@ -1601,3 +1601,17 @@ test('the card terminal is said to have paid for no goods that were taken home',
   // Whoever compares the terminal's slip with the reports finds the order there.
   expect((await cloud.row('sales', 'order')).source.card_paid_cents).toBe(16_000);
 });
+
+test('an order that was handed over to somebody who never comes counts as cash, also with its debt', async () => {
+  const customer_id = 'nobody';
+  await rep.push(
+    sale('order', 5, { ...LATER, customer_id, payment_status: 'pending' }),
+    ledgerRow('debit', 16_000, { customer_id, transaction_id: 'order' }),
+  );
+  await rep.succeed('PATCH', '/orders/order/status', { fulfillment_status: 'delivered' });
+  await cloud.advanceClock(80 * HOUR_MS);
+  await signInAgain();
+  await cashier.push();
+  const { issues } = await manager.succeed('GET', `/stores/${manager.storeId}/commerce/reconciliation-issues`);
+  expect(issues).toMatchObject([{ kind: 'unknown_customer', sale_id: 'order' }]);
+});
