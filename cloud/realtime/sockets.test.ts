@@ -1,6 +1,6 @@
 import { io } from 'socket.io-client';
 import { expect, onTestFinished, test } from 'vitest';
-import { nowIso } from '#lib/time.ts';
+import { HOUR_MS, nowIso } from '#lib/time.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import { ledgerRow, movement, sale } from '../testing/operations.ts';
 
@@ -26,6 +26,8 @@ async function listen({ token, storeId, deviceId }: TestTill) {
 }
 
 test("a push is told to the outlet's other devices, and to nobody else", async () => {
+  // The sale's stamp would be one more event on a slow machine.
+  await cloud.configure({ fiscal_delay_ms: HOUR_MS });
   const till = await cloud.signIn('kwabena');
   const [sender, neighbour, elsewhere] = [
     await listen(till),
