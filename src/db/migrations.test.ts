@@ -149,7 +149,7 @@ test('a file from before the columns gets its facts from the usual notes, and no
       transaction_id,
       customer_id: 'c',
       store_id: 's',
-      amount_cents: 1,
+      amount_cents: type === 'payment' ? -1 : 1,
     });
   const share = { store_id: 's', customer_id: 'c', credit_transaction_id: 'card', amount_cents: 1 };
   await insertRow('payment_allocations', { ...share, id: 'share', sale_id: 'by-card' });
