@@ -46,12 +46,12 @@ export function saveLedgerRow(cloud: Cloud, patch: Patch<'credit_transactions'>)
   return row;
 }
 
-/** For tills of a build without the column. Their sale comes after the payment that it tells of. */
-export function confirmCardPayments(cloud: Cloud, saleId: string): void {
+/** Their sale comes after the payment that it tells of. Answers those that are known only now. */
+export function confirmCardPayments(cloud: Cloud, saleId: string): LedgerRow[] {
   const ids = cloud.db.column<string>(
     `SELECT id FROM credit_transactions payment WHERE ${IS_UNKNOWN_CARD_PAYMENT}
        AND id IN (SELECT credit_transaction_id FROM payment_allocations WHERE sale_id = ?)`,
     saleId,
   );
-  for (const id of ids) save(cloud, 'credit_transactions', { id, tender: 'card' });
+  return ids.map((id) => save(cloud, 'credit_transactions', { id, tender: 'card' }));
 }

@@ -5,6 +5,7 @@ import { formatStoreDate } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { parseTimeMs } from '#lib/time.ts';
+import { isEnoughOfUnit } from '#lib/trade/goods/sell-quantity.ts';
 import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
 import { clamp, firstText, sumBy } from '#lib/values.ts';
 import { leastPriceAtOutlet, priceAtOutlet } from '../catalog/outlet-prices.ts';
@@ -76,11 +77,12 @@ export function tellApprover(cloud: Cloud, news: News[]): void {
   tellOf(cloud, deed, approver.status === 'active' ? [approver] : undefined);
 }
 
-/** What is no longer sold in this unit has no price by it, unless its till may not have heard of that. */
-function isSoldSince(cloud: Cloud, { store_id }: Transaction, unit: Unit, sinceMs: number): boolean {
+/** What is not sold in this unit, or not in such parts of it, has no price by it, unless its till may not have heard of that. */
+function isSoldSince(cloud: Cloud, { store_id }: Transaction, unit: Unit, quantity: number, sinceMs: number): boolean {
   const { product_id, uom_id } = unit;
   const own = cloud.db.find('store_product_sell_options', { store_id, product_id, uom_id });
-  if (!unit.deleted_at && unit.allow_selling && unit.pos_enabled && own?.is_active !== 0) return true;
+  const isOffered = !unit.deleted_at && unit.allow_selling && unit.pos_enabled && own?.is_active !== 0;
+  if (isOffered && isEnoughOfUnit(unit, quantity)) return true;
   return [unit, own].some((row) => (parseTimeMs(row?.updated_at) ?? 0) >= sinceMs);
 }
 
@@ -136,7 +138,7 @@ function chargeOf(cloud: Cloud, sale: Transaction, line: Line, sinceMs: number, 
   // By the pack only if as much left the shelf as such packs hold.
   const packs = unitsOf(line.selected_uom_id)
     .filter((pack) => Math.abs(line.quantity * pack.conversion_factor - baseQuantity) < TOLERANCE)
-    .filter((pack) => isSoldSince(cloud, sale, pack, sinceMs));
+    .filter((pack) => isSoldSince(cloud, sale, pack, line.quantity, sinceMs));
   if (packs.length > 0) return line.quantity * Math.min(...packs.map((pack) => priceOf(cloud, sale, product, pack)));
   const base = unitsOf(product.base_uom_id).find(({ deleted_at }) => !deleted_at);
   return baseQuantity * priceOf(cloud, sale, product, base);

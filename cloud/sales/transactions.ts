@@ -248,10 +248,23 @@ function paidOnVisit(cloud: Cloud, { visit_id, store_id, customer_id }: Transact
   return visitHeldAt(cloud, paidAt, { store_id, customer_id, agent_user_id })?.id ?? null;
 }
 
+const byCardCents = (details: unknown): number => nonNegativeCents(asRecord(details).card_paid_cents);
+
+/** Call with the details of an order before and after a device has changed them. */
+export function noteCardBy(cloud: Cloud, { id, metadata }: Transaction, after: JsonRecord): void {
+  if (byCardCents(after) > byCardCents(metadata)) save(cloud, 'sale_tenders', { id, card_by: cloud.userId });
+}
+
+/** Whoever takes the last of an order's money says how it came. A colleague could call it a card's, and keep the cash. */
+function withOwnCard(cloud: Cloud, saleId: string, details: unknown): JsonRecord {
+  const by = cloud.db.get('sale_tenders', saleId)?.card_by;
+  return omit(asRecord(details), by && by !== cloud.userId ? ['card_paid_cents'] : []);
+}
+
 /** With what is paid now. What came by wallet or card lies in no drawer, and goods that were missing are not paid for. */
 function cashBroughtBy(cloud: Cloud, sale: Row<'sales'>, transaction: Transaction): number {
   const before = BY_PROVIDER.includes(transaction.payment_method) ? 0 : tenderAtTill(transaction).moneyCents;
-  const byCard = nonNegativeCents(asRecord(transaction.metadata).card_paid_cents);
+  const byCard = byCardCents(withOwnCard(cloud, sale.id, transaction.metadata));
   return Math.max(0, payableCents(sale) - moneyOf(cloud, sale.id).received + before - byCard);
 }
 
@@ -263,13 +276,17 @@ export function notePaidAtDoor(cloud: Cloud, id: string, paidAt: string, payment
   const splitCashReceivedCents = cashBroughtBy(cloud, sale, transaction);
   const metadata = {
     // Whatever part was to be paid before, it is all paid now.
-    ...omit(asRecord(transaction.metadata), ['isPartial']),
+    ...omit(withOwnCard(cloud, id, transaction.metadata), ['isPartial']),
     ...(splitCashReceivedCents < transaction.total_cents && { isPartial: true, splitCashReceivedCents }),
     paidAt,
   };
-  const paid = { id, payment_method: 'cash', payment_ref, visit_id, metadata };
+  // The charge that has paid a part of it would be free to pay for another sale.
+  const ref = transaction.payment_ref ?? payment_ref;
+  const source = withOwnCard(cloud, id, sale.source);
+  save(cloud, 'sale_tenders', { id, card_by: null });
+  const paid = { id, payment_method: 'cash', payment_ref: ref, visit_id, metadata };
   save(cloud, 'transactions', paid, { above: 1, touch: true });
-  save(cloud, 'sales', { id, payment_method: 'cash' });
+  save(cloud, 'sales', { id, payment_method: 'cash', source });
 }
 
 function followSale(cloud: Cloud, before: Transaction | undefined, after: Transaction, sentStatus: unknown): void {
@@ -352,6 +369,7 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
 
   const sent: Upload['transaction'] = { ...(isSale ? withVoidRefund : withRefund)(cloud, before, given), id: given.id };
   const metadata = mergeMetadata(before?.metadata, openDetails(cloud, before, sent.metadata));
+  if (before) noteCardBy(cloud, before, metadata);
   const known = cloud.db.get('sales', sent.id);
   const stage = stageAfter(cloud, sent.id, known?.fulfillment_status, stageOf(metadata, isVoid));
   const delivered = deliveryTimes(cloud, {

@@ -11,7 +11,7 @@ import { clamp, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import { pick } from '../../core/input.ts';
-import { entryOf, type LedgerRow } from '../../customers/ledger.ts';
+import { confirmCardPayments, entryOf, type LedgerRow } from '../../customers/ledger.ts';
 import { displayName } from '../../members/members.ts';
 import { gather, type News } from '../../messages/gathered.ts';
 import { tellOf } from '../../messages/send.ts';
@@ -34,9 +34,12 @@ const clearedByReturns = (cloud: Cloud, sale_id: string): number =>
  * The shop's own card terminal tells nobody here what it has taken. What it is said to have paid of an order beyond what
  * that one came to is store credit.
  */
-function paidByCardTwice(cloud: Cloud, { amount_cents, transaction_id }: LedgerRow): number {
+function paidByCardTwice(cloud: Cloud, { id, amount_cents, transaction_id }: LedgerRow): number {
   const sale = cloud.db.get('sales', transaction_id);
-  const beyond = sale ? moneyOf(cloud, sale.id).received - sale.total_cents : 0;
+  const shares = cloud.db.where('payment_allocations', { credit_transaction_id: id, status: 'applied' });
+  const beyond = sale
+    ? moneyOf(cloud, sale.id).received - sale.total_cents
+    : 0 - amount_cents - sumBy(shares, (share) => share.amount_cents);
   return clamp(beyond, 0, 0 - amount_cents);
 }
 
@@ -81,6 +84,11 @@ export function awaitReason({ cloud, actor, madeAt, clockAheadMs }: AuthoredOper
   gather(cloud, { ...news, at: timeHere(cloud, madeAt, clockAheadMs) }, ROWS_COME_WITHIN_MS);
 }
 
+/** Call with an order of which a till has told what the shop's card terminal, or a payment, has paid. */
+export function noteCardPayments(authored: AuthoredOperation, saleId: string): void {
+  for (const payment of confirmCardPayments(authored.cloud, saleId)) awaitReason(authored, payment);
+}
+
 /** Each waits for its own reason, and so comes alone. */
 export function tellOfGivenCredit(cloud: Cloud, [news]: News[]): void {
   const row = cloud.db.get('credit_transactions', news?.record_id);
@@ -91,7 +99,7 @@ export function tellOfGivenCredit(cloud: Cloud, [news]: News[]): void {
   const name = displayName(cloud, by);
   const customer = cloud.db.get('customers', row.customer_id)?.name ?? 'a customer';
   const amount = formatCurrency(cents, store.currency_code);
-  const reason = row.tender === 'card' ? ', as a card payment for an order that was paid already' : '';
+  const reason = row.tender === 'card' ? ', as a card payment for an order that was paid or called off already' : '';
   const deed = {
     store_id: store.id,
     by,

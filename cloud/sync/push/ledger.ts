@@ -20,7 +20,7 @@ import { pick, requireNumber, requirePositive, requireText } from '../../core/in
 import { Refusal } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import { wire } from '../../core/wire.ts';
-import { confirmCardPayments, isOtherEntry, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
+import { isOtherEntry, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
 import { openOrdersOfCustomer } from '../../customers/open-orders.ts';
 import { displayName } from '../../members/members.ts';
 import { tellOverruled } from '../../messages/overruled.ts';
@@ -33,7 +33,7 @@ import { allocationsOf, isCalledOff, moneyOf, PAYMENT_SHARE_TABLES, refreshSale 
 import { isCalledOffUnpacked, isShortPickOfChanged, noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { letRowsOfVoidCount, saleVoidedBy } from '../../sales/voided-account.ts';
 import { workerOf } from './authors.ts';
-import { awaitReason } from './given-credit.ts';
+import { awaitReason, noteCardPayments } from './given-credit.ts';
 import { tellNamed, tellOfEarlierDay } from './late-sales.ts';
 import { madeMsOf } from './later-changes.ts';
 import {
@@ -280,11 +280,13 @@ function rightToCharge(authored: AuthoredOperation, id: string): NeededRight {
  * Whatever is not in the drawer, another way must have brought. The shop's own card terminal is asked only for an order,
  * and for no more than it costs; no other way is a till's to name.
  */
-function tenderOf(authored: AuthoredOperation, type: string | undefined, sent: unknown): string | null | undefined {
+function tenderOf(authored: AuthoredOperation, type: string | undefined, facts: JsonRecord): string | null | undefined {
   if (type !== 'payment') return type && tenderOfEntry(type);
-  if (sent !== 'card') return sent == null ? null : 'cash';
+  if (facts.tender !== 'card') return facts.tender == null ? null : 'cash';
   const { cloud, payload } = authored;
   const saleId = firstText(payload.transaction_id);
+  // What somebody gives beyond their sale is change, which no terminal hands out.
+  if (isBeyondSale(facts)) return 'cash';
   // Paid onto the account: its share of the order tells, once that is here.
   if (!saleId) return null;
   const sale = cloud.db.get('sales', saleId);
@@ -371,7 +373,7 @@ export const credit_transactions: EntityHandler = {
       recorded_by: workerOf(authored, payload.recorded_by),
       id,
       type,
-      tender: tenderOf(authored, type, facts.tender),
+      tender: tenderOf(authored, type, facts),
       amount_cents,
       store_id: actor.store.id,
       customer_id: customerIdOf(authored),
@@ -471,7 +473,7 @@ function addAllocation(authored: AuthoredOperation, table: AllocationTable, id: 
     status,
   };
   save(cloud, table, allocation);
-  if (payment && !payment.tender && sale_id) confirmCardPayments(cloud, sale_id);
+  if (payment && !payment.tender && sale_id) noteCardPayments(authored, sale_id);
   for (const id of new Set([sale_id, payment?.transaction_id ?? null])) refreshSale(cloud, id);
 }
 

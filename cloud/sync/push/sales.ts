@@ -18,14 +18,12 @@ import {
 } from '#lib/trade/orders/unpaid-handover.ts';
 import { rungUpBy } from '#lib/trade/people/rung-up-by.ts';
 import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord, sumBy } from '#lib/values.ts';
-import type { Cloud } from '../../core/cloud.ts';
 import { isSameMoment, timeHere, withTimesHere } from '../../core/device-clock.ts';
 import { omit, pick, requireNumber } from '../../core/input.ts';
 import { conflict } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
 import { wire } from '../../core/wire.ts';
-import { confirmCardPayments } from '../../customers/ledger.ts';
 import { membershipOf } from '../../members/access.ts';
 import { hasSignedInOn } from '../../members/sign-ins.ts';
 import { tellOfEarlierOrder } from '../../messages/earlier-work.ts';
@@ -65,6 +63,7 @@ import { isForLater, isTakenHome, mergeMetadata, openDetails, saveTransaction } 
 import { awaitVoidOnAccount } from '../../sales/voided-account.ts';
 import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
 import { workerOf } from './authors.ts';
+import { noteCardPayments } from './given-credit.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import { tellNamed, tellOfEarlierDay } from './late-sales.ts';
 import { madeMsOf, seenVersionIn } from './later-changes.ts';
@@ -438,11 +437,12 @@ function changeOrder(authored: AuthoredOperation, sale: Sale): boolean {
 }
 
 /** Taken by a till that had not heard. It is on the customer's account, and nobody may look for it in a drawer. */
-function noteCardOfCalledOff(cloud: Cloud, { id }: Sale, details: JsonRecord): void {
+function noteCardOfCalledOff(authored: AuthoredOperation, { id }: Sale, details: JsonRecord): void {
+  const { cloud } = authored;
   const transaction = cloud.db.get('transactions', id);
   const metadata = mergeMetadata(transaction?.metadata, openDetails(cloud, transaction, details));
   save(cloud, 'transactions', { id, metadata });
-  confirmCardPayments(cloud, id);
+  noteCardPayments(authored, id);
 }
 
 /** An assignment comes twice, in the transaction and here, so one that changes nothing is no refusal. */
@@ -465,13 +465,13 @@ export const sales: EntityHandler = {
     }
     const byCard = pick(asRecord(payload.metadata), ['card_paid_cents']);
     if (byCard.card_paid_cents && isCalledOff(sale) && mayHaveAccount(cloud, sale.customer_id)) {
-      noteCardOfCalledOff(cloud, sale, byCard);
+      noteCardOfCalledOff(authored, sale, byCard);
       return answer;
     }
     const isAllThere = hasTakenAllAnew(cloud, sale, payload.metadata, seenVersionIn(authored, 'sales'));
     changeOrder(authored, sale);
     tellOfEarlierOrder(cloud, actor, sale);
-    if (byCard.card_paid_cents) confirmCardPayments(cloud, sale.id);
+    if (byCard.card_paid_cents) noteCardPayments(authored, sale.id);
     evenOutChangedStock(cloud, sale.id);
     if (!wasDecided) settleShortPick(cloud, sale.id, payload.short_supply_goods_cents);
     noteRefundOfPacked(cloud, sale.id, isAllThere);

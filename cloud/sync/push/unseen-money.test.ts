@@ -160,6 +160,77 @@ test.each([
   expect(await soldTooCheap('heard', 'offline', 'sold again')).toEqual(['heard']);
 });
 
+test('whoever gives store credit as a card payment that paid nothing is read about, and change is cash', async () => {
+  const byCard = (id: string, cents: number, more = {}) =>
+    ledgerRow('payment', -cents, { id, tender: 'card', ...more });
+  const noted = { notes: 'Paid by card' };
+  const cardPaid = (id: string, cents: number) =>
+    operation('sales', { id, metadata: { card_paid_cents: cents } }, 'update');
+  await cashier.push(
+    ...['honest', 'made up'].flatMap((id) => [
+      saleOnAccount(id, 5),
+      ledgerRow('debit', 16_000, { transaction_id: id }),
+      byCard(`${id} card`, 16_000, noted),
+    ]),
+    ...[allocation('honest card', 'honest', 16_000), cardPaid('honest', 16_000)],
+    ...[allocation('made up card', 'made up', 16_000, { status: 'reversed' }), cardPaid('made up', 16_000)],
+  );
+  await cashier.push(sale('sold', 5, AKUA), byCard('change', 16_000, { transaction_id: 'sold', cause: 'change_kept' }));
+  expect(inDrawer('sold')).toBe(32_000);
+  await pass(1);
+  await cashier.push();
+  const told = (await cloud.rows('messages', { type: 'given_credit' })).map(({ body }) => body);
+  expect(told).toEqual([expect.stringMatching(/\n\n[^\n]+₵160.00 to Akua[^\n]+card payment[^\n]+$/)]);
+});
+
+test('a price by the pack is none for a part of it, nor for fewer than are sold at once', async () => {
+  const units = await cloud.rows('global_units');
+  const unitId = (name: string) => units.find((unit) => unit.name === name).id;
+  const [carton, dozen, loose] = ['Carton', 'Dozen', 'Sack'].map(unitId);
+  const pack = { product_id: RICE, conversion_factor: 10, sell_price_cents: 20_000, allow_selling: true };
+  await manager.push(
+    operation('product_uom_stacks', { ...pack, uom_id: carton }),
+    operation('product_uom_stacks', { ...pack, uom_id: dozen, min_sell_quantity: 3 }),
+    operation('product_uom_stacks', { ...pack, uom_id: loose, is_fractional: true }),
+  );
+  await pass(50);
+  await cashier.pull();
+  const inPacks = (id: string, selected_uom_id: string, quantity: number) => {
+    const cents = quantity * 20_000;
+    const { payload, ...row } = sale(id, 1, { total_cents: cents });
+    const line = { quantity, base_quantity: quantity * 10, conversion_factor: 10, selected_uom_id };
+    const items = [{ ...payload.items[0], ...line, unit_price_cents: 20_000, subtotal_cents: cents }];
+    return { ...row, payload: { ...payload, items } };
+  };
+  await cashier.push(
+    inPacks('one', carton, 1),
+    inPacks('a tenth', carton, 0.1),
+    inPacks('three', dozen, 3),
+    inPacks('too few', dozen, 1),
+    inPacks('half', loose, 0.5),
+  );
+  expect(await soldTooCheap('one', 'a tenth', 'three', 'too few', 'half')).toEqual(['a tenth', 'too few']);
+});
+
+test('cash that a colleague takes for an order stays cash, and a card payment pays for it alone', async () => {
+  const cardPaid = (id: string) => operation('sales', { id, metadata: { card_paid_cents: 16_000 } }, 'update');
+  const paid = { ...AT_DOOR, payment_status: 'completed' };
+  await cashier.push(...['by card', 'by call', 'by row'].map((id) => sale(id, 5, AT_DOOR)));
+  await cashier.push(...['by card', 'by call', 'by row'].map(cardPaid), sale('by card', 5, paid));
+  await manager.succeed('POST', '/payments/sales/by call/settle-cash');
+  await manager.push(sale('by row', 5, paid));
+  expect(['by card', 'by call', 'by row'].map((id) => inDrawer(id))).toEqual([0, 16_000, 16_000]);
+  const inReports = (await cloud.rows('sales')).filter(({ source }) => source.card_paid_cents > 0);
+  expect(inReports.map(({ id }) => id)).toEqual(['by card']);
+
+  const payment_ref = await cloud.approveCharge('card', 3200);
+  const metadata = { ...LATER.metadata, isPartial: true, amountReceivedCents: 3200 };
+  await cashier.push(sale('in part', 5, { payment_method: 'card', payment_ref, metadata }));
+  await cashier.succeed('POST', '/payments/sales/in part/settle-cash', { payment_ref: 'another' });
+  await cashier.push(sale('again', 1, { payment_method: 'card', payment_ref }));
+  expect([inDrawer('in part'), inDrawer('again')]).toEqual([12_800, 3200]);
+});
+
 test('whoever is said to have let an order go unpaid reads of it', async () => {
   const cod_delivery_override = { reason: 'Pays tomorrow', decided_by: manager.userId };
   const metadata = { ...LATER.metadata, cod_delivery_override };

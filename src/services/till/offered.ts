@@ -1,7 +1,11 @@
 // Offered to callers to come: quantities in pasted texts and in files, whose commas are always thousands. What somebody
 // types is read by `readSellQuantity`.
 import { roundQuantity } from '#lib/quantity.ts';
-import { formatSellQuantityValue, isPosFractionalQuantitySupported, type SellUnit } from './sell-quantity.ts';
+import {
+  formatSellQuantityValue,
+  isPosFractionalQuantitySupported,
+  type SellUnit,
+} from '#lib/trade/goods/sell-quantity.ts';
 import { WHOLE_UNIT_QUANTITY_MESSAGE } from './typed-quantity.ts';
 
 type QuantityError = 'empty' | 'invalid' | 'whole_only';

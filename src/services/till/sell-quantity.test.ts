@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
-import { nextSellQuantityDraft, parseCartQtyInput } from './offered.ts';
 import {
   getMaxQuantityFromStock,
   getMaxSellQuantity,
   getMinSellQuantity,
   getPosSellOptionUnsupportedReason,
   stepSellQuantity,
-} from './sell-quantity.ts';
+} from '#lib/trade/goods/sell-quantity.ts';
+import { nextSellQuantityDraft, parseCartQtyInput } from './offered.ts';
 
 const loose = { is_fractional: true };
 

@@ -1,7 +1,7 @@
 import { formatCurrency } from '#lib/money.ts';
+import { getMaxSellQuantity, stepSellQuantity } from '#lib/trade/goods/sell-quantity.ts';
 import { readNumber, typingOf } from '#lib/typed-number.ts';
 import { dotted, firstText } from '#lib/values.ts';
-import { getMaxSellQuantity, stepSellQuantity } from '#services/till/sell-quantity.ts';
 import { Row, Stack, Stepper, Text, useTypedNumber } from '#ui/index.ts';
 import type { EditLine } from './edit-lines.ts';
 

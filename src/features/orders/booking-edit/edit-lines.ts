@@ -1,12 +1,12 @@
 import { newSyncUuid } from '#lib/ids.ts';
 import { isWholeQuantity } from '#lib/quantity.ts';
-import { UserError } from '#lib/user-error.ts';
-import type { BookingItem, BookingProduct } from '#services/sales/booking-edit/booking-service.ts';
 import {
   getMaxSellQuantity,
   getMinSellQuantity,
   isPosFractionalQuantitySupported,
-} from '#services/till/sell-quantity.ts';
+} from '#lib/trade/goods/sell-quantity.ts';
+import { UserError } from '#lib/user-error.ts';
+import type { BookingItem, BookingProduct } from '#services/sales/booking-edit/booking-service.ts';
 import { WHOLE_UNIT_QUANTITY_MESSAGE } from '#services/till/typed-quantity.ts';
 
 export interface EditLine extends BookingProduct {

@@ -1,11 +1,11 @@
 import { useState } from 'react';
-import { showWarningToast } from '#platform/toast.ts';
-import { updateQuantity } from '#services/till/cart/quantities.ts';
 import {
   formatSellQuantityValue,
   getMinSellQuantity,
   isPosFractionalQuantitySupported,
-} from '#services/till/sell-quantity.ts';
+} from '#lib/trade/goods/sell-quantity.ts';
+import { showWarningToast } from '#platform/toast.ts';
+import { updateQuantity } from '#services/till/cart/quantities.ts';
 import { readSellQuantity } from '#services/till/typed-quantity.ts';
 import type { CartItem } from '#state/cart-types.ts';
 import { TextField } from '#ui/index.ts';

@@ -5,7 +5,7 @@ import {
   getSellRuleSummary,
   isPosFractionalQuantitySupported,
   type SellUnit,
-} from '#services/till/sell-quantity.ts';
+} from '#lib/trade/goods/sell-quantity.ts';
 import { readSellQuantity } from '#services/till/typed-quantity.ts';
 import { Button, Keypad, Sheet, Stack, TextField, useTypedNumber } from '#ui/index.ts';
 

@@ -2,6 +2,7 @@ import { memo, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { formatCurrency } from '#lib/money.ts';
 import { withUnbrokenFigures } from '#lib/quantity.ts';
+import { formatSellQuantityValue } from '#lib/trade/goods/sell-quantity.ts';
 import { resolvePosUnitPriceCents } from '#lib/trade/money/product-prices.ts';
 import { dotted } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
@@ -13,7 +14,6 @@ import {
   productCardState,
   unitOfCardPrice,
 } from '#services/till/register/stock.ts';
-import { formatSellQuantityValue } from '#services/till/sell-quantity.ts';
 import { ignoresStock, useCartStore } from '#state/cart-store.ts';
 import { useIsCut } from '#ui/hooks/use-is-cut.ts';
 import { cx, Pressable, ProductImage, Stepper, Tooltip } from '#ui/index.ts';

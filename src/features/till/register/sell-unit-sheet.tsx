@@ -1,5 +1,6 @@
 import { useRef, useState } from 'react';
 import { formatCurrency } from '#lib/money.ts';
+import { formatSellQuantityValue, getSellRuleSummary, QUICK_QUANTITY_STEP } from '#lib/trade/goods/sell-quantity.ts';
 import { unitName } from '#lib/trade/goods/unit-name.ts';
 import { dotted, sumBy } from '#lib/values.ts';
 import type { SellOption } from '#services/catalog/sell-options.ts';
@@ -8,7 +9,6 @@ import { filterPosSellableOptions } from '#services/till/cart/pricing.ts';
 import type { RegisterProduct } from '#services/till/register/product.ts';
 import { stepUnit, unitStockRefusal } from '#services/till/register/quick-step.ts';
 import { formatProductTillStockLabel, unitInCart } from '#services/till/register/stock.ts';
-import { formatSellQuantityValue, getSellRuleSummary, QUICK_QUANTITY_STEP } from '#services/till/sell-quantity.ts';
 import { ignoresStock, useCartStore } from '#state/cart-store.ts';
 import { Button, Icon, KeyHint, Row, Sheet, Stack, Stepper, Text } from '#ui/index.ts';
 import { useCartActions } from '../cart/cart-actions.tsx';

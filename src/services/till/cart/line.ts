@@ -1,9 +1,9 @@
 import { roundQuantity } from '#lib/quantity.ts';
+import { getMaxQuantityFromStock, getMaxSellQuantity, getMinSellQuantity } from '#lib/trade/goods/sell-quantity.ts';
 import { resolvePosUnitPriceCents } from '#lib/trade/money/product-prices.ts';
 import { isFlagOn, sumBy } from '#lib/values.ts';
 import type { SellOption } from '#services/catalog/sell-options.ts';
 import type { CartItem, PartnerPricing } from '#state/cart-types.ts';
-import { getMaxQuantityFromStock, getMaxSellQuantity, getMinSellQuantity } from '../sell-quantity.ts';
 import { applyBookPrice, NO_AGREED_PRICE, type PricedProduct } from './pricing.ts';
 import { quantities, unitFields } from './unit.ts';
 

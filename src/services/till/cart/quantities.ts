@@ -1,9 +1,9 @@
 import { newSyncUuid } from '#lib/ids.ts';
+import { getQuantityStep, stepSellQuantity } from '#lib/trade/goods/sell-quantity.ts';
 import { recordMeaningfulActivity } from '#services/auth/session/activity.ts';
 import type { SellOption } from '#services/catalog/sell-options.ts';
 import { ignoresStock, useCartStore } from '#state/cart-store.ts';
 import type { CartItem } from '#state/cart-types.ts';
-import { getQuantityStep, stepSellQuantity } from '../sell-quantity.ts';
 import { buildCartLine, type CartProduct, clampLineQuantity, getCartLineMaxQuantity } from './line.ts';
 import { storeRepriced } from './prices.ts';
 import { mapPrices, priceForQuantity } from './pricing.ts';

@@ -1,6 +1,13 @@
 // What the cashier's touch on a product does to the cart.
 
 import { roundQuantity } from '#lib/quantity.ts';
+import {
+  formatSellQuantityValue,
+  getMaxSellQuantity,
+  getMinSellQuantity,
+  getPosSellOptionUnsupportedReason,
+  QUICK_QUANTITY_STEP,
+} from '#lib/trade/goods/sell-quantity.ts';
 import { unitName } from '#lib/trade/goods/unit-name.ts';
 import type { SellOption } from '#services/catalog/sell-options.ts';
 import { ignoresStock, useCartStore } from '#state/cart-store.ts';
@@ -8,13 +15,6 @@ import type { CartItem } from '#state/cart-types.ts';
 import { getAvailableBaseQuantity } from '../cart/line.ts';
 import { addToCart, removeFromCart, updateQuantity } from '../cart/quantities.ts';
 import { isPaymentUnderWay, SALE_STANDS_MESSAGE } from '../cart/standing.ts';
-import {
-  formatSellQuantityValue,
-  getMaxSellQuantity,
-  getMinSellQuantity,
-  getPosSellOptionUnsupportedReason,
-  QUICK_QUANTITY_STEP,
-} from '../sell-quantity.ts';
 import { hasSeveralUnits, resolveBaseUnitLabel, type StockedProduct, unitInCart } from './stock.ts';
 
 type Unit = SellOption | null;

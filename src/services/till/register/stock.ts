@@ -1,12 +1,12 @@
 // What a product's card says of its stock, and what it lets the cashier add.
 import { roundQuantity } from '#lib/quantity.ts';
+import { getMaxQuantityFromStock, getMinSellQuantity, QUICK_QUANTITY_STEP } from '#lib/trade/goods/sell-quantity.ts';
 import { sumBy } from '#lib/values.ts';
 import type { SellOption } from '#services/catalog/sell-options.ts';
 import { formatTillStockLabel, type PackagingUnit, unitWord } from '#services/inventory/packaging.ts';
 import type { CartItem } from '#state/cart-types.ts';
 import { buildCartLine, type CartProduct, getAvailableBaseQuantity, getCartLineMaxQuantity } from '../cart/line.ts';
 import { filterPosSellableOptions } from '../cart/pricing.ts';
-import { getMaxQuantityFromStock, getMinSellQuantity, QUICK_QUANTITY_STEP } from '../sell-quantity.ts';
 
 const LOW_STOCK_BASE_UNITS = 5;
 

@@ -1,11 +1,11 @@
 // How many of a unit may be sold, and in which steps. Every screen counts by these rules.
-import { roundQuantity } from '#lib/quantity.ts';
-import { dotted, firstNumber, firstText } from '#lib/values.ts';
+import { isWholeQuantity, roundQuantity } from '../../quantity.ts';
+import { dotted, firstNumber, firstText } from '../../values.ts';
 
 /** A sell option or a cart line. A missing one counts as a whole unit without limits. */
 export type SellUnit =
   | {
-      is_fractional?: boolean | null;
+      is_fractional?: boolean | number | null;
       min_sell_quantity?: number | string | null;
       max_sell_quantity?: number | string | null;
       conversion_factor?: number | null;
@@ -41,6 +41,10 @@ export function getMaxSellQuantity(unit: SellUnit): number | null {
   if (stored === null) return null;
   return unit?.is_fractional ? roundQuantity(stored) : Math.floor(stored) || null;
 }
+
+/** Whether a till sells so little of this unit: a dozen that is cheaper by the dozen has no price for one. */
+export const isEnoughOfUnit = (unit: SellUnit, quantity: number): boolean =>
+  quantity >= getMinSellQuantity(unit) - TOLERANCE && (Boolean(unit?.is_fractional) || isWholeQuantity(quantity));
 
 /** Null: the stock sets no limit. A negative figure is a miscount, not an empty shelf. */
 export function getMaxQuantityFromStock(unit: SellUnit, baseStock: number | null | undefined): number | null {
