@@ -511,7 +511,7 @@ export const unknown_debtors = table({
   created_at,
 });
 
-/** The id is that of the flagged charge, or of a sale on nobody's account. */
+/** The id is that of the flagged charge, or of a sale on nobody's account behind "sale:". */
 export const issue_resolutions = table({ id: key, user_id: text, reason: text, idempotency_key: text, created_at });
 
 export const coupons = table({

@@ -19,10 +19,14 @@ interface Issue extends JsonRecord {
   credited_cents: number;
 }
 
-const UNKNOWN_DEBTORS = `SELECT debt.id, 'unknown_customer' AS kind, debt.id AS sale_id, NULL AS payment_ref,
+/** A till chooses the id of a sale, and could take that of a charge whose issue was resolved long ago. */
+const OF_SALE = 'sale:';
+
+const UNKNOWN_DEBTORS = `SELECT '${OF_SALE}' || debt.id AS id, 'unknown_customer' AS kind, debt.id AS sale_id, NULL AS payment_ref,
     sale.total_cents AS amount_cents, iif(closed.id IS NULL, 'open', 'resolved') AS state, debt.created_at,
     NULL AS customer_name, ${rungUpBySql('sale')} AS cashier_id
-  FROM unknown_debtors debt JOIN sales sale ON sale.id = debt.id LEFT JOIN issue_resolutions closed ON closed.id = debt.id
+  FROM unknown_debtors debt JOIN sales sale ON sale.id = debt.id
+    LEFT JOIN issue_resolutions closed ON closed.id = '${OF_SALE}' || debt.id
   WHERE debt.store_id = ? AND state = ? ORDER BY debt.created_at DESC LIMIT 100`;
 
 /** Their customer may never have been there. */
@@ -61,15 +65,19 @@ export const issueRoutes = described(issueCalls, {
   'POST /stores/:storeId/commerce/reconciliation-issues/:issueId/resolve': atOutlet(RIGHT, (call) => {
     const { cloud, body, params } = call;
     const { store, userId } = call.actor;
-    const place = { id: params.issueId, store_id: store.id };
-    const charge = cloud.db.find('charges', { ...place, flagged: 1 });
-    const { id } = found(charge ?? cloud.db.find('unknown_debtors', place), 'Issue');
+    const { issueId: id = '' } = params;
+    const saleId = id.startsWith(OF_SALE) ? id.slice(OF_SALE.length) : null;
+    const place = { id: saleId ?? id, store_id: store.id };
+    const isKnown = saleId
+      ? cloud.db.find('unknown_debtors', place)
+      : cloud.db.find('charges', { ...place, flagged: 1 });
+    found(isKnown, 'Issue');
     const idempotency_key = requireText(body, 'idempotencyKey');
     const known = cloud.db.get('issue_resolutions', id);
     if (known?.idempotency_key === idempotency_key) return { ok: true, idempotent: true };
     if (known) return { ok: false, reason: 'Somebody has resolved this issue already.' };
     // Its customer is no longer waited for.
-    if (!charge) save(cloud, 'sale_tenders', { id, debts_due_at: null, account_cents: 0 });
+    if (saleId) save(cloud, 'sale_tenders', { id: saleId, debts_due_at: null, account_cents: 0 });
     save(cloud, 'issue_resolutions', { id, idempotency_key, user_id: userId, reason: requireText(body, 'reason', 5) });
     return { ok: true, idempotent: false };
   }),

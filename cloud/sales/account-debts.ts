@@ -8,6 +8,7 @@ import { changedCents, tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
 import { HANDED_OVER } from '#lib/trade/orders/fulfillment-stage.ts';
 import { openCents } from '#lib/trade/orders/open-orders.ts';
 import { owedAtHandoverCents } from '#lib/trade/orders/unpaid-handover.ts';
+import { isWalkInCustomer } from '#lib/trade/people/walk-in.ts';
 import { isFlagOn, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { recordIn } from '../core/known-rows.ts';
@@ -56,7 +57,7 @@ export function hasLeftOnAccount(cloud: Cloud, sale: Sale, cents: number): boole
 /** A customer who is named but not here may still be in Review at a till. */
 export function mayHaveAccount(cloud: Cloud, customerId: string | null): boolean {
   const id = survivorId(cloud, customerId);
-  return id !== null && cloud.db.get('customers', id)?.is_default !== 1;
+  return id !== null && !isWalkInCustomer(cloud.db.get('customers', id));
 }
 
 /** `isDone`: a till tells of it afterwards. */
@@ -74,7 +75,7 @@ export function owedAtHandover(cloud: Cloud, sale: Sale, isDone = false): number
 
 export function accountHolderOf(cloud: Cloud, { customer_id, store_id }: Sale): Row<'customers'> | undefined {
   const customer = cloud.db.get('customers', survivorId(cloud, customer_id));
-  return customer && !customer.is_default && customer.store_id === store_id ? customer : undefined;
+  return customer && !isWalkInCustomer(customer) && customer.store_id === store_id ? customer : undefined;
 }
 
 function bookStandIn(cloud: Cloud, sale: Sale, amount_cents: number): void {

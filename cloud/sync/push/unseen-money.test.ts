@@ -231,6 +231,37 @@ test('cash that a colleague takes for an order stays cash, and a card payment pa
   expect([inDrawer('in part'), inDrawer('again')]).toEqual([12_800, 3200]);
 });
 
+test('goods on the account of somebody with the name of the walk-in are paid for, or somebody is asked', async () => {
+  const [early, late] = [{ customer_id: 'early' }, { customer_id: 'late' }];
+  const named = (id: string) => operation('customers', { id, name: 'Walk-in customer' });
+  await cashier.push(named('early'), saleOnAccount('now', 5, early), saleOnAccount('later', 5, late), named('late'));
+  expect([inDrawer('now'), inDrawer('later')]).toEqual([16_000, 0]);
+  await pass(80);
+  await cashier.push();
+  const { issues } = await manager.succeed('GET', `/stores/${manager.storeId}/commerce/reconciliation-issues`);
+  expect(issues.map(({ sale_id }: JsonRecord) => sale_id)).toEqual(['later']);
+});
+
+test('goods on the account of nobody are an issue of their own, whatever charge had the id of their sale', async () => {
+  const path = `/stores/${manager.storeId}/commerce/reconciliation-issues`;
+  const open = async () => (await manager.succeed('GET', path)).issues;
+  const resolve = ({ id }: JsonRecord) =>
+    manager.succeed('POST', `${path}/${encodeURIComponent(String(id))}/resolve`, {
+      idempotencyKey: id,
+      reason: 'Paid back',
+    });
+  const id = await cloud.approveCharge('mobile_money', 100);
+  await cloud.change('charges', 'update', { id, flagged: true });
+  for (const issue of await open()) await resolve(issue);
+  await cashier.push(saleOnAccount(id, 50, { customer_id: 'nobody' }));
+  await pass(80);
+  await cashier.push();
+  const [issue, ...others] = await open();
+  expect([issue.sale_id, others]).toEqual([id, []]);
+  await resolve(issue);
+  expect(await open()).toEqual([]);
+});
+
 test('whoever is said to have let an order go unpaid reads of it', async () => {
   const cod_delivery_override = { reason: 'Pays tomorrow', decided_by: manager.userId };
   const metadata = { ...LATER.metadata, cod_delivery_override };
