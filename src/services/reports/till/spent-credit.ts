@@ -3,8 +3,10 @@
 import { bookRemainingMoney } from '#db/money-book.ts';
 import type { LocalDb } from '#db/types.ts';
 import { businessDaysBounds } from '#lib/calendar/index.ts';
+import { movesBalanceSql } from '#lib/trade/money/ledger-rows.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
+import { rungUpBySql } from '#lib/trade/people/rung-up-by.ts';
 import { readInParts } from '../read-in-parts.ts';
 import type { AgreedSale } from './sales-breakdowns.ts';
 
@@ -12,7 +14,23 @@ const SPENT_CREDIT = `SELECT m.sale_id AS id, m.at AS placedAt, c.name AS custom
     COALESCE(${personNameSql('u')}, '') AS cashierName, m.cents
   FROM money_movements m LEFT JOIN transactions t ON t.id = m.sale_id
     LEFT JOIN customers c ON c.id = m.party_id LEFT JOIN users u ON u.id = m.made_by
-  WHERE m.store_id = ? AND m.at >= ? AND m.at < ? AND m.kind = 'sale' AND m.place = 'account'
+  WHERE m.store_id = ?1 AND m.at >= ?2 AND m.at < ?3 AND m.kind = 'sale' AND m.place = 'account'
+    AND NOT ${CALLED_OFF.sql('t.payment_status')}`;
+
+const IS_SPENT = "entry.type = 'debit' AND entry.cause IS 'credit_spent'";
+
+/** What the customer had on the account when the sale was charged to it, without what the sale itself says that it spent. */
+const HELD = `0 - (SELECT COALESCE(sum(entry.amount_cents), 0) FROM credit_transactions entry
+  WHERE entry.customer_id = debt.customer_id AND ${movesBalanceSql('entry')}
+    AND iif(entry.transaction_id IS debt.transaction_id, ${IS_SPENT}, entry.created_at < debt.created_at))`;
+
+/** Sold on account, and paid by store credit that was there already. */
+const COVERED = `SELECT t.id, t.created_at AS placedAt, c.name AS customerName,
+    COALESCE(${personNameSql('u')}, '') AS cashierName, min(debt.amount_cents, ${HELD}) AS cents
+  FROM transactions t JOIN credit_transactions debt ON debt.transaction_id = t.id AND debt.type = 'debit'
+      AND debt.cause IS NOT 'credit_spent' AND debt.deleted_at IS NULL
+    LEFT JOIN customers c ON c.id = debt.customer_id LEFT JOIN users u ON u.id = ${rungUpBySql('t')}
+  WHERE t.store_id = ?1 AND t.created_at >= ?2 AND t.created_at < ?3 AND t.total_cents > 0
     AND NOT ${CALLED_OFF.sql('t.payment_status')}`;
 
 export async function listSpentCredit(
@@ -24,5 +42,12 @@ export async function listSpentCredit(
 ): Promise<AgreedSale[]> {
   const { startIso, endExclusiveIso } = businessDaysBounds(start, end, timezone);
   await bookRemainingMoney(db);
-  return readInParts(SPENT_CREDIT, storeId, Date.parse(startIso), Date.parse(endExclusiveIso), undefined, db);
+  return readInParts(
+    `${SPENT_CREDIT} UNION ALL SELECT * FROM (${COVERED}) WHERE cents > 0`,
+    storeId,
+    Date.parse(startIso),
+    Date.parse(endExclusiveIso),
+    undefined,
+    db,
+  );
 }

@@ -118,6 +118,26 @@ test('a sale that was paid with store credit is listed with its customer and sel
   ]);
 });
 
+test('a sale on account is listed as far as store credit that was there has paid it', async () => {
+  await insertRow('customers', { id: 'ama', store_id: 's', name: 'Ama' });
+  await insertRow('users', { id: 'kofi', first_name: 'Kofi' });
+  const account = { store_id: 's', customer_id: 'ama' };
+  const before = { ...account, type: 'credit', created_at: `${DAY}T08:00:00.000Z` } as const;
+  await insertRow('credit_transactions', { ...before, id: 'credit', amount_cents: -800 });
+  const sold = { customer_id: 'ama', cashier_id: 'kofi', payment_method: 'on_account' } as const;
+  for (const [index, id] of ['all', 'in part', 'owed'].entries()) {
+    const created_at = `${DAY}T1${index}:00:00.000Z`;
+    await addLegacy(id, 'rice', 500, { ...sold, payment_status: 'pending', created_at });
+    const debt = { ...account, id, transaction_id: id, created_at };
+    await insertRow('credit_transactions', { ...debt, type: 'debit', amount_cents: 500 });
+  }
+  const listed = (await listSpentCredit('s', DAY, DAY, 'Africa/Lagos')).map(({ id, cents }) => [id, cents]);
+  expect(listed).toEqual([
+    ['all', 500],
+    ['in part', 300],
+  ]);
+});
+
 test('a discount is listed with who gave it, whoever packs the order', async () => {
   for (const [id, first_name] of Object.entries({ kofi: 'Kofi', yaw: 'Yaw' }))
     await insertRow('users', { id, first_name });
