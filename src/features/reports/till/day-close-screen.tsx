@@ -123,8 +123,8 @@ export function DayCloseScreen() {
           {report.data && report.range.start === report.range.end && (
             <Text as="p" variant="sm">
               Count the drawer and{' '}
-              {gate.canExport ? <LinkButton onPress={slip.run}>print the slip</LinkButton> : 'print the slip'}: then the
-              day is closed.
+              {gate.canExport ? <LinkButton onPress={slip.run}>print the slip</LinkButton> : 'print the slip'}, or write
+              the sum down: then the day is closed.
             </Text>
           )}
         </Stack>

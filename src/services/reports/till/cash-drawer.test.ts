@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { insertRow } from '#db/rows.ts';
 import { useTestDatabase } from '#tests/database.ts';
-import { loadCashDrawer } from './cash-drawer.ts';
+import { cashToCountLine, loadCashDrawer } from './cash-drawer.ts';
 
 useTestDatabase();
 
@@ -78,3 +78,16 @@ test.each([
     expect(await loadCashDrawer('s', '2026-03-09', '2026-03-11', 'Africa/Accra')).toMatchObject({ totalCents: 0 });
   },
 );
+
+test.each([
+  ['a return and a paid debt', 156, [156, 115, 18, 0, 253], ' + debts and deliveries 115 − cash refunds 18'],
+  ['a part payment', 100, [130, 0, 0, 0, 130], ' + part payments, other cash 30'],
+  ['what a Sales Rep took', 100, [60, 0, 0, 5, 55], ' − other cash 40 − voids of earlier sales 5'],
+  ['paid cash sales alone', 36, [36, 0, 0, 0, 36], ''],
+])('the expected cash leads to the counted one by way of %s', (_, expected, cents, steps) => {
+  const [salesCents = 0, collectedCents = 0, refundedCents = 0, voidedCents = 0, totalCents = 0] = cents;
+  const drawer = { salesCents, collectedCents, refundedCents, voidedCents, totalCents, withRepsCents: 0 };
+  expect(cashToCountLine(expected, drawer, String)).toBe(
+    `Cash expected ${expected}${steps} = Cash to count ${totalCents}`,
+  );
+});

@@ -26,20 +26,28 @@ export const DRAWER_NOTE =
 
 export const CASH_EXPECTED_NOTE = '“Cash expected” is only the cash sales that are paid in full, before refunds.';
 
-/** Leads from the one figure of the day's cash to the other. */
-export function cashToCountLine(expectedCents: number, { totalCents }: CashDrawer, money: (cents: number) => string) {
-  const other = totalCents - expectedCents;
-  const rest =
-    (other > 0 && ` + debts, part payments, other cash ${money(other)}`) ||
-    (other < 0 && ` − refunds, other cash ${money(-other)}`);
-  return `Cash expected ${money(expectedCents)}${rest || ''} = Cash to count ${money(totalCents)}`;
+/** What moved beside the sales of the day. */
+const besideSales = (drawer: CashDrawer) => [
+  { label: 'Debts and deliveries', cents: drawer.collectedCents },
+  { label: 'Cash refunds', cents: 0 - drawer.refundedCents },
+  ...(drawer.voidedCents === 0 ? [] : [{ label: 'Voids of earlier sales', cents: 0 - drawer.voidedCents }]),
+];
+
+/** Leads from the one figure of the day's cash to the other, by the drawer's own lines. */
+export function cashToCountLine(expectedCents: number, drawer: CashDrawer, money: (cents: number) => string) {
+  const other = drawer.salesCents - expectedCents;
+  const steps = [
+    { label: other > 0 ? 'part payments, other cash' : 'other cash', cents: other },
+    ...besideSales(drawer),
+  ]
+    .filter(({ cents }) => cents !== 0)
+    .map(({ label, cents }) => `${cents > 0 ? '+' : '−'} ${label.toLowerCase()} ${money(Math.abs(cents))} `);
+  return `Cash expected ${money(expectedCents)} ${steps.join('')}= Cash to count ${money(drawer.totalCents)}`;
 }
 
 export const drawerLines = (drawer: CashDrawer) => [
   { label: 'Taken with sales', cents: drawer.salesCents },
-  { label: 'Debts and deliveries', cents: drawer.collectedCents },
-  { label: 'Cash refunds', cents: 0 - drawer.refundedCents },
-  ...(drawer.voidedCents === 0 ? [] : [{ label: 'Voids of earlier sales', cents: 0 - drawer.voidedCents }]),
+  ...besideSales(drawer),
   { label: 'Cash to count', cents: drawer.totalCents, isTotal: true },
   ...(drawer.withRepsCents === 0 ? [] : [{ label: 'With Sales Reps', cents: drawer.withRepsCents }]),
 ];
