@@ -82,6 +82,8 @@ export function DetailsTab({ profile, currencyCode, onEdit }: DetailsTabProps) {
   const { can } = usePermission();
   const pin = optionalCustomerCoordinates(customer.latitude, customer.longitude);
   const showsMoney = profile.mode === 'normal';
+  // A sale to a walk-in names no customer, so what was counted of them says nothing.
+  const isWalkIn = Boolean(customer.is_default);
   const { limitCents = null, termsDays = null } = (showsMoney && business) || {};
   const figures = customerProfileStatItems({
     purchasesCents: customer.total_purchases_cents,
@@ -92,7 +94,7 @@ export function DetailsTab({ profile, currencyCode, onEdit }: DetailsTabProps) {
   const edit = onEdit && <Button size="sm" variant="secondary" icon="create-outline" title="Edit" onPress={onEdit} />;
   return (
     <>
-      {showsMoney && <PageStats items={figures} />}
+      {showsMoney && !isWalkIn && <PageStats items={figures} />}
       <CustomerPartnerGroupLine
         customerId={customer.id}
         storeId={customer.store_id}
@@ -127,9 +129,12 @@ export function DetailsTab({ profile, currencyCode, onEdit }: DetailsTabProps) {
               },
               limitCents !== null && { label: 'Credit limit', value: formatCurrency(limitCents, currencyCode) },
               termsDays !== null && { label: 'Payment terms', value: `${termsDays} days` },
-              !customer.is_default && { label: 'Sales Rep', value: profile.repName },
+              !isWalkIn && { label: 'Sales Rep', value: profile.repName },
               { label: 'Covered by', value: cover?.repName },
-              { label: 'Last purchase', value: customer.last_purchase_at && formatStoreDay(customer.last_purchase_at) },
+              !isWalkIn && {
+                label: 'Last purchase',
+                value: customer.last_purchase_at && formatStoreDay(customer.last_purchase_at),
+              },
               { label: 'Customer since', value: formatStoreDay(customer.created_at) || '—' },
             ]}
           />

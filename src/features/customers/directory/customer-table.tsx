@@ -96,7 +96,8 @@ export function CustomerTable({ rows, currencyCode, coveredIds, empty, onOpen, o
       label: 'Last purchase',
       width: 136,
       hideBelow: 960,
-      render: ({ last_purchase_at }) => quiet(last_purchase_at && formatStoreDay(last_purchase_at)),
+      render: ({ is_default, last_purchase_at }) =>
+        quiet(is_default ? null : last_purchase_at && formatStoreDay(last_purchase_at)),
     },
     {
       key: 'balance',

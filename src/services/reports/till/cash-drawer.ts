@@ -26,8 +26,14 @@ export const DRAWER_NOTE =
 
 export const CASH_EXPECTED_NOTE = '“Cash expected” is only the cash sales that are paid in full, before refunds.';
 
+interface DrawerLine {
+  label: string;
+  cents: number;
+  isTotal?: boolean;
+}
+
 /** What moved beside the sales of the day. */
-const besideSales = (drawer: CashDrawer) => [
+const besideSales = (drawer: CashDrawer): DrawerLine[] => [
   { label: 'Debts and deliveries', cents: drawer.collectedCents },
   { label: 'Cash refunds', cents: 0 - drawer.refundedCents },
   ...(drawer.voidedCents === 0 ? [] : [{ label: 'Voids of earlier sales', cents: 0 - drawer.voidedCents }]),
@@ -45,7 +51,7 @@ export function cashToCountLine(expectedCents: number, drawer: CashDrawer, money
   return `Cash expected ${money(expectedCents)} ${steps.join('')}= Cash to count ${money(drawer.totalCents)}`;
 }
 
-export const drawerLines = (drawer: CashDrawer) => [
+export const drawerLines = (drawer: CashDrawer): DrawerLine[] => [
   { label: 'Taken with sales', cents: drawer.salesCents },
   ...besideSales(drawer),
   { label: 'Cash to count', cents: drawer.totalCents, isTotal: true },
