@@ -210,6 +210,17 @@ function haveRefundedLeft(cloud: Cloud, sale: Sale, refund: Row<'transactions'>)
   });
 }
 
+/** What has left the shelf is what the refund leaves of the order, so the word of what was missing is still at its till. */
+function isPackedAsRefunded(cloud: Cloud, sale: Sale, refund: Row<'transactions'>): boolean {
+  const refunded = soldOf(cloud, refund.id);
+  const moved = cloud.db.where('inventory_adjustments', { reference_id: sale.id });
+  if (moved.length === 0) return false;
+  return [...soldOf(cloud, sale.id)].every(([goods, ordered]) => {
+    const taken = sumBy(moved, ({ product_id, quantity_change }) => (product_id === goods ? 0 - quantity_change : 0));
+    return Math.abs(ordered - (refunded.get(goods) ?? 0) - taken) <= TOLERANCE;
+  });
+}
+
 const HANDED_BACK = wordGroup(...IN_CASH.words, ...BY_PROVIDER.words);
 
 const STORE_CREDIT = wordGroup('store_credit');
@@ -233,7 +244,8 @@ export function noteRefundOfPacked(cloud: Cloud, saleId: string | null, isAllThe
   const isPacked =
     isAtOrPast(parseStage(sale.fulfillment_status), 'packed') ||
     (refund ? haveRefundedLeft(cloud, sale, refund) : hasTakenGoods(cloud, sale));
-  if (!isPacked && !hasShortPickDecision(cloud, sale.id)) return;
+  const isStillUntold = !isPacked || (refund && isPackedAsRefunded(cloud, sale, refund));
+  if (isStillUntold && !hasShortPickDecision(cloud, sale.id)) return;
   if (sale.short_supply_goods_cents > 0) {
     if (!isAllThere && !isFoundSince(cloud, sale)) {
       if (refund && refunded > 0) holdToMissing(cloud, sale, refund);

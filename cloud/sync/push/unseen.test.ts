@@ -707,6 +707,20 @@ test('money for missing goods goes back once, and not for goods that have left',
   }
 });
 
+test('an order that was packed as its refund says is no case, though the word of what was missing comes last', async () => {
+  const before = await stock();
+  const { payload, ...refund } = returnOf('order', 2);
+  const transaction = { ...payload.transaction, id: shortRefundIdForSale('order') };
+  const shortPick = { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: 3 }], decidedAt: ago(0) };
+  await cashier.push(sale('order', 5, LATER));
+  await rep.push({ ...refund, payload: { transaction, items: [{ ...payload.items[0], id: 'refunded' }] } });
+  await rep.push(ofSale('order', -3), change('order', { fulfillment_status: 'packed' }));
+  await rep.push(change('order', { metadata: { shortPick } }));
+  expect(await stock()).toBe(before - 3);
+  expect((await cloud.row('transactions', transaction.id)).metadata.paidTwice).toBeUndefined();
+  expect(await cloud.row('sales', 'order')).toMatchObject({ short_supply_goods_cents: 6400 });
+});
+
 test('money for goods that had left is a case, also where the order has grown since', async () => {
   await cashier.push(sale('order', 10, { ...LATER, ...AKUA }), ofSale('order', -10));
   const edit = { items: [{ id: 'order-line', quantity: 13 }], customer_confirmed: true };
