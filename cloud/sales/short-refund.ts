@@ -187,17 +187,22 @@ function isFoundSince(cloud: Cloud, sale: Sale): boolean {
   return Boolean(lines) && !planShortSupply(sale, ordered, lines).isShort;
 }
 
+const packerId = (cloud: Cloud, saleId: string | null): string => `${saleId}:${cloud.deviceKey}`;
+
+/** Call when a till says what it has found of an order's goods, also by paying back those that it has not. */
+export const notePacker = (cloud: Cloud, saleId: string | null) =>
+  save(cloud, 'order_packers', { id: packerId(cloud, saleId) });
+
 /**
  * Whether a till has taken an order's goods for itself, after another one had, and neither has said what it found of them
  * nor knew it: it packed them all. Ask before the order follows what was sent.
  */
 export function hasTakenAllAnew(cloud: Cloud, sale: Sale, sent: unknown, seenVersion?: number): boolean {
   const { shortPick, stockCapturedAt } = asRecord(sent);
-  const id = `${sale.id}:${cloud.deviceKey}`;
-  if (shortPick) save(cloud, 'order_packers', { id });
+  if (shortPick) notePacker(cloud, sale.id);
   const before = asRecord(cloud.db.get('transactions', sale.id)?.metadata).stockCapturedAt;
   if (!stockCapturedAt || !before || stockCapturedAt === before) return false;
-  return !cloud.db.get('order_packers', id) && !knowsShortPick(cloud, sale.id, seenVersion);
+  return !cloud.db.get('order_packers', packerId(cloud, sale.id)) && !knowsShortPick(cloud, sale.id, seenVersion);
 }
 
 /** Of some goods, more has left the shelf than the refund leaves of the order. The order may have grown since. */

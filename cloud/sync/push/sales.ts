@@ -55,6 +55,7 @@ import {
   correctShortRefund,
   endRefundOfPacked,
   hasTakenAllAnew,
+  notePacker,
   noteRefundOfPacked,
   settleShortPick,
 } from '../../sales/short-refund.ts';
@@ -367,6 +368,7 @@ export const transactions: EntityHandler = {
     if (known && isVoided(known) && isVoided(sent)) noteEarlierVoid(cloud, id, { at, wasPacked });
     evenOutCalledOffStock(cloud, id, { at, wasPacked });
     if (isShortRefund(sent)) {
+      notePacker(cloud, firstText(sent.payment_ref));
       correctShortRefund(cloud, firstText(sent.payment_ref));
       noteRefundOfPacked(cloud, firstText(sent.payment_ref));
     }

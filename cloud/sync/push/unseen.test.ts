@@ -721,6 +721,23 @@ test('an order that was packed as its refund says is no case, though the word of
   expect(await cloud.row('sales', 'order')).toMatchObject({ short_supply_goods_cents: 6400 });
 });
 
+test('two packers who both found goods missing have not packed all of them, though the word of one comes last', async () => {
+  const before = await stock();
+  const { payload, ...refund } = returnOf('order', 2);
+  const transaction = { ...payload.transaction, id: shortRefundIdForSale('order') };
+  const row = { ...refund, payload: { transaction, items: [{ ...payload.items[0], id: 'refunded' }] } };
+  const found = { shortPick: { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: 3 }], decidedAt: ago(0) } };
+  const packed = (minutesAgo: number) =>
+    change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(minutesAgo / 60) } });
+  await cashier.push(sale('order', 5, LATER));
+  await rep.push(row);
+  await manager.push(change('order', { metadata: found }), row, ofSale('order', -3), packed(2));
+  await rep.push(packed(1));
+  await rep.push(change('order', { metadata: found }));
+  expect(await stock()).toBe(before - 3);
+  expect(await cloud.row('sales', 'order')).toMatchObject({ short_supply_goods_cents: 6400 });
+});
+
 test('money for goods that had left is a case, also where the order has grown since', async () => {
   await cashier.push(sale('order', 10, { ...LATER, ...AKUA }), ofSale('order', -10));
   const edit = { items: [{ id: 'order-line', quantity: 13 }], customer_confirmed: true };
