@@ -239,8 +239,8 @@ export const unapproved_prices = table({ id: key, charged_cents: cents, paid_cen
 /** Rows that were sent before such a sync, and have to come again. */
 export const held_up_rows = table({ id: key, made_after_ms: integer });
 
-/** Records that were removed before the cloud had heard of them, as `entity type:id`. */
-export const unseen_removals = table({ id: key });
+/** Records that a device removed before the cloud had heard of them, as `entity type:id`. */
+export const unseen_removals = table({ id: key, device_key: text.default('') });
 
 /** The editable fields of a row after each edit: what a late edit is compared with. */
 export const edit_history = table({

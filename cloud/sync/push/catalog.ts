@@ -20,8 +20,7 @@ import type { Row } from '../../core/tables.ts';
 import { wire } from '../../core/wire.ts';
 import { followMainPhoto, savePhoto } from '../../media/photos.ts';
 import { worksAt } from '../../members/access.ts';
-import { mayLackRecords } from '../feed.ts';
-import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
+import { noteUnseenRemoval, wasRemovedElsewhere, wasRemovedUnseen } from './late-edits.ts';
 import { editOf, isRepeatedCreate } from './merging.ts';
 import {
   type AuthoredOperation,
@@ -71,8 +70,8 @@ export const products: EntityHandler = {
     const id = rowIdOf(authored);
     const product = ownProduct(authored, id);
     if (wasRemovedUnseen(authored, id)) {
-      // Since the cloud was set back, the create may be another till's, which must hear that the product is gone.
-      if (!product && authored.kind === 'create' && mayLackRecords(cloud))
+      // After the cloud was set back, the create may be another till's, which must hear that the product is gone.
+      if (!product && authored.kind === 'create' && wasRemovedElsewhere(authored, id))
         retireProduct(cloud, createProduct(cloud, actor.store, id, payload));
       return;
     }

@@ -54,7 +54,14 @@ const removalId = ({ entityType }: AuthoredOperation, rowId: string): string => 
 
 /** With a record, its device also gives up the uploads of it that went unanswered. One may still be under way. */
 export const noteUnseenRemoval = (authored: AuthoredOperation, rowId: string) =>
-  save(authored.cloud, 'unseen_removals', { id: removalId(authored, rowId) });
+  save(authored.cloud, 'unseen_removals', {
+    id: removalId(authored, rowId),
+    device_key: authored.cloud.deviceKey ?? undefined,
+  });
 
 export const wasRemovedUnseen = (authored: AuthoredOperation, rowId: string): boolean =>
   !!authored.cloud.db.get('unseen_removals', removalId(authored, rowId));
+
+/** Ask of a record that was removed unseen: its own device knows that it is gone. */
+export const wasRemovedElsewhere = (authored: AuthoredOperation, rowId: string): boolean =>
+  authored.cloud.db.get('unseen_removals', removalId(authored, rowId))?.device_key !== authored.cloud.deviceKey;
