@@ -101,7 +101,11 @@ const queuedWith = (fault: string) => `JSON.stringify((({ payload }) => {
 test.each([
   ['a part payment as fully paid', 'sent.metadata.isPartial = false', 'paid state'],
   ['line prices of one pesewa', 'for (const line of payload.items) line.unit_price_cents = 1', 'lines'],
-  ['a pack as a single piece', 'for (const line of payload.items) line.conversion_factor = 1', 'lines'],
+  [
+    'a pack as a single piece',
+    'for (const line of payload.items) Object.assign(line, { conversion_factor: 1, base_quantity: line.quantity })',
+    'lines',
+  ],
   ['tax equal to the total', 'sent.tax_cents = sent.total_cents', 'net, tax and total'],
   ['cash as card', `if (sent.payment_method === 'cash') sent.payment_method = 'card'`, 'tender'],
   ['no discount', 'sent.metadata.discount_cents = 0', 'discount'],
