@@ -23,7 +23,7 @@ import {
   shortSupplyCents,
 } from '#lib/trade/orders/short-supply.ts';
 import { wordGroup } from '#lib/trade/word-group.ts';
-import { asRecord, clamp, firstNumber, sumBy } from '#lib/values.ts';
+import { asRecord, clamp, firstNumber } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit } from '../core/input.ts';
 import { save } from '../core/rows.ts';
@@ -205,25 +205,29 @@ export function hasTakenAllAnew(cloud: Cloud, sale: Sale, sent: unknown, seenVer
   return !cloud.db.get('order_packers', packerId(cloud, sale.id)) && !knowsShortPick(cloud, sale.id, seenVersion);
 }
 
+/** What has left the shelf for an order, by its goods. */
+function takenFor(cloud: Cloud, saleId: string): Map<unknown, number> {
+  const taken = new Map<unknown, number>();
+  for (const { product_id, quantity_change } of cloud.db.where('inventory_adjustments', { reference_id: saleId }))
+    taken.set(product_id, (taken.get(product_id) ?? 0) - quantity_change);
+  return taken;
+}
+
 /** Of some goods, more has left the shelf than the refund leaves of the order. The order may have grown since. */
 function haveRefundedLeft(cloud: Cloud, sale: Sale, refund: Row<'transactions'>): boolean {
-  const ordered = soldOf(cloud, sale.id);
-  const moved = cloud.db.where('inventory_adjustments', { reference_id: sale.id });
-  return [...soldOf(cloud, refund.id)].some(([goods, refunded]) => {
-    const back = sumBy(moved, ({ product_id, quantity_change }) => (product_id === goods ? quantity_change : 0));
-    return refunded - back > (ordered.get(goods) ?? 0) + TOLERANCE;
-  });
+  const [ordered, taken] = [soldOf(cloud, sale.id), takenFor(cloud, sale.id)];
+  return [...soldOf(cloud, refund.id)].some(
+    ([goods, refunded]) => refunded + (taken.get(goods) ?? 0) > (ordered.get(goods) ?? 0) + TOLERANCE,
+  );
 }
 
 /** What has left the shelf is what the refund leaves of the order, so the word of what was missing is still at its till. */
 function isPackedAsRefunded(cloud: Cloud, sale: Sale, refund: Row<'transactions'>): boolean {
-  const refunded = soldOf(cloud, refund.id);
-  const moved = cloud.db.where('inventory_adjustments', { reference_id: sale.id });
-  if (moved.length === 0) return false;
-  return [...soldOf(cloud, sale.id)].every(([goods, ordered]) => {
-    const taken = sumBy(moved, ({ product_id, quantity_change }) => (product_id === goods ? 0 - quantity_change : 0));
-    return Math.abs(ordered - (refunded.get(goods) ?? 0) - taken) <= TOLERANCE;
-  });
+  const [refunded, taken] = [soldOf(cloud, refund.id), takenFor(cloud, sale.id)];
+  if (taken.size === 0) return false;
+  return [...soldOf(cloud, sale.id)].every(
+    ([goods, ordered]) => Math.abs(ordered - (refunded.get(goods) ?? 0) - (taken.get(goods) ?? 0)) <= TOLERANCE,
+  );
 }
 
 const HANDED_BACK = wordGroup(...IN_CASH.words, ...BY_PROVIDER.words);

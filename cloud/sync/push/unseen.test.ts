@@ -48,6 +48,15 @@ beforeEach(async () => {
 });
 
 const ago = (hours: number) => toIso(cloud.cloud.now() - hours * HOUR_MS);
+/** By the rep to Akua, in hours ago. */
+const visited = (from: number, until: number) =>
+  operation('agent_visits', {
+    agent_user_id: rep.userId,
+    started_at: ago(from),
+    ended_at: ago(until),
+    status: 'ended',
+    ...AKUA,
+  });
 const change = (id: string, payload: JsonRecord) => operation('sales', { id, ...payload }, 'update');
 const delivered = (id: string, metadata = {}) => change(id, { fulfillment_status: 'delivered', metadata });
 const ofSale = (id: string, quantity: number, more = {}) =>
@@ -824,17 +833,9 @@ test('the days and months of a rep are those on which they worked', async () => 
 });
 
 test('who runs the outlet reads of visits that a rep can only have made up', async () => {
-  const visit = (from: number, until: number) =>
-    operation('agent_visits', {
-      agent_user_id: rep.userId,
-      started_at: ago(from),
-      ended_at: ago(until),
-      status: 'ended',
-      ...AKUA,
-    });
-  await rep.push(visit(3, 2), visit(2, 1));
+  await rep.push(visited(3, 2), visited(2, 1));
   expect(await messages()).toEqual([]);
-  await rep.push(visit(1.5, 0.5));
+  await rep.push(visited(1.5, 0.5));
   expect(await messages()).toMatchObject([{ type: 'visits_at_once' }]);
 });
 
@@ -1295,21 +1296,13 @@ test('cash for an order that a rep has booked is where it was paid, and the orde
 });
 
 test("cash that a rep has taken for a colleague's order is with the rep, also where the visit ends before it is sent", async () => {
-  const visit = (from: number, until: number) =>
-    operation('agent_visits', {
-      agent_user_id: rep.userId,
-      started_at: ago(from),
-      ended_at: ago(until),
-      status: 'ended',
-      ...AKUA,
-    });
   const paid = (id: string, hours: number) => {
     const row = sale(id, 5, { ...AT_DOOR, ...AKUA, payment_status: 'completed' });
     return { ...row, operation: 'update', queued_at: ago(hours), client_timestamp: ago(hours) };
   };
   await cashier.push(...['visited', 'at the counter'].map((id) => sale(id, 5, { ...AT_DOOR, ...AKUA })));
   await cloud.advanceClock(3 * HOUR_MS);
-  await rep.push(visit(2.5, 1.5), paid('visited', 2), paid('at the counter', 1));
+  await rep.push(visited(2.5, 1.5), paid('visited', 2), paid('at the counter', 1));
   const placeOf = (id: string) => cloud.cloud.db.column('SELECT place FROM money_movements WHERE sale_id = ?', id);
   expect(['visited', 'at the counter'].flatMap(placeOf)).toEqual(['rep', 'drawer']);
 });
