@@ -8,9 +8,9 @@ import { deviceKeyOf, isBlockedAt } from '../../devices/admission.ts';
 import { type Actor, can, holdsAnyRight, membershipOf } from '../../members/access.ts';
 import { heldBy } from '../../members/past-rights.ts';
 import { hasSignedInOn } from '../../members/sign-ins.ts';
-import { begunMsOf, isOfOwnSale } from './late-sales.ts';
 import { judgedMsOf } from './made-at.ts';
 import { type AuthoredOperation, type Operation, requestHash, waitFor } from './operation.ts';
+import { begunMsOf, isOfOwnSale } from './own-sales.ts';
 
 /** Each handshake brings a new one, so only a till that stays offline for longer outlives it. */
 const TOKEN_LIFE_MS = 60 * DAY_MS;

@@ -20,7 +20,6 @@ import { can, membershipOf } from '../../members/access.ts';
 import { tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { chargePaidOrders, paidOrdersOf } from '../../sales/account-debts.ts';
 import { workerOf } from './authors.ts';
-import { tellOfJoinedAccounts, tellOfOtherPhone } from './late-sales.ts';
 import { notKept, tellNotKept } from './later-changes.ts';
 import { editOf } from './merging.ts';
 import {
@@ -33,6 +32,7 @@ import {
   rowIdOf,
   SALE_RIGHTS,
 } from './operation.ts';
+import { tellOfJoinedAccounts, tellOfOtherPhone } from './who-reads.ts';
 
 /** What people type. Figures, book and profile are the cloud's. */
 function typedFields(payload: JsonRecord): JsonRecord {

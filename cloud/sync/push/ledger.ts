@@ -34,7 +34,6 @@ import { isCalledOffUnpacked, isShortPickOfChanged, noteRefundOfPacked } from '.
 import { letRowsOfVoidCount, saleVoidedBy } from '../../sales/voided-account.ts';
 import { workerOf } from './authors.ts';
 import { awaitReason, noteCardPayments } from './given-credit.ts';
-import { tellNamed, tellOfEarlierDay } from './late-sales.ts';
 import { madeMsOf } from './later-changes.ts';
 import {
   type AuthoredOperation,
@@ -46,6 +45,7 @@ import {
   SALE_RIGHTS,
   waitFor,
 } from './operation.ts';
+import { tellNamed, tellOfEarlierDay } from './who-reads.ts';
 
 type AllocationTable = (typeof PAYMENT_SHARE_TABLES)[number] | 'use_credit_allocations';
 

@@ -8,11 +8,12 @@ import { LONGEST_DELAY_MS } from '../../core/device-clock.ts';
 import { save } from '../../core/rows.ts';
 import { isTableName, tableOf } from '../../core/tables.ts';
 import { lastSyncOf, noteUpload } from '../../devices/syncs.ts';
-import { type Operation, queuedMsOf } from './operation.ts';
+import { type Operation, queuedMsOf, sentRowOf } from './operation.ts';
 
 /** The records that the row makes or changes. That of a return is its sale too. */
-function recordsOf({ db }: Cloud, { entityType, entityId, payload }: Operation) {
-  const sent = asRecord(payload.transaction ?? payload);
+function recordsOf({ db }: Cloud, operation: Operation) {
+  const { entityType, entityId } = operation;
+  const sent = sentRowOf(operation);
   const table = entityType === 'orders' ? 'sales' : entityType;
   const ids = [firstText(sent.id, entityId.split(':').at(-1)), table === 'transactions' && firstText(sent.payment_ref)];
   const hasOwnId = isTableName(table) && tableOf(table).primaryKey.length === 1;

@@ -101,6 +101,9 @@ export function requestHash({ entityType, entityId, kind, payload }: Operation):
   return known;
 }
 
+/** A sale comes inside its upload, beside its lines. */
+export const sentRowOf = ({ payload }: Operation): JsonRecord => asRecord(payload.transaction ?? payload);
+
 export function rowIdOf({ payload, entityId }: Operation): string {
   const id = firstText(payload.id, entityId.split(':').at(-1));
   if (!id) throw invalid('entity_id', 'This change names no record.');

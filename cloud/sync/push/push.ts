@@ -30,7 +30,6 @@ import * as customers from './customers.ts';
 import * as field from './field.ts';
 import { tellOfGivenCredit } from './given-credit.ts';
 import { noteNewestEdit, withoutLateFields } from './late-edits.ts';
-import { tellOfLateWork } from './late-sales.ts';
 import {
   type Clash,
   findClashes,
@@ -56,6 +55,7 @@ import {
 import * as sales from './sales.ts';
 import * as settings from './settings.ts';
 import * as stock from './stock.ts';
+import { tellOfLateWork } from './who-reads.ts';
 
 /** Each file exports its handlers under the names of their entity types. */
 const HANDLERS = new Map<string, EntityHandler>(

@@ -66,7 +66,6 @@ import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
 import { workerOf } from './authors.ts';
 import { noteCardPayments } from './given-credit.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
-import { tellNamed, tellOfEarlierDay } from './late-sales.ts';
 import { madeMsOf, seenVersionIn } from './later-changes.ts';
 import { noEarlierThanSent } from './made-at.ts';
 import {
@@ -82,6 +81,7 @@ import {
   SALE_RIGHTS,
   waitFor,
 } from './operation.ts';
+import { tellNamed, tellOfEarlierDay } from './who-reads.ts';
 
 function saleOf(authored: AuthoredOperation): Sale {
   const sale = ownRow(

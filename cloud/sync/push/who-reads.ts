@@ -1,78 +1,25 @@
-// Who reads of an upload beside its sender. Whoever has left an outlet may still hold what they sold there, on a device that
-// had no line until now: it is taken as they made it, and those who run the outlet read what came.
+// Who reads of an upload beside its sender: those who run the outlet, and whoever is named in it.
 
 import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
 import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { timeHere } from '../../core/device-clock.ts';
-import { save } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
-import { type Actor, can, membershipOf } from '../../members/access.ts';
+import { membershipOf } from '../../members/access.ts';
 import { displayName } from '../../members/members.ts';
 import { noteEarlierCash, tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { tellOf } from '../../messages/send.ts';
-import { isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
-import { type AuthoredOperation, type Operation, rowIdOf } from './operation.ts';
-
-const ORDERS = ['sales', 'orders', 'order_cancellations'];
-
-const transactionOf = ({ payload }: Operation): JsonRecord => asRecord(payload.transaction ?? payload);
-
-function saleIdOf(operation: Operation): string | null {
-  const { entityType, payload } = operation;
-  const sent = transactionOf(operation);
-  if (entityType === 'transactions')
-    return isReturn(sent) ? returnedSaleId(sent) : firstText(sent.id, rowIdOf(operation));
-  if (ORDERS.includes(entityType)) return firstText(payload.sale_id) ?? rowIdOf(operation);
-  if (entityType === 'inventory')
-    return firstText(asRecord(payload.metadata).originalTransactionId, payload.reference_id);
-  return firstText(payload.sale_id, payload.transaction_id);
-}
-
-/** A sale of theirs, its goods and money, and its customer, who comes first. */
-export function isOfOwnSale(cloud: Cloud, seller: Actor, operation: Operation): boolean {
-  const { entityType, kind } = operation;
-  if (entityType === 'customers') return kind === 'create';
-  const sale = cloud.db.get('transactions', saleIdOf(operation));
-  const sent = transactionOf(operation);
-  if (!sale) return entityType === 'transactions' && kind !== 'delete' && !isReturn(sent);
-  const isTheirs = sale.store_id === seller.store.id && [seller.userId, null].includes(sale.cashier_id);
-  const undoes = entityType === 'transactions' && isVoided(sent) && !isVoided(sale);
-  return isTheirs && (!undoes || can(seller, 'sales:void'));
-}
-
-/** Longer than it takes to be paid, and to hear of another job. */
-const LONGEST_PAYMENT_MS = HOUR_MS;
-
-const PAST_SQL =
-  'SELECT * FROM past_rights WHERE member_id = ? AND held_until <= ? ORDER BY held_until DESC, rowid DESC';
-
-/**
- * Somebody may be given a job without sales while a customer pays. They finish that one sale, which is judged by what
- * they held as it was begun. Answers when that was, or null.
- */
-export function begunMsOf(cloud: Cloud, member: Row<'store_members'>, operation: Operation, madeMs: number) {
-  const { entityType, payload, clockAheadMs } = operation;
-  const [past] = cloud.db.all<Row<'past_rights'>>(PAST_SQL, member.id, toIso(madeMs));
-  const heldUntilMs = parseTimeMs(past?.held_until) ?? -Infinity;
-  const saleId = saleIdOf(operation);
-  if (!past || !saleId || madeMs - heldUntilMs > LONGEST_PAYMENT_MS) return null;
-  if (!past.last_sale_id) {
-    const begunMs = (parseTimeMs(payload.begun_at) ?? Infinity) - clockAheadMs;
-    if (entityType !== 'transactions' || begunMs > heldUntilMs || cloud.db.get('transactions', saleId)) return null;
-    save(cloud, 'past_rights', { id: past.id, last_sale_id: saleId });
-  } else if (past.last_sale_id !== saleId) return null;
-  return heldUntilMs - 1;
-}
+import { isReturn, isVoided } from '../../sales/returns.ts';
+import { type AuthoredOperation, rowIdOf, sentRowOf } from './operation.ts';
+import { saleIdOf } from './own-sales.ts';
 
 function tradeOf(authored: AuthoredOperation): string | null {
   const { cloud, entityType, actor } = authored;
-  const sent = transactionOf(authored);
+  const sent = sentRowOf(authored);
   const amount = formatCurrency(Math.abs(Number(sent.total_cents ?? sent.amount_cents)), actor.store.currency_code);
   if (entityType === 'credit_transactions') {
     const type = statusWord(sent.type);
@@ -94,7 +41,7 @@ function lineAt({ cloud, actor, clockAheadMs }: AuthoredOperation, time: string 
 
 function lineOf(authored: AuthoredOperation): string | null {
   const what = tradeOf(authored);
-  const at = firstText(transactionOf(authored).created_at, authored.madeAt);
+  const at = firstText(sentRowOf(authored).created_at, authored.madeAt);
   return what && lineAt(authored, at, what);
 }
 
@@ -159,7 +106,7 @@ export function tellOfLateWork(authored: AuthoredOperation): void {
 export function tellOfEarlierDay(authored: AuthoredOperation, time: string | null): void {
   const { cloud, actor, entityType } = authored;
   if (tellOfEarlierWork(cloud, actor, time, () => tradeOf(authored))) return;
-  const id = firstText(transactionOf(authored).id) ?? rowIdOf(authored);
+  const id = firstText(sentRowOf(authored).id) ?? rowIdOf(authored);
   noteEarlierCash(cloud, actor, `${entityType}:${id}`, time);
 }
 
