@@ -143,12 +143,17 @@ export const isOutdatedRefund = (cloud: Cloud, refund: JsonRecord): boolean =>
   isShortRefund(refund) &&
   Boolean(asRecord(cloud.db.get('transactions', returnedSaleId(refund))?.metadata).bookingChangedAt);
 
+/** Also where it was refused and undone: the cash that it paid out would leave the drawer that the sale has filled. */
+export function assertSoldHere(cloud: Cloud, storeId: string, transaction: JsonRecord): void {
+  const original = cloud.db.get('transactions', returnedSaleId(transaction));
+  if (original && (original.store_id !== storeId || isReturn(original)))
+    throw conflict('This sale cannot be returned here.', 'INELIGIBLE_SALE');
+}
+
 /** Nobody returns more than was sold, over all devices. */
-export function assertReturnable(cloud: Cloud, storeId: string, transaction: JsonRecord, lines: JsonRecord[]): void {
+export function assertReturnable(cloud: Cloud, transaction: JsonRecord, lines: JsonRecord[]): void {
   const original = cloud.db.get('transactions', returnedSaleId(transaction));
   if (!original) throw conflict('The sale of this return was not found.', 'SALE_NOT_FOUND');
-  if (original.store_id !== storeId || isReturn(original))
-    throw conflict('This sale cannot be returned here.', 'INELIGIBLE_SALE');
   if (isVoided(original) && !isLeftToTheTill(cloud, transaction)) {
     throw conflict('This sale was voided.', 'SALE_VOIDED');
   }

@@ -48,24 +48,28 @@ export function noteTaken(cloud: Cloud, movement: Movement, mayPack: boolean): v
   save(cloud, 'taken_for_orders', { id, sale_id, user_id, taken_at, may_pack, due_at });
 }
 
-const othersWhoTook = (cloud: Cloud, sale_id: string, userId: string | null): Taken[] =>
-  cloud.db.where('taken_for_orders', { sale_id }).filter(({ user_id }) => user_id !== userId);
+/** Whoever never worked here has taken nothing here, though another outlet's goods had named the sale before it came. */
+const othersWhoTook = (cloud: Cloud, { id: sale_id, store_id }: Sale, userId: string | null): Taken[] =>
+  cloud.db
+    .where('taken_for_orders', { sale_id })
+    .filter(({ user_id }) => user_id !== userId && membershipOf(cloud, store_id, user_id) !== undefined);
 
 /** Whoever sold something hands it over, also where somebody else has taken as much in its name. */
 export const isTakenByOthers = (cloud: Cloud, sale: Sale, userId: string): boolean =>
-  sale.cashier_id === userId && isTakenHome(cloud, sale.id) && othersWhoTook(cloud, sale.id, userId).length > 0;
+  sale.cashier_id === userId && isTakenHome(cloud, sale.id) && othersWhoTook(cloud, sale, userId).length > 0;
 
 /**
  * Call when somebody brings an order to "packed". If their till has taken nothing, it was told that the goods had left. Those
  * of a batch leave as it is made by somebody who may give it to others.
  */
-export function notePacked(cloud: Cloud, { id, fulfillment_batch_id }: Sale): void {
+export function notePacked(cloud: Cloud, sale: Sale): void {
+  const { id, fulfillment_batch_id } = sale;
   const packed_by = cloud.userId;
   if (!packed_by || cloud.db.get('taken_for_orders', idOf(id, packed_by))) return;
   const batch = cloud.db.get('fulfillment_batches', fulfillment_batch_id);
   const maker = batch && membershipOf(cloud, batch.store_id, batch.created_by ?? '');
   const giverId = maker && !PACKS_ALONE.includes(maker.role) ? maker.user_id : null;
-  for (const taken of othersWhoTook(cloud, id, packed_by))
+  for (const taken of othersWhoTook(cloud, sale, packed_by))
     if (taken.user_id !== giverId) save(cloud, 'taken_for_orders', { id: taken.id, packed_by });
 }
 

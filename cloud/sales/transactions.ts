@@ -23,12 +23,20 @@ import { totalsOf } from '../customers/customers.ts';
 import { goesOnVisits, visitHeldAt } from '../field/visits.ts';
 import { issueForTransaction } from '../fiscal/documents.ts';
 import { hasMovedOtherGoods } from '../stock/movements.ts';
+import { freeOthersRows } from '../stores/own-records.ts';
 import { awaitDebtOfDelivered, mayHaveAccount } from './account-debts.ts';
 import { saveLines } from './lines.ts';
 import { noteLowPrices } from './low-prices.ts';
 import { notePaidTwice } from './paid-twice.ts';
 import { isDecision, withRefund, withVoidRefund } from './provider-refunds.ts';
-import { assertReturnable, isReturn, isVoided, returnedSaleId, takeReturnCreditsBack } from './returns.ts';
+import {
+  assertReturnable,
+  assertSoldHere,
+  isReturn,
+  isVoided,
+  returnedSaleId,
+  takeReturnCreditsBack,
+} from './returns.ts';
 import { moneyOf, payableCents, refreshSale } from './sale-state.ts';
 import { deliveryTimes, laterStage, stageMetadata } from './stages.ts';
 
@@ -332,12 +340,6 @@ function outcomeOf(sent: JsonRecord, isSale: boolean): Transaction['outcome'] | 
   return outcome ? (isSale ? 'voided' : 'refused') : undefined;
 }
 
-/** A device chooses the id of a sale, and rows of another outlet may have named it before it came. */
-function freeOthersEntries(cloud: Cloud, { id: transaction_id, store_id }: Transaction): void {
-  for (const row of cloud.db.where('credit_transactions', { transaction_id }))
-    if (row.store_id !== store_id) save(cloud, 'credit_transactions', { id: row.id, transaction_id: null });
-}
-
 export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Upload): void {
   const { transaction: given, lines } = upload;
   const before = cloud.db.get('transactions', given.id);
@@ -348,7 +350,8 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
   const isOnlyPromised = given.payment_status === 'pending' && isForLater(asRecord(given.metadata));
   if (!before && isSale && !store.is_active && isOnlyPromised)
     throw conflict('The store is not accepting new orders right now.', 'STORE_NOT_SELLING');
-  if (!before && !isSale && !isVoid) assertReturnable(cloud, store.id, given, lines);
+  if (!before && !isSale) assertSoldHere(cloud, store.id, given);
+  if (!before && !isSale && !isVoid) assertReturnable(cloud, given, lines);
   if (before && isSale && Number(given.total_cents) < 0)
     throw conflict('A sale cannot become a return.', 'INELIGIBLE_SALE');
   // A return that was refused, and then undone on its device, only tells the other tills what it paid out.
@@ -398,7 +401,7 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
     { above: before && firstNumber(sent.version) },
   );
   if (!before) saveLines(cloud, after, lines, isSale);
-  if (!before) freeOthersEntries(cloud, after);
+  if (!before) freeOthersRows(cloud, after, 'transaction_id', 'payment_ref', 'reference_id');
 
   if (isSale) {
     if (!before) noteLowPrices(cloud, store, after);

@@ -1,7 +1,10 @@
+import { tablesWith } from '#db/schema/index.ts';
+import { newSyncUuid } from '#lib/ids.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit } from '../core/input.ts';
 import { Refusal } from '../core/refusal.ts';
+import { save } from '../core/rows.ts';
 import type { Row, TableName } from '../core/tables.ts';
 
 /** The fields by which rows from outside name other records. */
@@ -51,3 +54,20 @@ export const withoutForeignLinks = (
     row,
     foreignLinksOf(cloud, store, row).filter((field) => !judged.includes(field)),
   );
+
+/**
+ * Call as a sale or a customer comes. A device chooses their ids, and rows of another outlet may have named this one before:
+ * its money and goods there would count here. Whoever owes something there has yet to come.
+ */
+export function freeOthersRows(
+  cloud: Cloud,
+  { id, store_id }: { id: string; store_id: string },
+  ...fields: ('customer_id' | 'transaction_id' | 'payment_ref' | 'reference_id')[]
+): void {
+  for (const field of fields) {
+    const other = field === 'customer_id' ? newSyncUuid() : null;
+    for (const table of tablesWith(field))
+      for (const row of cloud.db.where(table, { [field]: id }))
+        if ('store_id' in row && row.store_id !== store_id) save(cloud, table, { id: row.id, [field]: other });
+  }
+}

@@ -19,6 +19,7 @@ import {
 import { can, membershipOf } from '../../members/access.ts';
 import { tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { chargePaidOrders, paidOrdersOf } from '../../sales/account-debts.ts';
+import { freeOthersRows } from '../../stores/own-records.ts';
 import { workerOf } from './authors.ts';
 import { notKept, tellNotKept } from './later-changes.ts';
 import { editOf } from './merging.ts';
@@ -210,6 +211,7 @@ export const customers: EntityHandler = {
     const { cloud } = authored;
     const id = rowIdOf(authored);
     const customer = ownRow(authored, 'customers', survivorId(cloud, id));
+    if (!customer) freeOthersRows(cloud, { id, store_id: authored.actor.store.id }, 'customer_id');
 
     // An edit of an entry that was merged away is one of the customer who stays.
     if (customer && customer.id !== id && (isRemoval(authored) || !isEdit(authored))) {

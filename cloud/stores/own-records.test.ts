@@ -1,0 +1,90 @@
+// Anybody may have a business of their own beside the one where they work, and choose the ids of what they sell there.
+
+import { beforeEach, expect, test } from 'vitest';
+import { newSyncUuid } from '#lib/ids.ts';
+import { demoCustomerId, type TestTill, useTestCloud } from '#tests/cloud.ts';
+import { ledgerRow, movement, operation, RICE, returnOf, sale, saleOnAccount } from '../testing/operations.ts';
+
+const cloud = useTestCloud({ holdsRequests: false });
+const KOFI = { name: 'Kofi', phone: '0209999991' };
+
+let rep: TestTill;
+let manager: TestTill;
+/** Of the business that the rep owns. */
+let store_id: string;
+
+beforeEach(async () => {
+  [rep, manager] = [await cloud.signIn('yaw'), await cloud.signIn('kwabena')];
+  const form = { storeName: 'Yaw Spices', countryCode: 'GH' };
+  store_id = (await rep.succeed('POST', '/stores/add-for-current-user', form)).store.id;
+});
+
+const areTaken = async (till: TestTill, ...rows: Parameters<TestTill['push']>) =>
+  (await till.push(...rows)).map(({ success }) => success);
+const ofSale = (id: string, quantity: number, more = {}) =>
+  movement(quantity, { reference_type: 'sale', reference_id: id, ...more });
+const stock = async () => (await cloud.rows('inventory', { store_id: rep.storeId, product_id: RICE }))[0].quantity;
+
+const debt = { customer_id: 'kofi', transaction_id: 'sold' };
+
+test.each([
+  ['a new customer', [], 'new', -3200],
+  [
+    'one who owes',
+    [
+      operation('customers', { id: 'kofi', ...KOFI }),
+      saleOnAccount('sold', 5, { customer_id: 'kofi' }),
+      ledgerRow('debit', 16_000, debt),
+    ],
+    'kofi',
+    12_800,
+  ],
+])('what somebody has paid elsewhere is no store credit here: %s', async (_, before, customer, balance) => {
+  const payment = (more = {}) => ledgerRow('payment', -3200, { customer_id: 'new', ...more });
+  expect(await areTaken(rep, payment({ store_id }), payment())).toEqual([true, true]);
+  await rep.push(...before, operation('customers', { id: 'new', ...KOFI }));
+  expect((await cloud.row('customers', customer)).credit_balance_cents).toBe(balance);
+});
+
+test('goods of an order that is cut come back to where they were taken, whatever has moved elsewhere', async () => {
+  const [before, spice] = [
+    await stock(),
+    operation('products', { store_id, name: 'Pepper', sku: 'P-1', price_cents: 100 }),
+  ];
+  await rep.push(spice, ofSale('order', -1, { store_id, product_id: spice.payload.id }));
+  const order = sale('order', 10, {
+    metadata: { fulfillmentMode: 'deliver_later' },
+    customer_id: demoCustomerId('akua'),
+  });
+  expect(await areTaken(manager, order, ofSale('order', -10))).toEqual([true, true]);
+  await manager.succeed('PATCH', '/orders/order/booking', {
+    items: [{ id: 'order-line', quantity: 4 }],
+    customer_confirmed: true,
+  });
+  expect(await stock()).toBe(before - 4);
+});
+
+test('a seller hands over what was sold, whatever somebody elsewhere says to have taken for it', async () => {
+  const friend = { firstName: 'Kofi', phone: KOFI.phone, passcode: '135791', role: 'manager' };
+  await rep.succeed('POST', `/stores/${store_id}/staff/create-member`, friend);
+  const spice = operation('products', { store_id, name: 'Pepper', sku: 'P-1', price_cents: 100 });
+  await rep.push(spice);
+  const { token } = await cloud.succeed('POST', '/auth/login-passcode', { ...friend, storeId: store_id });
+  const taken = rep.pushBody([ofSale('sold', -1, { store_id, product_id: spice.payload.id })]);
+  await cloud.succeed('POST', '/sync/push', taken, { Authorization: `Bearer ${token}`, 'X-Store-Id': store_id });
+  expect(await areTaken(rep, sale('sold', 5), ofSale('sold', -10), ofSale('sold', -5))).toEqual([true, false, true]);
+});
+
+test.each([true, false])(
+  'no drawer pays for a return that another business has refused, first: %s',
+  async (isFirst) => {
+    const { payload, ...refund } = returnOf('sold', 5);
+    const transaction = { ...payload.transaction, store_id, payment_status: 'cancelled' };
+    const items = [{ ...payload.items[0], id: newSyncUuid(), metadata: { originalItemId: 'sold-line' } }];
+    const refused = { ...refund, entity_id: `${store_id}:${transaction.id}`, payload: { transaction, items } };
+    const rows = isFirst ? [refused, sale('sold', 5)] : [sale('sold', 5), refused];
+    expect(await areTaken(rep, ...rows)).toEqual([true, isFirst]);
+    const drawer = "SELECT cents FROM money_movements WHERE store_id = ? AND sale_id = 'sold'";
+    expect(cloud.cloud.db.all(drawer, rep.storeId)).toEqual([{ cents: 16_000 }]);
+  },
+);
