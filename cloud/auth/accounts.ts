@@ -25,7 +25,8 @@ function freeUsername(cloud: Cloud, wanted: string): string {
 
 type NewUser = Patch<'users'> & { phone: string | null; first_name: string | null; username?: string | null };
 
-export function createUser(cloud: Cloud, person: NewUser): User {
+/** `made_by`: the business that makes it for somebody of its staff. */
+export function createUser(cloud: Cloud, person: NewUser, made_by: string | null = null): User {
   const username = freeUsername(cloud, person.username ?? (slugOf(person.first_name ?? '') || 'user'));
   const user = create(cloud, 'users', {
     role: 'owner',
@@ -34,7 +35,7 @@ export function createUser(cloud: Cloud, person: NewUser): User {
     ...person,
     username,
   });
-  save(cloud, 'accounts', { id: user.id, phone_key: customerPhoneKey(person.phone) });
+  save(cloud, 'accounts', { id: user.id, phone_key: customerPhoneKey(person.phone), made_by });
   return user;
 }
 

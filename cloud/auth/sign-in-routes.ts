@@ -9,7 +9,7 @@ import { digest, readToken, signToken } from '../core/signing.ts';
 import { wire } from '../core/wire.ts';
 import { deviceIdOf, deviceKeyOf, seeDevice } from '../devices/admission.ts';
 import { activeActor, activeMemberships, actorAt } from '../members/access.ts';
-import { displayName } from '../members/members.ts';
+import { displayName, giveAccountToOwner } from '../members/members.ts';
 import { deviceProofOf } from '../members/sign-ins.ts';
 import { storeByCode } from '../stores/outlets.ts';
 import { createUser, setPassword, userByPhone, userWith } from './accounts.ts';
@@ -211,5 +211,6 @@ export const signInRoutes = described(signInCalls, {
     const sessionId = sessionIdOf(cloud, 'access', bearerOf(header('Authorization')));
     setPasscode(cloud, user.id, requirePasscode(body, 'new_passcode'), { userId: user.id, sessionId });
     forgiveTries(cloud, user.id);
+    giveAccountToOwner(cloud, user.id);
   }),
 });

@@ -20,9 +20,12 @@ const created_at = time.default(NOW);
 
 export const cloud_state = table({ id: key, value: text });
 
-export const accounts = table({ id: key, phone_key: text.orNull, password_hash: text.orNull }).with(
-  index('idx_accounts_phone', 'phone_key'),
-);
+export const accounts = table({
+  id: key,
+  phone_key: text.orNull,
+  password_hash: text.orNull,
+  made_by: text.orNull, // the business that made it for its staff, until they have proven their phone number
+}).with(index('idx_accounts_phone', 'phone_key'));
 
 /** Tokens are not stored: they are signed anew from the session and its generation. */
 export const sessions = table({

@@ -14,7 +14,7 @@ import { activeActor, can, membershipOf } from './access.ts';
 import { invitationCalls } from './calls.ts';
 import { atOutlet } from './entries.ts';
 import { settleFieldStock } from './field-stock.ts';
-import { addMember, assertNotMember, displayName, memberRecord, passcodeRecord, requireJob } from './members.ts';
+import { addMember, assertMayJoin, displayName, memberRecord, passcodeRecord, requireJob } from './members.ts';
 import { jobRights } from './rights.ts';
 
 type Invitation = Row<'invitations'>;
@@ -66,7 +66,7 @@ export const invitationRoutes = described(invitationCalls, {
     const invitee = found(cloud.db.get('users', requireText(body, 'userId')), 'User');
     return oncePerForm(call, 'invitations', { store_id: actor.store.id }, (id, first) => {
       if (first && statusOf(cloud, first) !== 'pending') return { invitation: invitationRecord(cloud, first) };
-      assertNotMember(cloud, actor.store.id, invitee.id);
+      assertMayJoin(cloud, actor.store.id, invitee.id);
       const parties = { store_id: actor.store.id, invitee_user_id: invitee.id };
       const isPending = (earlier: Invitation) => earlier.id !== id && statusOf(cloud, earlier) === 'pending';
       if (cloud.db.where('invitations', parties).some(isPending)) {
@@ -96,7 +96,7 @@ export const invitationRoutes = described(invitationCalls, {
     const { cloud, body, caller } = call;
     const invitation = answer(call, { invitee_user_id: caller.userId }, 'accepted');
     const store = found(cloud.db.get('stores', invitation.store_id), 'Outlet');
-    assertNotMember(cloud, store.id, caller.userId);
+    assertMayJoin(cloud, store.id, caller.userId);
     const keepsPasscode = isFlagOn(body.useDefaultPasscode) && cloud.db.get('user_passcodes', caller.userId);
     if (!keepsPasscode) settleFirstPasscode(call);
     const member = addMember(cloud, {
@@ -115,7 +115,7 @@ export const invitationRoutes = described(invitationCalls, {
   'POST /stores/join': withAccount((call) => {
     const { cloud, body, caller } = call;
     const store = requireGuessedStore(call, storeByCode(cloud, requireText(body, 'storeCode')));
-    assertNotMember(cloud, store.id, caller.userId);
+    assertMayJoin(cloud, store.id, caller.userId);
     if (cloud.db.get('user_passcodes', caller.userId)) checkCurrentPasscode(call, 'passcode');
     else setPasscode(cloud, caller.userId, requirePasscode(body, 'passcode'), caller);
     const member = addMember(cloud, { store_id: store.id, user_id: caller.userId, role: 'team_member' });

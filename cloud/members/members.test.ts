@@ -131,6 +131,37 @@ test('a business that adds somebody unasked makes her choose no outlet and holds
   expect(await reset()).toBe(409);
 });
 
+test('nobody is in here as a colleague to come, for whose phone number they have made an account elsewhere', async () => {
+  const { owner, stranger } = await signInEverybody(cloud);
+  const { store } = await stranger.succeed('POST', '/stores/add-for-current-user', {
+    storeName: 'Efe Stores',
+    storePhone: '0201234567',
+    target: 'b2c',
+  });
+  const phone = '+233209999991';
+  const hire = async (till: TestTill, storeId: string, passcode: string) =>
+    till.call('POST', `/stores/${storeId}/staff/create-member`, {
+      firstName: 'Kofi',
+      phone,
+      passcode,
+      role: 'cashier',
+    });
+  const signIn = async (passcode: string, storeId: string) =>
+    (await cloud.call('POST', '/auth/login', { phone, passcode, storeId })).status;
+  const { member: theirs } = (await hire(stranger, store.id, '111111')).body;
+  expect(await signIn('111111', store.id)).toBe(200);
+  expect(await hire(owner, adum.id, '222222')).toMatchObject({ status: 409, body: { code: 'PHONE_NOT_PROVEN' } });
+
+  await cloud.succeed('POST', '/auth/request-passcode-reset', { phone });
+  const code = await cloud.lastCode(phone);
+  const { verification_token } = await cloud.succeed('POST', '/auth/verify-passcode-reset', { phone, code });
+  await cloud.succeed('POST', '/auth/reset-passcode', { phone, verification_token, new_passcode: '333333' });
+  expect(await hire(owner, adum.id, '222222')).toMatchObject({ status: 200, body: { reusedExistingUser: true } });
+  const passcode = `/stores/${store.id}/staff/${theirs.id}/passcode`;
+  expect((await stranger.call('PATCH', passcode, { passcode: '111111' })).status).toBe(409);
+  expect([await signIn('111111', adum.id), await signIn('333333', adum.id)]).toEqual([401, 200]);
+});
+
 test('whoever takes another name is read about, and whoever keeps theirs is not', async () => {
   const [akosua, manager] = [await cloud.signIn('akosua'), await cloud.signIn('kwabena')];
   const told = async () =>

@@ -11,7 +11,7 @@ import { create, save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
 import { pushMembershipChange } from '../messages/web-push.ts';
-import { type Actor, holdsAnyRight, membershipOf, requireToGrant } from './access.ts';
+import { type Actor, activeMemberships, holdsAnyRight, membershipOf, requireToGrant } from './access.ts';
 import { changingRights } from './past-rights.ts';
 import { jobRights, packsOf } from './rights.ts';
 import { hasSignedInHere } from './sign-ins.ts';
@@ -74,7 +74,27 @@ export function requireJob(actor: Actor, body: JsonRecord): string {
   return role;
 }
 
-export function assertNotMember(cloud: Cloud, storeId: string, userId: string): void {
+/**
+ * Anybody can open a business and make an account for the phone number of a colleague to come. They know its passcode, and
+ * would be in here as that colleague.
+ */
+function assertOwnAccount(cloud: Cloud, storeId: string, userId: string): void {
+  const made_by = cloud.db.get('accounts', userId)?.made_by;
+  if (!made_by || made_by === cloud.db.get('stores', storeId)?.merchant_id) return;
+  const sentence =
+    'Another business made the account of this phone number. Its owner has to tap “Forgot passcode?” where people sign in, and choose a passcode that nobody else knows. Then try again.';
+  throw conflict(sentence, 'PHONE_NOT_PROVEN');
+}
+
+/** Call once they have proven their phone number. Until now somebody else may have signed in as them. */
+export function giveAccountToOwner(cloud: Cloud, userId: string): void {
+  if (!cloud.db.get('accounts', userId)?.made_by) return;
+  save(cloud, 'accounts', { id: userId, made_by: null });
+  for (const { id } of activeMemberships(cloud, userId)) save(cloud, 'unconfirmed_members', { id });
+}
+
+export function assertMayJoin(cloud: Cloud, storeId: string, userId: string): void {
+  assertOwnAccount(cloud, storeId, userId);
   const member = membershipOf(cloud, storeId, userId);
   if (member?.status === 'revoked') {
     const sentence = 'This person was a member before. Restore them instead.';

@@ -31,7 +31,7 @@ import { ANY_MEMBER, atOutlet, entry, type WorkCall } from './entries.ts';
 import { settleFieldStock } from './field-stock.ts';
 import {
   addMember,
-  assertNotMember,
+  assertMayJoin,
   changeMember,
   endFieldWork,
   giveMembershipTo,
@@ -81,8 +81,9 @@ function hire(call: WorkCall, names: Names, phone: string | null, id: string | n
   const { actor } = call;
   const role = requireJob(actor, body);
   const known = userByPhone(cloud, phone);
-  if (known) assertNotMember(cloud, actor.store.id, known.id);
-  const user = known ?? createUser(cloud, { ...names, phone, role, username: firstText(body.username) });
+  if (known) assertMayJoin(cloud, actor.store.id, known.id);
+  const user =
+    known ?? createUser(cloud, { ...names, phone, role, username: firstText(body.username) }, actor.store.merchant_id);
   if (!known) setPasscode(cloud, user.id, requirePasscode(body, 'passcode'), call.caller);
   const invited = { invited_by: actor.userId, invited_at: cloud.nowIso() };
   const member = addMember(cloud, { ...(id && { id }), store_id: actor.store.id, user_id: user.id, role, ...invited });
@@ -104,9 +105,12 @@ function correctHire(call: WorkCall, member: Member, names: Names, phone: string
   if (isMadeHere) assertManagesEverywhere(call, actor, member);
   const known = userByPhone(cloud, phone);
   const isOthers = known !== undefined && !(isMadeHere && known.id === member.user_id);
-  if (known && known.id !== member.user_id) assertNotMember(cloud, actor.store.id, known.id);
+  if (known && known.id !== member.user_id) assertMayJoin(cloud, actor.store.id, known.id);
   const user =
-    known ?? (isMadeHere ? { id: member.user_id } : createUser(cloud, { ...names, phone, role: member.role }));
+    known ??
+    (isMadeHere
+      ? { id: member.user_id }
+      : createUser(cloud, { ...names, phone, role: member.role }, actor.store.merchant_id));
   if (isMadeHere && user.id !== member.user_id) setPhone(cloud, member.user_id, null);
   if (!isOthers) {
     setPhone(cloud, user.id, phone);
