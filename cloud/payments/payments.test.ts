@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { MINUTE_MS } from '#lib/time.ts';
 import { methodsOffered } from '#lib/trade/money/payment-methods.ts';
-import { DEMO_OUTLETS, demoCustomerId, useTestCloud } from '#tests/cloud.ts';
+import { DEMO_OUTLETS, demoCustomerId, demoId, useTestCloud } from '#tests/cloud.ts';
 import { ledgerRow, operation } from '../testing/operations.ts';
 
 const cloud = useTestCloud();
@@ -124,4 +124,13 @@ test('a payment without a sale is paid out once', async () => {
   expect(await owner.succeed('POST', `/payments/refs/${payment_ref}/payout`, {})).toMatchObject({ success: true });
   expect(await owner.call('POST', `/payments/refs/${payment_ref}/payout`, {})).toMatchObject({ status: 409 });
   expect(await held()).toContainEqual(expect.objectContaining({ payment_ref, payout_status: 'queued' }));
+});
+
+test("a marketplace order's money is not the outlet's to pay out", async () => {
+  const owner = await cloud.signIn('abena', 'tafo');
+  const id = demoId('transactions', 'marketplace');
+  const { preview } = await owner.succeed('POST', '/payments/escrow/payout-batches/preview', {
+    items: [{ type: 'goods', id }],
+  });
+  expect(preview).toMatchObject({ amount_cents: 0, items: [{ eligible: false }] });
 });

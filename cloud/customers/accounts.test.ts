@@ -1,0 +1,545 @@
+// What customers owe, and the store credit that they have.
+
+import { expect, test } from 'vitest';
+import { HOUR_MS, MINUTE_MS } from '#lib/time.ts';
+import {
+  codBookingDebitIdForSale,
+  returnClearedDebtId,
+  returnCreditTakenBackId,
+  voidReversalIdForSale,
+} from '#lib/trade/money/ledger-ids.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import {
+  ago,
+  areTaken,
+  cashier,
+  cloud,
+  drawer,
+  edit,
+  inDrawer,
+  inDrawers,
+  manager,
+  messages,
+  outcomes,
+  owed,
+  pass,
+  readBy,
+  rep,
+} from '#tests/adum.ts';
+import { DEMO_PEOPLE, demoCustomerId } from '#tests/cloud.ts';
+import type { PushedOperation } from '#tests/cloud-calls.ts';
+import {
+  AKUA,
+  AT_DOOR,
+  allocation,
+  delivered,
+  LATER,
+  ledgerRow,
+  operation,
+  returnOf,
+  sale,
+  saleOnAccount,
+  voided,
+} from '../testing/operations.ts';
+
+test('money of an account pays an order that is on it, and is spent then', async () => {
+  const payment = ledgerRow('payment', -16_000, { id: 'free' });
+  await cashier.push(
+    sale('named', 5, { ...AT_DOOR, ...AKUA }),
+    ledgerRow('payment', -16_000, { transaction_id: 'named' }),
+  );
+  await cashier.push(sale('shared', 5, { ...AT_DOOR, ...AKUA }), payment, allocation('free', 'shared', 16_000));
+  expect(await owed()).toBe(0);
+  // The order of somebody else, or of nobody.
+  await cashier.push(sale('nobody', 5, AT_DOOR), ledgerRow('payment', -16_000, { id: 'more' }));
+  expect(await areTaken(cashier, allocation('more', 'nobody', 16_000))).toEqual([false]);
+
+  const debit = ledgerRow('debit', 16_000, { transaction_id: 'honest', id: codBookingDebitIdForSale('honest') });
+  const collected = ledgerRow('payment', -16_000, { transaction_id: 'honest', id: 'collected' });
+  const rows = [
+    sale('honest', 5, { ...AT_DOOR, ...AKUA }),
+    debit,
+    collected,
+    allocation('collected', 'honest', 16_000),
+  ];
+  expect(await areTaken(cashier, ...rows)).toEqual([true, true, true, true]);
+  expect([await owed(), (await cloud.row('sales', 'honest')).buyer_payment_status]).toEqual([-16_000, 'paid']);
+});
+
+test.each(['0209999991', '0244812718'])(
+  'what somebody has paid before they were known is spent then: %s',
+  async (phone) => {
+    const [before, customer_id] = [await owed(), 'new'];
+    const paid = ledgerRow('payment', -16_000, { transaction_id: 'order', customer_id });
+    await cashier.push(sale('order', 5, { ...AT_DOOR, customer_id }), paid);
+    await cashier.push(operation('customers', { id: customer_id, name: 'Ama', phone }));
+    const { customer_id: payer, buyer_payment_status } = await cloud.row('sales', 'order');
+    expect(buyer_payment_status).toBe('paid');
+    expect((await cloud.row('customers', payer)).credit_balance_cents).toBe(payer === customer_id ? 0 : before);
+  },
+);
+
+test.each([1, 16_000])(
+  'money of an order pays all of it, of which its till has put %i on the account',
+  async (cents) => {
+    const id = codBookingDebitIdForSale('order');
+    const paid = ledgerRow('payment', -16_000, { transaction_id: 'order' });
+    await rep.push(
+      sale('order', 5, { ...AT_DOOR, ...AKUA }),
+      ledgerRow('debit', cents, { id, transaction_id: 'order' }),
+    );
+    expect(await areTaken(rep, paid, delivered('order'))).toEqual([true, true]);
+    await cloud.advanceClock(HOUR_MS);
+    await cashier.push();
+    expect([await owed(), (await cloud.row('sales', 'order')).buyer_payment_status]).toEqual([0, 'paid']);
+  },
+);
+
+test.each<[string, { of?: string; shares?: [saleId: string, cents: number][] }, paid: Record<string, number>]>([
+  ['whose share never comes', {}, { sold: 16_000, other: 0 }],
+  ['and then its share', { shares: [['sold', 16_000]] }, { sold: 16_000, other: 0 }],
+  [
+    'and then its shares of two orders',
+    {
+      shares: [
+        ['other', 6000],
+        ['sold', 10_000],
+      ],
+    },
+    { sold: 10_000, other: 6000 },
+  ],
+  ['and pays another with it', { shares: [['other', 16_000]] }, { sold: 0, other: 16_000 }],
+  ["from another customer's account", { of: 'kofi' }, { sold: 0, other: 0 }],
+])(
+  'money counts once: a till sends a payment that names its order, %s',
+  async (_, { of = 'akua', shares = [] }, paid) => {
+    const payment = ledgerRow('payment', -16_000, { transaction_id: 'sold', customer_id: demoCustomerId(of) });
+    await cashier.push(saleOnAccount('sold', 5, LATER), saleOnAccount('other', 5, LATER), payment);
+    const sent = shares.map(([saleId, cents]) => allocation(String(payment.payload.id), saleId, cents));
+    expect(await areTaken(cashier, ...sent)).toEqual(sent.map(() => true));
+    const received = async (id: string) => (await cloud.row('sales', id)).amount_paid_cents;
+    expect({ sold: await received('sold'), other: await received('other') }).toEqual(paid);
+  },
+);
+
+test('a debt says nothing of the cash that came with its sale, and is owed once', async () => {
+  const metadata = { isPartial: true, amountReceivedCents: 6000 };
+  const debt = () => ledgerRow('debit', 10_000, { transaction_id: 'sold', cause: 'order_changed' });
+  const before = inDrawers();
+  const results = await cashier.push(sale('sold', 5, { ...AKUA, metadata }), debt(), debt());
+  expect(results.map(({ success }) => success)).toEqual([true, true, false]);
+  expect([inDrawers() - before, await owed()]).toEqual([6000, 10_000]);
+});
+
+test.each(['on_account', 'cheque'])(
+  'a sale by %s stays owed, whatever a till says of it later',
+  async (payment_method) => {
+    const owed = { ...AKUA, payment_method };
+    await cashier.push(sale('sold', 5, { ...owed, payment_status: 'pending' }));
+    await cashier.push(sale('sold', 5, { ...owed, payment_method: 'card' }), sale('sold', 5, owed));
+    expect(await cloud.row('sales', 'sold')).toMatchObject({ payment_method, buyer_payment_status: 'pending' });
+  },
+);
+
+test.each([
+  ['taken home', {}, 16_000],
+  ['to be paid at the door', LATER, 0],
+])(
+  'goods on delivery terms that were sent without their debt are owed after a while if they were %s',
+  async (_, terms, owed) => {
+    const balance = async () => (await cloud.row('customers', demoCustomerId('akua'))).credit_balance_cents;
+    const before = await balance();
+    await cashier.push(
+      sale('sold', 5, {
+        ...terms,
+        payment_method: 'cod',
+        payment_status: 'pending',
+        ...AKUA,
+      }),
+    );
+    await cloud.advanceClock(11 * MINUTE_MS);
+    await cashier.pull();
+    await cashier.push();
+    expect((await balance()) - before).toBe(owed);
+  },
+);
+
+test('an order that was charged to no account is paid at the door, whoever its customer is', async () => {
+  const terms = { payment_method: 'cod', metadata: { fulfillmentMode: 'deliver_later' } };
+  const debt = { id: codBookingDebitIdForSale('charged'), transaction_id: 'charged' };
+  await cashier.push(saleOnAccount('free', 5, terms), saleOnAccount('charged', 5, terms));
+  await cashier.push(ledgerRow('debit', 16_000, debt));
+  const paid = { payment_status: 'completed', payment_method: 'cod' };
+  await cashier.push(sale('free', 5, paid), sale('charged', 5, paid));
+  expect(await cloud.row('sales', 'free')).toMatchObject({ payment_method: 'cash', buyer_payment_status: 'paid' });
+  expect(await cloud.row('sales', 'charged')).toMatchObject({ payment_method: 'cod', buyer_payment_status: 'unpaid' });
+});
+
+const named = { ...AKUA };
+
+test.each<[string, { method: string; more?: object; since?: PushedOperation[]; becomes: object }]>([
+  ['on delivery', { method: 'cod', more: named, becomes: { buyer_payment_status: 'unpaid', payment_method: 'cod' } }],
+  [
+    'on delivery, and the cash is on the account',
+    {
+      method: 'cod',
+      more: named,
+      since: [
+        ledgerRow('payment', -16_000, { id: 'collected', transaction_id: 'sold' }),
+        allocation('collected', 'sold', 16_000),
+      ],
+      becomes: { buyer_payment_status: 'paid', payment_method: 'cod' },
+    },
+  ],
+  [
+    'on delivery, by nobody known',
+    { method: 'cod', becomes: { buyer_payment_status: 'paid', payment_method: 'cash' } },
+  ],
+  ['by a wallet', { method: 'mobile_money', more: named, becomes: { buyer_payment_status: 'pending' } }],
+])('an order that a till says was paid since, %s', async (_, { method, more, since = [], becomes }) => {
+  const order = (payment_status: string) =>
+    sale('sold', 5, { ...LATER, ...more, payment_method: method, payment_status });
+  await cashier.push(order('pending'), ledgerRow('debit', 16_000, { transaction_id: 'sold' }));
+  await cashier.push(...since, order('completed'));
+  expect(await cloud.row('sales', 'sold')).toMatchObject(becomes);
+});
+
+test('an order that was handed over unpaid is owed, unless its cash comes right behind', async () => {
+  const order = (id: string) => sale(id, 5, { ...LATER, ...AKUA, payment_status: 'pending' });
+  await cashier.push(order('unpaid'), order('paid behind'));
+  await rep.push(delivered('unpaid'), delivered('paid behind'));
+  await rep.push(sale('paid behind', 5, { ...AKUA, payment_status: 'completed' }));
+  const cancelled = { fulfillmentStatus: 'cancelled', ...LATER.metadata };
+  await cashier.push(sale('called off by a word', 5, { payment_status: 'pending', metadata: cancelled }));
+  expect((await cloud.row('sales', 'called off by a word')).fulfillment_status).toBe('placed');
+  expect(await owed()).toBe(0);
+  await cloud.advanceClock(HOUR_MS);
+  await cashier.push();
+  expect([await owed(), (await cloud.row('sales', 'paid behind')).buyer_payment_status]).toEqual([16_000, 'paid']);
+});
+
+test('cash for a debt that store credit has covered is not taken again', async () => {
+  const debt = ledgerRow('debit', 3200, { transaction_id: 'covered' });
+  await cashier.push(ledgerRow('payment', -(await owed()) - 3200), saleOnAccount('covered', 1, AKUA), debt);
+  expect(await owed()).toBe(0);
+  const { body } = await cashier.call('POST', '/payments/sales/covered/settle-cash');
+  expect([body.code, drawer('covered')]).toEqual(['SALE_ALREADY_PAID', []]);
+});
+
+test('an order that grows after it was settled by a call is settled again, and a repeat changes nothing', async () => {
+  const visit = { id: 'visit', agent_user_id: rep.userId, ...AKUA, started_at: ago(0), status: 'active' };
+  const before = await owed();
+  await rep.push(operation('agent_visits', visit));
+  await rep.push(
+    saleOnAccount('order', 1, { ...LATER, ...AKUA, visit_id: 'visit', cashier_id: rep.userId }),
+    ledgerRow('debit', 3200, { transaction_id: 'order' }),
+  );
+  const settle = () => rep.succeed('POST', '/payments/sales/order/settle-cash');
+  const settled = async () => [await settle(), await settle(), await owed()].at(-1);
+  expect(await settled()).toBe(before);
+  const items = [{ id: 'order-line', quantity: 10 }];
+  await rep.succeed('PATCH', '/orders/order/booking', { items, customer_confirmed: true });
+  expect(await owed()).toBe(before + 28_800);
+  expect(await settled()).toBe(before);
+});
+
+test('nobody charges again what a cancelled order has given back', async () => {
+  const debt = (transaction_id: string) => ledgerRow('debit', 16_000, { transaction_id });
+  const cancelled = (sale_id: string) => operation('order_cancellations', { sale_id, reason: 'Changed their mind' });
+  await cashier.push(sale('paid', 5, { ...LATER, ...AKUA }), saleOnAccount('owed', 5, LATER));
+  await rep.push(cancelled('paid'), cancelled('owed'));
+  const results = await cashier.push(debt('paid'), debt('owed'), debt('owed'));
+  expect(results.map(({ success }) => success)).toEqual([false, true, false]);
+  expect(await owed()).toBe(-16_000);
+});
+
+test("nobody takes a customer's payment back as the credit of a return", async () => {
+  const payment = ledgerRow('payment', -500, { id: 'paid' });
+  const back = ledgerRow('debit', 500, { id: returnCreditTakenBackId('paid'), transaction_id: 'paid' });
+  await cashier.push(payment);
+  expect(await areTaken(cashier, back)).toEqual([false]);
+});
+
+test('money on an account is expected in the drawer, unless a card paid an order of that customer', async () => {
+  const byCard = (cents: number, more = {}) => ledgerRow('payment', -cents, { tender: 'card', cause: null, ...more });
+  const ofOrder = { transaction_id: 'sold' };
+  const rows = [
+    byCard(1000),
+    byCard(16_000, ofOrder),
+    byCard(1, ofOrder),
+    byCard(1, { ...ofOrder, customer_id: demoCustomerId('kofi') }),
+    ledgerRow('payment', -1000, { tender: 'mobile_money', cause: null }),
+    ledgerRow('Mobile_Money', -1000),
+    byCard(1000, { transaction_id: 'later' }),
+  ];
+  await cashier.push(saleOnAccount('sold', 5, LATER));
+  expect(await outcomes(cashier, ...rows)).toEqual([...Array(5).fill('taken'), 'refused', 'waits']);
+  const tenders = await Promise.all(
+    rows.slice(0, 5).map(async ({ payload }) => (await cloud.row('credit_transactions', String(payload.id))).tender),
+  );
+  // The first may still turn out to be a card's share of an order.
+  expect(tenders).toEqual([null, 'card', 'cash', 'cash', 'cash']);
+});
+
+test.each([
+  ['what it has paid of an order', 3200, 'card'],
+  ['more than that', 50_000, null],
+])("an earlier till's payment is by card for %s", async (_, cents, tender) => {
+  await cashier.push(saleOnAccount('order', 1, LATER), ledgerRow('debit', 3200, { transaction_id: 'order' }));
+  await cashier.push(ledgerRow('payment', -cents, { id: 'paid', notes: 'Paid by card' }));
+  await cashier.push(allocation('paid', 'order', 3200));
+  await cashier.push(operation('sales', { id: 'order', metadata: { card_paid_cents: 3200 } }, 'update'));
+  expect((await cloud.row('credit_transactions', 'paid')).tender).toBe(tender);
+});
+
+test.each([
+  [6000, 'card'],
+  [6001, null],
+])('of a sale that left 60.00 owed, a card terminal is believed to have taken %d', async (card_paid_cents, tender) => {
+  const owes = { isPartial: true, debtAmount: 6000, amountReceivedCents: 10_000 };
+  const payment = ledgerRow('payment', -6000, { tender: 'card', cause: null, notes: 'Paid by card' });
+  const id = String(payment.payload.id);
+  await cashier.push(
+    sale('sold', 5, { ...AKUA, metadata: owes }),
+    ledgerRow('debit', 6000, { transaction_id: 'sold' }),
+    payment,
+    allocation(id, 'sold', 6000),
+    operation('sales', { id: 'sold', metadata: { card_paid_cents } }, 'update'),
+  );
+  expect((await cloud.row('credit_transactions', id)).tender).toBe(tender);
+});
+
+test('what the card terminal is said to have paid of an order that was paid already is given credit', async () => {
+  const told = () => readBy(manager, 'given_credit');
+  const byCard = (id: string, cents: number) => {
+    const payment = ledgerRow('payment', -cents, { id: `${id}-card`, transaction_id: id, tender: 'card' });
+    return [payment, allocation(`${id}-card`, id, cents)] as const;
+  };
+  const settled = (id: string) => sale(id, 5, { ...AT_DOOR, ...AKUA, payment_status: 'completed' });
+  await cashier.push(sale('by card', 5, { ...AT_DOOR, ...AKUA }), saleOnAccount('owed', 5), sale('paid', 5, AKUA));
+  await cashier.push(...byCard('by card', 16_000), settled('by card'), ...byCard('owed', 16_000));
+  await cashier.push(byCard('paid', 16_000)[0]);
+  await cloud.advanceClock(HOUR_MS);
+  await cashier.push();
+  expect(await told()).toEqual([
+    expect.stringMatching(/Akosua[^₵]+₵160\.00 to Akua Donkor, as a card payment[^\n]+$/s),
+  ]);
+});
+
+test('whoever gives store credit as a card payment that paid nothing is read about, and change is cash', async () => {
+  const byCard = (id: string, cents: number, more = {}) =>
+    ledgerRow('payment', -cents, { id, tender: 'card', ...more });
+  const noted = { notes: 'Paid by card' };
+  const cardPaid = (id: string, cents: number) =>
+    operation('sales', { id, metadata: { card_paid_cents: cents } }, 'update');
+  await cashier.push(
+    ...['honest', 'made up'].flatMap((id) => [
+      saleOnAccount(id, 5),
+      ledgerRow('debit', 16_000, { transaction_id: id }),
+      byCard(`${id} card`, 16_000, noted),
+    ]),
+    ...[allocation('honest card', 'honest', 16_000), cardPaid('honest', 16_000)],
+    ...[allocation('made up card', 'made up', 16_000, { status: 'reversed' }), cardPaid('made up', 16_000)],
+  );
+  await cashier.push(sale('sold', 5, AKUA), byCard('change', 16_000, { transaction_id: 'sold', cause: 'change_kept' }));
+  expect(inDrawer('sold')).toBe(32_000);
+  await pass(1);
+  await cashier.push();
+  const told = (await cloud.rows('messages', { type: 'given_credit' })).map(({ body }) => body);
+  expect(told).toEqual([expect.stringMatching(/\n\n[^\n]+₵160.00 to Akua[^\n]+card payment[^\n]+$/)]);
+});
+
+test('the owner reads of store credit that no return and no void explains', async () => {
+  const owner = await cloud.signIn('abena');
+  const back = (id: string, saleId: string, how: JsonRecord) => returnOf(saleId, 5, { id, ...AKUA, ...how });
+  await cashier.push(
+    saleOnAccount('owed', 5),
+    ledgerRow('debit', 16_000, { transaction_id: 'owed' }),
+    ...['paid', 'voided'].map((id) => sale(id, 5, AKUA)),
+  );
+  const cleared = { id: returnClearedDebtId('off'), transaction_id: 'owed', cause: 'goods_returned' };
+  const credit = { id: 'kept', transaction_id: 'kept' };
+  const reversal = { id: voidReversalIdForSale('voided', 'newCredit'), cause: 'sale_voided' };
+  await manager.push(
+    back('off', 'owed', { total_cents: 0, metadata: { type: 'return', outstandingReductionCents: 16_000 } }),
+    ledgerRow('adjustment', -16_000, cleared),
+    back('kept', 'paid', { payment_method: 'store_credit' }),
+    ledgerRow('credit', -16_000, credit),
+    sale('voided', 5, voided(ago(0), { cash: 16_000 })),
+    ledgerRow('adjustment', -500, reversal),
+  );
+  // Another till had taken the same goods back, so this one has undone its return.
+  const refused = { transaction_id: 'refused' };
+  await manager.push(
+    ledgerRow('credit', -600, { id: 'refused', ...refused }),
+    ledgerRow('debit', 600, { id: returnCreditTakenBackId('refused'), ...refused, cause: 'return_refused' }),
+  );
+  await owner.push(ledgerRow('credit', -700));
+  await cloud.advanceClock(HOUR_MS);
+  await owner.push();
+  expect(await readBy(owner)).toEqual([]);
+  // The sale was paid, and left no debt.
+  const neverOwed = { transaction_id: 'paid', cause: 'goods_returned' };
+  await manager.push(
+    ledgerRow('credit', -800),
+    ledgerRow('adjustment', -850, neverOwed),
+    ledgerRow('adjustment', -900, { ...cleared, id: 'once more' }),
+    ledgerRow('credit', -1000, { transaction_id: 'kept' }),
+  );
+  await cloud.advanceClock(HOUR_MS);
+  await owner.push();
+  const [body, ...others] = await readBy(owner);
+  expect(body?.match(/₵[\d.]+ to .*/g)).toEqual(
+    ['₵8.00', '₵8.50', '₵9.00', '₵10.00'].map((sum) => `${sum} to Akua Donkor`),
+  );
+  expect([others, await readBy(manager)]).toEqual([[], []]);
+});
+
+test('a cheque clears when whoever may say so says it', async () => {
+  const cheque = (status: string, times = {}, kind = 'create') => ({
+    ...ledgerRow('cheque', -16_000, { id: 'cheque', cheque_details: { status, ...times } }),
+    operation: kind,
+  });
+  await cashier.push(cheque('pending', { cleared_at: ago(900) }));
+  const cleared_at = ago(0);
+  await manager.push(cheque('cleared', { cleared_at }, 'update'));
+  expect((await cloud.row('credit_transactions', 'cheque')).cheque_details).toMatchObject({ cleared_at });
+});
+
+test("a customer's credit is given to nobody by way of their phone number", async () => {
+  const edit = async (phone: string) => {
+    const { version } = await cloud.row('customers', AKUA.customer_id);
+    const changed = { id: AKUA.customer_id, name: 'Kofi', phone, base_version: version };
+    return areTaken(rep, operation('customers', changed, 'update'));
+  };
+  await edit('0244777001');
+  await cashier.push(ledgerRow('payment', -5000));
+  expect([await edit('+233 244 777 001'), await edit('0244777002')]).toEqual([[true], [true]]);
+  // Nor by the number of a friend who is in the book already.
+  await rep.push(operation('customers', { name: 'Friend', phone: '0244777003' }));
+  expect(await edit('0244777003')).toEqual([true]);
+  const told = (await messages()).filter(({ type }) => type === 'other_phone').map(({ body }) => String(body));
+  expect(told[0]?.match(/had ₵50.00[^\n]+77700\d/g)).toHaveLength(2);
+});
+
+test("nobody takes over a customer's store credit unread, who had no phone number or was deleted", async () => {
+  const told = async (type: string) => (await cloud.rows('messages', { type })).map(({ body }) => body);
+  const add = (id: string, phone?: string) => manager.push(operation('customers', { id, name: id, phone }));
+  const pay = (customer_id: string, cents: number) => cashier.push(ledgerRow('payment', -cents, { customer_id }));
+  await add('Esi');
+  await add('Ama', '0244777020');
+  await add('Yaa', '0244777022');
+  for (const id of ['Esi', 'Ama']) await pay(id, 50_000);
+  for (const id of ['Ama', 'Yaa']) await edit(manager, 'customers', id, { deleted_at: ago(0) });
+  await cloud.advanceClock(HOUR_MS);
+  // Who had nothing before comes back with what is paid now.
+  await pay('Yaa', 100);
+  expect(await told('joined_accounts')).toEqual([]);
+  await add('friend', '0244777020');
+  await pay('Ama', 1);
+  expect(await told('joined_accounts')).toEqual([
+    expect.stringMatching(/Ama \(0244777020\) was deleted, and is back with ₵500.00 of store credit$/),
+  ]);
+
+  await edit(rep, 'customers', 'Esi', { name: 'Auntie Esi' });
+  expect(await told('other_phone')).toEqual([]);
+  await edit(rep, 'customers', 'Esi', { phone: '0244777021' });
+  expect(await told('other_phone')).toEqual([expect.stringMatching(/had ₵500.00[^\n]+0244777021\)$/)]);
+});
+
+test('nobody buries a debt with the walk-in, whose phone number is nobody’s', async () => {
+  const [walkIn] = await cloud.rows('customers', { store_id: rep.storeId, is_default: true });
+  const customer_id = 'debtor';
+  await rep.push(operation('customers', { id: customer_id, name: 'Kofi', phone: '0244777010' }));
+  await rep.push(
+    saleOnAccount('owed', 5, { customer_id }),
+    ledgerRow('debit', 16_000, { transaction_id: 'owed', customer_id }),
+  );
+  await edit(rep, 'customers', walkIn.id, { phone: '0244777010' });
+  await edit(rep, 'customers', customer_id, { phone: '+233 244 777 010' });
+  expect([await owed(customer_id), await owed(walkIn.id)]).toEqual([16_000, 0]);
+});
+
+test('a cashier folds a second walk-in customer into the first, and no other customer', async () => {
+  const [walkIn] = await cloud.rows('customers', { store_id: cashier.storeId, is_default: true });
+  const into = { merge_into_customer_id: walkIn.id, consolidation_reason: 'duplicate_default_customer' };
+  const kofi = demoCustomerId('kofi');
+  await (await cloud.signIn('kwabena', 'adum', 'O4_WEB')).push(
+    operation('customers', { id: 'namesake', name: 'Walk-in Customer' }),
+    ledgerRow('payment', -50_000, { customer_id: kofi }),
+  );
+  const fold = (id: string) => operation('customers', { id, ...into, loser_is_default: true }, 'delete');
+  expect(await areTaken(cashier, fold(kofi), fold('namesake'), fold('never seen'))).toEqual([false, true, true]);
+  expect(await cloud.row('customers', kofi)).toMatchObject({ deleted_at: null, is_active: true });
+});
+
+test('goods on the account of somebody with the name of the walk-in are paid for, or somebody is asked', async () => {
+  const [early, late] = [{ customer_id: 'early' }, { customer_id: 'late' }];
+  const named = (id: string) => operation('customers', { id, name: 'Walk-in customer' });
+  await cashier.push(named('early'), saleOnAccount('now', 5, early), saleOnAccount('later', 5, late), named('late'));
+  expect([inDrawer('now'), inDrawer('later')]).toEqual([16_000, 0]);
+  await pass(80);
+  await cashier.push();
+  const { issues } = await manager.succeed('GET', `/stores/${manager.storeId}/commerce/reconciliation-issues`);
+  expect(issues.map(({ sale_id }: JsonRecord) => sale_id)).toEqual(['later']);
+});
+
+test('goods on the account of nobody are an issue of their own, whatever charge had the id of their sale', async () => {
+  const path = `/stores/${manager.storeId}/commerce/reconciliation-issues`;
+  const open = async () => (await manager.succeed('GET', path)).issues;
+  const resolve = ({ id }: JsonRecord) =>
+    manager.succeed('POST', `${path}/${encodeURIComponent(String(id))}/resolve`, {
+      idempotencyKey: id,
+      reason: 'Paid back',
+    });
+  const id = await cloud.approveCharge('mobile_money', 100);
+  await cloud.change('charges', 'update', { id, flagged: true });
+  for (const issue of await open()) await resolve(issue);
+  await cashier.push(saleOnAccount(id, 50, { customer_id: 'nobody' }));
+  await pass(80);
+  await cashier.push();
+  const [issue, ...others] = await open();
+  expect([issue.sale_id, others]).toEqual([id, []]);
+  await resolve(issue);
+  expect(await open()).toEqual([]);
+});
+
+test('goods on the account of nobody count as cash after a while, until the customer comes', async () => {
+  const wait = async (hours: number) => {
+    await pass(hours);
+    await cashier.push();
+  };
+  const issues = async () =>
+    (await manager.succeed('GET', `/stores/${cashier.storeId}/commerce/reconciliation-issues`)).issues;
+  const late = { customer_id: 'late' };
+  await cashier.push(
+    saleOnAccount('owed', 5, { ...late, cashier_id: cashier.userId }),
+    ledgerRow('debit', 16_000, { ...late, id: 'debt', transaction_id: 'owed' }),
+  );
+  await wait(71);
+  expect([(await cloud.row('sales', 'owed')).payment_method, await issues()]).toEqual(['on_account', []]);
+  await wait(2);
+  expect(await cloud.row('sales', 'owed')).toMatchObject({ payment_method: 'cash', buyer_payment_status: 'paid' });
+  expect(await issues()).toMatchObject([
+    { sale_id: 'owed', amount_cents: 16_000, summary: expect.stringContaining(DEMO_PEOPLE.akosua.name) },
+  ]);
+  await cashier.push(operation('customers', { id: 'late', name: 'Late', phone: '0209998811' }));
+  expect(await cloud.row('sales', 'owed')).toMatchObject({
+    payment_method: 'on_account',
+    buyer_payment_status: 'pending',
+  });
+  expect([(await cloud.row('customers', 'late')).credit_balance_cents, await issues()]).toEqual([16_000, []]);
+});
+
+test('an order that was handed over to somebody who never comes counts as cash, also with its debt', async () => {
+  const customer_id = 'nobody';
+  await rep.push(
+    sale('order', 5, { ...LATER, customer_id, payment_status: 'pending' }),
+    ledgerRow('debit', 16_000, { customer_id, transaction_id: 'order' }),
+  );
+  await rep.succeed('PATCH', '/orders/order/status', { fulfillment_status: 'delivered' });
+  await pass(80);
+  await cashier.push();
+  const { issues } = await manager.succeed('GET', `/stores/${manager.storeId}/commerce/reconciliation-issues`);
+  expect(issues).toMatchObject([{ kind: 'unknown_customer', sale_id: 'order' }]);
+});

@@ -1,0 +1,236 @@
+// What Sales Reps are paid by: visits, orders, money and customers that are really theirs.
+
+import { expect, test } from 'vitest';
+import { newSyncUuid } from '#lib/ids.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import { ago, areTaken, cashier, cloud, drawer, manager, messages, pass, rep, visit } from '#tests/adum.ts';
+import { DEMO_BUSINESS, DEMO_PEOPLE, demoCustomerId, type TestTill } from '#tests/cloud.ts';
+import {
+  AKUA,
+  AT_DOOR,
+  change,
+  delivered,
+  LATER,
+  ledgerRow,
+  operation,
+  RICE,
+  sale,
+  saleOnAccount,
+} from '../testing/operations.ts';
+
+const figures = async (hours = 0) => {
+  const day = ago(hours).slice(0, 10);
+  const query = `store_id=${manager.storeId}&from=${day}&to=${day}`;
+  const path = `/merchants/${DEMO_BUSINESS.id}/reports/agent_visits/data?${query}`;
+  return (await manager.succeed('GET', path)).totals as Record<string, number>;
+};
+
+test("a rep's visit brings in what its rep has taken there, by wallet and card too", async () => {
+  await cloud.configure({ wallet_outcomes: true });
+  await rep.push(visit('visit', { started_at: ago(1) }));
+  const items = [{ product_id: RICE, product_name: 'Rice', quantity: 1, unit_price_cents: 3200, subtotal_cents: 3200 }];
+  const visitOf = async (till: TestTill) => {
+    const wallet = { phone: '0244000001', channel: 'mtn', amount_cents: 3200 };
+    const proof = await till.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+    const sent = { ...wallet, items, visit_id: 'visit', registration_proof: proof.registration_proof };
+    const byWallet = await till.succeed('POST', '/payments/direct-receive', sent);
+    const metadata = { store_id: till.storeId, total_cents: 3200, cartItems: items, visit_id: 'visit' };
+    const card = { method: 'card', amount_cents: 3200, email: 'a@b.gh', metadata };
+    const { payment } = await till.succeed('POST', '/payments/initiate', card);
+    await cloud.call('POST', `/payments/checkout/${payment.reference}/pay`);
+    const byCard = await till.succeed('GET', `/payments/verify/${payment.reference}`);
+    return Promise.all([byWallet, byCard].map(async ({ sale_id }) => (await cloud.row('sales', sale_id)).visit_id));
+  };
+  expect([await visitOf(cashier), await visitOf(rep)]).toEqual([
+    [null, null],
+    ['visit', 'visit'],
+  ]);
+});
+
+test('a visit that comes behind its sales takes none of a colleague along', async () => {
+  const visit_id = 'to come';
+  await cashier.push(sale('counter', 5), sale('order', 5, { ...AT_DOOR, ...AKUA }));
+  await rep.push(
+    sale('own', 1, { visit_id }),
+    ledgerRow('payment', -1, { id: 'counter', visit_id }),
+    { ...sale('counter', 5, { visit_id }), operation: 'update' },
+    change('order', { visit_id, fulfillment_status: 'packing' }),
+  );
+  await rep.push(visit(visit_id));
+  const sales = await cloud.rows('sales', { visit_id });
+  expect(sales.map(({ id }) => id)).toEqual(['own']);
+});
+
+test('what is taken on a visit is with the shop until that visit is here', async () => {
+  const named = { visit_id: 'late', metadata: { visit_id: 'late', source: { visit_id: 'late' } } };
+  await rep.push(sale('sold', 1, named), ledgerRow('payment', -500, { id: 'paid', visit_id: 'late' }));
+  const visits = async () => [
+    (await cloud.row('transactions', 'sold')).visit_id,
+    (await cloud.row('sales', 'sold')).visit_id,
+    (await cloud.row('credit_transactions', 'paid')).visit_id,
+  ];
+  expect(await visits()).toEqual([null, null, null]);
+  // Without the column, tills look for it there.
+  const { metadata } = await cloud.row('transactions', 'sold');
+  expect(JSON.stringify([metadata, (await cloud.row('sales', 'sold')).source])).not.toContain('visit_id');
+  await rep.push(visit('late'));
+  expect(await visits()).toEqual(['late', 'late', 'late']);
+});
+
+test("a payment on a visit to come takes along no colleague's sale that has its id", async () => {
+  await rep.push(ledgerRow('payment', -100, { id: 'one', visit_id: 'visit' }), sale('own', 1, { visit_id: 'visit' }));
+  await cashier.push(sale('one', 5));
+  await rep.push(visit('visit'));
+  expect((await cloud.rows('sales', { visit_id: 'visit' })).map(({ id }) => id)).toEqual(['own']);
+  expect(await cloud.rows('credit_transactions', { visit_id: 'visit' })).toHaveLength(1);
+});
+
+test('a payment under the id of a colleague’s sale brings only itself onto a visit', async () => {
+  await rep.push(
+    ledgerRow('payment', -1, { id: 'same', visit_id: 'to come' }),
+    sale('own', 5, { visit_id: 'to come' }),
+  );
+  await cashier.push(sale('same', 5));
+  await rep.push(visit('to come'));
+  expect(drawer('same').map(([, cents]) => cents)).toEqual([16_000]);
+  expect(drawer('own')).toEqual([]);
+});
+
+test('cash that was taken at one outlet is on no visit at another', async () => {
+  const visits = ['here', 'to come'];
+  const other = await cloud.signIn('kwabena', 'tafo');
+  const there = {
+    store_id: other.storeId,
+    agent_user_id: other.userId,
+    customer_id: demoCustomerId('tafo-walkin'),
+  };
+  await other.push(visit('here', there));
+  await manager.push(...visits.map((visit_id) => sale(visit_id, 5, { visit_id })));
+  await other.push(visit('to come', there));
+  expect(visits.flatMap(drawer)).toHaveLength(2);
+});
+
+test('a visit stays on which somebody has taken cash for an order of the counter', async () => {
+  const discarded = async (id: string, work = async () => {}) => {
+    await rep.push(visit(id, { status: 'active' }));
+    await work();
+    await rep.push(operation('agent_visits', { id, agent_user_id: rep.userId }, 'delete'));
+    return (await cloud.row('agent_visits', id)).deleted_at !== null;
+  };
+  await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+  const settle = () => rep.succeed('POST', '/payments/sales/order/settle-cash');
+  expect([await discarded('blank'), await discarded('paid', settle)]).toEqual([true, false]);
+});
+
+test('who runs the outlet reads of visits that a rep can only have made up', async () => {
+  const visited = (from: number, until: number) =>
+    visit(newSyncUuid(), { started_at: ago(from), ended_at: ago(until), status: 'ended' });
+  await rep.push(visited(3, 2), visited(2, 1));
+  expect(await messages()).toEqual([]);
+  await rep.push(visited(1.5, 0.5));
+  expect(await messages()).toMatchObject([{ type: 'visits_at_once' }]);
+});
+
+test('no visit ends before it began or beside another unread, whichever way its end comes', async () => {
+  const end = async (id: string, from: number, ended_at?: string) => {
+    await rep.push(visit(id, { started_at: ago(from) }));
+    return (await rep.succeed('POST', `/stores/${rep.storeId}/agent-visits/${id}/end`, { ended_at })).data;
+  };
+  const paid = await end('paid for last month', 3, ago(900));
+  expect(paid.ended_at).toBe(paid.started_at);
+  const ofDiscarded = (more: JsonRecord, kind?: 'update' | 'delete') =>
+    operation('agent_visits', { id: 'discarded', agent_user_id: rep.userId, ...more }, kind);
+  await rep.push(ofDiscarded({ started_at: ago(2.5), ...AKUA }), ofDiscarded({}, 'delete'));
+  await rep.push(ofDiscarded({ status: 'ended', ended_at: ago(900) }, 'update'));
+  const discarded = await cloud.row('agent_visits', 'discarded');
+  expect(discarded.ended_at).toBe(discarded.started_at);
+  await end('first', 2, ago(1));
+  await end('second', 0.5);
+  expect(await messages()).toEqual([]);
+  await end('third', 1.5);
+  expect(await messages()).toMatchObject([{ type: 'visits_at_once' }]);
+  expect((await end('paid for next month', 0, ago(-900))).ended_at <= ago(0)).toBe(true);
+});
+
+test('no rep is at two customers at once unread, however the times are set, or at which outlet', async () => {
+  const made = (id: string, from: number, until: number, more = {}) =>
+    visit(id, { started_at: ago(from), ended_at: ago(until), ...more });
+  await rep.push(made('first', 3, 2.9, { status: 'active' }), made('first', 5, 2.9, { status: 'ended' }));
+  await rep.push(made('second', 2.8, 2.7, { status: 'active' }));
+  expect(await messages()).toEqual([]);
+  await rep.push(made('second', 4, 2.7, { status: 'ended' }));
+  expect(await messages()).toMatchObject([{ type: 'visits_at_once' }]);
+
+  const elsewhere = await cloud.signIn('kwabena', 'tafo');
+  const customer_id = demoCustomerId('tafo-walkin');
+  const ofManager = { agent_user_id: manager.userId, status: 'ended' };
+  await manager.push(made('here', 2, 1, ofManager));
+  await elsewhere.push(made('there', 1.5, 0.5, { ...ofManager, customer_id, store_id: elsewhere.storeId }));
+  expect(await cloud.rows('messages', { type: 'visits_at_once', store_id: elsewhere.storeId })).toHaveLength(1);
+});
+
+test('a rep is paid for what was delivered after it was ordered, and for customers of their own', async () => {
+  await rep.push(visit('visit', { started_at: ago(1) }));
+  const placed = ago(1);
+  await rep.push(saleOnAccount('order', 1, { ...LATER, visit_id: 'visit', created_at: placed }));
+  const { payload, ...handover } = delivered('order', { deliveredAt: ago(900) });
+  await rep.push({ ...handover, payload: { ...payload, fulfillment_visit_id: 'visit' } });
+  expect((await cloud.row('sales', 'order')).source.deliveredAt).toBe(placed);
+  expect((await cloud.row('sales', 'order')).fulfillment_visit_id).toBe('visit');
+
+  const theirs = 'of a colleague';
+  await manager.push(visit(theirs, { agent_user_id: manager.userId, started_at: placed }));
+  await cashier.push(saleOnAccount('colleague', 1, LATER));
+  await rep.push(change('colleague', { fulfillment_status: 'delivered', fulfillment_visit_id: theirs }));
+  const delivery = { fulfillment_status: 'delivered', fulfillment_visit_id: null };
+  expect(await cloud.row('sales', 'colleague')).toMatchObject(delivery);
+
+  const customer = { id: 'new', name: 'Ama', phone: '+233209999999', created_by: DEMO_PEOPLE.yaw.id };
+  await cashier.push(operation('customers', customer));
+  expect((await cloud.row('customers', 'new')).created_by).toBe(cashier.userId);
+});
+
+test('an order that was delivered on a visit is at no other stop', async () => {
+  await manager.push(visit('theirs', { agent_user_id: manager.userId }));
+  await rep.push(visit('own'));
+  await cashier.push(saleOnAccount('order', 5, LATER));
+  const handedOver = { fulfillment_status: 'delivered', fulfillment_visit_id: 'theirs' };
+  await manager.push(change('order', handedOver));
+  await rep.push(change('order', { fulfillment_visit_id: 'own' }));
+  expect(await cloud.row('sales', 'order')).toMatchObject(handedOver);
+});
+
+test('what a called off order takes off a rep’s figures stays, whatever becomes of its visit', async () => {
+  await pass(50);
+  await rep.push(visit('visit'), sale('order', 5, { ...AT_DOOR, ...AKUA, visit_id: 'visit' }), visit('blank'));
+  await pass(24);
+  await rep.push(operation('order_cancellations', { sale_id: 'order', reason: 'Changed their mind' }));
+  const discard = (id: string) => operation('agent_visits', { id, deleted: true }, 'delete');
+  await rep.push(discard('visit'), discard('blank'));
+  expect([(await figures(24)).booked_cents, (await figures()).booked_cents]).toEqual([16_000, -16_000]);
+  expect((await cloud.row('agent_visits', 'blank')).deleted_at).not.toBeNull();
+});
+
+test('money that pays a van sale counts once, whomever its rep has visited', async () => {
+  await pass(50);
+  const customer_id = 'never visited';
+  await rep.push(visit('visit'), operation('customers', { id: customer_id, name: 'Ama', phone: '0244000101' }));
+  await rep.push(
+    saleOnAccount('sold', 5, { customer_id, visit_id: 'visit' }),
+    ledgerRow('debit', 16_000, { customer_id, transaction_id: 'sold' }),
+    ledgerRow('payment', -16_000, { customer_id, transaction_id: 'sold', visit_id: 'visit' }),
+  );
+  const counted = { van_sale_cents: 16_000, collected_cents: 16_000, takings_cents: 16_000 };
+  expect(await figures()).toMatchObject(counted);
+});
+
+test('a customer stays with whoever brought them in, whoever enters them again', async () => {
+  const [mine, others] = [rep, manager].map(({ userId }) => ({ primary_owner_id: userId }));
+  await manager.push(operation('customers', { id: 'old', name: 'Ama', phone: '0244000101', ...others }));
+  await rep.push(operation('customers', { id: 'new', name: 'Ama', phone: '0244000102', ...mine }));
+  const { version, created_at } = await cloud.row('customers', 'old');
+  const phone = { id: 'old', phone: '0244000102', base_version: version };
+  expect(await areTaken(rep, operation('customers', phone, 'update'))).toEqual([true]);
+  expect(await cloud.row('customers', 'new')).toMatchObject({ ...others, created_at, created_by: manager.userId });
+  expect(await cloud.rows('customers', { name: 'Ama', deleted_at: null })).toHaveLength(1);
+});

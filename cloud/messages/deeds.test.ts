@@ -1,0 +1,151 @@
+// What others read of what somebody has done.
+
+import { beforeEach, expect, test } from 'vitest';
+import { formatStoreDateTime } from '#lib/calendar/index.ts';
+import { HOUR_MS } from '#lib/time.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import { ago, cashier, cloud, manager, messages, pass, readBy, rep, visit } from '#tests/adum.ts';
+import { DEMO_BUSINESS, demoMemberId, type TestTill } from '#tests/cloud.ts';
+import { AKUA, AT_DOOR, change, LATER, ledgerRow, movement, operation, RICE, sale } from '../testing/operations.ts';
+
+let owner: TestTill;
+beforeEach(async () => {
+  owner = await cloud.signIn('abena');
+});
+
+test('whoever is said to have taken money reads of it', async () => {
+  await rep.push(visit('visit'), sale('own', 5, { visit_id: 'visit' }));
+  expect(await readBy(rep)).toEqual([]);
+  // By a clock that is two days ahead.
+  const clock_ahead_ms = 48 * HOUR_MS;
+  const created_at = ago(-48);
+  await manager.push(
+    { ...sale('counter', 5, { visit_id: 'visit', created_at }), clock_ahead_ms },
+    ledgerRow('payment', -500, { recorded_by: rep.userId }),
+  );
+  const [{ body }] = await cloud.rows('messages', { type: 'named_sales' });
+  const soldAt = formatStoreDateTime((await cloud.row('transactions', 'counter')).created_at, 'Africa/Accra');
+  expect(body).toContain(`${soldAt}: sale #COUNTER, ₵160.00\n`);
+  expect(body).toMatch(/: payment of ₵5.00$/);
+});
+
+test('a sale in the name of somebody who has left is read by those who run the outlet', async () => {
+  await cloud.signIn('yaw', 'adum', cashier.deviceId);
+  await pass(0);
+  await owner.succeed('DELETE', `/stores/${owner.storeId}/staff/${demoMemberId('yaw')}`);
+  await cashier.push(sale('cheap', 5, { cashier_id: rep.userId }));
+  expect(await readBy(owner)).toEqual([expect.stringMatching(/sale #CHEAP, ₵160.00, says Akosua/)]);
+});
+
+test('those who run the outlet read which prices a former manager has changed, or visits a former rep has made', async () => {
+  const demote = async (till: TestTill) => {
+    const [{ id }] = await cloud.rows('store_members', { store_id: till.storeId, user_id: till.userId });
+    const job = { role: 'cashier', field_stock: { confirm_in_use: true } };
+    await owner.succeed('PATCH', `/stores/${till.storeId}/staff/${id}/role`, job);
+  };
+  const { outbox_author_token } = await manager.snapshot();
+  const { outbox_author_token: ofRep } = await rep.snapshot();
+  const queued_at = ago(-1);
+  const then = { client_timestamp: queued_at, queued_at };
+  await cloud.advanceClock(2 * HOUR_MS);
+  await demote(manager);
+  await demote(rep);
+  const [{ uom_id }] = await cloud.rows('product_uom_stacks', { product_id: RICE });
+  const tier = operation('product_price_tiers', { product_id: RICE, uom_id, min_quantity: 2, unit_price_cents: 1 });
+  await manager.push({ ...tier, ...then, outbox_author_token });
+  await rep.push({ ...visit('late', { started_at: queued_at }), ...then, outbox_author_token: ofRep });
+  await cashier.push(sale('sold', 1));
+  const gone = movement(-5, { adjustment_type: 'damage', reference_id: 'sold', timestamp: queued_at });
+  await manager.push({ ...gone, ...then, outbox_author_token });
+  const told = (await cloud.rows('messages', { type: 'late_sales' })).map(({ body }) => String(body).split('\n\n')[1]);
+  expect(told).toEqual([
+    expect.stringMatching(/: change of a price\n[^\n]+: change of the stock of [^\n]+$/),
+    expect.stringMatching(/: visit to a customer$/),
+  ]);
+});
+
+test('the owner reads which sales went with the sample goods', async () => {
+  const { payload, ...row } = sale('sold', 5);
+  const items = [{ ...payload.items[0], product_id: 'prod_sample' }];
+  const remove = operation('transactions', { id: 'sold' }, 'delete');
+  await manager.push({ ...row, payload: { ...payload, items } }, remove);
+  expect(await readBy(owner)).toEqual([expect.stringContaining('#SOLD, ₵160.00')]);
+});
+
+test('goods that no count asks for any more, as their product was deleted, are read about', async () => {
+  const [bought, empty, ofOwner] = ['Yam', 'Plantain', 'Cassava'].map((name) =>
+    operation('products', { name, price_cents: 500 }),
+  ) as [ReturnType<typeof operation>, ReturnType<typeof operation>, ReturnType<typeof operation>];
+  const stocked = [bought, ofOwner].map(({ payload: { id } }) =>
+    movement(12, { product_id: id, adjustment_type: 'received', reference_type: 'opening' }),
+  );
+  await manager.push(bought, empty, ofOwner, ...stocked);
+  const gone = ({ payload: { id } }: typeof bought) => operation('products', { id }, 'delete');
+  await manager.push(gone(bought), gone(empty));
+  await owner.push(gone(ofOwner));
+  expect(await readBy(owner)).toEqual([expect.stringMatching(/: 12 × Yam, sold for ₵60.00$/)]);
+  expect(await readBy(manager)).toEqual([]);
+});
+
+test('whoever is said to have let an order go unpaid reads of it', async () => {
+  const cod_delivery_override = { reason: 'Pays tomorrow', decided_by: manager.userId };
+  const metadata = { ...LATER.metadata, cod_delivery_override };
+  const letGo = (id: string) =>
+    operation('sales', { id, fulfillment_status: 'delivered', metadata: { cod_delivery_override } }, 'update');
+  const told = async () => (await cloud.rows('messages', { type: 'named_sales' })).map(({ body }) => body);
+  await cashier.push(...['own', 'by row', 'whole'].map((id) => sale(id, 5, AT_DOOR)));
+  await manager.push(letGo('own'));
+  const onTheirTill = await cloud.signIn('yaw', 'adum', manager.deviceId);
+  await onTheirTill.push(letGo('own'));
+  expect(await told()).toEqual([]);
+  await onTheirTill.push(
+    letGo('by row'),
+    sale('whole', 5, { metadata: { ...metadata, fulfillmentStatus: 'delivered' } }),
+  );
+  expect(await told()).toEqual([expect.stringMatching(/#BY ROW, handed over unpaid\n[^\n]+#WHOLE[^\n]+$/)]);
+});
+
+test('who runs the outlet reads which orders a rep has taken from colleagues, or called off to book them anew', async () => {
+  await cashier.push(...['taken', 'called off', 'by call'].map((id) => sale(id, 5, { ...AT_DOOR, ...AKUA })));
+  await rep.push(visit('visit'), sale('own', 5, { ...AT_DOOR, ...AKUA, visit_id: 'visit' }));
+  const called = (sale_id: string) => operation('order_cancellations', { sale_id, reason: 'Changed their mind' });
+  await rep.push(called('own'));
+  await manager.push(change('taken', { cashier_id: manager.userId }));
+  const told = async () => (await cloud.rows('messages', { type: 'taken_orders' })).map(({ body }) => String(body));
+  expect(await told()).toEqual([]);
+  await rep.push(change('taken', { cashier_id: rep.userId }), called('called off'));
+  await rep.succeed('POST', '/orders/by call/cancel', { reason: 'Changed their mind' });
+  expect(await told()).toEqual([
+    expect.stringMatching(/#TAKEN of Kwabena[^\n]+taken over\n.*#CALLED O of Akosua[^\n]+\n.*#BY CALL of [^\n]+$/),
+  ]);
+});
+
+test('the others who run the outlet read to which other account its money is paid out', async () => {
+  const business = `/merchants/${DEMO_BUSINESS.id}`;
+  const { roles } = await owner.succeed('GET', `${business}/roles`);
+  const role_ids = roles
+    .filter(({ role_key }: JsonRecord) => role_key === 'settings_editor')
+    .map(({ id }: JsonRecord) => id);
+  const [{ id: member }] = await cloud.rows('store_members', { store_id: cashier.storeId, user_id: cashier.userId });
+  await owner.succeed('PATCH', `/stores/${cashier.storeId}/staff/${member}/role`, { role: 'cashier', role_ids });
+  const change = (till: TestTill, account_number: string) =>
+    till.succeed('PUT', `/stores/${till.storeId}/payout-profile`, {
+      account_name: 'Nyamekye',
+      account_number,
+      mobile_network: 'mtn-gh',
+    });
+  await change(owner, '0244000001');
+  await change(cashier, '0244000001');
+  expect(await cloud.rows('messages', { type: 'payout_account' })).toEqual([]);
+  await change(cashier, '0209999999');
+  const [told] = await cloud.rows('messages', { type: 'payout_account' });
+  expect(told.body).toMatch(/\n\nNyamekye, number ending in 9999$/);
+});
+
+test('no name hides what stands below it in a message', async () => {
+  const lines = `Ama${'\n.'.repeat(500)}`;
+  await rep.pull();
+  const then = { created_at: ago(24 * 5) };
+  await rep.push(...['0', '1'].map((n) => operation('customers', { name: lines, phone: `024400010${n}`, ...then })));
+  expect(String((await messages())[0]?.body).split('\n')).toHaveLength(4);
+});

@@ -1,0 +1,323 @@
+// Who reads of work that counts on a day which is over.
+
+import { expect, test } from 'vitest';
+import { HOUR_MS } from '#lib/time.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import { ago, cashier, cloud, manager, messages, pass, readBy, rep, stock, visit } from '#tests/adum.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, type TestTill } from '#tests/cloud.ts';
+import {
+  AKUA,
+  AT_DOOR,
+  change,
+  delivered,
+  LATER,
+  ledgerRow,
+  movement,
+  operation,
+  RICE,
+  sale,
+  saleOnAccount,
+} from '../testing/operations.ts';
+
+test('whoever runs the outlet reads what is dated back, also from a new device, and its sender takes nothing back', async () => {
+  await cashier.push(ledgerRow('payment', -500));
+  expect(await messages()).toEqual([]);
+  await cashier.push(ledgerRow('payment', -500, { created_at: ago(72) }), sale('back', 1, { created_at: ago(48) }));
+  const [told] = await messages();
+  expect(String(told?.body).match(/(payment|sale) .*/g)).toEqual(['payment of ₵5.00', 'sale #BACK, ₵32.00']);
+  expect(await cashier.call('DELETE', `/messages/${told?.id}`)).toMatchObject({ status: 403 });
+});
+
+test('who dates cash back to a day that is counted is read of, and a till that was offline for days is not', async () => {
+  const days = (count: number) => ago(24 * count);
+  const sold = (id: string, at: string) => ({
+    ...sale(id, 1, { created_at: at }),
+    queued_at: at,
+    client_timestamp: at,
+  });
+  await cashier.snapshot();
+  await pass(240);
+  await cashier.push(sold('offline', days(9)), sold('later', days(3)));
+  await cashier.push(sold('last', days(2)));
+  expect(await messages()).toEqual([]);
+  await cashier.push(sold('back', days(5)));
+  expect(await messages()).toMatchObject([{ type: 'earlier_day' }]);
+  expect((await cloud.row('sales', 'back')).total_cents).toBe(3200);
+});
+
+test('a client that names no device dates nothing back unread', async () => {
+  const { phone, passcode } = DEMO_PEOPLE.akosua;
+  const { token } = await cloud.succeed('POST', '/auth/login-passcode', { phone, passcode, storeId: cashier.storeId });
+  const headers = { Authorization: `Bearer ${token}`, 'X-Store-Id': cashier.storeId };
+  await cloud.succeed(
+    'POST',
+    '/sync/push',
+    { operations: [{ ...sale('back', 1, { created_at: ago(72) }), operation: 'create' }] },
+    headers,
+  );
+  expect(await messages()).toMatchObject([{ type: 'earlier_day' }]);
+});
+
+test('neither a row that had to wait before nor a change of stock is dated back unread', async () => {
+  const days = (count: number) => ago(24 * count);
+  const told = async () =>
+    (await (await cloud.signIn('abena')).succeed('GET', '/messages/inbox')).messages.flatMap(({ body }: JsonRecord) =>
+      String(body).match(/(sale|change of) .*/g),
+    );
+  const { outbox_author_token } = await cashier.snapshot();
+  const { payload, ...sold } = sale('waited', 1, { created_at: days(0) });
+  const elsewhere = { ...payload, transaction: { ...payload.transaction, store_id: DEMO_OUTLETS.tafo.id } };
+  expect(await cashier.push({ ...sold, outbox_author_token, payload: elsewhere })).toMatchObject([{ retriable: true }]);
+  const taken = (at: string, more = {}) => movement(-1, { adjustment_type: 'correction', timestamp: at, ...more });
+  await manager.snapshot();
+  await pass(120);
+  // Its till was offline until now.
+  await manager.push(taken(days(4)));
+  expect(await told()).toEqual([]);
+  for (const till of [cashier, manager]) await till.pull();
+  await cashier.push({ ...sold, payload });
+  const byHand = (at: string) => taken(at, { adjustment_id: 'by hand' });
+  await manager.push(byHand(days(0)), taken(days(4)));
+  await manager.push(byHand(days(4)));
+  expect(await told()).toEqual([
+    expect.stringMatching(/^change of the stock of /),
+    expect.stringMatching(/^sale #WAITED/),
+  ]);
+  expect((await cloud.row('inventory_adjustments', 'by hand')).created_at > days(1)).toBe(true);
+});
+
+test('nobody has worked on a till before they first signed in there, however long it was off', async () => {
+  const earlier = (till: TestTill) => ledgerRow('payment', -500, { created_at: ago(72), recorded_by: till.userId });
+  await pass(100);
+  await cashier.push(earlier(cashier));
+  expect(await cloud.rows('messages', { type: 'earlier_day' })).toEqual([]);
+  const other = await cloud.signIn('yaw', 'adum', cashier.deviceId);
+  await other.push(earlier(other));
+  expect(await cloud.rows('messages', { type: 'earlier_day' })).toMatchObject([
+    { subject: expect.stringContaining('Yaw') },
+  ]);
+});
+
+test('a till that is in touch has sent what it made more than a day ago, whatever it says', async () => {
+  const visit = (hours: number) =>
+    operation('agent_visits', {
+      agent_user_id: rep.userId,
+      started_at: ago(hours),
+      ended_at: ago(hours),
+      status: 'ended',
+      ...AKUA,
+    });
+  for (const _ of [1, 2, 3]) {
+    await rep.succeed('POST', '/sync/pull', { has_unsent: true });
+    await pass(20);
+  }
+  await rep.push(visit(13));
+  expect(await messages()).toEqual([]);
+  await rep.push(visit(50));
+  expect(await messages()).toMatchObject([{ type: 'earlier_day' }]);
+});
+
+test('the days and months of a rep are those on which they worked', async () => {
+  const work = (at: string, id: string, phone: string) => [
+    operation('customers', { id: `c${id}`, name: 'Ama', phone, created_at: at }),
+    operation('agent_duty_sessions', { id: `d${id}`, agent_user_id: rep.userId, checkin_at: at }),
+    operation('agent_visits', {
+      id: `v${id}`,
+      agent_user_id: rep.userId,
+      started_at: at,
+      ended_at: at,
+      status: 'ended',
+      ...AKUA,
+    }),
+  ];
+  await rep.push(...work(ago(0), 'today', '0209999991'));
+  expect(await messages()).toEqual([]);
+  await rep.pull();
+  await rep.push(...work(ago(24 * 40), 'earlier', '0209999992'), ...work(ago(-24 * 40), 'later', '0209999993'));
+  const [told, ...others] = await messages();
+  expect(others).toEqual([]);
+  expect(String(told?.body).match(/(new|start|visit) .*/g)).toEqual([
+    'new customer Ama',
+    'start of a working day',
+    'visit to Akua Donkor',
+  ]);
+  const times = [
+    (await cloud.row('customers', 'clater')).created_at,
+    (await cloud.row('agent_duty_sessions', 'dlater')).checkin_at,
+    (await cloud.row('agent_visits', 'vlater')).started_at,
+  ];
+  expect(times.every((time) => time <= ago(0))).toBe(true);
+});
+
+test('who runs the outlet reads of a delivery that is dated back, by whichever row it comes', async () => {
+  await rep.push(visit('visit'));
+  const order = (id: string, metadata = {}) =>
+    saleOnAccount(id, 1, { visit_id: 'visit', metadata: { ...LATER.metadata, ...metadata } });
+  await rep.push(order('by order'), order('by sale'), order('by call'));
+  await pass(50);
+  await rep.pull();
+  const deliveredAt = ago(40);
+  await rep.push(
+    delivered('by order', { deliveredAt }),
+    order('by sale', { fulfillmentStatus: 'delivered', deliveredAt }),
+  );
+  await rep.succeed('PATCH', '/orders/by call/status', { fulfillment_status: 'delivered', delivered_at: deliveredAt });
+  const told = (await messages()).filter(({ type }) => type === 'earlier_day');
+  expect(told.map(({ body }) => String(body).match(/delivery #.*/g))).toEqual([
+    ['delivery #BY ORDER, ₵32.00', 'delivery #BY SALE, ₵32.00', 'delivery #BY CALL, ₵32.00'],
+  ]);
+});
+
+test('nobody names the day of a delivery before it is made', async () => {
+  await cashier.push(saleOnAccount('order', 1, LATER));
+  await pass(50);
+  await rep.push(change('order', { metadata: { deliveredAt: ago(40) }, source: { deliveredAt: ago(40) } }));
+  const deliveredAt = ago(0.1);
+  await manager.push(delivered('order', { deliveredAt }));
+  expect((await cloud.row('transactions', 'order')).metadata).toMatchObject({ deliveredAt });
+  expect(await cloud.rows('messages', { type: 'earlier_day' })).toEqual([]);
+});
+
+test('a count that is typed before midnight is read about if it comes once that day is counted, and changes something', async () => {
+  await cloud.advanceClock(12 * HOUR_MS);
+  await manager.pull();
+  await manager.push(movement(-1, { timestamp: ago(0.5) }));
+  expect(await cloud.rows('messages', { type: 'earlier_day' })).toEqual([]);
+  await cloud.advanceClock(2 * HOUR_MS);
+  await manager.pull();
+  const count = async (missing: number) => {
+    const metadata = { counted_quantity: (await stock()) - missing, counted_at: ago(2.5) };
+    await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+  };
+  await count(0);
+  expect(await cloud.rows('messages', { type: 'earlier_day' })).toEqual([]);
+  await count(1);
+  expect(await cloud.rows('messages', { type: 'earlier_day' })).toHaveLength(1);
+});
+
+test('a call that names an earlier day is read about, also from a phone that never asks for news', async () => {
+  await pass(50);
+  const lost = { product_id: RICE, adjustment_type: 'damage', quantity_change: -1 };
+  const told = async () => (await cloud.rows('messages', { type: 'earlier_day' })).length;
+  await manager.succeed('POST', '/inventory/adjust', { ...lost, changed_at: ago(0.1) });
+  expect(await told()).toBe(0);
+  await manager.succeed('POST', '/inventory/adjust', { ...lost, changed_at: ago(40) });
+  expect(await told()).toBe(1);
+});
+
+test('who runs the outlet reads of orders that are called off or cut on a day which is over', async () => {
+  const cut = (id: string, decidedAt: string, found = 1) =>
+    change(id, {
+      metadata: { shortPick: { lines: [{ itemId: `${id}-line`, fulfilledSelectedQuantity: found }], decidedAt } },
+    });
+  const cancelled = (sale_id: string, cancelled_at: string) =>
+    operation('order_cancellations', { sale_id, reason: 'Changed their mind', cancelled_at });
+  const told = async () =>
+    String((await messages()).find(({ type }) => type === 'earlier_day')?.body).match(/(cancellation|goods) .*/g);
+  await rep.push(visit('visit'));
+  await rep.push(...['a', 'b', 'c', 'd'].map((id) => sale(id, 5, { ...AT_DOOR, ...AKUA, visit_id: 'visit' })));
+  await pass(72);
+  await rep.pull();
+  await rep.push(cut('a', ago(0)), cancelled('b', ago(0)));
+  expect(await told()).toBeNull();
+  await rep.push(cut('c', ago(50)), cancelled('d', ago(50)));
+  expect(await told()).toEqual(['goods missing of #C, ₵160.00', 'cancellation of #D, ₵160.00']);
+  // The first time counts.
+  await rep.push(cut('a', ago(50), 2));
+  const { shortPick } = (await cloud.row('transactions', 'a')).metadata;
+  expect(shortPick.decidedAt > ago(1)).toBe(true);
+});
+
+test('who runs the outlet reads what a phone without a network takes off a month that is over', async () => {
+  const told = async () => (await cloud.rows('messages', { type: 'earlier_day' })).map(({ body }) => String(body));
+  const hoursUntilNextMonth = () => {
+    const now = new Date(cloud.cloud.now());
+    return (Date.UTC(now.getUTCFullYear(), now.getUTCMonth() + 1, 1, 12) - now.getTime()) / HOUR_MS;
+  };
+  await pass(hoursUntilNextMonth());
+  await rep.push(visit('visit'), ...['a', 'b'].map((id) => sale(id, 5, { ...AT_DOOR, ...AKUA, visit_id: 'visit' })));
+  const called = (sale_id: string, cancelled_at: string) =>
+    rep.push(operation('order_cancellations', { sale_id, reason: 'Changed their mind', cancelled_at }));
+  const then = ago(-1);
+  await pass(50);
+  await called('a', then);
+  expect(await told()).toEqual([]);
+  await pass(hoursUntilNextMonth());
+  await called('b', then);
+  expect(await told()).toEqual([expect.stringMatching(/\n\n[^\n]+: cancellation of #B, ₵160.00$/)]);
+});
+
+test('cash that was paid at the door on an earlier day is for somebody to look at', async () => {
+  await cashier.push(sale('honest', 5, AT_DOOR), sale('dated back', 5, AT_DOOR));
+  await pass(50);
+  await cashier.pull();
+  const paid = (id: string, more = {}) => {
+    const { payload, ...row } = sale(id, 5, { payment_status: 'completed' });
+    return { ...row, payload: { ...payload, ...more } };
+  };
+  const told = async () => (await messages()).filter(({ type }) => type === 'earlier_day').length;
+  await cashier.push(paid('honest'));
+  expect(await told()).toBe(0);
+  await cashier.push(paid('dated back', { conflict_hint: { resolved_at: ago(26) } }));
+  expect(await told()).toBe(1);
+});
+
+test('a cheque that is said to have cleared on an earlier day is for somebody to look at', async () => {
+  const cheque = (id: string, status: string, times = {}) =>
+    ledgerRow('cheque', -16_000, { id, cheque_details: { status, ...times } });
+  await cashier.push(cheque('honest', 'pending'), cheque('dated back', 'pending'));
+  await pass(50);
+  await manager.pull();
+  const cleared = (id: string, hours: number) => manager.push(cheque(id, 'cleared', { cleared_at: ago(hours) }));
+  await cleared('honest', 0);
+  await cleared('dated back', 26);
+  const told = (await cloud.rows('messages', { type: 'earlier_day' })).map(({ body }) => String(body));
+  expect(told).toEqual([expect.stringMatching(/\n\n[^\n]+: cheque of ₵160.00$/)]);
+});
+
+test('those who run the outlet read once a day how much cash offline tills have added to earlier days', async () => {
+  const told = () => readBy(manager, 'earlier_cash');
+  await pass(50);
+  const yesterday = { created_at: ago(25) };
+  await cashier.push(sale('today', 1), sale('on account', 1, { ...AKUA, ...yesterday, payment_method: 'on_account' }));
+  await pass(24);
+  await cashier.push();
+  expect(await told()).toEqual([]);
+  await rep.push(sale('first', 5, yesterday), ledgerRow('payment', -500, yesterday));
+  await rep.push(sale('second', 5, yesterday), sale('earlier', 1, { created_at: ago(72) }));
+  // It doesn't stand for the sale whose id it bears.
+  await rep.push(ledgerRow('payment', -1, { id: 'second', transaction_id: 'today', ...yesterday }));
+  await cashier.push(sale('late', 2, yesterday));
+  await cloud.advanceClock(HOUR_MS);
+  await cashier.push();
+  expect(await told()).toEqual([]);
+  await pass(24);
+  await cashier.push();
+  const lines =
+    /\n\n[^\n]+ ₵32.00 more \(Yaw[^\n]+\n[^\n]+ ₵325.01 more \(Yaw[^\n]+\n[^\n]+ ₵64.00 more \(Akosua[^\n]+$/;
+  expect(await told()).toEqual([expect.stringMatching(lines)]);
+});
+
+test('those who run the outlet read what an offline till has sold too cheap on earlier days', async () => {
+  await pass(24 * 40);
+  const then = { created_at: ago(24 * 35) };
+  await cashier.push(sale('honest', 5, { ...AKUA, ...then, payment_method: 'on_account' }));
+  await cashier.push(sale('cheap', 5, { ...AKUA, ...then, payment_method: 'on_account', total_cents: 100 }));
+  await pass(24);
+  await cashier.push();
+  expect((await messages()).map(({ body }) => body)).toEqual([
+    expect.stringMatching(/\n\n[^\n]+: sale #CHEAP, ₵159.00 too cheap \(Akosua[^\n]+$/),
+  ]);
+});
+
+test('cash that is said to have come in yesterday is read about, whenever its order was placed', async () => {
+  await pass(100);
+  const { payload, ...row } = sale('order', 5, { ...AT_DOOR, payment_status: 'completed', created_at: ago(72) });
+  const paid: JsonRecord = { conflict_hint: { resolved_at: ago(25) } };
+  await cashier.push({ ...row, payload: { ...payload, ...paid } });
+  await pass(24);
+  await cashier.push();
+  const told = (await cloud.rows('messages', { type: 'earlier_cash' })).map(({ body }) => body);
+  // Owner and manager each read it.
+  expect(told).toEqual(Array(2).fill(expect.stringMatching(/\n\n[^\n]+ ₵160.00 more \(Akosua[^\n]+$/)));
+});

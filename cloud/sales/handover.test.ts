@@ -1,0 +1,76 @@
+// Which orders are handed over, and what has to be paid before.
+
+import { expect, test } from 'vitest';
+import { areTaken, cashier, cloud, owed, rep, stock } from '#tests/adum.ts';
+import { DEMO_PEOPLE } from '#tests/cloud.ts';
+import {
+  AKUA,
+  AT_DOOR,
+  change,
+  delivered,
+  LATER,
+  ofSale,
+  operation,
+  sale,
+  saleOnAccount,
+} from '../testing/operations.ts';
+
+test('however it was to be paid, an order on no account is handed over once it is paid', async () => {
+  const methods = ['cash', 'card', 'cheque', 'on_account'];
+  await cashier.push(...methods.map((payment_method) => sale(payment_method, 1, { ...AT_DOOR, payment_method })));
+  expect(await areTaken(rep, ...methods.map((id) => delivered(id)))).toEqual([false, false, false, false]);
+  const byCall = (id: string) => rep.call('PATCH', `/orders/${id}/status`, { fulfillment_status: 'delivered' });
+  for (const id of methods) expect(await byCall(id)).toMatchObject({ status: 409 });
+  await cashier.push(...['', ' too'].flatMap((n) => [saleOnAccount(`owed${n}`, 1, LATER), sale(`paid${n}`, 1, LATER)]));
+  expect(await areTaken(rep, delivered('owed'), delivered('paid'))).toEqual([true, true]);
+  for (const id of ['owed too', 'paid too']) expect(await byCall(id)).toMatchObject({ status: 200 });
+});
+
+test('an order that is to be paid at the door is handed over unpaid only where a manager lets it', async () => {
+  const cod_delivery_override = {
+    reason: 'Pays tomorrow',
+    decided_by: DEMO_PEOPLE.kwabena.id,
+    decided_role: 'manager',
+  };
+  for (const id of ['unpaid', 'paid']) await cashier.push(saleOnAccount(id, 5, AT_DOOR));
+  expect(await areTaken(rep, delivered('unpaid'))).toEqual([false]);
+  expect(await areTaken(rep, delivered('unpaid', { cod_delivery_override }))).toEqual([false]);
+  // The payment comes behind its delivery.
+  const [waits] = await rep.push(delivered('paid'), sale('paid', 5, { payment_status: 'completed' }));
+  expect([waits.retriable, ...(await areTaken(rep, delivered('paid')))]).toEqual([true, true]);
+  await cloud.signIn('kwabena', 'adum', rep.deviceId);
+  expect(await areTaken(rep, delivered('unpaid', { cod_delivery_override }))).toEqual([true]);
+});
+
+test('what was taken home is made no open order, which could be cancelled for store credit', async () => {
+  const sold = (id: string, more = {}) => [sale(id, 5, { ...AKUA, ...more }), ofSale(id, -5)];
+  await cashier.push(...sold('home'), ...sold('ordered', LATER));
+  const before = await stock();
+  const placed = { fulfillment_status: 'placed' };
+  await rep.push(
+    change('home', { ...placed, ...LATER }),
+    sale('home', 5, { metadata: { ...placed, ...LATER.metadata } }),
+  );
+  // Nor does it count as delivered, beside what it counts as sold.
+  await rep.push(delivered('home'), sale('home', 5, { metadata: { fulfillmentStatus: 'delivered' } }));
+  expect((await cloud.row('sales', 'home')).fulfillment_status).toBe('not_required');
+  await rep.succeed('POST', `/stores/${rep.storeId}/fulfillment-batches`, {
+    sale_ids: ['home'],
+    assigned_to: rep.userId,
+  });
+  const cancel = (sale_id: string) => operation('order_cancellations', { sale_id, reason: 'Changed their mind' });
+  expect(await areTaken(rep, cancel('home'), cancel('ordered'))).toEqual([false, true]);
+  expect([await stock(), await owed()]).toEqual([before + 5, -16_000]);
+});
+
+test.each(['cancelled', 'canceled', 'CANCELLED'])(
+  'goods that were packed are still asked for, where a row calls their order %s',
+  async (fulfillment_status) => {
+    await rep.push(sale('packed', 2, { ...AT_DOOR, ...AKUA }), ofSale('packed', -2));
+    await rep.push(change('packed', { fulfillment_status: 'packed' }), change('packed', { fulfillment_status }));
+    expect(await cloud.row('sales', 'packed')).toMatchObject({
+      fulfillment_status: 'packed',
+      buyer_payment_status: 'unpaid',
+    });
+  },
+);

@@ -1,0 +1,347 @@
+// What is sold for less than the outlet charges is read about, unless its till could not know better.
+
+import { expect, test } from 'vitest';
+import { HOUR_MS, toIso } from '#lib/time.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import { ago, areTaken, cashier, cloud, edit, manager, pass, readBy, rep, visit } from '#tests/adum.ts';
+import { DEMO_PEOPLE, demoCustomerId, type TestTill } from '#tests/cloud.ts';
+import { AKUA, AT_DOOR, operation, RICE, sale } from '../testing/operations.ts';
+
+const soldTooCheap = async (...ids: string[]) => {
+  const report = `/stores/${manager.storeId}/agreed-prices/report?from=2020-01-01&to=2099-01-01`;
+  const { rows } = (await manager.succeed('GET', report)).data;
+  return ids.filter((id) => rows.some(({ sale_id }: JsonRecord) => sale_id === id));
+};
+
+const blank = { product_name: '-', quantity: 1, unit_price_cents: 0, subtotal_cents: 0 };
+
+/** Worth less than a pesewa. */
+const crumb = { product_id: RICE, quantity: 0.0003, unit_price_cents: 0, subtotal_cents: 0 };
+
+test.each<[string, JsonRecord, more?: JsonRecord[], total?: number]>([
+  ['a base quantity below zero', { quantity: 1, base_quantity: -50, unit_price_cents: 1 }],
+  ['a quantity below zero', { quantity: -50, unit_price_cents: 1 }],
+  ['a factor below zero', { quantity: 50, conversion_factor: -1, unit_price_cents: 1 }],
+  ['a thousand blank lines', {}, Array.from({ length: 1000 }, () => blank), 2200],
+  ['a thousand crumbs', crumb, Array.from({ length: 999 }, () => crumb), 0],
+])('nothing hides what goods were sold for: %s', async (_, line, more = [], total_cents = 1) => {
+  const honest = sale('honest', 50);
+  const { payload, ...sent } = sale('cheap', 1, { total_cents });
+  const items = [{ ...payload.items[0], ...line }, ...more];
+  expect(await areTaken(cashier, honest, { ...sent, payload: { ...payload, items } })).toEqual([true, true]);
+  const report = `/stores/${manager.storeId}/agreed-prices/report?from=2020-01-01&to=2099-01-01`;
+  const { data } = await manager.succeed('GET', report);
+  const named = data.rows.map(({ sale_id }: JsonRecord) => sale_id);
+  expect([...new Set(named)].filter((id) => ['honest', 'cheap'].includes(String(id)))).toEqual(['cheap']);
+});
+
+test('an order that was sold too cheap names who sold it, whoever packs it', async () => {
+  await cashier.push(sale('cheap', 1, { total_cents: 1, metadata: { fulfillmentMode: 'deliver_later' } }));
+  await manager.push(operation('sales', { id: 'cheap', cashier_id: manager.userId, base_version: 1 }, 'update'));
+  expect(await cloud.row('sales', 'cheap')).toMatchObject({ cashier_id: manager.userId });
+  const report = `/stores/${manager.storeId}/agreed-prices/report?from=2020-01-01&to=2099-01-01`;
+  const { data } = await manager.succeed('GET', report);
+  const cheap = data.rows.find(({ sale_id }: JsonRecord) => sale_id === 'cheap');
+  expect(cheap.cashier_name).toMatch(/^Akosua/);
+});
+
+test.each([
+  ['in a unit that holds more than the line says', { conversion_factor: 100, base_quantity: 1 }, 1, [1, []]],
+  [
+    'at no price, as so little of them has none',
+    { quantity: 0.0003, unit_price_cents: 0, subtotal_cents: 0 },
+    100,
+    [100, [[100, 0]]],
+  ],
+  ['honestly, before their price rose', {}, 3, [3, []]],
+])('goods that are booked %s cost what they are worth once their order is changed', async (_, line, quantity, seen) => {
+  await rep.push(visit('visit'));
+  const total_cents = 'subtotal_cents' in line ? 3200 : 6400;
+  const { payload, ...sent } = sale('booked', 2, { ...AT_DOOR, ...AKUA, visit_id: 'visit', total_cents });
+  const [first] = payload.items;
+  const other = { ...first, id: 'other', quantity: 1, subtotal_cents: 3200 };
+  await rep.push({
+    ...sent,
+    payload: { ...payload, items: [{ ...first, quantity: 1, subtotal_cents: 3200, ...line }, other] },
+  });
+  await manager.succeed('PUT', `/products/${RICE}`, { price_cents: 4000 });
+  const items = [{ id: 'booked-line', product_id: RICE, quantity }, { ...other }];
+  await rep.succeed('PATCH', '/orders/booked/booking', { customer_confirmed: true, items });
+  const report = `/stores/${manager.storeId}/agreed-prices/report?from=2020-01-01&to=2099-01-01`;
+  const { rows } = (await manager.succeed('GET', report)).data;
+  const named = rows.filter(({ sale_id }: JsonRecord) => sale_id === 'booked');
+  expect([
+    (await cloud.row('sale_items', 'booked-line')).base_quantity,
+    named.map((row: JsonRecord) => [row.quantity, row.unit_price_cents]),
+  ]).toEqual(seen);
+});
+
+test('a till that sends its sales every day has heard of new prices, unless its line breaks in between', async () => {
+  await cashier.pull();
+  await rep.pull();
+  await pass(1);
+  await cashier.push(sale('before', 1));
+  await edit(manager, 'products', RICE, { price_cents: 6400 });
+  // Offline since the day before, the rep could not know.
+  await pass(20);
+  await cashier.push(sale('same day', 1));
+  await pass(50);
+  await cashier.push(sale('days later', 1));
+  await rep.push(sale('offline', 1), sale('offline too', 1));
+  expect(await soldTooCheap('before', 'same day', 'days later', 'offline', 'offline too')).toEqual(['days later']);
+});
+
+test.each([
+  ['no longer there', () => ({ deleted_at: ago(0) })],
+  ['sold online alone', () => ({ pos_enabled: false })],
+])('a unit that is %s has no price at a till that has heard of that', async (_, changed) => {
+  const [{ id: uom_id }] = await cloud.rows('global_units', { name: 'Carton' });
+  const packs = { id: 'packs', product_id: RICE, uom_id, conversion_factor: 10, sell_price_cents: 10_000 };
+  const inPacks = (id: string) => {
+    const { payload, ...row } = sale(id, 10, { total_cents: 10_000 });
+    const line = { quantity: 1, base_quantity: 10, conversion_factor: 10, selected_uom_id: uom_id };
+    const prices = { unit_price_cents: 10_000, subtotal_cents: 10_000 };
+    return { ...row, payload: { ...payload, items: [{ ...payload.items[0], ...line, ...prices }] } };
+  };
+  await manager.push(operation('product_uom_stacks', { ...packs, allow_selling: true }));
+  await cashier.pull();
+  await rep.pull();
+  await pass(50);
+  await edit(manager, 'product_uom_stacks', packs.id, changed());
+  await pass(1);
+  await cashier.pull();
+  await cashier.push(inPacks('heard'));
+  await rep.push(inPacks('offline'));
+  await manager.push(operation('product_uom_stacks', { ...packs, id: 'anew', allow_selling: true }));
+  await cashier.push(inPacks('sold again'));
+  expect(await soldTooCheap('heard', 'offline', 'sold again')).toEqual(['heard']);
+});
+
+test('a price by the pack is none for a part of it, nor for fewer than are sold at once', async () => {
+  const units = await cloud.rows('global_units');
+  const unitId = (name: string) => units.find((unit) => unit.name === name).id;
+  const [carton, dozen, loose] = ['Carton', 'Dozen', 'Sack'].map(unitId);
+  const pack = { product_id: RICE, conversion_factor: 10, sell_price_cents: 20_000, allow_selling: true };
+  await manager.push(
+    operation('product_uom_stacks', { ...pack, uom_id: carton }),
+    operation('product_uom_stacks', { ...pack, uom_id: dozen, min_sell_quantity: 3 }),
+    operation('product_uom_stacks', { ...pack, uom_id: loose, is_fractional: true }),
+  );
+  await pass(50);
+  await cashier.pull();
+  const inPacks = (id: string, selected_uom_id: string, quantity: number) => {
+    const cents = quantity * 20_000;
+    const { payload, ...row } = sale(id, 1, { total_cents: cents });
+    const line = { quantity, base_quantity: quantity * 10, conversion_factor: 10, selected_uom_id };
+    const items = [{ ...payload.items[0], ...line, unit_price_cents: 20_000, subtotal_cents: cents }];
+    return { ...row, payload: { ...payload, items } };
+  };
+  await cashier.push(
+    inPacks('one', carton, 1),
+    inPacks('a tenth', carton, 0.1),
+    inPacks('three', dozen, 3),
+    inPacks('too few', dozen, 1),
+    inPacks('half', loose, 0.5),
+  );
+  expect(await soldTooCheap('one', 'a tenth', 'three', 'too few', 'half')).toEqual(['a tenth', 'too few']);
+});
+
+test('prices and coupons of a partner end with it, once a till has heard of that', async () => {
+  const outlet = `/stores/${manager.storeId}`;
+  const ask = async (method: string, path: string, body: object) =>
+    (await manager.succeed(method, outlet + path, body)).data;
+  const { base_uom_id: uom_id } = await cloud.row('products', RICE);
+  const { id: price_book_id } = await ask('POST', '/price-books', { name: 'Schools' });
+  const changes = [{ product_id: RICE, uom_id, sell_price_cents: 1600 }];
+  await ask('PATCH', `/price-books/${price_book_id}/grid`, { changes });
+  const { id: partner_id } = await ask('POST', '/partners', { name: 'Asafo Teachers', price_book_id });
+  await ask('POST', `/partners/${partner_id}/members`, AKUA);
+  await ask('POST', `/partners/${partner_id}/benefits/coupons`, { code: 'TERM50', percent_off: 50 });
+  const atHalf = (id: string, more: JsonRecord) => {
+    const { payload, ...row } = sale(id, 1, { total_cents: 1600, ...AKUA, ...more });
+    const items = [{ ...payload.items[0], unit_price_cents: 1600, subtotal_cents: 1600 }];
+    return { ...row, payload: { ...payload, items } };
+  };
+  const both = (till: TestTill, name: string) =>
+    till.push(
+      atHalf(`${name} book`, { partner_id, price_book_id }),
+      atHalf(`${name} coupon`, { metadata: { coupon_code: 'TERM50' } }),
+    );
+  await cashier.pull();
+  await rep.pull();
+  await pass(1);
+  await ask('PATCH', `/partners/${partner_id}`, { is_active: false });
+  await pass(1);
+  await cashier.pull();
+  await both(cashier, 'heard');
+  await both(rep, 'offline');
+  const named = await soldTooCheap('heard book', 'heard coupon', 'offline book', 'offline coupon');
+  expect(named).toEqual(['heard book', 'heard coupon']);
+});
+
+test('the report of agreed prices names each line that was sold below what the outlet charged, with no approval', async () => {
+  await cloud.signIn('kwabena', 'adum', cashier.deviceId);
+  const priced = (id: string, cents: number, line = {}, more = {}) => {
+    const made = sale(id, 2, { total_cents: 2 * cents, ...AKUA, ...more });
+    const [item] = made.payload.items;
+    return {
+      ...made,
+      payload: { ...made.payload, items: [{ ...item, unit_price_cents: cents, subtotal_cents: 2 * cents, ...line }] },
+    };
+  };
+  const agreedBy = (person: 'kwabena' | 'abena' | 'akosua') => ({
+    price_source: 'agreed',
+    agreed_approver_user_id: DEMO_PEOPLE[person].id,
+    agreed_approved_at: ago(0),
+    public_unit_price_cents: 3200,
+  });
+  await cashier.pull();
+  await manager.push(operation('products', { id: RICE, price_cents: 4000, base_version: 1 }, 'update'));
+  const named = async () => {
+    const { data } = await manager.succeed(
+      'GET',
+      `/stores/${cashier.storeId}/agreed-prices/report?from=2020-01-01&to=2099-01-01`,
+    );
+    const rows = data.rows.filter(({ sale_id }: { sale_id: string }) => sale_id.startsWith('at '));
+    return Object.fromEntries(rows.map((row: any) => [row.sale_id, [row.public_unit_price_cents, row.approver_name]]));
+  };
+  const withLineBelowNothing = priced('at a price that another line takes back', 3200, {}, { total_cents: 0 });
+  const [rice] = withLineBelowNothing.payload.items;
+  withLineBelowNothing.payload.items.push({ ...rice!, id: 'taken back', quantity: -2, subtotal_cents: -6400 });
+  await cashier.push(
+    priced('at the price that the till knew', 3200),
+    priced('at next to nothing', 1),
+    priced('at a list price that was not paid', 3200, {}, { total_cents: 1 }),
+    priced('at the price of one bag for ten', 3200, { base_quantity: 20 }),
+    withLineBelowNothing,
+    priced('at an agreed price', 3000, agreedBy('kwabena')),
+    priced('at an agreed price beside none', 3000, { ...agreedBy('kwabena'), public_unit_price_cents: null }),
+    priced('at a price that she agreed with herself', 3000, agreedBy('akosua')),
+    priced('at a price under the name of somebody who was never here', 3000, agreedBy('abena')),
+  );
+  expect(await named()).toEqual({
+    'at next to nothing': [3200, null],
+    'at a list price that was not paid': [3200, null],
+    'at a price that another line takes back': [3200, null],
+    'at the price of one bag for ten': [32_000, null],
+    'at an agreed price': [3200, DEMO_PEOPLE.kwabena.name],
+    'at an agreed price beside none': [3200, DEMO_PEOPLE.kwabena.name],
+    'at a price that she agreed with herself': [3200, null],
+    'at a price under the name of somebody who was never here': [3200, null],
+  });
+  await cashier.pull();
+  await cashier.push(priced('at the price of yesterday', 3200));
+  const unheardOf = await cloud.signIn();
+  await unheardOf.push(priced('at the price of yesterday, from a new device', 3200));
+  expect(await named()).toMatchObject({
+    'at the price of yesterday': [4000, null],
+    'at the price of yesterday, from a new device': [4000, null],
+  });
+});
+
+test('an offer is no low price under the cap that the till knew, nor a fixed one that an earlier build held to none', async () => {
+  const owner = await cloud.signIn('abena', 'adum', 'O4_WEB');
+  const offer = (changes: object) => owner.succeed('PUT', `/products/${RICE}`, changes);
+  const cap = (max_product_discount_percent: number) =>
+    owner.succeed('PUT', `/stores/${cashier.storeId}/product-discount-policy`, { max_product_discount_percent });
+  const sold = async (id: string) => {
+    const made = sale(id, 1, { total_cents: 2560, ...AKUA });
+    const items = made.payload.items.map((item) => ({ ...item, unit_price_cents: 2560, subtotal_cents: 2560 }));
+    await cashier.push({ ...made, payload: { ...made.payload, items } });
+    return (await cloud.rows('unapproved_prices')).length;
+  };
+  await cap(20);
+  await offer({ discount_percentage: 20 });
+  await cashier.pull();
+  await cap(5);
+  expect(await sold('before it heard of the cap')).toBe(0);
+  await cashier.pull();
+  expect(await sold('after that')).toBe(1);
+  await offer({ discount_price_cents: 2560, discount_percentage: null });
+  await cashier.pull();
+  expect(await sold('at a fixed price')).toBe(1);
+  const [discount_start_date, discount_end_date] = [1, 2].map((hours) => toIso(cloud.cloud.now() + hours * HOUR_MS));
+  await offer({ discount_start_date, discount_end_date });
+  await cashier.pull();
+  await cloud.advanceClock(3 * HOUR_MS);
+  expect(await sold('while an offer came and went that the till knew')).toBe(1);
+  await cashier.pull();
+  expect(await sold('after it')).toBe(2);
+});
+
+test("a partner's customer gets the book and the coupon of that partner, for as long as they hold", async () => {
+  const [outlet, customer_id] = [`/stores/${cashier.storeId}`, demoCustomerId('akua')];
+  const ask = async (method: string, path: string, body?: object) =>
+    (await manager.succeed(method, outlet + path, body)).data;
+  const { base_uom_id: uom_id } = await cloud.row('products', RICE);
+  const newBook = async (name: string, cents: number) => {
+    const { id } = await ask('POST', '/price-books', { name });
+    await ask('PATCH', `/price-books/${id}/grid`, { changes: [{ product_id: RICE, uom_id, sell_price_cents: cents }] });
+    return id;
+  };
+  const [own, others] = [await newBook('Schools', 3000), await newBook('Staff', 100)];
+  const school = await ask('POST', '/partners', { name: 'Asafo Teachers', price_book_id: own });
+  const member = await ask('POST', `/partners/${school.id}/members`, { customer_id });
+  const coupons = `/partners/${school.id}/benefits/coupons`;
+  await ask('POST', coupons, { code: 'TERM10', percent_off: 10 });
+  await ask('POST', coupons, { code: 'PAST90', percent_off: 90, valid_to: '2020-01-31' });
+
+  const named = async (id: string, cents: number, more: object) => {
+    const made = sale(id, 1, { total_cents: cents, customer_id, ...more });
+    const items = made.payload.items.map((line) => ({ ...line, unit_price_cents: cents, subtotal_cents: cents }));
+    await cashier.push({ ...made, payload: { ...made.payload, items } });
+    return (await cloud.rows('unapproved_prices', { id: `${id}-line` })).length > 0;
+  };
+  const by = (price_book_id: string) => ({ partner_id: school.id, price_book_id });
+  await cashier.pull();
+  expect(await named('by their book', 3000, by(own))).toBe(false);
+  expect(await named('by the book of others', 100, by(others))).toBe(true);
+  expect(await named('with their coupon', 2880, { metadata: { coupon_code: 'term10' } })).toBe(false);
+  expect(await named('with both', 2700, { ...by(own), metadata: { coupon_code: 'TERM10' } })).toBe(true);
+  expect(await named('with one that has ended', 320, { metadata: { coupon_code: 'PAST90' } })).toBe(true);
+
+  await ask('PATCH', `/partners/${school.id}`, { price_book_id: others });
+  await ask('DELETE', `/partners/${school.id}/members/${member.id}`);
+  expect(await named('before the till has heard of that', 3000, by(own))).toBe(false);
+  await cashier.pull();
+  expect(await named('after they have left', 3000, by(own))).toBe(true);
+});
+
+test('whoever is said to have agreed to low prices reads of them, once a day', async () => {
+  const told = () => readBy(manager, 'agreed_prices');
+  const agreed = (id: string, till: TestTill) => {
+    const { payload, ...row } = sale(id, 1, { total_cents: 100 });
+    const by = { price_source: 'agreed', agreed_approver_user_id: manager.userId, agreed_approved_at: ago(0) };
+    return till.push({
+      ...row,
+      payload: { ...payload, items: [{ ...payload.items[0], unit_price_cents: 100, ...by }] },
+    });
+  };
+  await cloud.signIn('kwabena', 'adum', cashier.deviceId);
+  await pass(0);
+  await agreed('first', cashier);
+  await agreed('second', cashier);
+  await agreed('own', manager);
+  expect(await told()).toEqual([]);
+  await pass(25);
+  await cashier.push();
+  expect(await told()).toEqual([
+    expect.stringMatching(/\n\n[^\n]+, Akosua[^\n]+: 2 × [^\n]+ at ₵1.00 in place of ₵32.00$/),
+  ]);
+});
+
+test('the owner reads which prices a manager has lowered for a short time', async () => {
+  const price = async (price_cents: number) => {
+    const { version } = await cloud.row('products', RICE);
+    await areTaken(manager, operation('products', { id: RICE, price_cents, base_version: version }, 'update'));
+  };
+  const told = async () => (await cloud.rows('messages', { type: 'short_prices' })).map(({ body }) => body);
+  await price(3000);
+  await pass(30);
+  await price(3200);
+  expect(await told()).toEqual([]);
+  await price(100);
+  await cloud.advanceClock(HOUR_MS);
+  await price(3200);
+  expect(await told()).toEqual([expect.stringMatching(/Kwabena[^\n]+\n\n[^\n]+: ₵1.00 from [^\n]+ until [^\n]+$/)]);
+});

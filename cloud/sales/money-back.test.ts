@@ -1,0 +1,364 @@
+// What goes back to a customer for a return or a void.
+
+import { expect, test } from 'vitest';
+import { HOUR_MS } from '#lib/time.ts';
+import { returnCreditTakenBackId, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import { refundsOf } from '#lib/trade/money/refunds.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import { ago, areTaken, cashier, cloud, drawer, inDrawers, manager, owed, pass, rep, stock } from '#tests/adum.ts';
+import { demoCustomerId, demoId } from '#tests/cloud.ts';
+import {
+  AKUA,
+  AT_DOOR,
+  LATER,
+  ledgerRow,
+  movement,
+  ofSale,
+  operation,
+  returnOf,
+  sale,
+  saleOnAccount,
+  shortRefundOf,
+  voided,
+} from '../testing/operations.ts';
+
+test.each<[string, { sold?: object; claims: JsonRecord; short?: boolean; paid: object }]>([
+  ['what the goods cost', { claims: {}, paid: { cash: 3200 } }],
+  ['more than the goods cost', { claims: { total_cents: -500_000 }, paid: { cash: 3200 } }],
+  [
+    'more by one way than in all',
+    { claims: { metadata: { type: 'return', refundedBy: { cash: 500_000 } } }, paid: { cash: 3200 } },
+  ],
+  [
+    'more than the goods cost that were missing',
+    { sold: LATER, claims: { total_cents: -500_000 }, short: true, paid: { cash: 3200 } },
+  ],
+  [
+    'what nobody had paid',
+    { sold: { payment_method: 'on_account', payment_status: 'pending' }, claims: {}, paid: { cash: 0 } },
+  ],
+])('of a return that says it paid back %s, the drawer lacks no more than was due', async (_, made) => {
+  const { sold, claims, short, paid } = made;
+  const refund = short ? shortRefundOf('sold', 1, claims) : returnOf('sold', 1, claims);
+  await rep.push(sale('sold', 5, { ...AKUA, ...sold }));
+  expect(await areTaken(short ? rep : manager, refund)).toEqual([true]);
+  expect(refundsOf(await cloud.row('transactions', refund.payload.transaction.id))).toEqual(paid);
+});
+
+test('a return gives the store credit that it says it gave, and its goods come back once', async () => {
+  const before = await stock();
+  const back = async (id: string, payment_method: string, credit: number) => {
+    await cashier.push(sale(`sold ${id}`, 5, AKUA), ofSale(`sold ${id}`, -5));
+    await manager.push(
+      returnOf(`sold ${id}`, 2, { ...AKUA, id, payment_method }),
+      ledgerRow('credit', credit, { id, transaction_id: id }),
+      movement(2, { reference_type: 'return', reference_id: id, metadata: { originalTransactionId: `sold ${id}` } }),
+    );
+    return owed();
+  };
+  expect(await back('in cash', 'cash', -6400)).toBe(0);
+  expect(await back('too much', 'store_credit', -64_000)).toBe(-6400);
+  expect(await back('honest', 'store_credit', -6400)).toBe(-12_800);
+  const again = movement(2, { reference_type: 'return', reference_id: 'honest' });
+  expect(await areTaken(cashier, again)).toEqual([false]);
+  expect(await stock()).toBe(before - 9);
+});
+
+test('a return that was taken is undone by nobody', async () => {
+  await cashier.push(sale('sold', 5));
+  await manager.push(returnOf('sold', 2, { id: 'back' }));
+  await manager.push(returnOf('sold', 2, { id: 'back', payment_status: 'cancelled', outcome: 'refused' }));
+  expect(new Set(drawer('sold').map(([, cents]) => cents))).toEqual(new Set([16_000, -6400]));
+});
+
+test('what was voided stays so, and no sale becomes a return', async () => {
+  await cashier.push(sale('voided', 5), sale('sold', 5));
+  const undone = { at: ago(0), refundedCents: 16_000, refundedBy: { cash: 16_000 } };
+  const called = (outcome: string) =>
+    sale('voided', 5, { payment_status: 'cancelled', outcome, metadata: { void: undone } });
+  await manager.push(called('voided'));
+  await cashier.push(called('refused'));
+  expect((await cloud.row('transactions', 'voided')).outcome).toBe('voided');
+  expect(await areTaken(manager, sale('sold', -5))).toEqual([false]);
+  expect((await cloud.row('sales', 'sold')).total_cents).toBe(16_000);
+});
+
+test('only who may void says what a void gave back, and no more than the sale brought', async () => {
+  const [at, again] = [ago(3), ago(1)];
+  const details = async () => (await cloud.row('transactions', 'sold')).metadata;
+  await cashier.push(sale('sold', 5));
+  expect(await areTaken(cashier, sale('sold', 5, voided(at, { cash: 16_000 })))).toEqual([false]);
+  await manager.push(sale('sold', 5, voided(at, { cash: 99_000 })));
+  await cashier.push(sale('sold', 5, voided(ago(2), { cash: 99_000 })));
+  expect(await details()).toMatchObject({ void: { at, refundedBy: { cash: 16_000 } } });
+  expect(await details()).not.toHaveProperty('paidTwice');
+
+  await manager.push(sale('sold', 5, voided(again, { cash: 99_000 })));
+  expect(await details()).toMatchObject({
+    void: { at, paidAgain: { [again]: 16_000 } },
+    paidTwice: { [again]: { cents: 16_000 } },
+  });
+});
+
+test('a void hands back what its sale brought, with the change that was left on the account', async () => {
+  const voids = (id: string, cash: number) => sale(id, 1, { outcome: 'voided', ...voided(ago(0), { cash }) });
+  const change = ledgerRow('payment', -1800, { transaction_id: 'with change', cause: 'change_kept' });
+  await manager.push(sale('sold', 1), sale('with change', 1, AKUA), change);
+  await manager.push(voids('sold', 500_000), voids('with change', 5000));
+  const paidBack = async (id: string) => (await cloud.row('transactions', id)).metadata.void.refundedBy;
+  expect([await paidBack('sold'), await paidBack('with change')]).toEqual([{ cash: 3200 }, { cash: 5000 }]);
+});
+
+test.each([
+  ['as its till says', true],
+  ['though nothing takes it back', false],
+])(
+  'change that was left on the account goes back with a void that comes ahead of its row: %s',
+  async (_, isTakenBack) => {
+    const before = [await owed(), inDrawers()];
+    const metadata = { amountReceivedCents: 5000, creditDeposit: 1800 };
+    const undone = { ...metadata, void: { at: ago(0), refundedBy: { cash: 5000 } } };
+    await manager.push(sale('sold', 1, { ...AKUA, metadata }));
+    await manager.push(sale('sold', 1, { ...AKUA, payment_status: 'cancelled', outcome: 'voided', metadata: undone }));
+    const change = ledgerRow('payment', -1800, { transaction_id: 'sold', cause: 'change_kept' });
+    const id = voidReversalIdForSale('sold', 'debtCleared');
+    const rows = [change, ...(isTakenBack ? [ledgerRow('adjustment', 1800, { id, cause: 'sale_voided' })] : [])];
+    expect(await areTaken(manager, ...rows)).toEqual(rows.map(() => true));
+    await cloud.advanceClock(HOUR_MS);
+    await manager.push();
+    expect([await owed(), inDrawers()]).toEqual(before);
+  },
+);
+
+test('a till that had heard of a deposit for what is still owed has handed back no less cash', async () => {
+  const partPaid = {
+    ...AKUA,
+    metadata: { isPartial: true, debtAmount: 6000, amountReceivedCents: 10_000 },
+  };
+  const refundedBy = { cash: 10_000, store_credit: 6000 };
+  await manager.push(sale('sold', 5, partPaid), ledgerRow('debit', 6000, { transaction_id: 'sold' }));
+  const metadata = { ...partPaid.metadata, void: { at: ago(0), refundedBy } };
+  await manager.push(sale('sold', 5, { ...partPaid, payment_status: 'cancelled', outcome: 'voided', metadata }));
+  expect((await cloud.row('transactions', 'sold')).metadata.void.refundedBy).toEqual(refundedBy);
+});
+
+test.each([
+  ['what returns had paid back before', 6400, -9600, () => [returnOf('sold', 2)]],
+  [
+    "what somebody else's account has paid",
+    0,
+    -16_000,
+    () => [ledgerRow('payment', -5000, { transaction_id: 'sold' })],
+  ],
+])('a void does not pay out %s', async (_, refundedCents, paidCents, before) => {
+  await cashier.push(sale('sold', 5));
+  await manager.push(...before());
+  await manager.push(sale('sold', 5, voided(ago(0), { cash: 21_000 }, refundedCents)));
+  const paidOut = "SELECT cents FROM money_movements WHERE sale_id = 'sold' AND place = 'drawer' AND kind = 'void'";
+  expect(cloud.cloud.db.all(paidOut)).toEqual([{ cents: paidCents }]);
+});
+
+test('whoever voids after a return that is yet to come leaves nothing on the account', async () => {
+  const before = await owed();
+  await cashier.push(sale('sold', 5, AKUA));
+  await manager.push(sale('sold', 5, voided(ago(0), { cash: 9600 }, 6400)));
+  await manager.push(returnOf('sold', 2));
+  await cloud.advanceClock(HOUR_MS);
+  await cashier.push();
+  expect(await owed()).toBe(before);
+});
+
+test.each(['till', 'till wait', 'wait till', 'wait'])(
+  'a void takes off the account what it has paid back of it, once: %s',
+  async (order) => {
+    const before = await owed();
+    // Of 200.00 for goods of 160.00, 20.00 of it by store credit, 60.00 stays on the account.
+    const metadata = { creditApplied: 2000, amountReceivedCents: 20_000, creditDeposit: 6000 };
+    await cashier.push(
+      sale('sold', 5, { ...AKUA, metadata }),
+      ledgerRow('debit', 2000, { transaction_id: 'sold', cause: 'credit_spent' }),
+      ledgerRow('payment', -6000, { transaction_id: 'sold', cause: 'change_kept' }),
+    );
+    await manager.push(sale('sold', 5, voided(ago(0), { cash: 20_000 })));
+    const rows = [
+      ledgerRow('adjustment', 6000, { id: voidReversalIdForSale('sold', 'debtCleared'), cause: 'sale_voided' }),
+      // As earlier tills say it.
+      ledgerRow('adjustment', -2000, {
+        id: voidReversalIdForSale('sold', 'creditApplied'),
+        notes: 'Void: Restore store credit',
+      }),
+    ];
+    for (const step of order.split(' ')) {
+      if (step === 'till') expect(await areTaken(manager, ...rows)).toEqual([true, true]);
+      if (step === 'wait') await cloud.advanceClock(HOUR_MS);
+      await cashier.push();
+    }
+    expect(await owed()).toBe(before);
+  },
+);
+
+test.each([
+  ['no cash that a sale never brought', { ...AKUA, payment_method: 'cheque' }, []],
+  ['twice what was paid at the door', AT_DOOR, [16_000]],
+])('two voids by two tills pay out %s', async (_, how, again) => {
+  await cashier.push(sale('sold', 5, how), sale('sold', 5, { ...how, payment_status: 'completed' }));
+  for (const hours of [0.2, 0.1]) {
+    await manager.push(sale('sold', 5, voided(ago(hours), { cash: 16_000 })));
+  }
+  const { metadata } = await cloud.row('transactions', 'sold');
+  expect(Object.values(metadata.paidTwice ?? {})).toEqual(again.map((cents) => ({ cents })));
+  expect(drawer('sold').map(([, cents]) => cents)).toEqual(again.flatMap((cents) => [cents, -cents, -cents]));
+});
+
+test('a void that says nothing of its money leaves what customers have paid besides in the drawer', async () => {
+  const before = inDrawers();
+  await cashier.push(sale('sold', 5), ledgerRow('payment', -7000, { transaction_id: 'sold' }));
+  await manager.push(sale('sold', 5, { payment_status: 'cancelled', outcome: 'voided' }));
+  expect(inDrawers() - before).toBe(7000);
+});
+
+test('a payment under the id of a sale has nothing to do with it', async () => {
+  const before = inDrawers();
+  await cashier.push(ledgerRow('payment', -7000, { id: 'sold' }));
+  await manager.push(sale('sold', 5, { payment_status: 'cancelled', outcome: 'voided' }));
+  expect(inDrawers() - before).toBe(7000);
+});
+
+test.each([
+  ['nothing', {}, 0],
+  ['store credit', { store_credit: 16_000 }, -16_000],
+])('a void that gave back %s leaves that on the account', async (_, refundedBy, left) => {
+  const id = voidReversalIdForSale('sold', 'newCredit');
+  const metadata = { void: { at: ago(0), refundedCents: -left, refundedBy } };
+  await cashier.push(sale('sold', 5, AKUA));
+  await manager.push(
+    sale('sold', 5, { ...AKUA, payment_status: 'cancelled', outcome: 'voided', metadata }),
+    ledgerRow('adjustment', -16_000, { id, cause: 'sale_voided' }),
+  );
+  await cloud.advanceClock(HOUR_MS);
+  await cashier.push();
+  expect(await owed()).toBe(left);
+});
+
+test('a void takes its sale off the account once, also where its row names the sale', async () => {
+  await cashier.push(saleOnAccount('sold', 5), ledgerRow('debit', 16_000, { transaction_id: 'sold' }));
+  await manager.push(
+    saleOnAccount('sold', 5, { outcome: 'voided', ...voided(ago(0), {}) }),
+    ledgerRow('adjustment', -16_000, {
+      id: voidReversalIdForSale('sold', 'newCredit'),
+      transaction_id: 'sold',
+      cause: 'sale_voided',
+    }),
+  );
+  await cloud.advanceClock(HOUR_MS);
+  await cashier.push();
+  expect(await owed()).toBe(0);
+});
+
+test.each(['nothing', 'a payment', 'a row of another business'])(
+  'what a void takes off the account is taken off where %s stands under its id',
+  async (what) => {
+    const { store } = await cashier.succeed('POST', '/stores/add-for-current-user', {
+      storeName: 'Suame',
+      countryCode: 'GH',
+    });
+    const plant = async (id: string, amount_cents: number) => {
+      if (what === 'a payment') await cashier.push(ledgerRow('payment', -1, { id }));
+      if (what !== 'a row of another business') return;
+      const planted = { id, store_id: store.id, customer_id: 'friend', amount_cents };
+      await cashier.push(
+        operation('customers', { id: 'friend', name: 'Friend', store_id: store.id }),
+        ledgerRow('adjustment', amount_cents, planted),
+      );
+      expect((await cloud.row('credit_transactions', id)).store_id).toBe(store.id);
+    };
+    const before = await owed();
+    const kept = { amountReceivedCents: 20_000, creditDeposit: 4000 };
+    await cashier.push(
+      sale('sold', 5, { ...AKUA, metadata: kept }),
+      ledgerRow('payment', -4000, { transaction_id: 'sold', cause: 'change_kept' }),
+    );
+    await manager.push(
+      returnOf('sold', 2, { ...AKUA, id: 'refund', payment_method: 'store_credit' }),
+      ledgerRow('credit', -6400, { id: 'refund', transaction_id: 'refund' }),
+    );
+    const id = voidReversalIdForSale('sold', 'debtCleared');
+    await plant(id, 4000);
+    await plant(returnCreditTakenBackId('refund'), 6400);
+    const rows = [
+      sale('sold', 5, voided(ago(0), { cash: 20_000 })),
+      ledgerRow('adjustment', 4000, { id, cause: 'sale_voided' }),
+    ];
+    expect(await areTaken(manager, ...rows)).toEqual([true, true]);
+    await cloud.advanceClock(HOUR_MS);
+    await cashier.push();
+    expect(await owed()).toBe(before - (what === 'a payment' ? 2 : 0));
+  },
+);
+
+test('what a void gives too much is taken back, however late its row comes', async () => {
+  const before = await owed();
+  await cashier.push(sale('sold', 5, AKUA));
+  await manager.push(sale('sold', 5, voided(ago(0), { cash: 16_000 })));
+  await cloud.advanceClock(HOUR_MS);
+  await manager.push();
+  const id = voidReversalIdForSale('sold', 'newCredit');
+  await manager.push(ledgerRow('adjustment', -500_000, { id, cause: 'sale_voided' }));
+  expect(await owed()).toBe(before);
+});
+
+test('a void gives nobody credit for a debt that another outlet has written on its sale', async () => {
+  const neighbour = await cloud.signIn('kwabena', 'tafo');
+  const elsewhere = { store_id: neighbour.storeId, customer_id: demoCustomerId('tafo-walkin') };
+  await neighbour.push(ledgerRow('debit', 16_000, { ...elsewhere, transaction_id: 'sold' }));
+  await cashier.push(sale('sold', 5, AKUA));
+  await manager.push(sale('sold', 5, voided(ago(0), { cash: 16_000 })));
+  await pass(1);
+  await cashier.push();
+  expect(await owed()).toBe(0);
+});
+
+test('an order that is still to be paid is asked for, also once its goods were exchanged', async () => {
+  await cashier.push(
+    ...['asked', 'paid'].map((id) => sale(id, 5, { ...LATER, payment_method: 'cod', payment_status: 'pending' })),
+  );
+  await cashier.push(sale('paid', 5, { payment_status: 'completed' }));
+  const exchanged = {
+    total_cents: 0,
+    payment_method: 'replacement',
+    metadata: { type: 'return', refundMethod: 'replacement' },
+  };
+  await manager.push(returnOf('asked', 5, exchanged), returnOf('paid', 5, exchanged));
+  const states = await Promise.all(['asked', 'paid'].map((id) => cloud.row('sales', id)));
+  expect(states.map((row) => row.buyer_payment_status)).toEqual(['unpaid', 'refunded']);
+});
+
+test("the drawer pays out nothing of a marketplace order: its buyer's money is with the marketplace", async () => {
+  const [before, id] = [inDrawers(), demoId('transactions', 'marketplace')];
+  const elsewhere = await cloud.signIn('kwabena', 'tafo');
+  const { total_cents } = await cloud.row('sales', id);
+  const more = { store_id: elsewhere.storeId, total_cents, ...voided(ago(0), { cash: total_cents }) };
+  await elsewhere.push(sale(id, 1, more));
+  expect((await cloud.row('transactions', id)).metadata.void.refundedBy).toEqual({ mobile_money: total_cents });
+  expect(inDrawers()).toBe(before);
+});
+
+test('whoever decides about a refund that waits pays out what waited', async () => {
+  await cloud.configure({ provider_refunds: false });
+  const payment_ref = await cloud.approveCharge('mobile_money', 3200);
+  const refund = returnOf('sold', 1);
+  const { transaction } = refund.payload;
+  const waiting = { ...transaction, payment_method: 'finance_review' };
+  const decidedRefund = { at: ago(0), way: 'cash', cents: 500_000 };
+  const metadata = { type: 'return', refundedBy: { cash: 500_000 }, decidedRefund };
+  await manager.push(sale('sold', 1, { payment_method: 'mobile_money', payment_ref }), {
+    ...refund,
+    payload: { ...refund.payload, transaction: waiting },
+  });
+  const decision = { ...waiting, payment_method: 'cash', metadata };
+  await manager.push({ ...refund, id: 'decision', payload: { ...refund.payload, transaction: decision } });
+  expect((await cloud.row('transactions', transaction.id)).metadata).toMatchObject({
+    refundedBy: { cash: 3200 },
+    decidedRefund: { ...decidedRefund, cents: 3200 },
+  });
+});

@@ -1,0 +1,162 @@
+// Goods that were missing from an order, and the money for them.
+
+import { expect, test } from 'vitest';
+import { HOUR_MS } from '#lib/time.ts';
+import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import { ago, areTaken, cashier, cloud, drawer, manager, readBy, rep, stock, visit } from '#tests/adum.ts';
+import {
+  AKUA,
+  change,
+  delivered,
+  LATER,
+  ledgerRow,
+  movement,
+  ofSale,
+  RICE,
+  sale,
+  shortRefundOf,
+} from '../testing/operations.ts';
+
+test('goods that were said to be missing are back on the shelf, and a refund for goods that were packed is a case', async () => {
+  const before = await stock();
+  await cashier.push(sale('none', 5, LATER), ofSale('none', -5), sale('all', 5, LATER), ofSale('all', -5));
+  const shortPick = { lines: [{ itemId: 'none-line', fulfilledSelectedQuantity: 0 }], decidedAt: ago(0) };
+  await rep.push(change('none', { metadata: { shortPick } }));
+  expect(await stock()).toBe(before - 5);
+
+  await rep.push(shortRefundOf('all', 5), delivered('all'));
+  const { paidTwice } = (await cloud.row('transactions', shortRefundIdForSale('all'))).metadata;
+  expect(Object.values(paidTwice)).toMatchObject([{ cents: 16_000, packed: true }]);
+});
+
+test('goods that were said to be missing while the record had them are for somebody to count', async () => {
+  const there = await stock();
+  const short = (id: string, fulfilledSelectedQuantity: number) =>
+    change(id, { metadata: { shortPick: { lines: [{ itemId: `${id}-line`, fulfilledSelectedQuantity }] } } });
+  await cashier.push(sale('kept', 5, LATER), sale('too many', there + 1, LATER));
+  expect(await areTaken(rep, short('kept', 1), ofSale('kept', -1), short('too many', there))).toEqual([
+    true,
+    true,
+    true,
+  ]);
+  const told = () => readBy(manager, 'packed_short');
+  await cashier.push();
+  expect(await told()).toEqual([]);
+  // What is delivered to the shop meanwhile was not there for the packer.
+  await cloud.advanceClock(HOUR_MS / 12);
+  await manager.push(movement(50, { adjustment_type: 'manual', timestamp: ago(0) }));
+  await cloud.advanceClock(HOUR_MS);
+  await cashier.push();
+  const named = `4 × ${(await cloud.row('products', RICE)).name} (${there} at Shop floor)`;
+  expect(await told()).toEqual([expect.stringMatching(/packed these orders.*\n\n[^\n]+$/s)]);
+  expect((await told())[0]).toContain(named);
+});
+
+test('money for missing goods goes back once, and not for goods that have left', async () => {
+  const refund = (saleId: string, more: JsonRecord) => shortRefundOf(saleId, 5, { ...AKUA, ...more });
+  const credit = (saleId: string) => {
+    const id = shortRefundIdForSale(saleId);
+    return ledgerRow('credit', -16_000, { id, transaction_id: id });
+  };
+  await cashier.push(...['in cash', 'as credit', 'gone'].map((id) => sale(id, 5, { ...LATER, ...AKUA })));
+  const rows = [refund('in cash', {}), credit('in cash')];
+  expect(await areTaken(rep, ...rows)).toEqual([true, false]);
+  const honest = [refund('as credit', { payment_method: 'store_credit' }), credit('as credit')];
+  expect(await areTaken(rep, ...honest)).toEqual([true, true]);
+
+  await rep.push(refund('gone', {}), ofSale('gone', -5), ofSale('as credit', -5));
+  for (const id of ['gone', 'as credit']) {
+    const { paidTwice } = (await cloud.row('transactions', shortRefundIdForSale(id))).metadata;
+    expect(Object.values(paidTwice)).toMatchObject([{ cents: 16_000, packed: true }]);
+  }
+});
+
+test('an order that was packed as its refund says is no case, though the word of what was missing comes last', async () => {
+  const before = await stock();
+  const shortPick = { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: 3 }], decidedAt: ago(0) };
+  await cashier.push(sale('order', 5, LATER));
+  await rep.push(shortRefundOf('order', 2));
+  await rep.push(ofSale('order', -3), change('order', { fulfillment_status: 'packed' }));
+  await rep.push(change('order', { metadata: { shortPick } }));
+  expect(await stock()).toBe(before - 3);
+  expect((await cloud.row('transactions', shortRefundIdForSale('order'))).metadata.paidTwice).toBeUndefined();
+  expect(await cloud.row('sales', 'order')).toMatchObject({ short_supply_goods_cents: 6400 });
+});
+
+test('two packers who both found goods missing have not packed all of them, though the word of one comes last', async () => {
+  const before = await stock();
+  const row = shortRefundOf('order', 2);
+  const found = { shortPick: { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: 3 }], decidedAt: ago(0) } };
+  const packed = (minutesAgo: number) =>
+    change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(minutesAgo / 60) } });
+  await cashier.push(sale('order', 5, LATER));
+  await rep.push(row);
+  await manager.push(change('order', { metadata: found }), row, ofSale('order', -3), packed(2));
+  await rep.push(packed(1));
+  await rep.push(change('order', { metadata: found }));
+  expect(await stock()).toBe(before - 3);
+  expect(await cloud.row('sales', 'order')).toMatchObject({ short_supply_goods_cents: 6400 });
+});
+
+test('money for goods that had left is a case, also where the order has grown since', async () => {
+  await cashier.push(sale('order', 10, { ...LATER, ...AKUA }), ofSale('order', -10));
+  const edit = { items: [{ id: 'order-line', quantity: 13 }], customer_confirmed: true };
+  await manager.succeed('PATCH', '/orders/order/booking', edit);
+  await rep.push(shortRefundOf('order', 10));
+  const { paidTwice } = (await cloud.row('transactions', shortRefundIdForSale('order'))).metadata;
+  expect(Object.values(paidTwice)).toMatchObject([{ cents: 32_000, packed: true }]);
+});
+
+test.each([
+  ['all that was missing', { missing: 4, refunded: 4, open: [] }],
+  ['one bag more', { missing: 4, refunded: 5, open: [3200] }],
+  ['what a second packer missed besides', { missing: 1, refunded: 3, open: [6400] }],
+])('cash went back for %s: what the first packer had found is for somebody to ask about', async (_, made) => {
+  const { missing, refunded, open } = made;
+  const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 5 - missing }];
+  await cashier.push(sale('order', 5, LATER));
+  const packed = change('order', { metadata: { shortPick: { lines, decidedAt: ago(0) } } });
+  const row = shortRefundOf('order', refunded);
+  expect(await areTaken(rep, packed, row, { ...row, id: 'again' })).toEqual([true, true, true]);
+  const { paidTwice = {} } = (await cloud.row('transactions', 'order')).metadata;
+  expect(Object.values<JsonRecord>(paidTwice).map(({ cents }) => cents)).toEqual(open);
+  expect((await cloud.row('transactions', shortRefundIdForSale('order'))).total_cents).toBe(-3200 * missing);
+  expect(drawer('order').reduce((sum, [, cents]) => sum + Number(cents), 0)).toBe(3200 * (5 - refunded));
+});
+
+test.each([
+  ['store credit', { metadata: { ...LATER.metadata, creditApplied: 16_000 } }, 0],
+  ['cash', LATER, -12_800],
+])('what %s has paid of an order goes back as that', async (_, how, expected) => {
+  await cashier.push(ledgerRow('payment', -16_000));
+  await rep.push(sale('order', 5, { ...AKUA, ...how }));
+  if (expected === 0) await rep.push(ledgerRow('debit', 16_000, { transaction_id: 'order', cause: 'credit_spent' }));
+  const shortPick = { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: 1 }], decidedAt: ago(0) };
+  await rep.push(change('order', { metadata: { shortPick } }), shortRefundOf('order', 4, AKUA));
+  const back =
+    "SELECT total(cents) FROM money_movements WHERE sale_id = 'order' AND place = 'drawer' AND kind = 'refund'";
+  expect(cloud.cloud.db.number(back)).toBe(expected);
+});
+
+test('money for missing goods leaves the drawer, and not the cash that a rep still has to bring', async () => {
+  await rep.push(visit('visit'), sale('order', 5, { ...LATER, ...AKUA, visit_id: 'visit' }));
+  const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 1 }];
+  await rep.push(
+    change('order', { metadata: { shortPick: { lines } } }),
+    shortRefundOf('order', 4, { visit_id: 'visit' }),
+  );
+  expect(drawer('order').map(([, cents]) => cents)).toEqual([-12_800]);
+});
+
+test('goods that were taken home are neither packed short nor refunded as such', async () => {
+  await cashier.push(sale('sold', 5));
+  const lines = [{ itemId: 'sold-line', fulfilledSelectedQuantity: 0 }];
+  expect(await rep.call('POST', '/orders/sold/short-pick', { lines })).toMatchObject({ status: 409 });
+  await rep.push(change('sold', { metadata: { shortPick: { lines, decidedAt: ago(0) } } }));
+  expect(await areTaken(rep, shortRefundOf('sold', 5))).toEqual([false]);
+  expect(await cloud.row('sales', 'sold')).toMatchObject({
+    lifecycle_status: 'completed',
+    short_supply_goods_cents: 0,
+  });
+});

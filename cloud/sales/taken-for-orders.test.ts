@@ -1,0 +1,79 @@
+// Goods that somebody took for an order which somebody else packs, or nobody.
+
+import { expect, test } from 'vitest';
+import { packedLineId } from '#lib/trade/goods/movement-ids.ts';
+import { ago, areTaken, cashier, cloud, manager, messages, pass, readBy, rep, stock } from '#tests/adum.ts';
+import type { TestTill } from '#tests/cloud.ts';
+import { AKUA, change, LATER, ofSale, operation, RICE, sale } from '../testing/operations.ts';
+
+test('goods that left for an order which somebody else packs, or nobody, are asked for', async () => {
+  const told = () => readBy(manager, 'taken_for_orders');
+  const order = (id: string) => sale(id, 5, { ...LATER, ...AKUA });
+  const packed = (id: string) => change(id, { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
+  const goods = (id: string) => ofSale(id, -5, { adjustment_id: packedLineId(id, `${id}-line`) });
+  await cashier.push(order('packed'), order('offline'), order('waits'), order('colleague'), order('cancelled'));
+  await rep.push(goods('packed'), packed('packed'), goods('offline'));
+  const named = { ...goods('waits').payload, adjusted_by: manager.userId };
+  await cashier.push({ ...goods('waits'), payload: named }, goods('colleague'), goods('cancelled'));
+  // The packer's own goods are the same movement, so nothing else would tell that they left twice.
+  await rep.push(goods('colleague'), packed('colleague'));
+  await rep.push(operation('order_cancellations', { sale_id: 'cancelled', reason: 'Changed their mind' }));
+  await pass(70);
+  await rep.push(packed('offline'));
+  await cashier.push(goods('waits'));
+  expect(await told()).toEqual([]);
+  await pass(3);
+  await cashier.push();
+  const { name } = await cloud.row('products', RICE);
+  expect(await told()).toEqual([expect.stringMatching(/Akosua.*\n\n[^\n]+\n[^\n]+\n[^\n]+$/s)]);
+  expect(String(await told()).split(`5 × ${name}`)).toHaveLength(4);
+  const [moved] = await cloud.rows('inventory_adjustments', { reference_id: 'waits' });
+  expect(moved?.adjusted_by).toBe(cashier.userId);
+});
+
+test('goods that somebody else has taken for a sale, or for one that never comes, are asked for', async () => {
+  const told = () => readBy(manager, 'taken_for_orders');
+  const before = await stock();
+  // A manager's goods may arrive ahead of their sale, and a colleague's till may send the rows of an old backup.
+  await manager.push(ofSale('late', -5), ofSale('never', -5));
+  await cashier.push(sale('sold', 5), sale('backup', 5));
+  await rep.push(ofSale('sold', -5), ofSale('backup', -5));
+  expect(await areTaken(cashier, ofSale('sold', -5), ofSale('sold', -5))).toEqual([true, false]);
+  await manager.push(sale('late', 5));
+  expect(await stock()).toBe(before - 25);
+  await pass(73);
+  await cashier.push();
+  expect(await told()).toEqual([expect.stringMatching(/Yaw.*\n\n[^\n]+sale #SOLD of Akosua[^\n]+, 5 × [^\n]+$/s)]);
+  const [ofManager] = await cloud.rows('messages', {
+    subject: 'Goods to ask Kwabena Owusu about',
+  });
+  expect(ofManager?.body).toMatch(/\n\n[^\n]+sale #NEVER, which has never come, 5 × [^\n]+$/s);
+});
+
+test('whoever takes the goods of an order that a colleague packs is asked for them', async () => {
+  const order = (id: string) => sale(id, 5, { ...LATER, ...AKUA });
+  const stamp = (id: string) => change(id, { metadata: { stockCapturedAt: ago(0) } });
+  const packed = (id: string) => change(id, { fulfillment_status: 'packed' });
+  const goods = (id: string) => ofSale(id, -5, { adjustment_id: packedLineId(id, `${id}-line`) });
+  const batchOf = (till: TestTill, id: string) =>
+    till.succeed('POST', `/stores/${till.storeId}/fulfillment-batches`, { sale_ids: [id], assigned_to: rep.userId });
+  await cashier.push(order('taken'), order('packed by two'), order('honest'), order('in batch'), order('given'));
+  await rep.push(goods('taken'), stamp('taken'), goods('packed by two'), goods('honest'), packed('honest'));
+  await manager.push(packed('taken'), goods('packed by two'), packed('packed by two'));
+  // Taking the order on from there is no word of having packed it.
+  const { cashier_id, ...metadata } = (await cloud.row('transactions', 'taken')).metadata;
+  await rep.push(change('taken', { fulfillment_status: 'shipped', metadata }));
+  // A Sales Rep makes a batch for nobody else, but a manager may.
+  await batchOf(rep, 'in batch');
+  await rep.push(goods('in batch'));
+  await manager.push(packed('in batch'));
+  await batchOf(manager, 'given');
+  await manager.push(goods('given'));
+  await rep.push(packed('given'));
+  await manager.push(change('honest', { fulfillment_status: 'shipped' }));
+  await pass(73);
+  await cashier.push();
+  const told = (await messages()).filter(({ type }) => type === 'taken_for_orders').map(({ body }) => body);
+  const lines = /Yaw.*\n\n[^\n]+order #TAKEN, 5 × [^\n]+\n[^\n]+order #[^\n]+, 5 × [^\n]+$/s;
+  expect(told).toEqual([expect.stringMatching(lines)]);
+});

@@ -1,0 +1,495 @@
+// Which goods have left, and which are back.
+
+import { beforeEach, expect, test } from 'vitest';
+import { newSyncUuid } from '#lib/ids.ts';
+import { seededUuid } from '#lib/seeded-ids.ts';
+import { HOUR_MS } from '#lib/time.ts';
+import { listedStockId, missingLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import { ago, areTaken, cashier, cloud, manager, messages, type Outcome, outcomes, rep, stock } from '#tests/adum.ts';
+import { DEMO_BUSINESS, demoCustomerId, demoMemberId, demoProductId, type TestTill } from '#tests/cloud.ts';
+import type { PushedOperation } from '#tests/cloud-calls.ts';
+import {
+  AKUA,
+  change,
+  LATER,
+  movement,
+  ofSale,
+  operation,
+  RICE,
+  returnOf,
+  sale,
+  saleOnAccount,
+  voided,
+} from '../testing/operations.ts';
+import { isolationId } from './locations.ts';
+
+const OTHER_GOODS = demoProductId('NP-102');
+
+const back = (change: number, type: 'void' | 'return', more = {}) =>
+  movement(change, { adjustment_type: 'correction', reference_type: type, reference_id: 'sold', ...more });
+const returned = (change: number, more = {}) =>
+  back(change, 'return', { reference_id: 'refused', metadata: { originalTransactionId: 'sold' }, ...more });
+const packed = { adjustment_id: seededUuid('packed') };
+
+let keeper: TestTill;
+beforeEach(async () => {
+  const owner = await cloud.signIn('abena');
+  await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
+  keeper = await cloud.signIn('esi');
+});
+
+const reported = async (report: string): Promise<number[]> => {
+  const period = `from=2020-01-01&to=2099-01-01&store_ids=${manager.storeId}`;
+  const { rows } = await manager.succeed('GET', `/merchants/${DEMO_BUSINESS.id}/reports/${report}/data?${period}`);
+  const { name } = await cloud.row('products', RICE);
+  return rows.flatMap(({ product, quantity }: JsonRecord) => (product === name ? [quantity] : []));
+};
+const lost = () => reported('shrinkage');
+
+const restock = (quantity: number, more = {}) =>
+  ofSale('voided', quantity, { adjustment_id: voidRestockId('voided', RICE), reference_type: 'void', ...more });
+
+const exchange = (saleId: string) => {
+  const metadata = { type: 'return', refundMethod: 'replacement' };
+  return returnOf(saleId, 5, { id: 'exchange', total_cents: 0, metadata });
+};
+
+const ofReturn = (quantity: number, more = {}) =>
+  movement(quantity, {
+    reference_type: 'return',
+    reference_id: 'exchange',
+    metadata: { originalTransactionId: 'sold' },
+    ...more,
+  });
+
+const count = async (counted_quantity: number) => {
+  const metadata = { counted_quantity, counted_at: ago(0) };
+  expect(await areTaken(manager, movement(0, { adjustment_type: 'recount', metadata }))).toEqual([true]);
+};
+
+const goodsBack = {
+  void: (id: string, timestamp: string) => ({
+    undo: sale(id, 5, { payment_status: 'cancelled', updated_at: timestamp }),
+    goods: ofSale(id, 5, { adjustment_id: voidRestockId(id, RICE), reference_type: 'void', timestamp }),
+  }),
+  return(id: string, timestamp: string, more = {}) {
+    const { payload, ...sent } = returnOf(id, 5);
+    const { id: reference_id } = payload.transaction;
+    const transaction = { ...payload.transaction, created_at: timestamp, updated_at: timestamp };
+    const items = [{ ...payload.items[0], id: newSyncUuid(), metadata: { originalItemId: `${id}-line`, ...more } }];
+    const reference = { reference_type: 'return', reference_id, metadata: { originalTransactionId: id } };
+    return { undo: { ...sent, payload: { transaction, items } }, goods: movement(5, { ...reference, timestamp }) };
+  },
+};
+
+test.each<[string, [PushedOperation, Outcome][], moved: number]>([
+  [
+    'what was sold, in two movements',
+    [
+      [ofSale('sold', -2), 'taken'],
+      [ofSale('sold', -3), 'taken'],
+    ],
+    -5,
+  ],
+  [
+    'what was sold, twice',
+    [
+      [ofSale('sold', -5), 'taken'],
+      [ofSale('sold', -5), 'refused'],
+    ],
+    -5,
+  ],
+  ['more than was sold', [[ofSale('sold', -6), 'refused']], 0],
+  [
+    'one movement that comes again',
+    [
+      [ofSale('sold', -5, packed), 'taken'],
+      [ofSale('sold', -5, packed), 'taken'],
+    ],
+    -5,
+  ],
+  ['other goods than were sold', [[ofSale('sold', -1, { product_id: OTHER_GOODS }), 'refused']], 0],
+  ['goods of a sale that is still to come', [[ofSale('sold', -1, { reference_id: 'later' }), 'waits']], 0],
+  [
+    'goods put back from a sale that stands',
+    [
+      [ofSale('sold', -5), 'taken'],
+      [back(5, 'void'), 'waits'],
+    ],
+    -5,
+  ],
+  [
+    'goods exchanged for their like',
+    [
+      [returned(2), 'taken'],
+      [returned(-2), 'taken'],
+    ],
+    0,
+  ],
+  ['goods taken out in exchange for nothing', [[returned(-2), 'waits']], 0],
+  ['more goods brought back than were sold', [[returned(6), 'refused']], 0],
+])('a cashier moves %s', async (_, rows, moved) => {
+  const before = await stock();
+  await cashier.push(sale('sold', 5));
+  expect(await outcomes(cashier, ...rows.map(([row]) => row))).toEqual(rows.map(([, outcome]) => outcome));
+  expect((await stock()) - before).toBe(moved);
+});
+
+test('a sold line stands for its own goods, whatever line it names', async () => {
+  const cheap = demoProductId('NP-102');
+  await manager.push(sale('rice', 5));
+  const toffees = sale('toffees', 5, { total_cents: 500 });
+  const [line] = toffees.payload.items;
+  const named = { ...line, product_id: cheap, unit_price_cents: 100, metadata: { originalItemId: 'rice-line' } };
+  await cashier.push({ ...toffees, payload: { ...toffees.payload, items: [named] } });
+  const taken = { reference_type: 'sale', reference_id: 'toffees' };
+  expect(await areTaken(cashier, movement(-5, taken))).toEqual([false]);
+  expect(await areTaken(cashier, movement(-5, { ...taken, product_id: cheap }))).toEqual([true]);
+});
+
+test('goods move as what they are, and returned ones leave again only in exchange', async () => {
+  const { payload, ...named } = sale('named', 1, { total_cents: 1 });
+  const items = [{ ...payload.items[0], product_id: null, product_name: RICE, quantity: 50 }];
+  await cashier.push({ ...named, payload: { ...payload, items } });
+  expect(await areTaken(cashier, ofSale('named', -50))).toEqual([false]);
+
+  const back = (id: string, metadata = {}) => {
+    return returnOf('sold', 2, { id, metadata: { type: 'return', ...metadata } });
+  };
+  const goods = (id: string, quantity: number) =>
+    movement(quantity, { reference_type: 'return', reference_id: id, metadata: { originalTransactionId: 'sold' } });
+  await cashier.push(sale('sold', 5), ofSale('sold', -5));
+  await manager.push(back('paid back'), goods('paid back', 2));
+  await manager.push(back('exchanged', { refundMethod: 'replacement' }), goods('exchanged', 2));
+  expect(await areTaken(cashier, goods('paid back', -2), goods('exchanged', -2))).toEqual([false, true]);
+});
+
+test.each([
+  ['received', 'correction'],
+  ['restock', 'correction'],
+  ['damage', 'damage'],
+])('goods that leave the shelf by hand as %s are reported as lost', async (adjustment_type, stored) => {
+  await manager.push(
+    movement(-5, { adjustment_id: 'gone', adjustment_type }),
+    movement(5, { adjustment_id: 'came', adjustment_type }),
+  );
+  const types = await Promise.all(['gone', 'came'].map((id) => cloud.row('inventory_adjustments', id)));
+  expect(types.map((row) => row.adjustment_type)).toEqual([stored, adjustment_type]);
+});
+
+test('what is taken by hand and names no sale stands as a correction', async () => {
+  const taken = (reference_id?: string) =>
+    movement(-5, { adjustment_type: 'sale', ...(reference_id && { reference_type: 'sale', reference_id }) });
+  const damaged = movement(-5, { adjustment_type: 'DAMAGE' });
+  await manager.push(taken(), sale('sold', 5), taken('sold'), damaged);
+  const moved = await cloud.rows('inventory_adjustments', { product_id: RICE, quantity_change: -5 });
+  expect(moved.slice(-3).map((row) => row.adjustment_type)).toEqual(['correction', 'sale', 'damage']);
+});
+
+test('a Sales Rep takes goods out of their van by selling them, and not by hand', async () => {
+  const vans = { store_id: rep.storeId, location_type: 'agent_bag', assigned_user_id: rep.userId };
+  const [{ id: location_id }] = await cloud.rows('inventory_locations', vans);
+  const damaged = movement(-2, { location_id, adjustment_type: 'damage' });
+  await rep.push(sale('sold', 2));
+  expect(await areTaken(rep, ofSale('sold', -2, { location_id }), damaged)).toEqual([true, false]);
+});
+
+test('an order that two tills packed left the shelf with the first, which a count in between has seen', async () => {
+  const counted = { counted_quantity: 140, counted_at: ago(20 / 60) };
+  await cashier.push(saleOnAccount('sold', 5, LATER));
+  await manager.push(movement(-3, { adjustment_type: 'recount', metadata: counted }));
+  await manager.push(ofSale('sold', -5, { ...packed, timestamp: ago(10 / 60) }));
+  expect(await stock()).toBe(135);
+  await cashier.push(ofSale('sold', -5, { ...packed, timestamp: ago(30 / 60) }));
+  expect(await stock()).toBe(140);
+  await manager.push(ofSale('sold', -5, { ...packed, timestamp: ago(10 / 60) }));
+  expect(await stock()).toBe(140);
+});
+
+test('an order that was changed while a till packed it takes what it is billed for, and nothing besides', async () => {
+  const before = await stock();
+  await cashier.push(saleOnAccount('sold', 5, LATER));
+  const { items } = await manager.succeed('GET', '/orders/sold/booking-edit-context');
+  const fewer = items.map((item: object) => ({ ...item, quantity: 2 }));
+  await manager.succeed('PATCH', '/orders/sold/booking', { customer_confirmed: true, items: fewer });
+  expect(await areTaken(cashier, ofSale('sold', -5), ofSale('sold', -20))).toEqual([true, true]);
+  expect((await stock()) - before).toBe(-2);
+});
+
+test('whoever counts misses goods that had left before their order was cut', async () => {
+  const before = await stock();
+  await cashier.push(sale('sold', 10, { ...LATER, ...AKUA }), ofSale('sold', -10));
+  const edit = { items: [{ id: 'sold-line', quantity: 4 }], customer_confirmed: true };
+  await manager.succeed('PATCH', '/orders/sold/booking', edit);
+  expect(await stock()).toBe(before - 4);
+  // An honest till had only not heard of the change, and packs what there is.
+  await cashier.push(change('sold', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }));
+  expect(await stock()).toBe(before - 4);
+});
+
+test('no count has seen goods that came back after it', async () => {
+  const before = await stock();
+  const order = (id: string) => sale(id, 5, { ...LATER, ...AKUA });
+  await cashier.push(order('cancelled'), ofSale('cancelled', -5), order('packed'), ofSale('packed', -5));
+  await cloud.advanceClock(HOUR_MS);
+  const [earlier, decidedAt] = [ago(0.2), ago(0.1)];
+  // A rep without a network has put back what was missing from the order, so whoever counts finds it there.
+  await count(before - 10 + 4);
+  await rep.push(operation('order_cancellations', { sale_id: 'cancelled', reason: 'Changed their mind' }));
+  const shortPick = { lines: [{ itemId: 'packed-line', fulfilledSelectedQuantity: 1 }], decidedAt };
+  const metadata = { shortPick, stockCapturedAt: earlier };
+  const missing = ofSale('packed', 4, { adjustment_id: missingLineId('packed-line'), timestamp: decidedAt });
+  expect(await areTaken(rep, change('packed', { metadata }), missing)).toEqual([true, true]);
+  expect(await stock()).toBe(before - 1);
+
+  const again = ofSale('cancelled', 5, { reference_type: 'void', timestamp: earlier });
+  expect(await areTaken(cashier, again)).toEqual([true]);
+  expect(await stock()).toBe(before - 1);
+});
+
+test('goods of a sale that was voided here and returned there were back before the count that follows', async () => {
+  const other = await cloud.signIn('kwabena');
+  const sold = sale('sold', 3, { created_at: ago(1), updated_at: ago(1) });
+  const taken = returnOf('sold', 1);
+  await other.push(sold, ofSale('sold', -3, { timestamp: ago(1) }));
+  await other.push(taken, returned(1, { reference_id: taken.payload.transaction.id, timestamp: ago(50 / 60) }));
+  const counted = { counted_quantity: 140, counted_at: ago(20 / 60) };
+  await other.push(movement(-3, { adjustment_type: 'recount', metadata: counted }));
+  // The line broke between the void and its goods.
+  await manager.push(sale('sold', 3, { payment_status: 'cancelled', outcome: 'voided', updated_at: ago(40 / 60) }));
+  expect(await stock()).toBe(140);
+});
+
+test('goods that one till put back with a void and another with a return came once, before the count between them', async () => {
+  const other = await cloud.signIn('kwabena');
+  const sold = sale('sold', 3, { created_at: ago(1), updated_at: ago(1) });
+  const taken = returnOf('sold', 3);
+  await manager.push(sold, ofSale('sold', -3, { timestamp: ago(1) }));
+  await other.push(taken, returned(3, { reference_id: taken.payload.transaction.id, timestamp: ago(10 / 60) }));
+  await manager.push(
+    ofSale('sold', 3, { reference_type: 'void', timestamp: ago(40 / 60) }),
+    sale('sold', 3, { payment_status: 'cancelled', outcome: 'voided', updated_at: ago(40 / 60) }),
+    movement(-3, { adjustment_type: 'recount', metadata: { counted_quantity: 140, counted_at: ago(20 / 60) } }),
+  );
+  expect(await stock()).toBe(140);
+});
+
+test('goods that go up after the return and the void of their sale leave nothing missing', async () => {
+  const manager = await cloud.signIn('abena');
+  const before = await stock();
+  await cashier.push(sale('sold', 5));
+  const refund = returnOf('sold', 2);
+  const reference_id = refund.payload.transaction.id;
+  await manager.push(refund, movement(2, { adjustment_type: 'return', reference_type: 'return', reference_id }));
+  await manager.push(back(5, 'void'), sale('sold', 5, { payment_status: 'cancelled', outcome: 'voided' }));
+  expect(await areTaken(cashier, ofSale('sold', -5))).toEqual([true]);
+  expect(await stock()).toBe(before);
+});
+
+test.each(['till', 'till wait', 'wait till', 'count till wait', 'count wait till', 'wait count till', 'wait count'])(
+  'goods that came back are in stock once: %s',
+  async (order) => {
+    const before = await stock();
+    for (const kind of ['void', 'return'] as const) {
+      const id = `${kind} ${order}`;
+      await manager.push(sale(id, 5), ofSale(id, -5));
+      const { undo, goods } = goodsBack[kind](id, ago(0));
+      expect(await areTaken(manager, undo)).toEqual([true]);
+      for (const step of order.split(' ')) {
+        if (step === 'till') expect(await areTaken(manager, goods)).toEqual([true]);
+        if (step === 'count') await count(before);
+        if (step === 'wait') await cloud.advanceClock(HOUR_MS);
+        await cashier.push();
+      }
+      expect([kind, await stock()]).toEqual([kind, before]);
+    }
+  },
+);
+
+test('what a void has put back came no earlier, whatever is said of its movement since', async () => {
+  await cashier.push(sale('voided', 5), ofSale('voided', -5));
+  await cloud.advanceClock(HOUR_MS);
+  const metadata = { counted_quantity: await stock(), counted_at: ago(0) };
+  await manager.push(movement(0, { adjustment_type: 'recount', metadata }));
+  await cloud.advanceClock(HOUR_MS);
+  await manager.push(sale('voided', 5, voided(ago(0), { cash: 16_000 })), restock(5));
+  const before = await stock();
+  await cashier.push(restock(-5, { timestamp: ago(1.5) }));
+  expect(await stock()).toBe(before);
+});
+
+test('goods come back to where somebody would look for them', async () => {
+  const { vanId, warehouseId } = DEMO_BUSINESS;
+  const before = await stock();
+  const givenUp = {
+    id: 'given up',
+    name: 'Old van',
+    code: 'V9',
+    location_type: 'agent_bag',
+    store_id: cashier.storeId,
+  };
+  await cloud.change('inventory_locations', 'create', { ...givenUp, merchant_id: DEMO_BUSINESS.id });
+  for (const location_id of [vanId, warehouseId, givenUp.id]) {
+    const refund = returnOf(location_id, 5);
+    const reference_id = refund.payload.transaction.id;
+    await cashier.push(sale(location_id, 5), ofSale(location_id, -5));
+    await manager.push({ ...refund, payload: { ...refund.payload, items: [] } });
+    expect(await areTaken(cashier, ofSale(location_id, 5, { location_id, reference_type: 'void' }))).toEqual([false]);
+    const metadata = { originalTransactionId: location_id };
+    const back = movement(5, { location_id, reference_type: 'return', reference_id, metadata });
+    expect(await areTaken(cashier, back)).toEqual([true]);
+    expect(await stock()).toBe(before);
+  }
+  const ofVan = { location_id: vanId };
+  await rep.push(sale('on the road', 5), ofSale('on the road', -5, ofVan));
+  await manager.push(sale('on the road', 5, { payment_status: 'cancelled' }));
+  await cashier.push(ofSale('on the road', 5, { ...ofVan, reference_type: 'void' }));
+  const inVan = await cloud.rows('inventory_balances', { ...ofVan, product_id: RICE });
+  expect([inVan[0].quantity_base, await stock()]).toEqual([0, before]);
+});
+
+test('goods come back where they were taken back, and at no other outlet', async () => {
+  const neighbour = await cloud.signIn('kwabena', 'tafo');
+  const { storeId: store_id } = neighbour;
+  const back = returnOf('sold', 5, { id: 'back', store_id });
+  await neighbour.push(sale('sold', 5, { store_id }), back);
+  const goods = movement(5, { reference_type: 'return', reference_id: 'back' });
+  expect(await areTaken(cashier, goods)).toEqual([false]);
+  const there = { ...goods, payload: { ...goods.payload, store_id } };
+  expect(await areTaken(neighbour, there)).toEqual([true]);
+});
+
+test('goods go into isolation as they are taken back, and no more of them', async () => {
+  const [before, location_id] = [await stock(), isolationId(cashier.storeId)];
+  await cashier.push(sale('sold', 5), ofSale('sold', -5), sale('voided', 5), ofSale('voided', -5));
+  await manager.push(
+    exchange('sold'),
+    ofReturn(5, { location_id }),
+    ofReturn(-5),
+    sale('voided', 5, voided(ago(0), { cash: 16_000 })),
+  );
+  await cloud.advanceClock(HOUR_MS);
+  await cashier.push(ofReturn(5, { location_id }), ofReturn(-5));
+  await cashier.push(ofSale('voided', 5, { reference_type: 'return', location_id }));
+  expect([await stock(), await stock(location_id)]).toEqual([before - 10, 5]);
+});
+
+test('goods that a till keeps to itself are missed, and damaged ones don’t go on sale', async () => {
+  const before = await stock();
+  const isolated = async () =>
+    (await cloud.rows('inventory_balances', { location_id: isolationId(cashier.storeId), product_id: RICE }))[0]
+      ?.quantity_base ?? 0;
+  await manager.push(sale('van', 5), ofSale('van', -5, { location_id: DEMO_BUSINESS.vanId }));
+  await manager.push(sale('damaged', 5), ofSale('damaged', -5));
+  const { undo, goods } = goodsBack.return('damaged', ago(0), { condition: 'damaged' });
+  await manager.push(goodsBack.void('van', ago(0)).undo, undo);
+  await cloud.advanceClock(HOUR_MS);
+  await cashier.push();
+  const inVan = await cloud.rows('inventory_balances', { location_id: DEMO_BUSINESS.vanId, product_id: RICE });
+  expect([inVan[0].quantity_base, await isolated(), await stock()]).toEqual([0, 5, before - 5]);
+  // An earlier till comes late, and has put them on the floor.
+  await manager.push(goods);
+  expect([await isolated(), await stock()]).toEqual([0, before]);
+});
+
+test('a delivery is in stock once, whatever stands under the id of its movement', async () => {
+  const before = await stock();
+  const { id } = await keeper.succeed('POST', '/consignments', { items: [{ product_id: RICE, quantity_ordered: 50 }] });
+  const [line] = (await cashier.succeed('GET', `/consignments/${id}`)).items;
+  const adjustment_id = seededUuid(`shipment:${line.id}:1`);
+  await keeper.push(movement(-1, { adjustment_id, reference_type: 'opening', reference_id: id }));
+  for (const _ of [1, 2]) await keeper.succeed('POST', `/consignments/${id}/receive`);
+  expect(await stock()).toBe(before + 49);
+  // Nor is the first stock of a product that came from a list.
+  const first = { adjustment_id: listedStockId(RICE), adjustment_type: 'restock' };
+  await cashier.push(sale('another', 1), ofSale('another', -1, first));
+  for (const _ of [1, 2]) await manager.push(movement(20, first));
+  expect(await stock()).toBe(before + 68);
+});
+
+test('no order bears the id of a delivery, whose goods would leave again as it is called off', async () => {
+  const { id } = await keeper.succeed('POST', '/consignments', { items: [{ product_id: RICE, quantity_ordered: 50 }] });
+  await keeper.succeed('POST', `/consignments/${id}/receive`);
+  const before = await stock();
+  const later = { payment_method: 'cod', payment_status: 'pending', metadata: { fulfillmentMode: 'deliver_later' } };
+  const order = (orderId: string) => [
+    sale(orderId, 1, { ...later, customer_id: demoCustomerId('akua') }),
+    operation('order_cancellations', { sale_id: orderId, reason: 'Changed their mind' }),
+    ofSale(orderId, -1),
+  ];
+  expect(await areTaken(rep, ...order(id))).toEqual([false, false, false]);
+  expect(await areTaken(rep, ...order('honest'))).toEqual([true, true, true]);
+  expect(await stock()).toBe(before);
+  // Nor does what somebody counts under the id of an order pass for its goods.
+  const found = { product_id: RICE, adjustment_type: 'correction', quantity_change: 5 };
+  await keeper.succeed('POST', '/inventory/adjust', { ...found, metadata: { count_id: 'honest' } });
+  await rep.push(ofSale('honest', -1));
+  expect(await stock()).toBe(before + 5);
+});
+
+test('what a storekeeper takes in the name of a sale or a return is lost', async () => {
+  await cashier.push(sale('sold', 5), ofSale('sold', -5), sale('voided', 5), ofSale('voided', -5));
+  await manager.push(sale('voided', 5, voided(ago(0), { cash: 16_000 })), restock(5));
+  await manager.push(exchange('sold'), ofReturn(5), ofReturn(-5));
+  const { payload, ...none } = sale('of nothing', 1, { total_cents: 0 });
+  await cashier.push({ ...none, payload: { ...payload, items: [] } });
+  expect(await lost()).toEqual([]);
+  const unknown = { metadata: { originalTransactionId: 'unknown' } };
+  await keeper.push(ofSale('voided', -1, unknown), ofReturn(-2), ofReturn(-3, unknown), ofSale('of nothing', -4));
+  expect((await lost()).sort()).toEqual([1, 2, 3, 4]);
+});
+
+test('what was received as a product that the outlet does not sell is in its stock all the same', async () => {
+  const before = await stock();
+  const hidden = { product_id: RICE, is_active: false };
+  expect(await areTaken(manager, operation('store_products', hidden, 'update'))).toEqual([true]);
+  const { id } = await keeper.succeed('POST', '/consignments', { items: [{ product_id: RICE, quantity_ordered: 50 }] });
+  await keeper.succeed('POST', `/consignments/${id}/receive`);
+  expect(await reported('stock_on_hand')).toEqual([before + 50]);
+});
+
+test('a Sales Rep reads which goods others have put into their van, or taken out of it', async () => {
+  const { vanId: location_id } = DEMO_BUSINESS;
+  const transfer = { destination_location_id: location_id, items: [{ product_id: RICE, quantity: 5 }] };
+  const { id } = await manager.succeed('POST', '/transfers', transfer);
+  for (const step of ['ship', 'receive', 'receive']) await manager.succeed('POST', `/transfers/${id}/${step}`);
+  await manager.push(movement(-2, { location_id }));
+  await rep.push(sale('sold', 1, { cashier_id: rep.userId }), ofSale('sold', -1, { location_id }));
+  const { messages: read } = await rep.succeed('GET', `/messages/inbox?storeId=${rep.storeId}`);
+  const [message, ...others] = read.filter(({ type }: JsonRecord) => type === 'van_stock');
+  expect(others).toEqual([]);
+  expect(message.body).toMatch(/\n\n[^\n]+: \+5 × [^\n]+\n[^\n]+: −2 × [^\n]+$/);
+});
+
+test('of goods that a van had sold before somebody took them off its record, whoever runs the outlet reads', async () => {
+  const { vanId: location_id } = DEMO_BUSINESS;
+  const sell = (id: string, quantity: number, created_at = ago(0)) =>
+    rep.push(
+      sale(id, quantity, { cashier_id: rep.userId, created_at }),
+      ofSale(id, -quantity, { location_id, created_at }),
+    );
+  await manager.push(movement(5, { location_id }));
+  await sell('first', 1);
+  await manager.push(movement(-4, { location_id }));
+  expect((await messages()).filter(({ type }) => type === 'van_oversold')).toEqual([]);
+  await sell('late', 3);
+  const told = (await messages()).filter(({ type }) => type === 'van_oversold').map(({ body }) => body);
+  expect(told).toEqual([expect.stringMatching(/\n\n[^\n]+: 3 × [^\n]+$/)]);
+});
+
+test('those who run the outlet read which goods lie in a van that nobody answers for', async () => {
+  const van = { id: 'spare', name: 'Spare van', code: 'V9', location_type: 'agent_bag', store_id: cashier.storeId };
+  await cloud.change('inventory_locations', 'create', { ...van, merchant_id: DEMO_BUSINESS.id });
+  const send = async (destination_location_id: string, quantity: number) => {
+    const transfer = { destination_location_id, items: [{ product_id: RICE, quantity }] };
+    const { id } = await keeper.succeed('POST', '/transfers', transfer);
+    for (const step of ['ship', 'receive']) await keeper.succeed('POST', `/transfers/${id}/${step}`);
+  };
+  const told = async () =>
+    (await cloud.rows('messages')).map(({ type, body }: JsonRecord) => [type, String(body).split('\n\n')[1]]);
+  await send(DEMO_BUSINESS.warehouseId, 1);
+  expect(await told()).toEqual([]);
+  await send(van.id, 3);
+  expect(await told()).toEqual([['van_stock', expect.stringMatching(/^[^\n]+ \+3 × [^\n]+, Spare van$/)]]);
+});

@@ -1,0 +1,88 @@
+// The business's main outlet at noon, with its people on their tills: a fresh one for each test of a file that imports this.
+// Yesterday's work and today's lie on the same sides of midnight whenever the tests run.
+
+import { beforeEach, expect } from 'vitest';
+import { DAY_MS, HOUR_MS, toIso } from '#lib/time.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import { AKUA, operation, RICE } from '../../cloud/testing/operations.ts';
+import { type TestTill, useTestCloud } from './cloud.ts';
+
+type Rows = Parameters<TestTill['push']>;
+
+export const cloud = useTestCloud();
+export let cashier: TestTill;
+export let manager: TestTill;
+export let rep: TestTill;
+
+/** Sessions end within a day, so everybody signs in again. */
+export async function pass(hours: number) {
+  await cloud.advanceClock(hours * HOUR_MS);
+  cashier = await cloud.signIn('akosua', 'adum', cashier?.deviceId);
+  manager = await cloud.signIn('kwabena', 'adum', manager?.deviceId);
+  rep = await cloud.signIn('yaw', 'adum', rep?.deviceId);
+}
+beforeEach(async () => {
+  const now = cloud.cloud.now();
+  await pass((Math.ceil(now / DAY_MS) * DAY_MS - now) / HOUR_MS + 12);
+});
+
+export const ago = (hours: number) => toIso(cloud.cloud.now() - hours * HOUR_MS);
+
+export const areTaken = async (till: TestTill, ...rows: Rows): Promise<boolean[]> =>
+  (await till.push(...rows)).map(({ success }) => success);
+
+export type Outcome = 'taken' | 'refused' | 'waits';
+
+export const outcomes = async (till: TestTill, ...rows: Rows): Promise<Outcome[]> =>
+  (await till.push(...rows)).map(({ success, retriable }) => {
+    if (success) return 'taken';
+    return retriable ? 'waits' : 'refused';
+  });
+
+/** By somebody who has seen the latest version. */
+export async function edit(till: TestTill, table: string, id: string, payload: JsonRecord) {
+  const { version } = await cloud.row(table, id);
+  expect(await areTaken(till, operation(table, { id, ...payload, base_version: version }, 'update'))).toEqual([true]);
+}
+
+/** By the rep to Akua, begun now. */
+export const visit = (id: string, more: JsonRecord = {}) =>
+  operation('agent_visits', { id, agent_user_id: rep.userId, started_at: ago(0), ...AKUA, ...more });
+
+/** Bags of rice on the floor, or at another place. */
+export const stock = async (location_id?: string): Promise<number> =>
+  location_id
+    ? ((await cloud.rows('inventory_balances', { location_id, product_id: RICE }))[0]?.quantity_base ?? 0)
+    : (await cloud.rows('inventory', { store_id: cashier.storeId, product_id: RICE }))[0].quantity;
+
+/** Below 0 is store credit. */
+export const owed = async (id = AKUA.customer_id): Promise<number> =>
+  (await cloud.row('customers', id)).credit_balance_cents;
+
+/** [day, cents] of all cash that the drawers are expected to hold of a sale. */
+export const drawer = (saleId: string) =>
+  cloud.cloud.db
+    .all<{ at: string; cents: number }>(
+      "SELECT at, cents FROM money_movements WHERE sale_id = ? AND place = 'drawer'",
+      saleId,
+    )
+    .map(({ at, cents }) => [at.slice(0, 10), cents]);
+
+/** What the drawer of one outlet is expected to hold of a sale. */
+export const inDrawer = (saleId: string, { storeId } = cashier): number =>
+  cloud.cloud.db.number(
+    "SELECT total(cents) FROM money_movements WHERE sale_id = ? AND store_id = ? AND place = 'drawer'",
+    saleId,
+    storeId,
+  );
+
+/** What all drawers are expected to hold. */
+export const inDrawers = (): number =>
+  cloud.cloud.db.number("SELECT total(cents) FROM money_movements WHERE place = 'drawer'");
+
+/** What this person's inbox holds, newest first. */
+export const messages = async (till = manager): Promise<JsonRecord[]> =>
+  (await till.succeed('GET', `/messages/inbox?storeId=${till.storeId}`)).messages;
+
+export const readBy = async (till: TestTill, about?: string): Promise<string[]> =>
+  (await messages(till)).flatMap(({ type, body }) => (about === undefined || type === about ? [String(body)] : []));
