@@ -484,6 +484,19 @@ test('goods on the account of somebody with the name of the walk-in are paid for
   expect(issues.map(({ sale_id }: JsonRecord) => sale_id)).toEqual(['later']);
 });
 
+test('whoever has the name of the walk-in has no account that the money of an order could go to', async () => {
+  const walkIn = { customer_id: 'namesake' };
+  await cashier.push(operation('customers', { id: 'namesake', name: 'Walk-in customer' }));
+  await cashier.push(sale('namesake', 5, { ...LATER, ...walkIn }), sale('honest', 5, { ...LATER, ...AKUA }));
+  const edit = (id: string) => ({ items: [{ id: `${id}-line`, quantity: 4 }], customer_confirmed: true });
+  const change = (id: string) => manager.call('PATCH', `/orders/${id}/booking`, edit(id));
+  const cancel = (id: string) => manager.call('POST', `/orders/${id}/cancel`, { reason: 'Changed their mind' });
+  expect(await change('namesake')).toMatchObject({ body: { code: 'BOOKING_NEEDS_CUSTOMER' } });
+  expect(await cancel('namesake')).toMatchObject({ body: { code: 'PAID_CANCEL_NEEDS_CUSTOMER' } });
+  expect([await change('honest'), await cancel('honest')]).toMatchObject([{ status: 200 }, { status: 200 }]);
+  expect([await owed('namesake'), await owed()]).toEqual([0, -16_000]);
+});
+
 test('goods on the account of nobody are an issue of their own, whatever charge had the id of their sale', async () => {
   const path = `/stores/${manager.storeId}/commerce/reconciliation-issues`;
   const open = async () => (await manager.succeed('GET', path)).issues;

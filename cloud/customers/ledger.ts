@@ -14,6 +14,10 @@ export const balanceOf = (cloud: Cloud, customerId: string): number =>
     customerId,
   );
 
+/** All that stands on accounts for a sale, whoever's they are. */
+export const entriesNaming = (cloud: Cloud, saleId: string): LedgerRow[] =>
+  cloud.db.where('credit_transactions', { transaction_id: saleId, deleted_at: null });
+
 /** The row under this id tells of something else than the entry that is to stand there. It may be another outlet's. */
 export const isOtherEntry = (
   known: LedgerRow,

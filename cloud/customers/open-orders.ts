@@ -3,11 +3,12 @@ import { readBalance } from '#lib/trade/money/account-balance.ts';
 import { MAY_STAY_OPEN } from '#lib/trade/money/ledger-rows.ts';
 import { PAID_LATER } from '#lib/trade/money/payment-methods.ts';
 import { EARLIER_CHARGE, type OpenOrder, openCents, openOrdersOf, owingSince } from '#lib/trade/orders/open-orders.ts';
+import { isWalkInCustomer } from '#lib/trade/people/walk-in.ts';
 import { asRecord, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { create } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { balanceOf, type LedgerRow } from './ledger.ts';
+import { balanceOf, entriesNaming, type LedgerRow } from './ledger.ts';
 
 type Sale = Row<'sales'>;
 
@@ -24,7 +25,7 @@ const dueOf = (cloud: Cloud, customerId: string): number => readBalance(balanceO
 export const withAccount = (cloud: Cloud, sale: Sale) => ({
   sale,
   account: {
-    rows: cloud.db.where('credit_transactions', { transaction_id: sale.id, deleted_at: null }),
+    rows: entriesNaming(cloud, sale.id),
     shares: cloud.db.where('payment_allocations', { sale_id: sale.id, deleted_at: null }),
     credits: cloud.db.where('use_credit_allocations', { sale_id: sale.id, deleted_at: null }),
   },
@@ -39,7 +40,7 @@ export const openOrdersOfCustomer = (cloud: Cloud, customerId: string): OpenOrde
 
 export function openOrder(cloud: Cloud, sale: Sale): OpenOrder {
   const customer = cloud.db.get('customers', sale.customer_id);
-  const all = customer && !customer.is_default ? openOrdersOfCustomer(cloud, customer.id) : [];
+  const all = customer && !isWalkInCustomer(customer) ? openOrdersOfCustomer(cloud, customer.id) : [];
   return all.find(({ id }) => id === sale.id) ?? (openOrdersOf([withAccount(cloud, sale)], null)[0] as OpenOrder);
 }
 

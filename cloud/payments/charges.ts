@@ -21,6 +21,7 @@ import { mayNameVisit } from '../field/awaited-visits.ts';
 import { bringBackVisits } from '../field/visits.ts';
 import type { Actor } from '../members/access.ts';
 import { chargeBeforePayment } from '../sales/account-debts.ts';
+import { linesOf } from '../sales/returns.ts';
 import { refreshSale, type Sale } from '../sales/sale-state.ts';
 import { saveTransaction } from '../sales/transactions.ts';
 import { requireLocation } from '../stock/locations.ts';
@@ -77,7 +78,7 @@ function writeLedger(cloud: Cloud, charge: Charge, type: string, amount_cents: n
 
 function takeStock(cloud: Cloud, store: Row<'stores'>, charge: Charge, vanId?: string): void {
   const location = requireLocation(cloud, store, vanId);
-  for (const line of cloud.db.where('transaction_items', { transaction_id: charge.sale_id, deleted_at: null })) {
+  for (const line of linesOf(cloud, String(charge.sale_id))) {
     const { product_id } = line;
     if (!product_id || !cloud.db.get('products', product_id)) continue;
     moveStock(cloud, location, {

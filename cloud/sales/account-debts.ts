@@ -14,7 +14,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { recordIn } from '../core/known-rows.ts';
 import { save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { entryOf, saveLedgerRow } from '../customers/ledger.ts';
+import { entriesNaming, entryOf, type LedgerRow, saveLedgerRow } from '../customers/ledger.ts';
 import { openOrder } from '../customers/open-orders.ts';
 import { rowsComeBy } from './awaited-rows.ts';
 import { isReturn, isVoided } from './returns.ts';
@@ -41,10 +41,10 @@ export function awaitDebts(cloud: Cloud, saleId: string): void {
 }
 
 /** What stands on the account for the sale as it was sold, without what has paid it since. */
-function chargesOf(cloud: Cloud, saleId: string): Row<'credit_transactions'>[] {
-  const rows = cloud.db.where('credit_transactions', { transaction_id: saleId, deleted_at: null });
-  return rows.filter(({ id, type }) => id !== missingDebtIdForSale(saleId) && !PAYMENT_ENTRIES.includes(type));
-}
+const chargesOf = (cloud: Cloud, saleId: string): LedgerRow[] =>
+  entriesNaming(cloud, saleId).filter(
+    ({ id, type }) => id !== missingDebtIdForSale(saleId) && !PAYMENT_ENTRIES.includes(type),
+  );
 
 /** Whether the sale has left so much on the account that is not there yet. */
 export function hasLeftOnAccount(cloud: Cloud, sale: Sale, cents: number): boolean {

@@ -22,12 +22,12 @@ import { saveLedgerRow } from '../customers/ledger.ts';
 import { type Actor, missingRight } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { partnerTermsOf } from '../partners/partners.ts';
-import { evenOutDebts } from './account-debts.ts';
+import { accountHolderOf, evenOutDebts } from './account-debts.ts';
 import { bookingCalls } from './calls.ts';
 import { saveLines } from './lines.ts';
 import { noteLowPrices } from './low-prices.ts';
 import { evenOutChangedStock } from './order-stock.ts';
-import { returnState } from './returns.ts';
+import { linesOf, returnState } from './returns.ts';
 import { coveredCents } from './sale-money.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
 import { hasShortPickDecision } from './short-pick.ts';
@@ -100,8 +100,8 @@ const unitOf = (units: JsonRecord[], line: JsonRecord) =>
       unit.product_id === line.product_id && unit.selected_uom_id === (line.selected_uom_id ?? unit.selected_uom_id),
   );
 
-const linesOf = (cloud: Cloud, sale: Sale, units: JsonRecord[]): JsonRecord[] =>
-  cloud.db.where('transaction_items', { transaction_id: sale.id, deleted_at: null }).map((line) => ({
+const bookedLinesOf = (cloud: Cloud, sale: Sale, units: JsonRecord[]): JsonRecord[] =>
+  linesOf(cloud, sale.id).map((line) => ({
     ...pick(unitOf(units, line) ?? {}, ['min_sell_quantity', 'max_sell_quantity', 'is_fractional', 'tax_exempt']),
     ...line,
   }));
@@ -126,7 +126,7 @@ function bookingOf(call: WorkCall): { actor: Actor; sale: Sale } {
       hasShortPickDecision(call.cloud, sale.id) ||
       call.cloud.db.get('transactions', shortRefundIdForSale(sale.id)) !== undefined,
     isPaidBack: returnState(call.cloud, sale.id) !== null,
-    hasAccount: call.cloud.db.get('customers', sale.customer_id)?.is_default === 0,
+    hasAccount: accountHolderOf(call.cloud, sale) !== undefined,
   });
   if (reason) {
     const [code, sentence] = REFUSALS[reason];
@@ -204,7 +204,7 @@ export const bookingRoutes = described(bookingCalls, {
   'GET /orders/:saleId/booking-edit-context': atOutlet(RIGHT, (call) => {
     const { actor, sale } = bookingOf(call);
     const products = sellUnitsOf(call.cloud, actor.store, sale.customer_id);
-    return { items: linesOf(call.cloud, sale, products), products, totals: pick(sale, TOTALS) };
+    return { items: bookedLinesOf(call.cloud, sale, products), products, totals: pick(sale, TOTALS) };
   }),
 
   'PATCH /orders/:saleId/booking': atOutlet(RIGHT, (call) => {
@@ -214,7 +214,7 @@ export const bookingRoutes = described(bookingCalls, {
     if (body.customer_confirmed !== true)
       throw refuse('BOOKING_NOT_CONFIRMED', 'The customer must agree to the change.');
     const units = sellUnitsOf(cloud, actor.store, sale.customer_id);
-    const booked = linesOf(cloud, sale, units);
+    const booked = bookedLinesOf(cloud, sale, units);
     const sentLines = new Map(asRecords(body.items).map((sent) => [firstText(sent.id), sent]));
     const tax = taxOf(cloud, actor.store);
     const lines = [...sentLines].map(([lineId, sent]) =>
@@ -248,6 +248,6 @@ export const bookingRoutes = described(bookingCalls, {
     // Some of it may have left the shelf already.
     evenOutChangedStock(cloud, id);
     recountPurchases(cloud, sale.customer_id);
-    return { ...moved, items: linesOf(cloud, sale, units), totals, version: cloud.db.get('sales', id)?.version };
+    return { ...moved, items: bookedLinesOf(cloud, sale, units), totals, version: cloud.db.get('sales', id)?.version };
   }),
 });

@@ -13,6 +13,7 @@ import { entryOf, type LedgerRow, saveLedgerRow } from '../customers/ledger.ts';
 import { type Actor, can } from '../members/access.ts';
 import { requireLocation } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
+import { mayHaveAccount } from './account-debts.ts';
 import { coveredCents } from './sale-money.ts';
 import type { Sale } from './sale-state.ts';
 import { stageMetadata } from './stages.ts';
@@ -22,7 +23,7 @@ function giveMoneyBack(cloud: Cloud, sale: Sale, reason: unknown, recorded_by?: 
   const covered = coveredCents(cloud, sale, [cancelCreditIdForSale(sale.id)]);
   if (covered <= 0) return;
   // Somebody unknown here is named all the same: their till still has them in Review.
-  if (!sale.customer_id || cloud.db.get('customers', sale.customer_id)?.is_default) {
+  if (!sale.customer_id || !mayHaveAccount(cloud, sale.customer_id)) {
     throw conflict(
       'This order is paid. Name its customer, so that the money can go to their account.',
       'PAID_CANCEL_NEEDS_CUSTOMER',

@@ -8,6 +8,7 @@ import { NOTHING_SHORT } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, firstNumber, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { survivorId } from '../core/rows.ts';
+import { entriesNaming } from '../customers/ledger.ts';
 import { accountHolderOf } from './account-debts.ts';
 import { costliestOf, isOutdatedRefund, isVoided, returnedSaleId } from './returns.ts';
 import { saleMoney } from './sale-money.ts';
@@ -15,9 +16,8 @@ import { isCalledOff, type Sale } from './sale-state.ts';
 
 /** Payments that name the sale, on the account of somebody else: they stay there, whatever becomes of the sale. */
 function paidByOthersCents(cloud: Cloud, { id, customer_id }: Sale): number {
-  const named = cloud.db.where('credit_transactions', { transaction_id: id, deleted_at: null });
   const holderId = survivorId(cloud, customer_id);
-  const byOthers = named.filter(
+  const byOthers = entriesNaming(cloud, id).filter(
     (row) => PAYMENT_ENTRIES.includes(row.type) && survivorId(cloud, row.customer_id) !== holderId,
   );
   return sumBy(byOthers, (row) => nonNegativeCents(-row.amount_cents));

@@ -5,6 +5,7 @@ import { pick } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
 import { remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
+import { linesOf } from './returns.ts';
 
 const QUANTITIES = ['quantity', 'selected_quantity', 'base_quantity', 'conversion_factor'];
 
@@ -50,7 +51,7 @@ export function saveLines(
   isSale: boolean,
 ): void {
   if (sentLines.length === 0) return;
-  const before = cloud.db.where('transaction_items', { transaction_id: transaction.id, deleted_at: null });
+  const before = linesOf(cloud, transaction.id);
   const gone = new Set(before.map(({ id }) => id));
 
   sentLines.forEach((given, index) => {

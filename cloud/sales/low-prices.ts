@@ -22,7 +22,7 @@ import { hasSignedInOn } from '../members/sign-ins.ts';
 import { gather, type News } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { couponPercentOf, wasServedBy } from '../partners/partners.ts';
-import { TOLERANCE } from './returns.ts';
+import { linesOf, TOLERANCE } from './returns.ts';
 
 type Transaction = Row<'transactions'>;
 type Line = Row<'transaction_items'>;
@@ -150,7 +150,7 @@ const MOST_ROUNDED_CENTS = 10;
 /** Call once the lines of a sale are stored. Its till may have known any price since `sinceMs`, or since it last heard. */
 export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transaction, sinceMs?: number): void {
   const knownSinceMs = () => sinceMs ?? heardSinceMs(cloud, store.id);
-  const lines = cloud.db.where('transaction_items', { transaction_id: sale.id, deleted_at: null });
+  const lines = linesOf(cloud, sale.id);
   const code = firstText(recordIn(sale, 'metadata').coupon_code);
   const couponShare = code ? 1 - couponPercentOf(cloud, store, code, sale, knownSinceMs()) / 100 : 1;
   // A line below nothing would hide what another was sold for.

@@ -14,6 +14,7 @@ import { saveLedgerRow } from '../customers/ledger.ts';
 import { letVoidReplaceCancellation } from './cancellation.ts';
 import { notePaidTwice } from './paid-twice.ts';
 import { cashPaidAgain } from './provider-refunds.ts';
+import { orderedLinesOf } from './returns.ts';
 import { returnedCents } from './sale-money.ts';
 import type { Sale } from './sale-state.ts';
 import { hasShortPickDecision } from './short-pick.ts';
@@ -63,8 +64,7 @@ export function noteVoidPaidTwice(cloud: Cloud, known: Row<'transactions'>, meta
 
 export function foundNothing(cloud: Cloud, sale: Sale, metadata: unknown): boolean {
   const { lines } = asRecord(asRecord(metadata).shortPick);
-  const ordered = cloud.db.where('sale_items', { sale_id: sale.id, deleted_at: null });
-  return Boolean(lines) && !planShortSupply(sale, ordered, lines).anythingShips;
+  return Boolean(lines) && !planShortSupply(sale, orderedLinesOf(cloud, sale.id), lines).anythingShips;
 }
 
 /** Call before the decision of a till that found nothing is saved. */

@@ -9,7 +9,7 @@ import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { isWalletMoneyPaidOut } from '../payments/holds.ts';
 import { broughtCents, refundsWithin } from './fitting-refund.ts';
-import { returnedSaleId } from './returns.ts';
+import { returnedSaleId, returnsOf } from './returns.ts';
 import { returnedCents } from './sale-money.ts';
 
 const REFUND_KEYS = ['refundedBy', 'refundMethod', 'refundStatus', 'decidedRefund'];
@@ -158,9 +158,7 @@ const THROUGH_PROVIDER = `SELECT sum(cents) FROM money_movements
 export function sentBackCents(cloud: Cloud, saleId: string | null): number {
   const sale = cloud.db.get('sales', saleId);
   if (!sale) return 0;
-  const refunds = cloud.db
-    .where('sale_returns', { sale_id: sale.id, status: 'completed' })
-    .flatMap(({ id }) => cloud.db.get('transactions', id) ?? []);
+  const refunds = returnsOf(cloud, sale.id);
   const voided = cloud.db.get('transactions', sale.id);
   const given = [...refunds, { metadata: asRecord(voided?.metadata).void }];
   const decided = [...refunds, voided].map(decisionOf).filter(({ way }) => IN_CASH.includes(way));

@@ -57,6 +57,10 @@ export function quantitiesOf(cloud: Cloud, lines: JsonRecord[], returnedId?: str
 export const linesOf = (cloud: Cloud, transactionId: string) =>
   cloud.db.where('transaction_items', { transaction_id: transactionId, deleted_at: null });
 
+/** Of an order, with what was found of each. */
+export const orderedLinesOf = (cloud: Cloud, saleId: string) =>
+  cloud.db.where('sale_items', { sale_id: saleId, deleted_at: null });
+
 export const soldOf = (cloud: Cloud, saleId: string) => quantitiesOf(cloud, linesOf(cloud, saleId));
 
 /**
@@ -80,14 +84,18 @@ export function costliestOf(cloud: Cloud, saleId: string, lines: JsonRecord[]): 
   return Math.ceil(sumBy(worth, (cents) => cents));
 }
 
+/** Those that were taken, with the refund for goods that were packed short. */
+export const returnsOf = ({ db }: Cloud, saleId: string): Row<'transactions'>[] =>
+  db
+    .where('sale_returns', { sale_id: saleId, status: 'completed' })
+    .flatMap(({ id }) => db.get('transactions', id) ?? []);
+
 /** The refund for goods that were packed short brings none back. `isKept`: what was exchanged went out again. */
 const returnedOf = (cloud: Cloud, saleId: string, isKept = false) =>
   quantitiesOf(
     cloud,
-    cloud.db
-      .where('sale_returns', { sale_id: saleId, status: 'completed' })
-      .filter(({ id }) => id !== shortRefundIdForSale(saleId))
-      .filter(({ id }) => !isKept || !isExchange(cloud.db.get('transactions', id) ?? {}))
+    returnsOf(cloud, saleId)
+      .filter((refund) => refund.id !== shortRefundIdForSale(saleId) && !(isKept && isExchange(refund)))
       .flatMap(({ id }) => linesOf(cloud, id)),
     saleId,
   );
@@ -95,9 +103,11 @@ const returnedOf = (cloud: Cloud, saleId: string, isKept = false) =>
 const neverSuppliedOf = (cloud: Cloud, saleId: string) =>
   quantitiesOf(
     cloud,
-    cloud.db
-      .where('sale_items', { sale_id: saleId, deleted_at: null })
-      .map((line) => ({ ...line, base_quantity: null, quantity: line.unavailable_selected_quantity })),
+    orderedLinesOf(cloud, saleId).map((line) => ({
+      ...line,
+      base_quantity: null,
+      quantity: line.unavailable_selected_quantity,
+    })),
   );
 
 /** `isUnpaid`: nothing has paid the sale, and no account holds its debt. Somebody still has to ask for it. */
@@ -113,11 +123,10 @@ export function returnState(cloud: Cloud, saleId: string, isUnpaid = false): 're
 
 /** A void gives the whole sale back, and its till may not have heard of the store credit that a return gave already. */
 export function takeReturnCreditsBack(cloud: Cloud, saleId: string): void {
-  for (const { id } of cloud.db.where('sale_returns', { sale_id: saleId, status: 'completed' })) {
-    const refund = cloud.db.get('transactions', id);
-    const cents = refund && refundsOf(refund).store_credit;
-    if (!refund?.customer_id || !cents) continue;
-    const { customer_id, store_id } = refund;
+  for (const refund of returnsOf(cloud, saleId)) {
+    const { id, customer_id, store_id } = refund;
+    const cents = refundsOf(refund).store_credit;
+    if (!customer_id || !cents) continue;
     const entry = { id: returnCreditTakenBackId(id), store_id, transaction_id: id, type: 'debit' };
     if (entryOf(cloud, entry)) continue;
     saveLedgerRow(cloud, {

@@ -6,22 +6,19 @@ import { type OpenOrder, openOrdersOf } from '#lib/trade/orders/open-orders.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Row } from '../core/tables.ts';
+import { entriesNaming } from '../customers/ledger.ts';
 import { withAccount } from '../customers/open-orders.ts';
+import { returnsOf } from './returns.ts';
 
 type Sale = Row<'sales'>;
 
 /** `entries`: the sale's rows on its customer's account. */
-export function moneyOfTill(
-  cloud: Cloud,
-  saleId: string,
-  entries = cloud.db.where('credit_transactions', { transaction_id: saleId, deleted_at: null }),
-): MoneySoFar {
+export function moneyOfTill(cloud: Cloud, saleId: string, entries = entriesNaming(cloud, saleId)): MoneySoFar {
   const [sale, tender] = [cloud.db.get('transactions', saleId), cloud.db.get('sale_tenders', saleId)];
-  const returns = cloud.db.where('sale_returns', { sale_id: saleId, status: 'completed' });
   return moneySoFar({
     // Once it is called off, only its tender tells whether it had been paid for, at the till or at the door.
     sale: sale && tender ? { ...sale, payment_status: tender.settled ? 'completed' : tender.till_status } : null,
-    returns: returns.flatMap(({ id }) => cloud.db.get('transactions', id) ?? []),
+    returns: returnsOf(cloud, saleId),
     entries,
   });
 }

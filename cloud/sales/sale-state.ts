@@ -11,7 +11,8 @@ import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { returnState } from './returns.ts';
+import { entriesNaming } from '../customers/ledger.ts';
+import { returnState, returnsOf } from './returns.ts';
 
 export type Sale = Row<'sales'>;
 
@@ -34,8 +35,8 @@ const hasShares = (cloud: Cloud, paymentId: string): boolean =>
 function unsharedCents(cloud: Cloud, saleId: string, exceptPaymentId?: string): number {
   const customer_id = cloud.db.get('sales', saleId)?.customer_id;
   if (!customer_id) return 0;
-  const payments = cloud.db
-    .where('credit_transactions', { transaction_id: saleId, customer_id, deleted_at: null })
+  const payments = entriesNaming(cloud, saleId)
+    .filter((row) => row.customer_id === customer_id)
     .filter((row) => PAYMENT_ENTRIES.includes(row.type) && !isBeyondSale(row) && row.id !== exceptPaymentId)
     .filter(({ id }) => !hasShares(cloud, id));
   return sumBy(payments, (row) => 0 - creditRowBalanceAmount(row));
@@ -68,15 +69,13 @@ function buyerStatus(sale: Sale, isPaid: boolean, received: number): string {
 }
 
 /** What came off the debt with goods that came back. */
-const clearedCents = (cloud: Cloud, saleId: string): number =>
-  sumBy(cloud.db.where('sale_returns', { sale_id: saleId, status: 'completed' }), ({ id }) =>
-    clearedDebtCents(cloud.db.get('transactions', id) ?? {}),
-  );
+const clearedCents = (cloud: Cloud, saleId: string): number => sumBy(returnsOf(cloud, saleId), clearedDebtCents);
 
 /** Of a customer who is here. A debt of somebody who never came is asked of nobody. */
-function standsOnAccount(cloud: Cloud, transaction_id: string): boolean {
-  const rows = cloud.db.where('credit_transactions', { transaction_id, deleted_at: null });
-  return isOnAccount({ rows: rows.filter(({ customer_id }) => cloud.db.get('customers', customer_id)) });
+function standsOnAccount(cloud: Cloud, saleId: string): boolean {
+  return isOnAccount({
+    rows: entriesNaming(cloud, saleId).filter(({ customer_id }) => cloud.db.get('customers', customer_id)),
+  });
 }
 
 export function refreshSale(cloud: Cloud, id: string | null): void {

@@ -20,6 +20,7 @@ import { conflict } from '../core/refusal.ts';
 import { save, survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { totalsOf } from '../customers/customers.ts';
+import { entriesNaming } from '../customers/ledger.ts';
 import { goesOnVisits, visitHeldAt } from '../field/visits.ts';
 import { issueForTransaction } from '../fiscal/documents.ts';
 import { hasMovedOtherGoods } from '../stock/movements.ts';
@@ -119,8 +120,7 @@ function isPaidOnWord(cloud: Cloud, { id, payment_method: method, customer_id }:
   if (!isPaidAtDoor(method)) return false;
   // A new order comes ahead of its debt, and so does the order of a customer who is still on the way.
   const known = cloud.db.get('sales', id) && cloud.db.get('customers', survivorId(cloud, customer_id));
-  const rows = cloud.db.where('credit_transactions', { transaction_id: id, deleted_at: null });
-  return known ? !isOnAccount({ rows }) : !mayHaveAccount(cloud, customer_id);
+  return known ? !isOnAccount({ rows: entriesNaming(cloud, id) }) : !mayHaveAccount(cloud, customer_id);
 }
 
 function recordTender(cloud: Cloud, transaction: Transaction): void {

@@ -12,7 +12,7 @@ import { asRecord, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
-import { entryOf, type LedgerRow, saveLedgerRow } from '../customers/ledger.ts';
+import { entriesNaming, entryOf, type LedgerRow, saveLedgerRow } from '../customers/ledger.ts';
 import { accountHolderOf } from './account-debts.ts';
 import { rowsComeBy } from './awaited-rows.ts';
 import { heardRefundCents } from './provider-refunds.ts';
@@ -28,8 +28,8 @@ const notedVoid = (sale: Row<'transactions'> | undefined): JsonRecord | null =>
  * An old void takes the cash of its sale out of the drawer. It tells of no other money, so what customers have paid on the
  * account stands by itself.
  */
-function freePayments(cloud: Cloud, transaction_id: string): void {
-  for (const row of cloud.db.where('credit_transactions', { transaction_id, deleted_at: null }))
+function freePayments(cloud: Cloud, saleId: string): void {
+  for (const row of entriesNaming(cloud, saleId))
     if (PAYMENT_ENTRIES.includes(row.type)) save(cloud, 'credit_transactions', { id: row.id, transaction_id: null });
 }
 
@@ -54,10 +54,9 @@ function missingCents(cloud: Cloud, sale: Sale, noted: JsonRecord): number {
   const atSaleCents = isNothingBack
     ? 0
     : sumBy(brought, ({ way, isLater, cents }) => (isLater || way === 'store_credit' ? 0 : cents));
-  const named = cloud.db.where('credit_transactions', { transaction_id: sale.id, deleted_at: null });
   // Its till's own rows name no sale, and may do so all the same.
   const ownIds = VOID_PARTS.map((part) => voidReversalIdForSale(sale.id, part));
-  const charged = named.filter(
+  const charged = entriesNaming(cloud, sale.id).filter(
     (row) =>
       !PAYMENT_ENTRIES.includes(row.type) &&
       !isCausedBy(row, 'refunded_twice') &&

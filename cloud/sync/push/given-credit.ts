@@ -10,24 +10,21 @@ import { undoingOf } from '#lib/trade/money/undoing.ts';
 import { clamp, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { timeHere } from '../../core/device-clock.ts';
-import { pick } from '../../core/input.ts';
-import { confirmCardPayments, entryOf, type LedgerRow } from '../../customers/ledger.ts';
+import { confirmCardPayments, entriesNaming, entryOf, type LedgerRow } from '../../customers/ledger.ts';
 import { displayName } from '../../members/members.ts';
 import { gather, type News } from '../../messages/gathered.ts';
 import { tellOf } from '../../messages/send.ts';
 import { ROWS_COME_WITHIN_MS } from '../../sales/awaited-rows.ts';
-import { costliestOf, creditGivenBy, isReturn, linesOf, ROUNDING_CENTS } from '../../sales/returns.ts';
+import { costliestOf, creditGivenBy, isReturn, linesOf, ROUNDING_CENTS, returnsOf } from '../../sales/returns.ts';
 import { moneyOf } from '../../sales/sale-state.ts';
 import { saleVoidedBy } from '../../sales/voided-account.ts';
 import type { AuthoredOperation } from './operation.ts';
 
 /** What the returns of a sale took off its customer's debt: at most what their goods cost and was not paid out. */
 const clearedByReturns = (cloud: Cloud, sale_id: string): number =>
-  sumBy(cloud.db.where('sale_returns', { sale_id, status: 'completed' }), ({ id }) => {
-    const refund = cloud.db.get('transactions', id);
-    if (!refund) return 0;
+  sumBy(returnsOf(cloud, sale_id), (refund) => {
     const paidCents = sumBy(Object.values(refundsOf(refund)), (cents) => cents ?? 0);
-    return Math.min(clearedDebtCents(refund), costliestOf(cloud, sale_id, linesOf(cloud, id)) - paidCents);
+    return Math.min(clearedDebtCents(refund), costliestOf(cloud, sale_id, linesOf(cloud, refund.id)) - paidCents);
   });
 
 /**
@@ -54,10 +51,7 @@ function explainedCents(cloud: Cloud, row: LedgerRow): number {
   }
   if (isReturn(sale) || id === decidedRefundCreditId(sale.id)) return creditGivenBy(sale, id);
   if (row.cause !== 'goods_returned') return 0;
-  const named = cloud.db.where('credit_transactions', {
-    ...pick(row, ['customer_id', 'transaction_id']),
-    deleted_at: null,
-  });
+  const named = entriesNaming(cloud, sale.id).filter(({ customer_id }) => customer_id === row.customer_id);
   const charged = sumBy(named.filter(isDebit), ({ amount_cents }) => amount_cents);
   const earlier = named.filter(
     (other) => other.id !== id && isCausedBy(other, 'goods_returned') && other.amount_cents < 0,
