@@ -174,7 +174,7 @@ test('every report of a month holds all of it, however many sales that is', asyn
   const { tickets: all, ledgers } = history.sums!;
   expect(ticketsValueCents(all)).toBe(close.netCents);
   expect(countTickets(all.filter(isStandingSale))).toBe(tickets);
-  expect(salesReceivedHeaderCents(all, ledgers)).toBe(received.paidCents);
+  expect(salesReceivedHeaderCents(all, ledgers)).toBe(received.receivedCents);
   expect(salesHeldHeaderCents(all, ledgers)).toBe(received.heldCents);
   expect(salesOutstandingHeaderCents(all)).toBe(2000);
   expect((await loadOrderReport({ storeId: 's' }, 'lastMonth', { owingOnly: true })).isCapped).toBe(false);

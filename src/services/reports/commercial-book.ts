@@ -43,6 +43,7 @@ export interface CommercialBook {
   totalItemsSold: number;
 }
 
+/** Trend, products and items are of all that was sold, paid or not, before returns: as the reports have them. */
 export type OutletBook = CommercialBook & { sums: DaySums };
 
 /** Only the cloud marks a sale as paid in part, or by its own cheque, so until the next sync the account must tell. */
@@ -82,6 +83,8 @@ const TRANSACTIONS = {
 };
 
 const countsOf = ({ stands, hasPayment }: Pick<typeof SALES, 'stands' | 'hasPayment'>) => `${stands} AND ${hasPayment}`;
+
+const wasSold = ({ stands, isTicket }: Pick<typeof SALES, 'stands' | 'isTicket'>) => `${stands} AND ${isTicket}`;
 
 /**
  * A return is not taken off where its sale was never added: one voided since, or still unpaid. Goods for 20 that come
@@ -156,8 +159,16 @@ async function readPeriod<Row>(db: Reader, sides: Side[], scope: BookScope, sql:
   );
 }
 
-async function readSides(db: Reader, sides: Side[], scope: BookScope, totalsOnly: boolean): Promise<OutletBook> {
-  const union = (select: (side: Side) => string, whichOf: (side: Side) => string = countsOf) =>
+type WhichOf = (side: Side) => string;
+
+async function readSides(
+  db: Reader,
+  sides: Side[],
+  scope: BookScope,
+  listed: WhichOf,
+  totalsOnly = false,
+): Promise<OutletBook> {
+  const union = (select: (side: Side) => string, whichOf = listed) =>
     sides
       .map(
         (side) =>
@@ -213,20 +224,23 @@ async function readSides(db: Reader, sides: Side[], scope: BookScope, totalsOnly
   };
 }
 
+async function readAny(db: Reader, scope: BookScope, listed: WhichOf, totalsOnly?: boolean): Promise<OutletBook> {
+  try {
+    return await readSides(db, [SALES, WITHOUT_SALE], scope, listed, totalsOnly);
+  } catch (error) {
+    if (!/no such table:\s*(sales|sale_items)\b/i.test(reportOf(error))) throw error;
+    return readSides(db, [TRANSACTIONS], scope, listed, totalsOnly);
+  }
+}
+
 export async function readDashboardCommercialBook(
   db: Reader,
   scope: BookScope,
   options?: { totalsOnly?: boolean },
 ): Promise<CommercialBook> {
-  const { sums, ...book } = await readBook(db, scope, options);
+  const { sums, ...book } = await readAny(db, scope, countsOf, options?.totalsOnly);
   return book;
 }
 
-export async function readBook(db: Reader, scope: BookScope, { totalsOnly = false } = {}): Promise<OutletBook> {
-  try {
-    return await readSides(db, [SALES, WITHOUT_SALE], scope, totalsOnly);
-  } catch (error) {
-    if (!/no such table:\s*(sales|sale_items)\b/i.test(reportOf(error))) throw error;
-    return readSides(db, [TRANSACTIONS], scope, totalsOnly);
-  }
-}
+export const readBook = (db: Reader, scope: BookScope, options?: { totalsOnly?: boolean }): Promise<OutletBook> =>
+  readAny(db, scope, wasSold, options?.totalsOnly);

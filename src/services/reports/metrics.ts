@@ -99,10 +99,22 @@ export const REPORT_METRIC_DEFINITIONS: Readonly<Record<ReportMetricId, ReportMe
 
 export const getReportMetricDefinition = (id: ReportMetricId): ReportMetricDefinition => REPORT_METRIC_DEFINITIONS[id];
 
+/** For a shop-keeper, ahead of what the people who keep the figures read. */
+const PLAINLY: Readonly<Record<ReportMetricId, string>> = {
+  net_merchandise: 'All that was sold, with its tax, less discounts and returns. Delivery fees are not in it.',
+  received_funds: 'The money that has reached the shop for what it sold.',
+  outstanding: 'What was sold and has not been paid to the shop yet.',
+  basket: 'What one sale came to on average: the net, divided by the number of tickets.',
+  low_stock: 'How many products are gone or nearly so.',
+};
+
 /** What a tap on the figure shows. */
 export function explainMetric(id: ReportMetricId): { title: string; body: string } {
   const { label, description, formula, sourceTables } = getReportMetricDefinition(id);
-  return { title: label, body: `${description}\n\nDefinition: ${formula}\n\nSource: ${sourceTables.join(', ')}` };
+  return {
+    title: label,
+    body: `${PLAINLY[id]}\n\n${description}\n\nDefinition: ${formula}\n\nSource: ${sourceTables.join(', ')}`,
+  };
 }
 
 export function formatFreshnessStamp(asOf: StoreTimestamp, timeZone: string | null): string {

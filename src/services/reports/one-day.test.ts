@@ -5,6 +5,7 @@ import { nowMs } from '#lib/time.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
 import { updateChequeStatus } from '#services/customers/cheques/status.ts';
 import { listCollectionsDue } from '#services/sales/allocations/collections-due.ts';
+import { recordCustomerSettlement } from '#services/sales/allocations/customer-payments.ts';
 import { voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
 import { markOrderDelivered } from '#services/sales/fulfillment/delivery/delivery.ts';
 import { saveDeliveryFee } from '#services/sales/fulfillment/delivery/delivery-edits.ts';
@@ -27,9 +28,9 @@ import { isCancelledTicket, readTickets } from './orders/tickets.ts';
 import { isStandingSale, soldLines, ticketsValueCents } from './orders/view-rows.ts';
 import { countPendingSync } from './pending-sync.ts';
 import { getDailySalesSummary, getProductPerformance } from './sales-insights.ts';
-import { loadCashDrawer } from './till/cash-drawer.ts';
+import { type CashDrawer, loadCashDrawer } from './till/cash-drawer.ts';
 import { computeDayClose, sumsOfClose } from './till/day-close.ts';
-import { loadReceived } from './till/received.ts';
+import { fromNetToCash, loadReceived } from './till/received.ts';
 import { listCategorySales, listHourlySalePoints, listTopCustomers } from './till/sales-breakdowns.ts';
 import { buildTaxCsv, loadTaxReport } from './till/tax-report.ts';
 import { buildCashierCsv, buildCollectionsCsv, buildDayCloseCsv, buildTenderCsv } from './till/till-csv.ts';
@@ -103,6 +104,8 @@ async function readSums(): Promise<Record<string, number>> {
     ...Object.fromEntries(tax.map((row) => [row.code, row.netCents])),
     taxCsv: sumOfColumn(buildTaxCsv(tax), 3),
     home: home.totalSales,
+    homeTrend: sumBy(home.trend, (sale) => sale.total_cents),
+    homeProducts: sumBy(home.topProducts, (product) => product.total_rev),
     ...home.sums,
     byHour: net(await listHourlySalePoints(storeId, today, tomorrow)),
     byCustomer: net(await listTopCustomers(storeId, today, tomorrow)),
@@ -115,12 +118,15 @@ async function readSums(): Promise<Record<string, number>> {
 
 async function expectTheDaysFigures(): Promise<void> {
   const added = Object.entries(await readSums()).map(([name, cents]) => [name, cents - (morning[name] ?? 0)]);
-  expect(Object.fromEntries(added)).toEqual({
+  const figures = Object.fromEntries(added);
+  expect(figures).toEqual({
     salesCents: 7000 + 10_000 + 6000 + 9000,
-    collectedCents: 12_000 + 3000,
+    collectedCents: 12_000 + 3000 + 2500 + 500,
+    keptCents: 500,
+    earlierCents: 2500,
     refundedCents: 4000,
     voidedCents: regretted.total_cents,
-    totalCents: 43_000 - regretted.total_cents,
+    totalCents: 43_000 + 2500 + 500 - regretted.total_cents,
     withRepsCents: 0,
     VAT: 4020,
     NHIL: 2010,
@@ -130,6 +136,8 @@ async function expectTheDaysFigures(): Promise<void> {
     byHour: 73_000,
     byCustomer: 73_000,
     insights: 73_000,
+    homeTrend: 73_000,
+    homeProducts: 74_000,
     byCategory: 74_000,
     topProducts: 74_000,
     // The day close's net, without the order that nothing was paid for.
@@ -139,7 +147,7 @@ async function expectTheDaysFigures(): Promise<void> {
     returnedCents: 6000,
     unpaidCents: 2000,
     paidCents: 67_000 - 2000,
-    debts: 5000 + 2000 + 2000,
+    debts: 5000 + 2000 + 2000 - 2500,
   });
 
   const sales = (await listCommercialSales(storeId, today, tomorrow)).filter(({ id }) => made.has(id));
@@ -174,7 +182,19 @@ async function expectTheDaysFigures(): Promise<void> {
   const orders = all.filter(({ id }) => made.has(id));
   // Unlike the day close, the history counts what was paid in part.
   expect(salesReceivedHeaderCents(orders, ledgers)).toBe(51_000 + 2000 + 6000 + 3000 - 4000);
-  expect((await loadReceived(sales, close)).paidCents).toBe(salesReceivedHeaderCents(orders, ledgers));
+  const received = await loadReceived(sales, close);
+  expect(received.receivedCents).toBe(salesReceivedHeaderCents(orders, ledgers));
+  expect(fromNetToCash(received, figures as unknown as CashDrawer).map(({ label, cents }) => [label, cents])).toEqual([
+    ['Net', 67_000],
+    ['Outstanding', -9000],
+    ['Received', 58_000],
+    // The card, the phone and the cheque.
+    ['Not in the drawer', -7000 - 6000 - 2000],
+    ['Debts of earlier days', 2500],
+    ['Kept as store credit', 500],
+    ['Voids of earlier sales', 0 - regretted.total_cents],
+    ['Cash to count', 46_000 - regretted.total_cents],
+  ]);
   expect(salesOutstandingHeaderCents(orders)).toBe(5000 + 2000 + 2000);
   expect(ticketSums(orders, ledgers)).toMatchObject({ soldCents: 73_000, returnedCents: 6000, byCreditCents: 0 });
   expect(ticketsValueCents(orders)).toBe(close.netCents);
@@ -247,6 +267,18 @@ test('a day reckoned by hand reads the same offline, after a sync, in the librar
   await updateChequeStatus(taken!.id, 'deposited');
   await updateChequeStatus(taken!.id, 'cleared');
   await voidSaleWithAccount(regretted.id);
+  // Two other customers: one pays on an order of last week, one pays ahead.
+  const [owed] = await db.all<{ id: string }>(
+    "SELECT id FROM transactions WHERE payment_method = 'on_account' AND payment_status = 'pending' AND date(created_at) < ?",
+    [today],
+  );
+  await settleOutstandingSalePayment({ saleId: owed!.id, storeId, amountCents: 2500 });
+  const [ahead] = await db.all<{ id: string }>(
+    'SELECT id FROM customers WHERE credit_balance_cents < 0 AND id IS NOT ?',
+    [customerId],
+  );
+  const money = { amountCents: 500, type: 'payment', lines: [] } as const;
+  await recordCustomerSettlement({ storeId, customerId: ahead!.id, idempotencyKey: newId(), money });
 
   await expectTheDaysFigures();
   expect(await countPendingSync(storeId)).toBeGreaterThanOrEqual(made.size);

@@ -67,6 +67,8 @@ export interface ReportFrameProps<Item> extends ReportHeaderProps, FilterProps, 
   money?(cents: number): string;
   chartTitle?: string;
   chart?: ReportChartSpec | ReactElement;
+  /** It has the figures themselves, so that nobody looks for them below. */
+  chartIsList?: boolean;
   tableTitle: string;
   tableHint?: string;
   columnPrefsId: string;
@@ -158,7 +160,9 @@ function ReportBody<Item>(props: ReportFrameProps<Item> & { width: number }) {
               <Text as="h2" variant="md" weight="bold">
                 {chartTitle}
               </Text>
-              {!isSplit && rows.length > 0 && <Button size="sm" variant="ghost" title="View data" onPress={viewData} />}
+              {!isSplit && !props.chartIsList && rows.length > 0 && (
+                <Button size="sm" variant="ghost" title="View data" onPress={viewData} />
+              )}
             </Row>
             {'kind' in chart ? (
               <ReportChart spec={chart} money={props.money} height={isSplit ? SPLIT_CHART_HEIGHT : undefined} />

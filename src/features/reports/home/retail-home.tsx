@@ -94,7 +94,7 @@ export function RetailHome() {
               <PageStats
                 items={[
                   { label: 'Sales with a payment', ...moneyFigure(book.totalSales, gate.currency) },
-                  { label: 'Items in them', value: numberText(book.totalItemsSold) },
+                  { label: 'Items sold', value: numberText(book.totalItemsSold) },
                   { label: 'Tickets', value: numberText(book.sums.ticketCount), hint: 'Paid or not' },
                   {
                     label: 'Average basket',
@@ -151,7 +151,7 @@ function TopProducts({
   return (
     <Section
       title="Top products"
-      hint="By quantity, before coupons"
+      hint="By quantity, before coupons and returns"
       action={onInsights && <Button size="sm" variant="ghost" title="Insights" onPress={onInsights} />}
     >
       <Card padded={false}>

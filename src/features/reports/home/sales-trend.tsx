@@ -38,6 +38,7 @@ export function SalesTrend({ points, periodLabel, money }: SalesTrendProps) {
   return (
     <Section
       title="Sales Trend"
+      hint="All that was sold, before returns"
       action={
         <Row>
           <Text variant="sm" tone="muted">

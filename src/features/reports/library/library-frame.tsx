@@ -2,6 +2,7 @@
 import { useEffect, useState } from 'react';
 import { formatBusinessDates, formatStoreDateTime } from '#lib/calendar/index.ts';
 import { SECOND_MS } from '#lib/time.ts';
+import { soldLines } from '#services/reports/sum-lines.ts';
 import { Banner, type PageHeaderExportMenu, Row } from '#ui/index.ts';
 import { SumsLine } from '../frame/day-sums-line.tsx';
 import { OutletScopeChip, SetFilterChip } from '../frame/report-controls.tsx';
@@ -65,17 +66,16 @@ function LibrarySumsLine({ data, money }: Pick<LibraryReportState, 'data' | 'mon
   const [netCents, returnedCents] = [numberOf(data.kpis.net_merchandise_cents), numberOf(data.kpis.returns_cents)];
   const soldCents = netCents + returnedCents;
   const ownCents = numberOf(data.totals.net_merchandise_cents ?? netCents);
-  return (
-    <SumsLine
-      soldCents={soldCents}
-      returnedCents={returnedCents}
-      money={money}
-      parts={[
-        returnedCents !== 0 && ownCents !== netCents && `net sales ${money(netCents)}`,
-        ownCents > soldCents && `discounts ${money(ownCents - soldCents)}`,
-      ]}
-    />
-  );
+  const [sold, ...toNet] = soldLines({ soldCents, returnedCents }, 'Net sales');
+  const toSold =
+    ownCents > soldCents
+      ? [
+          { label: 'Before discounts', cents: ownCents },
+          { label: 'Discounts', cents: soldCents - ownCents },
+          { ...sold, isTotal: true },
+        ]
+      : [sold];
+  return <SumsLine lines={[...toSold, ...toNet]} money={money} />;
 }
 
 function exportMenuOf(report: LibraryReportState): PageHeaderExportMenu | undefined {

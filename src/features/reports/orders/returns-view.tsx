@@ -17,6 +17,7 @@ import { soldAndReturned } from '#services/reports/orders/ticket-money.ts';
 import { customerLabelOf, methodLabelOf, referenceOf } from '#services/reports/orders/ticket-words.ts';
 import { isCancelledTicket, type OrderTicket } from '#services/reports/orders/tickets.ts';
 import { isWithin } from '#services/reports/orders/view-rows.ts';
+import { soldLines } from '#services/reports/sum-lines.ts';
 import { RETURNED_LABELS } from '#services/sales/records/money-status.ts';
 import { Banner, Button, PageStats, Stack, useReveal, VirtualList } from '#ui/index.ts';
 import { SumsLine } from '../frame/day-sums-line.tsx';
@@ -141,7 +142,10 @@ export function ReturnsView(props: ViewProps) {
             <Stack gap="xs">
               <PageStats items={untilLoaded(query.data, orderReturnsStatStripItems(summed, place.currency))} />
               {query.data && (
-                <SumsLine {...soldAndReturned(summed)} money={(cents) => formatCurrency(cents, place.currency)} />
+                <SumsLine
+                  lines={soldLines(soldAndReturned(summed))}
+                  money={(cents) => formatCurrency(cents, place.currency)}
+                />
               )}
             </Stack>
           </>

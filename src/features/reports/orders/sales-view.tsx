@@ -20,7 +20,7 @@ import {
 import type { TicketSum } from '#services/reports/orders/ticket-sums.ts';
 import { customerLabelOf, methodLabelOf } from '#services/reports/orders/ticket-words.ts';
 import { isCancelledTicket, type OrderTicket } from '#services/reports/orders/tickets.ts';
-import { ticketsValueCents } from '#services/reports/orders/view-rows.ts';
+import { isStandingSale, ticketsValueCents } from '#services/reports/orders/view-rows.ts';
 import { NOT_PAID_OUT } from '#services/reports/till/received.ts';
 import {
   filterBySaleOrigin,
@@ -51,7 +51,9 @@ type MoneyView = 'all' | 'received' | 'outstanding';
 
 function SalesHistoryDateHeader(props: { title: string; rows: readonly TicketSum[]; currency: string }) {
   const { title, rows } = props;
-  const [sum, count] = [formatCurrency(ticketsValueCents(rows), props.currency), countTickets(rows)];
+  // As everywhere, a return or a cancelled sale is no ticket of the day.
+  const count = countTickets(rows.filter(isStandingSale));
+  const sum = formatCurrency(ticketsValueCents(rows), props.currency);
   return (
     <h2 className={styles.day} aria-label={`${title}, ${sum} from ${countText(count, 'ticket')}`}>
       <span>{title}</span>

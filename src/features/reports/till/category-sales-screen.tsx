@@ -7,7 +7,7 @@ import { buildPieCells } from '#ui/charts/index.ts';
 import { ListRow } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';
-import { countColumn, formatCount, kpi, moneyColumn, shareColumn } from './report-parts.tsx';
+import { beforeReturns, countColumn, formatCount, kpi, moneyColumn, shareColumn } from './report-parts.tsx';
 
 export function CategorySalesScreen() {
   const report = useTillReport({
@@ -26,7 +26,7 @@ export function CategorySalesScreen() {
       {...report.frame}
       subtitle="This outlet · shelf categories by qty and value"
       kpis={[
-        kpi('Net sales', money(total), couponCents > 0 ? { meta: `Before coupons of ${money(couponCents)}` } : {}),
+        kpi('Net sales', money(total), beforeReturns(report.frame.sums, money, couponCents)),
         kpi('Items sold', formatCount(sumBy(rows, (row) => row.qty))),
         kpi('Categories', formatCount(rows.length)),
         kpi('Top category', money(rows[0]?.netCents ?? 0), { meta: rows[0]?.category }),

@@ -10,10 +10,10 @@ import { printTextSlip } from '#services/printing/text-slip.ts';
 import { listCommercialSales } from '#services/reports/commercial-sales.ts';
 import { ORDER_REPORT_MAX_WINDOW_DAYS } from '#services/reports/limits.ts';
 import { reportExportService } from '#services/reports/report-export.ts';
+import type { SumLine } from '#services/reports/sum-lines.ts';
 import {
   CASH_EXPECTED_NOTE,
-  type CashDrawer,
-  cashToCountLine,
+  cashSalesLines,
   DRAWER_NOTE,
   drawerLines,
   loadCashDrawer,
@@ -24,9 +24,16 @@ import {
   buildDayCloseReceiptText,
   SOLD_ON_ACCOUNT,
 } from '#services/reports/till/day-close-print.ts';
-import { loadReceived, NOT_PAID_OUT } from '#services/reports/till/received.ts';
+import {
+  ELSEWHERE_NOTE,
+  fromNetToCash,
+  loadReceived,
+  NO_MONEY,
+  NOT_PAID_OUT,
+} from '#services/reports/till/received.ts';
 import { buildDayCloseCsv } from '#services/reports/till/till-csv.ts';
 import { Grid, KeyValueList, LinkButton, Section, Stack, showWarningToast, Text, useAction } from '#ui/index.ts';
+import { SumsLine } from '../frame/day-sums-line.tsx';
 import { periodParams } from '../frame/linked-period.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { CustomDates } from '../library/library-filters.tsx';
@@ -36,15 +43,6 @@ import { basketText, formatCount, kpi, PickedDates } from './report-parts.tsx';
 import { tenderTable } from './tender-view.tsx';
 
 const TITLE = titleOf('/day-close');
-
-const NO_CASH: CashDrawer = {
-  salesCents: 0,
-  collectedCents: 0,
-  refundedCents: 0,
-  voidedCents: 0,
-  totalCents: 0,
-  withRepsCents: 0,
-};
 
 async function loadDayClose(period: Period, db?: LocalDb) {
   const { storeId, range, timezone } = period;
@@ -65,22 +63,24 @@ export function DayCloseScreen() {
   const { picked, setPicked } = report;
   const { close, drawer, received } = report.data ?? {
     ...NO_TOTALS,
-    drawer: NO_CASH,
-    received: { paidCents: 0, heldCents: 0 },
+    ...NO_MONEY,
   };
   const fileName = `day_close_${report.range.start}`;
-  const page = () => buildDayCloseHtml(TITLE, gate.storeName, close, money, drawer);
+  const page = () => buildDayCloseHtml(TITLE, gate.storeName, close, money, { drawer, received });
   const tellFailure = (error: unknown) => showWarningToast(errorMessage(error, 'Could not print the day close.'));
   const slip = useAction(() =>
     runPrintOrOfferSetup(
       async () =>
-        showPrintResultFeedback(await printTextSlip(buildDayCloseReceiptText(gate.storeName, close, money, drawer))),
+        showPrintResultFeedback(
+          await printTextSlip(buildDayCloseReceiptText(gate.storeName, close, money, { drawer, received })),
+        ),
       tellFailure,
       () => reportExportService.exportPdf(fileName, page()).catch(tellFailure),
     ),
   );
   const returnsAndDiscounts = <PageName of="/returns-discounts" params={() => periodParams(report.period)} />;
   const line = (label: string, cents: number, strong = false) => ({ label, value: money(cents), strong });
+  const linesOf = (sum: readonly SumLine[]) => sum.map(({ label, cents, isTotal }) => line(label, cents, isTotal));
 
   return (
     <ReportFrame
@@ -116,9 +116,10 @@ export function DayCloseScreen() {
         kpi('Basket', basketText(close.basketCents, money), { metricId: 'basket' }),
       ]}
       chartTitle="Cash drawer"
+      chartIsList
       chart={
         <Stack>
-          <KeyValueList items={drawerLines(drawer).map(({ label, cents, isTotal }) => line(label, cents, isTotal))} />
+          <KeyValueList items={linesOf(drawerLines(drawer))} />
           <ShortNote title="Cash drawer" text={DRAWER_NOTE} />
           {report.data && report.range.start === report.range.end && (
             <Text as="p" variant="sm">
@@ -160,23 +161,25 @@ export function DayCloseScreen() {
             “Gross” is without tax. Agreed discounts stand under {returnsAndDiscounts}.
           </Text>
         </Section>
+        <Section title="From net to cash">
+          <KeyValueList items={linesOf(fromNetToCash(received, drawer))} />
+          <ShortNote
+            title="From net to cash"
+            text={`“Received” is what the buyers have paid, less refunds, as on Sales. ${ELSEWHERE_NOTE}`}
+          />
+        </Section>
         <Section title="Of these sales">
           <KeyValueList
             items={[
+              line('Tax of returns', close.taxCents - close.taxChargedCents),
               line('Tax after returns', close.taxCents),
               line(SOLD_ON_ACCOUNT, close.creditExtendedCents),
-              line('Received', received.paidCents),
               ...(received.heldCents > 0 ? [line(NOT_PAID_OUT, received.heldCents)] : []),
               line('Cash expected', close.cashExpectedCents),
             ]}
           />
-          <Text as="p" variant="sm" tone="muted" numeric>
-            {cashToCountLine(close.cashExpectedCents, drawer, money)}
-          </Text>
-          <ShortNote
-            title="Of these sales"
-            text={`${CASH_EXPECTED_NOTE} “Received” is what the buyers have paid, less refunds, as on Sales.`}
-          />
+          <SumsLine lines={cashSalesLines(close, drawer)} money={money} />
+          <ShortNote title="Of these sales" text={CASH_EXPECTED_NOTE} />
         </Section>
       </Grid>
     </ReportFrame>

@@ -6,6 +6,7 @@ import { formatBusinessDates } from '#lib/calendar/index.ts';
 import { numberText } from '#lib/quantity.ts';
 import { countText } from '#lib/trade/goods/unit-counts.ts';
 import { sumBy } from '#lib/values.ts';
+import type { DaySums } from '#services/reports/commercial-book.ts';
 import { sharePercent } from '#services/reports/till/breakdown-csv.ts';
 import type { StockOnHand } from '#services/reports/till/stock-reports.ts';
 import { type Column, Money, Row } from '#ui/index.ts';
@@ -34,6 +35,17 @@ export function OutletMoney({ cents }: { cents: number }) {
 }
 
 export const kpi = (label: string, value: string, more?: Partial<KpiItem>): KpiItem => ({ label, value, ...more });
+
+/** For a "Net sales" from which nothing has been taken off yet. */
+export function beforeReturns(sums: DaySums | undefined, money: (cents: number) => string, couponCents = 0) {
+  const returnedCents = sums?.returnedCents ?? 0;
+  const later = [
+    couponCents > 0 && `coupons of ${money(couponCents)}`,
+    returnedCents > 0 && `returns of ${money(returnedCents)}`,
+  ];
+  const told = later.filter(Boolean).join(' and ');
+  return told ? { meta: `Before ${told}` } : {};
+}
 
 /** With `summed`, the column ends in the total of those rows. */
 export function moneyColumn<Row>(

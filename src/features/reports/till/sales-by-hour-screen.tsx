@@ -5,7 +5,7 @@ import { bucketSalesByHour, listHourlySalePoints } from '#services/reports/till/
 import { ListRow } from '#ui/index.ts';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';
-import { answerBars, countColumn, formatCount, kpi, moneyColumn, shareColumn } from './report-parts.tsx';
+import { answerBars, beforeReturns, countColumn, formatCount, kpi, moneyColumn, shareColumn } from './report-parts.tsx';
 
 export function SalesByHourScreen() {
   const report = useTillReport({
@@ -26,7 +26,7 @@ export function SalesByHourScreen() {
       {...report.frame}
       subtitle="This outlet · when sales happen (store timezone)"
       kpis={[
-        kpi('Net sales', money(total)),
+        kpi('Net sales', money(total), beforeReturns(report.frame.sums, money)),
         kpi('Tickets', formatCount(sumBy(hours, (hour) => hour.tickets))),
         kpi('Peak hour', peak?.label ?? '—', { meta: peak && money(peak.netCents) }),
         kpi('Most tickets', busiest?.label ?? '—', {

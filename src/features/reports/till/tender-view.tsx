@@ -32,6 +32,6 @@ export const tenderTable = (close: DayClose, { money }: Look) => ({
   ),
   footerText:
     close.tender.length > 0
-      ? `Each sale counts in full, also what of it is owed or store credit has paid.${close.returnCents > 0 ? ` Net is this less ${money(close.returnCents)} of returns.` : ''}`
+      ? `${close.returnCents > 0 ? `Net is this less ${money(close.returnCents)} of returns. ` : ''}Each sale counts in full, also what of it is owed or store credit has paid.`
       : undefined,
 });

@@ -5,6 +5,7 @@ import { calendarDaysAgo } from '#lib/calendar/index.ts';
 import { averageCents } from '#lib/money.ts';
 import { counted } from '#lib/quantity.ts';
 import { isViewerSalesRep } from '#services/reports/sales-rep-viewer.ts';
+import { sumText } from '#services/reports/sum-lines.ts';
 import { buildTopCustomersCsv, netOfRows, sharePercent } from '#services/reports/till/breakdown-csv.ts';
 import {
   effectiveIncludeWalkIn,
@@ -50,6 +51,13 @@ export function TopCustomersScreen() {
   const hidesSome = rows.length < customers.length;
   const returning = rows.filter((row) => row.visits >= 2).length;
   const total = netOfRows(rows);
+  const soldCents = offersWalkIn ? netOfRows(customers) : total;
+  const toSold = [
+    { label: 'Total net', cents: total },
+    { label: 'Walk-in', cents: soldCents - total },
+    { label: 'Sold', cents: soldCents, isTotal: true },
+  ];
+  const totalText = sumText(toSold, money) || `Total net ${money(total)}`;
 
   // Walk-in tickets share one default customer, who would stand above everybody with a name.
   const choice = offersWalkIn && (
@@ -106,7 +114,7 @@ export function TopCustomersScreen() {
           onPress={isWalkInCustomerRow(row) ? undefined : () => openCustomer(row)}
         />
       )}
-      footerText={rows.length > 0 ? `Total net ${money(total)}. Returns are not taken off.` : undefined}
+      footerText={rows.length > 0 ? `${totalText}. Returns are not taken off.` : undefined}
       emptyTitle={hidesSome ? 'No named customer sales in this range' : 'No customer sales in this range'}
       emptyHint={
         hidesSome && offersWalkIn

@@ -4,12 +4,15 @@ import { returnItems } from '#services/sales/returns/return-items.ts';
 import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
 import { recordLocalSale } from '#services/sales/transactions/record-sale.ts';
 import { milkSale, useStockedOutlet } from '#tests/stocked-outlet.ts';
+import { soldLines, sumText } from '../sum-lines.ts';
 import {
   filterSalesListRows,
   type MoneyTicket,
+  receivedLines,
   salesHeldHeaderCents,
   salesReceivedHeaderCents,
   salesTicketClearedReceivedCents,
+  ticketSums,
 } from './ticket-money.ts';
 import { readTickets } from './tickets.ts';
 import { ticketsValueCents } from './view-rows.ts';
@@ -52,6 +55,17 @@ test('each figure opens the tickets that it adds up, and says what of it is held
   expect(listed('received')).toEqual(['paid in part', 'paid', 'by phone', 'sent back', 'a']);
   expect(salesReceivedHeaderCents(tickets, ledgers)).toBe(600 + 1000 + 1000 - 300 + 1000);
   expect(salesHeldHeaderCents(tickets, ledgers)).toBe(700 + 750);
+});
+
+test('a refund that waits for a decision hides no store credit in the sum that leads to the received', () => {
+  const tickets = [
+    { ...TICKET, valueCents: 1000, amountPaidCents: 1000, creditAppliedCents: 200 },
+    { ...TICKET, id: 'back', totalCents: -200, valueCents: -200, paymentMethod: 'finance_review' },
+  ];
+  const sums = ticketSums(tickets, new Map());
+  expect(sumText([...soldLines(sums), ...receivedLines(sums)], String).replaceAll('\u00a0', ' ')).toBe(
+    'Sold 1000 − returned 200 = net 800 − paid by store credit 200 + not refunded yet 200 = received 800',
+  );
 });
 
 test.each([

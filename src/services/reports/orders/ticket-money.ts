@@ -2,7 +2,7 @@
 import { nonNegativeCents } from '#lib/money.ts';
 import { creditSpentAtTillCents } from '#lib/trade/money/ledger-rows.ts';
 import { BY_PROVIDER, HELD_IN_ESCROW, IN_CASH } from '#lib/trade/money/payment-methods.ts';
-import { refundedCents } from '#lib/trade/money/refunds.ts';
+import { refundedCents, UNDECIDED } from '#lib/trade/money/refunds.ts';
 import { wordGroup } from '#lib/trade/word-group.ts';
 import { sumBy } from '#lib/values.ts';
 import {
@@ -11,6 +11,7 @@ import {
   type SaleLinkedLedger,
 } from '#services/sales/allocations/linked-ledger.ts';
 import type { StoreFundsState } from '#services/sales/records/money-status.ts';
+import type { SumLine } from '../sum-lines.ts';
 import type { OrderTicket } from './tickets.ts';
 
 type Paid = 'amountPaidCents' | 'creditAppliedCents' | 'valueCents' | 'storeFundsState' | 'areFundsReversed';
@@ -23,6 +24,8 @@ export type MoneyTicket = PaidTicket & Pick<OrderTicket, 'dueCents'>;
 
 /** Store credit is no money, and what waits for a decision is still in the shop. */
 const HANDED_BACK = wordGroup(...IN_CASH.words, ...BY_PROVIDER.words);
+
+const NOT_YET = wordGroup(UNDECIDED);
 
 const handedBackCents = ({ paymentMethod, totalCents, metadata }: PaidTicket, ways = HANDED_BACK): number =>
   refundedCents({ payment_method: paymentMethod, total_cents: totalCents, metadata }, ways);
@@ -80,7 +83,10 @@ export function salesHeldHeaderCents(tickets: readonly PaidTicket[], ledgers: Li
 export const salesOutstandingHeaderCents = (tickets: readonly MoneyTicket[]): number =>
   sumBy(tickets, (ticket) => ticket.dueCents);
 
-/** Sold, less returned, is what was received, what is outstanding, and what went over the customers' store credit. */
+/**
+ * Sold, less returned, is what was received, what is outstanding, and what went over the customers' store credit, less what
+ * is still to be given back.
+ */
 export interface TicketSums {
   soldCents: number;
   returnedCents: number;
@@ -88,6 +94,8 @@ export interface TicketSums {
   outstandingCents: number;
   /** Below zero where more of the returns was kept for the customers than they spent. */
   byCreditCents: number;
+  /** Of the returns, what somebody has yet to decide about. It is among the received. */
+  undecidedCents: number;
 }
 
 export function soldAndReturned(
@@ -105,9 +113,21 @@ export function ticketSums(
   const { soldCents, returnedCents } = soldAndReturned(tickets);
   const receivedCents = salesReceivedHeaderCents(tickets, ledgers);
   const outstandingCents = salesOutstandingHeaderCents(tickets);
-  const byCreditCents = soldCents - returnedCents - receivedCents - outstandingCents;
-  return { soldCents, returnedCents, receivedCents, outstandingCents, byCreditCents };
+  const undecidedCents = sumBy(
+    tickets.filter((ticket) => ticket.totalCents < 0 && ticket.displayStatusKey !== 'cancelled'),
+    (ticket) => handedBackCents(ticket, NOT_YET),
+  );
+  const byCreditCents = soldCents - returnedCents + undecidedCents - receivedCents - outstandingCents;
+  return { soldCents, returnedCents, receivedCents, outstandingCents, byCreditCents, undecidedCents };
 }
+
+/** From the net of `soldLines` to what came in for it. */
+export const receivedLines = (sums: TicketSums): SumLine[] => [
+  { label: 'Outstanding', cents: 0 - sums.outstandingCents },
+  { label: sums.byCreditCents > 0 ? 'Paid by store credit' : 'Kept for customers', cents: 0 - sums.byCreditCents },
+  { label: 'Not refunded yet', cents: sums.undecidedCents },
+  { label: 'Received', cents: sums.receivedCents, isTotal: true },
+];
 
 /** Each figure opens the tickets that it adds up. One that is paid in part is behind both. */
 export const filterSalesListRows = <T extends MoneyTicket>(

@@ -8,7 +8,7 @@ import { loadSaleLinkedLedgerBySale, SALES_AT_ONCE } from '#services/sales/alloc
 import { readOpenOrders } from '#services/sales/allocations/open-orders.ts';
 import { sumSalesBetween } from '../commercial-sales.ts';
 import { loadStoreTimezone } from '../store-timezone.ts';
-import { isVoided } from '../till/day-close.ts';
+import { type AnySale, isVoided } from '../till/day-close.ts';
 import type { MoneyTicket } from './ticket-money.ts';
 import type { OrderTicket, TicketScope } from './tickets.ts';
 
@@ -33,27 +33,31 @@ export async function spanOf(
   ];
 }
 
-export async function sumTickets({ storeId, cashierId }: TicketScope, range: StoreDateRange, db?: LocalDb) {
-  const [from, to] = await spanOf(storeId, range, db);
-  const all = await sumSalesBetween(storeId, from, to + 1, await loadStoreTimezone(storeId, db), db);
-  const sales = all.filter((sale) => !cashierId || sale.soldById === cashierId);
+/** What has come in for each of them, and what is still owed. */
+export async function readMoneyOf(sales: readonly AnySale[], db?: LocalDb) {
   // What was added up is paid, and no account knows of it.
-  const ids = sales.flatMap((sale) => (sale.tickets ? [] : sale.id));
+  const ids = sales.flatMap((sale) => (sale.tickets ? [] : sale.ticket.id));
   const ledgers = await loadSaleLinkedLedgerBySale(ids, db);
   const readDues = async (part: string[]) => {
     const openOf = await readOpenOrders(part, db);
     return part.map((id) => [id, openCents(openOf(id))] as const);
   };
   const dueOf = new Map(await queryInChunks(ids, readDues, SALES_AT_ONCE));
-  const tickets = sales.map(
-    (sale): TicketSum => ({
-      ...sale.ticket,
-      orderDate: sale.placedAt,
-      valueCents: sale.isReturn ? 0 - sale.returnCents : sale.totalCents,
-      dueCents: sale.isReturn || isVoided(sale) ? 0 : (dueOf.get(sale.id) ?? 0),
-      ...(isVoided(sale) && { displayStatusKey: 'cancelled' }),
-      ...(sale.tickets && { tickets: sale.tickets }),
-    }),
-  );
+  const moneyOf = (sale: AnySale): Omit<TicketSum, 'orderDate'> => ({
+    ...sale.ticket,
+    valueCents: sale.isReturn ? 0 - sale.returnCents : sale.totalCents,
+    dueCents: sale.isReturn || isVoided(sale) ? 0 : (dueOf.get(sale.ticket.id) ?? 0),
+    ...(isVoided(sale) && { displayStatusKey: 'cancelled' }),
+    ...(sale.tickets && { tickets: sale.tickets }),
+  });
+  return { moneyOf, ledgers };
+}
+
+export async function sumTickets({ storeId, cashierId }: TicketScope, range: StoreDateRange, db?: LocalDb) {
+  const [from, to] = await spanOf(storeId, range, db);
+  const all = await sumSalesBetween(storeId, from, to + 1, await loadStoreTimezone(storeId, db), db);
+  const sales = all.filter((sale) => !cashierId || sale.soldById === cashierId);
+  const { moneyOf, ledgers } = await readMoneyOf(sales, db);
+  const tickets = sales.map((sale): TicketSum => ({ ...moneyOf(sale), orderDate: sale.placedAt }));
   return { tickets, ledgers };
 }

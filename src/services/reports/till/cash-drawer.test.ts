@@ -1,7 +1,8 @@
 import { expect, test } from 'vitest';
 import { insertRow } from '#db/rows.ts';
 import { useTestDatabase } from '#tests/database.ts';
-import { cashToCountLine, loadCashDrawer } from './cash-drawer.ts';
+import { sumText } from '../sum-lines.ts';
+import { cashSalesLines, loadCashDrawer } from './cash-drawer.ts';
 
 useTestDatabase();
 
@@ -80,14 +81,12 @@ test.each([
 );
 
 test.each([
-  ['a return and a paid debt', 156, [156, 115, 18, 0, 253], ' + debts and deliveries 115 − cash refunds 18'],
-  ['a part payment', 100, [130, 0, 0, 0, 130], ' + part payments, other cash 30'],
-  ['what a Sales Rep took', 100, [60, 0, 0, 5, 55], ' − other cash 40 − voids of earlier sales 5'],
-  ['paid cash sales alone', 36, [36, 0, 0, 0, 36], ''],
-])('the expected cash leads to the counted one by way of %s', (_, expected, cents, steps) => {
-  const [salesCents = 0, collectedCents = 0, refundedCents = 0, voidedCents = 0, totalCents = 0] = cents;
-  const drawer = { salesCents, collectedCents, refundedCents, voidedCents, totalCents, withRepsCents: 0 };
-  expect(cashToCountLine(expected, drawer, String)).toBe(
-    `Cash expected ${expected}${steps} = Cash to count ${totalCents}`,
-  );
+  ['a part payment', [150, 100, 130], ' − not all paid in cash 50 = cash expected 100 + part payments, other cash 30'],
+  ['what a Sales Rep took', [100, 100, 60], ' − other cash 40'],
+  ['an order that is owed', [100, 60, 60], ' − not all paid in cash 40'],
+])('the cash sales lead to what was taken with sales by way of %s', (_, [sold = 0, expected = 0, taken = 0], steps) => {
+  const close = { tender: [{ method: 'cash', cents: sold, count: 1 }], cashExpectedCents: expected };
+  const text = sumText(cashSalesLines(close, { salesCents: taken }), String).replaceAll('\u00a0', ' ');
+  const end = expected === taken ? 'cash expected' : 'taken with sales';
+  expect(text).toBe(`Cash sales ${sold}${steps} = ${end} ${taken}`);
 });

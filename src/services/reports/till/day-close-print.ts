@@ -1,7 +1,9 @@
 // The day close on paper: a page, and a slip for the receipt printer.
 import { html, htmlDocument } from '#lib/html.ts';
-import { CASH_EXPECTED_NOTE, type CashDrawer, cashToCountLine, DRAWER_NOTE, drawerLines } from './cash-drawer.ts';
-import { type DayClose, formatTenderMethod } from './day-close.ts';
+import { dayLines, type SumLine, sumText } from '../sum-lines.ts';
+import { CASH_EXPECTED_NOTE, cashSalesLines, DRAWER_NOTE, drawerLines } from './cash-drawer.ts';
+import { type DayClose, formatTenderMethod, sumsOfClose } from './day-close.ts';
+import { type DayMoney, ELSEWHERE_NOTE, fromNetToCash } from './received.ts';
 
 /** In the words of a shop, what reports call credit extended. */
 export const SOLD_ON_ACCOUNT = 'Sold on account';
@@ -41,19 +43,28 @@ const STYLES = `body { font: 13px/1.45 system-ui, sans-serif; margin: 24px; font
   .total { font-weight: 700 }
   th:first-child, td:first-child { text-align: left }`;
 
-const drawerTable = (close: DayClose, drawer: CashDrawer, money: FormatMoney) => html`<h2>Cash drawer</h2>
+const sumTable = (title: string, lines: readonly SumLine[], money: FormatMoney) => html`<h2>${title}</h2>
   <table><tbody>
-    ${drawerLines(drawer).map(({ label, cents, isTotal }) => html`<tr class="${isTotal ? 'total' : ''}"><td>${label}</td><td>${money(cents)}</td></tr>`)}
-  </tbody></table>
+    ${lines.map(({ label, cents, isTotal }) => html`<tr class="${isTotal ? 'total' : ''}"><td>${label}</td><td>${money(cents)}</td></tr>`)}
+  </tbody></table>`;
+
+/** Leads to the figures of the other pages. */
+const dayText = (close: DayClose, money: FormatMoney): string => sumText(dayLines(sumsOfClose(close)), money);
+
+const moneyTables = (close: DayClose, { drawer, received }: DayMoney, money: FormatMoney) => html`
+  <p>${dayText(close, money)}</p>
+  ${sumTable('Cash drawer', drawerLines(drawer), money)}
   <p>${DRAWER_NOTE}</p>
-  <p>${cashToCountLine(close.cashExpectedCents, drawer, money)}</p><p>${CASH_EXPECTED_NOTE}</p>`;
+  <p>${sumText(cashSalesLines(close, drawer), money)}</p><p>${CASH_EXPECTED_NOTE}</p>
+  ${sumTable('From net to cash', fromNetToCash(received, drawer), money)}
+  <p>${ELSEWHERE_NOTE}</p>`;
 
 export function buildDayCloseHtml(
   title: string,
   storeName: string,
   close: DayClose,
   money: FormatMoney,
-  drawer?: CashDrawer,
+  moved?: DayMoney,
 ): string {
   const cards = figuresOf(close, money).map(
     ({ label, value, plainly }) => html`<div><dt>${label}</dt><dd>${value}</dd>${plainly}</div>`,
@@ -69,7 +80,7 @@ export function buildDayCloseHtml(
       <thead><tr><th>Tender</th><th>Amount</th><th>Tickets</th></tr></thead>
       <tbody>${rows}</tbody>
     </table>
-    ${drawer && drawerTable(close, drawer, money)}`;
+    ${moved && moneyTables(close, moved, money)}`;
   return htmlDocument(title, STYLES, body);
 }
 
@@ -81,7 +92,7 @@ export function buildDayCloseReceiptText(
   storeName: string,
   close: DayClose,
   money: FormatMoney,
-  drawer?: CashDrawer,
+  moved?: DayMoney,
 ): string {
   const tenders = close.tender.map(({ method, cents }) => slipLine(formatTenderMethod(method), money(cents)));
   const lines = [
@@ -95,12 +106,17 @@ export function buildDayCloseReceiptText(
     'TENDER',
     ...(tenders.length > 0 ? tenders : ['none']),
     RULE,
-    ...(drawer
+    ...(moved
       ? [
           'CASH DRAWER',
-          ...drawerLines(drawer).map(({ label, cents }) => slipLine(label, money(cents))),
-          cashToCountLine(close.cashExpectedCents, drawer, money),
+          ...drawerLines(moved.drawer).map(({ label, cents }) => slipLine(label, money(cents))),
           RULE,
+          'FROM NET TO CASH',
+          ...fromNetToCash(moved.received, moved.drawer).map(({ label, cents }) => slipLine(label, money(cents))),
+          RULE,
+          ...[dayText(close, money), sumText(cashSalesLines(close, moved.drawer), money)].flatMap((text) =>
+            text ? [text, RULE] : [],
+          ),
         ]
       : []),
     'Powered by Tavo POS',

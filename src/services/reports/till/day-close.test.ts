@@ -8,6 +8,7 @@ import { ROW_CAP_NOTICE } from '../limits.ts';
 import { countPendingSync } from '../pending-sync.ts';
 import { computeDayClose, formatTenderMethod } from './day-close.ts';
 import { buildDayCloseHtml, buildDayCloseReceiptText } from './day-close-print.ts';
+import { NO_MONEY } from './received.ts';
 import { buildCollectionsCsv, buildDayCloseCsv } from './till-csv.ts';
 
 const db = useTestDatabase();
@@ -164,15 +165,8 @@ test('an empty day prints, and typed names run neither in a page nor in a spread
     /^Adum\nDAY CLOSE\n2026-03-10\nAfrica\/Accra\n-{24}\nGross {13}₵0\n.*Basket {12}₵0\nCredit ext\. {7}₵0\n.*TENDER\nnone\n-{24}\nPowered by Tavo POS\n$/s,
   );
   const week = computeDayClose([], null, listBusinessDates(DAY, '2026-03-16'));
-  const drawer = {
-    salesCents: 0,
-    collectedCents: 0,
-    refundedCents: 0,
-    voidedCents: 7,
-    totalCents: -7,
-    withRepsCents: 0,
-  };
-  expect(buildDayCloseReceiptText('Adum', week, String, drawer)).toMatch(
+  const drawer = { ...NO_MONEY.drawer, voidedCents: 7, totalCents: -7 };
+  expect(buildDayCloseReceiptText('Adum', week, String, { ...NO_MONEY, drawer })).toMatch(
     /\n2026-03-10 – 2026-03-16\n.*\nVoids of earlier sales -7\n/s,
   );
   expect(buildDayCloseHtml('<i>', '<script>', close, String)).not.toMatch(/<i>|<script>/);

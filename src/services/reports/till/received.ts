@@ -1,24 +1,52 @@
 import type { LocalDb } from '#db/types.ts';
-import { loadSaleLinkedLedgerBySale } from '#services/sales/allocations/linked-ledger.ts';
-import { salesHeldHeaderCents, salesReceivedHeaderCents } from '../orders/ticket-money.ts';
+import { sumBy } from '#lib/values.ts';
+import { receivedLines, salesHeldHeaderCents, type TicketSums, ticketSums } from '../orders/ticket-money.ts';
+import { readMoneyOf } from '../orders/ticket-sums.ts';
+import { type SumLine, soldLines } from '../sum-lines.ts';
+import { type CashDrawer, EMPTY_DRAWER, KEPT, TO_COUNT, VOIDED } from './cash-drawer.ts';
 import { type AnySale, countedSales, type DayClose } from './day-close.ts';
 
 /** Money that a provider has taken for the shop, and still holds. */
 export const NOT_PAID_OUT = 'Not paid out to you yet';
 
-export interface Received {
-  /** What the buyers have paid, less refunds, as the sales history has it. */
-  paidCents: number;
+/** What the buyers have paid, less refunds, as the sales history has it. */
+export interface Received extends TicketSums {
   /** Of that, what a provider has not paid out yet. */
   heldCents: number;
 }
 
+export interface DayMoney {
+  drawer: CashDrawer;
+  received: Received;
+}
+
+export const NO_MONEY: DayMoney = { drawer: EMPTY_DRAWER, received: { ...ticketSums([], new Map()), heldCents: 0 } };
+
 /** Of the sales and returns that the day close counts. */
 export async function loadReceived(sales: readonly AnySale[], close: DayClose, db?: LocalDb): Promise<Received> {
-  const tickets = countedSales(sales, close.timezone, close.businessDates).map(({ ticket }) => ticket);
-  const ledgers = await loadSaleLinkedLedgerBySale(
-    tickets.map(({ id }) => id),
-    db,
-  );
-  return { paidCents: salesReceivedHeaderCents(tickets, ledgers), heldCents: salesHeldHeaderCents(tickets, ledgers) };
+  const counted = countedSales(sales, close.timezone, close.businessDates);
+  const { moneyOf, ledgers } = await readMoneyOf(counted, db);
+  const tickets = counted.map(moneyOf);
+  return { ...ticketSums(tickets, ledgers), heldCents: salesHeldHeaderCents(tickets, ledgers) };
+}
+
+export const ELSEWHERE_NOTE =
+  '“Not in the drawer” came by card, mobile money or cheque, went to Sales Reps, or was paid on other days.';
+
+/** Leads from the day's sales to the cash that lies in the drawer. */
+export function fromNetToCash(received: Received, drawer: CashDrawer): SumLine[] {
+  const ofOthers: SumLine[] = [
+    { label: 'Debts of earlier days', cents: drawer.earlierCents },
+    { label: KEPT, cents: drawer.keptCents },
+    { label: VOIDED, cents: 0 - drawer.voidedCents },
+  ];
+  const elsewhere = received.receivedCents + sumBy(ofOthers, ({ cents }) => cents) - drawer.totalCents;
+  const lines: SumLine[] = [
+    soldLines(received)[2],
+    ...receivedLines(received),
+    { label: 'Not in the drawer', cents: 0 - elsewhere },
+    ...ofOthers,
+    { label: TO_COUNT, cents: drawer.totalCents, isTotal: true },
+  ];
+  return lines.filter(({ cents, isTotal }) => isTotal || cents !== 0);
 }

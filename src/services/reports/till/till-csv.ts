@@ -5,9 +5,8 @@ import { buildCsv, spreadsheetText } from '#lib/csv.ts';
 import { firstText } from '#lib/values.ts';
 import type { CommercialSale } from '../commercial-sales.ts';
 import { ROW_CAP_NOTICE } from '../limits.ts';
-import type { CashDrawer } from './cash-drawer.ts';
 import { type CashierTotal, countedSales, type DayClose, tenderSharesOf } from './day-close.ts';
-import type { Received } from './received.ts';
+import type { DayMoney } from './received.ts';
 
 export const withCapNotice = (csv: string, isCapped: boolean): string =>
   isCapped ? `${csv}\n\n${buildCsv(['notice'], [[ROW_CAP_NOTICE]])}` : csv;
@@ -67,7 +66,7 @@ export function buildDayCloseCsv(
   generatedBy: string,
   close: DayClose,
   sales: readonly CommercialSale[],
-  { drawer, received }: { drawer?: CashDrawer; received?: Received } = {},
+  { drawer, received }: Partial<DayMoney> = {},
 ): string {
   const lines = countedSales(sales, close.timezone, close.businessDates)
     .filter((sale) => !sale.isReturn)
@@ -91,10 +90,18 @@ export function buildDayCloseCsv(
     credit_extended_cents: close.creditExtendedCents,
     cash_expected_cents: close.cashExpectedCents,
     received_funds_cents: close.receivedCents,
-    ...(received && { received_cents: received.paidCents, of_it_held_cents: received.heldCents }),
+    ...(received && {
+      received_cents: received.receivedCents,
+      of_it_held_cents: received.heldCents,
+      outstanding_cents: received.outstandingCents,
+      store_credit_cents: received.byCreditCents,
+      not_refunded_yet_cents: received.undecidedCents,
+    }),
     ...(drawer && {
       drawer_sales_cents: drawer.salesCents,
       drawer_collected_cents: drawer.collectedCents,
+      of_it_kept_as_credit_cents: drawer.keptCents,
+      of_it_for_earlier_days_cents: drawer.earlierCents,
       drawer_refunded_cents: drawer.refundedCents,
       drawer_voided_cents: drawer.voidedCents,
       drawer_cash_cents: drawer.totalCents,
