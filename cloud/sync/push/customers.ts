@@ -112,6 +112,7 @@ function twinOf({ cloud, actor }: AuthoredOperation, id: string, fields: JsonRec
 
 function add(authored: AuthoredOperation, id: string): void {
   const { cloud, actor, payload } = authored;
+  freeOthersRows(cloud, { id, store_id: actor.store.id }, 'customer_id');
   const { created_at } = withTimesHere(authored, payload, ['created_at']);
   const fields = {
     ...typedFields(payload),
@@ -172,6 +173,7 @@ function foldWalkIn(authored: AuthoredOperation, id: string, customer: Customer 
     survivorId(authored.cloud, firstText(authored.payload.merge_into_customer_id)),
   );
   if (!winner?.is_default || winner.deleted_at) return false;
+  if (!customer) freeOthersRows(authored.cloud, { id, store_id: winner.store_id }, 'customer_id');
   if (winner.id !== id) mergeCustomer(authored.cloud, id, winner.id);
   return true;
 }
@@ -211,7 +213,6 @@ export const customers: EntityHandler = {
     const { cloud } = authored;
     const id = rowIdOf(authored);
     const customer = ownRow(authored, 'customers', survivorId(cloud, id));
-    if (!customer) freeOthersRows(cloud, { id, store_id: authored.actor.store.id }, 'customer_id');
 
     // An edit of an entry that was merged away is one of the customer who stays.
     if (customer && customer.id !== id && (isRemoval(authored) || !isEdit(authored))) {
