@@ -170,11 +170,13 @@ test('goods that were sent off are lost, unless somebody receives them', async (
   const lost = async () => {
     const { rows } = await (await library()).read('shrinkage');
     const ofTransfer = rows.filter(({ reason }: JsonRecord) => String(reason).includes(reference_number));
-    return ofTransfer.map(({ quantity }: JsonRecord) => quantity);
+    return ofTransfer.map(({ quantity, date }: JsonRecord) => [quantity, date]);
   };
   expect(await lost()).toEqual([]);
+  // Whoever has read the report up to today finds it in the next.
+  const missedOn = toIso(cloud.cloud.now() + 3 * DAY_MS).slice(0, 10);
   await cloud.advanceClock(4 * DAY_MS);
-  expect(await lost()).toEqual([5]);
+  expect(await lost()).toEqual([[5, missedOn]]);
   await (await cloud.signIn('kwabena')).succeed('POST', `/transfers/${id}/receive`);
   expect(await lost()).toEqual([]);
 });

@@ -1,6 +1,5 @@
 // What stands on the outlets' floors, how it moved and what is on its way.
 import { roundQuantity } from '#lib/quantity.ts';
-import { DAY_MS, toIso } from '#lib/time.ts';
 import { LOSSES } from '#lib/trade/goods/movement-kinds.ts';
 import { CHANGE_TYPE_SQL, ONE_CHANGE_SQL } from '#lib/trade/goods/stock-count.ts';
 import { stockReasonText } from '#lib/trade/goods/stock-reasons.ts';
@@ -133,7 +132,7 @@ const placeSql = (locationId: string) => `(SELECT CASE WHEN l.location_type = 'f
 const NOT_OF_DEPOTS = `coalesce(m.location_id, '') NOT IN
   (SELECT id FROM inventory_locations WHERE location_type = 'warehouse')`;
 
-const movementsOf = (scope: ReportScope, condition = 'TRUE', having = 'TRUE') =>
+const movementsOf = (scope: ReportScope, condition = 'TRUE', having = 'TRUE', at = 'm.created_at') =>
   newestFirst(
     readOutlets<{
       at: string;
@@ -143,13 +142,13 @@ const movementsOf = (scope: ReportScope, condition = 'TRUE', having = 'TRUE') =>
       estimated_cost_value_cents: number;
     }>(
       scope,
-      `SELECT min(m.id) AS movement_id, m.created_at AS at, coalesce(p.name, 'Product') AS product,
+      `SELECT min(m.id) AS movement_id, ${at} AS at, coalesce(p.name, 'Product') AS product,
          ${CHANGE_TYPE_SQL} AS adjustment_type,
          coalesce(${placeSql('m.location_id')}, (SELECT name FROM stores WHERE id = @store)) AS location,
          m.reason, sum(m.quantity_change) AS quantity, ${BASE_UNIT_SQL} AS unit,
          round(sum(m.quantity_change) * coalesce(p.cost_cents, 0)) AS estimated_cost_value_cents
        FROM inventory_adjustments m LEFT JOIN products p ON p.id = m.product_id
-       WHERE m.store_id = @store AND m.created_at >= @from AND m.created_at < @to AND ${condition}
+       WHERE m.store_id = @store AND ${at} >= @from AND ${at} < @to AND ${condition}
          AND ${hasDepots(scope) ? 'TRUE' : NOT_OF_DEPOTS}
        GROUP BY ${ONE_CHANGE_SQL} HAVING ${having}`,
     ),
@@ -193,11 +192,19 @@ export const IS_LOSS = `(m.reference_type = 'count' OR m.adjustment_type IN ${LO
   AND (m.reference_type IS NOT 'void' OR ${IS_OF_NO_SALE}) AND NOT ${IS_ISOLATED}`;
 
 /** Longer than goods take from one end of the country to the other. */
-const ARRIVE_WITHIN_MS = 3 * DAY_MS;
+const ARRIVED_BY = "strftime('%Y-%m-%dT%H:%M:%fZ', m.created_at, '+3 days')";
 
-const neverArrivedSql = ({ cloud }: ReportScope) => `m.reference_type = 'transfer'
-  AND m.created_at < '${toIso(cloud.now() - ARRIVE_WITHIN_MS)}'
+const neverArrivedSql = ({
+  cloud,
+}: ReportScope) => `m.reference_type = 'transfer' AND ${ARRIVED_BY} < '${cloud.nowIso()}'
   AND EXISTS (SELECT 1 FROM transfers sent WHERE sent.id = m.reference_id AND sent.status = 'shipped')`;
+
+/** What was sent off is lost from the day on which it should have arrived: nobody reads again of the month before. */
+const lossesOf = (scope: ReportScope) =>
+  newestFirst([
+    ...movementsOf(scope, IS_LOSS, 'quantity < 0'),
+    ...movementsOf(scope, neverArrivedSql(scope), 'quantity < 0', ARRIVED_BY),
+  ]);
 
 const costSql = (line: string) => `(SELECT round(total(${line}))
   FROM shipment_lines l LEFT JOIN products p ON p.id = l.product_id WHERE l.shipment_id = t.id) AS cost`;
@@ -245,7 +252,7 @@ export const STOCK_REPORTS = {
   stock_movements: (scope) => ({ rows: movementsOf(scope), basis: "Base units at today's cost" }),
 
   shrinkage: (scope) => ({
-    rows: movementsOf(scope, `(${IS_LOSS} OR ${neverArrivedSql(scope)})`, 'quantity < 0').map((row) => ({
+    rows: lossesOf(scope).map((row) => ({
       ...row,
       quantity: -row.quantity,
       estimated_cost_value_cents: Math.abs(row.estimated_cost_value_cents),
