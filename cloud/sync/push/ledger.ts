@@ -12,51 +12,46 @@ import { CLEARING_ENDS, clearingOf } from '#lib/trade/money/ledger-rows.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { undoingOf } from '#lib/trade/money/undoing.ts';
 import { isShortRefund, shortSupplyCents } from '#lib/trade/orders/short-supply.ts';
-import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { isSameMoment, timeHere, withTimesHere } from '../../core/device-clock.ts';
-import { pick, requireNumber, requirePositive, requireText } from '../../core/input.ts';
+import { pick, requireNumber } from '../../core/input.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import { wire } from '../../core/wire.ts';
 import { isOtherEntry, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
-import { openOrdersOfCustomer } from '../../customers/open-orders.ts';
 import { displayName } from '../../members/members.ts';
 import { tellOverruled } from '../../messages/overruled.ts';
 import { bookAccountPaymentAgain } from '../../payments/charges.ts';
 import { chargeBeforePayment, evenOutDebts, hasLeftOnAccount } from '../../sales/account-debts.ts';
 import { giveLateDebtBack } from '../../sales/cancellation.ts';
+import { moveSharesOf } from '../../sales/payment-shares.ts';
 import { letChangeGoBack } from '../../sales/provider-refunds.ts';
 import { creditGivenBy, isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
-import { allocationsOf, isCalledOff, moneyOf, PAYMENT_SHARE_TABLES, refreshSale } from '../../sales/sale-state.ts';
+import { isCalledOff, refreshSale } from '../../sales/sale-state.ts';
 import { isCalledOffUnpacked, isShortPickOfChanged, noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { letRowsOfVoidCount, saleVoidedBy } from '../../sales/voided-account.ts';
 import { workerOf } from './authors.ts';
-import { awaitReason, noteCardPayments } from './given-credit.ts';
+import { awaitReason } from './given-credit.ts';
 import { madeMsOf } from './later-changes.ts';
 import {
   type AuthoredOperation,
+  CONFIRM_CHEQUES,
+  customerIdOf,
   type EntityHandler,
+  isCustomerOf,
   mayDo,
   type NeededRight,
   ownRow,
   rowIdOf,
   SALE_RIGHTS,
+  TAKE_PAYMENTS,
   waitFor,
 } from './operation.ts';
 import { tellNamed, tellOfEarlierDay } from './who-reads.ts';
 
-type AllocationTable = (typeof PAYMENT_SHARE_TABLES)[number] | 'use_credit_allocations';
-
 /** What has cleared can still bounce; nothing else goes back. */
 const CLEARING_STEPS = ['pending', 'deposited', 'cleared', 'bounced'];
-
-const ALLOCATION_STEPS = ['pending', 'applied', 'reversed'];
-
-/** Of the shares of money that clears later, by how far it has come. */
-const shareStatusOf = (clearing: string): string =>
-  ({ cleared: 'applied', bounced: 'reversed' })[clearing] ?? 'pending';
 
 /** In one spelling, as all that follows asks for it. What raises a debt has brought no money, and takes none out. */
 function typeOf({ payload }: AuthoredOperation): string | undefined {
@@ -69,20 +64,6 @@ function typeOf({ payload }: AuthoredOperation): string | undefined {
 function withFacts(row: JsonRecord): JsonRecord {
   const facts = withFactsFromNotes('credit_transactions', row);
   return KNOWN_TO_CLOUD.includes(facts.cause) ? { ...facts, cause: null } : facts;
-}
-
-function customerIdOf(authored: AuthoredOperation): string {
-  const id = survivorId(authored.cloud, requireText(authored.payload, 'customer_id'));
-  ownRow(authored, 'customers', id);
-  return id;
-}
-
-function moveAllocation({ cloud }: AuthoredOperation, table: AllocationTable, id: string, status: string): void {
-  const allocation = cloud.db.get(table, id);
-  if (!allocation || ALLOCATION_STEPS.indexOf(status) <= ALLOCATION_STEPS.indexOf(allocation.status)) return;
-  save(cloud, table, { id, status });
-  const saleId = firstText((allocation as JsonRecord).sale_id);
-  refreshSale(cloud, saleId);
 }
 
 /** Two people have ended the same cheque, each without knowing of the other. One that bounced has brought nothing. */
@@ -155,11 +136,7 @@ function moveClearing(authored: AuthoredOperation, known: LedgerRow, clearing: s
     const { cleared_at } = asRecord(cheque_details);
     tellOfEarlierDay({ ...authored, payload: { ...known } }, firstText(cleared_at));
   }
-  for (const table of PAYMENT_SHARE_TABLES) {
-    for (const { id } of authored.cloud.db.where(table, { credit_transaction_id: known.id })) {
-      moveAllocation(authored, table, id, shareStatusOf(status));
-    }
-  }
+  moveSharesOf(authored.cloud, known.id, status);
   refreshSale(authored.cloud, known.transaction_id);
 }
 
@@ -211,22 +188,11 @@ function settleOtherEntry({ cloud }: AuthoredOperation, known: LedgerRow): JsonR
   });
 }
 
-const TAKE_PAYMENTS: NeededRight = ['record payments', 'payments:process'];
-
-/** Ends for good what clears later, and with it the shares that it pays. */
-const CONFIRM_CHEQUES: NeededRight = ['clear or bounce cheques', OWNER_OR_MANAGER];
-
 /** Money that left the drawer again, or was never paid: the day close expects that much less. */
 const GIVE_BACK = ['sales:void', 'orders:refund'] as const;
 
 /** Whoever voids a sale keeps back from its cash what its customer owes for spent store credit. */
 const KEEP_FROM_VOID: NeededRight = ['record payments', 'payments:process', 'payments:refund', ...GIVE_BACK];
-
-const isCustomerOf = (
-  { cloud, payload }: AuthoredOperation,
-  { customer_id }: { customer_id: string | null },
-): boolean =>
-  customer_id !== null && survivorId(cloud, customer_id) === survivorId(cloud, firstText(payload.customer_id));
 
 /** Of two tills that took the same goods back, or packed the order short, the first is right, also where the second gave more. */
 function mostCredit(cloud: Cloud, refundId: string | null, id: string): number {
@@ -296,6 +262,94 @@ function tenderOf(authored: AuthoredOperation, type: string | undefined, facts: 
   return isCustomerOf(authored, sale) && cents <= sale.total_cents ? 'card' : 'cash';
 }
 
+/** What was missing from an order that is paid at the door has one row, whoever packs it. */
+const isForShortSupply = (id: string, saleId: string | null): saleId is string =>
+  saleId !== null && id === codShortSupplyCreditIdForSale(saleId);
+
+/**
+ * The till may not have known that the order was changed: what is missing was credited when its decision arrived. One that
+ * was called off before has given everything back.
+ */
+const isCreditedBefore = (cloud: Cloud, saleId: string): boolean =>
+  isShortPickOfChanged(cloud, saleId) || isCalledOffUnpacked(cloud, saleId);
+
+function repeatEntry(authored: AuthoredOperation, known: LedgerRow): JsonRecord | undefined {
+  const { cloud, payload, kind } = authored;
+  const saleId = firstText(payload.transaction_id);
+  // Of two tills that packed the order short, the first is right.
+  if (isForShortSupply(known.id, saleId) && (kind === 'create' || isCreditedBefore(cloud, saleId)))
+    return { server_row: wire(cloud.db, 'credit_transactions', known) };
+  if (!isSameEntry(authored, known)) return settleOtherEntry(authored, known);
+  const clearing = clearingOf(known);
+  if (clearing === null) return undefined;
+  moveClearing(authored, known, clearing);
+  const row = wire(cloud.db, 'credit_transactions', known);
+  return clearingOf(row) === clearingOf({ ...payload, type: known.type }) ? undefined : { server_row: row };
+}
+
+/** The cloud books it by itself as it comes in. A till brings one back that a cloud which was set back has lost. */
+function bookWalletPayment(authored: AuthoredOperation, id: string): undefined {
+  const { cloud, actor, payload, clockAheadMs } = authored;
+  const row = pick(payload, ['transaction_id', 'request_key', 'amount_cents', 'recorded_by', 'visit_id']);
+  const fact = { ...row, id, store_id: actor.store.id, customer_id: customerIdOf(authored) };
+  const created_at = timeHere(cloud, payload.created_at, clockAheadMs);
+  if (bookAccountPaymentAgain(cloud, { ...fact, created_at })) return undefined;
+  const sentence = 'No such mobile money has come in. What a customer pays from a wallet is booked by itself.';
+  throw new Refusal(409, sentence, { code: 'CHARGE_NOT_FOUND', needs_review: true });
+}
+
+function addEntry(authored: AuthoredOperation, id: string, saleId: string | null): JsonRecord | undefined {
+  const { cloud, actor, payload } = authored;
+  const type = typeOf(authored);
+  const isPayment = PAYMENT_ENTRIES.includes(type);
+  const sentCents = requireNumber(payload, 'amount_cents');
+  const isSettled = isForShortSupply(id, saleId) && isCreditedBefore(cloud, saleId);
+  const amount_cents = isSettled ? 0 : Math.max(sentCents, 0 - mostCredit(cloud, saleId, id));
+  const timed = withTimesHere(authored, payload, ['created_at']);
+  const facts = withFacts(timed);
+  const clearing = clearingOf({ type, cheque_details: payload.cheque_details });
+  // Such a void has taken the cash of its sale out of the drawer, but none that comes after it.
+  const isAfterOldVoid = isPayment && undoingOf(cloud.db.get('transactions', saleId)) === 'old_void';
+  const row = saveLedgerRow(cloud, {
+    ...facts,
+    ...(isAfterOldVoid && { transaction_id: null }),
+    ...(clearing !== null && {
+      cheque_details: withStepsSoFar(authored, clearing, firstText(timed.created_at) ?? undefined),
+    }),
+    recorded_by: workerOf(authored, payload.recorded_by),
+    id,
+    type,
+    tender: tenderOf(authored, type, facts),
+    amount_cents,
+    store_id: actor.store.id,
+    customer_id: customerIdOf(authored),
+    deleted_at: null,
+  });
+  followEntry(authored, row, saleId);
+  return amount_cents === sentCents ? undefined : { server_row: wire(cloud.db, 'credit_transactions', row) };
+}
+
+/** `saleId`: as its till names it. */
+function followEntry(authored: AuthoredOperation, row: LedgerRow, saleId: string | null): void {
+  const { cloud } = authored;
+  const isPayment = PAYMENT_ENTRIES.includes(row.type);
+  if (isPayment) {
+    if (!isBeyondSale(row)) chargeBeforePayment(cloud, row.transaction_id);
+    refreshSale(cloud, saleId);
+  }
+  if (row.type === 'payment') {
+    tellOfEarlierDay(authored, row.created_at);
+    tellNamed(authored, row.visit_id, row.recorded_by);
+  }
+  const givesCredit = row.amount_cents < 0 && !isPayment && !isForMissingGoods(authored, row.id);
+  if (givesCredit || row.tender === 'card') awaitReason(authored, row);
+  if (isForShortSupply(row.id, saleId)) noteRefundOfPacked(cloud, saleId);
+  if (row.type === 'debit') evenOutDebts(cloud, saleId);
+  giveLateDebtBack(cloud, row);
+  if (isBeyondSale(row)) letChangeGoBack(cloud, row);
+  letRowsOfVoidCount(cloud, row);
+}
+
 export const credit_transactions: EntityHandler = {
   changedHands: true,
 
@@ -321,204 +375,15 @@ export const credit_transactions: EntityHandler = {
   },
 
   apply(authored) {
-    const { cloud, actor, payload, kind } = authored;
+    const { cloud, payload } = authored;
     const id = rowIdOf(authored);
     const known = knownRow(authored, id);
+    if (known) return repeatEntry(authored, known);
     const saleId = firstText(payload.transaction_id);
-    const isShortSupply = saleId !== null && id === codShortSupplyCreditIdForSale(saleId);
-    // The till may not have known of the change. What is missing was credited when its decision arrived. An order that
-    // was called off before has given everything back.
-    const isSettled = isShortSupply && (isShortPickOfChanged(cloud, saleId) || isCalledOffUnpacked(cloud, saleId));
-    if (known) {
-      // Of two tills that packed the order short, the first is right.
-      if (isSettled || (isShortSupply && kind === 'create'))
-        return { server_row: wire(cloud.db, 'credit_transactions', known) };
-      if (!isSameEntry(authored, known)) return settleOtherEntry(authored, known);
-      const clearing = clearingOf(known);
-      if (clearing === null) return undefined;
-      moveClearing(authored, known, clearing);
-      const row = wire(cloud.db, 'credit_transactions', known);
-      return clearingOf(row) === clearingOf({ ...payload, type: known.type }) ? undefined : { server_row: row };
-    }
-
     // Or a cheque of any outlet's own would pay it.
     ownRow(authored, 'transactions', saleId);
-    if (isShortSupply && !cloud.db.get('sales', saleId)) {
+    if (isForShortSupply(id, saleId) && !cloud.db.get('sales', saleId))
       throw waitFor('cod_short_supply_sale_missing', 'Waiting for the order to sync.');
-    }
-    const type = typeOf(authored);
-    if (type === 'mobile_money') {
-      const row = pick(payload, ['transaction_id', 'request_key', 'amount_cents', 'recorded_by', 'visit_id']);
-      const fact = { ...row, id, store_id: actor.store.id, customer_id: customerIdOf(authored) };
-      const created_at = timeHere(cloud, payload.created_at, authored.clockAheadMs);
-      if (bookAccountPaymentAgain(cloud, { ...fact, created_at })) return undefined;
-      const sentence = 'No such mobile money has come in. What a customer pays from a wallet is booked by itself.';
-      throw new Refusal(409, sentence, { code: 'CHARGE_NOT_FOUND', needs_review: true });
-    }
-    const sentCents = requireNumber(payload, 'amount_cents');
-    const amount_cents = isSettled ? 0 : Math.max(sentCents, 0 - mostCredit(cloud, saleId, id));
-    const timed = withTimesHere(authored, payload, ['created_at']);
-    const facts = withFacts(timed);
-    const clearing = clearingOf({ type, cheque_details: payload.cheque_details });
-    // Such a void has taken the cash of its sale out of the drawer, but none that comes after it.
-    const isAfterOldVoid =
-      PAYMENT_ENTRIES.includes(type) && undoingOf(cloud.db.get('transactions', saleId)) === 'old_void';
-    const givesCredit = sentCents < 0 && !PAYMENT_ENTRIES.includes(type) && !isForMissingGoods(authored, id);
-    const row = saveLedgerRow(cloud, {
-      ...facts,
-      ...(isAfterOldVoid && { transaction_id: null }),
-      ...(clearing !== null && {
-        cheque_details: withStepsSoFar(authored, clearing, firstText(timed.created_at) ?? undefined),
-      }),
-      recorded_by: workerOf(authored, payload.recorded_by),
-      id,
-      type,
-      tender: tenderOf(authored, type, facts),
-      amount_cents,
-      store_id: actor.store.id,
-      customer_id: customerIdOf(authored),
-      deleted_at: null,
-    });
-    if (PAYMENT_ENTRIES.includes(row.type)) {
-      if (!isBeyondSale(row)) chargeBeforePayment(cloud, row.transaction_id);
-      refreshSale(cloud, saleId);
-    }
-    if (row.type === 'payment') {
-      tellOfEarlierDay(authored, row.created_at);
-      tellNamed(authored, row.visit_id, row.recorded_by);
-    }
-    if (givesCredit || row.tender === 'card') awaitReason(authored, row);
-    if (isShortSupply) noteRefundOfPacked(cloud, saleId);
-    if (row.type === 'debit') evenOutDebts(cloud, saleId);
-    giveLateDebtBack(cloud, row);
-    if (isBeyondSale(row)) letChangeGoBack(cloud, row);
-    letRowsOfVoidCount(cloud, row);
-    return amount_cents === sentCents ? undefined : { server_row: wire(cloud.db, 'credit_transactions', row) };
+    return typeOf(authored) === 'mobile_money' ? bookWalletPayment(authored, id) : addEntry(authored, id, saleId);
   },
 };
-
-const rejected = (code: string, sentence: string): Refusal =>
-  new Refusal(409, sentence, { reason: 'allocation_rejected', code });
-
-const parentMissing = (): Refusal =>
-  waitFor('allocation_parent_missing', 'The payment or its sale has not arrived yet.');
-
-const heldCents = (allocations: { status: string; amount_cents: number }[], ...statuses: string[]): number =>
-  sumBy(allocations, ({ status, amount_cents }) => (statuses.includes(status) ? amount_cents : 0));
-
-/** A payment that names the sale counts there already, and gives way to its share. */
-function assertSaleTakes(authored: AuthoredOperation, saleId: string, amount: number, payment?: LedgerRow): void {
-  const sale = ownRow(authored, 'sales', saleId);
-  if (!sale) throw parentMissing();
-  if (!isCustomerOf(authored, sale)) throw rejected('ALLOCATION_OVER_ORDER', "This order is another customer's");
-  if (isCalledOff(sale)) throw rejected('ALLOCATION_ORDER_CANCELLED', 'Order is cancelled or voided');
-  chargeBeforePayment(authored.cloud, saleId);
-  const promised = heldCents(allocationsOf(authored.cloud, saleId), 'pending');
-  if (moneyOf(authored.cloud, saleId, payment?.id).received + promised + amount > sale.total_cents) {
-    throw rejected('ALLOCATION_OVER_ORDER', 'Allocation exceeds order remaining balance');
-  }
-}
-
-function assertPaymentHolds(authored: AuthoredOperation, payment: LedgerRow, amount: number): void {
-  const { cloud } = authored;
-  if (!isCustomerOf(authored, payment)) throw rejected('ALLOCATION_OVER_PAYMENT', "This payment is another customer's");
-  const others = PAYMENT_SHARE_TABLES.flatMap((table) =>
-    cloud.db.where(table, { credit_transaction_id: payment.id, deleted_at: null }),
-  );
-  if (heldCents(others, 'applied', 'pending') + amount > Math.abs(payment.amount_cents)) {
-    throw rejected('ALLOCATION_OVER_PAYMENT', 'Total allocated exceeds payment amount');
-  }
-}
-
-/** The customer's money may come behind what it pays, as after an upload that broke off. */
-const TRIES_AHEAD_OF_CREDIT = 2;
-
-/** Of two tills that spend the same store credit, the second finds only what is left. The rest stays owed. */
-function creditThatCounts({ cloud, retryCount }: AuthoredOperation, saleId: string, amount: number): number {
-  evenOutDebts(cloud, saleId, true);
-  const orders = openOrdersOfCustomer(cloud, cloud.db.get('sales', saleId)?.customer_id ?? '');
-  const credit = sumBy(orders, ({ coveredCents }) => coveredCents);
-  const cents = Math.min(amount, credit, orders.find(({ id }) => id === saleId)?.uncoveredCents ?? 0);
-  if (cents < amount && retryCount < TRIES_AHEAD_OF_CREDIT) throw parentMissing();
-  if (cents > 0) return cents;
-  throw rejected('ALLOCATION_OVER_PAYMENT', 'The customer has no store credit left for this order');
-}
-
-function addAllocation(authored: AuthoredOperation, table: AllocationTable, id: string, sentStatus: string): void {
-  const { cloud, actor, payload } = authored;
-  let amount_cents = requirePositive(payload, 'amount_cents');
-  const sale_id = table === 'payment_balance_allocations' ? null : requireText(payload, 'sale_id');
-  const needsPayment = table !== 'use_credit_allocations';
-  const payment = needsPayment
-    ? ownRow(authored, 'credit_transactions', requireText(payload, 'credit_transaction_id'))
-    : undefined;
-  const clearing = payment ? clearingOf(payment) : null;
-  const status = clearing === null || sentStatus === 'reversed' ? sentStatus : shareStatusOf(clearing);
-
-  if (status !== 'reversed') {
-    if (needsPayment && !payment) throw parentMissing();
-    if (sale_id) assertSaleTakes(authored, sale_id, amount_cents, payment);
-    if (payment) assertPaymentHolds(authored, payment, amount_cents);
-    if (sale_id && !needsPayment) amount_cents = creditThatCounts(authored, sale_id, amount_cents);
-  }
-  const fields = pick(payload, ['credit_transaction_id', 'idempotency_key', 'created_at']);
-  const allocation = {
-    ...fields,
-    id,
-    recorded_by: workerOf(authored, payload.recorded_by),
-    store_id: actor.store.id,
-    customer_id: customerIdOf(authored),
-    sale_id,
-    amount_cents,
-    status,
-  };
-  save(cloud, table, allocation);
-  if (payment && !payment.tender && sale_id) noteCardPayments(authored, sale_id);
-  for (const id of new Set([sale_id, payment?.transaction_id ?? null])) refreshSale(cloud, id);
-}
-
-/** One settlement is one row for each sale, under whatever id it comes again. */
-function sameSettlementId({ cloud, actor, payload }: AuthoredOperation): string | undefined {
-  const [idempotency_key, sale_id] = [firstText(payload.idempotency_key), firstText(payload.sale_id)];
-  if (!idempotency_key || !sale_id) return undefined;
-  return cloud.db.find('use_credit_allocations', {
-    idempotency_key,
-    sale_id,
-    store_id: actor.store.id,
-    deleted_at: null,
-  })?.id;
-}
-
-const sentStatusOf = ({ payload }: AuthoredOperation): string =>
-  ALLOCATION_STEPS.find((status) => status === payload.status) ?? 'applied';
-
-const allocations = (table: AllocationTable): EntityHandler => ({
-  right(authored) {
-    const known = ownRow(authored, table, rowIdOf(authored));
-    const moves = known && ALLOCATION_STEPS.indexOf(sentStatusOf(authored)) > ALLOCATION_STEPS.indexOf(known.status);
-    return moves ? CONFIRM_CHEQUES : TAKE_PAYMENTS;
-  },
-
-  apply(authored) {
-    const sentId = rowIdOf(authored);
-    const sentStatus = sentStatusOf(authored);
-    const knownId =
-      ownRow(authored, table, sentId)?.id ??
-      (table === 'use_credit_allocations' ? sameSettlementId(authored) : undefined);
-    if (knownId) moveAllocation(authored, table, knownId, sentStatus);
-    else addAllocation(authored, table, sentId, sentStatus);
-
-    const row = wire(authored.cloud.db, table, { id: knownId ?? sentId });
-    const isAsSent =
-      row.id === sentId &&
-      row.status === sentStatus &&
-      row.amount_cents === (authored.payload.amount_cents ?? row.amount_cents);
-    return isAsSent ? undefined : { server_row: row };
-  },
-});
-
-export const payment_allocations = allocations('payment_allocations');
-
-export const payment_balance_allocations = allocations('payment_balance_allocations');
-
-export const use_credit_allocations = allocations('use_credit_allocations');

@@ -1,7 +1,10 @@
 import { errorThen, parseTimeMs } from '#lib/time.ts';
+import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
+import { requireText } from '../../core/input.ts';
 import { invalid, Refusal } from '../../core/refusal.ts';
+import { survivorId } from '../../core/rows.ts';
 import { digest } from '../../core/signing.ts';
 import type { Row, TableName } from '../../core/tables.ts';
 import { type Actor, can } from '../../members/access.ts';
@@ -48,6 +51,11 @@ export interface Conflict {
 
 /** Whoever sells, takes money or works on orders changes a sale's later state, and what hangs on it. */
 export const SALE_RIGHTS = ['sales:create', 'payments:process', 'orders:fulfill', 'orders:update'] as const;
+
+export const TAKE_PAYMENTS: NeededRight = ['record payments', 'payments:process'];
+
+/** Ends for good what clears later, and with it the shares that it pays. */
+export const CONFIRM_CHEQUES: NeededRight = ['clear or bounce cheques', OWNER_OR_MANAGER];
 
 export const FULFIL: NeededRight = ['move orders on', 'orders:fulfill'];
 
@@ -152,3 +160,16 @@ export function ownRow<T extends TableName>(
 
 export const waitFor = (reason: string, sentence: string): Refusal =>
   new Refusal(409, sentence, { reason, retriable: true });
+
+/** That an upload names, by the id under which the cloud knows them now. */
+export function customerIdOf(authored: AuthoredOperation): string {
+  const id = survivorId(authored.cloud, requireText(authored.payload, 'customer_id'));
+  ownRow(authored, 'customers', id);
+  return id;
+}
+
+export const isCustomerOf = (
+  { cloud, payload }: AuthoredOperation,
+  { customer_id }: { customer_id: string | null },
+): boolean =>
+  customer_id !== null && survivorId(cloud, customer_id) === survivorId(cloud, firstText(payload.customer_id));

@@ -24,6 +24,7 @@ import { bookMissingOfVoids } from '../../sales/voided-account.ts';
 import { assertOwnRecords, withoutForeignLinks } from '../../stores/own-records.ts';
 import { assertKnowsPlace, mayLackRecords, noteSetBack, placeAt } from '../feed.ts';
 import { readPlace } from '../pull.ts';
+import * as allocations from './allocations.ts';
 import { actorFor, authorProof } from './authors.ts';
 import * as catalog from './catalog.ts';
 import * as customers from './customers.ts';
@@ -59,7 +60,7 @@ import { tellOfLateWork } from './who-reads.ts';
 
 /** Each file exports its handlers under the names of their entity types. */
 const HANDLERS = new Map<string, EntityHandler>(
-  Object.entries({ ...catalog, ...customers, ...field, ...ledger, ...sales, ...settings, ...stock }),
+  Object.entries({ ...allocations, ...catalog, ...customers, ...field, ...ledger, ...sales, ...settings, ...stock }),
 );
 
 export const PUSHED_TYPES = [...HANDLERS.keys()];

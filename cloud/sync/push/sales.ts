@@ -1,14 +1,6 @@
 import { parseTimeMs, toIso } from '#lib/time.ts';
-import {
-  BY_PROVIDER,
-  CLEARS_LATER,
-  IN_CASH,
-  isPaymentMethod,
-  normalizePaymentMethod,
-  PAID_LATER,
-} from '#lib/trade/money/payment-methods.ts';
+import { IN_CASH, normalizePaymentMethod } from '#lib/trade/money/payment-methods.ts';
 import { refundedCents } from '#lib/trade/money/refunds.ts';
-import { tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
 import {
@@ -16,24 +8,20 @@ import {
   COD_UNPAID_DELIVERY_MESSAGE,
   canOverrideCodDelivery,
 } from '#lib/trade/orders/unpaid-handover.ts';
-import { rungUpBy } from '#lib/trade/people/rung-up-by.ts';
-import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord, sumBy } from '#lib/values.ts';
+import { asRecord, firstText, type JsonRecord } from '#lib/values.ts';
 import { isSameMoment, timeHere, withTimesHere } from '../../core/device-clock.ts';
-import { omit, pick, requireNumber } from '../../core/input.ts';
+import { omit, pick } from '../../core/input.ts';
 import { conflict } from '../../core/refusal.ts';
-import { save, survivorId } from '../../core/rows.ts';
+import { save } from '../../core/rows.ts';
 import type { Row } from '../../core/tables.ts';
 import { wire } from '../../core/wire.ts';
 import { membershipOf } from '../../members/access.ts';
 import { hasSignedInOn } from '../../members/sign-ins.ts';
 import { tellOfEarlierOrder } from '../../messages/earlier-work.ts';
 import { tellOfTakenOrder } from '../../messages/taken-orders.ts';
-import { restoreCharge } from '../../payments/charge-proof.ts';
-import { holdFundsAgain, paysAccount } from '../../payments/charges.ts';
-import { awaitDebts, mayHaveAccount, owedAtHandover } from '../../sales/account-debts.ts';
+import { mayHaveAccount, owedAtHandover } from '../../sales/account-debts.ts';
 import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellation.ts';
-import { SAID, TENDER_KEYS } from '../../sales/details.ts';
-import { withFittingRefund } from '../../sales/fitting-refund.ts';
+import { SAID } from '../../sales/details.ts';
 import { updateFulfillment } from '../../sales/fulfillment.ts';
 import { awaitReturned } from '../../sales/missing-goods.ts';
 import { evenOutCalledOffStock, evenOutChangedStock, noteEarlierVoid } from '../../sales/order-stock.ts';
@@ -60,14 +48,14 @@ import {
   settleShortPick,
 } from '../../sales/short-refund.ts';
 import { STAGE_KEYS } from '../../sales/stages.ts';
-import { isForLater, isTakenHome, mergeMetadata, openDetails, saveTransaction } from '../../sales/transactions.ts';
+import { isTakenHome, mergeMetadata, openDetails, saveTransaction } from '../../sales/transactions.ts';
 import { awaitVoidOnAccount } from '../../sales/voided-account.ts';
 import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
-import { workerOf } from './authors.ts';
 import { noteCardPayments } from './given-credit.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
 import { madeMsOf, seenVersionIn } from './later-changes.ts';
 import { noEarlierThanSent } from './made-at.ts';
+import { addSale, linesIn, withOwnCustomer } from './new-sale.ts';
 import {
   type AuthoredOperation,
   type EntityHandler,
@@ -75,7 +63,6 @@ import {
   isEdit,
   mayDo,
   type NeededRight,
-  notAllowed,
   ownRow,
   rowIdOf,
   SALE_RIGHTS,
@@ -174,8 +161,7 @@ const WHOSE = ['cashier_id', 'assignedTo', 'assignedAt'];
  * A till sends the whole sale with each new state, such as its payment. Of an order that others have worked on
  * meanwhile, only what the author may change counts.
  */
-function ownPartOf(authored: AuthoredOperation, sent: JsonRecord, known: Row<'transactions'> | undefined): JsonRecord {
-  if (!known) return sent;
+function ownPartOf(authored: AuthoredOperation, sent: JsonRecord, known: Row<'transactions'>): JsonRecord {
   const sale = authored.cloud.db.get('sales', known.id);
   const details = asRecord(sent.metadata);
   // Its payment may come with it.
@@ -185,83 +171,6 @@ function ownPartOf(authored: AuthoredOperation, sent: JsonRecord, known: Row<'tr
     STAGE_KEYS.some((name) => isUnpaidHandover(authored, sale, details[name], details));
   const movesOn = mayDo(authored, FULFIL) && !isUnpaid;
   return { ...sent, metadata: omit(details, [...WHOSE, ...(movesOn ? [] : STAGE_KEYS)]) };
-}
-
-/** What was paid for is kept without the customer. Where money is owed, nothing else says by whom. */
-function withOwnCustomer({ cloud, actor }: AuthoredOperation, sent: JsonRecord): JsonRecord {
-  const customer = cloud.db.get('customers', survivorId(cloud, firstText(sent.customer_id)));
-  const isOthers = customer && customer.store_id !== actor.store.id;
-  if (isOthers && sent.payment_status === 'pending') throw notAllowed("use another outlet's customers");
-  const own = isOthers ? omit(sent, ['customer_id']) : sent;
-  const { creditApplied, ...metadata } = asRecord(own.metadata);
-  // Only an account holds store credit.
-  return creditApplied && !mayHaveAccount(cloud, firstText(own.customer_id)) ? { ...own, metadata } : own;
-}
-
-/**
- * The cloud starts each card and wallet charge itself, so it has seen what they brought. Where store credit pays a part,
- * the till records the sale and names the charge, which pays for no other.
- */
-function chargedCents({ cloud, actor }: AuthoredOperation, id: string, sent: Row<'transactions'>): number {
-  const payment_ref = firstText(sent.payment_ref);
-  const ofOther = payment_ref ? cloud.db.where('transactions', { payment_ref }).some((other) => other.id !== id) : true;
-  const named = { id: payment_ref, store_id: actor.store.id, sale_id: null, status: 'success' };
-  const charges = [
-    ...cloud.db.where('charges', { sale_id: id, status: 'success' }),
-    ...(ofOther ? [] : cloud.db.where('charges', named).filter((charge) => !paysAccount(charge))),
-  ];
-  return sumBy(charges, ({ amount_cents }) => amount_cents);
-}
-
-function isPaidUnseen(authored: AuthoredOperation, id: string, sent: Row<'transactions'>): boolean {
-  const { payment_method: method } = sent;
-  if (isReturn(sent) || isVoided(sent)) return false;
-  // Nothing else would ask for what a word that no till knows has paid.
-  if (!BY_PROVIDER.includes(method)) return !isPaymentMethod(method);
-  return tenderAtTill(sent).moneyCents > chargedCents(authored, id, sent);
-}
-
-/** Goods that somebody took home unpaid, with no account to hold the debt: nobody would ever be asked for it. */
-function isTakenUnpaid(authored: AuthoredOperation, id: string, sent: Row<'transactions'>): boolean {
-  const [method, metadata] = [sent.payment_method, asRecord(sent.metadata)];
-  const isOut = STAGE_KEYS.some((name) => DELIVERED.includes(firstText(metadata[name])));
-  if (isReturn(sent) || isVoided(sent) || (isForLater(metadata) && !isOut)) return false;
-  const hasAccount = mayHaveAccount(authored.cloud, firstText(sent.customer_id));
-  const isPaidNow = !PAID_LATER.includes(method) && !CLEARS_LATER.includes(method);
-  const isPutOff = isPaidNow && sent.payment_status === 'pending' && !isFlagOn(metadata.isPartial);
-  const isShort = !hasAccount && tenderAtTill(sent).moneyCents < sent.total_cents;
-  if (!BY_PROVIDER.includes(method) || !(isPutOff || isShort)) return isPutOff || isShort;
-  return chargedCents(authored, id, sent) < (isShort ? sent.total_cents : 1);
-}
-
-/** What was handed over counts only where less was paid than the sale came to, for the rest is then owed. */
-function withWholeTender(sent: JsonRecord): JsonRecord {
-  const metadata = asRecord(sent.metadata);
-  const receivedCents = firstNumber(metadata.amountReceivedCents);
-  if (receivedCents === null || !IN_CASH.includes(sent.payment_method)) return sent;
-  const { creditCents, moneyCents } = tenderAtTill({ ...(sent as Row<'transactions'>), metadata });
-  const isPaid = creditCents + moneyCents >= Number(sent.total_cents);
-  if (!isPaid || receivedCents - (firstNumber(metadata.changeDueCents) ?? 0) >= moneyCents) return sent;
-  const unsaid = ['isPartial', 'amountReceivedCents', 'amountReceived', 'changeDueCents', 'change'];
-  return { ...sent, metadata: omit(metadata, unsaid) };
-}
-
-/** The shop's own card terminal is asked for orders. What was taken home was paid as its sale says, or is owed. */
-function withoutCardTerminal(sent: JsonRecord): JsonRecord {
-  const metadata = asRecord(sent.metadata);
-  const isAsked = !PAID_LATER.includes(sent.payment_method) || isForLater(metadata);
-  return isAsked ? sent : { ...sent, metadata: omit(metadata, ['card_paid_cents']) };
-}
-
-function withOwnSeller(authored: AuthoredOperation, sent: JsonRecord): JsonRecord {
-  const [cashier_id, metadata] = [workerOf(authored, sent.cashier_id), asRecord(sent.metadata)];
-  const ringer = metadata.cashier_id ? workerOf(authored, metadata.cashier_id) : cashier_id;
-  return { ...sent, cashier_id, metadata: { ...metadata, cashier_id: ringer } };
-}
-
-function asItFits(authored: AuthoredOperation, sent: JsonRecord, lines: JsonRecord[]): JsonRecord {
-  const timed = withTimesHere(authored, sent, ['created_at']);
-  return isReturn(sent) ? withFittingRefund(authored.cloud, timed, lines) : timed;
 }
 
 const DELIVERED_AT = ['deliveredAt', 'delivered_at'];
@@ -288,6 +197,56 @@ function tellOfEarlierPayment(authored: AuthoredOperation, before: Row<'transact
   if (paidAt && paidAt !== asRecord(before?.metadata).paidAt) tellOfEarlierDay(authored, paidAt);
 }
 
+function saveLaterState(authored: AuthoredOperation, sent: JsonRecord, known: Row<'transactions'>): void {
+  const { cloud, actor, payload } = authored;
+  const before = cloud.db.get('sales', known.id);
+  saveTransaction(cloud, actor.store, {
+    transaction: { ...ownPartOf(authored, withOwnCustomer(authored, sent), known), id: known.id },
+    lines: linesIn(authored, sent),
+    idempotencyKey: firstText(payload.idempotency_key),
+  });
+  if (before) tellOfEarlierOrder(cloud, actor, before);
+}
+
+/** Goods are back with their void or return, and no earlier than its device can have kept that to itself. */
+function followGoods(
+  authored: AuthoredOperation,
+  id: string,
+  sent: JsonRecord,
+  known: Row<'transactions'> | undefined,
+): void {
+  const { cloud, actor, clockAheadMs } = authored;
+  const hereAt = timeHere(cloud, sent.updated_at, clockAheadMs);
+  const at = isVoided(sent) || isReturn(sent) ? noEarlierThanSent(cloud, authored, actor.store.id, hereAt) : hereAt;
+  const wasPacked = Boolean(asRecord(sent.metadata).stockCapturedAt);
+  if (!known && isReturn(sent)) awaitReturned(cloud, cloud.db.get('transactions', id), at);
+  if (known && isVoided(known) && isVoided(sent)) noteEarlierVoid(cloud, id, { at, wasPacked });
+  evenOutCalledOffStock(cloud, id, { at, wasPacked });
+}
+
+/**
+ * Another till had paid this back already, so somebody has to look at what this one has paid. Ask before the sale follows
+ * what was sent. Answers what is to be noted once it has.
+ */
+function secondPayout(
+  authored: AuthoredOperation,
+  sent: JsonRecord,
+  known: Row<'transactions'>,
+): (() => void) | undefined {
+  const { cloud } = authored;
+  if (isDecidedTwice(known, sent)) return () => settleSecondDecision(cloud, known, sent);
+  if (isVoided(sent) && isVoidPaidTwice(cloud, known, sent.metadata))
+    return () => noteVoidPaidTwice(cloud, known, sent.metadata);
+  // Two tills packed the order short. The first refund stands, and the second till must learn that it paid another.
+  const isOther = parseTimeMs(sent.created_at) !== null && !isSameMoment(authored, sent.created_at, known.created_at);
+  if (!isShortRefund(known) || !isOther) return undefined;
+  return () => {
+    const paidCents = cloud.db.get('transactions', known.payment_ref)?.total_cents ?? 0;
+    const cents = Math.min(refundedCents(sent, IN_CASH), paidCents);
+    notePaidTwice(cloud, known.id, { at: sent.created_at, cents, apart: true });
+  };
+}
+
 export const transactions: EntityHandler = {
   changedHands: true,
 
@@ -308,7 +267,7 @@ export const transactions: EntityHandler = {
   },
 
   apply(authored) {
-    const { cloud, actor, payload } = authored;
+    const { cloud, actor } = authored;
     const { id, sent, known, paidTwice, onlyCloses } = readTransaction(authored);
     if (authored.kind === 'delete') return deleteSale(authored, id);
     // The samples that it sold were cleared meanwhile.
@@ -318,73 +277,23 @@ export const transactions: EntityHandler = {
       endRefundOfPacked(cloud, known.id);
     }
     if (onlyCloses) return undefined;
-    // Stored without one, it would be a sale of nothing.
-    if (!known) requireNumber(sent, 'total_cents');
-    // The goods are gone, so the sale counts, and the drawer is expected to hold what it brought.
-    if (!known) restoreCharge(cloud, actor, id, sent);
-    const own = withOwnCustomer(authored, sent) as Row<'transactions'>;
-    const isUnowed = !known && isTakenUnpaid(authored, id, own);
-    const isInCash = isUnowed || (!known && isPaidUnseen(authored, id, own));
-    const lines = asRecords(payload.items ?? sent.items);
-    const given = known ? sent : asItFits(authored, sent, lines);
-    const before = known && cloud.db.get('sales', id);
-    const isSecondDecision = known && isDecidedTwice(known, sent);
-    const isSecondVoid = known && isVoided(sent) && isVoidPaidTwice(cloud, known, sent.metadata);
-    saveTransaction(cloud, actor.store, {
-      transaction: {
-        ...ownPartOf(
-          authored,
-          withOwnCustomer(
-            authored,
-            known ? given : withOwnSeller(authored, withoutCardTerminal(withWholeTender(given))),
-          ),
-          known,
-        ),
-        ...(isInCash && { payment_method: 'cash' }),
-        ...(isUnowed && { payment_status: 'completed', metadata: omit(asRecord(sent.metadata), TENDER_KEYS) }),
-        id,
-      },
-      lines,
-      idempotencyKey: firstText(payload.idempotency_key),
-    });
-    // Above the version of the till's own copy, which it then replaces.
-    if (isInCash || given !== sent) save(cloud, 'transactions', { id }, { above: 1, touch: true });
-    if (!known) {
-      const made = cloud.db.get('transactions', id);
-      if (made) tellNamed(authored, made.visit_id, made.cashier_id, rungUpBy(made));
-      tellOfEarlierDay(authored, made?.created_at ?? null);
-      awaitDebts(cloud, id);
-      if (!isVoided(sent)) holdFundsAgain(cloud, id);
-    }
-    if (before) tellOfEarlierOrder(cloud, actor, before);
+    const settle = known && secondPayout(authored, sent, known);
+    if (known) saveLaterState(authored, sent, known);
+    else addSale(authored, id, sent);
     tellOfEarlierPayment(authored, known, id);
     tellOfOverride(authored, known, id);
     letVoidReplaceCancellation(cloud, id);
     awaitVoidOnAccount(cloud, known, id);
-    const hereAt = timeHere(cloud, sent.updated_at, authored.clockAheadMs);
-    const at = isVoided(sent) || isReturn(sent) ? noEarlierThanSent(cloud, authored, actor.store.id, hereAt) : hereAt;
-    if (!known && isReturn(sent)) awaitReturned(cloud, cloud.db.get('transactions', id), at);
-    const wasPacked = Boolean(asRecord(sent.metadata).stockCapturedAt);
-    if (known && isVoided(known) && isVoided(sent)) noteEarlierVoid(cloud, id, { at, wasPacked });
-    evenOutCalledOffStock(cloud, id, { at, wasPacked });
+    followGoods(authored, id, sent, known);
     if (isShortRefund(sent)) {
-      notePacker(cloud, firstText(sent.payment_ref));
-      correctShortRefund(cloud, firstText(sent.payment_ref));
-      noteRefundOfPacked(cloud, firstText(sent.payment_ref));
+      const orderId = firstText(sent.payment_ref);
+      notePacker(cloud, orderId);
+      correctShortRefund(cloud, orderId);
+      noteRefundOfPacked(cloud, orderId);
     }
     if (wasRemovedUnseen(authored, id) && isSampleSale(cloud, id)) removeSampleSale(cloud, actor, id);
-    // Two tills packed the order short. The first refund stands, and the second till must learn that it paid another.
-    const isBooked = known && isShortRefund(known) && parseTimeMs(sent.created_at) !== null;
-    const isSecond = isBooked && !isSameMoment(authored, sent.created_at, known.created_at);
-    if (isSecondDecision) settleSecondDecision(cloud, known, sent);
-    else if (isSecondVoid) noteVoidPaidTwice(cloud, known, sent.metadata);
-    else if (isSecond) {
-      const paidCents = cloud.db.get('transactions', known.payment_ref)?.total_cents ?? 0;
-      const cents = Math.min(refundedCents(sent, IN_CASH), paidCents);
-      notePaidTwice(cloud, id, { at: sent.created_at, cents, apart: true });
-    }
-    const isPaidTwice = isSecondDecision || isSecondVoid || isSecond;
-    return isPaidTwice ? { server_row: wire(cloud.db, 'transactions', known) } : undefined;
+    settle?.();
+    return settle ? { server_row: wire(cloud.db, 'transactions', known) } : undefined;
   },
 };
 

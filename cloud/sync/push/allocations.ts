@@ -1,0 +1,152 @@
+// Which money of an account pays which sale. Nothing is paid twice, and no payment pays more than it has brought.
+
+import { clearingOf } from '#lib/trade/money/ledger-rows.ts';
+import { firstText, sumBy } from '#lib/values.ts';
+import { pick, requirePositive, requireText } from '../../core/input.ts';
+import { Refusal } from '../../core/refusal.ts';
+import { save } from '../../core/rows.ts';
+import { wire } from '../../core/wire.ts';
+import type { LedgerRow } from '../../customers/ledger.ts';
+import { openOrdersOfCustomer } from '../../customers/open-orders.ts';
+import { chargeBeforePayment, evenOutDebts } from '../../sales/account-debts.ts';
+import { moveShare, SHARE_STEPS, type ShareTable, shareStatusOf } from '../../sales/payment-shares.ts';
+import { allocationsOf, isCalledOff, moneyOf, PAYMENT_SHARE_TABLES, refreshSale } from '../../sales/sale-state.ts';
+import { workerOf } from './authors.ts';
+import { noteCardPayments } from './given-credit.ts';
+import {
+  type AuthoredOperation,
+  CONFIRM_CHEQUES,
+  customerIdOf,
+  type EntityHandler,
+  isCustomerOf,
+  ownRow,
+  rowIdOf,
+  TAKE_PAYMENTS,
+  waitFor,
+} from './operation.ts';
+
+const rejected = (code: string, sentence: string): Refusal =>
+  new Refusal(409, sentence, { reason: 'allocation_rejected', code });
+
+const parentMissing = (): Refusal =>
+  waitFor('allocation_parent_missing', 'The payment or its sale has not arrived yet.');
+
+const heldCents = (allocations: { status: string; amount_cents: number }[], ...statuses: string[]): number =>
+  sumBy(allocations, ({ status, amount_cents }) => (statuses.includes(status) ? amount_cents : 0));
+
+/** A payment that names the sale counts there already, and gives way to its share. */
+function assertSaleTakes(authored: AuthoredOperation, saleId: string, amount: number, payment?: LedgerRow): void {
+  const sale = ownRow(authored, 'sales', saleId);
+  if (!sale) throw parentMissing();
+  if (!isCustomerOf(authored, sale)) throw rejected('ALLOCATION_OVER_ORDER', "This order is another customer's");
+  if (isCalledOff(sale)) throw rejected('ALLOCATION_ORDER_CANCELLED', 'Order is cancelled or voided');
+  chargeBeforePayment(authored.cloud, saleId);
+  const promised = heldCents(allocationsOf(authored.cloud, saleId), 'pending');
+  if (moneyOf(authored.cloud, saleId, payment?.id).received + promised + amount > sale.total_cents) {
+    throw rejected('ALLOCATION_OVER_ORDER', 'Allocation exceeds order remaining balance');
+  }
+}
+
+function assertPaymentHolds(authored: AuthoredOperation, payment: LedgerRow, amount: number): void {
+  const { cloud } = authored;
+  if (!isCustomerOf(authored, payment)) throw rejected('ALLOCATION_OVER_PAYMENT', "This payment is another customer's");
+  const others = PAYMENT_SHARE_TABLES.flatMap((table) =>
+    cloud.db.where(table, { credit_transaction_id: payment.id, deleted_at: null }),
+  );
+  if (heldCents(others, 'applied', 'pending') + amount > Math.abs(payment.amount_cents)) {
+    throw rejected('ALLOCATION_OVER_PAYMENT', 'Total allocated exceeds payment amount');
+  }
+}
+
+/** The customer's money may come behind what it pays, as after an upload that broke off. */
+const TRIES_AHEAD_OF_CREDIT = 2;
+
+/** Of two tills that spend the same store credit, the second finds only what is left. The rest stays owed. */
+function creditThatCounts({ cloud, retryCount }: AuthoredOperation, saleId: string, amount: number): number {
+  evenOutDebts(cloud, saleId, true);
+  const orders = openOrdersOfCustomer(cloud, cloud.db.get('sales', saleId)?.customer_id ?? '');
+  const credit = sumBy(orders, ({ coveredCents }) => coveredCents);
+  const cents = Math.min(amount, credit, orders.find(({ id }) => id === saleId)?.uncoveredCents ?? 0);
+  if (cents < amount && retryCount < TRIES_AHEAD_OF_CREDIT) throw parentMissing();
+  if (cents > 0) return cents;
+  throw rejected('ALLOCATION_OVER_PAYMENT', 'The customer has no store credit left for this order');
+}
+
+function addAllocation(authored: AuthoredOperation, table: ShareTable, id: string, sentStatus: string): void {
+  const { cloud, actor, payload } = authored;
+  let amount_cents = requirePositive(payload, 'amount_cents');
+  const sale_id = table === 'payment_balance_allocations' ? null : requireText(payload, 'sale_id');
+  const needsPayment = table !== 'use_credit_allocations';
+  const payment = needsPayment
+    ? ownRow(authored, 'credit_transactions', requireText(payload, 'credit_transaction_id'))
+    : undefined;
+  const clearing = payment ? clearingOf(payment) : null;
+  const status = clearing === null || sentStatus === 'reversed' ? sentStatus : shareStatusOf(clearing);
+
+  if (status !== 'reversed') {
+    if (needsPayment && !payment) throw parentMissing();
+    if (sale_id) assertSaleTakes(authored, sale_id, amount_cents, payment);
+    if (payment) assertPaymentHolds(authored, payment, amount_cents);
+    if (sale_id && !needsPayment) amount_cents = creditThatCounts(authored, sale_id, amount_cents);
+  }
+  const fields = pick(payload, ['credit_transaction_id', 'idempotency_key', 'created_at']);
+  const allocation = {
+    ...fields,
+    id,
+    recorded_by: workerOf(authored, payload.recorded_by),
+    store_id: actor.store.id,
+    customer_id: customerIdOf(authored),
+    sale_id,
+    amount_cents,
+    status,
+  };
+  save(cloud, table, allocation);
+  if (payment && !payment.tender && sale_id) noteCardPayments(authored, sale_id);
+  for (const id of new Set([sale_id, payment?.transaction_id ?? null])) refreshSale(cloud, id);
+}
+
+/** One settlement is one row for each sale, under whatever id it comes again. */
+function sameSettlementId({ cloud, actor, payload }: AuthoredOperation): string | undefined {
+  const [idempotency_key, sale_id] = [firstText(payload.idempotency_key), firstText(payload.sale_id)];
+  if (!idempotency_key || !sale_id) return undefined;
+  return cloud.db.find('use_credit_allocations', {
+    idempotency_key,
+    sale_id,
+    store_id: actor.store.id,
+    deleted_at: null,
+  })?.id;
+}
+
+const sentStatusOf = ({ payload }: AuthoredOperation): string =>
+  SHARE_STEPS.find((status) => status === payload.status) ?? 'applied';
+
+const allocations = (table: ShareTable): EntityHandler => ({
+  right(authored) {
+    const known = ownRow(authored, table, rowIdOf(authored));
+    const moves = known && SHARE_STEPS.indexOf(sentStatusOf(authored)) > SHARE_STEPS.indexOf(known.status);
+    return moves ? CONFIRM_CHEQUES : TAKE_PAYMENTS;
+  },
+
+  apply(authored) {
+    const sentId = rowIdOf(authored);
+    const sentStatus = sentStatusOf(authored);
+    const knownId =
+      ownRow(authored, table, sentId)?.id ??
+      (table === 'use_credit_allocations' ? sameSettlementId(authored) : undefined);
+    if (knownId) moveShare(authored.cloud, table, knownId, sentStatus);
+    else addAllocation(authored, table, sentId, sentStatus);
+
+    const row = wire(authored.cloud.db, table, { id: knownId ?? sentId });
+    const isAsSent =
+      row.id === sentId &&
+      row.status === sentStatus &&
+      row.amount_cents === (authored.payload.amount_cents ?? row.amount_cents);
+    return isAsSent ? undefined : { server_row: row };
+  },
+});
+
+export const payment_allocations = allocations('payment_allocations');
+
+export const payment_balance_allocations = allocations('payment_balance_allocations');
+
+export const use_credit_allocations = allocations('use_credit_allocations');

@@ -1,0 +1,134 @@
+// A new sale or return, with what its till can truly say of it. Goods and money have changed hands, so it counts in any case.
+
+import { BY_PROVIDER, CLEARS_LATER, IN_CASH, isPaymentMethod, PAID_LATER } from '#lib/trade/money/payment-methods.ts';
+import { tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
+import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
+import { rungUpBy } from '#lib/trade/people/rung-up-by.ts';
+import { asRecord, asRecords, firstNumber, firstText, isFlagOn, type JsonRecord, sumBy } from '#lib/values.ts';
+import { withTimesHere } from '../../core/device-clock.ts';
+import { omit, requireNumber } from '../../core/input.ts';
+import { save, survivorId } from '../../core/rows.ts';
+import type { Row } from '../../core/tables.ts';
+import { restoreCharge } from '../../payments/charge-proof.ts';
+import { holdFundsAgain, paysAccount } from '../../payments/charges.ts';
+import { awaitDebts, mayHaveAccount } from '../../sales/account-debts.ts';
+import { TENDER_KEYS } from '../../sales/details.ts';
+import { withFittingRefund } from '../../sales/fitting-refund.ts';
+import { isReturn, isVoided } from '../../sales/returns.ts';
+import { STAGE_KEYS } from '../../sales/stages.ts';
+import { isForLater, saveTransaction } from '../../sales/transactions.ts';
+import { workerOf } from './authors.ts';
+import { type AuthoredOperation, notAllowed } from './operation.ts';
+import { tellNamed, tellOfEarlierDay } from './who-reads.ts';
+
+/** What was paid for is kept without the customer. Where money is owed, nothing else says by whom. */
+export function withOwnCustomer({ cloud, actor }: AuthoredOperation, sent: JsonRecord): JsonRecord {
+  const customer = cloud.db.get('customers', survivorId(cloud, firstText(sent.customer_id)));
+  const isOthers = customer && customer.store_id !== actor.store.id;
+  if (isOthers && sent.payment_status === 'pending') throw notAllowed("use another outlet's customers");
+  const own = isOthers ? omit(sent, ['customer_id']) : sent;
+  const { creditApplied, ...metadata } = asRecord(own.metadata);
+  // Only an account holds store credit.
+  return creditApplied && !mayHaveAccount(cloud, firstText(own.customer_id)) ? { ...own, metadata } : own;
+}
+
+/**
+ * The cloud starts each card and wallet charge itself, so it has seen what they brought. Where store credit pays a part,
+ * the till records the sale and names the charge, which pays for no other.
+ */
+function chargedCents({ cloud, actor }: AuthoredOperation, id: string, sent: Row<'transactions'>): number {
+  const payment_ref = firstText(sent.payment_ref);
+  const ofOther = payment_ref ? cloud.db.where('transactions', { payment_ref }).some((other) => other.id !== id) : true;
+  const named = { id: payment_ref, store_id: actor.store.id, sale_id: null, status: 'success' };
+  const charges = [
+    ...cloud.db.where('charges', { sale_id: id, status: 'success' }),
+    ...(ofOther ? [] : cloud.db.where('charges', named).filter((charge) => !paysAccount(charge))),
+  ];
+  return sumBy(charges, ({ amount_cents }) => amount_cents);
+}
+
+function isPaidUnseen(authored: AuthoredOperation, id: string, sent: Row<'transactions'>): boolean {
+  const { payment_method: method } = sent;
+  if (isReturn(sent) || isVoided(sent)) return false;
+  // Nothing else would ask for what a word that no till knows has paid.
+  if (!BY_PROVIDER.includes(method)) return !isPaymentMethod(method);
+  return tenderAtTill(sent).moneyCents > chargedCents(authored, id, sent);
+}
+
+/** Goods that somebody took home unpaid, with no account to hold the debt: nobody would ever be asked for it. */
+function isTakenUnpaid(authored: AuthoredOperation, id: string, sent: Row<'transactions'>): boolean {
+  const [method, metadata] = [sent.payment_method, asRecord(sent.metadata)];
+  const isOut = STAGE_KEYS.some((name) => DELIVERED.includes(firstText(metadata[name])));
+  if (isReturn(sent) || isVoided(sent) || (isForLater(metadata) && !isOut)) return false;
+  const hasAccount = mayHaveAccount(authored.cloud, firstText(sent.customer_id));
+  const isPaidNow = !PAID_LATER.includes(method) && !CLEARS_LATER.includes(method);
+  const isPutOff = isPaidNow && sent.payment_status === 'pending' && !isFlagOn(metadata.isPartial);
+  const isShort = !hasAccount && tenderAtTill(sent).moneyCents < sent.total_cents;
+  if (!BY_PROVIDER.includes(method) || !(isPutOff || isShort)) return isPutOff || isShort;
+  return chargedCents(authored, id, sent) < (isShort ? sent.total_cents : 1);
+}
+
+/** What was handed over counts only where less was paid than the sale came to, for the rest is then owed. */
+function withWholeTender(sent: JsonRecord): JsonRecord {
+  const metadata = asRecord(sent.metadata);
+  const receivedCents = firstNumber(metadata.amountReceivedCents);
+  if (receivedCents === null || !IN_CASH.includes(sent.payment_method)) return sent;
+  const { creditCents, moneyCents } = tenderAtTill({ ...(sent as Row<'transactions'>), metadata });
+  const isPaid = creditCents + moneyCents >= Number(sent.total_cents);
+  if (!isPaid || receivedCents - (firstNumber(metadata.changeDueCents) ?? 0) >= moneyCents) return sent;
+  const unsaid = ['isPartial', 'amountReceivedCents', 'amountReceived', 'changeDueCents', 'change'];
+  return { ...sent, metadata: omit(metadata, unsaid) };
+}
+
+/** The shop's own card terminal is asked for orders. What was taken home was paid as its sale says, or is owed. */
+function withoutCardTerminal(sent: JsonRecord): JsonRecord {
+  const metadata = asRecord(sent.metadata);
+  const isAsked = !PAID_LATER.includes(sent.payment_method) || isForLater(metadata);
+  return isAsked ? sent : { ...sent, metadata: omit(metadata, ['card_paid_cents']) };
+}
+
+function withOwnSeller(authored: AuthoredOperation, sent: JsonRecord): JsonRecord {
+  const [cashier_id, metadata] = [workerOf(authored, sent.cashier_id), asRecord(sent.metadata)];
+  const ringer = metadata.cashier_id ? workerOf(authored, metadata.cashier_id) : cashier_id;
+  return { ...sent, cashier_id, metadata: { ...metadata, cashier_id: ringer } };
+}
+
+function asItFits(authored: AuthoredOperation, sent: JsonRecord, lines: JsonRecord[]): JsonRecord {
+  const timed = withTimesHere(authored, sent, ['created_at']);
+  return isReturn(sent) ? withFittingRefund(authored.cloud, timed, lines) : timed;
+}
+
+/** They stand beside the sale, or in it. */
+export const linesIn = ({ payload }: AuthoredOperation, sent: JsonRecord): JsonRecord[] =>
+  asRecords(payload.items ?? sent.items);
+
+export function addSale(authored: AuthoredOperation, id: string, sent: JsonRecord): void {
+  const { cloud, actor, payload } = authored;
+  // Stored without one, it would be a sale of nothing.
+  requireNumber(sent, 'total_cents');
+  restoreCharge(cloud, actor, id, sent);
+  const own = withOwnCustomer(authored, sent) as Row<'transactions'>;
+  // The drawer is expected to hold what nothing else has paid.
+  const isUnowed = isTakenUnpaid(authored, id, own);
+  const isInCash = isUnowed || isPaidUnseen(authored, id, own);
+  const lines = linesIn(authored, sent);
+  const fitting = asItFits(authored, sent, lines);
+  const made = withOwnSeller(authored, withoutCardTerminal(withWholeTender(fitting)));
+  saveTransaction(cloud, actor.store, {
+    transaction: {
+      ...withOwnCustomer(authored, made),
+      ...(isInCash && { payment_method: 'cash' }),
+      ...(isUnowed && { payment_status: 'completed', metadata: omit(asRecord(sent.metadata), TENDER_KEYS) }),
+      id,
+    },
+    lines,
+    idempotencyKey: firstText(payload.idempotency_key),
+  });
+  // Above the version of the till's own copy, which it then replaces.
+  if (isInCash || fitting !== sent) save(cloud, 'transactions', { id }, { above: 1, touch: true });
+  const stored = cloud.db.get('transactions', id);
+  if (stored) tellNamed(authored, stored.visit_id, stored.cashier_id, rungUpBy(stored));
+  tellOfEarlierDay(authored, stored?.created_at ?? null);
+  awaitDebts(cloud, id);
+  if (!isVoided(sent)) holdFundsAgain(cloud, id);
+}
