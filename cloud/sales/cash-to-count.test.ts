@@ -352,3 +352,12 @@ test('whoever was a Sales Rep before takes money at the counter', async () => {
   await rep.succeed('POST', '/payments/sales/order/settle-cash', {});
   expect(['on the road', 'counter', 'order'].map((id) => drawer(id).length)).toEqual([0, 1, 1]);
 });
+
+test('an order is still asked for of which some came back unpaid', async () => {
+  const ids = ['unpaid', 'paid'];
+  await cashier.push(...ids.map((id) => sale(id, 5, AT_DOOR)));
+  await cashier.push(sale('paid', 5, { ...AT_DOOR, payment_status: 'completed' }));
+  await manager.push(...ids.map((id) => returnOf(id, 1)));
+  const orders = await Promise.all(ids.map((id) => cloud.row('sales', id)));
+  expect(orders.map((order) => order.buyer_payment_status)).toEqual(['unpaid', 'partially_refunded']);
+});

@@ -118,7 +118,8 @@ export function returnState(cloud: Cloud, saleId: string, isUnpaid = false): 're
   const isAllBack = [...soldOf(cloud, saleId)].every(
     ([goods, sold]) => (returned.get(goods) ?? 0) + (missing.get(goods) ?? 0) > sold - TOLERANCE,
   );
-  return isAllBack ? 'refunded' : 'partially_refunded';
+  if (isAllBack) return 'refunded';
+  return isUnpaid ? null : 'partially_refunded';
 }
 
 /** A void gives the whole sale back, and its till may not have heard of the store credit that a return gave already. */

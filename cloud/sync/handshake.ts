@@ -68,7 +68,7 @@ export function handshake(call: WorkCall) {
     commerce_sales_aggregate: { effective: 'native', configured: 'native' },
     stock_authority: settings?.stock_authority ?? 'legacy',
     store_protocol_version,
-    outbox_author_token: authorToken(cloud, actor, call.caller.deviceId),
+    outbox_author_token: authorToken(cloud, actor, call.caller),
     client: { client_shape_version: firstText(body.client_shape_version), drift: clientDrift },
     drift_from_lock: null,
     required_shape: REQUIRED_SHAPE,

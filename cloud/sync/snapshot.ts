@@ -224,7 +224,7 @@ export function snapshot(call: WorkCall): Response {
     feed: mayRead ? placeAt(cloud, cloud.log.head) : undefined,
     is_withheld: !mayRead,
     sales_since: isShort ? toIso(cloud.now() - RECENT_DAYS * DAY_MS) : null,
-    outbox_author_token: authorToken(cloud, actor, deviceId),
+    outbox_author_token: authorToken(cloud, actor, call.caller),
     store: mayRead ? storeRecord(cloud, store.id) : storeSign(cloud, store.id),
     merchant: mayRead ? wire(cloud.db, 'merchants', { id: store.merchant_id ?? '' }) : null,
     settings: mayRead ? wire(cloud.db, 'store_settings', { store_id: store.id }) : null,

@@ -226,6 +226,26 @@ test('what somebody did who has left since is read by those who run the outlet, 
   ]);
 });
 
+test('a manager reads what comes in his name though he had signed out, and nothing of what he left there', async () => {
+  const till = await signIn('kwabena');
+  const outbox_author_token = await tokenOf(till);
+  const voided = (id: string, afterMs = 0) => ({
+    ...sale(id, 1, { payment_status: 'cancelled' }),
+    outbox_author_token,
+    client_timestamp: toIso(Date.now() + afterMs),
+  });
+  await till.push(sale('his'), sale('hers'));
+  await cloud.advanceClock(HOUR_MS);
+  await till.succeed('POST', '/auth/logout');
+  const sender = await signIn('akosua');
+  await cloud.advanceClock(HOUR_MS);
+  expect(await sender.push(voided('his'), voided('hers', 1.5 * HOUR_MS))).toMatchObject(
+    Array(2).fill({ success: true }),
+  );
+  const told = await cloud.rows('messages', { type: 'named_sales' });
+  expect(told.map(({ body }) => body.match(/void #.*/g))).toEqual([['void #HERS, ₵32.00']]);
+});
+
 test("a suspended cashier's sales go up with the next colleague, also those of after her suspension", async () => {
   const [cashier, owner] = [await signIn('akosua'), await signIn('abena', 'O4_WEB')];
   const outbox_author_token = await tokenOf(cashier);

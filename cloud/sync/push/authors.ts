@@ -2,6 +2,7 @@
 
 import { DAY_MS, parseTimeMs } from '#lib/time.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
+import type { Caller } from '../../core/call.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { digest, hasExpired, readToken, signToken } from '../../core/signing.ts';
 import { deviceKeyOf, isBlockedAt } from '../../devices/admission.ts';
@@ -23,8 +24,10 @@ const claimsFor = (cloud: Cloud, { userId, store }: Actor, device: string | null
 });
 
 /** Proves to this device's uploads who wrote a row. It opens nothing. */
-export const authorToken = (cloud: Cloud, actor: Actor, deviceId: string | null): string | null =>
-  deviceId && signToken(cloud, 'author', claimsFor(cloud, actor, deviceKeyOf(deviceId)), cloud.now() + TOKEN_LIFE_MS);
+export function authorToken(cloud: Cloud, actor: Actor, { deviceId, sessionId: sid }: Caller): string | null {
+  const claims = deviceId && { ...claimsFor(cloud, actor, deviceKeyOf(deviceId)), sid };
+  return claims ? signToken(cloud, 'author', claims, cloud.now() + TOKEN_LIFE_MS) : null;
+}
 
 /** By the sender of each request: a till sends the same few with every row. */
 const knownClaims = new WeakMap<Actor, Map<unknown, JsonRecord | null>>();
@@ -46,6 +49,17 @@ function readAuthorToken(cloud: Cloud, caller: Actor, token: unknown, madeMs: nu
   if (!claims || 'device' in claims) return claims;
   const issued_ms = parseTimeMs(cloud.db.get('cloud_state', 'author_tokens_name_devices')?.value) ?? 0;
   return cloud.now() < issued_ms + TOKEN_LIFE_MS ? { ...claims, device: cloud.deviceKey, issued_ms } : null;
+}
+
+/**
+ * A till forgets the token of whoever signs out with a network, as soon as nothing of theirs waits. Somebody else may have
+ * kept a copy, or they have signed in there again without a network.
+ */
+export function isMadeAfterSignOut(cloud: Cloud, caller: Actor, operation: Operation): boolean {
+  const claims = claimsOf(cloud, caller, operation.authorToken, 0);
+  const session = claims?.sub !== caller.userId && cloud.db.get('sessions', firstText(claims?.sid));
+  const endedMs = session ? parseTimeMs(session.revoked_at) : null;
+  return endedMs !== null && judgedMsOf(cloud, operation, caller.store.id) > endedMs;
 }
 
 const digestOf = (operation: Operation): string => digest(`${operation.id}:${requestHash(operation)}`);

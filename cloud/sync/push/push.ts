@@ -25,7 +25,7 @@ import { assertOwnRecords, withoutForeignLinks } from '../../stores/own-records.
 import { assertKnowsPlace, mayLackRecords, noteSetBack, placeAt } from '../feed.ts';
 import { readPlace } from '../pull.ts';
 import * as allocations from './allocations.ts';
-import { actorFor, authorProof } from './authors.ts';
+import { actorFor, authorProof, isMadeAfterSignOut } from './authors.ts';
 import * as catalog from './catalog.ts';
 import * as customers from './customers.ts';
 import * as field from './field.ts';
@@ -56,7 +56,7 @@ import {
 import * as sales from './sales.ts';
 import * as settings from './settings.ts';
 import * as stock from './stock.ts';
-import { tellOfLateWork } from './who-reads.ts';
+import { tellAuthor, tellOfLateWork } from './who-reads.ts';
 
 /** Each file exports its handlers under the names of their entity types. */
 const HANDLERS = new Map<string, EntityHandler>(
@@ -246,6 +246,7 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
   for (const row of [authored.payload, asRecord(authored.payload.transaction)]) bringBackVisits(cloud, row);
   noteNewestEdit(authored);
   if (prepared.isOfPastJob) tellOfLateWork(authored);
+  else if (isMadeAfterSignOut(cloud, caller, operation)) tellAuthor(authored, caller);
   save(cloud, 'saved_answers', {
     id: answerId(operation),
     request_hash: requestHash(operation),

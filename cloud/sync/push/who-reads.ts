@@ -9,7 +9,7 @@ import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts
 import type { Cloud } from '../../core/cloud.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import type { Row } from '../../core/tables.ts';
-import { membershipOf } from '../../members/access.ts';
+import { type Actor, membershipOf } from '../../members/access.ts';
 import { displayName } from '../../members/members.ts';
 import { noteEarlierCash, tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { tellOf } from '../../messages/send.ts';
@@ -120,9 +120,13 @@ export function tellNamed(authored: AuthoredOperation, visitId: string | null, .
     if (userId && userId !== authored.actor.userId) tellAsTheirs(authored, userId);
 }
 
+/** Call with what `sender` has sent as a colleague's. */
+export const tellAuthor = (authored: AuthoredOperation, sender: Actor): void =>
+  tellAsTheirs({ ...authored, actor: sender }, authored.actor.userId);
+
 function tellAsTheirs(authored: AuthoredOperation, sellerId: string): void {
   const { cloud, actor } = authored;
-  const line = lineOf(authored);
+  const line = lineOf(authored) ?? otherLineOf(authored);
   const seller = membershipOf(cloud, actor.store.id, sellerId);
   if (!line || !seller) return;
   const name = displayName(cloud, actor.userId);

@@ -24,6 +24,7 @@ import {
   buildDayCloseReceiptText,
   SOLD_ON_ACCOUNT,
 } from '#services/reports/till/day-close-print.ts';
+import { dayBeforeText, handInLines, loadHandIn } from '#services/reports/till/hand-in.ts';
 import {
   ELSEWHERE_NOTE,
   fromNetToCash,
@@ -49,7 +50,9 @@ async function loadDayClose(period: Period, db?: LocalDb) {
   const sales = await sumSales(period, db);
   const close = computeDayClose(sales, timezone, range.dates);
   const received = await loadReceived(sales, close, db);
-  return { close, received, drawer: await loadCashDrawer(storeId, range.start, range.end, timezone, db) };
+  const drawer = await loadCashDrawer(storeId, range.start, range.end, timezone, db);
+  const handIn = await loadHandIn(storeId, range.start, range.end, timezone, db);
+  return { close, moved: { drawer, handIn, received } };
 }
 
 export function DayCloseScreen() {
@@ -61,19 +64,15 @@ export function DayCloseScreen() {
   });
   const { money, gate } = report;
   const { picked, setPicked } = report;
-  const { close, drawer, received } = report.data ?? {
-    ...NO_TOTALS,
-    ...NO_MONEY,
-  };
+  const { close, moved } = report.data ?? { ...NO_TOTALS, moved: NO_MONEY };
+  const { drawer, handIn, received } = moved;
   const fileName = `day_close_${report.range.start}`;
-  const page = () => buildDayCloseHtml(TITLE, gate.storeName, close, money, { drawer, received });
+  const page = () => buildDayCloseHtml(TITLE, gate.storeName, close, money, moved);
   const tellFailure = (error: unknown) => showWarningToast(errorMessage(error, 'Could not print the day close.'));
   const slip = useAction(() =>
     runPrintOrOfferSetup(
       async () =>
-        showPrintResultFeedback(
-          await printTextSlip(buildDayCloseReceiptText(gate.storeName, close, money, { drawer, received })),
-        ),
+        showPrintResultFeedback(await printTextSlip(buildDayCloseReceiptText(gate.storeName, close, money, moved))),
       tellFailure,
       () => reportExportService.exportPdf(fileName, page()).catch(tellFailure),
     ),
@@ -119,8 +118,13 @@ export function DayCloseScreen() {
       chartIsList
       chart={
         <Stack>
-          <KeyValueList items={linesOf(drawerLines(drawer))} />
+          <KeyValueList items={linesOf([...drawerLines(drawer), ...handInLines(handIn)])} />
           <ShortNote title="Cash drawer" text={DRAWER_NOTE} />
+          {handIn.dayBefore && (
+            <Text as="p" variant="sm" tone="muted" numeric>
+              {dayBeforeText(handIn, money)}
+            </Text>
+          )}
           {report.data && report.range.start === report.range.end && (
             <Text as="p" variant="sm">
               Count the drawer and{' '}
@@ -138,7 +142,7 @@ export function DayCloseScreen() {
           const sales = await listCommercialSales(gate.storeId ?? '', start, end, undefined, report.timezone);
           return {
             fileName,
-            content: buildDayCloseCsv(gate.storeName, gate.generatedBy, close, sales, { drawer, received }),
+            content: buildDayCloseCsv(gate.storeName, gate.generatedBy, close, sales, moved),
           };
         },
         pdf: () => ({ fileName, content: page() }),

@@ -69,6 +69,20 @@ test.each<[string, TradeFacts | null, TradeFacts[], EntryFacts[], string[]]>([
   ],
   ['sold by a rep', sale({}, { visit_id: 'visit' }), [], [], ['sale rep 1000 Mon']],
   ['paid by card', sale({}, { payment_method: 'card' }), [], [], ['sale provider 1000 Mon']],
+  [
+    'an order that the card terminal has paid in part',
+    sale({ card_paid_cents: 700, isPartial: true, splitCashReceivedCents: 300, paidAt: FRIDAY }, { visit_id: 'visit' }),
+    [],
+    [],
+    ['sale rep 300 Fri', 'payment provider 700 Fri'],
+  ],
+  [
+    'an order that the card terminal has paid, and of which nothing was found',
+    sale({ card_paid_cents: 1000, isPartial: true, paidAt: TUESDAY, shortPick: { decidedAt: FRIDAY } }, VOIDED),
+    [],
+    [],
+    ['payment provider 1000 Tue', 'void drawer -1000 Fri'],
+  ],
   ['not paid yet', sale({}, { payment_status: 'pending' }), [], [], []],
   [
     'delivered and then paid',

@@ -158,6 +158,16 @@ function ofSale(sale: TradeFacts, entries: readonly EntryFacts[], returned: read
   return [rowOf(sale, { part: 'sale', kind: 'sale', tender, cents, at, by: rungUpBy(sale) })];
 }
 
+/** Paid by the shop's card terminal, for an order that stands on no account: on one, such a payment has a row. */
+function ofTerminal(sale: TradeFacts, entries: readonly EntryFacts[]): Movement[] {
+  const { card_paid_cents, paidAt } = asRecord(sale.metadata);
+  if (entries.length > 0 || isGoneUnnoted(sale) || UNPAID.includes(sale.payment_status ?? '')) return [];
+  const { creditCents, moneyCents } = tenderAtTill(sale);
+  const cents = Math.min(nonNegativeCents(card_paid_cents), Math.max(0, sale.total_cents - creditCents - moneyCents));
+  const paid = { part: 'terminal', kind: 'payment', tender: 'card', cents, by: rungUpBy(sale) } as const;
+  return [rowOf(inTheShop(sale), { ...paid, at: firstText(paidAt) })];
+}
+
 /** Also where nothing else is paid yet. */
 function ofSpentCredit(sale: TradeFacts, entries: readonly EntryFacts[]): Movement[] {
   if (sale.total_cents <= 0 || isGoneUnnoted(sale)) return [];
@@ -245,15 +255,25 @@ function ofVoid(sale: TradeFacts, entries: readonly EntryFacts[]): Movement[] {
   ];
 }
 
-/** Nothing of the order was found: what it had brought, and no return has paid back, went back as it came. */
+/**
+ * Nothing of the order was found: what it had brought, and no return has paid back, went back as it came. What the card
+ * terminal has paid is handed back in cash.
+ */
 function ofNothingFound(sale: TradeFacts, entries: readonly EntryFacts[], returned: readonly Movement[]): Movement[] {
   if (undoingOf(sale) !== 'nothing_found') return [];
   const at = firstText(asRecord(asRecord(sale.metadata).shortPick).decidedAt);
-  return ofSale(inTheShop(sale), entries, returned).map((brought) => {
-    const before = sumBy(returned, ({ place, cents }) => (place === brought.place ? cents : 0));
-    const cents = keptCents(entries) - before - brought.cents;
-    return { ...brought, part: 'void', kind: 'void', cents, at: at ?? brought.at, made_by: null };
-  });
+  const back = { kind: 'void', made_by: null } as const;
+  return [
+    ...ofSale(inTheShop(sale), entries, returned).map((brought) => {
+      const before = sumBy(returned, ({ place, cents }) => (place === brought.place ? cents : 0));
+      const cents = keptCents(entries) - before - brought.cents;
+      return { ...brought, ...back, part: 'void', cents, at: at ?? brought.at };
+    }),
+    ...ofTerminal(sale, entries).map((paid) => {
+      const inCash = { tender: 'cash', place: placeOf('cash', null) };
+      return { ...paid, ...back, ...inCash, part: 'void terminal', cents: 0 - paid.cents, at: at ?? paid.at };
+    }),
+  ];
 }
 
 const noted = (row: EntryFacts, key: string): string | null => firstText(asRecord(row.cheque_details)[key]);
@@ -301,6 +321,7 @@ export function movementsOf({ sale, returns, entries }: MoneyFacts): Movement[] 
   return [
     ...sold.flatMap((row) => [
       ...ofSale(row, standing, refunds),
+      ...ofTerminal(row, standing),
       ...ofSpentCredit(row, standing),
       ...ofVoid(row, standing),
       ...ofNothingFound(row, standing, refunds),

@@ -54,7 +54,6 @@ export const drawerLines = (drawer: CashDrawer): SumLine[] => [
   { label: 'Cash refunds', cents: 0 - drawer.refundedCents },
   ...(drawer.voidedCents === 0 ? [] : [{ label: VOIDED, cents: 0 - drawer.voidedCents }]),
   { label: TO_COUNT, cents: drawer.totalCents, isTotal: true },
-  ...(drawer.withRepsCents === 0 ? [] : [{ label: 'With Sales Reps', cents: drawer.withRepsCents }]),
 ];
 
 /** Leads from the cash sales, by way of the expected cash, to the first line of the drawer. */

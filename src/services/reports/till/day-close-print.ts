@@ -3,6 +3,7 @@ import { html, htmlDocument } from '#lib/html.ts';
 import { dayLines, type SumLine, sumText } from '../sum-lines.ts';
 import { CASH_EXPECTED_NOTE, cashSalesLines, DRAWER_NOTE, drawerLines } from './cash-drawer.ts';
 import { type DayClose, formatTenderMethod, sumsOfClose } from './day-close.ts';
+import { dayBeforeText, handInLines } from './hand-in.ts';
 import { type DayMoney, ELSEWHERE_NOTE, fromNetToCash } from './received.ts';
 
 /** In the words of a shop, what reports call credit extended. */
@@ -51,10 +52,11 @@ const sumTable = (title: string, lines: readonly SumLine[], money: FormatMoney) 
 /** Leads to the figures of the other pages. */
 const dayText = (close: DayClose, money: FormatMoney): string => sumText(dayLines(sumsOfClose(close)), money);
 
-const moneyTables = (close: DayClose, { drawer, received }: DayMoney, money: FormatMoney) => html`
+const moneyTables = (close: DayClose, { drawer, handIn, received }: DayMoney, money: FormatMoney) => html`
   <p>${dayText(close, money)}</p>
-  ${sumTable('Cash drawer', drawerLines(drawer), money)}
+  ${sumTable('Cash drawer', [...drawerLines(drawer), ...handInLines(handIn)], money)}
   <p>${DRAWER_NOTE}</p>
+  <p>${dayBeforeText(handIn, money)}</p>
   <p>${sumText(cashSalesLines(close, drawer), money)}</p><p>${CASH_EXPECTED_NOTE}</p>
   ${sumTable('From net to cash', fromNetToCash(received, drawer), money)}
   <p>${ELSEWHERE_NOTE}</p>`;
@@ -109,14 +111,18 @@ export function buildDayCloseReceiptText(
     ...(moved
       ? [
           'CASH DRAWER',
-          ...drawerLines(moved.drawer).map(({ label, cents }) => slipLine(label, money(cents))),
+          ...[...drawerLines(moved.drawer), ...handInLines(moved.handIn)].map(({ label, cents }) =>
+            slipLine(label, money(cents)),
+          ),
           RULE,
           'FROM NET TO CASH',
           ...fromNetToCash(moved.received, moved.drawer).map(({ label, cents }) => slipLine(label, money(cents))),
           RULE,
-          ...[dayText(close, money), sumText(cashSalesLines(close, moved.drawer), money)].flatMap((text) =>
-            text ? [text, RULE] : [],
-          ),
+          ...[
+            dayBeforeText(moved.handIn, money),
+            dayText(close, money),
+            sumText(cashSalesLines(close, moved.drawer), money),
+          ].flatMap((text) => (text ? [text, RULE] : [])),
         ]
       : []),
     'Powered by Tavo POS',

@@ -5,6 +5,7 @@ import { readMoneyOf } from '../orders/ticket-sums.ts';
 import { type SumLine, soldLines } from '../sum-lines.ts';
 import { type CashDrawer, EMPTY_DRAWER, KEPT, TO_COUNT, VOIDED } from './cash-drawer.ts';
 import { type AnySale, countedSales, type DayClose } from './day-close.ts';
+import { type HandIn, NO_HAND_IN } from './hand-in.ts';
 
 /** Money that a provider has taken for the shop, and still holds. */
 export const NOT_PAID_OUT = 'Not paid out to you yet';
@@ -17,10 +18,15 @@ export interface Received extends TicketSums {
 
 export interface DayMoney {
   drawer: CashDrawer;
+  handIn: HandIn;
   received: Received;
 }
 
-export const NO_MONEY: DayMoney = { drawer: EMPTY_DRAWER, received: { ...ticketSums([], new Map()), heldCents: 0 } };
+export const NO_MONEY: DayMoney = {
+  drawer: EMPTY_DRAWER,
+  handIn: NO_HAND_IN,
+  received: { ...ticketSums([], new Map()), heldCents: 0 },
+};
 
 /** Of the sales and returns that the day close counts. */
 export async function loadReceived(sales: readonly AnySale[], close: DayClose, db?: LocalDb): Promise<Received> {

@@ -66,7 +66,7 @@ export function buildDayCloseCsv(
   generatedBy: string,
   close: DayClose,
   sales: readonly CommercialSale[],
-  { drawer, received }: Partial<DayMoney> = {},
+  { drawer, handIn, received }: Partial<DayMoney> = {},
 ): string {
   const lines = countedSales(sales, close.timezone, close.businessDates)
     .filter((sale) => !sale.isReturn)
@@ -107,6 +107,7 @@ export function buildDayCloseCsv(
       drawer_cash_cents: drawer.totalCents,
       sales_reps_cash_cents: drawer.withRepsCents,
     }),
+    ...(handIn && { card_terminal_cents: handIn.terminalCents }),
   };
   return [
     buildCsv(['key', 'value'], Object.entries(about)),

@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest';
+import { insertRow } from '#db/rows.ts';
+import { useTestDatabase } from '#tests/database.ts';
+import { dayBeforeText, handInLines, loadHandIn } from './hand-in.ts';
+
+useTestDatabase();
+
+const DAY = '2026-03-10';
+const today = { store_id: 's', created_at: `${DAY}T10:00:00.000Z` };
+const cash = { cashier_id: 'kofi', payment_method: 'cash', payment_status: 'completed' };
+const load = () => loadHandIn('s', DAY, DAY, 'Africa/Accra');
+
+test('each Sales Rep hands in their own cash, and the card terminal has a slip', async () => {
+  const visit = { store_id: 's', customer_id: 'c', started_at: today.created_at };
+  for (const [id, first_name] of Object.entries({ yaw: 'Yaw', esi: 'Esi' })) {
+    await insertRow('users', { id, first_name });
+    await insertRow('agent_visits', { ...visit, id: `of ${id}`, agent_user_id: id });
+  }
+  const takings = { a: ['of yaw', 1000], b: ['of esi', 300], c: ['of esi', 400], d: [null, 50] } as const;
+  for (const [id, [visit_id, total_cents]] of Object.entries(takings))
+    await insertRow('transactions', { ...today, ...cash, id, visit_id, total_cents });
+  const byCard = { customer_id: 'c', amount_cents: -200, type: 'payment', tender: 'card' };
+  await insertRow('credit_transactions', { ...today, ...byCard, id: 'p', visit_id: 'of yaw' });
+  expect(handInLines(await load()).map(({ label, cents }) => `${label} ${cents}`)).toEqual([
+    'With Yaw 1000',
+    'With Esi 700',
+    'Card terminal 200',
+  ]);
+});
+
+test('a day says what the last one with cash has come to, also by what was rung up after its count', async () => {
+  const said = async () => dayBeforeText(await load(), String);
+  const sell = (id: string, total_cents: number, visit_id: string | null = null) =>
+    insertRow('transactions', {
+      ...cash,
+      store_id: 's',
+      created_at: '2026-03-07T18:00:00.000Z',
+      id,
+      total_cents,
+      visit_id,
+    });
+  expect(await said()).toBeNull();
+  await sell('a', 1000);
+  expect(await said()).toMatch(/^7 Mar came to 1000 to count\./);
+  await sell('b', 200);
+  await sell('c', 30, 'visit');
+  expect(await said()).toMatch(/^7 Mar came to 1200 to count, and 30 with Sales Reps\./);
+});
