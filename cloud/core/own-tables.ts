@@ -555,5 +555,11 @@ export const shopper_requests = table({
 /** By how much the clock was ahead that has dated a record. A sale's rows all have its id. */
 export const clock_errors = table({ id: key, ahead_ms: integer });
 
-/** The device that said of an order's lines what it found, as "sale:device". */
-export const order_packers = table({ id: key });
+/** What each device has found of an order's goods. The id is "sale:device". */
+export const order_packers = table({
+  id: key,
+  sale_id: text.orNull,
+  user_id: text.orNull,
+  found_all: flag.orNull, // null where it has not said so
+  taken: json.default('{}'), // off the shelf, by movement
+}).with(index('idx_order_packers', 'sale_id'));

@@ -2,6 +2,7 @@
 
 import { expect, test } from 'vitest';
 import { HOUR_MS } from '#lib/time.ts';
+import { packedLineId } from '#lib/trade/goods/movement-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { ago, areTaken, cashier, cloud, drawer, manager, readBy, rep, stock, visit } from '#tests/adum.ts';
@@ -97,6 +98,32 @@ test('two packers who both found goods missing have not packed all of them, thou
   await rep.push(change('order', { metadata: found }));
   expect(await stock()).toBe(before - 3);
   expect(await cloud.row('sales', 'order')).toMatchObject({ short_supply_goods_cents: 6400 });
+});
+
+test.each([
+  ['knew', 3, ['goods', 'stage']],
+  ['knew', 3, ['stage', 'goods']],
+  ['had not heard', 5, ['goods', 'stage']],
+  ['had not heard', 5, ['stage', 'goods']],
+] as const)('a second packer %s that goods were missing, as %i left the shelf (%o)', async (_, taken, order) => {
+  const before = await stock();
+  const found = { shortPick: { lines: [{ itemId: 'order-line', fulfilledSelectedQuantity: 3 }], decidedAt: ago(0) } };
+  const packed = (quantity: number, hoursAgo: number) => {
+    const metadata = { stockCapturedAt: ago(hoursAgo) };
+    return {
+      goods: ofSale('order', -quantity, { adjustment_id: packedLineId('order', 'order-line') }),
+      // The cloud was set back, so the version that its author had seen says nothing.
+      stage: change('order', { base_version: 1, fulfillment_status: 'packed', metadata }),
+    };
+  };
+  await cashier.push(sale('order', 5, LATER));
+  const first = packed(3, 0.2);
+  await rep.push(change('order', { metadata: found }), shortRefundOf('order', 2), first.goods, first.stage);
+  const second = packed(taken, 0.1);
+  for (const part of order) await manager.push(second[part]);
+  expect(await stock()).toBe(before - taken);
+  const { paidTwice = {} } = (await cloud.row('transactions', shortRefundIdForSale('order'))).metadata;
+  expect(Object.values<JsonRecord>(paidTwice).map(({ cents }) => cents)).toEqual(taken === 5 ? [6400] : []);
 });
 
 test('money for goods that had left is a case, also where the order has grown since', async () => {

@@ -7,11 +7,11 @@ import { NOTHING_SUPPLIED, voidedNotes } from '#lib/trade/orders/order-notes.ts'
 import { planShortSupply } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { fieldChanges, noteChanged } from '../core/field-changes.ts';
 import { save } from '../core/rows.ts';
 import { floorId } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
 import { awaitGoods } from './awaited-rows.ts';
+import { noteFound } from './order-packers.ts';
 import { hasTakenGoods } from './order-stock.ts';
 import { baseOf, TOLERANCE } from './returns.ts';
 import { refreshSale, type Sale } from './sale-state.ts';
@@ -19,13 +19,6 @@ import { stageMetadata } from './stages.ts';
 import { recountPurchases } from './transactions.ts';
 
 const linesOf = (cloud: Cloud, saleId: string) => cloud.db.where('sale_items', { sale_id: saleId, deleted_at: null });
-
-/** Under which it is known when that was decided. */
-const DECISION = 'short_pick';
-
-/** Whoever had that version of the sale had seen what was found. */
-export const knowsShortPick = (cloud: Cloud, saleId: string, seenVersion = 0): boolean =>
-  seenVersion >= (fieldChanges(cloud, 'sales', saleId)[DECISION]?.version ?? Infinity);
 
 export const hasShortPickDecision = (cloud: Cloud, saleId: string): boolean =>
   linesOf(cloud, saleId).some((line) => line.fulfilled_selected_quantity !== null);
@@ -66,8 +59,10 @@ const hasLeftWhole = (cloud: Cloud, sale: Sale): boolean =>
 /** `at`: when somebody looked for its goods. */
 export function decideShortPick(cloud: Cloud, sale: Sale, decision: unknown, at: string): void {
   const { id } = sale;
+  const said = asRecord(decision).lines;
+  noteFound(cloud, sale, said);
   if (hasShortPickDecision(cloud, id)) return;
-  const found = hasLeftWhole(cloud, sale) ? [] : asRecord(decision).lines;
+  const found = hasLeftWhole(cloud, sale) ? [] : said;
   const { lines, short, anythingShips } = planShortSupply(sale, linesOf(cloud, id), found);
   const isShort = short.short_supply_goods_cents > 0;
   for (const line of lines) {
@@ -83,8 +78,7 @@ export function decideShortPick(cloud: Cloud, sale: Sale, decision: unknown, at:
   const isReversed = !anythingShips && sale.store_funds_status === 'in_escrow';
   const reversed = isReversed && { buyer_payment_status: 'refunded', store_funds_status: 'reversed' };
   const called = !anythingShips && { lifecycle_status: 'cancelled', ...reversed };
-  const decided = save(cloud, 'sales', { ...changes, ...short, ...called }, { touch: true });
-  noteChanged(cloud, 'sales', decided, [DECISION]);
+  save(cloud, 'sales', { ...changes, ...short, ...called }, { touch: true });
   if (cloud.db.get('orders', id)) {
     const ended = !anythingShips && { status: 'cancelled', ...(isReversed && { escrow_status: 'refunded' }) };
     save(cloud, 'orders', { ...changes, ...ended });

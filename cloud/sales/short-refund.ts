@@ -31,12 +31,13 @@ import type { Patch, Row } from '../core/tables.ts';
 import { entryOf, saveLedgerRow } from '../customers/ledger.ts';
 import { refundUpTo } from './fitting-refund.ts';
 import { saveLines } from './lines.ts';
+import { hasFoundAll } from './order-packers.ts';
 import { evenOutChangedStock, hasTakenGoods } from './order-stock.ts';
 import { notePaidTwice } from './paid-twice.ts';
 import { isVoided, soldOf, TOLERANCE } from './returns.ts';
 import { saleMoney } from './sale-money.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
-import { hasShortPickDecision, knowsShortPick } from './short-pick.ts';
+import { hasShortPickDecision } from './short-pick.ts';
 import { recountPurchases } from './transactions.ts';
 
 export const isShortPickOfChanged = (cloud: Cloud, saleId: string): boolean =>
@@ -180,31 +181,6 @@ function packWhole(cloud: Cloud, sale: Sale): void {
   recountPurchases(cloud, sale.customer_id);
 }
 
-/** Whoever was heard last may have found what the first one missed. */
-function isFoundSince(cloud: Cloud, sale: Sale): boolean {
-  const { lines } = asRecord(asRecord(cloud.db.get('transactions', sale.id)?.metadata).shortPick);
-  const ordered = cloud.db.where('sale_items', { sale_id: sale.id, deleted_at: null });
-  return Boolean(lines) && !planShortSupply(sale, ordered, lines).isShort;
-}
-
-const packerId = (cloud: Cloud, saleId: string | null): string => `${saleId}:${cloud.deviceKey}`;
-
-/** Call when a till says what it has found of an order's goods, also by paying back those that it has not. */
-export const notePacker = (cloud: Cloud, saleId: string | null) =>
-  save(cloud, 'order_packers', { id: packerId(cloud, saleId) });
-
-/**
- * Whether a till has taken an order's goods for itself, after another one had, and neither has said what it found of them
- * nor knew it: it packed them all. Ask before the order follows what was sent.
- */
-export function hasTakenAllAnew(cloud: Cloud, sale: Sale, sent: unknown, seenVersion?: number): boolean {
-  const { shortPick, stockCapturedAt } = asRecord(sent);
-  if (shortPick) notePacker(cloud, sale.id);
-  const before = asRecord(cloud.db.get('transactions', sale.id)?.metadata).stockCapturedAt;
-  if (!stockCapturedAt || !before || stockCapturedAt === before) return false;
-  return !cloud.db.get('order_packers', packerId(cloud, sale.id)) && !knowsShortPick(cloud, sale.id, seenVersion);
-}
-
 /** What has left the shelf for an order, by its goods. */
 function takenFor(cloud: Cloud, saleId: string): Map<unknown, number> {
   const taken = new Map<unknown, number>();
@@ -240,7 +216,7 @@ const GIVEN_BACK = wordGroup(...HANDED_BACK.words, ...STORE_CREDIT.words);
  * One packer found goods missing and gave back their money, while another packed all of them. Both may be right about what
  * they saw, so it waits for somebody who asks them, whoever was heard first. Where no money went back, the first stands.
  */
-export function noteRefundOfPacked(cloud: Cloud, saleId: string | null, isAllThere = false): void {
+export function noteRefundOfPacked(cloud: Cloud, saleId: string | null): void {
   const sale = cloud.db.get('sales', saleId);
   if (!sale || isCalledOff(sale) || isShortPickOfChanged(cloud, sale.id)) return;
   const refund = cloud.db.get('transactions', shortRefundIdForSale(sale.id));
@@ -256,7 +232,7 @@ export function noteRefundOfPacked(cloud: Cloud, saleId: string | null, isAllThe
   const isStillUntold = !isPacked || (refund && isPackedAsRefunded(cloud, sale, refund));
   if (isStillUntold && !hasShortPickDecision(cloud, sale.id)) return;
   if (sale.short_supply_goods_cents > 0) {
-    if (!isAllThere && !isFoundSince(cloud, sale)) {
+    if (!hasFoundAll(cloud, sale)) {
       if (refund && refunded > 0) holdToMissing(cloud, sale, refund);
       return;
     }

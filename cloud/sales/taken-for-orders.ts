@@ -58,17 +58,18 @@ const othersWhoTook = (cloud: Cloud, { id: sale_id, store_id }: Sale, userId: st
 export const isTakenByOthers = (cloud: Cloud, sale: Sale, userId: string): boolean =>
   sale.cashier_id === userId && isTakenHome(cloud, sale.id) && othersWhoTook(cloud, sale, userId).length > 0;
 
-/**
- * Call when somebody brings an order to "packed". If their till has taken nothing, it was told that the goods had left. Those
- * of a batch leave as it is made by somebody who may give it to others.
- */
-export function notePacked(cloud: Cloud, sale: Sale): void {
-  const { id, fulfillment_batch_id } = sale;
-  const packed_by = cloud.userId;
-  if (!packed_by || cloud.db.get('taken_for_orders', idOf(id, packed_by))) return;
+/** The goods of a batch leave as it is made, by somebody who may give it to others. */
+export function batchGiverId(cloud: Cloud, { fulfillment_batch_id }: Sale): string | null {
   const batch = cloud.db.get('fulfillment_batches', fulfillment_batch_id);
   const maker = batch && membershipOf(cloud, batch.store_id, batch.created_by ?? '');
-  const giverId = maker && !PACKS_ALONE.includes(maker.role) ? maker.user_id : null;
+  return maker && !PACKS_ALONE.includes(maker.role) ? maker.user_id : null;
+}
+
+/** Call when somebody brings an order to "packed". If their till has taken nothing, it was told that the goods had left. */
+export function notePacked(cloud: Cloud, sale: Sale): void {
+  const packed_by = cloud.userId;
+  if (!packed_by || cloud.db.get('taken_for_orders', idOf(sale.id, packed_by))) return;
+  const giverId = batchGiverId(cloud, sale);
   for (const taken of othersWhoTook(cloud, sale, packed_by))
     if (taken.user_id !== giverId) save(cloud, 'taken_for_orders', { id: taken.id, packed_by });
 }

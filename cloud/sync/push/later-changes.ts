@@ -55,7 +55,7 @@ export function madeMsOf(authored: AuthoredOperation, field: string): number {
 }
 
 /** After the cloud was set back, its versions count anew, and what is sent again names the old ones: only times tell. */
-export const seenVersionIn = (authored: AuthoredOperation, table: TableName): number | undefined =>
+const seenVersionIn = (authored: AuthoredOperation, table: TableName): number | undefined =>
   queuedMsOf(authored) <= setBackNotedMs(authored.cloud) ? undefined : seenVersionOf(authored, table);
 
 interface Changed {

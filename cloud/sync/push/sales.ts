@@ -24,6 +24,7 @@ import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellatio
 import { SAID } from '../../sales/details.ts';
 import { updateFulfillment } from '../../sales/fulfillment.ts';
 import { awaitReturned } from '../../sales/missing-goods.ts';
+import { noteMissed } from '../../sales/order-packers.ts';
 import { evenOutCalledOffStock, evenOutChangedStock, noteEarlierVoid } from '../../sales/order-stock.ts';
 import {
   foundNothing,
@@ -42,8 +43,6 @@ import { hasShortPickDecision } from '../../sales/short-pick.ts';
 import {
   correctShortRefund,
   endRefundOfPacked,
-  hasTakenAllAnew,
-  notePacker,
   noteRefundOfPacked,
   settleShortPick,
 } from '../../sales/short-refund.ts';
@@ -53,7 +52,7 @@ import { awaitVoidOnAccount } from '../../sales/voided-account.ts';
 import { isSampleSale, removeSampleSale } from '../../stores/sample-data.ts';
 import { noteCardPayments } from './given-credit.ts';
 import { noteUnseenRemoval, wasRemovedUnseen } from './late-edits.ts';
-import { madeMsOf, seenVersionIn } from './later-changes.ts';
+import { madeMsOf } from './later-changes.ts';
 import { noEarlierThanSent } from './made-at.ts';
 import { addSale, linesIn, withOwnCustomer } from './new-sale.ts';
 import {
@@ -287,7 +286,7 @@ export const transactions: EntityHandler = {
     followGoods(authored, id, sent, known);
     if (isShortRefund(sent)) {
       const orderId = firstText(sent.payment_ref);
-      notePacker(cloud, orderId);
+      noteMissed(cloud, orderId);
       correctShortRefund(cloud, orderId);
       noteRefundOfPacked(cloud, orderId);
     }
@@ -379,13 +378,12 @@ export const sales: EntityHandler = {
       noteCardOfCalledOff(authored, sale, byCard);
       return answer;
     }
-    const isAllThere = hasTakenAllAnew(cloud, sale, payload.metadata, seenVersionIn(authored, 'sales'));
     changeOrder(authored, sale);
     tellOfEarlierOrder(cloud, actor, sale);
     if (byCard.card_paid_cents) noteCardPayments(authored, sale.id);
     evenOutChangedStock(cloud, sale.id);
     if (!wasDecided) settleShortPick(cloud, sale.id, payload.short_supply_goods_cents);
-    noteRefundOfPacked(cloud, sale.id, isAllThere);
+    noteRefundOfPacked(cloud, sale.id);
     return answer;
   },
 };

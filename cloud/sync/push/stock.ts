@@ -8,6 +8,7 @@ import { pick, requireNumber, requireText } from '../../core/input.ts';
 import { tellOfEarlierStock } from '../../messages/earlier-work.ts';
 import { evenOutReturn } from '../../sales/missing-goods.ts';
 import { isExplained } from '../../sales/moved-goods.ts';
+import { noteTakenByTill } from '../../sales/order-packers.ts';
 import { evenOutCalledOffStock, evenOutChangedStock } from '../../sales/order-stock.ts';
 import { isReturn } from '../../sales/returns.ts';
 import { noteRefundOfPacked } from '../../sales/short-refund.ts';
@@ -210,7 +211,11 @@ export const inventory: EntityHandler = {
     if (movement.quantity_change < 0 && (!isRepeat || mayPack)) noteTaken(cloud, movement, mayPack);
     if (movement.reference_type === 'return') evenOutReturn(cloud, movement.reference_id);
     evenOutChangedStock(cloud, movement.reference_id, movement.quantity_change > 0);
-    if (!isTakenHome(cloud, movement.reference_id)) noteRefundOfPacked(cloud, movement.reference_id);
+    const order = cloud.db.get('sales', movement.reference_id);
+    if (order && !isTakenHome(cloud, order.id)) {
+      if (mayPack && changeOf(authored) < 0) noteTakenByTill(cloud, order, movement.id, 0 - changeOf(authored));
+      noteRefundOfPacked(cloud, order.id);
+    }
     evenOutCalledOffStock(cloud, returnedSaleId ?? movement.reference_id, { metReturn: returnedSaleId !== null });
     if (isRetired(cloud, product_id)) return undefined;
 

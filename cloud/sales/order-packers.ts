@@ -1,0 +1,46 @@
+// Two people may pack one order, neither knowing of the other. Who says nothing of its lines has found what their till took
+// off the shelf. Only the first of their movements counts, as both have the same id.
+
+import { planShortSupply } from '#lib/trade/orders/short-supply.ts';
+import { asRecord, sumBy } from '#lib/values.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { save } from '../core/rows.ts';
+import { baseOf, TOLERANCE } from './returns.ts';
+import type { Sale } from './sale-state.ts';
+import { batchGiverId } from './taken-for-orders.ts';
+
+const linesOf = (cloud: Cloud, { id }: Sale) => cloud.db.where('sale_items', { sale_id: id, deleted_at: null });
+
+const packerId = (cloud: Cloud, sale: Sale): string => `${sale.id}:${cloud.deviceKey}`;
+
+/** Call when a till decides how much of each line there is. */
+export function noteFound(cloud: Cloud, sale: Sale, lines: unknown): void {
+  const found_all = planShortSupply(sale, linesOf(cloud, sale), lines).isShort ? 0 : 1;
+  save(cloud, 'order_packers', { id: packerId(cloud, sale), sale_id: sale.id, found_all });
+}
+
+/** Call when a till pays missing goods back. What it has found may still be on its way. */
+export function noteMissed(cloud: Cloud, saleId: string | null): void {
+  const sale = cloud.db.get('sales', saleId);
+  if (!sale) return;
+  const id = packerId(cloud, sale);
+  const found_all = cloud.db.get('order_packers', id)?.found_all ?? 0;
+  save(cloud, 'order_packers', { id, sale_id: sale.id, found_all });
+}
+
+/** Call when a till takes goods for an order, also where another one has taken them. */
+export function noteTakenByTill(cloud: Cloud, sale: Sale, movementId: string, quantity: number): void {
+  const id = packerId(cloud, sale);
+  const taken = { ...asRecord(cloud.db.get('order_packers', id)?.taken), [movementId]: quantity };
+  save(cloud, 'order_packers', { id, sale_id: sale.id, user_id: cloud.userId, taken });
+}
+
+/** Whether somebody has packed all that was ordered. */
+export function hasFoundAll(cloud: Cloud, sale: Sale): boolean {
+  const ordered = sumBy(linesOf(cloud, sale), (line) => (line.product_id ? baseOf(line) : 0));
+  const giverId = batchGiverId(cloud, sale);
+  return cloud.db.where('order_packers', { sale_id: sale.id }).some(({ user_id, found_all, taken }) => {
+    if (found_all !== null) return found_all === 1;
+    return user_id !== giverId && sumBy(Object.values(asRecord(taken)), Number) > ordered - TOLERANCE;
+  });
+}
