@@ -102,6 +102,8 @@ export function evenOutChangedStock(cloud: Cloud, saleId: string | null, cameBac
 interface CalledOff {
   /** A till has taken goods of this sale back, whether or not its return was accepted. */
   metReturn?: boolean;
+  /** When that till took them out again, as its return was refused. They are back with the void from then on. */
+  leftAgainAt?: string;
   /** When a till voided the sale. Its goods were back then, which whoever has counted since has seen. */
   at?: string;
   /** That till knew that the order was packed. Else its goods go back when the other till hears of it. */
@@ -127,7 +129,7 @@ export function noteEarlierVoid(cloud: Cloud, saleId: string, { at, wasPacked }:
 export function evenOutCalledOffStock(
   cloud: Cloud,
   saleId: string | null,
-  { metReturn, at, wasPacked, isDue }: CalledOff = {},
+  { metReturn, leftAgainAt, at, wasPacked, isDue }: CalledOff = {},
 ): void {
   const sale = cloud.db.get('sales', saleId);
   if (!sale || !isCalledOff(sale)) return;
@@ -148,7 +150,8 @@ export function evenOutCalledOffStock(
     if (!shelf) continue;
     const restock = cloud.db.get('inventory_adjustments', restockId);
     // What two tills put back came once, with the first of them. The second counts at no time, whoever has counted since.
-    const created_at = change > 0 ? back_at : (hasReturns || wasPacked) && (restock?.created_at ?? at);
+    const backAt = leftAgainAt ?? ((hasReturns || wasPacked) && (restock?.created_at ?? at));
+    const created_at = change > 0 ? back_at : backAt;
     moveStock(cloud, shelf, {
       ...(created_at && { created_at }),
       id: restock ? undefined : restockId,

@@ -93,6 +93,23 @@ test('what somebody did in an earlier job is taken from their own till, and noth
   expect(await cashier.push(backdated)).toMatchObject([{ code: 'PERMISSION_DENIED' }]);
 });
 
+test.each([
+  ['again', {}, 'taken'],
+  ['over what is saved here', { resolved_at: toIso(Date.now()) }, 'PERMISSION_DENIED'],
+])('what somebody did in an earlier job and now sends %s, from Review', async (_, conflict_hint, expected) => {
+  const [manager, owner] = [await signIn('kwabena'), await signIn('abena', 'O4_WEB')];
+  const made = operation('products', { name: 'Kenkey', conflict_resolution: 'client_wins', conflict_hint });
+  const outbox_author_token = await tokenOf(manager);
+  const queued_at = cloud.cloud.nowIso();
+  await cloud.advanceClock(HOUR_MS);
+  const job = `/stores/${DEMO_OUTLETS.adum.id}/staff/${demoMemberId('kwabena')}/role`;
+  await owner.succeed('PATCH', job, { role: 'cashier' });
+  await cloud.advanceClock(HOUR_MS);
+  const again = { ...made, outbox_author_token, queued_at, client_timestamp: cloud.cloud.nowIso() };
+  const [result] = await manager.push(again);
+  expect(result.success ? 'taken' : result.code).toBe(expected);
+});
+
 test.each(['storekeeper', 'team_member'])(
   'who is made a %s while a customer pays finishes that one sale, with its goods',
   async (role) => {

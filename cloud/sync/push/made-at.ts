@@ -8,7 +8,7 @@ import { LONGEST_DELAY_MS } from '../../core/device-clock.ts';
 import { save } from '../../core/rows.ts';
 import { isTableName, tableOf } from '../../core/tables.ts';
 import { lastSyncOf, noteUpload } from '../../devices/syncs.ts';
-import { type Operation, queuedMsOf, sentRowOf } from './operation.ts';
+import { isChosen, type Operation, queuedMsOf, sentRowOf } from './operation.ts';
 
 /** The records that the row makes or changes. That of a return is its sale too. */
 function recordsOf({ db }: Cloud, operation: Operation) {
@@ -36,7 +36,11 @@ function recordMadeMs(cloud: Cloud, operation: Operation): number {
   return (parseTimeMs(known?.createdAt) ?? 0) - aheadMs;
 }
 
-const claimedMsOf = ({ madeAt, clockAheadMs }: Operation): number => (parseTimeMs(madeAt) ?? Infinity) - clockAheadMs;
+/** Sending a change again from Review makes it no newer, unless somebody has chosen it there over what is saved here. */
+function claimedMsOf(operation: Operation): number {
+  const madeMs = (parseTimeMs(operation.madeAt) ?? Infinity) - operation.clockAheadMs;
+  return isChosen(operation) ? madeMs : Math.min(madeMs, queuedMsOf(operation));
+}
 
 /**
  * A clock that has lost its battery begins years back, and is put right as soon as there is a network: after the sales

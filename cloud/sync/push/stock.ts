@@ -216,7 +216,9 @@ export const inventory: EntityHandler = {
       if (mayPack && changeOf(authored) < 0) noteTakenByTill(cloud, order, movement.id, 0 - changeOf(authored));
       noteRefundOfPacked(cloud, order.id);
     }
-    evenOutCalledOffStock(cloud, returnedSaleId ?? movement.reference_id, { metReturn: returnedSaleId !== null });
+    const leftAgainAt = returnedSaleId && movement.quantity_change < 0 ? movement.created_at : undefined;
+    const metReturn = returnedSaleId !== null;
+    evenOutCalledOffStock(cloud, returnedSaleId ?? movement.reference_id, { metReturn, leftAgainAt });
     if (isRetired(cloud, product_id)) return undefined;
 
     // The device adopts the figure, so a movement that comes again is told the stock as it is now.
