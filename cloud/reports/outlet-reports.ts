@@ -79,11 +79,12 @@ export const outletReportRoutes = described(outletReportCalls, {
       scopeAt(call),
       `SELECT sale_id, line_id, sold_at, product_name, quantity, unit, public_unit_price_cents, unit_price_cents,
          unit_cost_cents, approver_name, cashier_name,
-         round(quantity * max(0, coalesce(public_unit_price_cents, 0) - unit_price_cents)) AS given_away_cents
+         max(0, round(quantity * coalesce(public_unit_price_cents, 0) - paid_cents)) AS given_away_cents
        FROM (SELECT s.id AS sale_id, l.id AS line_id, s.placed_at AS sold_at, l.product_name, l.quantity,
            l.selected_uom_name AS unit,
            coalesce(low.charged_cents, l.public_unit_price_cents) AS public_unit_price_cents,
            coalesce(low.paid_cents, l.unit_price_cents) AS unit_price_cents, l.unit_cost_cents,
+           coalesce(low.paid_cents * l.quantity, l.subtotal_cents) AS paid_cents,
            iif(low.id IS NULL, ${personNameSql('approver')}, NULL) AS approver_name, ${personNameSql('cashier')} AS cashier_name
          FROM sales s CROSS JOIN transaction_items l ON l.transaction_id = s.id
          LEFT JOIN unapproved_prices low ON low.id = l.id

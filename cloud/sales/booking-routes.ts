@@ -3,7 +3,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { isWholeQuantity, roundQuantity } from '#lib/quantity.ts';
 import { evaluateBusinessCreditLimit, isPaidAtDoor } from '#lib/trade/money/credit-limit.ts';
-import { resolvePosUnitPriceCents, type SoldUnit } from '#lib/trade/money/product-prices.ts';
+import { exactUnitCents, resolvePosUnitPriceCents, type SoldUnit } from '#lib/trade/money/product-prices.ts';
 import { amountsOfLines, decomposeLine } from '#lib/trade/money/tax.ts';
 import { type ResolvedTaxConfig, resolveStoreTaxConfig } from '#lib/trade/money/tax-config.ts';
 import { besidesLinesCents, whyNotChanged, withBookingChange } from '#lib/trade/orders/booking-changes.ts';
@@ -147,7 +147,10 @@ function priceLine(tax: ResolvedTaxConfig, sent: JsonRecord, line: JsonRecord | 
     quantity <= (firstNumber(line.max_sell_quantity) || Infinity);
   if (!isAllowed && quantity !== line.quantity)
     throw refuse('BOOKING_QUANTITY', `${line.product_name} is not sold in this quantity.`);
-  const subtotal_cents = Math.round(quantity * Number(line.unit_price_cents));
+  const [unit = 0, booked = 0, cents = 0] = ['unit_price_cents', 'quantity', 'subtotal_cents'].map((key) =>
+    Number(line[key]),
+  );
+  const subtotal_cents = Math.round(quantity * exactUnitCents(unit, booked, cents));
   const tax_exempt = isFlagOn(asRecord(line.metadata).tax_exempt ?? line.tax_exempt);
   const { taxAmount, components } = decomposeLine(subtotal_cents, tax, tax_exempt);
   return {

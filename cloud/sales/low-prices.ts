@@ -144,6 +144,10 @@ function chargeOf(cloud: Cloud, sale: Transaction, line: Line, sinceMs: number, 
   return baseQuantity * priceOf(cloud, sale, product, base);
 }
 
+/** An agreed total need not come to a price of so many cents for each: 1,000 sachets for 204.00. */
+const saidOf = ({ price_source, subtotal_cents, unit_price_cents, quantity }: Line): number =>
+  price_source === 'agreed' ? subtotal_cents : unit_price_cents * quantity;
+
 /** More than rounding takes off one sale, however many lines it has: cut into thousands, its goods would cost nothing. */
 const MOST_ROUNDED_CENTS = 10;
 
@@ -154,13 +158,13 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
   const code = firstText(recordIn(sale, 'metadata').coupon_code);
   const couponShare = code ? 1 - couponPercentOf(cloud, store, code, sale, knownSinceMs()) / 100 : 1;
   // A line below nothing would hide what another was sold for.
-  const listed = sumBy(lines, ({ unit_price_cents, quantity }) => Math.max(0, unit_price_cents * quantity));
+  const listed = sumBy(lines, (line) => Math.max(0, saidOf(line)));
   // The sale may come to a little less than its lines, each of which is rounded by itself.
   const rounded = Math.min(lines.length, listed / 100, MOST_ROUNDED_CENTS);
   const paidShare = listed > 0 ? clamp((sale.total_cents + rounded) / listed, 0, 1) : 1;
   let roundedOff = 0;
   for (const line of lines) {
-    const paid = line.unit_price_cents * line.quantity * paidShare;
+    const paid = saidOf(line) * paidShare;
     const isCharged = (charge: number) => {
       const less = charge - paid;
       if (less > Math.min(1, MOST_ROUNDED_CENTS - roundedOff)) return false;

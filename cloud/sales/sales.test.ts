@@ -300,6 +300,35 @@ test.each([
   expect(await cloud.row('sales', 's')).toMatchObject({ total_cents });
 });
 
+test.each([
+  [3, 2000],
+  [2, 1333],
+])('of an order of three at an agreed total, %i cost their share', async (quantity, total_cents) => {
+  const till = await cloud.signIn('kwabena');
+  const booked = {
+    customer_id: demoCustomerId('akua'),
+    metadata: { fulfillmentMode: 'deliver_later' },
+    total_cents: 2000,
+  };
+  const { payload, ...order } = sale('s', 3, booked);
+  const agreed = {
+    unit_price_cents: 667,
+    subtotal_cents: 2000,
+    price_source: 'agreed',
+    public_unit_price_cents: 3200,
+    agreed_approver_user_id: DEMO_PEOPLE.kwabena.id,
+    agreed_approved_at: toIso(Date.now()),
+  };
+  await till.push({ ...order, payload: { ...payload, items: [{ ...payload.items[0]!, ...agreed }] } });
+  const report = `/stores/${till.storeId}/agreed-prices/report?from=2020-01-01&to=2099-01-01`;
+  const { data } = await till.succeed('GET', report);
+  expect(data.rows).toContainEqual(expect.objectContaining({ sale_id: 's', given_away_cents: 7600 }));
+
+  const edit = { store_id: till.storeId, items: [{ id: 's-line', quantity }], customer_confirmed: true };
+  await till.succeed('PATCH', '/orders/s/booking', edit);
+  expect(await cloud.row('sales', 's')).toMatchObject({ total_cents });
+});
+
 test('an order of which a part was paid back is not changed besides: its cash would be expected once less', async () => {
   const till = await cloud.signIn('kwabena');
   const booked = { customer_id: demoCustomerId('akua'), metadata: { fulfillmentMode: 'deliver_later' } };

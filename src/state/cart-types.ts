@@ -2,7 +2,12 @@ export type PriceSource = 'public' | 'price_book' | 'agreed';
 
 export type OutgrownAgreement = Pick<
   CartItem,
-  'price_cents' | 'unit_cost_cents' | 'agreed_approver_user_id' | 'agreed_approved_at' | 'agreed_approved_quantity'
+  | 'price_cents'
+  | 'agreed_total_cents'
+  | 'unit_cost_cents'
+  | 'agreed_approver_user_id'
+  | 'agreed_approved_at'
+  | 'agreed_approved_quantity'
 >;
 
 /** One product in one sell unit. Money is in cents, quantities in sell units unless they say "base". */
@@ -40,6 +45,8 @@ export interface CartItem {
   agreed_approver_user_id: string | null;
   agreed_approved_at: string | null;
   agreed_approved_quantity: number | null;
+  /** For that quantity, where no unit price comes to it: three tins for 20.00. */
+  agreed_total_cents?: number | null;
   /** What was agreed for fewer, while the line holds more. */
   outgrown_agreement?: OutgrownAgreement;
   /** Present only while the outlet no longer offers the product or its unit. */

@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
+import { sumBy } from '#lib/values.ts';
 import {
+  agreedLineCents,
+  agreedLines,
   agreedPriceSliderBounds,
   marginPercent,
   pricesForTotal,
@@ -35,6 +38,22 @@ test.each([
   ['and comes as near as it can', '3x4600 7x2900', 34095, [4598, 2900]],
 ])('what a target total is missed by: %s', (_, cart, target, prices) => {
   expect(Object.values(pricesForTotal(linesOf(cart), target))).toEqual(prices);
+});
+
+test.each([
+  ['three tins', '3x1000', 2000],
+  ['a thousand sachets', '1000x25', 20400],
+  ['tins and packs', '3x4600 7x2900', 34095],
+  ['what is weighed', '2.75x1400 0.35x900', 4000],
+  ['pieces of almost nothing', '100x1 100x1', 1],
+])('%s cost the agreed total to the pesewa, also when it is agreed again', (_, cart, targetCents) => {
+  const lines = linesOf(cart).map((line) => ({ ...line, totalCents: null }));
+  const agreed = agreedLines(lines, { drafts: {}, targetCents });
+  expect(sumBy(agreed, agreedLineCents)).toBe(targetCents);
+  for (const more of [0, 1]) {
+    const again = agreedLines(agreed, { drafts: {}, targetCents: targetCents + more });
+    expect(sumBy(again, agreedLineCents)).toBe(targetCents);
+  }
 });
 
 test.each([

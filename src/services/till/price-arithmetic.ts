@@ -1,5 +1,5 @@
 // The sums behind agreed prices, in whole cents.
-import { sumBy } from '#lib/values.ts';
+import { clamp, sumBy } from '#lib/values.ts';
 import { computeUnitMargin } from '#services/catalog/units/unit-economics.ts';
 import { cartLineTotalCents } from './cart/totals.ts';
 
@@ -91,6 +91,38 @@ export type PriceDrafts = Record<string, number | null>;
 /** A slip of the finger leaves the line as it is; only a typed 0 gives it away. */
 export const mergePriceDraftsIntoLines = (lines: readonly PricingLine[], drafts: PriceDrafts): PricingLine[] =>
   lines.map((line) => ({ ...line, unitPriceCents: drafts[line.id] ?? line.unitPriceCents }));
+
+/** The target lies over the typed prices, so that each of its digits starts from them afresh. */
+export interface Bargain {
+  drafts: PriceDrafts;
+  targetCents: number | null;
+}
+
+export interface AgreedLine extends PricingLine {
+  /** What no unit price comes to, such as three tins for 20.00. */
+  totalCents: number | null;
+}
+
+export const agreedLineCents = (line: AgreedLine): number => line.totalCents ?? lineTotal(line);
+
+/** The lines as they would be agreed. What unit prices miss a target by is in a line's own total, so that it is paid to the pesewa. */
+export function agreedLines(lines: readonly AgreedLine[], { drafts, targetCents }: Bargain): AgreedLine[] {
+  const typed = mergePriceDraftsIntoLines(lines, drafts).map((line, at) => ({
+    ...line,
+    totalCents: line.unitPriceCents === lines[at]?.unitPriceCents ? lines[at].totalCents : null,
+  }));
+  if (!targetCents || targetCents >= sumBy(typed, agreedLineCents)) return typed;
+  const prices = pricesForTotal(typed, targetCents);
+  const priced = typed.map((line) => ({ ...line, unitPriceCents: prices[line.id] ?? line.unitPriceCents }));
+  let missed = targetCents - sumBy(priced, lineTotal);
+  return priced.map((line, at) => {
+    const before = lineTotal(line);
+    const totalCents = clamp(before + missed, 0, agreedLineCents(typed[at] ?? line));
+    if (totalCents === before) return { ...line, totalCents: null };
+    missed -= totalCents - before;
+    return { ...line, unitPriceCents: Math.round(totalCents / line.quantity), totalCents };
+  });
+}
 
 /** From the cost up to the public price. */
 export function agreedPriceSliderBounds(publicCents: number, costCents: number | null) {

@@ -5,6 +5,7 @@ import {
   getMinSellQuantity,
   isPosFractionalQuantitySupported,
 } from '#lib/trade/goods/sell-quantity.ts';
+import { exactUnitCents } from '#lib/trade/money/product-prices.ts';
 import { UserError } from '#lib/user-error.ts';
 import type { BookingItem, BookingProduct } from '#services/sales/booking-edit/booking-service.ts';
 import { WHOLE_UNIT_QUANTITY_MESSAGE } from '#services/till/typed-quantity.ts';
@@ -19,6 +20,7 @@ export interface EditLine extends BookingProduct {
 
 export const bookedLine = (item: BookingItem): EditLine => ({
   ...item,
+  unit_price_cents: exactUnitCents(item.unit_price_cents, item.quantity, item.subtotal_cents),
   originalQuantity: item.quantity,
 });
 

@@ -8,7 +8,6 @@ import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { formatBusinessDates, formatStoreDateTime } from '#lib/calendar/index.ts';
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
 import { countText } from '#lib/trade/goods/unit-counts.ts';
-import { belowPublicCents } from '#lib/trade/money/product-prices.ts';
 import { errorMessage } from '#lib/values.ts';
 import type { AgreedLine } from '#services/reports/library/outlet-reports.ts';
 import { agreedPricesQuery } from '#services/reports/library/queries.ts';
@@ -49,7 +48,7 @@ const csvOf = (rows: readonly AgreedLine[]) =>
       line.quantity,
       line.public_unit_price_cents,
       line.unit_price_cents,
-      belowPublicCents(line),
+      line.given_away_cents,
       spreadsheetText(line.unit),
     ]),
   );
@@ -128,13 +127,13 @@ export function AgreedPricesReportScreen() {
             </Text>
           ),
         },
-        moneyColumn('given', 'Given away', 110, belowPublicCents, rows),
+        moneyColumn('given', 'Given away', 110, (line) => line.given_away_cents, rows),
       ]}
       renderMobileRow={(line) => (
         <ListRow
           title={line.product_name}
           subtitle={`${amountOf(line)} × ${money(line.unit_price_cents)} · ${line.approver_name ?? NO_APPROVER}`}
-          {...moneyFigure(belowPublicCents(line), currency)}
+          {...moneyFigure(line.given_away_cents, currency)}
           note={losesMoney(line) && 'Below cost'}
           noteTone="danger"
         />

@@ -8,10 +8,11 @@ import {
   listApprovers,
   shouldSkipDynamicPriceApproval,
 } from '#services/till/agreed-prices.ts';
+import type { Bargain } from '#services/till/price-arithmetic.ts';
 import { useCartStore } from '#state/cart-store.ts';
 import type { AgreedPriceApproval } from '#state/cart-types.ts';
 import { ApprovalSheet } from './approval-sheet.tsx';
-import { type Bargain, PricingSheet } from './pricing-sheet.tsx';
+import { PricingSheet } from './pricing-sheet.tsx';
 
 /** Agreed prices for this customer and sale. A cashier without the right needs an approver's passcode. */
 export function AgreedPriceFlow({ lineId, onClose }: { lineId?: string; onClose(): void }) {

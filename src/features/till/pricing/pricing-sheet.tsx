@@ -1,28 +1,16 @@
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatCurrency } from '#lib/money.ts';
-import { sumBy } from '#lib/values.ts';
+import { isEqual, sumBy } from '#lib/values.ts';
 import { loadUnitCosts } from '#services/till/agreed-prices.ts';
 import { applyAgreedPrices } from '#services/till/cart/prices.ts';
-import { withUnitPrice } from '#services/till/cart/pricing.ts';
-import { cartTotalCents } from '#services/till/cart/totals.ts';
-import {
-  givenAwayCents,
-  mergePriceDraftsIntoLines,
-  type PriceDrafts,
-  pricesForTotal,
-} from '#services/till/price-arithmetic.ts';
+import { cartLineTotalCents } from '#services/till/cart/totals.ts';
+import { agreedLineCents, agreedLines, type Bargain, givenAwayCents } from '#services/till/price-arithmetic.ts';
 import { useCartStore } from '#state/cart-store.ts';
 import type { AgreedPriceApproval, CartItem } from '#state/cart-types.ts';
 import { Button, MoneyField, Sheet, Stack, Total, useUndoScan } from '#ui/index.ts';
 import { useTillCurrency } from '../use-till-currency.ts';
 import { PriceLine, priorCentsOf } from './price-line.tsx';
 import styles from './pricing-sheet.module.css';
-
-/** The target lies over the typed prices, so that each of its digits starts from them afresh. */
-export interface Bargain {
-  drafts: PriceDrafts;
-  targetCents: number | null;
-}
 
 interface PricingSheetProps {
   /** Whose price is typed first: the first one's, unless it says another. */
@@ -40,25 +28,30 @@ export function PricingSheet({ lineId, approval, bargain, onChange, onClose }: P
   const costs = useLocalQuery((db) => loadUnitCosts(items, db), [items], { once: true }).data;
 
   const firstId = items.some(({ id }) => id === lineId) ? lineId : items[0]?.id;
-  const lines = items.map(({ id, quantity, price_cents }) => ({ id, quantity, unitPriceCents: price_cents }));
-  const prices = pricesForTotal(mergePriceDraftsIntoLines(lines, drafts), targetCents ?? 0);
-  const centsOf = (line: CartItem) => prices[line.id] ?? line.price_cents;
+  const lines = items.map((line) => ({
+    id: line.id,
+    quantity: line.quantity,
+    unitPriceCents: line.price_cents,
+    totalCents: line.agreed_total_cents ? cartLineTotalCents(line) : null,
+  }));
+  const agreed = agreedLines(lines, bargain);
+  const prices = Object.fromEntries(agreed.map((line) => [line.id, line.unitPriceCents]));
   const costOf = (line: CartItem) => costs?.get(line.id) ?? null;
-  const total = cartTotalCents(items.map((line) => withUnitPrice(line, centsOf(line))));
-  const givenAway = sumBy(items, (line) => givenAwayCents(priorCentsOf(line), centsOf(line), line.quantity));
+  const total = sumBy(agreed, agreedLineCents);
+  const priorCents = new Map(items.map((line) => [line.id, priorCentsOf(line)]));
+  const givenAway = sumBy(agreed, (line) =>
+    givenAwayCents(priorCents.get(line.id) ?? 0, agreedLineCents(line) / line.quantity, line.quantity),
+  );
 
   useUndoScan(bargain, onChange);
 
   function apply() {
-    const agreed = items
-      .filter((line) => centsOf(line) !== line.price_cents)
-      .map((line) => ({
-        id: line.id,
-        unitPriceCents: centsOf(line),
-        priorUnitPriceCents: priorCentsOf(line),
-        unitCostCents: costOf(line),
-      }));
-    if (agreed.length > 0) applyAgreedPrices(agreed, approval);
+    const changed = items.flatMap((line, at) => {
+      const now = agreed[at];
+      if (!now || isEqual(now, lines[at])) return [];
+      return { ...now, priorUnitPriceCents: priorCentsOf(line), unitCostCents: costOf(line) };
+    });
+    if (changed.length > 0) applyAgreedPrices(changed, approval);
     onClose();
   }
 
@@ -89,7 +82,7 @@ export function PricingSheet({ lineId, approval, bargain, onChange, onClose }: P
             <PriceLine
               key={line.id}
               line={line}
-              cents={centsOf(line)}
+              cents={prices[line.id] ?? line.price_cents}
               isBlank={drafts[line.id] === null && !targetCents}
               costCents={costOf(line)}
               currency={currency}

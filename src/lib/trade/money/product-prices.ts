@@ -126,18 +126,22 @@ export function resolvePosUnitPriceCents(product: PricedHere, sellOption?: SoldU
   };
 }
 
-interface SoldBelow {
+/** What one of a sold line cost: parts of a cent where no unit price comes to what was agreed, as in three tins for 20.00. */
+export const exactUnitCents = (unitPriceCents: number, quantity: number, lineCents: number): number =>
+  quantity > 0 && Math.round(quantity * unitPriceCents) !== lineCents ? lineCents / quantity : unitPriceCents;
+
+interface SoldLine {
   quantity: number;
-  unit_price_cents: number;
+  subtotal_cents: number;
   public_unit_price_cents?: Cents;
 }
 
 /** How much less than at the public price a sold line came to. */
-export const belowPublicCents = (line: SoldBelow): number =>
-  Math.round(line.quantity * Math.max(0, (line.public_unit_price_cents ?? 0) - line.unit_price_cents));
+export const belowPublicCents = (line: SoldLine): number =>
+  Math.max(0, Math.round(line.quantity * (line.public_unit_price_cents ?? 0)) - line.subtotal_cents);
 
 // e.g. line = 'line'
 
 /** The same over a row of lines. */
 export const belowPublicSql = (line: string): string =>
-  `round(${line}.quantity * max(0, ${line}.public_unit_price_cents - ${line}.unit_price_cents))`;
+  `max(0, round(${line}.quantity * ${line}.public_unit_price_cents) - ${line}.subtotal_cents)`;

@@ -43,6 +43,7 @@ const AgreedLine = v.looseObject({
   unit_cost_cents: numericOrNull,
   approver_name: textOrNull,
   cashier_name: textOrNull,
+  given_away_cents: numeric,
 });
 export type AgreedLine = v.InferOutput<typeof AgreedLine>;
 

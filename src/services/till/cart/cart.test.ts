@@ -132,6 +132,20 @@ describe('prices', () => {
     expect(cart().agreedPriceApproval !== null).toBe(cents === 300);
   });
 
+  test.each([
+    [3, 2000],
+    [2, 1333],
+    [4, 4000],
+  ])('three packs agreed at 20.00: %i cost %i', (quantity, cents) => {
+    add(3, { ...TIN, sell_price_cents: 1000 });
+    setCheckout({ customerId: 'ama' });
+    const line = { id: 'milk:tin', unitPriceCents: 667, priorUnitPriceCents: 1000, unitCostCents: null };
+    applyAgreedPrices([{ ...line, totalCents: 2000 }], { approverUserId: 'boss', approvedAt: 'now' });
+    updateQuantity('milk:tin', 5);
+    updateQuantity('milk:tin', quantity);
+    expect(cartTotalCents(cart().items)).toBe(cents);
+  });
+
   test('during a payment all of the checkout may change but the customer', () => {
     setTillPaymentProcessing(true);
     setCheckout({ customerId: 'ama', fulfillmentMode: 'deliver_later' });

@@ -44,6 +44,8 @@ export function applyCatalogPrices(products: readonly PricedProduct[]): void {
 export interface AgreedPriceLine {
   id: string;
   unitPriceCents: number;
+  /** Of all its units, where no unit price comes to it. */
+  totalCents?: number | null;
   priorUnitPriceCents: number;
   unitCostCents: number | null;
 }
@@ -57,6 +59,7 @@ const atAgreedPrice = (line: CartItem, agreed: AgreedPriceLine, approval: Agreed
   agreed_approver_user_id: approval.approverUserId,
   agreed_approved_at: approval.approvedAt,
   agreed_approved_quantity: line.quantity,
+  agreed_total_cents: agreed.totalCents ?? null,
 });
 
 export function applyAgreedPrices(lines: readonly AgreedPriceLine[], approval: AgreedPriceApproval): void {

@@ -41,6 +41,7 @@ export const NO_AGREED_PRICE = {
   agreed_approver_user_id: null,
   agreed_approved_at: null,
   agreed_approved_quantity: null,
+  agreed_total_cents: null,
 } satisfies Partial<CartItem>;
 
 export function dropAgreedPrice(line: CartItem): CartItem {
@@ -67,9 +68,10 @@ export function priceForQuantity(line: CartItem, quantity: number): CartItem {
     const replaced = { prior_unit_price_cents: line.price_cents, prior_price_source: line.price_source };
     return { ...withUnitPrice(dropAgreedPrice(line), price_cents), price_source: 'agreed', ...replaced, ...terms };
   }
-  const { price_cents, unit_cost_cents, agreed_approver_user_id, agreed_approved_at, agreed_approved_quantity } = line;
-  const terms = { price_cents, unit_cost_cents, agreed_approver_user_id, agreed_approved_at, agreed_approved_quantity };
-  return { ...dropAgreedPrice(line), outgrown_agreement: terms };
+  const { price_cents, agreed_total_cents, unit_cost_cents, agreed_approver_user_id, agreed_approved_at } = line;
+  const terms = { price_cents, agreed_total_cents, unit_cost_cents, agreed_approver_user_id, agreed_approved_at };
+  const { agreed_approved_quantity } = line;
+  return { ...dropAgreedPrice(line), outgrown_agreement: { ...terms, agreed_approved_quantity } };
 }
 
 export const filterPosSellableOptions = (product: Pick<PricedProduct, 'sell_options'>): SellOption[] =>

@@ -12,9 +12,14 @@ import type { CartItem } from '#state/cart-types.ts';
 
 type Lines = readonly CartItem[];
 
+type PricedLine = Pick<CartItem, 'price_cents' | 'quantity'> &
+  Partial<Pick<CartItem, 'agreed_total_cents' | 'agreed_approved_quantity'>>;
+
 /** Rounded line by line, as the sale is recorded, so that the screen and the receipt add up alike. */
-export const cartLineTotalCents = (line: Pick<CartItem, 'price_cents' | 'quantity'>): number =>
-  wholeCents(roundQuantity(line.price_cents * line.quantity));
+export function cartLineTotalCents({ price_cents, quantity, ...agreed }: PricedLine): number {
+  const { agreed_total_cents: total, agreed_approved_quantity: of } = agreed;
+  return wholeCents(roundQuantity(total && of ? (total * quantity) / of : price_cents * quantity));
+}
 
 export const cartTotalCents = (lines: Lines): number => sumBy(lines, cartLineTotalCents);
 

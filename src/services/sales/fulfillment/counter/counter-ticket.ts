@@ -6,6 +6,7 @@ import { phoneText } from '#lib/phone.ts';
 import { roundQuantity } from '#lib/quantity.ts';
 import { MINUTE_MS, nowMs, parseTimeMs } from '#lib/time.ts';
 import { soldUnit } from '#lib/trade/goods/unit-name.ts';
+import { exactUnitCents } from '#lib/trade/money/product-prices.ts';
 import { DELIVERED, isAtOrPast, isBetween, parseStage } from '#lib/trade/orders/fulfillment-stage.ts';
 import { type OpenOrder, openCents } from '#lib/trade/orders/open-orders.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
@@ -85,7 +86,7 @@ function linesOf(sale: SalesRecord, items: readonly SaleItemRecord[]): CounterTi
       name: item.productName || 'Item',
       qty: roundQuantity(ordered - missing),
       uom: soldUnit(item) ?? 'Unit',
-      unitPriceCents: item.unitPriceCents || 0,
+      unitPriceCents: exactUnitCents(item.unitPriceCents || 0, ordered, item.subtotalCents),
       short: missing > 0,
     };
   });
