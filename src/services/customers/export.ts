@@ -10,12 +10,18 @@ import type { Customer } from './types.ts';
 
 const MAX_ROWS = 50_000;
 
+/** A sale to a walk-in names no customer, so what was once counted of them says nothing. */
+const ofNamed =
+  (figure: (customer: Customer) => CsvValue) =>
+  (customer: Customer): CsvValue =>
+    customer.is_default ? null : figure(customer);
+
 /** What the outlet reckons: no import takes it over. */
 const FIGURES = {
-  'Total Purchases': (customer: Customer) => plainAmount(customer.total_purchases_cents),
+  'Total Purchases': ofNamed((customer) => plainAmount(customer.total_purchases_cents)),
   'Credit Balance': (customer: Customer) => plainAmount(customer.credit_balance_cents),
-  'Total Visits': (customer: Customer) => customer.total_visits,
-  'Last Purchase': (customer: Customer) => customer.last_purchase_at,
+  'Total Visits': ofNamed((customer) => customer.total_visits),
+  'Last Purchase': ofNamed((customer) => customer.last_purchase_at),
   'Created At': (customer: Customer) => customer.created_at,
 };
 

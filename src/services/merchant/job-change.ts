@@ -3,6 +3,7 @@ import { attempt } from '#lib/attempt.ts';
 import { confirm, showAlert } from '#platform/alerts.ts';
 import { isOnline } from '#platform/network.ts';
 import {
+  isBareTeamMemberRole,
   isSalesRepJob,
   jobBlurb,
   jobLabel,
@@ -84,6 +85,12 @@ export async function saveJobChange(
   }
 
   if (!(await isOnline())) return refuse('Offline', 'Connect to change a job.');
+  const name = member.displayName || member.username;
+  if (isBareTeamMemberRole(roleKey) && packIds.length === 0) {
+    const question = 'They can sign in here, but not sell, count or see anything.';
+    const answers = { confirmText: 'Leave without a job', cancelText: 'Choose a job', prefersCancel: true };
+    if (!(await confirm(`Leave ${name} without a job?`, question, answers))) return false;
+  }
   if (roleKey === member.role && asSet(packIds) === asSet(member.packs.map(({ id }) => id))) return true;
   const toRep = isSalesRepJob(roleKey);
   if (toRep && !isSalesRepJob(member.role) && !van) {
@@ -107,7 +114,7 @@ export async function saveJobChange(
       // Also asked when a Sales Rep with a loaded van gets another job: there is no choice to repeat then.
       return agreed && send({ ...field_stock, confirm_in_use: true }, (toRep && words.confirmedAs) || label);
     }
-    showAlert(words.saved, `${member.displayName || member.username} is now ${job}.`);
+    showAlert(words.saved, `${name} is now ${job}.`);
     return true;
   }
   return send((toRep && van) || undefined, label);

@@ -8,7 +8,7 @@ import { useTestDatabase } from '#tests/database.ts';
 import { resetDevice } from '#tests/device.ts';
 import { resetSession, signInAs } from '#tests/session.ts';
 import { addAccountToTeam, createTeamMember, emptyPhoneFor } from './hiring.ts';
-import { loadJobChoices, MERCHANT_JOB_WORDS, saveJobChange } from './job-change.ts';
+import { type JobAssignment, loadJobChoices, MERCHANT_JOB_WORDS, saveJobChange } from './job-change.ts';
 import { listUserOutlets } from './outlets.ts';
 import { createRolePack, rolePackService, saveRolePack } from './role-packs.ts';
 import { loadTeamGroups, loadTeamGroupsByOutlet, type TeamGroup } from './team.ts';
@@ -103,6 +103,13 @@ test('a former member is restored with the job they had, not created again', asy
   );
   expect(told).toEqual(['Restore existing member?', 'Member restored']);
   expect(await memberOf('akosua')).toMatchObject({ role: 'cashier', status: 'active' });
+});
+
+test('nobody is left without a job unasked', async () => {
+  const assignment: JobAssignment = { roleKey: 'team_member', packIds: [] };
+  const change = { member: await memberOf('akosua'), assignment, van: null, packs: [] };
+  expect(await saveJobChange(change)).toBe(true);
+  expect(told).toEqual([expect.stringMatching(/^Leave Akosua .* without a job\?$/), 'Role updated']);
 });
 
 test("a new Sales Rep needs a van, and takes a colleague's only after a question", async () => {

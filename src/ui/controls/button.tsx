@@ -1,6 +1,7 @@
 import type { ComponentProps, MouseEvent, ReactElement } from 'react';
 import { useNetworkStatus } from '#platform/use-network-status.ts';
 import { cx } from '../cx.ts';
+import '../hooks/second-press.ts';
 import styles from './button.module.css';
 import { Icon, type IconName } from './icon.tsx';
 import { KeyHint } from './key-hint.tsx';

@@ -1,6 +1,6 @@
 import { watchReadingTime } from './reading-time.ts';
 
-/** So long after a button has gone a finger that is on its way there can't be held back. */
+/** So long after something has gone or come, a finger that is on its way there can't be held back. */
 const HOLD_BACK_MS = 500;
 
 /**
@@ -25,4 +25,9 @@ export function keepLatePresses(button: HTMLElement | null) {
     }
     window.addEventListener('click', drop, { capture: true, signal: listening.signal });
   };
+}
+
+/** The `ref` of buttons that fold out among others: a press that comes at once was meant for what lay there before. */
+export function letPressPass(buttons: HTMLElement | null): void {
+  buttons?.animate({ pointerEvents: ['none', 'none'] }, HOLD_BACK_MS);
 }

@@ -1,6 +1,5 @@
 import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
-import { ignoreSecondClick } from '#features/orders/queue-frame.tsx';
 import { PAYOUT_NETWORKS } from '#features/shared/payout-networks.ts';
 import { refreshQueries } from '#features/shared/use-cloud-query.ts';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
@@ -222,13 +221,7 @@ function ReviewSheet({
       footer={
         <>
           <Button variant="secondary" title="Cancel" disabled={busy} onPress={onClose} />
-          <Button
-            title={`Send ${formatCurrency(cents, currency)}`}
-            needsNetwork
-            loading={busy}
-            onClickCapture={ignoreSecondClick}
-            onPress={onSend}
-          />
+          <Button title={`Send ${formatCurrency(cents, currency)}`} needsNetwork loading={busy} onPress={onSend} />
         </>
       }
     >

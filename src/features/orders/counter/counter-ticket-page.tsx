@@ -89,7 +89,7 @@ function SoFarPanel({ ticket, owedCents, currency, action, busy }: SoFarProps) {
               style={action.tone && !action.disabled ? { background: 'var(--success-fill)' } : undefined}
               aria-label={`${action.label}. ${action.hint}`}
               disabled={action.disabled || busy}
-              onClick={({ detail }) => detail < 2 && action.onPress()}
+              onPress={action.onPress}
             />
           )}
           <Text variant="sm" tone={action?.disabled ? 'warning' : 'muted'} align="center" style={{ width: '100%' }}>

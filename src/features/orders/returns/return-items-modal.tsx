@@ -125,6 +125,8 @@ export function ReturnItemsModal({ chosen, currency, onClose, onReturned }: Retu
     <Sheet
       visible
       width={600}
+      // Always of one height: a sheet that grows would take the stepper away from under the finger.
+      style={{ height: 680 }}
       title="Return items"
       subtitle={formatOrderDetailTitle(sale)}
       busy={form.busy}
@@ -149,17 +151,7 @@ export function ReturnItemsModal({ chosen, currency, onClose, onReturned }: Retu
       }
     >
       <Stack>
-        {sale.items.map((line) => (
-          <ReturnLine
-            key={line.id}
-            line={line}
-            currency={currency}
-            quantity={quantities[line.id] ?? 0}
-            condition={conditionOf(line.id)}
-            onQuantity={(quantity) => form.set({ quantities: { ...quantities, [line.id]: quantity } })}
-            onCondition={(condition) => form.set({ conditions: { ...conditions, [line.id]: condition } })}
-          />
-        ))}
+        {/* Above the goods, each of which folds out as soon as it is chosen. */}
         <ReturnReasonPicker
           {...form.errorAt('reason')}
           reasons={reasons}
@@ -171,6 +163,17 @@ export function ReturnItemsModal({ chosen, currency, onClose, onReturned }: Retu
             })
           }
         />
+        {sale.items.map((line) => (
+          <ReturnLine
+            key={line.id}
+            line={line}
+            currency={currency}
+            quantity={quantities[line.id] ?? 0}
+            condition={conditionOf(line.id)}
+            onQuantity={(quantity) => form.set({ quantities: { ...quantities, [line.id]: quantity } })}
+            onCondition={(condition) => form.set({ conditions: { ...conditions, [line.id]: condition } })}
+          />
+        ))}
         <Segmented
           fullWidth
           label="Refund by"

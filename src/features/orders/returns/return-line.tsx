@@ -5,7 +5,7 @@ import { soldUnit } from '#lib/trade/goods/unit-name.ts';
 import { clamp } from '#lib/values.ts';
 import { formatPurchasedUomLabel, type ReturnCondition, returnQuantityStep } from '#services/sales/returns/quote.ts';
 import type { ReturnableLine } from '#services/sales/returns/returned-so-far.ts';
-import { Card, FilterChip, MetaTitle, Row, Stack, Stepper, Text } from '#ui/index.ts';
+import { Card, FilterChip, letPressPass, MetaTitle, Row, Stack, Stepper, Text } from '#ui/index.ts';
 
 const CONDITIONS = [
   { id: 'sellable', label: 'Sellable (Floor)', icon: 'checkmark-circle-outline' },
@@ -68,7 +68,7 @@ export function ReturnLine({ line, currency, quantity, condition, onQuantity, on
                 Can it be sold again?
               </Text>
             </Stack>
-            <Row wrap role="group" aria-label={`Condition of ${name}`}>
+            <Row wrap role="group" aria-label={`Condition of ${name}`} ref={letPressPass}>
               {CONDITIONS.map(({ id, ...chip }) => (
                 <FilterChip key={id} {...chip} selected={id === condition} onPress={() => onCondition(id)} />
               ))}

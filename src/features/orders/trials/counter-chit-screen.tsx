@@ -19,7 +19,7 @@ import {
   Text,
   Total,
 } from '#ui/index.ts';
-import { DetailHeading, ignoreSecondClick, QueueFrame, useQueueSplit } from '../queue-frame.tsx';
+import { DetailHeading, QueueFrame, useQueueSplit } from '../queue-frame.tsx';
 import { TickLine } from './trial-parts.tsx';
 import styles from './trials.module.css';
 
@@ -93,7 +93,7 @@ function Chit({ chit, onTear }: { chit: (typeof CHITS)[number]; onTear(): void }
           />
         </Stack>
       </Card>
-      <Stack className={cx(left > 0 && styles.unready)} onClickCapture={ignoreSecondClick}>
+      <Stack className={cx(left > 0 && styles.unready)}>
         <Button
           size="next"
           title={left > 0 ? 'Tick all lines' : 'Tear off'}

@@ -106,8 +106,7 @@ export function TransferDetailBody({ transferId, embedded, onDismiss, onUpdated 
         style={step === RECEIVE ? { background: 'var(--success-fill)' } : undefined}
         disabled={read.needsNetwork || cancel.busy}
         loading={act.busy}
-        // The receive takes the place of the shipment's button, and must not catch the second half of a double click.
-        onClick={(event) => event.detail < 2 && void act.run()}
+        onPress={act.run}
       />
     </>
   );

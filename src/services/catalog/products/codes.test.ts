@@ -8,6 +8,9 @@ test.each([
   ['Cooking Oil (1L)', /^COO-1L-\w{3}$/],
   ['Bread (Medium)', /^BRE-ME-\w{3}$/],
   ['?!', /^PRD-\w{3}$/],
+  ['Shito 250 g', /^SHI-250G-\w{3}$/],
+  ['Titus sardines', /^TI-\w{3}$/],
+  ['Fun Cake', /^FUN-CA-\w{3}$/],
   [' ', /^P-[0-9A-Z]+$/],
 ])('the SKU of "%s"', (name, shape) => expect(generateSKU(name)).toMatch(shape));
 

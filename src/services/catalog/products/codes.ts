@@ -12,6 +12,19 @@ interface Allocation {
   maxAttempts?: number;
 }
 
+/** Codes are read aloud and printed on labels. Shito, butter, cumin and assorted biscuits begin with some of these. */
+const RUDE =
+  /ANAL|ANUS|ARSE|ASS|BITCH|BOOB|BUTT|COCK|COON|CRAP|CUM|CUNT|DICK|ETWE|FAG|FART|FUC|FUK|HOMO|KIKE|KOTE|NAZI|NIG|PENIS|PISS|POO|PORN|PUSS|RAPE|SEX|SHAG|SHIT|SLUT|TIT|TWAT|TWE|WANK|WHOR/;
+
+const isRude = (code: string): boolean => RUDE.test(code.replaceAll('-', ''));
+
+/** What chance has put together, chance takes apart. */
+function politely(make: () => string): string {
+  let code = make();
+  for (let attempt = 0; isRude(code) && attempt < 100; attempt++) code = make();
+  return code;
+}
+
 const randomCharacters = (length: number) => randomBase36(length).toUpperCase();
 
 const hexOf = (text: string) => text.replaceAll('-', '').toUpperCase();
@@ -36,17 +49,18 @@ export const collapseSkuDashes = (text: string): string => text.replace(/-+/g, '
 /** "Rice (1kg)" becomes RICE-1KG-7QX. */
 export function generateSKU(name?: string | null): string {
   const text = name?.trim().toUpperCase();
-  if (!text) return `P-${nowMs().toString(36).toUpperCase().slice(4)}${randomCharacters(3)}`;
+  if (!text) return politely(() => `P-${nowMs().toString(36).toUpperCase().slice(4)}${randomCharacters(3)}`);
   const size = SIZE.exec(text)?.slice(1).join('') ?? '';
   const [first, second] =
     text
       .replace(SIZE, '')
       .replace(/[^A-Z0-9\s]/g, '')
       .match(/\S+/g) ?? [];
-  const prefix = first && second ? `${first.slice(0, 3)}-${second.slice(0, 2)}` : (first?.slice(0, 4) ?? 'PRD');
-  const random = randomCharacters(3);
-  const skuWith = (prefix: string) => collapseSkuDashes([prefix, size, random].join('-'));
-  return skuWith(prefix).length > LONGEST_SKU ? skuWith(prefix.slice(0, 4)) : skuWith(prefix);
+  let prefix = first && second ? `${first.slice(0, 3)}-${second.slice(0, 2)}` : (first?.slice(0, 4) ?? 'PRD');
+  while (isRude(prefix)) prefix = prefix.slice(0, -1);
+  const skuWith = (prefix: string) => politely(() => collapseSkuDashes([prefix, size, randomCharacters(3)].join('-')));
+  const sku = skuWith(prefix);
+  return sku.length > LONGEST_SKU ? skuWith(prefix.slice(0, 4)) : sku;
 }
 
 async function firstFree(make: () => string, { isTaken, maxAttempts = MAX_ATTEMPTS }: Allocation) {
@@ -64,5 +78,5 @@ export async function allocateUniqueBarcode(options: Allocation & { uuidFactory?
 
 export async function allocateUniqueSku(options: Allocation & { name?: string | null }): Promise<string> {
   const make = () => generateSKU(options.name);
-  return (await firstFree(make, options)) ?? `${make()}-${randomCharacters(4)}`;
+  return (await firstFree(make, options)) ?? politely(() => `${make()}-${randomCharacters(4)}`);
 }

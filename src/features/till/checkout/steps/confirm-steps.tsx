@@ -25,6 +25,7 @@ function Confirm({ checkout, tender, heading, title, details, backTitle, childre
   const handover = payment.fulfillmentMode === 'deliver_later' ? 'Deliver later' : 'Take now';
   const foot = (
     <>
+      <Button title={backTitle} variant="outline" aria-disabled={checkout.processing} onPress={checkout.back} />
       <NextButton
         checkout={checkout}
         title={title}
@@ -33,7 +34,6 @@ function Confirm({ checkout, tender, heading, title, details, backTitle, childre
         autoFocus
         onPress={() => checkout.run(tender === 'cod' ? bookCashOnDelivery : chargeOnAccount)}
       />
-      <Button title={backTitle} variant="outline" aria-disabled={checkout.processing} onPress={checkout.back} />
     </>
   );
   return (

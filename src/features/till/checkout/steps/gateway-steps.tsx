@@ -43,8 +43,8 @@ function OpenCardCharge({ checkout, charge }: StepProps & { charge: CardCharge }
   const reopen = () => address && openSecureAddress(address).catch((error) => checkout.setError(errorMessage(error)));
   const foot = (
     <>
-      <NextButton checkout={checkout} title="Verify Payment" autoFocus onPress={() => checkout.run(verifyCard)} />
       {address && <Button title="Open checkout window" variant="outline" onPress={reopen} />}
+      <NextButton checkout={checkout} title="Verify Payment" autoFocus onPress={() => checkout.run(verifyCard)} />
     </>
   );
   return (

@@ -101,7 +101,10 @@ export const MissingStep = ({ checkout }: StepProps) => (
   </PlainStep>
 );
 
-/** A step that is read from top to bottom; its foot stays in view. */
+/**
+ * A step that is read from top to bottom. Its foot stays in view and ends with the big button, where every tender has it:
+ * whoever has just chosen one is on the way there.
+ */
 export function PlainStep({ checkout, foot, children }: StepProps & { foot: ReactNode; children: ReactNode }) {
   return (
     <div className={styles.plain}>
