@@ -53,3 +53,8 @@ export async function isCatalogListingMode(db: LocalDb, storeId: string): Promis
     return false;
   }
 }
+
+/** A catalog lists what any outlet has made, and an outlet runs out only of what it had. Binds its id three times. */
+export const EVER_HERE_SQL = `(p.store_id = ?
+  OR EXISTS (SELECT 1 FROM inventory_balances ib WHERE ib.product_id = p.id AND ib.store_id = ?)
+  OR EXISTS (SELECT 1 FROM inventory held WHERE held.product_id = p.id AND held.store_id = ?))`;

@@ -1,9 +1,15 @@
 // What a till says of a product's stock, and what to do about it.
-import type { StockStatus } from '#lib/trade/goods/stock-status.ts';
+import { classifyStockStatus, type StockStatus } from '#lib/trade/goods/stock-status.ts';
 import { type Path, pathOf } from '#platform/navigation.ts';
 
-export const formatStockStatusLabel = (status: StockStatus): string =>
-  ({ in_stock: 'In stock', low_stock: 'Low stock', out_of_stock: 'Out of stock' })[status];
+/** An outlet has not run out of what it never had. */
+export type StockStanding = StockStatus | 'none_yet';
+
+export const stockStandingOf = (quantity: number, threshold: number, wasHere: boolean): StockStanding =>
+  quantity === 0 && !wasHere ? 'none_yet' : classifyStockStatus(quantity, threshold);
+
+export const formatStockStatusLabel = (status: StockStanding): string =>
+  ({ in_stock: 'In stock', low_stock: 'Low stock', out_of_stock: 'Out of stock', none_yet: 'No stock yet' })[status];
 
 export type ProductStockCta = 'opening' | 'transfer';
 

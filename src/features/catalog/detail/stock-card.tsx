@@ -1,7 +1,7 @@
 import { usePermission } from '#features/auth/use-permission.ts';
 import { mayOpen } from '#features/shell/routing/pages.ts';
 import { quantityText } from '#lib/quantity.ts';
-import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
+import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
 import { router } from '#platform/navigation.ts';
 import type { ProductDetails } from '#services/catalog/products/product-details.ts';
 import { formatTillStockLabel, stackRowsToPackagingUnits } from '#services/inventory/packaging.ts';
@@ -9,6 +9,7 @@ import {
   productStockCtaPath,
   productStockCtaPresentation,
   resolveProductStockCta,
+  stockStandingOf,
 } from '#services/inventory/stock-status.ts';
 import { Row, Text } from '#ui/index.ts';
 import { ProductWorkspaceCard, WorkspaceFooterButton } from '../form/workspace-card.tsx';
@@ -16,9 +17,10 @@ import { StockBadge } from '../list/stock-badge.tsx';
 
 export function StockCard({ details, readOnly }: { details: ProductDetails; readOnly?: boolean }) {
   const { can } = usePermission();
-  const { product, units, hasStockHistory } = details;
+  const { product, units, hasStockHistory, storeId } = details;
   const floorQty = product.current_stock;
-  const status = classifyStockStatus(floorQty, product.low_stock_threshold ?? DEFAULT_LOW_STOCK_THRESHOLD);
+  const threshold = product.low_stock_threshold ?? DEFAULT_LOW_STOCK_THRESHOLD;
+  const status = stockStandingOf(floorQty, threshold, hasStockHistory || product.store_id === storeId);
   const action = resolveProductStockCta({ floorQty, hasStockHistory });
   const actionPath = productStockCtaPath(action, product.id);
   // Units are spelt out here, and what was oversold is shown as it is.

@@ -1,9 +1,9 @@
 // The words and colours of the product list.
 
 import { counted } from '#lib/quantity.ts';
-import type { StockStatus } from '#lib/trade/goods/stock-status.ts';
 import { dotted } from '#lib/values.ts';
 import type { ActivityFilter, StockFilter, StoreProductRow } from '#services/catalog/list/store-products.ts';
+import type { StockStanding } from '#services/inventory/stock-status.ts';
 import type { Option, Tone } from '#ui/index.ts';
 
 export const STORE_PRODUCTS_KPI_CHIPS = [
@@ -43,5 +43,5 @@ export const productRowSubtitle = ({ sku, barcode }: Pick<StoreProductRow, 'sku'
 
 export const productVisibilityBadge = (isActive: boolean): string | null => (isActive ? null : 'Inactive');
 
-export const productStockTrailingTone = (status: StockStatus): Tone =>
-  (({ in_stock: 'neutral', low_stock: 'warning', out_of_stock: 'danger' }) as const)[status];
+export const productStockTrailingTone = (status: StockStanding): Tone =>
+  (({ in_stock: 'neutral', low_stock: 'warning', out_of_stock: 'danger', none_yet: 'neutral' }) as const)[status];

@@ -1,13 +1,12 @@
 // How the stock of a product stands, on every list: a badge where it needs a look, quiet words where it doesn't.
 import type { ComponentProps } from 'react';
-import type { StockStatus } from '#lib/trade/goods/stock-status.ts';
 import { dotted } from '#lib/values.ts';
-import { formatStockStatusLabel } from '#services/inventory/stock-status.ts';
+import { formatStockStatusLabel, type StockStanding } from '#services/inventory/stock-status.ts';
 import { AvatarListRow, StatusBadge, Text } from '#ui/index.ts';
 import { productStockTrailingTone } from './list-model.ts';
 
-export const StockBadge = ({ status }: { status: StockStatus }) =>
-  status === 'in_stock' ? (
+export const StockBadge = ({ status }: { status: StockStanding }) =>
+  productStockTrailingTone(status) === 'neutral' ? (
     <Text variant="sm" tone="muted">
       {formatStockStatusLabel(status)}
     </Text>
@@ -16,10 +15,12 @@ export const StockBadge = ({ status }: { status: StockStatus }) =>
   );
 
 /** The same under the figure of an `AvatarListRow`. */
-export const stockStanding = (status: StockStatus, label = formatStockStatusLabel(status)) =>
-  status === 'in_stock'
-    ? { trailingLabel: label, trailingTone: productStockTrailingTone(status) }
-    : { trailingValueBadge: label, trailingValueBadgeTone: productStockTrailingTone(status) };
+export const stockStanding = (status: StockStanding, label = formatStockStatusLabel(status)) => {
+  const tone = productStockTrailingTone(status);
+  return tone === 'neutral'
+    ? { trailingLabel: label, trailingTone: tone }
+    : { trailingValueBadge: label, trailingValueBadgeTone: tone };
+};
 
 type RowProps = ComponentProps<typeof AvatarListRow>;
 
@@ -27,7 +28,7 @@ interface LowStockRowProps extends Omit<RowProps, 'subtitle' | 'trailingValue'> 
   sku: string | null | undefined;
   onHand: string;
   lowAt: string | null;
-  status: StockStatus;
+  status: StockStanding;
   /** Where the page has its own word for the status. */
   label?: string;
 }

@@ -86,5 +86,5 @@ test('what lies at one outlet is not on the shelf of another that sells the same
   await sync();
   await downloadAndBootstrapStore(tafo);
   const stockAt = async (at: string) => (await page({ storeId: at, search: 'kenkey' })).items[0]?.stockStatus;
-  expect([await stockAt(storeId), await stockAt(tafo)]).toEqual(['in_stock', 'out_of_stock']);
+  expect([await stockAt(storeId), await stockAt(tafo)]).toEqual(['in_stock', 'none_yet']);
 });

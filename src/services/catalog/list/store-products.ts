@@ -2,9 +2,11 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb } from '#db/types.ts';
 import { shortestSpelling } from '#lib/barcode.ts';
-import { classifyStockStatus, LOW_STOCK_THRESHOLD_SQL, type StockStatus } from '#lib/trade/goods/stock-status.ts';
+import { LOW_STOCK_THRESHOLD_SQL, type StockStatus } from '#lib/trade/goods/stock-status.ts';
 import { CANONICAL_FLOOR_STOCK_EXPR, floorStockJoinsSql } from '#services/inventory/floor-stock.ts';
+import { type StockStanding, stockStandingOf } from '#services/inventory/stock-status.ts';
 import {
+  EVER_HERE_SQL,
   isCatalogListingMode,
   LEGACY_SELLABLE_SQL,
   SELLABLE_LISTING_FLOOR_JOINS_SQL,
@@ -51,7 +53,7 @@ interface StoredRow {
 
 export interface StoreProductRow extends StoredRow {
   isActive: boolean;
-  stockStatus: StockStatus;
+  stockStatus: StockStanding;
   expiryKind: ExpiryKind | null;
   expiryTone: ExpiryTone;
   baseSellPriceCents: number;
@@ -118,12 +120,12 @@ const toSellPrice = ({ option, ...price }: TillPrice): StoreProductSellPrice => 
   isDefaultSell: option.is_default_sell,
 });
 
-type PageRow = StoredRow & { isActive: number | null; expiryKind: string | null };
+type PageRow = StoredRow & { isActive: number | null; expiryKind: string | null; wasHere: number };
 
 const toListRow = (row: PageRow, [base, ...extraSellPrices]: StoreProductSellPrice[] = []): StoreProductRow => ({
   ...row,
   isActive: row.isActive === 1,
-  stockStatus: classifyStockStatus(row.displayedQtyBase, row.lowStockThreshold),
+  stockStatus: stockStandingOf(row.displayedQtyBase, row.lowStockThreshold, row.wasHere === 1),
   expiresOn: normalizeExpiresOn(row.expiresOn),
   expiryKind: normalizeExpiryKind(row.expiryKind),
   expiryTone: expiryTone(row.expiresOn),
@@ -152,10 +154,11 @@ export function queryStoreProductsPage(request: PageRequest, db?: LocalDb): Prom
     const rows = await db.all<PageRow>(
       `SELECT p.id, p.store_id AS storeId, p.name, p.sku, p.barcode, p.price_cents AS priceCents,
               ${LOW_STOCK_THRESHOLD_SQL} AS lowStockThreshold, ${isActive} AS isActive, ${QUANTITY} AS displayedQtyBase,
+              ${EVER_HERE_SQL} AS wasHere,
               p.expires_on AS expiresOn, p.expiry_kind AS expiryKind, p.image_url AS imageUrl,
               p.image_thumbnail_url AS imageThumbnailUrl, p.image_path AS imagePath
        FROM ${from} ${stockJoins} WHERE ${where} ORDER BY p.name, p.id LIMIT ${limit + 1}`,
-      values,
+      [storeId, storeId, storeId, ...values],
     );
     const kept = rows.slice(0, limit);
     const last = rows.length > limit ? kept.at(-1) : undefined;

@@ -115,6 +115,9 @@ test('an outlet has not run out of what it never had', async () => {
     await insertRow('store_products', { product_id: `of-${madeAt}`, store_id: storeId, is_active: 1 });
   }
   expect((await countStockAlerts(storeId)).outOfStockCount).toBe(2);
+  const { items } = await queryInventoryGridPage(planFor({ kind: 'floor' }), { storeId, search: 'Gari' });
+  const standing = { 'of-tafo': 'none_yet', [`of-${storeId}`]: 'out_of_stock' };
+  expect(Object.fromEntries(items.map(({ id, stockStatus }) => [id, stockStatus]))).toEqual(standing);
 });
 
 test.each([

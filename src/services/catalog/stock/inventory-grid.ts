@@ -1,8 +1,9 @@
 import type { LocalDb } from '#db/types.ts';
 // The rows and figures of the inventory tab.
-import { classifyStockStatus, DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
+import { DEFAULT_LOW_STOCK_THRESHOLD } from '#lib/trade/goods/stock-status.ts';
 import { withEach } from '#lib/values.ts';
 import type { InventoryQtyPlan } from '#services/inventory/qty-plan.ts';
+import { stockStandingOf } from '#services/inventory/stock-status.ts';
 import { LISTED_TEXTS } from '../products/product-columns.ts';
 import { readTillPrices, type TillPrice } from '../till-prices.ts';
 import { loadGlobalUnitCatalog } from '../units/unit-catalog.ts';
@@ -39,7 +40,7 @@ function toFileRow(product: InventoryProduct) {
     baseUomId: product.base_uom_id,
     isActive: product.is_active === 1,
     displayedQtyBase: quantity,
-    stockStatus: classifyStockStatus(quantity, lowStockThreshold),
+    stockStatus: stockStandingOf(quantity, lowStockThreshold, product.was_here === 1),
     stockValueCents: (product.cost_cents ?? priceCents) * quantity,
     hasPendingSync: product.has_pending_sync === 1,
     imageUrl: product.image_url,

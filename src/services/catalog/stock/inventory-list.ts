@@ -8,7 +8,7 @@ import { LOW_STOCK_THRESHOLD_SQL, type StockStatus } from '#lib/trade/goods/stoc
 import { FLOOR_QTY_PLAN, FLOOR_STOCK_EXPR, type InventoryQtyPlan, planJoinsAt } from '#services/inventory/qty-plan.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
 import type { ActivityFilter } from '../list/store-products.ts';
-import { INVENTORY_ADJUSTMENT_WHERE_SQL, OUTLET_INVENTORY_PRODUCT_SQL } from '../listing-mode.ts';
+import { EVER_HERE_SQL, INVENTORY_ADJUSTMENT_WHERE_SQL, OUTLET_INVENTORY_PRODUCT_SQL } from '../listing-mode.ts';
 import { PRODUCT_TEXTS } from '../products/product-columns.ts';
 import { localBaseUnitPriceSql } from '../unit-price.ts';
 
@@ -37,6 +37,7 @@ export interface InventoryProduct extends Pick<Row<'products'>, OwnColumn | 'pri
   shelf_label_name: string | null;
   stock_quantity: number;
   has_pending_sync: number;
+  was_here: number;
 }
 
 export type InventoryStockFilter = 'all' | StockStatus;
@@ -77,11 +78,6 @@ const PRICE = localBaseUnitPriceSql({ storeIdExpr: '?' });
 /** Binds the outlet id. It comes after the stock's joins, so that no label is looked up for what a filter leaves out. */
 const SHELF_JOIN = shelfJoinSql(shelfLabelSql(chosenLabelSql('?')));
 const ACTIVITY = { active: 'p.is_active = 1', inactive: 'p.is_active != 1', all: '1 = 1' };
-
-/** A catalog lists what any outlet has made, and an outlet runs out only of what it had. Binds its id three times. */
-export const EVER_HERE_SQL = `(p.store_id = ?
-  OR EXISTS (SELECT 1 FROM inventory_balances ib WHERE ib.product_id = p.id AND ib.store_id = ?)
-  OR EXISTS (SELECT 1 FROM inventory held WHERE held.product_id = p.id AND held.store_id = ?))`;
 
 /** Stock below 0 is neither low nor out; only "low_or_out" finds it. */
 export function stockFilterSql(qtySql: string, filter: InventoryListParams['stockFilter'] = 'all'): string {
@@ -124,10 +120,10 @@ export function selectInventoryColumns<Column extends OwnColumn>(
   const joins = planJoinsAt(plan, storeId);
   const sql = `
     SELECT ${columns.map((column) => (column === 'shelf_label_id' ? 'pc.id AS shelf_label_id' : `p.${column}`)).join(', ')}, ${PRICE} AS price_cents, pc.name AS shelf_label_name,
-           (${plan.qtySql}) AS stock_quantity,
+           (${plan.qtySql}) AS stock_quantity, ${EVER_HERE_SQL} AS was_here,
            p.id IN (SELECT entity_id FROM sync_queue WHERE entity_type = 'products' AND ${SQL_OPEN}) AS has_pending_sync
     FROM products p ${joins.sql} ${SHELF_JOIN} WHERE ${where.clause} ORDER BY p.name, p.id LIMIT ${limit}`;
-  const values = [storeId, ...joins.bindParams, storeId, ...where.bindParams];
+  const values = [storeId, storeId, storeId, storeId, ...joins.bindParams, storeId, ...where.bindParams];
   return withLocalDb((db) => db.all<Omit<InventoryProduct, Exclude<OwnColumn, Column>>>(sql, values), db);
 }
 

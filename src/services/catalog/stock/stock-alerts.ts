@@ -2,10 +2,9 @@
 import { withLocalDb } from '#db/connection.ts';
 import type { LocalDb } from '#db/types.ts';
 import { FLOOR_QTY_PLAN, FLOOR_STOCK_EXPR } from '#services/inventory/qty-plan.ts';
-import { isCatalogListingMode } from '../listing-mode.ts';
+import { EVER_HERE_SQL, isCatalogListingMode } from '../listing-mode.ts';
 import {
   buildInventoryListFilterClause,
-  EVER_HERE_SQL,
   measureStock,
   selectInventoryProducts,
   stockFilterSql,

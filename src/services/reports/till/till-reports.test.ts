@@ -79,8 +79,9 @@ test("customers, categories and hours count each sale of the outlet's day once",
 
 test('a sale at agreed prices is listed with what it came to below the public ones', async () => {
   await insertRow('customers', { id: 'ama', store_id: 's', name: 'Ama' });
-  const agreed = async (id: string, unit_price_cents: number, row: Partial<Row<'transaction_items'>> = {}) => {
-    const terms = { price_source: 'agreed', public_unit_price_cents: 500, unit_price_cents } as const;
+  const agreed = async (id: string, unit_price_cents: number, row: Partial<Row<'transaction_items'>>) => {
+    const subtotal_cents = unit_price_cents * (row.quantity ?? 1);
+    const terms = { price_source: 'agreed', public_unit_price_cents: 500, unit_price_cents, subtotal_cents } as const;
     await insertRow('transaction_items', { id: `${id}:${unit_price_cents}`, transaction_id: id, ...terms, ...row });
   };
   await insertRow('users', { id: 'kofi', first_name: 'Kofi' });
