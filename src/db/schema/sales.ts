@@ -61,7 +61,7 @@ export const transaction_items = table({
   transaction_id: text,
   ...goods,
   unit_price_cents: cents.default(0), // per chosen unit
-  subtotal_cents: cents.default(0),
+  subtotal_cents: cents.default(0), // what the line costs; an agreed total need not be a multiple of the price
   tax_cents: cents.default(0),
   price_source: oneOf('public', 'price_book', 'agreed').orNull,
   public_unit_price_cents: cents.orNull, // when another price applied
