@@ -42,7 +42,7 @@ test('the owner builds a pivot by mouse and keys, exports and saves it, and offl
 
   await table.getByRole('button', { name: /^Channel In store × Party type Business ·/ }).click();
   await page.keyboard.press('ArrowRight');
-  await sees(page, /^Channel In store × Party type Person · Net sales/);
+  await sees(page, /^Channel In store × Party type Person · Net ·/);
 
   const download = page.waitForEvent('download');
   await page.getByRole('button', { name: /^Export/ }).click();
@@ -51,9 +51,7 @@ test('the owner builds a pivot by mouse and keys, exports and saves it, and offl
     .split('\n')
     .map((line): string[] => JSON.parse(`[${line}]`));
   const total = sumBy(lines, (cells) => Number(cells[headers!.indexOf('Total · net_merchandise_cents')]));
-  expect(await table.getByRole('button', { name: /^Total · Net sales/ }).innerText()).toBe(
-    formatCurrency(total, 'GHS'),
-  );
+  expect(await table.getByRole('button', { name: /^Total · Net ·/ }).innerText()).toBe(formatCurrency(total, 'GHS'));
 
   await press(page, 'Collapse In store');
   await page.getByRole('button', { name: /^Filters/ }).click();

@@ -10,13 +10,13 @@ export interface SumLine {
 }
 
 /** How every such sum begins, on every page. */
-export const soldLines = (
-  { soldCents, returnedCents }: Record<'soldCents' | 'returnedCents', number>,
-  net = 'Net',
-): [SumLine, SumLine, SumLine] => [
+export const soldLines = ({
+  soldCents,
+  returnedCents,
+}: Record<'soldCents' | 'returnedCents', number>): [SumLine, SumLine, SumLine] => [
   { label: 'Sold', cents: soldCents },
   { label: 'Returned', cents: 0 - returnedCents },
-  { label: net, cents: soldCents - returnedCents, isTotal: true },
+  { label: 'Net', cents: soldCents - returnedCents, isTotal: true },
 ];
 
 /** From what was sold to what the home leads with. */

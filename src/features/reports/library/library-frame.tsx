@@ -66,11 +66,11 @@ function LibrarySumsLine({ data, money }: Pick<LibraryReportState, 'data' | 'mon
   const [netCents, returnedCents] = [numberOf(data.kpis.net_merchandise_cents), numberOf(data.kpis.returns_cents)];
   const soldCents = netCents + returnedCents;
   const ownCents = numberOf(data.totals.net_merchandise_cents ?? netCents);
-  const [sold, ...toNet] = soldLines({ soldCents, returnedCents }, 'Net sales');
+  const [sold, ...toNet] = soldLines({ soldCents, returnedCents });
   const toSold =
     ownCents > soldCents
       ? [
-          { label: 'Before discounts', cents: ownCents },
+          { label: 'Sales value', cents: ownCents },
           { label: 'Discounts', cents: soldCents - ownCents },
           { ...sold, isTotal: true },
         ]

@@ -13,7 +13,7 @@ const LABELS: Record<string, string> = {
   store_name: 'Outlet',
   agent_name: 'Sales Rep',
   institution_name: 'Buyer',
-  net_merchandise_cents: 'Net sales',
+  net_merchandise_cents: 'Net',
   visit_count: 'Visits',
   photo_count: 'Photos',
   order_count: 'Orders',

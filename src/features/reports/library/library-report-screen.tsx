@@ -42,17 +42,19 @@ function againstGoal(field: string, row: JsonRecord, { reportId, money }: Librar
 }
 
 function kpisOf(report: LibraryReportState, data: ReportData): KpiItem[] {
-  const { rows, totals, comparison } = data;
+  const { rows, totals, kpis, comparison } = data;
   const prior = comparison?.kpis;
   const { figures } = libraryLayout(report.reportId, data);
   // Of no rows there may be no sum. What else came is no answer then.
   if (rows.length === 0 && !hasFigure(figures[0] ?? '', totals)) return [];
+  const isBeforeReturns = totals.net_merchandise_cents !== kpis.net_merchandise_cents;
+  const noteOf = (field: string) => (field === 'basket' && isBeforeReturns ? 'Before returns' : undefined);
   return figures
     .filter((field) => hasFigure(field, totals))
     .map((field) => ({
       label: TOTAL_LABELS[field] ?? labelOf(field, report.reportId),
       ...figureOf(field, totals, report),
-      meta: prior && hasFigure(field, prior) ? `Prior ${cellText(field, prior, report.money)}` : undefined,
+      meta: prior && hasFigure(field, prior) ? `Prior ${cellText(field, prior, report.money)}` : noteOf(field),
     }));
 }
 

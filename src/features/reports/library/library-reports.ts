@@ -4,7 +4,7 @@ import type { IconName } from '#ui/index.ts';
 import { creditAgingDocument } from './credit-aging-document.ts';
 import { barsOf, type ChartOfRows, salesBars } from './library-chart.ts';
 
-/** Not what is left after returns, as the net sales of other reports. */
+/** Not what is left after returns, as the net of other reports. */
 const SOLD = { net_merchandise_cents: 'Sold' };
 /** Of the lines, before coupons too: as Line items says it. */
 const SALES_VALUE = { net_merchandise_cents: 'Sales value' };
@@ -50,7 +50,7 @@ export const CC_ARTIFACT_META: Record<string, AboutReport> = {
   },
   daily_summary: {
     title: 'Daily summary',
-    description: 'Net sales, visits and returns, day by day',
+    description: 'What was sold after returns, and visits, day by day',
     icon: 'calendar-outline',
     columns: 'date net_merchandise_cents visit_count basket returns_cents discounts_cents',
     figures: 'net_merchandise_cents visit_count basket returns_cents',

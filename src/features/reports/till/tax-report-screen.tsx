@@ -3,8 +3,10 @@ import { TillFiscalOutletBanner } from '#features/sales/fiscal/till-fiscal-outle
 import { errorMessage, sumBy } from '#lib/values.ts';
 import { buildTaxCsv, loadTaxReport, type TaxComponentRow, taxWindowOf } from '#services/reports/till/tax-report.ts';
 import { ListRow } from '#ui/index.ts';
+import { SumsLine } from '../frame/day-sums-line.tsx';
 import { ReportFrame } from '../frame/report-frame.tsx';
 import { useTillReport } from '../use-till-report.ts';
+import { loadDayTotals } from './day-totals.ts';
 import { answerBars, kpi, moneyColumn } from './report-parts.tsx';
 
 /** The empty table tells of the failure, under no figure that could be taken for the tax. */
@@ -17,15 +19,23 @@ export function TaxReportScreen() {
     denyQuietly: true,
     preset: 'thisMonth',
     ready: isNoticeKnown,
-    async load({ storeId, preset }, db) {
-      const window = taxWindowOf(preset);
-      return { from: window.from.slice(0, 10), rows: await loadTaxReport(storeId, window, db) };
+    async load(scope, db) {
+      const window = taxWindowOf(scope.preset);
+      const rows = await loadTaxReport(scope.storeId, window, db);
+      return { from: window.from.slice(0, 10), rows, close: (await loadDayTotals(scope, undefined, db)).close };
     },
   });
   const { error, money } = report;
   const data = error ? undefined : report.data;
   const rows = data?.rows ?? [];
-  const netDue = money(sumBy(rows, (row) => row.netCents));
+  const netDueCents = sumBy(rows, (row) => row.netCents);
+  const netDue = money(netDueCents);
+  const dayCloseCents = data?.close.taxCents ?? netDueCents;
+  const toDayClose = [
+    { label: 'Net due', cents: netDueCents },
+    { label: 'Returns counted on other days', cents: dayCloseCents - netDueCents },
+    { label: 'Tax after returns on Day close', cents: dayCloseCents, isTotal: true },
+  ];
   const figures = {
     kpis: [
       kpi('Net due', netDue),
@@ -51,6 +61,7 @@ export function TaxReportScreen() {
       columnPrefsId="tax-calculator"
       lead={<TillFiscalOutletBanner onKnown={() => setNoticeKnown(true)} />}
       {...(error ? FAILED : figures)}
+      sumsLine={<SumsLine lines={toDayClose} money={money} />}
       tableTitle="Tax components"
       tableHint="Estimate of tax to remit for this period (based on recorded sales and returns). A return counts on the day of its sale."
       rows={rows}

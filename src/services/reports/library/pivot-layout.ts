@@ -40,7 +40,7 @@ export const PIVOT_DIMENSIONS: Record<string, string> = {
 
 /** `field` holds the measure of a whole row. */
 export const PIVOT_MEASURES: Record<string, { label: string; field: string }> = {
-  net_merchandise: { label: 'Net sales', field: 'net_merchandise_cents' },
+  net_merchandise: { label: 'Net', field: 'net_merchandise_cents' },
   tx_count: { label: 'Transactions', field: 'tx_count' },
   basket: { label: 'Basket', field: 'basket_cents' },
   units: { label: 'Units', field: 'units' },

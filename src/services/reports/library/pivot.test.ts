@@ -69,7 +69,7 @@ test('a group sums its rows, the total stays last, and a folded column gives way
     ['__total__', null, '—', '—', '100p', 0],
   ]);
   expect(findPivotCell(cube(), { rowKey: 'White', colKey: 'a', measure: 'net_merchandise' })?.echo).toBe(
-    'Category Rice × Product White × Outlet A · Net sales · 80p',
+    'Category Rice × Product White × Outlet A · Net · 80p',
   );
 });
 
