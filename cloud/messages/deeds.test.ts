@@ -6,7 +6,18 @@ import { HOUR_MS } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { ago, cashier, cloud, manager, messages, pass, readBy, rep, visit } from '#tests/adum.ts';
 import { DEMO_BUSINESS, demoMemberId, type TestTill } from '#tests/cloud.ts';
-import { AKUA, AT_DOOR, change, LATER, ledgerRow, movement, operation, RICE, sale } from '../testing/operations.ts';
+import {
+  AKUA,
+  AT_DOOR,
+  change,
+  LATER,
+  ledgerRow,
+  movement,
+  ofSale,
+  operation,
+  RICE,
+  sale,
+} from '../testing/operations.ts';
 
 let owner: TestTill;
 beforeEach(async () => {
@@ -72,14 +83,17 @@ test('the owner reads which sales went with the sample goods', async () => {
   expect(await readBy(owner)).toEqual([expect.stringContaining('#SOLD, ₵160.00')]);
 });
 
-test('goods that no count asks for any more, as their product was deleted, are read about', async () => {
+test('goods that no count asks for any more, as their product was deleted, are read about, packed ones too', async () => {
   const [bought, empty, ofOwner] = ['Yam', 'Plantain', 'Cassava'].map((name) =>
     operation('products', { name, price_cents: 500 }),
   ) as [ReturnType<typeof operation>, ReturnType<typeof operation>, ReturnType<typeof operation>];
   const stocked = [bought, ofOwner].map(({ payload: { id } }) =>
     movement(12, { product_id: id, adjustment_type: 'received', reference_type: 'opening' }),
   );
-  await manager.push(bought, empty, ofOwner, ...stocked);
+  const { id: product_id } = bought.payload;
+  const { payload, ...order } = sale('order', 5, LATER);
+  const ordered = { ...order, payload: { ...payload, items: [{ ...payload.items[0], product_id }] } };
+  await manager.push(bought, empty, ofOwner, ...stocked, ordered, ofSale('order', -5, { product_id }));
   const gone = ({ payload: { id } }: typeof bought) => operation('products', { id }, 'delete');
   await manager.push(gone(bought), gone(empty));
   await owner.push(gone(ofOwner));

@@ -229,6 +229,12 @@ function book(cloud: Cloud, charge: Charge): void {
     if (customer_id && paysAccount(charge)) payAccount(cloud, charge, customer_id);
     return;
   }
+  const known = cloud.db.get('transactions', id);
+  if (known && known.store_id !== store_id) {
+    // Whoever asked for the money knew the id of its sale, and has given it to an order of another outlet.
+    book(cloud, save(cloud, 'charges', { id: charge.id, sale_id: newSyncUuid() }));
+    return;
+  }
   const order = cloud.db.get('sales', id);
   if (order) payOrder(cloud, charge, order);
   else makeSale(cloud, charge, id);

@@ -3,7 +3,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { demoCustomerId, type TestTill, useTestCloud } from '#tests/cloud.ts';
-import { ledgerRow, movement, operation, RICE, returnOf, sale, saleOnAccount } from '../testing/operations.ts';
+import { AT_DOOR, ledgerRow, movement, operation, RICE, returnOf, sale, saleOnAccount } from '../testing/operations.ts';
 
 const cloud = useTestCloud({ holdsRequests: false });
 const KOFI = { name: 'Kofi', phone: '0209999991' };
@@ -88,3 +88,18 @@ test.each([true, false])(
     expect(cloud.cloud.db.all(drawer, rep.storeId)).toEqual([{ cents: 16_000 }]);
   },
 );
+
+test('a payment that another business has asked for pays no order here, though that has the id of its sale', async () => {
+  const items = [{ product_name: 'Rice', quantity: 5, unit_price_cents: 3200, subtotal_cents: 16_000 }];
+  const payByCard = async (store_id: string) => {
+    const metadata = { store_id, total_cents: 16_000, cartItems: items };
+    const card = { method: 'card', amount_cents: 16_000, email: 'a@b.gh', metadata };
+    const { reference } = (await rep.succeed('POST', '/payments/initiate', card)).payment;
+    await rep.push(sale(reference, 5, AT_DOOR));
+    await cloud.call('POST', `/payments/checkout/${reference}/pay`);
+    const { sale_id } = await rep.succeed('GET', `/payments/verify/${reference}`);
+    return [(await cloud.row('sales', reference)).buyer_payment_status, (await cloud.row('sales', sale_id)).store_id];
+  };
+  expect(await payByCard(store_id)).toEqual(['unpaid', store_id]);
+  expect(await payByCard(rep.storeId)).toEqual(['paid', rep.storeId]);
+});

@@ -37,11 +37,12 @@ export function withOwnCustomer({ cloud, actor }: AuthoredOperation, sent: JsonR
  * the till records the sale and names the charge, which pays for no other.
  */
 function chargedCents({ cloud, actor }: AuthoredOperation, id: string, sent: Row<'transactions'>): number {
+  const paid = { store_id: actor.store.id, status: 'success' };
   const payment_ref = firstText(sent.payment_ref);
   const ofOther = payment_ref ? cloud.db.where('transactions', { payment_ref }).some((other) => other.id !== id) : true;
-  const named = { id: payment_ref, store_id: actor.store.id, sale_id: null, status: 'success' };
+  const named = { ...paid, id: payment_ref, sale_id: null };
   const charges = [
-    ...cloud.db.where('charges', { sale_id: id, status: 'success' }),
+    ...cloud.db.where('charges', { ...paid, sale_id: id }),
     ...(ofOther ? [] : cloud.db.where('charges', named).filter((charge) => !paysAccount(charge))),
   ];
   return sumBy(charges, ({ amount_cents }) => amount_cents);
