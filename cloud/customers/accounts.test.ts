@@ -42,6 +42,21 @@ import {
   voided,
 } from '../testing/operations.ts';
 
+test.each(['on_account', 'cheque', 'cash'])(
+  'what has paid a sale by %s ahead of its debt is spent then',
+  async (payment_method) => {
+    const metadata = { isPartial: true, amountReceivedCents: 0 };
+    const sold = sale('sold', 5, { ...AKUA, payment_method, metadata });
+    await cashier.push(sold, ledgerRow('payment', -9600, { transaction_id: 'sold' }));
+    await cashier.succeed('POST', '/payments/sales/sold/settle-cash', {});
+    expect([await owed(), (await cloud.row('sales', 'sold')).buyer_payment_status]).toEqual([0, 'paid']);
+    await cashier.push(ledgerRow('debit', 16_000, { transaction_id: 'sold' }));
+    await pass(1);
+    await cashier.push();
+    expect(await owed()).toBe(0);
+  },
+);
+
 test('money of an account pays an order that is on it, and is spent then', async () => {
   const payment = ledgerRow('payment', -16_000, { id: 'free' });
   await cashier.push(

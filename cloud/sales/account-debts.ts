@@ -125,20 +125,20 @@ export function evenOutDebts(cloud: Cloud, saleId: string | null, isDue = false)
   refreshSale(cloud, sale.id);
 }
 
-/** It was to be paid at the door, stands on no account yet or only in part, and nothing has paid it. */
-function isAskedAtDoor(cloud: Cloud, saleId: string | null): saleId is string {
+/** It stands on no account yet or only in part, and nothing has paid it. */
+function lacksDebt(cloud: Cloud, saleId: string | null): saleId is string {
   const [sale, tender] = [cloud.db.get('sales', saleId), cloud.db.get('sale_tenders', saleId)];
-  if (!tender?.account_cents || tender.debts_due_at || sale?.buyer_payment_status === 'paid') return false;
+  if (!tender?.account_cents || sale?.buyer_payment_status === 'paid') return false;
   const debts = chargesOf(cloud, String(saleId)).filter(isDebit);
   return sumBy(debts, ({ amount_cents }) => amount_cents) < tender.account_cents;
 }
 
 /**
- * Call when money of a customer's account is to pay an order. One that was to be paid at the door goes onto the account
- * first: what pays it would else still be there to be spent again.
+ * Call when money of a customer's account is to pay an order. One that was to be paid at the door, or whose debt is still to
+ * come, goes onto the account first: what pays it would else still be there to be spent again.
  */
 export function chargeBeforePayment(cloud: Cloud, saleId: string | null): void {
-  if (isAskedAtDoor(cloud, saleId)) evenOutDebts(cloud, saleId, true);
+  if (lacksDebt(cloud, saleId)) evenOutDebts(cloud, saleId, true);
 }
 
 /** Call when customers have come, with the orders that they had paid before: their payment would else be store credit too. */
@@ -162,7 +162,8 @@ function isOwedByUnknown(cloud: Cloud, saleId: string): boolean {
 
 /** Call once an order is handed over. Unless its payment comes right behind, its customer owes it. */
 export function awaitDebtOfDelivered(cloud: Cloud, saleId: string): void {
-  if (isAskedAtDoor(cloud, saleId) || isOwedByUnknown(cloud, saleId))
+  const isAwaited = Boolean(cloud.db.get('sale_tenders', saleId)?.debts_due_at);
+  if ((!isAwaited && lacksDebt(cloud, saleId)) || isOwedByUnknown(cloud, saleId))
     save(cloud, 'sale_tenders', { id: saleId, debts_due_at: rowsComeBy(cloud) });
 }
 

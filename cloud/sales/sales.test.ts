@@ -239,7 +239,12 @@ describe('money on account', () => {
       await till.push(cheque(status));
       return [(await akua()).credit_balance_cents, (await cloud.row('sales', 's')).buyer_payment_status];
     };
-    await till.push(saleOnAccount('s', 1), ledgerRow('debit', 3200), cheque('pending'), allocation('c', 's', 3200));
+    await till.push(
+      saleOnAccount('s', 1),
+      ledgerRow('debit', 3200, { transaction_id: 's' }),
+      cheque('pending'),
+      allocation('c', 's', 3200),
+    );
 
     expect(await stateWhen('deposited')).toEqual([3200, 'pending']);
     expect(await stateWhen('cleared')).toEqual([0, 'paid']);
