@@ -21,7 +21,7 @@ import {
   pick,
 } from '#lib/values.ts';
 import { getOrCreateDeviceId } from '#platform/device-identity.ts';
-import { clockSetMs, likelyClockAheadMs } from '#services/cloud/clock.ts';
+import { clockSetMs, likelyClockAheadMs, toLikelyCloudTime } from '#services/cloud/clock.ts';
 import { resolveAndValidateCreditTransactionScope } from '#services/customers/ledger/credit-scope.ts';
 import { putBackUnsentMovements } from '#services/inventory/unsent-stock.ts';
 import { isEdit, LOCAL_BEFORE, replacedFields, toWire } from '#services/outbox/edit-payload.ts';
@@ -296,10 +296,13 @@ async function showRestored(entries: QueueEntry[], isLater: boolean, db: LocalDb
  */
 async function letFollow(lost: QueueEntry[], db: LocalDb): Promise<void> {
   const baseOf = ({ payload }: Pick<QueueEntry, 'payload'>) => firstNumber(asRecord(payload).base_version) ?? 0;
+  const madeAt = (entry: QueueEntry | OutboxRow) => toLikelyCloudTime(entry.created_at ?? '', entry);
   const lostOf = Map.groupBy(lost, recordOf);
   for (const row of await listOpenQueueItems(db)) {
     const ofRecord = lostOf.get(recordOf(row)) ?? [];
-    const base_version = Math.max(0, ...ofRecord.map(baseOf));
+    // An older one has been sent already, which this database no longer knows.
+    const earlier = ofRecord.filter((entry) => madeAt(entry) < madeAt(row));
+    const base_version = Math.max(0, ...earlier.map(baseOf));
     const isLost = ofRecord.some(({ id }) => id === row.id);
     if (!isLost && isEdit(asRecord(row.payload)) && baseOf(row) < base_version)
       await updateRow(

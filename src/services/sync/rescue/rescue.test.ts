@@ -158,6 +158,32 @@ describe('the silent backup', () => {
     expect(await cloud.row('customers', id)).toMatchObject({ notes: 'typed since' });
   });
 
+  test('what had gone up before the lost writes replaces nothing newer when it is sent again', async () => {
+    const id = demoCustomerId('adwoa');
+    const older = await getRow('customers', id);
+    till.device.setOnline(false);
+    await updateCustomer(id, { notes: 'first' });
+    const [first] = await listOpenQueueItems();
+    till.device.setOnline(true);
+    await triggerForegroundSync();
+    await updateCustomer(id, { notes: 'second' });
+    await triggerForegroundSync();
+    till.device.setOnline(false);
+    await afterCycle();
+    const note = await readCopiesNote();
+    await updateCustomer(id, { town: 'Adum' });
+    await afterCycle();
+    await db.run("DELETE FROM sync_queue WHERE sync_status <> 'synced'");
+    await updateRow('sync_queue', first!.id, first!);
+    await updateRow('customers', id, { notes: 'first', town: null, version: older!.version });
+    await writeCopiesNote(note!);
+
+    await takeInLostWrites();
+    till.device.setOnline(true);
+    await triggerForegroundSync();
+    expect(await cloud.row('customers', id)).toMatchObject({ notes: 'second', town: 'Adum' });
+  });
+
   test.each([
     ['was emptied after the upload', true],
     ['could not be emptied', false],
