@@ -1,11 +1,13 @@
 import { DAY_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { SENT_KEPT_FOR_MS } from '#lib/trade/sent-again.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { outletParams } from '../core/audiences.ts';
-import type { LogEntry } from '../core/change-log.ts';
+import { type AddressedTable, outletParams, reachesOutletSql } from '../core/audiences.ts';
+import { entityIdOf, type LogEntry, type Operation } from '../core/change-log.ts';
 import type { Cloud } from '../core/cloud.ts';
+import type { StoredRow } from '../core/database.ts';
 import { Refusal } from '../core/refusal.ts';
-import type { Row } from '../core/tables.ts';
+import { hasColumn, type Row } from '../core/tables.ts';
+import { wireSql } from '../core/wire.ts';
 import { deviceKeyOf, MANAGE_DEVICES } from '../devices/admission.ts';
 import { type Actor, can } from '../members/access.ts';
 import { floorOf } from '../stock/locations.ts';
@@ -31,6 +33,27 @@ export const readerOf = (actor: Actor, deviceId: string | null): Reader => ({
 /** The audience of what is meant for this reader alone; the whole outlet when the device is unknown. */
 export const privateAudience = ({ store, deviceId }: Omit<Reader, 'hidden'>): string =>
   deviceId ? `${store.id}/${deviceKeyOf(deviceId)}` : store.id;
+
+/** For this device alone: rows as they stand here, deleted ones too. With an `id`, those that have it in `column`. */
+export function sendRows(
+  cloud: Cloud,
+  reader: Omit<Reader, 'hidden'>,
+  table: AddressedTable,
+  column = 'id',
+  id: string | null = null,
+): void {
+  const operation = hasColumn(table, 'deleted_at') ? "iif(t.deleted_at IS NULL, 'create', 'delete')" : "'create'";
+  const sql = `SELECT t.*, ${operation} AS sent_as, ${wireSql(table)} AS data FROM ${table} t
+    WHERE ${reachesOutletSql(table)} AND (@id IS NULL OR t.${column} = @id) ORDER BY t.rowid`;
+  const rows = cloud.db.all<StoredRow & { sent_as: Operation; data: string }>(sql, {
+    ...outletParams(reader.store),
+    id,
+  });
+  for (const { sent_as, data, ...row } of rows) {
+    const entry = { table_name: table, operation: sent_as, entity_id: entityIdOf(table, row), data };
+    cloud.log.append({ ...entry, audience: privateAudience(reader) }, cloud.now());
+  }
+}
 
 const retentionStartMs = (cloud: Cloud): number => cloud.now() - cloud.settings.retention_days * DAY_MS;
 

@@ -3,7 +3,6 @@ import { FEED_ONLY_TABLES } from '#lib/trade/feed-only.ts';
 import { FUNDS_SETTLED } from '#lib/trade/money/store-funds.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { type AddressedTable, OF_OUTLET, outletParams, reachesOutletSql } from '../core/audiences.ts';
-import type { LogEntry } from '../core/change-log.ts';
 import type { Cloud } from '../core/cloud.ts';
 import type { Database } from '../core/database.ts';
 import { sentMsOf } from '../core/device-clock.ts';
@@ -17,7 +16,7 @@ import { type Actor, holdsAnyRight } from '../members/access.ts';
 import type { WorkCall } from '../members/entries.ts';
 import { memberRecord, passcodeRecord, visibleMembers } from '../members/members.ts';
 import { storeRecord, storeSign } from '../stores/outlets.ts';
-import { hiddenFrom, placeAt, privateAudience, type Reader } from './feed.ts';
+import { hiddenFrom, placeAt, type Reader, sendRows } from './feed.ts';
 import { capabilityDrift } from './handshake.ts';
 import { findDownload, keepDownload } from './kept-download.ts';
 import { authorToken } from './push/authors.ts';
@@ -148,17 +147,7 @@ function mediaOf(cloud: Cloud, store: Store) {
  * behind their removal, and would keep a withdrawn price book for good.
  */
 function sendFeedOnlyRows(cloud: Cloud, reader: Omit<Reader, 'hidden'>): void {
-  for (const table of FEED_ONLY_TABLES) {
-    const sql = `SELECT t.id AS entity_id, ${wireSql(table)} AS data,
-      iif(t.deleted_at IS NULL, 'create', 'delete') AS operation
-      FROM ${table} t WHERE ${reachesOutletSql(table)} ORDER BY t.rowid`;
-    for (const row of cloud.db.all<Pick<LogEntry, 'entity_id' | 'data' | 'operation'>>(
-      sql,
-      outletParams(reader.store),
-    )) {
-      cloud.log.append({ ...row, audience: privateAudience(reader), table_name: table }, cloud.now());
-    }
-  }
+  for (const table of FEED_ONLY_TABLES) sendRows(cloud, reader, table);
 }
 
 /** Each reader and each device gets other passcodes and devices: one such snapshot must not pass for another. */

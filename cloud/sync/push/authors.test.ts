@@ -1,6 +1,6 @@
 import { describe, expect, test } from 'vitest';
 import { DAY_MS, HOUR_MS, MINUTE_MS, toIso } from '#lib/time.ts';
-import { DEMO_OUTLETS, DEMO_PEOPLE, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
+import { DEMO_OUTLETS, DEMO_PEOPLE, demoCustomerId, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { signToken } from '../../core/signing.ts';
 import { allocation, ledgerRow, movement, operation, RICE, sale, saleOnAccount } from '../../testing/operations.ts';
@@ -108,6 +108,23 @@ test.each([
   const again = { ...made, outbox_author_token, queued_at, client_timestamp: cloud.cloud.nowIso() };
   const [result] = await manager.push(again);
   expect(result.success ? 'taken' : result.code).toBe(expected);
+});
+
+test('what a manager seems to have done while he was a cashier for a moment counts whole: clocks are off by seconds', async () => {
+  const [manager, owner] = [await signIn('kwabena'), await signIn('abena', 'O4_WEB')];
+  const proof = { outbox_author_token: await tokenOf(manager), client_timestamp: toIso(Date.now() + MINUTE_MS / 2) };
+  const giveJob = (role: string) =>
+    owner.succeed('PATCH', `/stores/${owner.storeId}/staff/${demoMemberId('kwabena')}/role`, { role });
+  const hidden = { ...operation('store_products', { product_id: RICE, is_active: 0 }, 'update'), ...proof };
+  const terms = { id: demoCustomerId('canteen'), credit_limit_cents: 700, base_version: 1 };
+  await giveJob('cashier');
+  await cloud.advanceClock(MINUTE_MS);
+  expect(await manager.push(hidden)).toMatchObject([{ code: 'PERMISSION_DENIED' }]);
+  await giveJob('manager');
+  const results = await manager.push(hidden, { ...operation('customers', terms, 'update'), ...proof });
+  expect(results).toMatchObject([{ success: true }, { success: true }]);
+  const { profile_id } = await cloud.row('customers', terms.id);
+  expect(await cloud.row('customer_profiles', profile_id)).toMatchObject({ credit_limit_cents: 700 });
 });
 
 test.each(['storekeeper', 'team_member'])(

@@ -96,7 +96,7 @@ function authorOf(cloud: Cloud, caller: Actor, operation: Operation, madeMs: num
   return hasEnded ? null : { userId, storeId, atMs: Math.max(madeMs, issuedMs) };
 }
 
-function namedOutletId({ payload, entityId, entityType }: Operation): string | null {
+export function namedOutletId({ payload, entityId, entityType }: Operation): string | null {
   const { store_id, storeId, tenant_id, data, transaction } = payload;
   const beforeColon = entityId.includes(':') || entityType === 'store_settings' ? entityId.split(':')[0] : null;
   return firstText(store_id, storeId, tenant_id, asRecord(data).store_id, asRecord(transaction).store_id, beforeColon);
@@ -178,7 +178,9 @@ export function actorFor(
   if (sender && !writer) return { actor: sender };
   if (sender && writer) {
     const today = findActor(writer.userId, [writer.store.id], cloud.now());
-    return { actor: writer, ...(today?.rights !== writer.rights && { today }) };
+    // Also for a manager who was a cashier for a moment: times are off by as much as the line was slow.
+    if (today && writer.rights.every((right) => can(today, right))) return { actor: today };
+    return { actor: writer, today };
   }
 
   const isFromHere =

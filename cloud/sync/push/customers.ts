@@ -1,3 +1,4 @@
+import { fieldWord } from '#lib/trade/field-words.ts';
 import { customerKindOf } from '#lib/trade/people/phone-keys.ts';
 import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { isWalkInCustomer } from '#lib/trade/people/walk-in.ts';
@@ -18,6 +19,7 @@ import {
 } from '../../customers/customers.ts';
 import { can, membershipOf } from '../../members/access.ts';
 import { tellOfEarlierWork } from '../../messages/earlier-work.ts';
+import { tellOverruled } from '../../messages/overruled.ts';
 import { chargePaidOrders, paidOrdersOf } from '../../sales/account-debts.ts';
 import { freeOthersRows } from '../../stores/own-records.ts';
 import { workerOf } from './authors.ts';
@@ -43,9 +45,11 @@ function typedFields(payload: JsonRecord): JsonRecord {
   };
 }
 
+const TERMS = ['credit_limit_cents', 'payment_terms_days'] as const;
+
 /** What the row says of the business behind the customer. How much it may owe is for those who run the outlet to say. */
 const profileFields = ({ actor, payload }: AuthoredOperation): JsonRecord =>
-  can(actor, RUNS_OUTLET) ? payload : omit(payload, ['credit_limit_cents', 'payment_terms_days']);
+  can(actor, RUNS_OUTLET) ? payload : omit(payload, TERMS);
 
 const customerEdit = (authored: AuthoredOperation, customer: Customer) =>
   editOf(authored, 'customers', customer, typedFields(authored.payload));
@@ -143,8 +147,25 @@ function add(authored: AuthoredOperation, id: string): void {
   tellOfEarlierWork(cloud, actor, firstText(created_at), () => `new customer ${fields.name}`);
 }
 
+/** Their till goes back to the terms that stand, and they read so: it still took them for somebody who may set them. */
+function keepTerms(authored: AuthoredOperation, { name, profile_id }: Customer): void {
+  const { cloud, actor, payload } = authored;
+  const terms = cloud.db.get('customer_profiles', profile_id);
+  const isKept = (field: (typeof TERMS)[number]) => field in payload && payload[field] !== terms?.[field];
+  const kept = TERMS.filter(isKept);
+  if (!terms || kept.length === 0 || !isEdit(authored) || can(actor, RUNS_OUTLET)) return;
+  cloud.noteChange({ table: 'customer_profiles', operation: 'update', row: terms });
+  tellOverruled(cloud, actor.store.id, {
+    loser: actor.userId,
+    winner: null,
+    subject: `${name}: your change does not count`,
+    body: `You changed the ${kept.map(fieldWord).join(' and the ')}. Only those who run the outlet may do that, so it stays as it was.`,
+  });
+}
+
 function edit(authored: AuthoredOperation, customer: Customer): void {
   const { cloud, actor } = authored;
+  keepTerms(authored, customer);
   const { changes } = customerEdit(authored, customer);
   // A deletion and its end say themselves whether the customer is active, and the walk-in always is.
   if (customer.deleted_at || customer.is_default) delete changes.is_active;

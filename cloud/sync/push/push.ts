@@ -2,12 +2,13 @@ import { parseTimeMs } from '#lib/time.ts';
 import { asRecord, asRecords, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
 import { joinNamesake } from '../../catalog/shelf-labels.ts';
 import { tellOfShortPrices } from '../../catalog/short-prices.ts';
+import { ADDRESSED_TABLES, type AddressedTable } from '../../core/audiences.ts';
 import type { Cloud, Replaced } from '../../core/cloud.ts';
 import { clockAheadOf } from '../../core/device-clock.ts';
 import { omit } from '../../core/input.ts';
 import { invalid, Refusal } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
-import { isTableName } from '../../core/tables.ts';
+import { hasColumn, isTableName } from '../../core/tables.ts';
 import { restoreAccountHolders } from '../../customers/customers.ts';
 import { seeDevice } from '../../devices/admission.ts';
 import { awaitVisit, isOnRecord, mayNameVisit } from '../../field/awaited-visits.ts';
@@ -22,10 +23,10 @@ import { bookMissingGoods } from '../../sales/missing-goods.ts';
 import { noteLatePacker, tellOfTakenForOrders } from '../../sales/taken-for-orders.ts';
 import { bookMissingOfVoids } from '../../sales/voided-account.ts';
 import { assertOwnRecords, withoutForeignLinks } from '../../stores/own-records.ts';
-import { assertKnowsPlace, mayLackRecords, noteSetBack, placeAt } from '../feed.ts';
+import { assertKnowsPlace, mayLackRecords, noteSetBack, placeAt, sendRows } from '../feed.ts';
 import { readPlace } from '../pull.ts';
 import * as allocations from './allocations.ts';
-import { actorFor, authorProof, isMadeAfterSignOut } from './authors.ts';
+import { actorFor, authorProof, isMadeAfterSignOut, namedOutletId } from './authors.ts';
 import * as catalog from './catalog.ts';
 import * as customers from './customers.ts';
 import * as field from './field.ts';
@@ -46,6 +47,7 @@ import { requireRecord, withLatestWording } from './merging.ts';
 import {
   type AuthoredOperation,
   type EntityHandler,
+  isRemoval,
   mayDo,
   type Operation,
   readOperations,
@@ -290,6 +292,33 @@ function saveTogether(cloud: Cloud, caller: Actor, operations: Operation[]): Jso
   }
 }
 
+const OF_PRODUCT = [
+  'product_uom_stacks',
+  'product_price_tiers',
+  'store_products',
+  'store_product_sell_options',
+  'inventory',
+  'inventory_balances',
+] as const;
+
+/** What somebody may not change comes down to their device once more: it goes back to that. */
+function sendStanding({ cloud, actor, caller }: WorkCall, operation: Operation): void {
+  const { entityType: table, entityId, payload } = operation;
+  const store = cloud.db.get('stores', namedOutletId(operation)) ?? actor.store;
+  const send = (tables: readonly AddressedTable[], column: string, id: string | null) => {
+    for (const name of id ? tables : []) sendRows(cloud, { store, deviceId: caller.deviceId }, name, column, id);
+  };
+  const id = firstText(payload.id, entityId.split(':').at(-1));
+  if (table === 'store_products' || table === 'store_product_sell_options')
+    send([table], 'product_id', firstText(payload.product_id, entityId.split(':')[1]));
+  else if (table === 'transactions') send(['transactions', 'sales'], 'id', id);
+  else {
+    const own = ADDRESSED_TABLES.filter((name) => name === table && hasColumn(name, 'id'));
+    send(own, 'id', id);
+  }
+  if (table === 'products' && isRemoval(operation)) send(OF_PRODUCT, 'product_id', id);
+}
+
 export function push(call: WorkCall): JsonRecord {
   const { cloud, body } = call;
   const caller = call.actor;
@@ -310,6 +339,9 @@ export function push(call: WorkCall): JsonRecord {
   const { status } = caller.member;
   if (status !== 'active' && !results.some(({ success }) => success)) throw noAccess(status);
   noteSent(cloud, caller.store.id, operations, results);
+  operations.forEach((operation, index) => {
+    if (results[index]?.code === 'PERMISSION_DENIED') sendStanding(call, operation);
+  });
   // Only now: the same request may bring a debt and its payment.
   const paidByCredit = operations.filter(({ entityType }) => entityType === 'use_credit_allocations');
   bookMissingDebts(cloud, new Set(paidByCredit.map(({ payload }) => String(payload.sale_id))));

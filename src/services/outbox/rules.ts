@@ -45,6 +45,9 @@ const LISTING_REFUSED = ['OFF_CATALOG', 'origin_listing_skipped'];
 export const isListingRefused = ({ last_error }: Pick<OutboxRow, 'last_error'>): boolean =>
   LISTING_REFUSED.some((word) => last_error?.includes(word));
 
+/** Its author may not do this: it stays on no device, and somebody else may send it. */
+export const isForbidden = (error: string | null | undefined): boolean => /\bnot allowed to\b/i.test(error ?? '');
+
 export const sqlListingRefused = (alias: string): string =>
   `(${LISTING_REFUSED.map((word) => `COALESCE(${alias}.last_error, '') LIKE '%${word}%'`).join(' OR ')})`;
 

@@ -1,7 +1,7 @@
 // What a person can do with a change that will not go through: send it again, take the cloud's, or drop it.
 
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
-import { deleteRow, getRow, updateRow } from '#db/rows.ts';
+import { deleteRow, getRow } from '#db/rows.ts';
 import { coerceRow } from '#db/schema/coerce.ts';
 import { isTableName } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
@@ -12,7 +12,7 @@ import { UserError } from '#lib/user-error.ts';
 import { asRecord, firstNumber, isRecord, type JsonRecord } from '#lib/values.ts';
 import { isCustomerMergedReview } from '#services/customers/upload-payloads.ts';
 import { takeBackUnsentMovement } from '#services/inventory/unsent-stock.ts';
-import { isEdit, LOCAL_BEFORE } from '#services/outbox/edit-payload.ts';
+import { isEdit, LOCAL_BEFORE, toWire } from '#services/outbox/edit-payload.ts';
 import { currentAuthor } from '#services/outbox/enqueue.ts';
 import { queueRecordId, SALE_ENTITY_TYPES, saleMirrorEntityIds } from '#services/outbox/entity.ts';
 import { outboxHooks } from '#services/outbox/hooks.ts';
@@ -27,16 +27,26 @@ import {
   hasPending,
   selectOutboxRows,
 } from '#services/outbox/queries.ts';
-import { isListingRefused, SQL_OPEN, SQL_QUEUE_ORDER, SQL_WAITING } from '#services/outbox/rules.ts';
+import { isForbidden, isListingRefused, SQL_OPEN, SQL_QUEUE_ORDER, SQL_WAITING } from '#services/outbox/rules.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
 import { isPartOfSale, SQL_SALE_ID } from '#services/outbox/whole-changes.ts';
+import { ORDER_CANCEL_ENTITY_TYPE } from '#services/sales/cancellation/cancel-order.ts';
 import { takeBackOrderChange } from '#services/sales/fulfillment/orders/order-rows.ts';
-import { writeServerRows } from '../apply/apply-change.ts';
+import { openApplyContext, writeServerRows } from '../apply/apply-change.ts';
 import { findParkedRow } from '../apply/dead-letters.ts';
+import { applierOf } from '../apply/tables/index.ts';
 import { countBothPayments, isPaidTwice } from './paid-twice.ts';
 import { findOtherVersion, serverSnapshotOf } from './review-list.ts';
-import { isUndoneHere, OUTLET_TABLES } from './sides.ts';
+import { isUndoneHere } from './sides.ts';
+
+const mustFollow = (row: OutboxRow): boolean =>
+  isUndoneHere({
+    entityType: row.entity_type,
+    operation: row.operation,
+    localPayload: asRecord(row.payload),
+    lastError: row.last_error,
+  });
 
 const PART_OF_SALE_MESSAGE = 'This belongs to a sale, so it can only be sent again.';
 const SALE_NOT_ONLINE_MESSAGE = 'Online does not have this sale yet, so it can only be sent again.';
@@ -64,8 +74,13 @@ function withDateChosen({ metadata, source }: JsonRecord, deliveryDateUpdatedAt:
   return { metadata: chosen, ...(repeated && { source: repeated }) };
 }
 
-/** `isChosen`: over what is saved online. Otherwise a change that somebody has made since stands. */
-async function sendAgain(row: OutboxRow, isChosen: boolean, db: LocalDb): Promise<void> {
+interface Again {
+  /** Over what is saved online. Otherwise a change that somebody has made since stands. */
+  isChosen?: boolean;
+  author?: Partial<OutboxRow>;
+}
+
+async function sendAgain(row: OutboxRow, { isChosen, author }: Again, db: LocalDb): Promise<void> {
   const now = nowIso();
   const payload = asRecord(row.payload);
   const choice = isChosen && { strategy: 'merchant_keep_device', resolved_at: now };
@@ -76,7 +91,7 @@ async function sendAgain(row: OutboxRow, isChosen: boolean, db: LocalDb): Promis
     conflict_hint: { ...asRecord(payload.conflict_hint), ...choice },
     ...(isChosen && withDateChosen(payload, now)),
   };
-  const resend = { conflict_resolution: 'client_wins', server_timestamp: null, client_timestamp: now };
+  const resend = { conflict_resolution: 'client_wins', server_timestamp: null, client_timestamp: now, ...author };
   await patchOutboxRows(
     row.id,
     { ...FRESH_START, ...resend, payload: JSON.stringify(kept), ...(isChosen && NO_CLOCK) },
@@ -85,8 +100,18 @@ async function sendAgain(row: OutboxRow, isChosen: boolean, db: LocalDb): Promis
   await requeueWhatOvertook(row.id, db);
 }
 
+/** Whoever sends what its author may not do answers for it: the cloud judges it by what they may do. */
+async function ownName(): Promise<Partial<OutboxRow>> {
+  const { userId, token } = await currentAuthor();
+  return { created_by_user_id: userId, outbox_author_token: token };
+}
+
 /** Sends the changes again, oldest first, but for those that are being sent. Returns how many rows still waited. */
-export function sendReviewedAgain(ids: readonly string[], { isChosen = false } = {}): Promise<number> {
+export async function sendReviewedAgain(
+  ids: readonly string[],
+  { isChosen = false, inOwnName = false } = {},
+): Promise<number> {
+  const own = await ownName();
   return withOutboxWrite(async (db) => {
     await healLocalPlaceholderIds(db);
     const rows = (await getOpenRows(ids, db)).filter(
@@ -94,26 +119,17 @@ export function sendReviewedAgain(ids: readonly string[], { isChosen = false } =
         row.sync_status !== 'processing' &&
         (row.entity_type !== 'customers' || !isCustomerMergedReview(row.last_error)),
     );
-    for (const row of rows) await sendAgain(row, isChosen, db);
+    for (const row of rows) {
+      const author = inOwnName || isForbidden(row.last_error) ? own : undefined;
+      await sendAgain(row, { isChosen, author }, db);
+    }
     requestSync(db);
     return rows.length;
   });
 }
 
-/** Whoever decides it now answers for it: the cloud judges it by what they may do. */
-export async function sendInOwnName(id: string): Promise<void> {
-  const { userId, token } = await currentAuthor();
-  const author = { created_by_user_id: userId, outbox_author_token: token };
-  await withOutboxWrite(async (db) => {
-    const open = await getOpenRows([id], db);
-    await patchOutboxRows(
-      open.map((row) => row.id),
-      author,
-      db,
-    );
-  });
-  await sendReviewedAgain([id], { isChosen: true });
-}
+export const sendInOwnName = (id: string): Promise<number> =>
+  sendReviewedAgain([id], { isChosen: true, inOwnName: true });
 
 /** The payment that the cloud holds under the id of this one. */
 const otherPaymentOf = (row: OutboxRow): JsonRecord | null => {
@@ -161,7 +177,7 @@ async function adoptServerCopy(row: OutboxRow): Promise<void> {
     async (db) => {
       if (await hasPending(table, key, db)) return;
       const copy = (await findOtherVersion(row, db)) ?? (await findParkedRow(db, table, key));
-      if (copy?.id) await writeServerRows(db, table, [copy]);
+      if (copy) await writeServerRows(db, table, [copy]);
     },
     { reason: 'review-keep-server' },
   );
@@ -185,32 +201,34 @@ async function findWhatFollows({ operation, entity_type, entity_id }: OutboxRow,
   ];
 }
 
-/**
- * What an outlet sells, at which price of its own, and how far an order is follow the cloud. So what never goes up is
- * undone here.
- */
-async function undoHere({ entity_type, entity_id, payload }: OutboxRow, db: LocalDb): Promise<void> {
-  const change = asRecord(payload);
-  if (!isUndoneHere(entity_type, change) || (await hasPending(entity_type, entity_id, db))) return;
-  const table = OUTLET_TABLES.find((name) => name === entity_type);
-  if (!table) {
-    await withDbTransaction((db) => takeBackOrderChange(db, entity_id, change), { db });
-    return;
-  }
-  const before = coerceRow(table, asRecord(change[LOCAL_BEFORE]));
-  await withDbTransaction((db) => updateRow(table, coerceRow(table, change), before, db), { db });
+/** What can't stay on this device alone is undone here. What online has of it by now is written afterwards. */
+async function undoHere(row: OutboxRow, db: LocalDb): Promise<void> {
+  const { entity_type: table, entity_id: id, operation } = row;
+  const change = asRecord(row.payload);
+  if (!mustFollow(row) || !isTableName(table) || (await hasPending(table, id, db))) return;
+  await withDbTransaction(
+    async (db) => {
+      const stored = await getRow(table, coerceRow(table, { ...change, ...(operation === 'create' && { id }) }), db);
+      if (table === 'sales' || table === 'orders') await takeBackOrderChange(db, id, change);
+      else if (stored && operation === 'create')
+        await applierOf(table).remove([{ ...stored, deleted_at: nowIso() }], await openApplyContext(db));
+      else if (stored && change[LOCAL_BEFORE])
+        await writeServerRows(db, table, [{ ...toWire(table, stored), ...asRecord(change[LOCAL_BEFORE]) }]);
+    },
+    { db },
+  );
 }
 
 /** Gives up what belongs to no sale, and what it did to the stock here. */
 async function giveUp(row: OutboxRow, db: LocalDb): Promise<void> {
-  if (row.entity_type === 'inventory') await takeBackUnsentMovement(row, db);
-  await undoHere(row, db);
   const following = await findWhatFollows(row, db);
   await markServerWins(
     following.map(({ id }) => id),
     null,
     db,
   );
+  if (row.entity_type === 'inventory') await takeBackUnsentMovement(row, db);
+  await undoHere(row, db);
 }
 
 export async function resolveReviewKeepServer(id: string): Promise<void> {
@@ -231,6 +249,8 @@ export async function resolveReviewKeepServer(id: string): Promise<void> {
       outboxHooks.discardLocalPaymentAllocationForServerWins(row.entity_id),
     );
   }
+  if (row.entity_type === ORDER_CANCEL_ENTITY_TYPE && mustFollow(row))
+    await outboxHooks.undoRefusedCancellation(row.entity_id, row.last_error ?? '');
   await attempt('[syncService] Failed to take over the server copy', () => adoptServerCopy(row));
   requestSync();
 }
@@ -241,6 +261,7 @@ const canStayHere = (row: OutboxRow): boolean =>
   !['inventory', 'payment_allocations'].includes(row.entity_type) &&
   row.retry_policy_reason !== 'version_conflict' &&
   !isListingRefused(row) &&
+  !mustFollow(row) &&
   (isEdit(row.payload) || row.operation === 'create');
 
 async function leaveHere(row: OutboxRow, db: LocalDb): Promise<void> {

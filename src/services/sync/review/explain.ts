@@ -25,6 +25,7 @@ import {
   compareGoods,
   comparePayments,
   type Difference,
+  isMoneyIn,
   isUndoneHere,
   nameOf,
   nameOrNull,
@@ -230,8 +231,9 @@ function choicesWithoutSavedVersion(item: NeedsReviewItem, { kind }: Story): Syn
   // Money that online has never heard of is not given up.
   if (item.operation === 'create' && isWholeSale(item.entityType)) return [SEND_AGAIN];
   const send = kind === 'permission' && !isRemoval(item) ? sendInOwnName(item) : SEND_AGAIN;
+  if (kind === 'permission' && isMoneyIn(item)) return [send];
   if (STOCK_TYPES.includes(item.entityType)) return [send, UNDO_STOCK_CHANGE];
-  if (isUndoneHere(item.entityType, item.localPayload)) return [send, UNDO_HERE];
+  if (!isRemoval(item) && isUndoneHere(item)) return [send, UNDO_HERE];
   const stopped = explainStoppedUpload({
     ...item,
     willUpload: false,

@@ -1,9 +1,15 @@
 // What a person has decided on a change that online did not take holds through the checks against the cloud.
 import { expect, test } from 'vitest';
 import { getRow } from '#db/rows.ts';
-import type { JsonRecord } from '#lib/values.ts';
+import type { TableName } from '#db/schema/index.ts';
+import { type JsonRecord, omit } from '#lib/values.ts';
+import { createCategory } from '#services/catalog/category-service.ts';
 import { productService } from '#services/catalog/product-service.ts';
+import { deleteProductPermanently } from '#services/catalog/products/delete-product.ts';
+import { updateCustomer } from '#services/customers/customer-records.ts';
+import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
+import { cancelUnpaidOrder } from '#services/sales/cancellation/cancel-order.ts';
 import {
   confirmDeliveryDate,
   saveDeliveryFee,
@@ -13,15 +19,17 @@ import { detailsOf, readOrderRows } from '#services/sales/fulfillment/orders/ord
 import { writeSaleTransition } from '#services/sales/fulfillment/stages/transition.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
 import { assignTransaction } from '#services/sales/transactions/assign-sale.ts';
-import { DEMO_PEOPLE, demoProductId } from '#tests/cloud.ts';
+import { voidTransaction } from '#services/sales/transactions/void-sale.ts';
+import { DEMO_PEOPLE, demoCustomerId, demoMemberId, demoProductId } from '#tests/cloud.ts';
 import { loosePayment } from '#tests/loose-payment.ts';
 import { signInAs } from '#tests/session.ts';
 import { useSyncedDevice } from '#tests/synced-device.ts';
+import { wireReturns } from '../../../start/returns.ts';
 import { runIntegrityAfterSyncCycle } from '../healers/integrity.ts';
-import { sendInOwnName, stopSending } from './decisions.ts';
+import { sendInOwnName, sendReviewedAgain, stopSending } from './decisions.ts';
 import { listReviewCards } from './review-cards.ts';
 
-const { cloud, storeId, setOnline, sync, newDevice, layAside } = useSyncedDevice();
+const { db, cloud, storeId, setOnline, sync, newDevice, layAside } = useSyncedDevice();
 const rice = demoProductId('NP-101');
 
 const addFufu = async () => (await productService.create({ storeId, name: 'Fufu', priceCents: 900 })).id;
@@ -53,18 +61,15 @@ test.each([
 
 const saleId = 'a1b2c3d4-0000-4000-8000-000000000001';
 
-async function bookOrder(): Promise<void> {
+async function ringUp(method: 'cash' | 'cod', fulfillmentMode: string): Promise<void> {
   const line = { product_id: rice, quantity: 2, unit_price_cents: 3200, subtotal_cents: 6400 };
   const totals = { subtotal_cents: 6400, tax_cents: 0, total_cents: 6400 };
-  const metadata = {
-    store_id: storeId,
-    customer_id: null,
-    fulfillmentMode: 'deliver_later',
-    ...totals,
-    cartItems: [line],
-  };
-  await paymentService.processPayment(loosePayment({ saleId, method: 'cod', amount: 6400, currency: 'GHS', metadata }));
+  const metadata = { store_id: storeId, customer_id: null, fulfillmentMode, ...totals, cartItems: [line] };
+  await paymentService.processPayment(loosePayment({ saleId, method, amount: 6400, currency: 'GHS', metadata }));
 }
+
+const bookOrder = () => ringUp('cod', 'deliver_later');
+const sellForCash = () => ringUp('cash', 'take_now');
 
 async function order() {
   const rows = await readOrderRows(saleId);
@@ -168,4 +173,59 @@ test('what a cashier may not change, the owner sends in their own name', async (
   }
   await sync();
   expect(await cloud.row('products', rice)).toMatchObject({ price_cents: 3300 });
+});
+
+test('a void that a cashier may not make goes up with the owner, and its goods too', async () => {
+  await newDevice('akosua');
+  await sellForCash();
+  await sync();
+  await voidTransaction(saleId);
+  await triggerForegroundSync();
+  await signInAs('abena');
+  for (const { item, others } of await listReviewCards())
+    await sendReviewedAgain([item, ...others].map(({ id }) => id));
+  await triggerForegroundSync();
+  await sync();
+  expect(await cloud.row('transactions', saleId)).toMatchObject({ payment_status: 'cancelled' });
+});
+
+const akua = demoCustomerId('akua');
+const cancelOrder = () =>
+  cancelUnpaidOrder({ saleId, storeId, reason: 'Not needed', marketplace: false, online: false });
+
+test.each<[string, TableName, change: () => Promise<unknown>]>([
+  ['a new price', 'products', () => productService.update({ id: rice, priceCents: 3300 })],
+  ['its price for the unit', 'product_uom_stacks', () => productService.update({ id: rice, priceCents: 3300 })],
+  [
+    'a removed product',
+    'product_uom_stacks',
+    () => deleteProductPermanently({ productId: rice, storeId, role: 'manager' }),
+  ],
+  ['a new shelf label', 'product_categories', () => createCategory({ storeId, name: 'Top' })],
+  ['a note on a customer', 'customers', () => updateCustomer(akua, { notes: 'Call first' })],
+  ['less debt', 'customers', () => recordCreditTransaction(akua, storeId, -900, 'adjustment')],
+  ['a cancelled order', 'sales', cancelOrder],
+])('a manager who was made a cashier while he was offline: %s is undone here', async (_, table, change) => {
+  wireReturns();
+  await newDevice('kwabena');
+  await bookOrder();
+  await sync();
+  const shown = async () => {
+    const rows = await db.all<JsonRecord>(`SELECT * FROM ${table} WHERE deleted_at IS NULL ORDER BY id`);
+    return rows.map((row) => omit(row, ['version', 'updated_at', 'synced', 'source', 'metadata']));
+  };
+  const before = await shown();
+  const owner = await cloud.signIn('abena');
+  setOnline(false);
+  await owner.succeed('PATCH', `/stores/${storeId}/staff/${demoMemberId('kwabena')}/role`, { role: 'cashier' });
+  await change();
+  expect(await shown()).not.toEqual(before);
+  setOnline(true);
+  await triggerForegroundSync();
+  for (const { item, explanation } of await listReviewCards()) {
+    expect(explanation.choices).toContainEqual(expect.objectContaining({ label: 'Undo this change' }));
+    await stopSending(item.id);
+  }
+  await sync();
+  expect(await shown()).toEqual(before);
 });

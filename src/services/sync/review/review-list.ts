@@ -58,7 +58,7 @@ const FALLBACK_LABELS: Partial<Record<string, string>> = {
 function fallbackLabel({ entity_type, entity_id }: OutboxRow): string {
   const id = queueRecordId(entity_type, entity_id);
   const shortId = id.length > 8 ? `${id.slice(0, 8)}…` : id;
-  return (FALLBACK_LABELS[entity_type] ?? `${entity_type} {id}`).replace('{id}', () => shortId);
+  return (FALLBACK_LABELS[entity_type] ?? '{id}').replace('{id}', () => shortId);
 }
 
 /** The cloud's copy of the record, where a conflict has brought one. */
@@ -117,7 +117,7 @@ async function toItem(
     server?.name,
     server?.customer_name,
     customer?.name,
-    row.entity_type === 'products' && productName,
+    (row.entity_type === 'products' || !FALLBACK_LABELS[row.entity_type]) && productName,
   );
   const item: NeedsReviewItem = {
     id: row.id,

@@ -5,6 +5,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { fieldWord } from '#lib/trade/field-words.ts';
 import { asRecord, dotted, firstNumber, firstText, isEqual, isRecord, type JsonRecord } from '#lib/values.ts';
 import { DETAILS_BEFORE, isEdit, LOCAL_BEFORE } from '#services/outbox/edit-payload.ts';
+import { isForbidden } from '#services/outbox/rules.ts';
 import { canTakeBack } from '#services/sales/fulfillment/orders/order-rows.ts';
 import { fulfillmentStatusLabel } from '#services/sales/fulfillment/stages/status-words.ts';
 import type { NeedsReviewItem } from './review-list.ts';
@@ -143,14 +144,38 @@ export function comparePayments(here: Side, saved: Side, currency: string): Diff
   return [{ word: 'payment', local, saved: online, sentence: `On this phone: ${local}. Saved online: ${online}.` }];
 }
 
-export const OUTLET_TABLES = ['store_products', 'store_product_sell_options'] as const;
+const OUTLET_TABLES = ['store_products', 'store_product_sell_options'] as const;
+
+/** Of these a device holds no version of its own that its author was not allowed to make. */
+const FOLLOW_ONLINE: readonly string[] = [
+  ...OUTLET_TABLES,
+  'products',
+  'product_uom_stacks',
+  'product_price_tiers',
+  'product_categories',
+  'customers',
+  'credit_transactions',
+  'order_cancellations',
+];
+
+type GivenUp = Pick<NeedsReviewItem, 'entityType' | 'operation' | 'localPayload' | 'lastError'>;
+
+/** It stays in the books, whoever wrote it down. */
+export const isMoneyIn = ({ entityType, operation, localPayload }: GivenUp): boolean =>
+  entityType === 'credit_transactions' &&
+  operation === 'create' &&
+  ['payment', 'cheque'].includes(String(localPayload?.type));
 
 /**
- * A change of what an outlet sells, or of an order: given up, it can't stay on this device alone. Earlier versions didn't
- * say what was before.
+ * Given up, it can't stay on this device alone: a change of what an outlet sells, or of an order, and what its author may not
+ * do. Earlier versions didn't say what was before.
  */
-export function isUndoneHere(entityType: string, change: Side): boolean {
+export function isUndoneHere(item: GivenUp): boolean {
+  const { entityType, operation, localPayload: change, lastError } = item;
   if (entityType === 'sales' || entityType === 'orders') return change !== null && canTakeBack(change);
+  // Somebody may have sold to a new customer.
+  if (isForbidden(lastError) && FOLLOW_ONLINE.includes(entityType))
+    return !isMoneyIn(item) && !(entityType === 'customers' && operation === 'create');
   return OUTLET_TABLES.some((name) => name === entityType) && change?.[LOCAL_BEFORE] !== undefined && !isEdit(change);
 }
 
