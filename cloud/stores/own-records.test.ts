@@ -2,6 +2,7 @@
 
 import { beforeEach, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
+import { HOUR_MS } from '#lib/time.ts';
 import { demoCustomerId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import { AT_DOOR, ledgerRow, movement, operation, RICE, returnOf, sale, saleOnAccount } from '../testing/operations.ts';
 
@@ -102,4 +103,40 @@ test('a payment that another business has asked for pays no order here, though t
   };
   expect(await payByCard(store_id)).toEqual(['unpaid', store_id]);
   expect(await payByCard(rep.storeId)).toEqual(['paid', rep.storeId]);
+});
+
+test('a till that sends its sales from the pages of another business has heard of the prices here', async () => {
+  const owner = await cloud.signIn('abena');
+  const charge = (price_cents: number) =>
+    owner.succeed('PUT', `/products/${RICE}?store_id=${owner.storeId}`, { price_cents });
+  await charge(1600);
+  await rep.pull();
+  await cloud.advanceClock(HOUR_MS);
+  await charge(3200);
+  for (const id of ['offline until then', 'in touch since']) {
+    await cloud.advanceClock(25 * HOUR_MS);
+    rep = await cloud.signIn('yaw', 'adum', rep.deviceId);
+    const cheap = rep.pushBody([sale(id, 1, { total_cents: 1600 })]);
+    expect((await rep.call('POST', '/sync/push', cheap, { 'X-Store-Id': store_id })).body.results[0].success).toBe(
+      true,
+    );
+  }
+  manager = await cloud.signIn('kwabena');
+  const report = `/stores/${manager.storeId}/agreed-prices/report?from=2020-01-01&to=2099-01-01`;
+  const named = (await manager.succeed('GET', report)).data.rows.map(({ sale_id }: { sale_id: string }) => sale_id);
+  expect(named).toContain('in touch since');
+  expect(named).not.toContain('offline until then');
+});
+
+test('a blocked device brings nothing, also from the pages of another business', async () => {
+  const send = async (id: string) => {
+    const { body } = await rep.call('POST', '/sync/push', rep.pushBody([sale(id, 1)]), { 'X-Store-Id': store_id });
+    return body.results[0].reason ?? body.results[0].success;
+  };
+  expect(await send('before')).toBe(true);
+  await rep.pull();
+  const devices = `/stores/${manager.storeId}/devices`;
+  const { id } = (await cloud.rows('store_devices', { store_id: manager.storeId, device_id: rep.deviceId }))[0];
+  await manager.succeed('PATCH', `${devices}/${id}`, { status: 'blocked' });
+  expect(await send('after')).toBe('store_session_mismatch');
 });

@@ -1,16 +1,16 @@
 // A shared till sends what colleagues wrote, so each row is judged by its author's rights, else by the caller's.
 
 import { DAY_MS, parseTimeMs } from '#lib/time.ts';
-import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
+import { firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Caller } from '../../core/call.ts';
 import type { Cloud } from '../../core/cloud.ts';
 import { digest, hasExpired, readToken, signToken } from '../../core/signing.ts';
-import { deviceKeyOf, isBlockedAt } from '../../devices/admission.ts';
+import { denialOf, deviceKeyOf, isBlockedAt } from '../../devices/admission.ts';
 import { type Actor, can, holdsAnyRight, membershipOf } from '../../members/access.ts';
 import { heldBy } from '../../members/past-rights.ts';
 import { hasSignedInOn } from '../../members/sign-ins.ts';
 import { judgedMsOf } from './made-at.ts';
-import { type AuthoredOperation, type Operation, requestHash, waitFor } from './operation.ts';
+import { type AuthoredOperation, namedOutletId, type Operation, requestHash, waitFor } from './operation.ts';
 import { begunMsOf, isOfOwnSale } from './own-sales.ts';
 
 /** Each handshake brings a new one, so only a till that stays offline for longer outlives it. */
@@ -96,12 +96,6 @@ function authorOf(cloud: Cloud, caller: Actor, operation: Operation, madeMs: num
   return hasEnded ? null : { userId, storeId, atMs: Math.max(madeMs, issuedMs) };
 }
 
-export function namedOutletId({ payload, entityId, entityType }: Operation): string | null {
-  const { store_id, storeId, tenant_id, data, transaction } = payload;
-  const beforeColon = entityId.includes(':') || entityType === 'store_settings' ? entityId.split(':')[0] : null;
-  return firstText(store_id, storeId, tenant_id, asRecord(data).store_id, asRecord(transaction).store_id, beforeColon);
-}
-
 type Job = Pick<Actor, 'store' | 'member'> & { heldAt: ReturnType<typeof heldBy> };
 
 /**
@@ -173,7 +167,10 @@ export function actorFor(
     const begunMs = member && begunMsOf(cloud, member, operation, atMs);
     return begunMs ? findActor(userId, [storeId], begunMs) : then;
   };
-  const sender = findActor(caller.userId, [storeId, caller.store.id], cloud.now());
+  const here = findActor(caller.userId, [storeId, caller.store.id], cloud.now());
+  // The call has been let in by its own outlet alone.
+  const isLetIn = here?.store.id === caller.store.id || (here && !denialOf(cloud, here, cloud.deviceKey));
+  const sender = isLetIn ? here : undefined;
   const writer = author && writerOf(author);
   if (sender && !writer) return { actor: sender };
   if (sender && writer) {

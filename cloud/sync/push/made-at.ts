@@ -8,7 +8,7 @@ import { LONGEST_DELAY_MS } from '../../core/device-clock.ts';
 import { save } from '../../core/rows.ts';
 import { isTableName, tableOf } from '../../core/tables.ts';
 import { lastSyncOf, noteUpload } from '../../devices/syncs.ts';
-import { isChosen, type Operation, queuedMsOf, sentRowOf } from './operation.ts';
+import { isChosen, namedOutletId, type Operation, queuedMsOf, sentRowOf } from './operation.ts';
 
 /** The records that the row makes or changes. That of a return is its sale too. */
 function recordsOf({ db }: Cloud, operation: Operation) {
@@ -61,16 +61,22 @@ const GO_FIRST = ['customers', 'agent_visits'];
 
 const heldUpId = ({ id, entityType, entityId }: Operation): string => [id, entityType, entityId].join(':');
 
-/** A device sends its rows in the order in which they were made. One that has to come again keeps its place. */
-export function noteSent(cloud: Cloud, storeId: string, operations: Operation[], results: JsonRecord[]): void {
-  const made_after_ms = lastSyncOf(cloud, storeId).madeAfterMs;
-  const madeMs = operations.map((operation, index) => {
+/**
+ * A device sends its rows in the order in which they were made. One that has to come again keeps its place. Each counts for
+ * the outlet that it names: a till that is in touch with one would else pass for one that has heard no news of another.
+ */
+export function noteSent(cloud: Cloud, callerStoreId: string, operations: Operation[], results: JsonRecord[]): void {
+  const newestMs = new Map([[callerStoreId, 0]]);
+  for (const [index, operation] of operations.entries()) {
+    const storeId = namedOutletId(operation) ?? callerStoreId;
     const [id, result] = [heldUpId(operation), results[index]];
     if (result?.retriable && operation.authorToken && !cloud.db.get('held_up_rows', id))
-      save(cloud, 'held_up_rows', { id, made_after_ms });
-    return result?.success && !GO_FIRST.includes(operation.entityType) ? claimedMsOf(operation) : 0;
-  });
-  noteUpload(cloud, storeId, Math.max(0, ...madeMs.filter((ms) => ms <= cloud.now())));
+      save(cloud, 'held_up_rows', { id, made_after_ms: lastSyncOf(cloud, storeId).madeAfterMs });
+    const counts = result?.success && !GO_FIRST.includes(operation.entityType);
+    const madeMs = counts ? claimedMsOf(operation) : 0;
+    newestMs.set(storeId, Math.max(newestMs.get(storeId) ?? 0, madeMs <= cloud.now() ? madeMs : 0));
+  }
+  for (const [storeId, ms] of newestMs) noteUpload(cloud, storeId, ms);
 }
 
 /** Up to then its device had sent all that was made on it. */

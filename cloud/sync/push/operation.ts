@@ -118,6 +118,13 @@ export function rowIdOf({ payload, entityId }: Operation): string {
   return id;
 }
 
+/** Null where the row is one of the sender's outlet. */
+export function namedOutletId({ payload, entityId, entityType }: Operation): string | null {
+  const { store_id, storeId, tenant_id, data, transaction } = payload;
+  const beforeColon = entityId.includes(':') || entityType === 'store_settings' ? entityId.split(':')[0] : null;
+  return firstText(store_id, storeId, tenant_id, asRecord(data).store_id, asRecord(transaction).store_id, beforeColon);
+}
+
 /** By this clock. */
 export const queuedMsOf = ({ queuedAt, clockAheadMs }: Operation): number =>
   (parseTimeMs(queuedAt) ?? Infinity) - clockAheadMs;

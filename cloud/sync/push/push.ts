@@ -26,7 +26,7 @@ import { assertOwnRecords, withoutForeignLinks } from '../../stores/own-records.
 import { assertKnowsPlace, mayLackRecords, noteSetBack, placeAt, sendRows } from '../feed.ts';
 import { readPlace } from '../pull.ts';
 import * as allocations from './allocations.ts';
-import { actorFor, authorProof, isMadeAfterSignOut, namedOutletId } from './authors.ts';
+import { actorFor, authorProof, isMadeAfterSignOut } from './authors.ts';
 import * as catalog from './catalog.ts';
 import * as customers from './customers.ts';
 import * as field from './field.ts';
@@ -49,6 +49,7 @@ import {
   type EntityHandler,
   isRemoval,
   mayDo,
+  namedOutletId,
   type Operation,
   readOperations,
   requestHash,
