@@ -72,8 +72,8 @@ export function noteSent(cloud: Cloud, callerStoreId: string, operations: Operat
     const [id, result] = [heldUpId(operation), results[index]];
     if (result?.retriable && operation.authorToken && !cloud.db.get('held_up_rows', id))
       save(cloud, 'held_up_rows', { id, made_after_ms: lastSyncOf(cloud, storeId).madeAfterMs });
-    const counts = result?.success && !GO_FIRST.includes(operation.entityType);
-    const madeMs = counts ? claimedMsOf(operation) : 0;
+    if (!result?.success) continue;
+    const madeMs = GO_FIRST.includes(operation.entityType) ? 0 : claimedMsOf(operation);
     newestMs.set(storeId, Math.max(newestMs.get(storeId) ?? 0, madeMs <= cloud.now() ? madeMs : 0));
   }
   for (const [storeId, ms] of newestMs) noteUpload(cloud, storeId, ms);
