@@ -16,7 +16,7 @@ import { type Actor, holdsAnyRight } from '../members/access.ts';
 import type { WorkCall } from '../members/entries.ts';
 import { memberRecord, passcodeRecord, visibleMembers } from '../members/members.ts';
 import { storeRecord, storeSign } from '../stores/outlets.ts';
-import { hiddenFrom, placeAt, type Reader, sendRows } from './feed.ts';
+import { hiddenFrom, placeAt, privateAudience, type Reader, sendRows } from './feed.ts';
 import { capabilityDrift } from './handshake.ts';
 import { findDownload, keepDownload } from './kept-download.ts';
 import { authorToken } from './push/authors.ts';
@@ -148,6 +148,12 @@ function mediaOf(cloud: Cloud, store: Store) {
  */
 function sendFeedOnlyRows(cloud: Cloud, reader: Omit<Reader, 'hidden'>): void {
   for (const table of FEED_ONLY_TABLES) sendRows(cloud, reader, table);
+  // Their sales, and the cash that they still have, stand under the names of those who have left.
+  for (const { user_id: id } of cloud.db.where('store_members', { store_id: reader.store.id, status: 'revoked' })) {
+    const entry = { table_name: 'users', operation: 'create', entity_id: id } as const;
+    const data = JSON.stringify(wire(cloud.db, 'users', { id }));
+    cloud.log.append({ ...entry, data, audience: privateAudience(reader) }, cloud.now());
+  }
 }
 
 /** Each reader and each device gets other passcodes and devices: one such snapshot must not pass for another. */

@@ -6,6 +6,7 @@ import { DAY_MS, nowIso, nowMs, setClock } from '#lib/time.ts';
 import * as alerts from '#platform/alerts.ts';
 import { listLocalBagStock } from '#services/inventory/van-stock.ts';
 import { loadCashDrawer } from '#services/reports/till/cash-drawer.ts';
+import { loadHandIn } from '#services/reports/till/hand-in.ts';
 import { recordCustomerPaymentWithAllocations } from '#services/sales/allocations/customer-payments.ts';
 import { listUnpaidCustomerOrders } from '#services/sales/allocations/debt-lines.ts';
 import { voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
@@ -244,6 +245,20 @@ test("the shop voids a van sale out of the rep's cash, and pays for returned goo
     totalCents: before.totalCents - 700,
     withRepsCents: before.withRepsCents - 1400,
   });
+});
+
+test('a new device names the cash of a Sales Rep who has left since', async () => {
+  const { sell } = await atStop();
+  await sell('cash', 'take_now');
+  setOnline(true);
+  await sync();
+  const owner = await cloud.signIn('abena');
+  const [member] = await cloud.rows('store_members', { store_id: storeId, user_id: YAW });
+  await owner.succeed('DELETE', `/stores/${storeId}/staff/${member.id}`);
+  await newDevice('abena');
+  await sync();
+  const today = businessDateInTimezone(nowMs());
+  expect((await loadHandIn(storeId, today, today, 'UTC')).reps.map(({ name }) => name)).toEqual(['Yaw Darko']);
 });
 
 test('a ledger link drops what is malformed, and leads to no other outlet’s day', () => {
