@@ -128,6 +128,8 @@ async function expectTheDaysFigures(): Promise<void> {
     voidedCents: regretted.total_cents,
     totalCents: 43_000 + 2500 + 500 - regretted.total_cents,
     withRepsCents: 0,
+    repSalesCents: 0,
+    repOwnCents: 0,
     VAT: 4020,
     NHIL: 2010,
     GETFUND: 670,

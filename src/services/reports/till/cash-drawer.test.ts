@@ -82,11 +82,12 @@ test.each([
 
 test.each([
   ['a part payment', [150, 100, 130], ' − not all paid in cash 50 = cash expected 100 + part payments, other cash 30'],
-  ['what a Sales Rep took', [100, 100, 60], ' − other cash 40'],
+  ['what a Sales Rep took', [100, 100, 60, 40], ' − with Sales Reps 40'],
   ['an order that is owed', [100, 60, 60], ' − not all paid in cash 40'],
-])('the cash sales lead to what was taken with sales by way of %s', (_, [sold = 0, expected = 0, taken = 0], steps) => {
+])('the cash sales lead to what was taken with sales by way of %s', (_, cents, steps) => {
+  const [sold = 0, expected = 0, salesCents = 0, repSalesCents = 0] = cents;
   const close = { tender: [{ method: 'cash', cents: sold, count: 1 }], cashExpectedCents: expected };
-  const text = sumText(cashSalesLines(close, { salesCents: taken }), String).replaceAll('\u00a0', ' ');
-  const end = expected === taken ? 'cash expected' : 'taken with sales';
-  expect(text).toBe(`Cash sales ${sold}${steps} = ${end} ${taken}`);
+  const text = sumText(cashSalesLines(close, { salesCents, repSalesCents }), String).replaceAll('\u00a0', ' ');
+  const end = expected === salesCents ? 'cash expected' : 'taken with sales';
+  expect(text).toBe(`Cash sales ${sold}${steps} = ${end} ${salesCents}`);
 });

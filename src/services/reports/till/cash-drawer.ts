@@ -27,6 +27,10 @@ export interface CashDrawer {
   totalCents: number;
   /** Taken on field visits, so in none of the above. */
   withRepsCents: number;
+  /** Of that, what was handed over with a sale. */
+  repSalesCents: number;
+  /** Of that, what has paid for sales of the period, with them or later. */
+  repOwnCents: number;
 }
 
 export const EMPTY_DRAWER: CashDrawer = {
@@ -38,6 +42,8 @@ export const EMPTY_DRAWER: CashDrawer = {
   voidedCents: 0,
   totalCents: 0,
   withRepsCents: 0,
+  repSalesCents: 0,
+  repOwnCents: 0,
 };
 
 export const DRAWER_NOTE =
@@ -45,7 +51,10 @@ export const DRAWER_NOTE =
 
 export const CASH_EXPECTED_NOTE = '“Cash expected” is only the cash sales that are paid in full, before refunds.';
 
-export const [KEPT, VOIDED, TO_COUNT] = ['Kept as store credit', 'Voids of earlier sales', 'Cash to count'];
+export const KEPT = 'Kept as store credit';
+export const VOIDED = 'Voids of earlier sales';
+export const TO_COUNT = 'Cash to count';
+export const WITH_REPS = 'With Sales Reps';
 
 export const drawerLines = (drawer: CashDrawer): SumLine[] => [
   { label: 'Taken with sales', cents: drawer.salesCents },
@@ -59,15 +68,16 @@ export const drawerLines = (drawer: CashDrawer): SumLine[] => [
 /** Leads from the cash sales, by way of the expected cash, to the first line of the drawer. */
 export function cashSalesLines(
   close: Pick<DayClose, 'tender' | 'cashExpectedCents'>,
-  drawer: Pick<CashDrawer, 'salesCents'>,
+  drawer: Pick<CashDrawer, 'salesCents' | 'repSalesCents'>,
 ): SumLine[] {
   const soldCents = sumBy(close.tender, ({ method, cents }) => (method === 'cash' ? cents : 0));
-  const otherCents = drawer.salesCents - close.cashExpectedCents;
+  const otherCents = drawer.salesCents + drawer.repSalesCents - close.cashExpectedCents;
   return [
     { label: 'Cash sales', cents: soldCents },
     { label: 'Not all paid in cash', cents: close.cashExpectedCents - soldCents },
     { label: 'Cash expected', cents: close.cashExpectedCents, isTotal: true },
     { label: otherCents > 0 ? 'Part payments, other cash' : 'Other cash', cents: otherCents },
+    { label: WITH_REPS, cents: 0 - drawer.repSalesCents },
     { label: 'Taken with sales', cents: drawer.salesCents, isTotal: true },
   ];
 }
@@ -127,7 +137,7 @@ export async function loadCashDrawer(
   const voidedIds = JSON.stringify(moved.flatMap(({ voidedId }) => voidedId ?? []));
   const undone = await withLocalDb((db) => db.all<Sum>(SOLD_AND_VOIDED, [voidedIds, from, until]), db);
 
-  const inDrawer = moved.filter(({ place }) => place === 'drawer');
+  const { drawer: inDrawer = [], rep: withReps = [] } = Object.groupBy(moved, ({ place }) => place);
   const lines: Record<Line, number> = { salesCents: 0, collectedCents: 0, refundedCents: 0, voidedCents: 0 };
   for (const { kind, cents } of inDrawer) lines[LINES[kind]] += cents;
   for (const { kind, cents } of undone) lines[LINES[kind]] -= cents;
@@ -143,6 +153,8 @@ export async function loadCashDrawer(
     keptCents: sumBy(inDrawer, ({ keptCents }) => keptCents) - sumBy(undone, ({ keptCents }) => keptCents),
     earlierCents: sumBy(inDrawer, ({ earlierCents }) => earlierCents),
     totalCents: sumBy(inDrawer, ({ cents }) => cents),
-    withRepsCents: sumBy(moved, ({ place, cents }) => (place === 'rep' ? cents : 0)),
+    withRepsCents: sumBy(withReps, ({ cents }) => cents),
+    repSalesCents: sumBy(withReps, ({ kind, cents }) => (kind === 'sale' ? cents : 0)),
+    repOwnCents: sumBy(withReps, ({ cents, keptCents, earlierCents }) => cents - keptCents - earlierCents),
   };
 }

@@ -3,7 +3,7 @@ import { sumBy } from '#lib/values.ts';
 import { receivedLines, salesHeldHeaderCents, type TicketSums, ticketSums } from '../orders/ticket-money.ts';
 import { readMoneyOf } from '../orders/ticket-sums.ts';
 import { type SumLine, soldLines } from '../sum-lines.ts';
-import { type CashDrawer, EMPTY_DRAWER, KEPT, TO_COUNT, VOIDED } from './cash-drawer.ts';
+import { type CashDrawer, EMPTY_DRAWER, KEPT, TO_COUNT, VOIDED, WITH_REPS } from './cash-drawer.ts';
 import { type AnySale, countedSales, type DayClose } from './day-close.ts';
 import { type HandIn, NO_HAND_IN } from './hand-in.ts';
 
@@ -36,22 +36,22 @@ export async function loadReceived(sales: readonly AnySale[], close: DayClose, d
   return { ...ticketSums(tickets, ledgers), heldCents: salesHeldHeaderCents(tickets, ledgers) };
 }
 
-export const ELSEWHERE_NOTE =
-  '“Not in the drawer” came by card, mobile money or cheque, went to Sales Reps, or was paid on other days.';
+export const ELSEWHERE_NOTE = '“Not in the drawer” came by card, mobile money or cheque, or was paid on other days.';
 
 /** Leads from the day's sales to the cash that lies in the drawer. */
 export function fromNetToCash(received: Received, drawer: CashDrawer): SumLine[] {
-  const ofOthers: SumLine[] = [
+  const others: SumLine[] = [
+    { label: WITH_REPS, cents: 0 - drawer.repOwnCents },
     { label: 'Debts of earlier days', cents: drawer.earlierCents },
     { label: KEPT, cents: drawer.keptCents },
     { label: VOIDED, cents: 0 - drawer.voidedCents },
   ];
-  const elsewhere = received.receivedCents + sumBy(ofOthers, ({ cents }) => cents) - drawer.totalCents;
+  const elsewhere = received.receivedCents + sumBy(others, ({ cents }) => cents) - drawer.totalCents;
   const lines: SumLine[] = [
     soldLines(received)[2],
     ...receivedLines(received),
     { label: 'Not in the drawer', cents: 0 - elsewhere },
-    ...ofOthers,
+    ...others,
     { label: TO_COUNT, cents: drawer.totalCents, isTotal: true },
   ];
   return lines.filter(({ cents, isTotal }) => isTotal || cents !== 0);
