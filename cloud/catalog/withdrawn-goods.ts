@@ -1,6 +1,5 @@
 // A withdrawn product has no stock, and no count misses its goods. So the others who run the outlet read what there was.
 
-import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
@@ -34,7 +33,8 @@ export function withdrawProduct(cloud: Cloud, { store, userId }: Actor, product:
     type: 'withdrawn_goods',
     subject: `Products deleted with goods in stock by ${name}`,
     body: `${name} has deleted these products, and their stock with them: no count will ask for these goods any more. Please see where they are.`,
-    line: `${formatStoreDateTime(cloud.nowIso(), store.timezone)}: ${quantityText(quantity)} × ${product.name}, sold for ${price}`,
+    at: cloud.nowIso(),
+    line: `${quantityText(quantity)} × ${product.name}, sold for ${price}`,
   };
   tellOf(cloud, deed);
 }

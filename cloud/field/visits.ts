@@ -1,4 +1,3 @@
-import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { DAY_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { ENDED_WITH_DAY } from '#lib/trade/field/reasons.ts';
 import { VISIT_HAS_WORK_SQL } from '#lib/trade/field/work-sql.ts';
@@ -55,7 +54,8 @@ function tellOfVisitAtOnce(cloud: Cloud, store: Row<'stores'>, visit: Row<'agent
     type: 'visits_at_once',
     subject: `Visits at the same time by ${name}`,
     body: `${name} was at two customers at once, says their phone. These visits count all the same. Please see whether they are right.`,
-    line: `${formatStoreDateTime(started_at, store.timezone)}: ${customer}`,
+    at: started_at,
+    line: customer,
   });
 }
 

@@ -1,7 +1,7 @@
 // What a device brings of an earlier day, whose drawer was counted without it.
 
 import { businessDateInTimezone } from '#lib/calendar/business-dates.ts';
-import { formatStoreDate, formatStoreDateTime } from '#lib/calendar/store-instants.ts';
+import { formatStoreDate } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
@@ -62,7 +62,8 @@ export function tellOfEarlierWork(
     type: 'earlier_day',
     subject: `Work of an earlier day, sent by ${displayName(cloud, userId)}`,
     body: 'These come from a till that had been in touch since and had not brought them, or on which nobody had signed in yet, or they take something off a month that is over. They count on the day that they name. You may have counted its drawer already, or worked out its losses and pay. Please see whether they are right.',
-    line: `${formatStoreDateTime(time, store.timezone)}: ${what}`,
+    at: time,
+    line: what,
   };
   tellOf(cloud, deed);
   return true;

@@ -1,3 +1,4 @@
+import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { newSyncUuid } from '#lib/ids.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
@@ -30,13 +31,15 @@ interface Deed extends Pick<Message, 'store_id' | 'type' | 'subject' | 'body'> {
   by: string | null;
   /** Of this one: all that follow are told below the same words. */
   line: string;
+  /** When it was done, which its line then begins with. */
+  at?: string | null;
   /** What many people do each day: every reader has one message of it, whose lines say who did what. */
   isOfMany?: boolean;
 }
 
 /** To the others who run the outlet, unless it is for somebody else. A message goes on until one of its readers has opened it. */
 export function tellOf(cloud: Cloud, deed: Deed, readers = othersInCharge(cloud, deed.store_id, deed.by)): void {
-  const { by, line, isOfMany = false, ...words } = deed;
+  const { by, line: what, at, isOfMany = false, ...words } = deed;
   if (isOfMany && readers.length > 1) {
     for (const reader of readers) tellOf(cloud, deed, [reader]);
     return;
@@ -44,6 +47,7 @@ export function tellOf(cloud: Cloud, deed: Deed, readers = othersInCharge(cloud,
   const { store_id, type, body } = words;
   const sender_member_id = membershipOf(cloud, store_id, by ?? '')?.id;
   if (!sender_member_id || readers.length === 0) return;
+  const line = at ? `${formatStoreDateTime(at, cloud.db.get('stores', store_id)?.timezone)}: ${what}` : what;
   const alike = isOfMany ? { store_id, type } : { store_id, type, sender_member_id };
   const isUnread = ({ id }: Row<'messages'>) => {
     const told = cloud.db.where('message_recipients', { message_id: id });

@@ -1,7 +1,6 @@
 // On a till, Sales Reps see no order of a colleague. People are ranked and paid by their orders, so whoever takes one over,
 // or calls it off to book it anew, is read about.
 
-import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
@@ -26,7 +25,8 @@ export function tellOfTakenOrder(cloud: Cloud, actor: Actor, before: Row<'sales'
     type: 'taken_orders',
     subject: `Orders of colleagues changed by ${name}`,
     body: `${name} has taken over these orders, or called them off. They count for whoever has them, and for nobody once they are called off. Please see whether that was agreed.`,
-    line: `${formatStoreDateTime(cloud.nowIso(), store.timezone)}: ${order}, ${isCalledOff ? 'called off' : 'taken over'}`,
+    at: cloud.nowIso(),
+    line: `${order}, ${isCalledOff ? 'called off' : 'taken over'}`,
   };
   tellOf(cloud, deed);
 }

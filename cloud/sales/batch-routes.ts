@@ -1,6 +1,7 @@
 // Pick batches. Their steps move orders forward, and leave later and cancelled ones where they are.
 
 import { newSyncUuid } from '#lib/ids.ts';
+import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { newBatchCode } from '#lib/trade/orders/order-reference.ts';
 import { PICK_LINES_SQL, type PickRow, pickLinesOf } from '#lib/trade/orders/pick-lines.ts';
@@ -28,12 +29,22 @@ const salesOf = (cloud: Cloud, { id }: Batch): Sale[] =>
     id,
   );
 
-function batchRecord(cloud: Cloud, batch: Batch) {
-  const { synced, ...record } = batch;
-  const sales = salesOf(cloud, batch);
-  const isOver = sales.every((sale) => isCalledOff(sale) || !OPEN_STAGES.includes(sale.fulfillment_status));
-  return { ...record, status: isOver ? 'closed' : batch.status, order_count: sales.length };
-}
+const BATCHES = `SELECT batch.*, count(sale.id) AS order_count,
+    total(NOT ${CALLED_OFF.sql('sale.lifecycle_status')} AND ${OPEN_STAGES.sql('sale.fulfillment_status')}) AS open_count
+  FROM fulfillment_batches batch LEFT JOIN fulfillment_batch_items item ON item.batch_id = batch.id
+  LEFT JOIN sales sale ON sale.id = item.sale_id`;
+
+/** A batch is closed once none of its orders waits to be delivered. */
+const batchRecords = (cloud: Cloud, column: 'id' | 'store_id', value: string) =>
+  cloud.db
+    .all<Batch & { order_count: number; open_count: number }>(
+      // e.g. column = 'id'
+      `${BATCHES} WHERE batch.${column} = ? GROUP BY batch.id ORDER BY batch.rowid`,
+      value,
+    )
+    .map(({ synced, open_count, ...batch }) => ({ ...batch, status: open_count > 0 ? batch.status : 'closed' }));
+
+const batchRecord = (cloud: Cloud, { id }: Batch) => found(batchRecords(cloud, 'id', id)[0], 'Batch');
 
 function detailOf(cloud: Cloud, batch: Batch) {
   return {
@@ -123,10 +134,9 @@ export const batchRoutes = described(batchCalls, {
 
   'GET /stores/:storeId/fulfillment-batches': atOutlet('orders:read', (call) => {
     const { cloud, query } = call;
-    const all = cloud.db.where('fulfillment_batches', { store_id: call.actor.store.id });
     const isAsked = (status: string) =>
       query.status ? status === query.status : query.active === '0' || status !== 'closed';
-    return { batches: all.map((batch) => batchRecord(cloud, batch)).filter(({ status }) => isAsked(status)) };
+    return { batches: batchRecords(cloud, 'store_id', call.actor.store.id).filter(({ status }) => isAsked(status)) };
   }),
 
   'GET /stores/:storeId/fulfillment-batches/:batchId': atOutlet('orders:read', (call) =>

@@ -1,7 +1,6 @@
 // Money that came in for a sale stays in the drawer, with the rep or at the provider, until people see it go: as a refund,
 // by a void, or onto what the customer owes. Where the money book expects less of it for any other reason, those who run
 // the outlet read of it, whatever it was that a device has said.
-import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { isBeyondSale, isCausedBy } from '#lib/trade/money/ledger-cause.ts';
 import { creditRowBalanceAmount } from '#lib/trade/money/ledger-rows.ts';
@@ -73,14 +72,15 @@ export function tellOfLostMoney(cloud: Cloud): void {
     if (!sale || !store) continue;
     const by = changedBy(cloud, saleId) ?? sale.cashier_id;
     const name = displayName(cloud, by);
-    const what = `${formatCurrency(cents, store.currency_code)} of sale #${orderNumber(saleId, sale.payment_ref)}`;
+    const amount = formatCurrency(cents, store.currency_code);
     const deed = {
       store_id: store.id,
       by,
       type: 'lost_money',
       subject: `Money no longer expected after a change by ${name}`,
       body: `This money had come in for sales. After a change by ${name} it is no longer expected, and no refund or void says where it went. Please count the cash and ask ${name}.`,
-      line: `${formatStoreDateTime(cloud.nowIso(), store.timezone)}: ${what}`,
+      at: cloud.nowIso(),
+      line: `${amount} of sale #${orderNumber(saleId, sale.payment_ref)}`,
     };
     tellOf(cloud, deed);
   }

@@ -386,6 +386,9 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
   // A charge that pays for this sale would be free to pay for another one.
   const isFixed = before && (!isSale || isVoided(before) || before.payment_ref);
   const fixed = [...(before ? AMOUNTS : []), ...(isFixed ? ['payment_ref'] : []), ...(isSale && before ? SOLD : [])];
+  // Before anything of it is here: whoever asks a table has it write its new rows, which are still worked out.
+  if (!before)
+    freeOthersRows(cloud, { id: sent.id, store_id: store.id }, 'transaction_id', 'payment_ref', 'reference_id');
   const after = save(
     cloud,
     'transactions',
@@ -401,7 +404,6 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
     { above: before && firstNumber(sent.version) },
   );
   if (!before) saveLines(cloud, after, lines, isSale);
-  if (!before) freeOthersRows(cloud, after, 'transaction_id', 'payment_ref', 'reference_id');
 
   if (isSale) {
     if (!before) noteLowPrices(cloud, store, after);

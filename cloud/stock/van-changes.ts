@@ -11,7 +11,7 @@ import { tellOf } from '../messages/send.ts';
 import type { Location } from './locations.ts';
 
 /** A phone sells only what its van holds. So somebody has taken goods off the record that were sold already. */
-function tellOfOversold(cloud: Cloud, store_id: string, by: string, line: string): void {
+function tellOfOversold(cloud: Cloud, store_id: string, by: string, at: string, line: string): void {
   const name = displayName(cloud, by);
   const deed = {
     store_id,
@@ -19,6 +19,7 @@ function tellOfOversold(cloud: Cloud, store_id: string, by: string, line: string
     type: 'van_oversold',
     subject: `Sold from a van that did not hold it any more, by ${name}`,
     body: 'When these sales arrived, the goods had been taken out of the van on record. So the place that they went to holds fewer than its record says. Please count both.',
+    at,
     line,
   };
   tellOf(cloud, deed);
@@ -35,13 +36,13 @@ export function tellOfVanChange(
   const { store_id, assigned_user_id: repId } = van;
   const product = cloud.db.get('products', movement.product_id);
   if (!store_id || !by || !cloud.userId || change === 0 || !product) return;
-  const at = formatStoreDateTime(created_at, cloud.db.get('stores', store_id)?.timezone);
   if (change < 0 && reference_type === 'sale') {
     const missing = Math.min(-change, -left);
-    if (missing > 0) tellOfOversold(cloud, store_id, by, `${at}: ${quantityText(missing)} × ${product.name}`);
+    if (missing > 0) tellOfOversold(cloud, store_id, by, created_at, `${quantityText(missing)} × ${product.name}`);
     return;
   }
   if (by === repId) return;
+  const at = formatStoreDateTime(created_at, cloud.db.get('stores', store_id)?.timezone);
   const rep = membershipOf(cloud, store_id, repId ?? '');
   const goods = `${change > 0 ? '+' : '−'}${quantityText(Math.abs(change))} × ${product.name}`;
   const deed = { store_id, by, type: 'van_stock', line: `${at}, ${displayName(cloud, by)}: ${goods}` };

@@ -1,4 +1,3 @@
-import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { retireProduct } from '../catalog/products.ts';
@@ -27,15 +26,15 @@ export function isSampleSale(cloud: Cloud, transaction_id: string): boolean {
 function tellOfRemovedSale(cloud: Cloud, actor: Actor, id: string): void {
   const sale = cloud.db.get('transactions', id);
   if (!sale || sale.total_cents === 0) return;
-  const { id: store_id, currency_code, timezone } = actor.store;
-  const amount = formatCurrency(sale.total_cents, currency_code);
+  const amount = formatCurrency(sale.total_cents, actor.store.currency_code);
   const deed = {
-    store_id,
+    store_id: actor.store.id,
     by: actor.userId,
     type: 'deleted_sales',
     subject: 'Sales of sample goods were deleted',
     body: `${displayName(cloud, actor.userId)} has cleared the sample data, and these sales with it. They count nowhere any more. If real goods were sold as samples, the drawer holds their cash all the same.`,
-    line: `${formatStoreDateTime(sale.created_at, timezone)}: #${orderNumber(id, sale.payment_ref)}, ${amount}`,
+    at: sale.created_at,
+    line: `#${orderNumber(id, sale.payment_ref)}, ${amount}`,
   };
   tellOf(cloud, deed);
 }

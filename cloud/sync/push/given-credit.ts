@@ -1,6 +1,5 @@
 // Store credit is money that the shop owes. Tills give it with a return, a void, or a refund that somebody has decided
 // about, and no screen gives it otherwise. Whoever may do all that could give a friend any sum by a row of its own.
-import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { isCausedBy } from '#lib/trade/money/ledger-cause.ts';
 import { decidedRefundCreditId, returnCreditTakenBackId } from '#lib/trade/money/ledger-ids.ts';
@@ -100,7 +99,8 @@ export function tellOfGivenCredit(cloud: Cloud, [news]: News[]): void {
     type: 'given_credit',
     subject: `Store credit given by ${name}`,
     body: `${name} has given this to customers, as store credit or off what they owe. It is not explained by goods that came back or a sale that was voided. Please see whether it is right.`,
-    line: `${formatStoreDateTime(at, store.timezone)}: ${amount} to ${customer}${reason}`,
+    at,
+    line: `${amount} to ${customer}${reason}`,
   };
   tellOf(cloud, deed);
 }

@@ -1,12 +1,10 @@
 // Who reads of an upload beside its sender: those who run the outlet, and whoever is named in it.
 
-import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
 import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
-import type { Cloud } from '../../core/cloud.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import type { Row } from '../../core/tables.ts';
 import { type Actor, membershipOf } from '../../members/access.ts';
@@ -34,17 +32,6 @@ function tradeOf(authored: AuthoredOperation): string | null {
   return `${what} #${orderNumber(id, firstText(sent.payment_ref))}, ${amount}`;
 }
 
-/** Whoever reads it was there by the right time, whatever the clock of the device said. */
-function lineAt({ cloud, actor, clockAheadMs }: AuthoredOperation, time: string | null, what: string): string {
-  return `${formatStoreDateTime(timeHere(cloud, time, clockAheadMs), actor.store.timezone)}: ${what}`;
-}
-
-function lineOf(authored: AuthoredOperation): string | null {
-  const what = tradeOf(authored);
-  const at = firstText(sentRowOf(authored).created_at, authored.madeAt);
-  return what && lineAt(authored, at, what);
-}
-
 const OTHER_WORK: Record<string, string> = {
   agent_duty_sessions: 'working day',
   agent_visits: 'visit to a customer',
@@ -66,21 +53,27 @@ function isOfSale({ cloud, payload, id }: AuthoredOperation): boolean {
 }
 
 /** Goods and debts that belong to a sale are told with it. */
-function otherLineOf(authored: AuthoredOperation): string | null {
-  const { cloud, entityType, payload, actor, madeAt } = authored;
+function otherWorkOf(authored: AuthoredOperation): string | undefined {
+  const { cloud, entityType, payload, actor } = authored;
   const cents = Number(payload.amount_cents);
   const goods = entityType === 'inventory' && !isOfSale(authored);
   const product = goods && cloud.db.get('products', firstText(payload.product_id));
   const offAccount = entityType === 'credit_transactions' && cents < 0;
-  const what = offAccount
-    ? `${formatCurrency(-cents, actor.store.currency_code)} off a customer's account`
-    : product
-      ? `change of the stock of ${product.name}`
-      : OTHER_WORK[entityType];
-  return what ? lineAt(authored, madeAt, what) : null;
+  if (offAccount) return `${formatCurrency(-cents, actor.store.currency_code)} off a customer's account`;
+  return product ? `change of the stock of ${product.name}` : OTHER_WORK[entityType];
 }
 
-function tellAsLate(cloud: Cloud, store_id: string, by: string, line: string): void {
+/** What was done, and when: by the right time, whatever the clock of the device said. */
+function workOf(authored: AuthoredOperation): { line: string; at: string } | null {
+  const { cloud, madeAt, clockAheadMs } = authored;
+  const trade = tradeOf(authored);
+  const line = trade ?? otherWorkOf(authored);
+  const time = trade ? firstText(sentRowOf(authored).created_at, madeAt) : madeAt;
+  return line ? { line, at: timeHere(cloud, time, clockAheadMs) } : null;
+}
+
+function tellAsLate({ cloud, actor }: AuthoredOperation, by: string, work: { line: string; at: string }): void {
+  const store_id = actor.store.id;
   const name = displayName(cloud, by);
   const since =
     membershipOf(cloud, store_id, by)?.status === 'active'
@@ -92,14 +85,14 @@ function tellAsLate(cloud: Cloud, store_id: string, by: string, line: string): v
     type: 'late_sales',
     subject: `Late sales by ${name}`,
     body: `${since} This was done before that, on a device without a network, and has arrived only now. It counts. Please see whether it is right.`,
-    line,
+    ...work,
   });
 }
 
 /** Call with what somebody did who has left since, or could not do it any more, whoever sends it. */
 export function tellOfLateWork(authored: AuthoredOperation): void {
-  const line = lineOf(authored) ?? otherLineOf(authored);
-  if (line) tellAsLate(authored.cloud, authored.actor.store.id, authored.actor.userId, line);
+  const work = workOf(authored);
+  if (work) tellAsLate(authored, authored.actor.userId, work);
 }
 
 /** Call with a sale, a return or a payment. `time` is when it counts: today's drawer is not expected to hold its cash. */
@@ -126,13 +119,13 @@ export const tellAuthor = (authored: AuthoredOperation, sender: Actor): void =>
 
 function tellAsTheirs(authored: AuthoredOperation, sellerId: string): void {
   const { cloud, actor } = authored;
-  const line = lineOf(authored) ?? otherLineOf(authored);
+  const work = workOf(authored);
   const seller = membershipOf(cloud, actor.store.id, sellerId);
-  if (!line || !seller) return;
+  if (!work || !seller) return;
   const name = displayName(cloud, actor.userId);
   // No message reaches somebody who has left.
   if (seller.status !== 'active') {
-    tellAsLate(cloud, actor.store.id, sellerId, `${line}, says ${name}`);
+    tellAsLate(authored, sellerId, { ...work, line: `${work.line}, says ${name}` });
     return;
   }
   const deed = {
@@ -141,7 +134,7 @@ function tellAsTheirs(authored: AuthoredOperation, sellerId: string): void {
     type: 'named_sales',
     subject: `Sales in your name, sent by ${name}`,
     body: `These count as yours, and what was taken on a visit of yours is expected from you. If you sold without a network, all is well. If one of them isn't yours, tell whoever runs the outlet.`,
-    line,
+    ...work,
   };
   tellOf(cloud, deed, [seller]);
 }
