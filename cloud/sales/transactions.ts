@@ -340,35 +340,48 @@ function outcomeOf(sent: JsonRecord, isSale: boolean): Transaction['outcome'] | 
   return outcome ? (isSale ? 'voided' : 'refused') : undefined;
 }
 
+/** What is new is nobody else's, and something that this outlet can have sold or taken back. */
+function assertNew(cloud: Cloud, store: Row<'stores'>, { transaction: given, lines }: Upload): void {
+  if (hasMovedOtherGoods(cloud, given.id)) throw conflict('This id belongs to another record.');
+  if (isReturn(given)) {
+    assertSoldHere(cloud, store.id, given);
+    if (!isVoided(given)) assertReturnable(cloud, given, lines);
+    return;
+  }
+  // What was paid for or taken home is booked, even if the outlet has closed since.
+  const isOnlyPromised = given.payment_status === 'pending' && isForLater(asRecord(given.metadata));
+  if (!store.is_active && isOnlyPromised)
+    throw conflict('The store is not accepting new orders right now.', 'STORE_NOT_SELLING');
+}
+
+/**
+ * Of two tills that packed the order short the first refund stands, and the second till is sent it. No till undoes a return
+ * that was taken: the drawer would be expected to hold its money again.
+ */
+const returnStands = (known: Transaction, given: JsonRecord): boolean =>
+  isVoided(given) ? !isVoided(known) : isShortRefund(known) && !isDecision(known, given);
+
 export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Upload): void {
   const { transaction: given, lines } = upload;
   const before = cloud.db.get('transactions', given.id);
   const isSale = !isReturn(before ?? given);
   const isVoid = isVoided(given);
-  if (!before && hasMovedOtherGoods(cloud, given.id)) throw conflict('This id belongs to another record.');
-  // What was paid for or taken home is booked, even if the outlet has closed since.
-  const isOnlyPromised = given.payment_status === 'pending' && isForLater(asRecord(given.metadata));
-  if (!before && isSale && !store.is_active && isOnlyPromised)
-    throw conflict('The store is not accepting new orders right now.', 'STORE_NOT_SELLING');
-  if (!before && !isSale) assertSoldHere(cloud, store.id, given);
-  if (!before && !isSale && !isVoid) assertReturnable(cloud, given, lines);
+  if (!before) assertNew(cloud, store, upload);
   if (before && isSale && Number(given.total_cents) < 0)
     throw conflict('A sale cannot become a return.', 'INELIGIBLE_SALE');
+  if (before && !isSale) {
+    if (returnStands(before, given)) {
+      save(cloud, 'transactions', { id: before.id }, { touch: true });
+      return;
+    }
+    // A backup may bring it back as it was before.
+    if (!isVoid && isVoided(before)) throw conflict('This return was refused before.', 'OVER_RETURN');
+  }
   // A return that was refused, and then undone on its device, only tells the other tills what it paid out.
   if (!before && !isSale && isVoid) {
     saveUndoneReturn(cloud, store.id, given, lines);
     return;
   }
-  // Two tills packed the order short. The first refund stands, and the second till is sent it. No till undoes a return that
-  // was taken: the drawer would be expected to hold its money again.
-  const stands = isVoid ? !isVoided(before ?? {}) : before && isShortRefund(before) && !isDecision(before, given);
-  if (before && !isSale && stands) {
-    save(cloud, 'transactions', { id: before.id }, { touch: true });
-    return;
-  }
-  // A backup may bring it back as it was before.
-  if (before && !isSale && !isVoid && isVoided(before))
-    throw conflict('This return was refused before.', 'OVER_RETURN');
 
   const sent: Upload['transaction'] = { ...(isSale ? withVoidRefund : withRefund)(cloud, before, given), id: given.id };
   const metadata = mergeMetadata(before?.metadata, openDetails(cloud, before, sent.metadata));
