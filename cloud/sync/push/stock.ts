@@ -2,6 +2,7 @@ import { withoutDust } from '#lib/quantity.ts';
 import { LOSSES } from '#lib/trade/goods/movement-kinds.ts';
 import { readStockCount } from '#lib/trade/goods/stock-count.ts';
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
+import type { Cloud } from '../../core/cloud.ts';
 import type { Filter } from '../../core/database.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import { pick, requireNumber, requireText } from '../../core/input.ts';
@@ -15,7 +16,15 @@ import { noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { noteTaken } from '../../sales/taken-for-orders.ts';
 import { isTakenHome } from '../../sales/transactions.ts';
 import { floorId, type Location, requireLocation } from '../../stock/locations.ts';
-import { balanceAt, isLegacyOutlet, isRetired, moveStock, OF_SALE, stockAt } from '../../stock/movements.ts';
+import {
+  balanceAt,
+  isLegacyOutlet,
+  isRetired,
+  type Movement,
+  moveStock,
+  OF_SALE,
+  stockAt,
+} from '../../stock/movements.ts';
 import { workerOf } from './authors.ts';
 import { noEarlierThanSent } from './made-at.ts';
 import {
@@ -157,6 +166,64 @@ function movedAt(authored: AuthoredOperation, time: unknown): string {
   return noEarlierThanSent(cloud, authored, actor.store.id, at, backAt);
 }
 
+/** Another business's goods are out of reach. A sale of them was kept without the product, and has taken nothing here. */
+function movesOwnGoods(authored: AuthoredOperation): boolean {
+  const { cloud, actor } = authored;
+  const product = cloud.db.get('products', productIdOf(authored));
+  if (!product || product.merchant_id === actor.store.merchant_id) return true;
+  if (OF_SALE.includes(causedBy(authored))) return false;
+  throw notAllowed("move another business's goods");
+}
+
+/** The place that a movement names, else the floor. */
+function placeOf(authored: AuthoredOperation): { location: Location; isNamed: boolean } {
+  const { cloud, payload } = authored;
+  const { store } = authored.actor;
+  const named = cloud.db.get('inventory_locations', firstText(payload.location_id));
+  if (named && (named.merchant_id !== store.merchant_id || (named.store_id ?? store.id) !== store.id))
+    throw notAllowed("move another outlet's stock");
+  // A van that was given up since still takes its late movements.
+  const isOpen = named && mayMoveAt(authored, named);
+  return { location: isOpen ? named : requireLocation(cloud, store, floorId(store.id)), isNamed: named !== undefined };
+}
+
+/** Its sale may have been changed, called off, returned or packed short meanwhile. */
+function followMovement(authored: AuthoredOperation, movement: Movement, isRepeat: boolean): void {
+  const { cloud } = authored;
+  const { reference_id: referenceId, quantity_change: change } = movement;
+  const mayPack = mayDo(authored, FULFIL);
+  // Two may have packed one order, whose goods are the same movement.
+  if (change < 0 && (!isRepeat || mayPack)) noteTaken(cloud, movement, mayPack);
+  if (movement.reference_type === 'return') evenOutReturn(cloud, referenceId);
+  evenOutChangedStock(cloud, referenceId, change > 0);
+  const order = cloud.db.get('sales', referenceId);
+  if (order && !isTakenHome(cloud, order.id)) {
+    if (mayPack && changeOf(authored) < 0) noteTakenByTill(cloud, order, movement.id, 0 - changeOf(authored));
+    noteRefundOfPacked(cloud, order.id);
+  }
+  const returnedSaleId = returnedSaleOf(authored);
+  const leftAgainAt = returnedSaleId && change < 0 ? movement.created_at : undefined;
+  evenOutCalledOffStock(cloud, returnedSaleId ?? referenceId, { metReturn: returnedSaleId !== null, leftAgainAt });
+}
+
+/** The device adopts the figure, so a movement that comes again is told the stock as it is now. */
+function stockAnswer(cloud: Cloud, location: Location, movement: Movement, isLegacyFloor: boolean): JsonRecord {
+  const { product_id, store_id, quantity_change } = movement;
+  const balance = balanceAt(cloud, location, product_id);
+  const quantity = balance?.quantity_base ?? 0;
+  const stock = { product_id, store_id, updated_at: cloud.nowIso() };
+  if (isLegacyFloor) {
+    const version = cloud.db.find('inventory', { product_id, store_id })?.version;
+    return { server_inventory: { ...stock, quantity, version } };
+  }
+  // The feed brings this balance as well, which the device would drop if the answer bore a later time.
+  const updated_at = balance?.updated_at ?? stock.updated_at;
+  const figures = { quantity_before: withoutDust(quantity - quantity_change), quantity_after: quantity };
+  return {
+    server_location_balance: { ...stock, ...figures, updated_at, location_id: location.id, adjustment_id: movement.id },
+  };
+}
+
 export const inventory: EntityHandler = {
   changedHands: true,
 
@@ -170,26 +237,13 @@ export const inventory: EntityHandler = {
 
   apply(authored) {
     const { cloud, actor, payload } = authored;
-    const { store } = actor;
-    const returnedSaleId = returnedSaleOf(authored);
     // Movements of a sale that was called off are evened out where it was sold.
-    for (const saleId of [returnedSaleId, firstText(payload.reference_id)]) ownRow(authored, 'transactions', saleId);
+    for (const saleId of [returnedSaleOf(authored), firstText(payload.reference_id)])
+      ownRow(authored, 'transactions', saleId);
+    if (!movesOwnGoods(authored)) return undefined;
     const product_id = productIdOf(authored);
-    const product = cloud.db.get('products', product_id);
-    if (product && product.merchant_id !== store.merchant_id) {
-      // Its sale is kept without the product, and so has taken nothing off a shelf.
-      if (OF_SALE.includes(causedBy(authored))) return undefined;
-      throw notAllowed("move another business's goods");
-    }
-    const named = cloud.db.get('inventory_locations', firstText(payload.location_id));
-    if (named && (named.merchant_id !== store.merchant_id || (named.store_id ?? store.id) !== store.id)) {
-      throw notAllowed("move another outlet's stock");
-    }
-    // A van that was given up since still takes its late movements.
-    const isOpen = named && mayMoveAt(authored, named);
-    const location = isOpen ? named : requireLocation(cloud, store, floorId(store.id));
-    const isLegacyFloor = location.location_type === 'floor' && isLegacyOutlet(cloud, store.id);
-
+    const { location, isNamed } = placeOf(authored);
+    const isLegacyFloor = location.location_type === 'floor' && isLegacyOutlet(cloud, actor.store.id);
     const count = readStockCount(payload.metadata);
     const known = cloud.db.get('inventory_adjustments', movementIdOf(authored));
     const before = stockAt(cloud, location, product_id);
@@ -198,48 +252,14 @@ export const inventory: EntityHandler = {
       ...causeOf(authored),
       id: movementIdOf(authored),
       product_id,
-      location_id: isLegacyFloor && !named ? null : location.id,
+      location_id: isLegacyFloor && !isNamed ? null : location.id,
       quantity_change: changeOf(authored),
       counted: count?.quantity,
       created_at: movedAt(authored, count?.at ?? payload.timestamp),
     });
-    const isRepeat = known?.reference_id === movement.reference_id;
     if (!known && isOfSale(authored) === false)
       tellOfEarlierStock(cloud, actor, movement, stockAt(cloud, location, product_id) - before);
-    const mayPack = mayDo(authored, FULFIL);
-    // Two may have packed one order, whose goods are the same movement.
-    if (movement.quantity_change < 0 && (!isRepeat || mayPack)) noteTaken(cloud, movement, mayPack);
-    if (movement.reference_type === 'return') evenOutReturn(cloud, movement.reference_id);
-    evenOutChangedStock(cloud, movement.reference_id, movement.quantity_change > 0);
-    const order = cloud.db.get('sales', movement.reference_id);
-    if (order && !isTakenHome(cloud, order.id)) {
-      if (mayPack && changeOf(authored) < 0) noteTakenByTill(cloud, order, movement.id, 0 - changeOf(authored));
-      noteRefundOfPacked(cloud, order.id);
-    }
-    const leftAgainAt = returnedSaleId && movement.quantity_change < 0 ? movement.created_at : undefined;
-    const metReturn = returnedSaleId !== null;
-    evenOutCalledOffStock(cloud, returnedSaleId ?? movement.reference_id, { metReturn, leftAgainAt });
-    if (isRetired(cloud, product_id)) return undefined;
-
-    // The device adopts the figure, so a movement that comes again is told the stock as it is now.
-    const balance = balanceAt(cloud, location, product_id);
-    const quantity = balance?.quantity_base ?? 0;
-    const stock = { product_id, store_id: movement.store_id, updated_at: cloud.nowIso() };
-    if (isLegacyFloor) {
-      const version = cloud.db.find('inventory', { product_id, store_id: store.id })?.version;
-      return { server_inventory: { ...stock, quantity, version } };
-    }
-    // The feed brings this balance as well, which the device would drop if the answer bore a later time.
-    const updated_at = balance?.updated_at ?? stock.updated_at;
-    const figures = { quantity_before: withoutDust(quantity - movement.quantity_change), quantity_after: quantity };
-    return {
-      server_location_balance: {
-        ...stock,
-        ...figures,
-        updated_at,
-        location_id: location.id,
-        adjustment_id: movement.id,
-      },
-    };
+    followMovement(authored, movement, known?.reference_id === movement.reference_id);
+    return isRetired(cloud, product_id) ? undefined : stockAnswer(cloud, location, movement, isLegacyFloor);
   },
 };
