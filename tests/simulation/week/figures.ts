@@ -89,6 +89,10 @@ async function readDay({ note }: Notebook, storeId: string, date: string): Promi
     note('Returns and discounts', kind === 'Return' ? 'returns' : 'discounts', date, cents);
   for (const { hour, netCents } of bucketSalesByHour(await listHourlySalePoints(storeId, date, date), ZONE))
     if (netCents !== 0) note('Hours', 'sales by hour', `${date} ${hour}h`, netCents);
+  const { trend } = await readOutletBook({ storeId, timezone: ZONE, range: { start: date, end: date, dates: [date] } });
+  const atHome = trend.map((sale) => ({ placedAt: sale.created_at, netCents: sale.total_cents }));
+  for (const { hour, netCents } of bucketSalesByHour(atHome, ZONE))
+    if (netCents !== 0) note('Home', 'sales by hour', `${date} ${hour}h`, netCents);
 
   const tax = await loadTaxReport(storeId, { from: `${date}T00:00:00.000Z`, to: `${date}T23:59:59.999Z` });
   for (const { code, netCents } of tax) note('Tax', 'tax due', `${date} ${code}`, netCents);
