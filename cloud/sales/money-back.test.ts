@@ -296,15 +296,19 @@ test.each(['nothing', 'a payment', 'a row of another business'])(
   },
 );
 
-test('what a void gives too much is taken back, however late its row comes', async () => {
+test.each([
+  ['all in cash', { cash: 16_000 }, [], 0],
+  ['nothing, but a return has', { cash: 0 }, [returnOf('sold', 2)], 9600],
+])('what a void gives too much is taken back, however late its row comes: it paid out %s', async (...row) => {
+  const [, paid, returned, left] = row;
   const before = await owed();
   await cashier.push(sale('sold', 5, AKUA));
-  await manager.push(sale('sold', 5, voided(ago(0), { cash: 16_000 })));
+  await manager.push(...returned, sale('sold', 5, voided(ago(0), paid)));
   await cloud.advanceClock(HOUR_MS);
   await manager.push();
   const id = voidReversalIdForSale('sold', 'newCredit');
   await manager.push(ledgerRow('adjustment', -500_000, { id, cause: 'sale_voided' }));
-  expect(await owed()).toBe(before);
+  expect(await owed()).toBe(before - left);
 });
 
 test('a void gives nobody credit for a debt that another outlet has written on its sale', async () => {

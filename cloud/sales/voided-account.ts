@@ -65,8 +65,9 @@ function missingCents(cloud: Cloud, sale: Sale, noted: JsonRecord): number {
   const takenOff = ownIds
     .flatMap((id) => entryOf(cloud, { id, store_id: sale.store_id }) ?? [])
     .filter(({ type }) => !PAYMENT_ENTRIES.includes(type));
-  // Returns that its till had not heard of are out twice, and a case of their own.
-  const paidBack = paidOutCents([ways]) + heardRefundCents(noted, refundedCents);
+  // Returns that its till had not heard of are out twice: a case of their own, as far as the void has paid out money too.
+  const [paidOut, heardCents] = [paidOutCents([ways]), heardRefundCents(noted, refundedCents)];
+  const paidBack = heardCents + Math.max(paidOut, refundedCents - heardCents);
   const standing = sumBy([...charged, ...takenOff], creditRowBalanceAmount);
   return Math.max(paidBack - atSaleCents - standing, Math.min(0, -standing));
 }
