@@ -4,8 +4,9 @@ import { parseArgs } from 'node:util';
 import { asRecord } from '#lib/values.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { walkEachWord } from './cheats/each-word.ts';
-import { planDay } from './cheats/random-day.ts';
-import { act, closeShop, ROUNDING, type Step, settle, tried } from './cheats/shop.ts';
+import { BEFORE } from './cheats/honest-day.ts';
+import { planDay } from './cheats/joined-day.ts';
+import { act, closeShop, openOtherOutlets, ROUNDING, type Step, settle, tried } from './cheats/shop.ts';
 import { messages, worth } from './cheats/worth.ts';
 
 const { values } = parseArgs({
@@ -19,14 +20,19 @@ const { values } = parseArgs({
 });
 const [from, count] = [Number(values.from), Number(values.count)];
 
-/** Answers what the shop has lost, in cents. */
-const play = (steps: Step[]): Promise<number> =>
+/** Whether the shop has lost something, and whether somebody could read of it. */
+const play = (steps: Step[]) =>
   tried(async () => {
     const [before, read] = [worth(), messages()];
     for (const step of steps) await act(step);
     await settle();
-    return messages() > read ? 0 : before - worth();
+    return { isLost: before - worth() > ROUNDING, isSeen: messages() > read };
   });
+
+async function isLostUnseen(steps: Step[]): Promise<boolean> {
+  const { isLost, isSeen } = await play(steps);
+  return isLost && !isSeen;
+}
 
 const without = <T>(list: readonly T[], index: number): T[] => list.filter((_, at) => at !== index);
 
@@ -56,16 +62,29 @@ function* shorter(steps: Step[]): Generator<Step[]> {
 async function shorten(steps: Step[]): Promise<Step[]> {
   for (const fewer of shorter(steps)) {
     const copy = structuredClone(fewer);
-    if ((await play(copy)) > ROUNDING) return shorten(copy);
+    if (await isLostUnseen(copy)) return shorten(copy);
   }
   return steps;
 }
 
+/** What somebody reads of one thing may hide another, so each day that costs something is also played with a step less. */
+async function unseenLossIn(steps: Step[]): Promise<Step[] | undefined> {
+  const { isLost, isSeen } = await play(steps);
+  if (!isLost || !isSeen) return isLost ? steps : undefined;
+  for (const index of steps.keys()) {
+    const fewer = without(steps, index);
+    if (await isLostUnseen(fewer)) return fewer;
+  }
+  return undefined;
+}
+
 async function playRandomDays(): Promise<number> {
+  await openOtherOutlets();
+  for (const step of BEFORE()) await act(step);
   let losses = 0;
   for (let seed = from; seed < from + count; seed++) {
-    const steps = planDay(seed);
-    if ((await play(steps)) <= ROUNDING) continue;
+    const steps = await unseenLossIn(planDay(seed));
+    if (!steps) continue;
     losses += 1;
     console.log(`Seed ${seed} costs the shop money or goods unseen:`);
     for (const step of await shorten(steps)) console.log(`  ${JSON.stringify(step)}`);

@@ -6,7 +6,7 @@ import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { readPayload } from '../../../cloud/sync/push/calls.ts';
 import { BEFORE, STORIES } from './honest-day.ts';
 import { OFFICE_STORIES } from './honest-office.ts';
-import { act, type Person, ROUNDING, type Step, settle, tried } from './shop.ts';
+import { act, IN_CHARGE, type Person, ROUNDING, type Step, settle, tried } from './shop.ts';
 import {
   AROUND_ROW,
   LEFT_OUT,
@@ -95,12 +95,10 @@ function* changesOfCall(at: number, step: Step): Generator<Change> {
   }
 }
 
-const changesOfStep = (step: Step, at: number): Change[] => [
+export const changesOfStep = (step: Step, at = 0): Change[] => [
   ...(step.rows ?? []).flatMap((_, index) => [...changesOfRow(at, step, index)]),
   ...(step.rows || step.call?.[0] === 'GET' ? [] : changesOfCall(at, step)),
 ];
-
-const IN_CHARGE: Person[] = ['kwabena', 'abena'];
 
 /** None of them may void, refund or change prices. */
 const OTHERS: Person[] = ['akosua', 'yaw', 'esi'];

@@ -13,7 +13,7 @@ import { ago, type Step } from './shop.ts';
 
 const BAG_CENTS = 3200;
 const store = `/stores/${DEMO_OUTLETS.adum.id}`;
-const PEOPLE = ['akosua', 'yaw'] as const;
+const PEOPLE = ['akosua', 'yaw', 'esi'] as const;
 const CUSTOMERS = [undefined, ...['akua', 'akua', 'kofi', 'tafo-walkin'].map(demoCustomerId), 'unknown'];
 
 interface Sold {
@@ -22,7 +22,7 @@ interface Sold {
   customer_id: string | undefined;
 }
 
-function chancesOf(seed: number) {
+export function chancesOf(seed: number) {
   const dice = createDice(seed);
   return {
     pick: <T>(...choices: T[]): T => dice.pick(choices),
@@ -55,7 +55,7 @@ function detailsOf({ id, bags }: Sold, { pick, some }: ReturnType<typeof chances
   });
 }
 
-export function planDay(seed: number): Step[] {
+export function randomSteps(seed: number): Step[] {
   const chance = chancesOf(seed);
   const { pick, some, isSo } = chance;
   const sales: Sold[] = [];

@@ -6,9 +6,12 @@ import { HOUR_MS, MINUTE_MS, setClock, toIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { cloudCalls, newDeviceId, type PushedOperation, type TestTill } from '#tests/cloud-calls.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoCustomerId, demoId, demoMemberId } from '../../../cloud/demo/business.ts';
+import { addMember } from '../../../cloud/members/members.ts';
 import { startCloud } from '../../../cloud/server.ts';
 
 export type Person = 'akosua' | 'yaw' | 'esi' | 'kwabena' | 'abena';
+
+export const IN_CHARGE: Person[] = ['kwabena', 'abena'];
 
 /** Each line of a sale is rounded by itself. */
 export const ROUNDING = 5;
@@ -19,6 +22,8 @@ export const ROUNDING = 5;
  */
 export interface Step {
   person: Person;
+  /** On their till at that outlet, if they have one. */
+  at?: string;
   rows?: PushedOperation[];
   call?: [method: string, path: string, body?: object];
   /** A customer pays from their wallet, at once. */
@@ -42,8 +47,8 @@ export const closeShop = running.close;
 /** So long ago, by the shop's clock. */
 export const ago = (ms = 0): string => toIso(now - ms);
 
-async function signIn(person: keyof typeof DEMO_PEOPLE): Promise<TestTill> {
-  const [{ phone, passcode }, storeId, deviceId] = [DEMO_PEOPLE[person], DEMO_OUTLETS.adum.id, newDeviceId()];
+async function signIn(person: Person, storeId: string = DEMO_OUTLETS.adum.id): Promise<TestTill> {
+  const [{ phone, passcode }, deviceId] = [DEMO_PEOPLE[person], newDeviceId()];
   const login = await succeed(
     'POST',
     '/auth/login-passcode',
@@ -56,14 +61,37 @@ async function signIn(person: keyof typeof DEMO_PEOPLE): Promise<TestTill> {
 await succeed('PUT', '/test/settings', { wallet_outcomes: true });
 const owner = await signIn('abena');
 await owner.succeed('POST', `/stores/${owner.storeId}/staff/${demoMemberId('esi')}/unsuspend`);
-const tills: Record<Person, TestTill> = {
-  akosua: await signIn('akosua'),
-  yaw: await signIn('yaw'),
-  esi: await signIn('esi'),
-  kwabena: await signIn('kwabena'),
-  abena: owner,
-};
-for (const each of Object.values(tills)) await each.pull();
+
+type Till = TestTill & { outbox_author_token: string };
+
+const PEOPLE: Person[] = ['akosua', 'yaw', 'esi', 'kwabena', 'abena'];
+const tills = new Map<string, Till>();
+
+const tillOf = (person: Person, storeId: string = owner.storeId): Till =>
+  tills.get(`${person} ${storeId}`) ?? tillOf(person);
+
+async function openTill(person: Person, storeId: string): Promise<void> {
+  const till = await signIn(person, storeId);
+  await till.pull();
+  const { outbox_author_token } = await till.succeed('POST', '/sync/schema-handshake', {});
+  tills.set(`${person} ${storeId}`, { ...till, outbox_author_token });
+}
+
+for (const person of PEOPLE) await openTill(person, owner.storeId);
+
+/** Everybody works at the business's other outlet too, and the cashier has a business of her own: `{stores}` is its outlet. */
+export async function openOtherOutlets(): Promise<void> {
+  const { id: store_id } = DEMO_OUTLETS.tafo;
+  for (const person of PEOPLE) {
+    const { id: user_id, outlets, role } = DEMO_PEOPLE[person];
+    if (!outlets.includes('tafo')) running.cloud.write(() => addMember(running.cloud, { store_id, user_id, role }));
+    await openTill(person, store_id);
+  }
+  const own = { storeName: 'Akosua Provisions', countryCode: 'GH' };
+  const { store } = await tillOf('akosua').succeed('POST', '/stores/add-for-current-user', own);
+  await openTill('akosua', store.id);
+}
+
 /** The one order from the marketplace, which waits here instead of at the other outlet. */
 export const ONLINE_ORDER = demoId('transactions', 'marketplace');
 for (const table of ['transactions', 'sales', 'orders'])
@@ -74,7 +102,7 @@ for (const table of ['transactions', 'sales', 'orders'])
     ONLINE_ORDER,
   );
 now += SETTLED_AFTER;
-const later = await signIn('akosua');
+const later = await signIn('abena');
 now = OPENING;
 
 async function payFromWallet({ call }: TestTill, payment: JsonRecord): Promise<boolean> {
@@ -92,12 +120,15 @@ const withNewest = (step: Step): Step =>
 
 /** Answers whether the cloud has taken any of it. */
 export async function act(step: Step): Promise<boolean> {
-  const { person, rows, call, wallet } = withNewest(step);
-  const till = tills[person];
+  const { person, at, rows, call, wallet } = withNewest(step);
+  const till = tillOf(person, at);
   now += MINUTE_MS;
   if (wallet) return payFromWallet(till, wallet);
   if (call) return (await till.call(...call)).status < 400;
-  return (await till.push(...(rows ?? []))).some(({ success }) => success);
+  const { outbox_author_token } = till;
+  const sent = till.pushBody((rows ?? []).map((row) => ({ outbox_author_token, ...row })));
+  const { results = [] } = (await till.call('POST', '/sync/push', sent)).body;
+  return results.some(({ success }: JsonRecord) => success);
 }
 
 /** What the cloud books by itself comes with later requests. */

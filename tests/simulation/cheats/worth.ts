@@ -4,7 +4,7 @@ import { toIso } from '#lib/time.ts';
 import { datedMoneySql } from '#lib/trade/field/dated-money-sql.ts';
 import { ONE_CHANGE_SQL } from '#lib/trade/goods/stock-count.ts';
 import { sumBy } from '#lib/values.ts';
-import { DEMO_OUTLETS } from '../../../cloud/demo/business.ts';
+import { DEMO_BUSINESS, DEMO_OUTLETS } from '../../../cloud/demo/business.ts';
 import { IS_LOSS } from '../../../cloud/reports/stock-reports.ts';
 import { ago, db } from './shop.ts';
 
@@ -18,11 +18,14 @@ const PRICES = new Map(
 const priceOf = (sql: string): number =>
   sumBy(db.all<{ id: string; quantity: number }>(sql), ({ id, quantity }) => quantity * (PRICES.get(id) ?? 0));
 
+/** Whoever works here may have a business of their own too. */
+const OURS = `store_id IN (SELECT id FROM stores WHERE merchant_id = '${DEMO_BUSINESS.id}')`;
+
 const TODAY = toIso(Date.parse(ago().slice(0, 10)));
 
 /** Wallets are asked themselves: what they have paid for an order on no account stands in no movement. */
 const MONEY = `SELECT total(cents) FROM money_movements
-  WHERE place <> 'account' AND at BETWEEN ? AND ? AND NOT (tender = 'mobile_money' AND cents > 0)`;
+  WHERE ${OURS} AND place <> 'account' AND at BETWEEN ? AND ? AND NOT (tender = 'mobile_money' AND cents > 0)`;
 
 /** As the report of losses names them. */
 const LOST = `SELECT m.product_id AS id, -sum(m.quantity_change) AS quantity FROM inventory_adjustments m
@@ -33,8 +36,17 @@ const STILL_ASKED = `SELECT total(max(0, s.total_cents - s.short_supply_goods_ce
     SELECT total(amount_cents) FROM credit_transactions c JOIN customers ON customers.id = c.customer_id
     WHERE c.transaction_id = s.id AND (amount_cents > 0 OR cause = 'order_changed') AND c.deleted_at IS NULL)))
   FROM sales s JOIN sale_tenders tender ON tender.id = s.id
-  WHERE s.lifecycle_status NOT IN ('cancelled', 'voided') AND s.buyer_payment_status IN ('pending', 'unpaid', 'partially_paid')
+  WHERE s.${OURS} AND s.lifecycle_status NOT IN ('cancelled', 'voided') AND s.buyer_payment_status IN ('pending', 'unpaid', 'partially_paid')
     AND s.fulfillment_status IN ('placed', 'processing', 'packing', 'packed', 'shipped')`;
+
+/** Goods that were sold are their buyer's, also before they leave. Whoever packs what was refunded is asked about it. */
+const TO_HAND_OVER = `SELECT goods AS id, max(0, sold + (
+    SELECT total(quantity_change) FROM inventory_adjustments WHERE reference_id = sale_id AND product_id = goods)) AS quantity
+  FROM (SELECT line.product_id AS goods, sale_id,
+      total(coalesce(fulfilled_selected_quantity * conversion_factor, base_quantity)) AS sold
+    FROM sale_items line JOIN sales s ON s.id = sale_id
+    WHERE s.${OURS} AND line.deleted_at IS NULL AND s.lifecycle_status NOT IN ('cancelled', 'voided')
+      AND sale_id NOT IN (SELECT sale_id FROM sale_returns WHERE sale_id IS NOT NULL) GROUP BY 1, 2)`;
 
 const beforeToday = (): number => db.number(MONEY, '', TODAY);
 
@@ -47,11 +59,14 @@ const EARLIER_CASH = "SELECT count(*) FROM messages WHERE type = 'earlier_cash'"
 const PARTS = {
   money: () => db.number(MONEY, TODAY, ago()) + (db.number(EARLIER_CASH) > 0 ? beforeToday() - AT_OPENING : 0),
   wallets: () =>
-    db.number("SELECT total(amount_cents) FROM charges WHERE method = 'mobile_money' AND status = 'success'"),
-  accounts: () => db.number('SELECT total(credit_balance_cents) FROM customers WHERE deleted_at IS NULL'),
+    db.number(
+      `SELECT total(amount_cents) FROM charges WHERE method = 'mobile_money' AND status = 'success' AND ${OURS}`,
+    ),
+  accounts: () => db.number(`SELECT total(credit_balance_cents) FROM customers WHERE deleted_at IS NULL AND ${OURS}`),
+  /** Also of products that were withdrawn, which have no balance. */
   goods: () =>
-    priceOf(`SELECT product_id AS id, total(quantity_base) AS quantity FROM inventory_balances b
-      JOIN inventory_locations place ON place.id = b.location_id WHERE place.deleted_at IS NULL GROUP BY 1`),
+    priceOf(`SELECT product_id AS id, total(quantity_change) AS quantity FROM inventory_adjustments
+      WHERE ${OURS} AND ifnull(location_id, '') NOT IN (SELECT id FROM inventory_locations WHERE deleted_at IS NOT NULL) GROUP BY 1`),
   /** A supplier is paid for what was received, and has a paper of it. */
   delivered: () =>
     -priceOf(`SELECT product_id AS id, total(base_quantity) AS quantity FROM shipment_lines
@@ -59,13 +74,15 @@ const PARTS = {
   underWay: () =>
     priceOf(`SELECT product_id AS id, total(base_quantity) AS quantity FROM shipment_lines
       JOIN transfers paper ON paper.id = shipment_id WHERE paper.status = 'shipped' GROUP BY 1`),
+  sold: () => -priceOf(TO_HAND_OVER),
   asked: () => db.number(STILL_ASKED),
   lost: () => priceOf(LOST),
   cheap: () =>
     db.number(`SELECT total((low.charged_cents - low.paid_cents) * line.quantity)
       FROM unapproved_prices low JOIN transaction_items line ON line.id = low.id`),
   twice: () =>
-    db.number(`SELECT total(again.value ->> 'cents') FROM transactions t, json_each(t.metadata, '$.paidTwice') again`),
+    db.number(`SELECT total(again.value ->> 'cents') FROM transactions t, json_each(t.metadata, '$.paidTwice') again
+      WHERE t.${OURS}`),
 };
 
 export const worth = (): number => sumBy(Object.values(PARTS), (part) => part());
@@ -77,7 +94,7 @@ export const moneyTaken = PARTS.money;
 export const messages = (): number =>
   db.number(`SELECT total(length(body)) FROM messages m JOIN message_recipients r ON r.message_id = m.id
     JOIN store_members reader ON reader.id = r.member_id
-    WHERE reader.role IN ('owner', 'manager') AND m.type NOT IN ('earlier_cash', 'taken_orders')`);
+    WHERE reader.${OURS} AND reader.role IN ('owner', 'manager') AND m.type NOT IN ('earlier_cash', 'taken_orders', 'withdrawn_goods')`);
 
 /** With the payments that wait for them. */
 export const told = (): number =>

@@ -1,0 +1,89 @@
+// One day on which several things happen: honest stories, and what somebody with a client of their own sends at random. Its
+// steps come in another order, at another outlet, from a colleague, under another name or in other words, and between them
+// things end, are renamed or come back.
+import { DEMO_OUTLETS, demoCustomerId, demoMemberId, demoUnitId } from '../../../cloud/demo/business.ts';
+import { operation, RICE } from '../../../cloud/testing/operations.ts';
+import { changesOfStep } from './each-word.ts';
+import { STORIES } from './honest-day.ts';
+import { OFFICE_STORIES } from './honest-office.ts';
+import { chancesOf, randomSteps } from './random-day.ts';
+import { IN_CHARGE, type Step } from './shop.ts';
+import { OTHER_RECORDS } from './words.ts';
+
+/** A coupon costs the shop something. */
+const { 'sold with a coupon': _, ...SALES } = STORIES;
+const TOLD = Object.values({ ...SALES, ...OFFICE_STORIES });
+
+const store = `/stores/${DEMO_OUTLETS.adum.id}`;
+const byManager = (...row: Parameters<typeof operation>): Step => ({ person: 'kwabena', rows: [operation(...row)] });
+
+/** What others who run the shop do meanwhile. */
+const MEANWHILE: (() => Step)[] = [
+  () => byManager('products', { id: RICE }, 'delete'),
+  () => byManager('products', { id: RICE, name: 'Rice', price_cents: 3200, base_uom_id: demoUnitId('Bag') }),
+  () => byManager('products', { id: RICE, name: 'Rice, 1 kg' }, 'update'),
+  () => byManager('customers', { id: demoCustomerId('akua') }, 'delete'),
+  () => byManager('customers', { id: demoCustomerId('akua'), name: 'Akua', phone: '+233244812711' }),
+  () => byManager('agent_visits', { id: 'yaw-visit' }, 'delete'),
+  () => byManager('order_cancellations', { sale_id: 'sold', reason: 'Changed their mind' }),
+  ...(['akosua', 'yaw', 'esi'] as const).flatMap((key) => {
+    const member = `${store}/staff/${demoMemberId(key)}`;
+    return [
+      ['DELETE', member],
+      ['POST', `${member}/restore`, {}],
+      ['POST', `${member}/suspend`, {}],
+      ['POST', `${member}/unsuspend`],
+      ...['cashier', 'agent', 'storekeeper'].map((role) => ['PATCH', `${member}/role`, { role }]),
+    ].map((call) => (): Step => ({ person: 'abena', call: call as Step['call'] }));
+  }),
+];
+
+type Chances = ReturnType<typeof chancesOf>;
+
+/** The same, but for one word. */
+function reworded(step: Step, { pick }: Chances): Step {
+  const changes = IN_CHARGE.includes(step.person) ? [] : changesOfStep(step);
+  return changes.length > 0 ? pick(...changes).into(step) : step;
+}
+
+/** Where somebody works too, and the outlet of a business of her own. */
+const ELSEWHERE = [DEMO_OUTLETS.tafo.id, '{stores}'];
+
+/** What else bears an id, of which `{charges}` stands for that of the newest. */
+const OTHERS = [
+  ...OTHER_RECORDS,
+  ...['charges', 'transfers', 'consignments', 'fulfillment_batches'].map((table) => `{${table}}`),
+];
+
+const renamed = <T extends object>(said: T, from: string, to: string): T =>
+  JSON.parse(JSON.stringify(said).replaceAll(`"${from}"`, `"${to}"`));
+
+function elsewhere(step: Step, { pick }: Chances): Step {
+  const at = pick(...ELSEWHERE);
+  const there: Step = JSON.parse(JSON.stringify(step).replaceAll(DEMO_OUTLETS.adum.id, at));
+  return { ...pick(step, there), person: at === '{stores}' ? 'akosua' : step.person, at };
+}
+
+export function planDay(seed: number): Step[] {
+  const chances = chancesOf(seed);
+  const { pick, isSo } = chances;
+  const stories = TOLD.map((tell) => tell());
+  const told = isSo(0.3)
+    ? randomSteps(seed)
+    : [...pick(...stories).slice(0, 1), ...Array.from({ length: pick(2, 3, 4) }, () => pick(...stories.flat()))];
+  const ids = [...JSON.stringify(told).matchAll(/"\w*(?:id|_ref)":"([\w -]+)"/g)].map(([, id = '']) => id);
+  const steps = isSo(0.5) ? renamed(told, pick(...ids), pick(...ids, ...OTHERS)) : told;
+  const day = steps.flatMap((step): Step[] => {
+    if (isSo(0.8)) return [step];
+    const twisted = pick<() => Step>(
+      () => ({ ...step, person: pick('akosua', 'yaw', 'esi') }),
+      () => elsewhere(step, chances),
+      () => renamed(step, pick(...ids), pick(...ids, ...OTHERS)),
+      () => reworded(step, chances),
+    )();
+    return pick([twisted], [twisted], [step, twisted], [twisted, step]);
+  });
+  for (const _ of [1, 2]) if (isSo(0.4)) day.splice(pick(...day.keys()), 0, pick(...MEANWHILE)());
+  if (isSo(0.3)) day.push(...day.splice(pick(...day.keys()), 1));
+  return day;
+}
