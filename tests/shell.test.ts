@@ -10,7 +10,7 @@ const PHONE = { viewport: { width: 390, height: 600 } };
 
 const expectAt = (page: Page, address: string) => expect.poll(() => page.url().slice(shop.url.length)).toBe(address);
 const tab = (page: Page, name: string) => page.getByRole('navigation').getByRole('button', { name, exact: true });
-const search = (page: Page) => page.getByPlaceholder('Search products or scan');
+const search = (page: Page) => page.getByPlaceholder('Search or scan');
 const neverAnswer = () => {};
 
 /** A page load keeps the session, behind the lock. */

@@ -21,7 +21,6 @@ import {
   createProductStageTitle,
   FULL_NEXT_LABEL_MIN_WIDTH,
   shouldShowWaysToSellEditor,
-  waysToSellRequiresChoice,
 } from './wizard-rules.ts';
 
 const WAYS_TO_SELL = CREATE_PRODUCT_WAYS_TO_SELL_CHIPS.map(({ id, label, body }) => ({ id, label, meta: body }));
@@ -44,7 +43,6 @@ export function CreateProductScreen() {
   // Its stock is kept there, which need not be the open outlet.
   const outlets = useCloudQuery(userOutletsQuery, {}).data;
   const madeAt = outlets?.find(({ id }) => id === product?.store_id && id !== store?.id);
-  const isUndecided = step === 'uom' && waysToSellRequiresChoice(form.waysToSell);
 
   return (
     <WizardFrame
@@ -53,7 +51,6 @@ export function CreateProductScreen() {
       current={step}
       heading={createProductStageTitle(step)}
       nextLabel={createProductNextLabel(step, form.addStockNow && Boolean(form.openingStock), width)}
-      nextDisabled={isUndecided}
       busy={next.busy}
       summary={<ProductSummary form={form} step={step} isSaved={Boolean(product)} currency={currency} />}
       onBack={leave}

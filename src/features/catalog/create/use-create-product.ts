@@ -42,6 +42,7 @@ import {
   shouldShowWaysToSellEditor,
   validateAboutProductFields,
   validatePricingFields,
+  waysToSellRequiresChoice,
   type WizardStep,
 } from './wizard-rules.ts';
 
@@ -170,6 +171,8 @@ export function useCreateProduct() {
   }
 
   async function confirmWaysToSell(productId: string) {
+    if (waysToSellRequiresChoice(form.waysToSell))
+      return showInfo('Ways to sell', 'Choose whether it is sold in one size or in several.');
     // The editor moves on through `onUnitsSaved`.
     if (shouldShowWaysToSellEditor(form.waysToSell)) return editor.current?.save();
     const { payload } = await readUnitSetup(productId);

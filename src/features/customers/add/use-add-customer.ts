@@ -57,9 +57,11 @@ const questionOf = (draft: NewCustomerDraft): string => `${partyTypeOf(draft)} $
 export const isPinRequired = (role: string | null, { address, town }: NewCustomerDraft): boolean =>
   customerPinRequiredForCreate(role, isFieldWorkspace()) && !canSaveCustomerWithoutPin(address, town);
 
-function refusal(field: keyof NewCustomerDraft, message: string): FormError {
+const NAME_MISSING = { name: 'Customer name is required' };
+
+function refusal(field: keyof NewCustomerDraft, message: string, others = {}): FormError {
   showErrorToast(message);
-  return new FormError({ [field]: message });
+  return new FormError({ [field]: message, ...others });
 }
 
 export function useAddCustomer(storeId: string, searchText: string, onSaved: (customer: Customer) => void) {
@@ -128,7 +130,7 @@ export function useAddCustomer(storeId: string, searchText: string, onSaved: (cu
       // A name that the answer has replaced is seen before it is saved.
       if (!(await askToLink(prompt)) || prompt.displayName !== draft.name.trim()) return undefined;
     }
-    if (!draft.name.trim()) throw refusal('name', 'Customer name is required');
+    if (!draft.name.trim()) throw refusal('name', NAME_MISSING.name);
     const ownership = assignCreateOwnership({ actorUserId, actorRole, pickedOwnerId: draft.repId });
     return createCustomer(
       buildCreateCustomerInput(draft, { store_id: storeId, ...ownership, profileId: prompt?.profileId }),
@@ -138,7 +140,8 @@ export function useAddCustomer(storeId: string, searchText: string, onSaved: (cu
   async function save(draft: NewCustomerDraft): Promise<void> {
     setFormError(null);
     const badPhone = phoneLengthProblem(draft.phone);
-    if (badPhone) throw refusal('phone', badPhone);
+    // All that is missing is named at once.
+    if (badPhone) throw refusal('phone', badPhone, draft.name.trim() ? {} : NAME_MISSING);
     const badPhones = otherPhoneProblems(draft);
     if (Object.keys(badPhones).length > 0) throw new FormError(badPhones);
     if (institutionRequiredForCreate(partyTypeOf(draft), draft.institutionId)) {

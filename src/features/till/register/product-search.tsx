@@ -59,7 +59,7 @@ export function ProductSearch({ value, onChange, onMove, onPick }: ProductSearch
     <SearchField
       ref={field}
       label="Search products"
-      placeholder="Search products or scan"
+      placeholder="Search or scan"
       keyHint={useShortcutLabel('focusSearch')}
       value={value}
       onChange={onChange}

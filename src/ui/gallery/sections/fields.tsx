@@ -54,7 +54,7 @@ export default function Fields() {
   return (
     <Specimen title="Fields" about="Big where money is typed. An error says what to do, under its field.">
       <Columns>
-        <SearchField placeholder="Search products or scan" keyHint="/" {...useValue('')} />
+        <SearchField placeholder="Search or scan" keyHint="/" {...useValue('')} />
         <AnimatedInfield label="Trading name" {...useValue('')} />
         <AnimatedInfield label="Business name" {...name} />
         <SelectField label="Outlet" labelAt="inside" options={OUTLETS} {...outlet} />
