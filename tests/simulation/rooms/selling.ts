@@ -19,7 +19,8 @@ function drawLine(dice: Dice): SaleLine & { unit?: string } {
   const { productId, priceCents, pack } = dice.pick(GOODS);
   const sold = dice.chance(0.25) ? pack : { size: 1, priceCents };
   const quantity = dice.pick([1, 2, 3, 0.5, 20]);
-  const cents = quantity * sold.priceCents;
+  // Three are sold at an agreed total, which no price of one comes to.
+  const cents = quantity * sold.priceCents - (quantity === 3 ? 1 : 0);
   return { ...sold, productId, quantity, cents, taxCents: taxIn(cents) };
 }
 
