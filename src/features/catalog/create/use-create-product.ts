@@ -42,8 +42,8 @@ import {
   shouldShowWaysToSellEditor,
   validateAboutProductFields,
   validatePricingFields,
-  waysToSellRequiresChoice,
   type WizardStep,
+  waysToSellRequiresChoice,
 } from './wizard-rules.ts';
 
 const TAG = '[CreateProductWizard]';
