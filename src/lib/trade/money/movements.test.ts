@@ -73,7 +73,7 @@ test.each<[string, TradeFacts | null, TradeFacts[], EntryFacts[], string[]]>([
     'an order that the card terminal has paid in part',
     sale({ card_paid_cents: 700, isPartial: true, splitCashReceivedCents: 300, paidAt: FRIDAY }, { visit_id: 'visit' }),
     [],
-    [],
+    [entry('adjustment', -100)],
     ['sale rep 300 Fri', 'payment provider 700 Fri'],
   ],
   [

@@ -6,7 +6,7 @@ import { CALLED_OFF } from '../orders/called-off.ts';
 import { rungUpBy } from '../people/rung-up-by.ts';
 import { wordGroup } from '../word-group.ts';
 import { isBeyondSale, isCausedBy } from './ledger-cause.ts';
-import { clearingOf } from './ledger-rows.ts';
+import { clearingOf, isBookingDebit } from './ledger-rows.ts';
 import { paidTwiceOf } from './paid-twice.ts';
 import {
   CLEARS_LATER,
@@ -161,7 +161,7 @@ function ofSale(sale: TradeFacts, entries: readonly EntryFacts[], returned: read
 /** Paid by the shop's card terminal, for an order that stands on no account: on one, such a payment has a row. */
 function ofTerminal(sale: TradeFacts, entries: readonly EntryFacts[]): Movement[] {
   const { card_paid_cents, paidAt } = asRecord(sale.metadata);
-  if (entries.length > 0 || isGoneUnnoted(sale) || UNPAID.includes(sale.payment_status ?? '')) return [];
+  if (entries.some(isBookingDebit) || isGoneUnnoted(sale) || UNPAID.includes(sale.payment_status ?? '')) return [];
   const { creditCents, moneyCents } = tenderAtTill(sale);
   const cents = Math.min(nonNegativeCents(card_paid_cents), Math.max(0, sale.total_cents - creditCents - moneyCents));
   const paid = { part: 'terminal', kind: 'payment', tender: 'card', cents, by: rungUpBy(sale) } as const;
