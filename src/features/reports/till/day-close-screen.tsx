@@ -24,7 +24,13 @@ import {
   buildDayCloseReceiptText,
   SOLD_ON_ACCOUNT,
 } from '#services/reports/till/day-close-print.ts';
-import { dayBeforeText, handInLines, loadHandIn } from '#services/reports/till/hand-in.ts';
+import {
+  DAYS_BEFORE_NOTE,
+  DAYS_BEFORE_TITLE,
+  daysBeforeLines,
+  handInLines,
+  loadHandIn,
+} from '#services/reports/till/hand-in.ts';
 import {
   ELSEWHERE_NOTE,
   fromNetToCash,
@@ -120,11 +126,6 @@ export function DayCloseScreen() {
         <Stack>
           <KeyValueList items={linesOf([...drawerLines(drawer), ...handInLines(handIn)])} />
           <ShortNote title="Cash drawer" text={DRAWER_NOTE} />
-          {handIn.dayBefore && (
-            <Text as="p" variant="sm" tone="muted" numeric>
-              {dayBeforeText(handIn, money)}
-            </Text>
-          )}
           {report.data && report.range.start === report.range.end && (
             <Text as="p" variant="sm">
               Count the drawer and{' '}
@@ -172,6 +173,12 @@ export function DayCloseScreen() {
             text={`“Received” is what the buyers have paid, less refunds, as on Sales. ${ELSEWHERE_NOTE}`}
           />
         </Section>
+        {handIn.daysBefore.length > 0 && (
+          <Section title={DAYS_BEFORE_TITLE}>
+            <KeyValueList items={linesOf(daysBeforeLines(handIn))} />
+            <ShortNote title={DAYS_BEFORE_TITLE} text={DAYS_BEFORE_NOTE} />
+          </Section>
+        )}
         <Section title="Of these sales">
           <KeyValueList
             items={[

@@ -3,7 +3,7 @@ import { html, htmlDocument } from '#lib/html.ts';
 import { dayLines, type SumLine, sumText } from '../sum-lines.ts';
 import { CASH_EXPECTED_NOTE, cashSalesLines, DRAWER_NOTE, drawerLines } from './cash-drawer.ts';
 import { type DayClose, formatTenderMethod, sumsOfClose } from './day-close.ts';
-import { dayBeforeText, handInLines } from './hand-in.ts';
+import { DAYS_BEFORE_NOTE, DAYS_BEFORE_TITLE, daysBeforeLines, handInLines } from './hand-in.ts';
 import { type DayMoney, ELSEWHERE_NOTE, fromNetToCash } from './received.ts';
 
 /** In the words of a shop, what reports call credit extended. */
@@ -56,10 +56,10 @@ const moneyTables = (close: DayClose, { drawer, handIn, received }: DayMoney, mo
   <p>${dayText(close, money)}</p>
   ${sumTable('Cash drawer', [...drawerLines(drawer), ...handInLines(handIn)], money)}
   <p>${DRAWER_NOTE}</p>
-  <p>${dayBeforeText(handIn, money)}</p>
   <p>${sumText(cashSalesLines(close, drawer), money)}</p><p>${CASH_EXPECTED_NOTE}</p>
   ${sumTable('From net to cash', fromNetToCash(received, drawer), money)}
-  <p>${ELSEWHERE_NOTE}</p>`;
+  <p>${ELSEWHERE_NOTE}</p>
+  ${handIn.daysBefore.length > 0 && [sumTable(DAYS_BEFORE_TITLE, daysBeforeLines(handIn), money), html`<p>${DAYS_BEFORE_NOTE}</p>`]}`;
 
 export function buildDayCloseHtml(
   title: string,
@@ -115,14 +115,19 @@ export function buildDayCloseReceiptText(
             slipLine(label, money(cents)),
           ),
           RULE,
+          ...(moved.handIn.daysBefore.length > 0
+            ? [
+                'EARLIER DAYS BY NOW',
+                ...daysBeforeLines(moved.handIn).map(({ label, cents }) => slipLine(label, money(cents))),
+                RULE,
+              ]
+            : []),
           'FROM NET TO CASH',
           ...fromNetToCash(moved.received, moved.drawer).map(({ label, cents }) => slipLine(label, money(cents))),
           RULE,
-          ...[
-            dayBeforeText(moved.handIn, money),
-            dayText(close, money),
-            sumText(cashSalesLines(close, moved.drawer), money),
-          ].flatMap((text) => (text ? [text, RULE] : [])),
+          ...[dayText(close, money), sumText(cashSalesLines(close, moved.drawer), money)].flatMap((text) =>
+            text ? [text, RULE] : [],
+          ),
         ]
       : []),
     'Powered by Tavo POS',

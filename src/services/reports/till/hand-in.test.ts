@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { insertRow } from '#db/rows.ts';
 import { useTestDatabase } from '#tests/database.ts';
-import { dayBeforeText, handInLines, loadHandIn } from './hand-in.ts';
+import { daysBeforeLines, handInLines, loadHandIn } from './hand-in.ts';
 
 useTestDatabase();
 
@@ -28,21 +28,22 @@ test('each Sales Rep hands in their own cash, and the card terminal has a slip',
   ]);
 });
 
-test('a day says what the last one with cash has come to, also by what was rung up after its count', async () => {
-  const said = async () => dayBeforeText(await load(), String);
-  const sell = (id: string, total_cents: number, visit_id: string | null = null) =>
+test('a day says what the last ones with cash have come to, also by what was rung up after their count', async () => {
+  const said = async () => daysBeforeLines(await load()).map(({ label, cents }) => `${label} ${cents}`);
+  const sell = (id: string, total_cents: number, more: object = {}) =>
     insertRow('transactions', {
       ...cash,
       store_id: 's',
       created_at: '2026-03-07T18:00:00.000Z',
       id,
       total_cents,
-      visit_id,
+      ...more,
     });
-  expect(await said()).toBeNull();
+  expect(await said()).toEqual([]);
   await sell('a', 1000);
-  expect(await said()).toMatch(/^7 Mar came to 1000 to count\./);
+  expect(await said()).toEqual(['7 Mar 1000']);
   await sell('b', 200);
-  await sell('c', 30, 'visit');
-  expect(await said()).toMatch(/^7 Mar came to 1200 to count, and 30 with Sales Reps\./);
+  await sell('c', 30, { visit_id: 'visit' });
+  await sell('d', 1, { created_at: '2026-03-08T18:00:00.000Z' });
+  expect(await said()).toEqual(['8 Mar 1', '7 Mar 1200', '7 Mar, Sales Reps 30']);
 });

@@ -1,5 +1,5 @@
 // What is counted beside the drawer: the cash that each Sales Rep hands in, and the slip of the card terminal. And what the
-// day before has come to since it was counted.
+// days before have come to since they were counted.
 import { withLocalDb } from '#db/connection.ts';
 import { bookRemainingMoney } from '#db/money-book.ts';
 import type { LocalDb } from '#db/types.ts';
@@ -18,24 +18,27 @@ export interface HandIn {
   reps: readonly { name: string; cents: number }[];
   /** Orders and debts that were paid on the shop's own card terminal. */
   terminalCents: number;
-  /** The last day before with cash, as it stands by now. */
-  dayBefore: DayBefore | null;
+  /** The last days before with cash, as they stand by now: on one alone, nobody would see what grew before a Sunday. */
+  daysBefore: readonly DayBefore[];
 }
 
-export const NO_HAND_IN: HandIn = { reps: [], terminalCents: 0, dayBefore: null };
+export const NO_HAND_IN: HandIn = { reps: [], terminalCents: 0, daysBefore: [] };
 
 export const handInLines = ({ reps, terminalCents }: HandIn): SumLine[] => [
   ...reps.map(({ name, cents }) => ({ label: `With ${name}`, cents })),
   ...(terminalCents === 0 ? [] : [{ label: 'Card terminal', cents: terminalCents }]),
 ];
 
+export const DAYS_BEFORE_TITLE = 'Cash of earlier days by now';
+
+export const DAYS_BEFORE_NOTE = 'If a day’s slip said less, the rest came in after its count.';
+
 /** What is rung up or sent after a day was counted is in the drawer of no other day. */
-export function dayBeforeText({ dayBefore }: HandIn, money: (cents: number) => string): string | null {
-  if (!dayBefore) return null;
-  const { date, totalCents, withRepsCents } = dayBefore;
-  const onRoad = withRepsCents === 0 ? '' : `, and ${money(withRepsCents)} with Sales Reps`;
-  return `${formatDayOfMonth(date)} came to ${money(totalCents)} to count${onRoad}. If its slip said less, the rest came in after the count.`;
-}
+export const daysBeforeLines = ({ daysBefore }: HandIn): SumLine[] =>
+  daysBefore.flatMap(({ date, totalCents, withRepsCents }) => [
+    { label: formatDayOfMonth(date), cents: totalCents },
+    ...(withRepsCents === 0 ? [] : [{ label: `${formatDayOfMonth(date)}, Sales Reps`, cents: withRepsCents }]),
+  ]);
 
 interface Held {
   place: string;
@@ -53,11 +56,18 @@ const HELD = `SELECT m.place, rep.id AS repId, ${personNameSql('rep')} AS name, 
 const LAST_BEFORE = `SELECT at FROM money_movements WHERE store_id = ? AND at < ? AND place IN ('drawer', 'rep')
   ORDER BY at DESC LIMIT 1`;
 
-async function loadDayBefore(storeId: string, from: string, timezone: string, db?: LocalDb): Promise<DayBefore | null> {
-  const [last] = await withLocalDb((db) => db.all<{ at: string }>(LAST_BEFORE, [storeId, from]), db);
-  if (!last) return null;
-  const date = businessDateInTimezone(Date.parse(last.at), timezone);
-  return { ...(await loadCashDrawer(storeId, date, date, timezone, db)), date };
+const DAYS_BEFORE = 3;
+
+async function loadDaysBefore(storeId: string, start: string, timezone: string, db?: LocalDb): Promise<DayBefore[]> {
+  const days: DayBefore[] = [];
+  for (let next = start; days.length < DAYS_BEFORE; ) {
+    const { startIso } = businessDaysBounds(next, next, timezone);
+    const [last] = await withLocalDb((db) => db.all<{ at: string }>(LAST_BEFORE, [storeId, startIso]), db);
+    if (!last) break;
+    next = businessDateInTimezone(Date.parse(last.at), timezone);
+    days.push({ ...(await loadCashDrawer(storeId, next, next, timezone, db)), date: next });
+  }
+  return days;
 }
 
 export async function loadHandIn(
@@ -78,6 +88,6 @@ export async function loadHandIn(
   return {
     reps,
     terminalCents: sumBy(held, ({ place, cents }) => (place === 'rep' ? 0 : cents)),
-    dayBefore: start === end ? await loadDayBefore(storeId, from, timezone, db) : null,
+    daysBefore: start === end ? await loadDaysBefore(storeId, start, timezone, db) : [],
   };
 }
