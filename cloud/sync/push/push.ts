@@ -320,6 +320,24 @@ function sendStanding({ cloud, actor, caller }: WorkCall, operation: Operation):
   if (table === 'products' && isRemoval(operation)) send(OF_PRODUCT, 'product_id', id);
 }
 
+/** What tills have left out by now. Call last, as the same request may bring a debt and its payment. */
+function bookMissing(cloud: Cloud, operations: Operation[]): void {
+  const paidByCredit = operations.filter(({ entityType }) => entityType === 'use_credit_allocations');
+  bookMissingDebts(cloud, new Set(paidByCredit.map(({ payload }) => String(payload.sale_id))));
+  bookMissingOfVoids(cloud);
+  bookMissingGoods(cloud);
+}
+
+function tellWhatIsDue(cloud: Cloud): void {
+  tellOfTakenForOrders(cloud);
+  tellOfShortPrices(cloud);
+  tellGathered(cloud, {
+    earlier_cash: tellOfEarlierCash,
+    agreed_prices: tellApprover,
+    given_credit: tellOfGivenCredit,
+  });
+}
+
 export function push(call: WorkCall): JsonRecord {
   const { cloud, body } = call;
   const caller = call.actor;
@@ -343,18 +361,8 @@ export function push(call: WorkCall): JsonRecord {
   operations.forEach((operation, index) => {
     if (results[index]?.code === 'PERMISSION_DENIED') sendStanding(call, operation);
   });
-  // Only now: the same request may bring a debt and its payment.
-  const paidByCredit = operations.filter(({ entityType }) => entityType === 'use_credit_allocations');
-  bookMissingDebts(cloud, new Set(paidByCredit.map(({ payload }) => String(payload.sale_id))));
-  bookMissingOfVoids(cloud);
-  bookMissingGoods(cloud);
-  tellOfTakenForOrders(cloud);
-  tellOfShortPrices(cloud);
-  tellGathered(cloud, {
-    earlier_cash: tellOfEarlierCash,
-    agreed_prices: tellApprover,
-    given_credit: tellOfGivenCredit,
-  });
+  bookMissing(cloud, operations);
+  tellWhatIsDue(cloud);
   restoreAccountHolders(cloud);
   // The same request may have renamed the label or removed it.
   operations.forEach(({ entityType, entityId, payload }, index) => {
