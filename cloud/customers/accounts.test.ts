@@ -180,7 +180,7 @@ test.each([
 );
 
 test('an order that was charged to no account is paid at the door, whoever its customer is', async () => {
-  const terms = { payment_method: 'cod', metadata: { fulfillmentMode: 'deliver_later' } };
+  const terms = { payment_method: 'cod', ...LATER };
   const debt = { id: codBookingDebitIdForSale('charged'), transaction_id: 'charged' };
   await cashier.push(saleOnAccount('free', 5, terms), saleOnAccount('charged', 5, terms));
   await cashier.push(ledgerRow('debit', 16_000, debt));

@@ -3,14 +3,12 @@
 import { beforeEach, expect, test } from 'vitest';
 import { HOUR_MS, toIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { demoCustomerId, demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
+import { demoMemberId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Patch } from '../core/tables.ts';
-import { ledgerRow, operation, sale, saleOnAccount } from '../testing/operations.ts';
+import { AKUA, AT_DOOR, ledgerRow, operation, sale, saleOnAccount } from '../testing/operations.ts';
 
 const cloud = useTestCloud({ holdsRequests: false });
-const LATER = { metadata: { fulfillmentMode: 'deliver_later' } };
-const AKUA = { customer_id: demoCustomerId('akua') };
 const VOIDED = { payment_status: 'cancelled', outcome: 'voided' };
 
 let cashier: TestTill;
@@ -89,7 +87,7 @@ test.each<[string, bringsIn: () => unknown, takesOut: () => unknown]>([
   [
     'an order of which nothing was found, paid before it was packed',
     async () => {
-      await cashier.push(sale('sold', 5, { ...LATER, payment_method: 'cod', payment_status: 'pending' }));
+      await cashier.push(sale('sold', 5, AT_DOOR));
       await cashier.succeed('POST', '/payments/sales/sold/settle-cash', {});
     },
     () => {

@@ -5,7 +5,7 @@ import { HOUR_MS, toIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { ago, areTaken, cashier, cloud, edit, manager, pass, readBy, rep, visit } from '#tests/adum.ts';
 import { DEMO_PEOPLE, demoCustomerId, type TestTill } from '#tests/cloud.ts';
-import { AKUA, AT_DOOR, operation, RICE, sale } from '../testing/operations.ts';
+import { AKUA, AT_DOOR, LATER, operation, RICE, sale } from '../testing/operations.ts';
 
 const soldTooCheap = async (...ids: string[]) => {
   const report = `/stores/${manager.storeId}/agreed-prices/report?from=2020-01-01&to=2099-01-01`;
@@ -36,7 +36,7 @@ test.each<[string, JsonRecord, more?: JsonRecord[], total?: number]>([
 });
 
 test('an order that was sold too cheap names who sold it, whoever packs it', async () => {
-  await cashier.push(sale('cheap', 1, { total_cents: 1, metadata: { fulfillmentMode: 'deliver_later' } }));
+  await cashier.push(sale('cheap', 1, { total_cents: 1, ...LATER }));
   await manager.push(operation('sales', { id: 'cheap', cashier_id: manager.userId, base_version: 1 }, 'update'));
   expect(await cloud.row('sales', 'cheap')).toMatchObject({ cashier_id: manager.userId });
   const report = `/stores/${manager.storeId}/agreed-prices/report?from=2020-01-01&to=2099-01-01`;

@@ -323,9 +323,7 @@ test('a void gives nobody credit for a debt that another outlet has written on i
 });
 
 test('an order that is still to be paid is asked for, also once its goods were exchanged', async () => {
-  await cashier.push(
-    ...['asked', 'paid'].map((id) => sale(id, 5, { ...LATER, payment_method: 'cod', payment_status: 'pending' })),
-  );
+  await cashier.push(...['asked', 'paid'].map((id) => sale(id, 5, AT_DOOR)));
   await cashier.push(sale('paid', 5, { payment_status: 'completed' }));
   const exchanged = {
     total_cents: 0,

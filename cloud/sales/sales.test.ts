@@ -6,7 +6,10 @@ import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, type JsonRecord, pick } from '#lib/values.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, demoCustomerId, demoId, useTestCloud } from '#tests/cloud.ts';
 import {
+  AKUA,
+  AT_DOOR,
   allocation,
+  LATER,
   ledgerRow,
   movement,
   operation,
@@ -47,11 +50,7 @@ test.each<[string, JsonRecord, JsonRecord[]]>([
   ],
   ['partly with store credit', { metadata: { creditApplied: 700 } }, [{ amount_cents: 700, cause: 'credit_spent' }]],
   ['on account', { payment_method: 'on_account', payment_status: 'pending' }, [{ amount_cents: 3200 }]],
-  [
-    'on delivery',
-    { payment_method: 'cod', payment_status: 'pending', metadata: { fulfillmentMode: 'deliver_later' } },
-    [],
-  ],
+  ['on delivery', AT_DOOR, []],
 ])('a void may overtake its sale, which was paid %s', async (_, about, debts) => {
   const till = await cloud.signIn('abena');
   const customer_id = demoCustomerId('akua');
@@ -112,7 +111,7 @@ test('nobody returns more than was sold, over all devices', async () => {
 test('a cashier takes back no sale, whatever their page sends', async () => {
   const till = await cloud.signIn('akosua');
   const made = sale('s', 2, { customer_id: demoCustomerId('akua') });
-  await till.push(made, sale('o', 1, { metadata: { fulfillmentMode: 'deliver_later' } }));
+  await till.push(made, sale('o', 1, LATER));
   const voided = { ...made.payload, transaction: { ...made.payload.transaction, payment_status: 'cancelled' } };
   const cancel = operation('order_cancellations', { sale_id: 'o', reason: 'Not needed' });
   const results = await till.push({ ...made, id: 'void', payload: voided }, returnOf('s', 1), cancel);
@@ -122,8 +121,7 @@ test('a cashier takes back no sale, whatever their page sends', async () => {
 
 test('a batch goes to a colleague with its orders, and leaves alone what is on its way', async () => {
   const manager = await cloud.signIn('kwabena');
-  const later = { metadata: { fulfillmentMode: 'deliver_later' } };
-  await manager.push(sale('waits', 1, later), sale('leaves', 1, later));
+  await manager.push(sale('waits', 1, LATER), sale('leaves', 1, LATER));
   const batches = `/stores/${manager.storeId}/fulfillment-batches`;
   const form = { sale_ids: ['waits', 'leaves'], assigned_to: manager.userId };
   const { id } = (await manager.succeed('POST', batches, form)).batch;
@@ -221,11 +219,10 @@ describe('money on account', () => {
 
   test('a debt that comes late is given back once, though its order was cancelled and voided', async () => {
     const till = await cloud.signIn('kwabena');
-    const booked = { metadata: { fulfillmentMode: 'deliver_later' } };
-    await till.push(saleOnAccount('s', 1, booked));
+    await till.push(saleOnAccount('s', 1, LATER));
     await till.push(operation('order_cancellations', { id: 's', sale_id: 's', reason: 'Not needed' }));
     await till.push(
-      saleOnAccount('s', 1, { ...booked, payment_status: 'cancelled', outcome: 'voided' }),
+      saleOnAccount('s', 1, { ...LATER, payment_status: 'cancelled', outcome: 'voided' }),
       ledgerRow('adjustment', -3200, { id: 'void', cause: 'sale_voided', transaction_id: null }),
     );
     await till.push(ledgerRow('debit', 3200, { transaction_id: 's' }));
@@ -282,7 +279,7 @@ test.each([
     store_id: DEMO_OUTLETS.adum.id,
     block_business_credit_limit: how.block,
   });
-  const booked = { customer_id, payment_method: how.method, metadata: { fulfillmentMode: 'deliver_later' } };
+  const booked = { customer_id, payment_method: how.method, ...LATER };
   await till.push(
     operation('customers', business),
     saleOnAccount('s', 1, booked),
@@ -298,7 +295,7 @@ test.each([
   ['raised', 200, 576_000],
 ])('a coupon takes its share off what is ordered in the end, when an order is %s', async (_, quantity, total_cents) => {
   const till = await cloud.signIn('kwabena');
-  const booked = { customer_id: demoCustomerId('akua'), metadata: { fulfillmentMode: 'deliver_later' } };
+  const booked = { ...AKUA, ...LATER };
   await till.push(sale('s', 100, { ...booked, total_cents: 288_000 }));
   const edit = { store_id: till.storeId, items: [{ id: 's-line', quantity }], customer_confirmed: true };
   await till.succeed('PATCH', '/orders/s/booking', edit);
@@ -312,7 +309,7 @@ test.each([
   const till = await cloud.signIn('kwabena');
   const booked = {
     customer_id: demoCustomerId('akua'),
-    metadata: { fulfillmentMode: 'deliver_later' },
+    ...LATER,
     total_cents: 2000,
   };
   const { payload, ...order } = sale('s', 3, booked);
@@ -336,7 +333,7 @@ test.each([
 
 test('an order of which a part was paid back is not changed besides: its cash would be expected once less', async () => {
   const till = await cloud.signIn('kwabena');
-  const booked = { customer_id: demoCustomerId('akua'), metadata: { fulfillmentMode: 'deliver_later' } };
+  const booked = { ...AKUA, ...LATER };
   const { payload, ...back } = returnOf('s', 6);
   await till.push(sale('s', 10, booked), {
     ...back,
@@ -348,7 +345,7 @@ test('an order of which a part was paid back is not changed besides: its cash wo
 
 test('an order that is cut before its debt has come is owed as it was cut', async () => {
   const till = await cloud.signIn('kwabena');
-  await till.push(saleOnAccount('s', 10, { metadata: { fulfillmentMode: 'deliver_later' } }));
+  await till.push(saleOnAccount('s', 10, LATER));
   const edit = { store_id: till.storeId, items: [{ id: 's-line', quantity: 1 }], customer_confirmed: true };
   await till.succeed('PATCH', '/orders/s/booking', edit);
   await till.push(ledgerRow('debit', 32_000, { transaction_id: 's' }));
@@ -389,7 +386,7 @@ describe('orders', () => {
     });
     const [first, later, changed] = [minutesAgo(60), minutesAgo(30), minutesAgo(90)];
     const said = (deliveredAt: string) => ({ deliveredAt, delivered_at: deliveredAt });
-    const booked = { created_at: minutesAgo(120), metadata: { fulfillmentMode: 'deliver_later' } };
+    const booked = { created_at: minutesAgo(120), ...LATER };
     await till.push(sale('said', 1, booked), sale('unsaid', 1, booked));
     await till.push(deliver('said', said(first)), deliver('unsaid', {}, changed));
     await till.push(
@@ -419,7 +416,7 @@ describe('orders', () => {
     const till = await cloud.signIn('abena');
     const cancel = () => operation('order_cancellations', { sale_id: 's', reason: 'Not needed' });
     await till.push(
-      saleOnAccount('s', 2, { metadata: { fulfillmentMode: 'deliver_later' } }),
+      saleOnAccount('s', 2, LATER),
       movement(-2, { reference_id: 's' }),
       ledgerRow('debit', 6400, { transaction_id: 's' }),
       ledgerRow('payment', -1000, { id: 'p' }),
@@ -459,7 +456,7 @@ describe('orders', () => {
   test('the money of a cancelled order waits for its customer, who is still in Review at a till', async () => {
     const till = await cloud.signIn('abena');
     const customer_id = newSyncUuid();
-    await till.push(sale('s', 2, { customer_id, metadata: { fulfillmentMode: 'deliver_later' } }));
+    await till.push(sale('s', 2, { customer_id, ...LATER }));
     const cancel = operation('order_cancellations', { sale_id: 's', reason: 'Not needed' });
     expect(await till.push(cancel)).toMatchObject([{ success: true }]);
     await till.push(operation('customers', { id: customer_id, name: 'Efua', phone: '+233209990001' }));
@@ -469,7 +466,7 @@ describe('orders', () => {
   test('a debt that arrives after its order was cancelled is given back too', async () => {
     const till = await cloud.signIn('abena');
     await till.push(
-      saleOnAccount('s', 2, { metadata: { fulfillmentMode: 'deliver_later' } }),
+      saleOnAccount('s', 2, LATER),
       operation('order_cancellations', { sale_id: 's', reason: 'Not needed' }),
       ledgerRow('debit', 6400, { transaction_id: 's' }),
     );
@@ -481,7 +478,7 @@ describe('orders', () => {
     const refund = sale(shortRefundIdForSale('s'), -1, { payment_ref: 's', metadata: { type: 'return' } });
     const missing = { lines: [{ itemId: 's-line', fulfilledSelectedQuantity: 1 }] };
     await till.push(
-      sale('s', 2, { customer_id: demoCustomerId('akua'), metadata: { fulfillmentMode: 'deliver_later' } }),
+      sale('s', 2, { ...AKUA, ...LATER }),
       operation('sales', { id: 's', metadata: { shortPick: missing } }, 'update'),
       operation('order_cancellations', { sale_id: 's', reason: 'Not needed' }),
     );
@@ -495,11 +492,7 @@ test.each([
   { what: 'an order changes by the edit of its booking alone', mode: 'deliver_later' },
 ])('$what', async ({ mode }) => {
   const till = await cloud.signIn('kwabena');
-  await till.push(
-    sale('s', 3, { metadata: { fulfillmentMode: mode } }),
-    sale('s', 3, { metadata: { fulfillmentMode: 'deliver_later' } }),
-    sale('s', 1),
-  );
+  await till.push(sale('s', 3, { metadata: { fulfillmentMode: mode } }), sale('s', 3, LATER), sale('s', 1));
   for (const table of ['transactions', 'sales']) {
     expect(await cloud.row(table, 's')).toMatchObject({ total_cents: 9600, items: [{ quantity: 3 }] });
   }

@@ -7,10 +7,11 @@ import { HOUR_MS } from '#lib/time.ts';
 import { listedStockId, missingLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { ago, areTaken, cashier, cloud, manager, messages, type Outcome, outcomes, rep, stock } from '#tests/adum.ts';
-import { DEMO_BUSINESS, demoCustomerId, demoMemberId, demoProductId, type TestTill } from '#tests/cloud.ts';
+import { DEMO_BUSINESS, demoMemberId, demoProductId, type TestTill } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import {
   AKUA,
+  AT_DOOR,
   change,
   LATER,
   movement,
@@ -422,9 +423,8 @@ test('no order bears the id of a delivery, whose goods would leave again as it i
   const { id } = await keeper.succeed('POST', '/consignments', { items: [{ product_id: RICE, quantity_ordered: 50 }] });
   await keeper.succeed('POST', `/consignments/${id}/receive`);
   const before = await stock();
-  const later = { payment_method: 'cod', payment_status: 'pending', metadata: { fulfillmentMode: 'deliver_later' } };
   const order = (orderId: string) => [
-    sale(orderId, 1, { ...later, customer_id: demoCustomerId('akua') }),
+    sale(orderId, 1, { ...AT_DOOR, ...AKUA }),
     operation('order_cancellations', { sale_id: orderId, reason: 'Changed their mind' }),
     ofSale(orderId, -1),
   ];

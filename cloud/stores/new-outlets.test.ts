@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { DEMO_BUSINESS, DEMO_OUTLETS, useTestCloud } from '#tests/cloud.ts';
 import { openSecondBusiness, SPICES } from '#tests/second-business.ts';
-import { sale } from '../testing/operations.ts';
+import { LATER, sale } from '../testing/operations.ts';
 
 const cloud = useTestCloud();
 const { adum, tafo } = DEMO_OUTLETS;
@@ -77,7 +77,7 @@ test('a new catalog leaves behind what is ordered from the old one, and its prev
   const preview = `/merchants/${DEMO_BUSINESS.id}/outlets/${adum.id}/assets/preview?catalog_id=`;
   const left = async (catalog: string) => (await owner.succeed('GET', preview + catalog)).booked_orders_with_old_lines;
   const before = await left(id);
-  await owner.push(sale('taken'), sale('later', 1, { metadata: { fulfillmentMode: 'deliver_later' } }));
+  await owner.push(sale('taken'), sale('later', 1, LATER));
   expect([await left(id), await left(DEMO_BUSINESS.catalogId)]).toEqual([before + 1, 0]);
 });
 

@@ -4,7 +4,17 @@ import { beforeEach, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { HOUR_MS } from '#lib/time.ts';
 import { demoCustomerId, type TestTill, useTestCloud } from '#tests/cloud.ts';
-import { AT_DOOR, ledgerRow, movement, operation, RICE, returnOf, sale, saleOnAccount } from '../testing/operations.ts';
+import {
+  AT_DOOR,
+  LATER,
+  ledgerRow,
+  ofSale,
+  operation,
+  RICE,
+  returnOf,
+  sale,
+  saleOnAccount,
+} from '../testing/operations.ts';
 
 const cloud = useTestCloud({ holdsRequests: false });
 const KOFI = { name: 'Kofi', phone: '0209999991' };
@@ -22,8 +32,6 @@ beforeEach(async () => {
 
 const areTaken = async (till: TestTill, ...rows: Parameters<TestTill['push']>) =>
   (await till.push(...rows)).map(({ success }) => success);
-const ofSale = (id: string, quantity: number, more = {}) =>
-  movement(quantity, { reference_type: 'sale', reference_id: id, ...more });
 const stock = async () => (await cloud.rows('inventory', { store_id: rep.storeId, product_id: RICE }))[0].quantity;
 
 const debt = { customer_id: 'kofi', transaction_id: 'sold' };
@@ -54,7 +62,7 @@ test('goods of an order that is cut come back to where they were taken, whatever
   ];
   await rep.push(spice, ofSale('order', -1, { store_id, product_id: spice.payload.id }));
   const order = sale('order', 10, {
-    metadata: { fulfillmentMode: 'deliver_later' },
+    ...LATER,
     customer_id: demoCustomerId('akua'),
   });
   expect(await areTaken(manager, order, ofSale('order', -10))).toEqual([true, true]);

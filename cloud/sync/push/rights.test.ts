@@ -6,6 +6,7 @@ import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { signInElsewhere, signInEverybody } from '#tests/people.ts';
 import {
   allocation,
+  LATER,
   ledgerRow,
   movement,
   operation,
@@ -18,7 +19,6 @@ import { PUSHED_TYPES } from './push.ts';
 
 const cloud = useTestCloud();
 const akua = demoCustomerId('akua');
-const later = { metadata: { fulfillmentMode: 'deliver_later' } };
 const cheque = (status: string) => ({ id: 'cheque', cheque_details: { status } });
 const change = (type: string, payload: object) => operation(type, { ...payload }, 'update');
 const visitOf = (agent_user_id: string) =>
@@ -31,8 +31,8 @@ beforeEach(async () => {
   await people.owner.push(
     sale('paid', 5),
     saleOnAccount('owed', 2),
-    saleOnAccount('order', 2, later),
-    saleOnAccount('other order', 2, later),
+    saleOnAccount('order', 2, LATER),
+    saleOnAccount('other order', 2, LATER),
     ledgerRow('cheque', -100, cheque('pending')),
     ledgerRow('payment', -100, { id: 'payment' }),
     allocation('payment', 'owed', 50, { id: 'share', status: 'pending' }),

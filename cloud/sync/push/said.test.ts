@@ -3,7 +3,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { JsonRecord } from '#lib/values.ts';
 import { DEMO_PEOPLE, demoCustomerId, type TestTill, useTestCloud } from '#tests/cloud.ts';
-import { operation, RICE, sale, saleOnAccount } from '../../testing/operations.ts';
+import { LATER, operation, RICE, sale, saleOnAccount } from '../../testing/operations.ts';
 
 const cloud = useTestCloud({ holdsRequests: false });
 const AT = '2026-01-05T09:00:00.000Z';
@@ -83,7 +83,7 @@ test.each<[string, JsonRecord, kept: JsonRecord]>([
 });
 
 test('later rows of a sale say what becomes of it, and nothing of who paid or was paid', async () => {
-  await cashier.push(saleOnAccount('order', 5, { metadata: { fulfillmentMode: 'deliver_later' } }));
+  await cashier.push(saleOnAccount('order', 5, LATER));
   const forged = {
     paidTwice: { [AT]: { cents: 500, apart: true } },
     bookingChanges: [{ at: AT, cents: 1_000_000 }],
