@@ -217,6 +217,20 @@ test('a void that says nothing of its money leaves what customers have paid besi
   expect(inDrawers() - before).toBe(7000);
 });
 
+test('no payment takes the place of what a void has taken off the account, which would go off it twice', async () => {
+  const before = [await owed(), inDrawers()];
+  await cashier.push(saleOnAccount('sold', 5), ledgerRow('debit', 16_000, { transaction_id: 'sold' }));
+  const off = { id: voidReversalIdForSale('sold', 'newCredit'), cause: 'sale_voided' };
+  await manager.push(
+    sale('sold', 5, { ...voided(ago(0), { cash: 0 }), payment_method: 'on_account' }),
+    ledgerRow('adjustment', -16_000, off),
+  );
+  await cashier.push(ledgerRow('payment', -16_000, off));
+  await pass(1);
+  await cashier.push();
+  expect([await owed(), inDrawers()]).toEqual(before);
+});
+
 test('a payment under the id of a sale has nothing to do with it', async () => {
   const before = inDrawers();
   await cashier.push(ledgerRow('payment', -7000, { id: 'sold' }));

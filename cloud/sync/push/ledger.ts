@@ -151,15 +151,17 @@ const isSharedId = (id: string, saleId: string | null): boolean =>
 const isSharedFact = (row: LedgerRow): boolean =>
   isCausedBy(row, 'sale_voided') || isSharedId(row.id, row.transaction_id);
 
-/** The row that comes again, unless somebody has taken the id of this fact for another. */
+/** The row that comes again, unless somebody has taken the id of this fact for another. No payment is such a fact. */
 function knownRow(authored: AuthoredOperation, id: string): LedgerRow | undefined {
   const { cloud, actor, payload } = authored;
   const transaction_id = firstText(payload.transaction_id);
   const customer_id = survivorId(cloud, firstText(payload.customer_id));
   const known = cloud.db.get('credit_transactions', id);
+  const type = typeOf(authored);
   const isTaken =
     known &&
-    isOtherEntry(known, { type: typeOf(authored), transaction_id, store_id: actor.store.id }) &&
+    !PAYMENT_ENTRIES.includes(type) &&
+    isOtherEntry(known, { type, transaction_id, store_id: actor.store.id }) &&
     (isSharedId(id, transaction_id) || (customer_id && saleVoidedBy(cloud, { id, customer_id })));
   return isTaken ? undefined : ownRow(authored, 'credit_transactions', id);
 }
