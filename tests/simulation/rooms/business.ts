@@ -3,7 +3,6 @@
 import { SECOND_MS } from '#lib/time.ts';
 import { save } from '../../../cloud/core/rows.ts';
 import { changingRights } from '../../../cloud/members/past-rights.ts';
-import { AT_ONCE_MS } from '../last-words.ts';
 import { newId, STANDSTILL_MS, short } from '../picks.ts';
 import type { Room } from '../room.ts';
 
@@ -30,9 +29,8 @@ export const business: Room = {
       shop.time.note('cloud', `makes ${till.person} a cashier`);
       giveJob('cashier');
       await shop.time.pass(dice.pick([2, 20, 90]) * SECOND_MS);
-      giveJob('manager');
       // By the clock of their till, what they do at once may seem to lie before.
-      await shop.time.pass(AT_ONCE_MS);
+      giveJob('manager');
     },
   },
   views: { outlet: 'SELECT id AS key, name FROM stores WHERE id = ?1' },
