@@ -20,6 +20,7 @@ const message = record('Message', {
       'announcement',
       'overruled_change',
       'late_sales',
+      'refused_work',
       'received_twice',
       'moved_twice',
       'joined_accounts',

@@ -73,6 +73,15 @@ test('those who run the outlet read which prices a former manager has changed, o
     expect.stringMatching(/: change of a price\n[^\n]+: change of the stock of [^\n]+$/),
     expect.stringMatching(/: visit to a customer$/),
   ]);
+
+  const voided = { ...sale('sold', 1, { payment_status: 'cancelled' }), client_timestamp: ago(0), outbox_author_token };
+  for (const retry_count of [0, 1])
+    expect(await manager.push({ ...voided, retry_count })).toMatchObject([{ code: 'PERMISSION_DENIED' }]);
+  await cashier.push(sale('sold', 1, { payment_status: 'cancelled' }));
+  const refused = (await cloud.rows('messages', { type: 'refused_work' })).map(
+    ({ body }) => String(body).split('\n\n')[1],
+  );
+  expect(refused).toEqual([expect.stringMatching(/: void #SOLD, ₵32.00$/)]);
 });
 
 test('the owner reads which sales went with the sample goods', async () => {

@@ -59,7 +59,7 @@ import {
 import * as sales from './sales.ts';
 import * as settings from './settings.ts';
 import * as stock from './stock.ts';
-import { tellAuthor, tellOfLateWork } from './who-reads.ts';
+import { tellAuthor, tellOfLateWork, tellOfRefusedWork } from './who-reads.ts';
 
 /** Each file exports its handlers under the names of their entity types. */
 const HANDLERS = new Map<string, EntityHandler>(
@@ -359,7 +359,10 @@ export function push(call: WorkCall): JsonRecord {
   if (status !== 'active' && !results.some(({ success }) => success)) throw noAccess(status);
   noteSent(cloud, caller.store.id, operations, results);
   operations.forEach((operation, index) => {
-    if (results[index]?.code === 'PERMISSION_DENIED') sendStanding(call, operation);
+    const handler = HANDLERS.get(operation.entityType);
+    if (results[index]?.code !== 'PERMISSION_DENIED' || !handler) return;
+    sendStanding(call, operation);
+    tellOfRefusedWork({ ...operation, cloud, ...actorFor(cloud, caller, operation, handler.isShared) });
   });
   bookMissing(cloud, operations);
   tellWhatIsDue(cloud);

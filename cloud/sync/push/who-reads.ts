@@ -95,6 +95,25 @@ export function tellOfLateWork(authored: AuthoredOperation): void {
   if (work) tellAsLate(authored, authored.actor.userId, work);
 }
 
+/**
+ * Call with what its author may not do. Somebody who has lost a right may not have heard of it, and whoever could send it for
+ * them may never look at their device. A refused return is undone there.
+ */
+export function tellOfRefusedWork(authored: AuthoredOperation): void {
+  const { cloud, actor, retryCount } = authored;
+  const work = isReturn(sentRowOf(authored)) ? null : workOf(authored);
+  if (!work || retryCount > 0 || !cloud.db.find('past_rights', { member_id: actor.member.id })) return;
+  const name = displayName(cloud, actor.userId);
+  tellOf(cloud, {
+    store_id: actor.store.id,
+    by: actor.userId,
+    type: 'refused_work',
+    subject: `Not counted: changes by ${name}`,
+    body: `${name} has other rights at this outlet now, and this was done after that, on a device that may not have heard of it. It does not count. Whoever is allowed to do this can sign in on that device and send it, or undo it there: it waits under Review.`,
+    ...work,
+  });
+}
+
 /** Call with a sale, a return or a payment. `time` is when it counts: today's drawer is not expected to hold its cash. */
 export function tellOfEarlierDay(authored: AuthoredOperation, time: string | null): void {
   const { cloud, actor, entityType } = authored;
