@@ -116,6 +116,7 @@ export class Cloud {
     const keep = 'INSERT OR IGNORE INTO cloud_state (id, value) VALUES (?, ?)';
     this.db.run(keep, 'secret', this.secret);
     this.db.run(keep, 'author_tokens_name_devices', this.nowIso());
+    this.db.run(keep, 'feed_marks_signed', this.nowIso());
     if (!this.db.get('cloud_state', 'sign_ins_noted')) {
       this.db.run(`INSERT OR IGNORE INTO sign_ins (user_id, store_id, device_id)
         SELECT user_id, store_id, device_id FROM sessions WHERE store_id IS NOT NULL AND device_id IS NOT NULL`);

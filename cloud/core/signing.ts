@@ -15,7 +15,8 @@ type Purpose =
   | 'wallet'
   | 'export'
   | 'charge'
-  | 'settle-cash';
+  | 'settle-cash'
+  | 'feed-mark';
 
 const encode = (value: object): string => Buffer.from(JSON.stringify(value)).toString('base64url');
 

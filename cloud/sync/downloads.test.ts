@@ -5,6 +5,7 @@ import { describe, expect, test } from 'vitest';
 import { newSyncUuid, sha256Hex } from '#lib/ids.ts';
 import { DAY_MS, nowIso } from '#lib/time.ts';
 import { DEMO_OUTLETS, demoCustomerId, startTestCloud, type TestTill, useTestCloud } from '#tests/cloud.ts';
+import { backUp } from '../testing/backup.ts';
 import { movement, operation, RICE, sale } from '../testing/operations.ts';
 
 const cloud = useTestCloud();
@@ -146,6 +147,25 @@ test('a refused upload does not make the cloud forget that it was set back', asy
   expect(await send(change('Akua'))).toMatchObject({ status: 409, body: { conflicts: [{}] } });
   const [result] = await till.push(operation('sales', { id: 'of another till', notes: 'Ring twice' }, 'update'));
   expect(result).toMatchObject({ reason: 'record_lost' });
+});
+
+test('only who was told of a place that is lost makes the cloud know that it was set back', async () => {
+  await cloud.advanceClock(15 * DAY_MS);
+  const till = await cloud.signIn('kwabena');
+  const setBack = backUp(cloud.cloud);
+  await cloud.change('customers', 'update', { id: demoCustomerId('akua'), name: 'Akua Mensah' });
+  const place = await till.pull();
+  /** What the cloud says of a sale that it lacks, once a device has named that place. */
+  const reasonAfter = async ({ cursor, mark }: Record<string, any>) => {
+    const body = { ...till.pushBody([]), feed: { cursor, mark } };
+    expect(await till.call('POST', '/sync/push', body)).toMatchObject({ status: 409 });
+    const [result] = await till.push(operation('sales', { id: 'of another till', notes: 'Ring twice' }, 'update'));
+    return result?.reason;
+  };
+  expect(await reasonAfter({ ...place, cursor: '99999999' })).toBe('sale_missing');
+  expect(await reasonAfter({ ...place, mark: 'of a later feed' })).toBe('sale_missing');
+  setBack();
+  expect(await reasonAfter(place)).toBe('record_lost');
 });
 
 test.each([

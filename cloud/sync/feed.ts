@@ -6,6 +6,7 @@ import { entityIdOf, type LogEntry, type Operation } from '../core/change-log.ts
 import type { Cloud } from '../core/cloud.ts';
 import type { StoredRow } from '../core/database.ts';
 import { Refusal } from '../core/refusal.ts';
+import { sameSecret, signature } from '../core/signing.ts';
 import { hasColumn, type Row } from '../core/tables.ts';
 import { wireSql } from '../core/wire.ts';
 import { deviceKeyOf, MANAGE_DEVICES } from '../devices/admission.ts';
@@ -69,10 +70,14 @@ export interface Place {
   mark: string | null;
 }
 
-export const placeAt = (cloud: Cloud, position: number) => ({
-  cursor: String(position),
-  mark: cloud.log.markAt(position),
-});
+/** Signed for this place alone: nobody else can name one that the cloud has lost. */
+const signedMark = (cloud: Cloud, { cursor, mark }: Place): string =>
+  `${mark}.${signature(cloud, 'feed-mark', `${mark},${cursor}`)}`;
+
+export const placeAt = (cloud: Cloud, position: number) => {
+  const mark = cloud.log.markAt(position);
+  return { cursor: String(position), mark: mark && signedMark(cloud, { cursor: position, mark }) };
+};
 
 const refusalOf = (cloud: Cloud, code: string, message: string) => ({
   bootstrap_required: true,
@@ -83,17 +88,28 @@ const refusalOf = (cloud: Cloud, code: string, message: string) => ({
 
 /** The answer to a device that was told of what this cloud has never written: it was set back to a backup since. */
 export function unknownPlaceRefusal(cloud: Cloud, { cursor, mark }: Place) {
-  const isOther = mark && (cloud.log.markAt(cursor) ?? mark) !== mark;
+  const known = mark && cloud.log.markAt(cursor);
+  // Until it hears anew, a device has the mark that it was told before they were signed.
+  const isOther = known && ![known, signedMark(cloud, { cursor, mark: known })].includes(mark);
   return cursor > cloud.log.head || isOther
     ? refusalOf(cloud, 'CURSOR_UNKNOWN', 'The cloud does not know this position. Download the outlet again.')
     : null;
+}
+
+/** Whether this cloud has told somebody of the place. Those that it told before it signed them count for a while. */
+function hasTold(cloud: Cloud, { cursor, mark }: Place): boolean {
+  const signedSinceMs = parseTimeMs(cloud.db.get('cloud_state', 'feed_marks_signed')?.value) ?? -Infinity;
+  const [told = ''] = (mark ?? '').split('.');
+  return (
+    sameSecret(mark ?? '', signedMark(cloud, { cursor, mark: told })) || cloud.now() - signedSinceMs < SENT_KEPT_FOR_MS
+  );
 }
 
 export function assertKnowsPlace(cloud: Cloud, place: Place): void {
   const refusal = unknownPlaceRefusal(cloud, place);
   if (!refusal) return;
   // A refused call writes nothing.
-  cloud.memory.setBackHeardAt = cloud.nowIso();
+  if (hasTold(cloud, place)) cloud.memory.setBackHeardAt = cloud.nowIso();
   throw new Refusal(409, 'bootstrap_required', refusal);
 }
 

@@ -214,7 +214,7 @@ export function snapshot(call: WorkCall): Response {
     generatedAt: cloud.nowIso(),
     // From there the feed brings everything once a job is given.
     oplog_watermark: String(mayRead ? watermark : 0),
-    oplog_mark: mayRead ? cloud.log.markAt(watermark) : null,
+    oplog_mark: mayRead ? placeAt(cloud, watermark).mark : null,
     // A cloud that is set back before the device has read them lacks the rows that follow.
     feed: mayRead ? placeAt(cloud, cloud.log.head) : undefined,
     is_withheld: !mayRead,
