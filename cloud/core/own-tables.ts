@@ -237,7 +237,12 @@ export const past_prices = table({
 }).with(index('idx_past_prices_row', 'row_id'), sharedIndex('idx_past_prices_news', 'is_news', 'is_news'));
 
 /** Lines that were sold below what the outlet charged, without an approval. Both are cents of one unit. */
-export const unapproved_prices = table({ id: key, charged_cents: cents, paid_cents: cents });
+export const unapproved_prices = table({
+  id: key,
+  charged_cents: cents,
+  paid_cents: cents,
+  is_old: flag.default(0), // the outlet had charged that until a day or more before
+});
 
 /** Rows that were sent before such a sync, and have to come again. */
 export const held_up_rows = table({ id: key, made_after_ms: integer });

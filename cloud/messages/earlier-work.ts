@@ -127,7 +127,8 @@ function cashOf({ db }: Cloud, news: News): { at: string; cents: number }[] {
 }
 
 const TOO_CHEAP = `SELECT total((low.charged_cents - low.paid_cents) * line.quantity)
-  FROM transaction_items line JOIN unapproved_prices low ON low.id = line.id WHERE line.transaction_id = ?`;
+  FROM transaction_items line JOIN unapproved_prices low ON low.id = line.id AND NOT low.is_old
+  WHERE line.transaction_id = ?`;
 
 /** What a till without a network has sold on earlier days raises their "Cash to count", which may be counted already. */
 export function tellOfEarlierCash(cloud: Cloud, news: News[]): void {

@@ -75,17 +75,18 @@ export const outletReportRoutes = described(outletReportCalls, {
   }),
 
   'GET /stores/:storeId/agreed-prices/report': atOutlet('reports:view_financial', (call) => {
-    const rows = readOutlets<{ given_away_cents: number }>(
+    const lines = readOutlets<{ given_away_cents: number; is_old_price: number }>(
       scopeAt(call),
       `SELECT sale_id, line_id, sold_at, product_name, quantity, unit, public_unit_price_cents, unit_price_cents,
-         unit_cost_cents, approver_name, cashier_name,
+         unit_cost_cents, approver_name, is_old_price, cashier_name,
          max(0, round(quantity * coalesce(public_unit_price_cents, 0) - paid_cents)) AS given_away_cents
        FROM (SELECT s.id AS sale_id, l.id AS line_id, s.placed_at AS sold_at, l.product_name, l.quantity,
            l.selected_uom_name AS unit,
            coalesce(low.charged_cents, l.public_unit_price_cents) AS public_unit_price_cents,
            coalesce(low.paid_cents, l.unit_price_cents) AS unit_price_cents, l.unit_cost_cents,
            coalesce(low.paid_cents * l.quantity, l.subtotal_cents) AS paid_cents,
-           iif(low.id IS NULL, ${personNameSql('approver')}, NULL) AS approver_name, ${personNameSql('cashier')} AS cashier_name
+           iif(low.id IS NULL, ${personNameSql('approver')}, NULL) AS approver_name,
+           coalesce(low.is_old, 0) AS is_old_price, ${personNameSql('cashier')} AS cashier_name
          FROM sales s CROSS JOIN transaction_items l ON l.transaction_id = s.id
          LEFT JOIN unapproved_prices low ON low.id = l.id
          LEFT JOIN users approver ON approver.id = l.agreed_approver_user_id
@@ -93,6 +94,7 @@ export const outletReportRoutes = described(outletReportCalls, {
          WHERE ${SOLD_IN_PERIOD} AND (l.price_source = 'agreed' OR low.id IS NOT NULL) AND l.deleted_at IS NULL)
        ORDER BY sold_at DESC`,
     );
+    const rows = lines.map((line) => ({ ...line, is_old_price: line.is_old_price === 1 }));
     const totals = { given_away_cents: sumBy(rows, (row) => row.given_away_cents) };
     return costsFor(call.actor, { data: { rows, totals } });
   }),

@@ -244,7 +244,8 @@ export const bookingRoutes = described(bookingCalls, {
     const changed = save(cloud, 'transactions', changes, { touch: true });
     saveLines(cloud, changed, lines, true);
     // What was booked keeps its price, also in another quantity.
-    noteLowPrices(cloud, actor.store, changed, Date.parse(sale.created_at));
+    const quantities = new Map(booked.map((line) => [String(line.id), Number(line.quantity)]));
+    noteLowPrices(cloud, actor.store, changed, { atMs: Date.parse(sale.created_at), quantities });
     const source = withBookingChange(sale.source, { at, cents: total_cents - sale.total_cents });
     save(cloud, 'sales', { id, ...totals, tax_breakdown, source }, { touch: true });
     refreshSale(cloud, id);

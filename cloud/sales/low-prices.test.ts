@@ -7,10 +7,14 @@ import { ago, areTaken, cashier, cloud, edit, manager, pass, readBy, rep, visit 
 import { DEMO_PEOPLE, demoCustomerId, type TestTill } from '#tests/cloud.ts';
 import { AKUA, AT_DOOR, LATER, operation, RICE, sale } from '../testing/operations.ts';
 
-const soldTooCheap = async (...ids: string[]) => {
+const reported = async (): Promise<JsonRecord[]> => {
   const report = `/stores/${manager.storeId}/agreed-prices/report?from=2020-01-01&to=2099-01-01`;
-  const { rows } = (await manager.succeed('GET', report)).data;
-  return ids.filter((id) => rows.some(({ sale_id }: JsonRecord) => sale_id === id));
+  return (await manager.succeed('GET', report)).data.rows;
+};
+
+const soldTooCheap = async (...ids: string[]) => {
+  const rows = (await reported()).filter(({ is_old_price }) => !is_old_price);
+  return ids.filter((id) => rows.some(({ sale_id }) => sale_id === id));
 };
 
 const blank = { product_name: '-', quantity: 1, unit_price_cents: 0, subtotal_cents: 0 };
@@ -89,6 +93,24 @@ test('a till that sends its sales every day has heard of new prices, unless its 
   await cashier.push(sale('days later', 1));
   await rep.push(sale('offline', 1), sale('offline too', 1));
   expect(await soldTooCheap('before', 'same day', 'days later', 'offline', 'offline too')).toEqual(['days later']);
+});
+
+test('what is sold at a price of days ago is named as that: by a till without a network, or added to an order', async () => {
+  await rep.push(visit('visit'), sale('booked', 1, { ...AT_DOOR, ...AKUA, visit_id: 'visit' }));
+  await rep.pull();
+  await edit(manager, 'products', RICE, { price_cents: 6400 });
+  await pass(20);
+  await rep.push(sale('next day', 1));
+  await pass(20);
+  await rep.push(sale('old', 1), sale('made in time', 1, { created_at: ago(30) }));
+  const change = { customer_confirmed: true, items: [{ id: 'booked-line', quantity: 4 }] };
+  await rep.succeed('PATCH', '/orders/booked/booking', change);
+  const old = (await reported()).filter(({ is_old_price }) => is_old_price);
+  expect(Object.fromEntries(old.map((row) => [row.sale_id, row.given_away_cents]))).toEqual({
+    old: 3200,
+    booked: 3 * 3200,
+  });
+  expect(await soldTooCheap('booked', 'next day', 'old', 'made in time')).toEqual([]);
 });
 
 test.each([

@@ -4,7 +4,7 @@
 import { formatStoreDate } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
-import { parseTimeMs } from '#lib/time.ts';
+import { DAY_MS, parseTimeMs } from '#lib/time.ts';
 import { isEnoughOfUnit } from '#lib/trade/goods/sell-quantity.ts';
 import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
 import { clamp, firstText, sumBy } from '#lib/values.ts';
@@ -151,9 +151,20 @@ const saidOf = ({ price_source, subtotal_cents, unit_price_cents, quantity }: Li
 /** More than rounding takes off one sale, however many lines it has: cut into thousands, its goods would cost nothing. */
 const MOST_ROUNDED_CENTS = 10;
 
-/** Call once the lines of a sale are stored. Its till may have known any price since `sinceMs`, or since it last heard. */
-export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transaction, sinceMs?: number): void {
-  const knownSinceMs = () => sinceMs ?? heardSinceMs(cloud, store.id);
+/** An order as it was before somebody changed it. */
+interface Booked {
+  atMs: number;
+  quantities: Map<string, number>;
+}
+
+/**
+ * Call once the lines of a sale are stored. Its till may have known any price since it last heard, and what was booked keeps
+ * its own. Where goods had cost more for over a day when they were sold, or added, that was an old price: nobody's fault.
+ */
+export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transaction, booked?: Booked): void {
+  const knownSinceMs = () => booked?.atMs ?? heardSinceMs(cloud, store.id);
+  const soldMs = booked ? cloud.now() : (parseTimeMs(sale.created_at) ?? cloud.now());
+  const addedShareOf = ({ id, quantity }: Line) => Math.max(0, 1 - (booked?.quantities.get(id) ?? 0) / (quantity || 1));
   const lines = linesOf(cloud, sale.id);
   const code = firstText(recordIn(sale, 'metadata').coupon_code);
   const couponShare = code ? 1 - couponPercentOf(cloud, store, code, sale, knownSinceMs()) / 100 : 1;
@@ -173,11 +184,15 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
     };
     // Nearly every line costs what it costs today, and only for the others is the past asked.
     if (isCharged(chargeOf(cloud, sale, line, cloud.now(), priceToday(couponShare)))) continue;
-    const charge = chargeOf(cloud, sale, line, knownSinceMs(), leastPriceSince(knownSinceMs(), couponShare));
-    if (charge <= 0 || isCharged(charge)) continue;
+    const chargeSince = (ms: number) => chargeOf(cloud, sale, line, ms, leastPriceSince(ms, couponShare));
+    const known = chargeSince(knownSinceMs());
+    const wasCharged = known <= 0 || isCharged(known);
+    const latest = () => chargeSince(Math.max(knownSinceMs(), soldMs - DAY_MS));
+    const charge = wasCharged ? paid + addedShareOf(line) * (latest() - paid) : known;
+    if (wasCharged && isCharged(charge)) continue;
     const [charged_cents = 0, paid_cents] = [charge, paid].map((cents) => Math.round(cents / (line.quantity || 1)));
     if (!isApproved(cloud, sale.store_id, line)) {
-      save(cloud, 'unapproved_prices', { id: line.id, charged_cents, paid_cents });
+      save(cloud, 'unapproved_prices', { id: line.id, charged_cents, paid_cents, is_old: wasCharged ? 1 : 0 });
       continue;
     }
     // Else the report would name it, and say that nothing was given away.

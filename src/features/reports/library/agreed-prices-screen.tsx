@@ -25,9 +25,11 @@ const amountOf = ({ quantity, unit }: AgreedLine) => countText({ quantity, unit:
 const losesMoney = (line: AgreedLine) => isBelowCost(line.unit_price_cents, line.unit_cost_cents);
 
 /** Sold below what the outlet charged, and nobody who may agree to that did. */
-const isUnapproved = (line: AgreedLine) => !line.approver_name;
+const isUnapproved = (line: AgreedLine) => !line.approver_name && !line.is_old_price;
 
-const NO_APPROVER = 'No approver';
+const approvalOf = (line: AgreedLine) => line.approver_name ?? (line.is_old_price ? 'Old price' : 'No approver');
+
+const OLD_PRICE_HINT = 'From a till without a network, or an order that was raised at the price of its day';
 
 const csvOf = (rows: readonly AgreedLine[]) =>
   buildCsv(
@@ -106,8 +108,14 @@ export function AgreedPricesReportScreen() {
           key: 'approver_name',
           label: 'Approved by',
           width: 130,
-          render: (line) =>
-            isUnapproved(line) ? <Text tone="danger">{NO_APPROVER}</Text> : <Text>{line.approver_name}</Text>,
+          render: (line) => (
+            <Text
+              tone={isUnapproved(line) ? 'danger' : undefined}
+              title={line.is_old_price ? OLD_PRICE_HINT : undefined}
+            >
+              {approvalOf(line)}
+            </Text>
+          ),
         },
         { key: 'cashier_name', label: 'Cashier', width: 130 },
         { key: 'quantity', label: 'Qty', width: 100, align: 'right', render: amountOf },
@@ -132,7 +140,7 @@ export function AgreedPricesReportScreen() {
       renderMobileRow={(line) => (
         <ListRow
           title={line.product_name}
-          subtitle={`${amountOf(line)} × ${money(line.unit_price_cents)} · ${line.approver_name ?? NO_APPROVER}`}
+          subtitle={`${amountOf(line)} × ${money(line.unit_price_cents)} · ${approvalOf(line)}`}
           {...moneyFigure(line.given_away_cents, currency)}
           note={losesMoney(line) && 'Below cost'}
           noteTone="danger"

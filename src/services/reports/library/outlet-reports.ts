@@ -42,6 +42,7 @@ const AgreedLine = v.looseObject({
   unit_price_cents: numeric,
   unit_cost_cents: numericOrNull,
   approver_name: textOrNull,
+  is_old_price: v.fallback(v.boolean(), false),
   cashier_name: textOrNull,
   given_away_cents: numeric,
 });
