@@ -370,6 +370,7 @@ export const charges = table({
   id: key,
   store_id: text,
   user_id: text,
+  device_key: text.orNull, // the till that has asked for it
   method: text,
   amount_cents: cents,
   status: text.default('pending'), // success, failed, abandoned

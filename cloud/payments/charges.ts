@@ -248,6 +248,17 @@ function book(cloud: Cloud, charge: Charge): void {
   });
 }
 
+/** Whoever hears of the answer first, it was sold by whoever asked for the money, at the prices that their till knew. */
+function bookAsAsked(cloud: Cloud, charge: Charge): void {
+  const { userId, deviceKey } = cloud;
+  Object.assign(cloud, { userId: charge.user_id, deviceKey: charge.device_key });
+  try {
+    book(cloud, charge);
+  } finally {
+    Object.assign(cloud, { userId, deviceKey });
+  }
+}
+
 /** The charge as it stands now: one whose time has come gets its answer, once. */
 export function currentCharge(cloud: Cloud, reference: string | undefined): Charge {
   const charge = found(cloud.db.get('charges', reference), 'Payment');
@@ -256,7 +267,7 @@ export function currentCharge(cloud: Cloud, reference: string | undefined): Char
   const customer_id = survivorId(cloud, charge.customer_id);
   const ended = save(cloud, 'charges', { id: charge.id, customer_id, status: charge.answer ?? 'abandoned' });
   if (ended.status === 'success') {
-    book(cloud, ended);
+    bookAsAsked(cloud, ended);
     bringBackVisits(cloud, asRecord(ended.checkout));
   }
   return found(cloud.db.get('charges', reference), 'Payment');
@@ -269,6 +280,7 @@ export function chargeWallet(cloud: Cloud, phone: string, charge: Patch<'charges
   const { id } = create(cloud, 'charges', {
     ...charge,
     id: `MM-${newSyncUuid().slice(0, 13).toUpperCase()}`,
+    device_key: cloud.deviceKey,
     method: 'mobile_money',
     answer: digit === '3' ? null : digit === '2' ? 'failed' : 'success',
     flagged: digit === '5',

@@ -59,7 +59,8 @@ function initiate({ cloud, body, actor }: WorkCall) {
     return { payment: { reference: chargeWallet(cloud, requirePhone(body), { ...charge, customer_id: payer }).id } };
   }
   requireText(body, 'email');
-  create(cloud, 'charges', { ...charge, id, customer_id, method, due_ms: cloud.now() + CARD_LAPSES_MS });
+  const device_key = cloud.deviceKey;
+  create(cloud, 'charges', { ...charge, id, device_key, customer_id, method, due_ms: cloud.now() + CARD_LAPSES_MS });
   const authorization_url = `http://localhost:${new URL(cloud.mediaUrl).port}/api/payments/checkout/${id}`;
   return { payment: { reference: id, authorization_url, access_code: id } };
 }

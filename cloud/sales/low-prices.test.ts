@@ -329,6 +329,35 @@ test("a partner's customer gets the book and the coupon of that partner, for as 
   expect(await named('after they have left', 3000, by(own))).toBe(true);
 });
 
+test('what a customer pays on a page of their own was sold by the till that asked for it, at the prices that it knew', async () => {
+  await cloud.signIn('kwabena', 'adum', cashier.deviceId);
+  await cashier.pull();
+  const paid = async (cents: number, more: JsonRecord = {}) => {
+    const line = {
+      product_id: RICE,
+      product_name: 'Rice',
+      quantity: 1,
+      unit_price_cents: cents,
+      subtotal_cents: cents,
+    };
+    const metadata = { store_id: cashier.storeId, total_cents: cents, cartItems: [{ ...line, ...more }] };
+    const card = { method: 'card', amount_cents: cents, email: 'a@b.gh', metadata };
+    const { payment } = await cashier.succeed('POST', '/payments/initiate', card);
+    await cloud.call('POST', `/payments/checkout/${payment.reference}/pay`);
+    return payment.reference;
+  };
+  const agreed = { price_source: 'agreed', agreed_approver_user_id: manager.userId, agreed_approved_at: ago(0) };
+  const byManager = await paid(2000, agreed);
+  await edit(manager, 'products', RICE, { price_cents: 6400 });
+  const asKnown = await paid(3200);
+  const tooCheap = await paid(100);
+  const rows = (await reported()).filter(({ sale_id }) => [byManager, asKnown, tooCheap].includes(sale_id));
+  expect(Object.fromEntries(rows.map((row) => [row.sale_id, row.approver_name]))).toEqual({
+    [byManager]: DEMO_PEOPLE.kwabena.name,
+    [tooCheap]: null,
+  });
+});
+
 test('whoever is said to have agreed to low prices reads of them, once a day', async () => {
   const told = () => readBy(manager, 'agreed_prices');
   const agreed = (id: string, till: TestTill) => {
