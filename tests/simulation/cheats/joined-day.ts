@@ -64,17 +64,22 @@ function elsewhere(step: Step, { pick }: Chances): Step {
   return { ...pick(step, there), person: at === '{stores}' ? 'akosua' : step.person, at };
 }
 
+const ofOneCustomer = (steps: Step[]): Step[] =>
+  ['kofi', 'adwoa'].reduce((said, key) => renamed(said, demoCustomerId(key), demoCustomerId('akua')), steps);
+
 export function planDay(seed: number): Step[] {
   const chances = chancesOf(seed);
   const { pick, isSo } = chances;
-  const stories = TOLD.map((tell) => tell());
-  const told = isSo(0.3)
-    ? randomSteps(seed)
-    : [...pick(...stories).slice(0, 1), ...Array.from({ length: pick(2, 3, 4) }, () => pick(...stories.flat()))];
+  const steps = TOLD.flatMap((tell) => tell());
+  // Of what a till sends together, some may never come.
+  const parts = steps.flatMap((step) => [step, ...(step.rows ?? []).map((row) => ({ ...step, rows: [row] }))]);
+  const sales = parts.filter(({ rows }) => rows?.[0]?.payload.transaction?.id === 'sold');
+  const deeds = [pick(...sales), ...Array.from({ length: pick(2, 3, 4) }, () => pick(...parts))];
+  const told = isSo(0.3) ? randomSteps(seed) : isSo(0.5) ? deeds : ofOneCustomer(deeds);
   const ids = [...JSON.stringify(told).matchAll(/"\w*(?:id|_ref)":"([\w -]+)"/g)].map(([, id = '']) => id);
-  const steps = isSo(0.5) ? renamed(told, pick(...ids), pick(...ids, ...OTHERS)) : told;
-  const day = steps.flatMap((step): Step[] => {
-    if (isSo(0.8)) return [step];
+  const said = isSo(0.5) ? renamed(told, pick(...ids), pick(...ids, ...OTHERS)) : told;
+  const day = said.flatMap((step): Step[] => {
+    if (isSo(0.7)) return [step];
     const twisted = pick<() => Step>(
       () => ({ ...step, person: pick('akosua', 'yaw', 'esi') }),
       () => elsewhere(step, chances),
