@@ -5,7 +5,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { omit } from '../core/input.ts';
 import { Refusal } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
-import type { Row, TableName } from '../core/tables.ts';
+import { hasColumn, type Row, type TableName } from '../core/tables.ts';
 
 /** The fields by which rows from outside name other records. */
 const NAMED = Object.entries<TableName>({
@@ -55,6 +55,17 @@ export const withoutForeignLinks = (
     foreignLinksOf(cloud, store, row).filter((field) => !judged.includes(field)),
   );
 
+/** Those whose rows are an outlet's. Every new sale asks, so they are found once. */
+const outletTablesWith = <C extends Parameters<typeof tablesWith>[0]>(column: C) =>
+  tablesWith(column).filter((table) => hasColumn(table, 'store_id'));
+
+const NAMING = {
+  customer_id: outletTablesWith('customer_id'),
+  transaction_id: outletTablesWith('transaction_id'),
+  payment_ref: outletTablesWith('payment_ref'),
+  reference_id: outletTablesWith('reference_id'),
+};
+
 /**
  * Call as a sale or a customer comes. A device chooses their ids, and rows of another outlet may have named this one before:
  * its money and goods there would count here. Whoever owes something there has yet to come.
@@ -62,11 +73,11 @@ export const withoutForeignLinks = (
 export function freeOthersRows(
   cloud: Cloud,
   { id, store_id }: { id: string; store_id: string },
-  ...fields: ('customer_id' | 'transaction_id' | 'payment_ref' | 'reference_id')[]
+  ...fields: (keyof typeof NAMING)[]
 ): void {
   for (const field of fields) {
     const other = field === 'customer_id' ? newSyncUuid() : null;
-    for (const table of tablesWith(field))
+    for (const table of NAMING[field])
       for (const row of cloud.db.where(table, { [field]: id }))
         if ('store_id' in row && row.store_id !== store_id) save(cloud, table, { id: row.id, [field]: other });
   }
