@@ -72,8 +72,10 @@ export class Glances {
     return figures;
   }
 
+  /** An error of a minute passes for a slow line, so a clock that was moved by that may have dated it either way. */
   #isSinceSetBack(till: Till, row: OutboxRow): boolean {
-    return wroteAt(till, row.created_at, row) > this.#shop.backup.putBackAt;
+    const byErrorThen = (parseTimeMs(row.created_at) ?? 0) - (row.clock_ahead_ms ?? -Infinity);
+    return Math.min(wroteAt(till, row.created_at, row), byErrorThen) > this.#shop.backup.putBackAt;
   }
 
   /** Whether the till has yet to hear that the cloud was set back, or to send again what is lost. */
