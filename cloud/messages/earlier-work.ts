@@ -126,9 +126,14 @@ function cashOf({ db }: Cloud, news: News): { at: string; cents: number }[] {
   return db.all(IN_CASH, { sale: sale ?? db.get('credit_transactions', entry)?.transaction_id ?? entry, entry });
 }
 
-const TOO_CHEAP = `SELECT total((low.charged_cents - low.paid_cents) * line.quantity)
-  FROM transaction_items line JOIN unapproved_prices low ON low.id = line.id AND NOT low.is_old
-  WHERE line.transaction_id = ?`;
+/** What a sale has brought less than the outlet charged: at an old price, or at one that it never had. */
+function lessCents(cloud: Cloud, news: News, is_old: 0 | 1): number {
+  const sql = `SELECT total((low.charged_cents - low.paid_cents) * line.quantity)
+    FROM transaction_items line JOIN unapproved_prices low ON low.id = line.id
+    WHERE line.transaction_id = ? AND low.is_old = ?`;
+  const { sale } = recordOf(news);
+  return sale ? Math.round(cloud.db.number(sql, sale, is_old)) : 0;
+}
 
 /** What a till without a network has sold on earlier days raises their "Cash to count", which may be counted already. */
 export function tellOfEarlierCash(cloud: Cloud, news: News[]): void {
@@ -147,13 +152,19 @@ export function tellOfEarlierCash(cloud: Cloud, news: News[]): void {
   // Nobody looks for them in the report of a month that is over.
   const cheap = news.flatMap((each) => {
     const { sale } = recordOf(each);
-    const cents = sale ? Math.round(cloud.db.number(TOO_CHEAP, sale)) : 0;
+    const cents = lessCents(cloud, each, 0);
     const amount = formatCurrency(cents, store.currency_code);
     return sale && cents > 0
       ? [`${dayOf(each.at)}: sale #${orderNumber(sale, null)}, ${amount} too cheap (${from})`]
       : [];
   });
-  lines.push(...cheap);
+  const atOldPrices = [...Map.groupBy(news, ({ at }) => dayOf(at))].flatMap(([day, sent]) => {
+    const cents = sumBy(sent, (each) => lessCents(cloud, each, 1));
+    return cents > 0
+      ? [`${day}: sold at old prices, which were ${formatCurrency(cents, store.currency_code)} lower (${from})`]
+      : [];
+  });
+  lines.push(...cheap, ...atOldPrices);
   if (lines.length === 0) return;
   const deed = {
     store_id: store.id,

@@ -5,7 +5,7 @@ import { HOUR_MS, toIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { ago, areTaken, cashier, cloud, edit, manager, pass, readBy, rep, visit } from '#tests/adum.ts';
 import { DEMO_PEOPLE, demoCustomerId, type TestTill } from '#tests/cloud.ts';
-import { AKUA, AT_DOOR, LATER, operation, RICE, sale } from '../testing/operations.ts';
+import { AKUA, AT_DOOR, LATER, operation, RICE, sale, saleOnAccount } from '../testing/operations.ts';
 
 const reported = async (): Promise<JsonRecord[]> => {
   const report = `/stores/${manager.storeId}/agreed-prices/report?from=2020-01-01&to=2099-01-01`;
@@ -111,6 +111,22 @@ test('what is sold at a price of days ago is named as that: by a till without a 
     booked: 3 * 3200,
   });
   expect(await soldTooCheap('booked', 'next day', 'old', 'made in time')).toEqual([]);
+});
+
+test('no sale is dated back to a cheap day of weeks ago unread, also on account', async () => {
+  await cashier.pull();
+  await rep.pull();
+  await edit(manager, 'products', RICE, { price_cents: 6400 });
+  await pass(6 * 24);
+  await rep.push(saleOnAccount('after days on the road', 1, { created_at: ago(6 * 24 + 1) }));
+  await pass(6 * 24);
+  await cashier.push(saleOnAccount('weeks later', 1, { created_at: ago(12 * 24 + 1) }));
+  await pass(25);
+  await cashier.push();
+  expect((await reported()).flatMap((row) => (row.is_old_price ? row.sale_id : []))).toEqual(['weeks later']);
+  expect(await readBy(manager, 'earlier_cash')).toEqual([
+    expect.stringMatching(/sold at old prices, which were ₵32.00 lower/),
+  ]);
 });
 
 test.each([

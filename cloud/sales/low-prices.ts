@@ -4,7 +4,7 @@
 import { formatStoreDate } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
-import { DAY_MS, parseTimeMs } from '#lib/time.ts';
+import { DAY_MS, HOUR_MS, parseTimeMs } from '#lib/time.ts';
 import { isEnoughOfUnit } from '#lib/trade/goods/sell-quantity.ts';
 import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
 import { clamp, firstText, sumBy } from '#lib/values.ts';
@@ -118,9 +118,10 @@ const leastPriceSince =
     const entry = isServed && { price_book_id, product_id: product.id, uom_id: unit.uom_id };
     const ofBook = entry ? cloud.db.find('price_book_sell_options', entry) : undefined;
     const isGone = (parseTimeMs(ofBook?.deleted_at) ?? Infinity) < sinceMs;
+    const find = () => leastPriceAtOutlet(cloud, store_id, product, unit, ...times);
     const bookPrices = isGone ? [] : pricedBetween(cloud, 'price_book_sell_options', ofBook, ...times);
     return Math.min(
-      couponShare * leastPriceAtOutlet(cloud, store_id, product, unit, ...times),
+      couponShare * once(product, `least ${store_id} ${unit?.id} ${sinceMs}`, find),
       ...bookPrices.flatMap((price) => price?.sell_price_cents ?? []),
     );
   };
@@ -151,6 +152,9 @@ const saidOf = ({ price_source, subtotal_cents, unit_price_cents, quantity }: Li
 /** More than rounding takes off one sale, however many lines it has: cut into thousands, its goods would cost nothing. */
 const MOST_ROUNDED_CENTS = 10;
 
+/** A till is seldom without a network for longer. Whoever dates a sale back further would choose the price of any day. */
+const PRICES_KNOWN_FOR_MS = 7 * DAY_MS;
+
 /** An order as it was before somebody changed it. */
 interface Booked {
   atMs: number;
@@ -164,6 +168,8 @@ interface Booked {
 export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transaction, booked?: Booked): void {
   const knownSinceMs = () => booked?.atMs ?? heardSinceMs(cloud, store.id);
   const soldMs = booked ? cloud.now() : (parseTimeMs(sale.created_at) ?? cloud.now());
+  // By the hour, so that one answer serves many sales.
+  const dayBeforeMs = Math.floor((soldMs - DAY_MS) / HOUR_MS) * HOUR_MS;
   const addedShareOf = ({ id, quantity }: Line) => Math.max(0, 1 - (booked?.quantities.get(id) ?? 0) / (quantity || 1));
   const lines = linesOf(cloud, sale.id);
   const code = firstText(recordIn(sale, 'metadata').coupon_code);
@@ -187,7 +193,7 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
     const chargeSince = (ms: number) => chargeOf(cloud, sale, line, ms, leastPriceSince(ms, couponShare));
     const known = chargeSince(knownSinceMs());
     const wasCharged = known <= 0 || isCharged(known);
-    const latest = () => chargeSince(Math.max(knownSinceMs(), soldMs - DAY_MS));
+    const latest = () => chargeSince(Math.max(knownSinceMs(), dayBeforeMs, cloud.now() - PRICES_KNOWN_FOR_MS));
     const charge = wasCharged ? paid + addedShareOf(line) * (latest() - paid) : known;
     if (wasCharged && isCharged(charge)) continue;
     const [charged_cents = 0, paid_cents] = [charge, paid].map((cents) => Math.round(cents / (line.quantity || 1)));
