@@ -9,5 +9,5 @@ export function useOpenRegister() {
   const { can } = usePermission();
   const inField = useWorkspaceModeStore(isFieldWorkspace);
   if (inField || !mayOpen('/store', can)) return null;
-  return { actionLabel: 'Open the register', onAction: () => router.push(REGISTER_ROUTE) };
+  return { actionLabel: 'Start selling', onAction: () => router.push(REGISTER_ROUTE) };
 }

@@ -19,7 +19,6 @@ import {
 import {
   countUoms,
   lostPackError,
-  packCount,
   packCountError,
   type QtyByUom,
   qtyByUomFromBase,
@@ -57,14 +56,17 @@ export function lineUoms(product: BayloftProduct, { uomIds, qtyByUom }: CountLin
   return typed.length > 0 ? typed : countUoms(product, qtyByUom);
 }
 
-/** With the first pack that is typed the others are counted too, from 0: loose tins on record may be in the cartons. */
+/**
+ * With the first pack that is typed the smaller ones are counted too, from 0: loose tins on record may be in the
+ * cartons. Larger ones stand as they are: whoever puts the loose tins right has seen the cartons above them.
+ */
 export function typeCount(line: CountLine, typed: QtyByUom, uomId?: string): CountLine {
-  const isFirst = line.countedAt === null && uomId !== undefined;
-  const zeros = isFirst && Object.fromEntries(Object.keys(typed).map((id) => [id, 0]));
+  const { uomIds = [] } = line;
+  const smaller = line.countedAt === null && uomId ? uomIds.slice(uomIds.indexOf(uomId) + 1) : [];
   const { at: countedAt, clock_set_ms } = momentNow();
   return {
     ...line,
-    qtyByUom: isFirst ? { ...zeros, [uomId]: packCount(typed, uomId) } : typed,
+    qtyByUom: { ...typed, ...Object.fromEntries(smaller.map((id) => [id, 0])) },
     uomIds: line.uomIds && uomId ? [...new Set([...line.uomIds, uomId])] : line.uomIds,
     countedAt,
     clock_set_ms,

@@ -76,12 +76,14 @@ test.each([
   expect(applyCountProduct(emptyCountLine('a'), product, system)).toMatchObject({ uomIds }),
 );
 
-test('once a pack is counted, the others are what is counted of them, not what the record has', () => {
+test('once a pack is counted, the smaller ones are what is counted of them, not what the record has', () => {
   const filled = applyCountProduct(emptyCountLine('a'), soap, 30);
   const boxes = typeCount(filled, { ...filled.qtyByUom, box: 2 }, 'box');
   expect(boxes).toMatchObject({ qtyByUom: { box: 2, one: 0 }, uomIds: ['box', 'one'] });
   expect(countLineVariance(soap, boxes, 43).absHeadline).toBe('1 Box + 7 Units');
   expect(typeCount(boxes, { ...boxes.qtyByUom, one: 5 }, 'one').qtyByUom).toEqual({ box: 2, one: 5 });
+  const loose = typeCount(filled, { ...filled.qtyByUom, one: 3 }, 'one');
+  expect(countLineVariance(soap, loose, 30)).toMatchObject({ varianceQty: -3 });
 });
 
 test.each([

@@ -12,9 +12,8 @@ import {
   movedSinceText,
   typeCount,
 } from '#services/bayloft/count-lines.ts';
-import { productAllowsPartQuantities } from '#services/bayloft/model.ts';
 import { emptyQtyByUom, type QtyByUom } from '#services/bayloft/pack-quantities.ts';
-import { openingUnitsBadge, signedStockHeadline } from '#services/bayloft/unit-words.ts';
+import { exactStock, signedStockHeadline } from '#services/bayloft/unit-words.ts';
 import { type MovedSince, recountedText } from '#services/inventory/since-count.ts';
 import type { Option } from '#ui/index.ts';
 import { useBayloft } from '../bayloft-provider.tsx';
@@ -49,6 +48,8 @@ interface CountLineCardProps {
 export function CountLineCard({ line, systemQty, since, onChange, ...row }: CountLineCardProps) {
   const product = countProductOf(line, useBayloft().products);
   const [packsOpen, setPacksOpen] = useState(false);
+  const headline = product && signedStockHeadline(product, systemQty);
+  const exact = product && exactStock(product, systemQty);
   const packs = {
     qtyByUom: line.qtyByUom,
     error: product && countQtyError(product, line.qtyByUom),
@@ -85,9 +86,9 @@ export function CountLineCard({ line, systemQty, since, onChange, ...row }: Coun
           <small className="phone-only">System Recorded Balance:</small>
           <b>
             <span className="sr">System qty row {row.index + 1} </span>
-            {product ? signedStockHeadline(product, systemQty) : '—'}
+            {headline ?? '—'}
           </b>
-          {product && productAllowsPartQuantities(product) && <small>{openingUnitsBadge(product, systemQty)}</small>}
+          {exact !== headline && systemQty !== 0 && <small>{exact}</small>}
         </>
       }
     >

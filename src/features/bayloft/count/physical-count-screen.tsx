@@ -111,7 +111,7 @@ export function PhysicalCountScreen() {
         items={[
           { label: 'Units counted', value: numberText(countBaseUnitsTotal(lines, products)) },
           { label: 'Audited items', value: String(lines.filter(({ productId }) => productId).length) },
-          ...(seesCost ? [{ label: 'Variance', value: formatGhs(varianceGhs), hint: 'Too little or too much' }] : []),
+          ...(seesCost ? [{ label: 'Variance', value: formatGhs(varianceGhs), hint: 'Short or over, at cost' }] : []),
         ]}
       />
       <LineSheet

@@ -94,7 +94,7 @@ export function RetailHome() {
               <PageStats
                 items={[
                   { label: 'Sales with a payment', ...moneyFigure(book.totalSales, gate.currency) },
-                  { label: 'Items sold', value: numberText(book.totalItemsSold) },
+                  { label: 'Items sold', value: numberText(book.totalItemsSold), hint: 'Before returns' },
                   { label: 'Tickets', value: numberText(book.sums.ticketCount), hint: 'Paid or not' },
                   {
                     label: 'Average basket',

@@ -60,7 +60,7 @@ export function ReturnsDiscountsScreen() {
       kpis={[
         kpi('Returns', money(close.returnCents), { meta: `${formatCount(returns.length)} recorded` }),
         kpi('Discounts', money(close.discountCents), {
-          meta: `${formatCount(discounts.length)} of ${formatCount(close.txCount)} tickets`,
+          meta: `Coupons, on ${formatCount(discounts.length)} of ${formatCount(close.txCount)} tickets`,
         }),
         ...(agreed.length > 0
           ? [
