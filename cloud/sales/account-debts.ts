@@ -128,7 +128,8 @@ export function evenOutDebts(cloud: Cloud, saleId: string | null, isDue = false)
 /** It stands on no account yet or only in part, and nothing has paid it. */
 function lacksDebt(cloud: Cloud, saleId: string | null): saleId is string {
   const [sale, tender] = [cloud.db.get('sales', saleId), cloud.db.get('sale_tenders', saleId)];
-  if (!tender?.account_cents || sale?.buyer_payment_status === 'paid') return false;
+  // Of goods that have come back nobody owes anything.
+  if (!tender?.account_cents || ['paid', 'refunded'].includes(String(sale?.buyer_payment_status))) return false;
   const debts = chargesOf(cloud, String(saleId)).filter(isDebit);
   return sumBy(debts, ({ amount_cents }) => amount_cents) < tender.account_cents;
 }

@@ -378,3 +378,19 @@ test('whoever decides about a refund that waits pays out what waited', async () 
     decidedRefund: { ...decidedRefund, cents: 3200 },
   });
 });
+
+test.each([
+  ['what is still owed', [], false],
+  ['nothing any more, as all goods came back meanwhile: somebody must give it back', [returnOf('order', 5)], true],
+])('a wallet that the customer approves late has paid %s', async (_, meanwhile, flagged) => {
+  await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }));
+  const wallet = { phone: '0244000000', channel: 'mtn', amount_cents: 16_000, sale_id: 'order' };
+  const proof = await cashier.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+  const asked = { ...wallet, registration_proof: proof.registration_proof };
+  const { payment_ref } = await cashier.succeed('POST', '/payments/direct-receive', asked);
+  expect(await areTaken(manager, ...meanwhile)).toEqual(meanwhile.map(() => true));
+  await cloud.advanceClock(HOUR_MS);
+  await cashier.succeed('GET', `/payments/verify/${payment_ref}`);
+  expect(await cloud.row('charges', payment_ref)).toMatchObject({ status: 'success', flagged });
+  expect(await owed()).toBe(0);
+});
