@@ -2,6 +2,7 @@
 // customer's store credit, for which no money comes in either.
 import { compareStoreInstantsDesc } from '#lib/calendar/index.ts';
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
+import { WALK_IN_CUSTOMER_NAME } from '#lib/trade/people/walk-in.ts';
 import { firstText } from '#lib/values.ts';
 import { type AnySale, countedSales, type DayClose } from './day-close.ts';
 import type { AgreedSale } from './sales-breakdowns.ts';
@@ -15,7 +16,7 @@ export interface Concession extends NonNullable<AnySale['concession']> {
 
 const namesOf = (sale: { cashierName: string }, customerName: string | null) => ({
   cashierName: firstText(sale.cashierName) ?? 'Unassigned',
-  customerName: firstText(customerName) ?? 'Walk-in',
+  customerName: firstText(customerName) ?? WALK_IN_CUSTOMER_NAME,
 });
 
 const concessionOf = (sale: AnySale, concession: NonNullable<AnySale['concession']>): Concession => ({
