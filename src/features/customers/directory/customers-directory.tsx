@@ -197,7 +197,8 @@ function Directory({ purpose, storeId, currencyCode, userId, book }: OpenDirecto
                   crmMoneyStatItem('Owes', dueCents, currencyCode),
                   crmCountStatItem('Who owes', owingCount),
                   crmMoneyStatItem('Store credit', creditCents, currencyCode),
-                  crmCountStatItem('Customers', totalCount),
+                  // The walk-in has a row, but is nobody.
+                  crmCountStatItem('Customers', totalCount - customers.filter((each) => each.is_default).length),
                 ]}
               />
             )}
