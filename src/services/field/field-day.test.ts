@@ -10,6 +10,9 @@ import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { recordCustomerSettlement } from '#services/sales/allocations/customer-payments.ts';
 import { settleAskedPayment, settleOutstandingSalePayment } from '#services/sales/fulfillment/settlement.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
+import { backupPendingUploadsAfterSyncCycle } from '#services/sync/rescue/backup.ts';
+import { noteCopiesOf } from '#services/sync/rescue/copies-note.ts';
+import { takeInLostWrites } from '#services/sync/rescue/restore.ts';
 import { addToCart } from '#services/till/cart/quantities.ts';
 import { stepUnit } from '#services/till/register/quick-step.ts';
 import { pauseLiveTill, tillContext } from '#services/till/session/pause.ts';
@@ -182,6 +185,19 @@ describe('a visit', () => {
     const { id } = await visits.beginVisit(at('adwoa'));
     await sellPaste(id, 1);
     await expect(visits.discardBlankVisit({ ...rep, visitId: id })).rejects.toMatchObject({ code: 'VISIT_NOT_BLANK' });
+  });
+
+  test('that was discarded since the last backup stays gone when the page dies before the next one', async () => {
+    setOnline(false);
+    const visit = await onVisit();
+    await backupPendingUploadsAfterSyncCycle({ cycleStatus: 'skipped' });
+    await visits.discardBlankVisit(visit);
+    await noteCopiesOf(storeId);
+    await takeInLostWrites();
+    setOnline(true);
+    await sync();
+    expect(await getRow('agent_visits', visit.visitId)).toBeNull();
+    expect(await cloud.row('agent_visits', visit.visitId)).toBeUndefined();
   });
 
   test('that a second phone took for blank comes back with the sale of the first', async () => {

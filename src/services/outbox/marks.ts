@@ -4,7 +4,7 @@ import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb, SqlParams } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
-import { countOutboxRows } from './queries.ts';
+import { countOutboxRows, selectOutboxRows } from './queries.ts';
 import { SQL_WAITING } from './rules.ts';
 import type { OutboxRow, RetryReason } from './types.ts';
 
@@ -134,13 +134,20 @@ export async function resolveConflictByMerging(
   );
 }
 
-/** Withdraws the record's waiting rows. The cloud may have one of them all the same: ask `wasNeverSent` first. */
+/**
+ * Withdraws the record's waiting rows. The cloud may have one of them all the same: ask `wasNeverSent` first. They stay as
+ * settled ones, since a backup from before would bring a missing row back as a lost one.
+ */
 export const cancelPending = (entityType: string, entityId: string, db?: LocalDb): Promise<number> =>
-  runOnOutbox(
-    `DELETE FROM sync_queue WHERE entity_type = ? AND entity_id = ? AND ${SQL_WAITING}`,
-    [entityType, entityId],
-    db,
-  );
+  withOutboxWrite(async (db) => {
+    const where = `entity_type = ? AND entity_id = ? AND ${SQL_WAITING}`;
+    const waiting = await selectOutboxRows(where, [entityType, entityId], db);
+    return markSuperseded(
+      waiting.map(({ id }) => id),
+      'Withdrawn, as the record was discarded',
+      db,
+    );
+  }, db);
 
 /**
  * Housekeeping that mostly finds nothing to do, so it looks first: no write, and no screen reads again.
