@@ -14,6 +14,7 @@ test('a sale at an agreed total, made offline, gets its stamp when the line is b
   await gari.getByRole('button', { name: '₵' }).click();
   await sees(page, 'Choose a customer first');
   await pickCustomer(page, 'Kofi Asante');
+  await page.getByText('Choose a customer first').waitFor({ state: 'hidden', timeout: 2000 });
   await page.getByRole('button', { name: DEMO_PEOPLE.abena.name }).click();
   await typePasscode(page, DEMO_PEOPLE.abena.passcode);
 

@@ -43,3 +43,9 @@ export const showSuccessToast = toastOf('success');
 export const showErrorToast = toastOf('error');
 export const showInfoToast = toastOf('info');
 export const showWarningToast = toastOf('warning');
+
+/** For a request that was met while it still shows. */
+export function withdrawToast(message: string): void {
+  const shown = useToastStore.getState();
+  if (shown.message === message) shown.hide();
+}

@@ -1,7 +1,7 @@
 // What can be done to the sale on the till, with its keys and dialogs: the same on the register and the cart screen.
 import { createContext, type ReactNode, use, useEffect, useMemo, useRef, useState } from 'react';
 import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
-import { showWarningToast } from '#platform/toast.ts';
+import { showWarningToast, withdrawToast } from '#platform/toast.ts';
 import { DYNAMIC_PRICE_WALK_IN_REASON, dynamicPriceWalkInReason } from '#services/till/agreed-prices.ts';
 import { getCartLineMaxQuantity } from '#services/till/cart/line.ts';
 import { getCartLineUnitLabel } from '#services/till/cart/line-view.ts';
@@ -25,7 +25,7 @@ const AgreedPriceFlow = later(async () => (await import('../pricing/agreed-price
 const KeysSheet = later(async () => (await import('../shortcuts/keys-sheet.tsx')).KeysSheet);
 const QuantitySheet = later(async () => (await import('./quantity-sheet.tsx')).QuantitySheet, { needed: 'sale' });
 
-const WALK_IN_GETS = 'A walk-in pays less only for products that are on offer, or by quantity.';
+const NAME_THE_CUSTOMER = `${DYNAMIC_PRICE_WALK_IN_REASON}. A walk-in pays less only for products that are on offer, or by quantity.`;
 
 interface CartActions {
   pay(): void;
@@ -118,7 +118,7 @@ export function CartActionsProvider({ children, onContinue }: { children: ReactN
           ? SALE_STANDS_MESSAGE
           : dynamicPriceWalkInReason(latest.current.selectedCustomer, useCartStore.getState());
         if (reason === DYNAMIC_PRICE_WALK_IN_REASON) {
-          showWarningToast(`${reason}. ${WALK_IN_GETS}`, { duration: 'long' });
+          showWarningToast(NAME_THE_CUSTOMER, { duration: 'long' });
           pricesWait.current = true;
           latest.current.setShowCustomerModal(true);
         } else if (reason) showWarningToast(reason);
@@ -133,7 +133,9 @@ export function CartActionsProvider({ children, onContinue }: { children: ReactN
   useEffect(() => {
     if (sale.showCustomerModal || !pricesWait.current) return;
     pricesWait.current = false;
-    if (!dynamicPriceWalkInReason(latest.current.selectedCustomer, useCartStore.getState())) setDialog('prices');
+    if (dynamicPriceWalkInReason(latest.current.selectedCustomer, useCartStore.getState())) return;
+    withdrawToast(NAME_THE_CUSTOMER);
+    setDialog('prices');
   }, [sale.showCustomerModal]);
   useCartKeys(actions, onContinue);
   usePriceUpdateToast();
