@@ -1,6 +1,7 @@
 import { type ReactNode, useCallback, useMemo, useState } from 'react';
 import { CodeCell, MoneyCell, ProductThumb } from '#features/shared/product-cells.tsx';
 import { formatCurrency } from '#lib/money.ts';
+import { withUnbrokenFigures } from '#lib/quantity.ts';
 import { dotted } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
 import type { StoreProductRow } from '#services/catalog/list/store-products.ts';
@@ -30,7 +31,7 @@ const nameCell = (row: StoreProductRow) => (
   <Row gap="md">
     <ProductThumb product={row} borderRadius={10} />
     <Text weight="medium" lines={2}>
-      {row.name}
+      {withUnbrokenFigures(row.name)}
     </Text>
     {!row.isActive && <StatusBadge label="Inactive" />}
   </Row>

@@ -42,7 +42,7 @@ export function InventoryGridTable({ model }: { model: InventoryGridModel }) {
       <Row gap="md">
         <ProductThumb product={row} borderRadius={10} />
         <Text weight="medium" lines={2}>
-          {row.name}
+          {withUnbrokenFigures(row.name)}
         </Text>
       </Row>
     ),

@@ -45,7 +45,7 @@ export function libraryColumns(reportId: string, { data, currency, money }: Answ
           numeric={isFigure}
           weight={index === 0 ? 'semiBold' : undefined}
         >
-          {text.includes(' · ') ? withUnbrokenFigures(text) : text}
+          {withUnbrokenFigures(text)}
         </Text>
       );
     }
