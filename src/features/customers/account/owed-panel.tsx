@@ -93,7 +93,16 @@ export function OwedPanel({ profile: { customer, business }, currencyCode, nextS
         </>
       }
     >
-      <LoadState of={debt} empty={<EmptyState icon="checkmark-circle-outline" title="Owes nothing" />}>
+      <LoadState
+        of={debt}
+        empty={
+          <EmptyState
+            icon="checkmark-circle-outline"
+            title="Owes nothing"
+            description={balance < 0 ? `The shop owes them ${formatCurrency(-balance, currencyCode)}` : undefined}
+          />
+        }
+      >
         {(lines) =>
           lines.map((line) => (
             <DebtRow key={line.lineKey} line={line} currency={currencyCode} termsDays={business?.termsDays} />

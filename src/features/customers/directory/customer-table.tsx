@@ -10,7 +10,7 @@ import {
   territoryLabel,
 } from '#services/customers/books/labels.ts';
 import { isUnclaimedCustomer } from '#services/customers/books/scope.ts';
-import { customerListStatusTone } from '#services/customers/ledger/balance-words.ts';
+import { customerListStatusTone, SHOP_OWES } from '#services/customers/ledger/balance-words.ts';
 import type { Customer } from '#services/customers/types.ts';
 import {
   Avatar,
@@ -117,7 +117,7 @@ export function CustomerTable({ rows, currencyCode, coveredIds, empty, onOpen, o
             />
             {cents < 0 && (
               <Text as="p" variant="xs" tone="success">
-                Credit
+                Credit: {SHOP_OWES}
               </Text>
             )}
           </>
@@ -135,7 +135,7 @@ export function CustomerTable({ rows, currencyCode, coveredIds, empty, onOpen, o
         title={getCustomerDisplayName(customer)}
         titleBadge={badges(customer)}
         subtitle={placeOf(customer) || phoneText(customer.phone)}
-        note={cents !== 0 && (cents > 0 ? 'Owes' : 'Credit')}
+        note={cents !== 0 && (cents > 0 ? 'Owes' : `Credit: ${SHOP_OWES}`)}
         noteTone={customerListStatusTone(cents)}
         onPress={() => onOpen(customer)}
       />

@@ -172,7 +172,9 @@ function OpenForm(props: RecordCustomerPaymentFormProps) {
           hint:
             dueCents > 0 || !account
               ? 'Anything above that stays as store credit.'
-              : 'They owe nothing. Money is kept as store credit.',
+              : creditCents > 0
+                ? 'The shop owes them this. More money is added to it.'
+                : 'They owe nothing. Money is kept as store credit.',
         }}
         dueCents={dueCents}
         accountDueCents={dueCents}

@@ -5,7 +5,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { phoneText } from '#lib/phone.ts';
 import { WALK_IN_CUSTOMER_NAME } from '#lib/trade/people/walk-in.ts';
 import { dotted } from '#lib/values.ts';
-import { customerBalancePillLabel } from '#services/customers/ledger/balance-words.ts';
+import { customerBalancePillLabel, SHOP_OWES } from '#services/customers/ledger/balance-words.ts';
 import type { Customer } from '#services/customers/types.ts';
 import { chargeInWords } from '#services/till/cart/standing.ts';
 import { cartTotalCents, getTaxBreakdown } from '#services/till/cart/totals.ts';
@@ -51,7 +51,7 @@ export function CartTools() {
 
 function standingOf(customer: Customer, terms: Array<string | undefined>, currency: string): string {
   const balance = customer.credit_balance_cents;
-  const facts = [balance ? customerBalancePillLabel(balance, currency) : null, ...terms];
+  const facts = [balance ? customerBalancePillLabel(balance, currency) : null, balance < 0 && SHOP_OWES, ...terms];
   return dotted(...facts) || phoneText(customer.phone) || 'Change customer';
 }
 

@@ -8,6 +8,9 @@ export function customerListBalanceKind(balance: Balance): 'owes' | 'credit' | '
   return wholeCents(balance) > 0 ? 'owes' : 'credit';
 }
 
+/** Beside "Credit", which leaves open whose it is. */
+export const SHOP_OWES = 'the shop owes';
+
 const TONES = { owes: 'warning', credit: 'success', settled: 'neutral' } as const;
 
 export const customerListStatusTone = (balance: Balance) => TONES[customerListBalanceKind(balance)];
