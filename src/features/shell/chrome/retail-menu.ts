@@ -61,13 +61,13 @@ const group = (
   label: string,
   icon: NavIconName,
   children: Offered[],
-  badgeCount?: number,
+  more?: Partial<DrawerOption>,
 ): DrawerOption => ({
   key,
   label,
   icon,
   children: offered(children),
-  badgeCount,
+  ...more,
 });
 
 const messages = ({ unreadMessages }: Attention) =>
@@ -80,10 +80,12 @@ function collections({ paymentFollowUps, openCheques }: Attention): DrawerOption
     link('collections-debts', 'cash-outline', COLLECTIONS_ROUTES.debts, { badgeCount: paymentFollowUps }),
     link('collections-cheques', 'document-text-outline', COLLECTIONS_ROUTES.cheques, { badgeCount: openCheques }),
   ];
-  return group('collections', 'Collections', 'wallet-outline', children, paymentFollowUps + openCheques);
+  return group('collections', 'Collections', 'wallet-outline', children, {
+    badgeCount: paymentFollowUps + openCheques,
+  });
 }
 
-const inventory = ({ attention }: MenuContext) =>
+const inventory = ({ attention, can }: MenuContext) =>
   group(
     'inventory',
     'Inventory',
@@ -99,7 +101,11 @@ const inventory = ({ attention }: MenuContext) =>
       link('count-stock', 'clipboard-outline', '/bayloft/count'),
       link('transfer-stock', 'swap-horizontal-outline', '/bayloft/transfer'),
     ],
-    attention.stockAlerts,
+    // What a beginner looks for first lies folded away under it.
+    {
+      hint: mayOpen('/bayloft/receive', can) ? 'Products, receive, count' : 'Products and stock',
+      badgeCount: attention.stockAlerts,
+    },
   );
 
 const FIELD_ACTIVITIES = group('field-plan', 'Field Activities', 'map-outline', [
