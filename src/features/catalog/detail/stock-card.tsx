@@ -52,6 +52,12 @@ export function StockCard({ details, readOnly }: { details: ProductDetails; read
           </Row>
         )}
       </Row>
+      {status === 'low_stock' && (
+        <Text as="p" variant="sm" tone="muted">
+          Low stock from {formatTillStockLabel(threshold, packs, product.base_uom_id)} down.
+          {!readOnly && ' You can set this number for each product.'}
+        </Text>
+      )}
     </ProductWorkspaceCard>
   );
 }
