@@ -63,7 +63,7 @@ export function TaxReportScreen() {
       {...(error ? FAILED : figures)}
       sumsLine={<SumsLine lines={toDayClose} money={money} />}
       tableTitle="Tax components"
-      tableHint="Estimate of tax to remit for this period (based on recorded sales and returns). A return counts on the day of its sale."
+      tableHint="Estimate of tax to remit for this period (based on recorded sales and returns). A return counts on the day of its sale. Each line sold is rounded to whole pesewas and GETFund takes what is left over, so it may differ a little from NHIL."
       rows={rows}
       columns={[
         { key: 'name', label: 'Tax', width: 160 },
