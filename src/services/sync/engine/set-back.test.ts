@@ -110,7 +110,10 @@ test.each([
   expect(await readBooks()).toEqual(before);
 });
 
-test('a cloud that is set back while a till downloads its outlet gets again what it has lost', async () => {
+test.each([
+  ['', 0],
+  [' over a weak line', 1],
+])('a cloud that is set back while a till downloads its outlet%s gets again what it has lost', async (_, lost) => {
   const { setBack, sold } = await tradeSinceBackup();
   const before = await readBooks();
   await downloadAndBootstrapStore(storeId, {
@@ -119,6 +122,8 @@ test('a cloud that is set back while a till downloads its outlet gets again what
       if (stage !== 'fetching' || cloud.cloud.db.get('transactions', sold) === undefined) return;
       setBack();
       forgetFeed();
+      if (lost)
+        void cloud.addRule({ when: { path: '/stores/*/bootstrap/status' }, times: lost, do: { drop: 'after' } });
     },
   });
   await sync();

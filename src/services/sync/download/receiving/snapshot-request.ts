@@ -85,35 +85,45 @@ const hasAnswer = (error: unknown): error is ApiError => error instanceof ApiErr
 const isAccessDenial = (error: unknown) =>
   error instanceof ApiError && (error.statusCode === 403 || ACCESS_DENIALS.includes(error.reason ?? ''));
 
+/** On a weak line the next try often gets through. Whoever has signed out meanwhile need not wait for it. */
+export async function withRetries<T>(
+  request: () => Promise<T>,
+  { signal, onRetry }: Pick<PatientOptions, 'signal' | 'onRetry'>,
+): Promise<T> {
+  for (let attempt = 0; ; attempt++) {
+    throwIfAborted(signal);
+    await requireToken();
+    try {
+      return await request();
+    } catch (error) {
+      throwIfAborted(signal);
+      const wait = RETRY_WAITS_MS[attempt];
+      if (isAccessDenial(error) || error instanceof StorageError || wait === undefined) throw error;
+      console.warn(`[StoreService] Network error, retrying in ${wait}ms (attempt ${attempt + 1}/3)`, reportOf(error));
+      onRetry?.();
+      await delayWithAbort(wait, signal);
+    }
+  }
+}
+
 export async function fetchBootstrapEnvelope(
   storeId: string,
   options: PatientOptions & { isShort?: boolean } = {},
 ): Promise<BootstrapEnvelope> {
-  const { signal } = options;
-  for (let attempt = 0; ; attempt++) {
-    throwIfAborted(signal);
+  const request = async () => {
     const { headers, deviceId } = await identify();
     const download = options.isShort ? randomHex(8) : undefined;
     const path = await snapshotPath(storeId, deviceId, { download });
     const rest = { device_id: deviceId, download };
     const restPath = download && withQuery(apiPath`/stores/${storeId}/bootstrap/rest`, rest);
     const asked = questionNow();
-    try {
-      return await parseBootstrapResponse(
-        await fetchPatiently(path, headers, { ...options, restPath }),
-        storeId,
-        asked,
-      );
-    } catch (error) {
-      throwIfAborted(signal);
-      if (isAccessDenial(error) || error instanceof StorageError) throw error;
-      const wait = RETRY_WAITS_MS[attempt];
-      if (wait === undefined)
-        throw hasAnswer(error) ? Object.assign(new ApiError(error.message), { told: error.told }) : error;
-      console.warn(`[StoreService] Network error, retrying in ${wait}ms (attempt ${attempt + 1}/3)`, reportOf(error));
-      options.onRetry?.();
-      await delayWithAbort(wait, signal);
-    }
+    return parseBootstrapResponse(await fetchPatiently(path, headers, { ...options, restPath }), storeId, asked);
+  };
+  try {
+    return await withRetries(request, options);
+  } catch (error) {
+    if (!hasAnswer(error) || isAccessDenial(error)) throw error;
+    throw Object.assign(new ApiError(error.message), { told: error.told });
   }
 }
 

@@ -43,7 +43,7 @@ import { addMembers, type DownloadingUser } from '../import/members.ts';
 import { repairPlaceholderMerchantIfNeeded } from '../merchant-repair.ts';
 import { writingEarly } from '../receiving/early-writing.ts';
 import { normalizeBootstrapData, type StoreBootstrapData } from '../receiving/snapshot.ts';
-import { fetchBootstrapEnvelope, fetchBootstrapStatus } from '../receiving/snapshot-request.ts';
+import { fetchBootstrapEnvelope, fetchBootstrapStatus, withRetries } from '../receiving/snapshot-request.ts';
 import { openImporter, type SnapshotImporter } from '../worker/importer.ts';
 import { isBootstrapFresh } from './local-status.ts';
 import { type DownloadProgress, reportProgressTo } from './progress.ts';
@@ -158,10 +158,11 @@ async function download(
   const data = normalizeBootstrapData(envelope.payload);
   if (data?.store.id !== storeId) throw new ApiError('The server sent no data for this store. Please try again.');
 
-  // The cloud may have been set back while this was on its way, and what it tells now would hide that.
-  await attempt('[StoreDownload] Could not ask whether the cloud was set back', () =>
-    unlessDamaged(TELLS_NOTHING, () => sendAgainIfSetBack(storeId)),
-  );
+  // The cloud may have been set back while this was on its way, and saving what it tells now would hide that for good.
+  await withRetries(() => unlessDamaged(TELLS_NOTHING, () => sendAgainIfSetBack(storeId)), {
+    signal,
+    onRetry: report.retry,
+  });
   await beforeSaving?.();
   report.stage('importing');
   const { version, generatedAt, counts, media } = data;
