@@ -85,7 +85,7 @@ function collections({ paymentFollowUps, openCheques }: Attention): DrawerOption
   });
 }
 
-const inventory = ({ attention, can }: MenuContext) =>
+const inventory = ({ attention }: MenuContext) =>
   group(
     'inventory',
     'Inventory',
@@ -102,10 +102,7 @@ const inventory = ({ attention, can }: MenuContext) =>
       link('transfer-stock', 'swap-horizontal-outline', '/bayloft/transfer'),
     ],
     // What a beginner looks for first lies folded away under it.
-    {
-      hint: mayOpen('/bayloft/receive', can) ? 'Products, receive, count' : 'Products and stock',
-      badgeCount: attention.stockAlerts,
-    },
+    { hint: 'Products and stock', badgeCount: attention.stockAlerts },
   );
 
 const FIELD_ACTIVITIES = group('field-plan', 'Field Activities', 'map-outline', [
