@@ -131,9 +131,12 @@ test('a till that sends its sales from the pages of another business has heard o
   }
   manager = await cloud.signIn('kwabena');
   const report = `/stores/${manager.storeId}/agreed-prices/report?from=2020-01-01&to=2099-01-01`;
-  const named = (await manager.succeed('GET', report)).data.rows.map(({ sale_id }: { sale_id: string }) => sale_id);
-  expect(named).toContain('in touch since');
-  expect(named).not.toContain('offline until then');
+  const { rows } = (await manager.succeed('GET', report)).data;
+  const tooCheap = rows.flatMap((row: { sale_id: string; is_old_price: boolean }) =>
+    row.is_old_price ? [] : row.sale_id,
+  );
+  expect(tooCheap).toContain('in touch since');
+  expect(tooCheap).not.toContain('offline until then');
 });
 
 test('a blocked device brings nothing, also from the pages of another business', async () => {

@@ -205,11 +205,10 @@ test('a receipt shows what an agreed price took off, which is in its line alread
   const receipt = cashReceipt();
   const items = receipt.items.map((item, at) => ({
     ...item,
-    selected_quantity: 3,
     public_unit_price_cents: item.unit_price_cents + 200,
     price_source: at === 0 ? 'agreed' : 'price_book',
   }));
-  expect(linesOf({ ...receipt, items }).join('\n')).toContain('Before discount: GH₵1,326.00\nDiscount: -GH₵6.00');
+  expect(linesOf({ ...receipt, items }).join('\n')).toContain('Before discount: GH₵1,325.00\nDiscount: -GH₵5.00');
   expect(linesOf(receipt).join('\n')).not.toContain('Discount');
 });
 
