@@ -28,7 +28,7 @@ declare global {
 
 export const LANDMARKS = {
   signIn: 'input[type=tel]:enabled',
-  register: 'input[type=search][placeholder^="Search products"]',
+  register: 'input[type=search][aria-label="Search products"]',
   firstGoods: '[aria-label=Products] article',
   allGoods: 'body:has([aria-label=Products] article):not(:has([role=progressbar]))',
 };
