@@ -5,17 +5,15 @@ import { planShortSupply } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
-import { baseOf, TOLERANCE } from './returns.ts';
+import { baseOf, orderedLinesOf, TOLERANCE } from './returns.ts';
 import type { Sale } from './sale-state.ts';
 import { batchGiverId } from './taken-for-orders.ts';
-
-const linesOf = (cloud: Cloud, { id }: Sale) => cloud.db.where('sale_items', { sale_id: id, deleted_at: null });
 
 const packerId = (cloud: Cloud, sale: Sale): string => `${sale.id}:${cloud.deviceKey}`;
 
 /** Call when a till decides how much of each line there is. */
 export function noteFound(cloud: Cloud, sale: Sale, lines: unknown): void {
-  const found_all = planShortSupply(sale, linesOf(cloud, sale), lines).isShort ? 0 : 1;
+  const found_all = planShortSupply(sale, orderedLinesOf(cloud, sale.id), lines).isShort ? 0 : 1;
   save(cloud, 'order_packers', { id: packerId(cloud, sale), sale_id: sale.id, found_all });
 }
 
@@ -37,7 +35,7 @@ export function noteTakenByTill(cloud: Cloud, sale: Sale, movementId: string, qu
 
 /** Whether somebody has packed all that was ordered. */
 export function hasFoundAll(cloud: Cloud, sale: Sale): boolean {
-  const ordered = sumBy(linesOf(cloud, sale), (line) => (line.product_id ? baseOf(line) : 0));
+  const ordered = sumBy(orderedLinesOf(cloud, sale.id), (line) => (line.product_id ? baseOf(line) : 0));
   const giverId = batchGiverId(cloud, sale);
   return cloud.db.where('order_packers', { sale_id: sale.id }).some(({ user_id, found_all, taken }) => {
     if (found_all !== null) return found_all === 1;

@@ -1,7 +1,6 @@
 // Whoever packs an order may say that goods are missing, and their money goes back or is not asked for. Where the stock
 // record had enough of them, it is wrong, or somebody has them: those who run the outlet read which to count.
 
-import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { asRecord, firstText, sumBy } from '#lib/values.ts';
@@ -12,7 +11,7 @@ import { tellOf } from '../messages/send.ts';
 import { floorId } from '../stock/locations.ts';
 import { stockBefore } from '../stock/movements.ts';
 import { shelfTakenFrom } from './order-stock.ts';
-import { baseOf, TOLERANCE } from './returns.ts';
+import { baseOf, orderedLinesOf, TOLERANCE } from './returns.ts';
 import type { Sale } from './sale-state.ts';
 
 /** The shelf that its goods were taken from, or else were to come from. */
@@ -25,7 +24,7 @@ export function tellOfMissing(cloud: Cloud, { id, at, user_id }: Row<'awaited_go
   const sale = cloud.db.get('sales', id);
   const [store, shelf] = [cloud.db.get('stores', sale?.store_id), sale && shelfOf(cloud, sale)];
   if (!sale || !store || !shelf) return;
-  const lines = cloud.db.where('sale_items', { sale_id: id, deleted_at: null });
+  const lines = orderedLinesOf(cloud, id);
   const goods = [...Map.groupBy(lines, ({ product_id }) => product_id)].flatMap(([productId, own]) => {
     const missing = sumBy(own, (line) => (line.unavailable_selected_quantity ?? 0) * (line.conversion_factor || 1));
     const product = missing > 0 && cloud.db.get('products', productId);
@@ -36,14 +35,14 @@ export function tellOfMissing(cloud: Cloud, { id, at, user_id }: Row<'awaited_go
   });
   if (goods.length === 0) return;
   const name = displayName(cloud, user_id);
-  const when = formatStoreDateTime(at, store.timezone);
   const deed = {
     store_id: store.id,
     by: user_id,
     type: 'packed_short',
     subject: `Missing, but in stock: orders packed by ${name}`,
     body: `${name} packed these orders without some of their goods, and their customers don't pay for those. By the stock record there were enough. Please count them: the record is wrong, or somebody has them.`,
-    line: `${when}: order #${orderNumber(id, null)}, ${goods.join(', ')}`,
+    at,
+    line: `order #${orderNumber(id, null)}, ${goods.join(', ')}`,
   };
   tellOf(cloud, deed);
 }

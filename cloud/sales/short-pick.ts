@@ -13,22 +13,20 @@ import { moveStock } from '../stock/movements.ts';
 import { awaitGoods } from './awaited-rows.ts';
 import { noteFound } from './order-packers.ts';
 import { hasTakenGoods } from './order-stock.ts';
-import { baseOf, TOLERANCE } from './returns.ts';
+import { baseOf, orderedLinesOf, TOLERANCE } from './returns.ts';
 import { refreshSale, type Sale } from './sale-state.ts';
 import { stageMetadata } from './stages.ts';
 import { recountPurchases } from './transactions.ts';
 
-const linesOf = (cloud: Cloud, saleId: string) => cloud.db.where('sale_items', { sale_id: saleId, deleted_at: null });
-
 export const hasShortPickDecision = (cloud: Cloud, saleId: string): boolean =>
-  linesOf(cloud, saleId).some((line) => line.fulfilled_selected_quantity !== null);
+  orderedLinesOf(cloud, saleId).some((line) => line.fulfilled_selected_quantity !== null);
 
 /**
  * A marketplace order took its whole stock when it was placed, and a batch may have done so before anybody looked at the
  * shelf. Its till puts them back by the same ids.
  */
 function putBackMissingGoods(cloud: Cloud, sale: Sale): void {
-  const lines = linesOf(cloud, sale.id);
+  const lines = orderedLinesOf(cloud, sale.id);
   const moved = cloud.db.where('inventory_adjustments', { reference_id: sale.id });
   for (const { id, product_id, unavailable_selected_quantity, conversion_factor } of lines) {
     const ofProduct = (row: { product_id: string | null }) => row.product_id === product_id;
@@ -63,7 +61,7 @@ export function decideShortPick(cloud: Cloud, sale: Sale, decision: unknown, at:
   noteFound(cloud, sale, said);
   if (hasShortPickDecision(cloud, id)) return;
   const found = hasLeftWhole(cloud, sale) ? [] : said;
-  const { lines, short, anythingShips } = planShortSupply(sale, linesOf(cloud, id), found);
+  const { lines, short, anythingShips } = planShortSupply(sale, orderedLinesOf(cloud, id), found);
   const isShort = short.short_supply_goods_cents > 0;
   for (const line of lines) {
     save(cloud, 'sale_items', line);

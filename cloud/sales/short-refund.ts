@@ -34,7 +34,7 @@ import { saveLines } from './lines.ts';
 import { hasFoundAll } from './order-packers.ts';
 import { evenOutChangedStock, hasTakenGoods } from './order-stock.ts';
 import { notePaidTwice } from './paid-twice.ts';
-import { isVoided, soldOf, TOLERANCE } from './returns.ts';
+import { isVoided, orderedLinesOf, soldOf, TOLERANCE } from './returns.ts';
 import { saleMoney } from './sale-money.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
 import { hasShortPickDecision } from './short-pick.ts';
@@ -50,7 +50,7 @@ export function isCalledOffUnpacked(cloud: Cloud, saleId: string): boolean {
 }
 
 function missingLines(cloud: Cloud, { id: saleId }: Sale) {
-  const lines = cloud.db.where('sale_items', { sale_id: saleId, deleted_at: null });
+  const lines = orderedLinesOf(cloud, saleId);
   return lines.flatMap((line) => {
     const missing = line.unavailable_selected_quantity;
     const share = missing / (line.selected_quantity ?? line.quantity);
@@ -173,7 +173,7 @@ function holdToMissing(cloud: Cloud, sale: Sale, refund: Row<'transactions'>): v
 
 /** The order as whoever found all of it has packed it. */
 function packWhole(cloud: Cloud, sale: Sale): void {
-  const ordered = cloud.db.where('sale_items', { sale_id: sale.id, deleted_at: null });
+  const ordered = orderedLinesOf(cloud, sale.id);
   const { lines, short } = planShortSupply(sale, ordered, []);
   for (const line of lines) save(cloud, 'sale_items', line);
   save(cloud, 'sales', { id: sale.id, ...short }, { touch: true });

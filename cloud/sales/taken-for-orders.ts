@@ -1,7 +1,6 @@
 // Goods leave the shelf with their sale, and those of an order when it is packed. Somebody else could say so of goods that
 // they have taken for themselves: nothing would be missing, or whoever sells or packs would be asked for them.
 
-import { formatStoreDateTime } from '#lib/calendar/store-instants.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { HOUR_MS, toIso } from '#lib/time.ts';
 import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
@@ -134,7 +133,8 @@ function tellOfTaken(cloud: Cloud, { sale_id, user_id, taken_at }: Taken): void 
     type: 'taken_for_orders',
     subject: `Goods to ask ${name} about`,
     body: `${name}'s phone says that these goods left the shelf for orders or sales. But ${name} has not packed the order, or did not make the sale. Please ask ${name} where the goods are, and count what is there.`,
-    line: `${formatStoreDateTime(taken_at, store.timezone)}: ${reason}, ${goodsOf(cloud, sale_id).join(', ')}`,
+    at: taken_at,
+    line: `${reason}, ${goodsOf(cloud, sale_id).join(', ')}`,
   };
   tellOf(cloud, deed);
 }
