@@ -1,6 +1,6 @@
 import { recordSchemas } from '../cloud/contract/words.ts';
 import { enteredColumns, type TableName } from '../cloud/core/tables.ts';
-import { PUSHED_TYPES } from '../cloud/sync/push/push.ts';
+import { PUSHED_TYPES } from '../cloud/sync/push/apply.ts';
 import { findUnreadDetails } from './call-fields/details.ts';
 import { findUnreadFields } from './call-fields/unread.ts';
 import { readSources } from './sources.ts';

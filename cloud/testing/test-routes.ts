@@ -13,8 +13,8 @@ import { wire, wireRows } from '../core/wire.ts';
 import { seedCloud } from '../demo/seed.ts';
 import { deviceKeyOf } from '../devices/admission.ts';
 import { activeActor } from '../members/access.ts';
+import { applyOperation, PUSHED_TYPES } from '../sync/push/apply.ts';
 import { readOperations } from '../sync/push/operation.ts';
-import { applyOperation, PUSHED_TYPES } from '../sync/push/push.ts';
 import { fitsPath, type NewRule, type Rule } from './rules.ts';
 
 export interface LoggedRequest {

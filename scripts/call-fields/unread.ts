@@ -150,7 +150,7 @@ export function findUnreadFields(sources: Sources, columnsOf: (table: string) =>
     const handler = [...constants.keys()].find((key) => key.startsWith(`${PUSH}/`) && key.endsWith(`.ts ${type}`));
     const entry = handler && constantOf(handler.split(' ')[0] ?? '', type);
     if (!entry || payload?.type !== 'Property') continue;
-    const general = everywhere.filter(({ file }) => file === `${PUSH}/push.ts`);
+    const general = everywhere.filter(({ file }) => /\/(push|apply)\.ts$/.test(file));
     const place = { file: `${PUSH}/calls.ts`, node: payload.value };
     compare(`an upload of ${type}`, 'body', place, readsOf([entry, ...general]));
   }

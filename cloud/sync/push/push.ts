@@ -1,297 +1,30 @@
-import { parseTimeMs } from '#lib/time.ts';
-import { asRecord, asRecords, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
+import { asRecord, firstText, isRecord, type JsonRecord } from '#lib/values.ts';
 import { joinNamesake } from '../../catalog/shelf-labels.ts';
 import { tellOfShortPrices } from '../../catalog/short-prices.ts';
 import { ADDRESSED_TABLES, type AddressedTable } from '../../core/audiences.ts';
-import type { Cloud, Replaced } from '../../core/cloud.ts';
+import type { Cloud } from '../../core/cloud.ts';
 import { clockAheadOf } from '../../core/device-clock.ts';
-import { omit } from '../../core/input.ts';
 import { invalid, Refusal } from '../../core/refusal.ts';
-import { save, survivorId } from '../../core/rows.ts';
-import { hasColumn, isTableName } from '../../core/tables.ts';
+import { hasColumn } from '../../core/tables.ts';
 import { restoreAccountHolders } from '../../customers/customers.ts';
 import { seeDevice } from '../../devices/admission.ts';
-import { awaitVisit, isOnRecord, mayNameVisit } from '../../field/awaited-visits.ts';
-import { bringBackVisits } from '../../field/visits.ts';
-import { type Actor, noAccess } from '../../members/access.ts';
+import { noAccess } from '../../members/access.ts';
 import type { WorkCall } from '../../members/entries.ts';
 import { tellOfEarlierCash } from '../../messages/earlier-work.ts';
 import { tellGathered } from '../../messages/gathered.ts';
 import { bookMissingDebts } from '../../sales/account-debts.ts';
 import { tellApprover } from '../../sales/low-prices.ts';
 import { bookMissingGoods } from '../../sales/missing-goods.ts';
-import { noteLatePacker, tellOfTakenForOrders } from '../../sales/taken-for-orders.ts';
+import { tellOfTakenForOrders } from '../../sales/taken-for-orders.ts';
 import { bookMissingOfVoids } from '../../sales/voided-account.ts';
-import { assertOwnRecords, withoutForeignLinks } from '../../stores/own-records.ts';
-import { assertKnowsPlace, mayLackRecords, noteSetBack, placeAt, sendRows } from '../feed.ts';
+import { assertKnowsPlace, noteSetBack, placeAt, sendRows } from '../feed.ts';
 import { readPlace } from '../pull.ts';
-import * as allocations from './allocations.ts';
-import { actorFor, authorProof, isMadeAfterSignOut } from './authors.ts';
-import * as catalog from './catalog.ts';
-import * as customers from './customers.ts';
-import * as field from './field.ts';
+import { applyOperation, applyTogether, conflictOf, handlerOf } from './apply.ts';
+import { actorFor } from './authors.ts';
 import { tellOfGivenCredit } from './given-credit.ts';
-import { noteNewestEdit, withoutLateFields } from './late-edits.ts';
-import {
-  type Clash,
-  findClashes,
-  findRemoved,
-  madeMsOf,
-  noteSameAgain,
-  settleClashes,
-  withoutLostFields,
-} from './later-changes.ts';
-import * as ledger from './ledger.ts';
-import { noteClockError, noteSent, withClockPutRight } from './made-at.ts';
-import { requireRecord, withLatestWording } from './merging.ts';
-import {
-  type AuthoredOperation,
-  type EntityHandler,
-  isRemoval,
-  mayDo,
-  namedOutletId,
-  type Operation,
-  readOperations,
-  requestHash,
-  requireRight,
-  rowIdOf,
-} from './operation.ts';
-import * as sales from './sales.ts';
-import * as settings from './settings.ts';
-import * as stock from './stock.ts';
-import { tellAuthor, tellOfLateWork, tellOfRefusedWork } from './who-reads.ts';
-
-/** Each file exports its handlers under the names of their entity types. */
-const HANDLERS = new Map<string, EntityHandler>(
-  Object.entries({ ...allocations, ...catalog, ...customers, ...field, ...ledger, ...sales, ...settings, ...stock }),
-);
-
-export const PUSHED_TYPES = [...HANDLERS.keys()];
-
-const isLocalId = (id: unknown): boolean => typeof id === 'string' && /(^|:)local-\d+-[0-9a-f]+$/i.test(id);
-
-const answerId = ({ id }: Operation): string => `operation:${id}`;
-
-const wordedMsOf = ({ payload, clockAheadMs }: Operation): number | null => {
-  const wordedMs = parseTimeMs(payload.updated_at);
-  return wordedMs === null ? null : wordedMs - clockAheadMs;
-};
-
-function firstAnswer(cloud: Cloud, operation: Operation): JsonRecord | undefined {
-  const saved = cloud.db.get('saved_answers', answerId(operation));
-  if (!saved) return undefined;
-  // An earlier try that was held up on the way says nothing new, although the device has reworded it since. Neither does
-  // an earlier wording, which a device has after it lost its last writes.
-  const isRepeat =
-    saved.request_hash === requestHash(operation) ||
-    operation.retryCount < saved.retry_count ||
-    (wordedMsOf(operation) ?? Infinity) < (saved.worded_ms ?? 0);
-  return isRepeat ? JSON.parse(saved.answer) : undefined;
-}
-
-/** Whose customer it is, and whose goods a movement moves, the handler asks: without those the row may say nothing. */
-const JUDGED = ['customer_id', 'product_id'];
-
-function isOnVisit({ cloud, actor, entityType }: AuthoredOperation, row: JsonRecord): boolean {
-  const [id, visitId] = [firstText(row.id), firstText(row.visit_id)];
-  if (!visitId) return true;
-  if (!mayNameVisit(cloud, actor, visitId)) return false;
-  const isHere = cloud.db.get('agent_visits', visitId) !== undefined;
-  const is_payment = entityType === 'credit_transactions';
-  if (!isHere && id && !isOnRecord(cloud, id))
-    awaitVisit(cloud, { id, visit_id: visitId, user_id: actor.userId, is_payment });
-  return isHere;
-}
-
-function withOwnLinks(authored: AuthoredOperation): AuthoredOperation {
-  const { cloud, actor } = authored;
-  const own = (row: JsonRecord, judged?: string[]) => {
-    const deliveredOn = firstText(row.fulfillment_visit_id);
-    const others = [
-      ...(isOnVisit(authored, row) ? [] : ['visit_id']),
-      ...(!deliveredOn || mayNameVisit(cloud, actor, deliveredOn) ? [] : ['fulfillment_visit_id']),
-    ];
-    return withoutForeignLinks(cloud, actor.store, others.length > 0 ? omit(row, others) : row, judged);
-  };
-  const { transaction, items, ...payload } = authored.payload;
-  const lines = items ?? asRecord(transaction).items;
-  return {
-    ...authored,
-    payload: {
-      ...own(payload, JUDGED),
-      ...(transaction !== undefined && { transaction: own(asRecord(transaction), JUDGED) }),
-      ...(lines !== undefined && { items: asRecords(lines).map((line) => own(line)) }),
-    },
-  };
-}
-
-/** Who is handed an order that was theirs already, as far as their till knows, stands in its details alone. */
-function withAssignee({ entityType, payload }: Operation): JsonRecord {
-  const cashier_id = entityType === 'sales' && firstText(asRecord(payload.metadata).assignedTo);
-  return cashier_id ? { cashier_id, ...payload } : payload;
-}
-
-interface Prepared {
-  handler: EntityHandler;
-  authored: AuthoredOperation;
-  clashes: Clash[];
-  removed: Replaced[];
-  /** Its author could not do this any more. */
-  isOfPastJob: boolean;
-}
-
-function prepare(cloud: Cloud, caller: Actor, operation: Operation): Prepared {
-  const handler = HANDLERS.get(operation.entityType);
-  if (!handler)
-    throw new Refusal(400, `The cloud keeps no "${operation.entityType}".`, { code: 'UNKNOWN_ENTITY_TYPE' });
-  const { entityId, payload } = operation;
-  if (isLocalId(entityId) || Object.keys(payload).some((name) => /(^|_)id$/.test(name) && isLocalId(payload[name]))) {
-    throw new Refusal(400, 'This change still has a temporary id.', { code: 'INVALID_LOCAL_ID', retriable: true });
-  }
-  const author = actorFor(cloud, caller, operation, handler.isShared);
-  const authored = { ...operation, payload: withAssignee(operation), cloud, ...author };
-  const needed = handler.right(authored);
-  requireRight(authored, needed);
-  const { today } = authored;
-  const isOfPastJob =
-    authored.actor.member.status !== 'active' || !!(today && needed && !mayDo({ ...authored, actor: today }, needed));
-  if (!handler.changedHands) assertOwnRecords(cloud, authored.actor.store, payload);
-  const isReworded = cloud.db.get('saved_answers', answerId(operation)) !== undefined;
-  const worded = isReworded ? withLatestWording(authored) : authored;
-  const inOrder = withoutLateFields(handler.changedHands ? withOwnLinks(authored) : worded);
-  const clashes = findClashes(inOrder);
-  const removed = handler.changedHands ? [] : findRemoved(inOrder);
-  return { handler, authored: withoutLostFields(inOrder, clashes), clashes, removed, isOfPastJob };
-}
-
-/**
- * Of an order that has moved on nothing may be left to change. Whoever has lost something by that is told all the same, and
- * it counts that somebody else has packed it too.
- */
-function applyWhatIsLeft({ handler, authored, clashes }: Prepared): JsonRecord | undefined {
-  const isLatePacker = authored.entityType === 'sales' && noteLatePacker(authored.cloud, authored.payload);
-  try {
-    return handler.apply(authored);
-  } catch (error) {
-    const isNothingNew = error instanceof Refusal && /^fulfillment_/.test(String(error.details.code));
-    if (isNothingNew && (isLatePacker || clashes.some(({ isSentLater }) => !isSentLater))) return undefined;
-    throw error;
-  }
-}
-
-/** Whatever it changes was changed by its author, at the time that it names. */
-function applyAsMade(prepared: Prepared): JsonRecord | undefined {
-  const { authored, clashes, removed } = prepared;
-  const { cloud, actor } = authored;
-  const caller = cloud.userId;
-  cloud.userId = actor.userId;
-  cloud.madeMsOf = (field) => madeMsOf(authored, field);
-  try {
-    noteSameAgain(authored);
-    const answer = applyWhatIsLeft(prepared);
-    settleClashes(authored, clashes, removed);
-    return answer;
-  } finally {
-    cloud.userId = caller;
-    cloud.madeMsOf = null;
-  }
-}
-
-function conflictOf(cloud: Cloud, caller: Actor, operation: Operation): JsonRecord[] {
-  if (!HANDLERS.get(operation.entityType)?.conflict || firstAnswer(cloud, operation)) return [];
-  try {
-    const { handler, authored } = prepare(cloud, caller, operation);
-    const conflict = handler.conflict?.(authored);
-    return conflict
-      ? [{ id: operation.id, ...conflict, client: operation.payload, server_version: conflict.server.version }]
-      : [];
-  } catch (error) {
-    // It is refused again in its turn, with a result of its own.
-    if (error instanceof Refusal) return [];
-    throw error;
-  }
-}
-
-/** What another till has sent, and will send again: whatever was done to it since waits for that. */
-const isLost = ({ code, reason }: JsonRecord): boolean =>
-  code === 'SALE_NOT_FOUND' || String(reason).endsWith('_missing');
-
-function failure(cloud: Cloud, error: unknown): JsonRecord {
-  if (error instanceof Refusal) {
-    return isLost(error.body) && mayLackRecords(cloud)
-      ? { error: error.body.error, reason: 'record_lost', retriable: true }
-      : error.body;
-  }
-  console.error('[cloud] An operation failed:', error);
-  // By this number devices know a fault of the cloud itself, and keep trying.
-  return { error: 'The cloud could not save this change (40001).', retriable: true };
-}
-
-/**
- * A device that has waited for the answer may have downloaded the outlet meanwhile. It kept what the cloud might still
- * have had to hear of, so a removal of it comes once more.
- */
-function repeatRemoval(cloud: Cloud, operation: Operation): void {
-  const { entityType: table, kind } = operation;
-  const row = kind === 'create' && isTableName(table) && cloud.db.get(table, survivorId(cloud, rowIdOf(operation)));
-  if (row && 'deleted_at' in row && row.deleted_at) cloud.noteChange({ table, operation: 'delete', row });
-}
-
-/** Only a saved one is remembered. */
-function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonRecord {
-  const { id } = operation;
-  const prepared = prepare(cloud, caller, operation);
-  const { authored } = prepared;
-  requireRecord(authored);
-  noteClockError(cloud, operation);
-  const author_proof = authorProof(cloud, caller, operation);
-  const answer = { id, success: true, server_timestamp: cloud.nowIso(), author_proof, ...applyAsMade(prepared) };
-  for (const row of [authored.payload, asRecord(authored.payload.transaction)]) bringBackVisits(cloud, row);
-  noteNewestEdit(authored);
-  if (prepared.isOfPastJob) tellOfLateWork(authored);
-  else if (isMadeAfterSignOut(cloud, caller, operation)) tellAuthor(authored, caller);
-  save(cloud, 'saved_answers', {
-    id: answerId(operation),
-    request_hash: requestHash(operation),
-    retry_count: operation.retryCount,
-    worded_ms: wordedMsOf(operation),
-    answer,
-  });
-  return answer;
-}
-
-/** Saves or refuses one operation by itself. */
-export function applyOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonRecord {
-  try {
-    const answer = firstAnswer(cloud, operation) ?? cloud.write(() => saveOperation(cloud, caller, operation));
-    repeatRemoval(cloud, operation);
-    return answer;
-  } catch (error) {
-    return { id: operation.id, success: false, ...failure(cloud, error) };
-  }
-}
-
-/**
- * Nearly always each of them can be saved, and SQLite takes long to be ready to take back one by itself. Null, with
- * nothing saved, where one can't be.
- */
-function saveTogether(cloud: Cloud, caller: Actor, operations: Operation[]): JsonRecord[] | null {
-  try {
-    return cloud.write(() =>
-      operations.map((operation) => {
-        cloud.logChanges();
-        const answer = firstAnswer(cloud, operation) ?? saveOperation(cloud, caller, operation);
-        cloud.logChanges();
-        repeatRemoval(cloud, operation);
-        return answer;
-      }),
-    );
-  } catch {
-    // Whatever it was comes again, and is told then.
-    for (const { found } of operations) found.clear();
-    return null;
-  }
-}
+import { noteSent, withClockPutRight } from './made-at.ts';
+import { isRemoval, namedOutletId, type Operation, readOperations } from './operation.ts';
+import { tellOfRefusedWork } from './who-reads.ts';
 
 const OF_PRODUCT = [
   'product_uom_stacks',
@@ -354,12 +87,12 @@ export function push(call: WorkCall): JsonRecord {
   const conflicts = operations.flatMap((operation) => conflictOf(cloud, caller, operation));
   if (conflicts.length > 0) throw new Refusal(409, 'conflict', { conflicts });
   const results =
-    saveTogether(cloud, caller, operations) ?? operations.map((operation) => applyOperation(cloud, caller, operation));
+    applyTogether(cloud, caller, operations) ?? operations.map((operation) => applyOperation(cloud, caller, operation));
   const { status } = caller.member;
   if (status !== 'active' && !results.some(({ success }) => success)) throw noAccess(status);
   noteSent(cloud, caller.store.id, operations, results);
   operations.forEach((operation, index) => {
-    const handler = HANDLERS.get(operation.entityType);
+    const handler = handlerOf(operation.entityType);
     if (results[index]?.code !== 'PERMISSION_DENIED' || !handler) return;
     sendStanding(call, operation);
     tellOfRefusedWork({ ...operation, cloud, ...actorFor(cloud, caller, operation, handler.isShared) });

@@ -15,7 +15,7 @@ import {
   sale,
   saleOnAccount,
 } from '../../testing/operations.ts';
-import { PUSHED_TYPES } from './push.ts';
+import { PUSHED_TYPES } from './apply.ts';
 
 const cloud = useTestCloud();
 const akua = demoCustomerId('akua');
