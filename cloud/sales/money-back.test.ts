@@ -25,6 +25,7 @@ import {
 test.each<[string, { sold?: object; claims: JsonRecord; short?: boolean; paid: object }]>([
   ['what the goods cost', { claims: {}, paid: { cash: 3200 } }],
   ['more than the goods cost', { claims: { total_cents: -500_000 }, paid: { cash: 3200 } }],
+  ['more than the goods cost with a coupon', { sold: { total_cents: 8000 }, claims: {}, paid: { cash: 1600 } }],
   [
     'more by one way than in all',
     { claims: { metadata: { type: 'return', refundedBy: { cash: 500_000 } } }, paid: { cash: 3200 } },

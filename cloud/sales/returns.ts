@@ -3,7 +3,7 @@ import { BY_PROVIDER } from '#lib/trade/money/payment-methods.ts';
 import { refundedCents, refundsOf } from '#lib/trade/money/refunds.ts';
 import { CALLED_OFF, CANCELLED } from '#lib/trade/orders/called-off.ts';
 import { isShortRefund, shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
-import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
+import { asRecord, clamp, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { conflict } from '../core/refusal.ts';
 import type { Row } from '../core/tables.ts';
@@ -73,15 +73,19 @@ export function creditGivenBy(refund: Row<'transactions'>, id: string): number {
   return isReturn(refund) && id === refund.id ? (refundsOf(refund).store_credit ?? 0) : 0;
 }
 
-/** What these goods of a sale cost at most: some may have been cheaper than others. */
+/** What these goods of a sale cost at most: some may have been cheaper than others. A coupon took its share off each. */
 export function costliestOf(cloud: Cloud, saleId: string, lines: JsonRecord[]): number {
   const prices = new Map<unknown, number>();
-  for (const line of linesOf(cloud, saleId)) {
+  const sold = linesOf(cloud, saleId);
+  const listed = sumBy(sold, (line) => line.subtotal_cents);
+  const paidShare =
+    listed > 0 ? clamp((cloud.db.get('transactions', saleId)?.total_cents ?? listed) / listed, 0, 1) : 1;
+  for (const line of sold) {
     const goods = goodsOf(cloud, line);
     prices.set(goods, Math.max(prices.get(goods) ?? 0, line.subtotal_cents / (baseOf(line) || 1)));
   }
   const worth = [...quantitiesOf(cloud, lines, saleId)].map(([goods, quantity]) => quantity * (prices.get(goods) ?? 0));
-  return Math.ceil(sumBy(worth, (cents) => cents));
+  return Math.ceil(paidShare * sumBy(worth, (cents) => cents));
 }
 
 /** Those that were taken, with the refund for goods that were packed short. */
