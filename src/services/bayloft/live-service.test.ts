@@ -109,6 +109,15 @@ test('the last product of a large catalog is scanned and counted, and the first 
   expect([byId(look.products, last.id), qtyAt(look.balances, last.id, floor!.id)]).toEqual([last, 7]);
 });
 
+test('goods that were switched off everywhere are counted while some lie here', async () => {
+  await cloud.change('products', 'update', { id: noodles, is_active: false });
+  await sync();
+  const [listed, floor] = [(await loadSnapshot(owner)).products, await floorId()];
+  expect(byId(listed, noodles)).toBeDefined();
+  expect(await run(count(floor, { [noodles]: 3 }))).toMatchObject({ ok: true });
+  expect(await stock(noodles, floor)).toBe(3);
+});
+
 test('a receive that stopped half-way goes on from there, and changed lines are not received on top', async () => {
   const [floor, progress] = [await floorId(), new Map()];
   const receive = async (qty: number) =>

@@ -126,9 +126,12 @@ export async function readProductNames(ids: readonly string[], db?: LocalDb): Pr
 export const goneText = (names: readonly string[]): string =>
   `${names.join(', ') || 'This product'} ${names.length > 1 ? 'are' : 'is'} no longer sold here.`;
 
-/** All of them, by name: a product that is left out could be neither scanned nor counted. */
+/** All of them, by name: a product that is left out could be neither scanned nor counted, also one that was switched off. */
 export async function loadProducts(storeId: string, after?: ProductRow, db?: LocalDb): Promise<ListedProduct[]> {
-  const where = buildInventoryListFilterClause({ storeId, cursor: after }, { includeCursor: true });
+  const where = buildInventoryListFilterClause(
+    { storeId, activityFilter: 'all', cursor: after },
+    { includeCursor: true },
+  );
   const page = await selectProducts(storeId, where, PAGE_SIZE, db);
   const isLast = page.length < PAGE_SIZE;
   // The database reads on while this page is put together.
@@ -142,7 +145,7 @@ export async function loadFirstProducts(
   alsoIds: readonly string[],
   db?: LocalDb,
 ): Promise<ListedProduct[]> {
-  const all = buildInventoryListFilterClause({ storeId });
+  const all = buildInventoryListFilterClause({ storeId, activityFilter: 'all' });
   const top = await selectProducts(storeId, all, FIRST_SCREENS, db);
   const others = listOf(alsoIds.filter((id) => !byId(top, id)));
   const where = { clause: `p.id IN ${SQL_LIST} AND ${all.clause}`, bindParams: [others, ...all.bindParams] };
