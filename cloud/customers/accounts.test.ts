@@ -241,6 +241,19 @@ test('cash for a debt that store credit has covered is not taken again', async (
   expect([body.code, drawer('covered')]).toEqual(['SALE_ALREADY_PAID', []]);
 });
 
+test.each([
+  ['comes behind the change', true],
+  ['never comes', false],
+])('an order that grows is owed in full once it is delivered, also where the debt of its till %s', async (_, comes) => {
+  await cashier.push(saleOnAccount('order', 10, LATER));
+  const edit = { items: [{ id: 'order-line', quantity: 15 }], customer_confirmed: true };
+  await manager.succeed('PATCH', '/orders/order/booking', edit);
+  await rep.push(...(comes ? [ledgerRow('debit', 32_000, { transaction_id: 'order' })] : []), delivered('order'));
+  await pass(1);
+  await cashier.push();
+  expect(await owed()).toBe(48_000);
+});
+
 test('an order that grows after it was settled by a call is settled again, and a repeat changes nothing', async () => {
   const visit = { id: 'visit', agent_user_id: rep.userId, ...AKUA, started_at: ago(0), status: 'active' };
   const before = await owed();

@@ -40,19 +40,21 @@ export function awaitDebts(cloud: Cloud, saleId: string): void {
   save(cloud, 'sale_tenders', { id: saleId, account_cents, debts_due_at });
 }
 
-/** What stands on the account for the sale as it was sold, without what has paid it since. */
-const chargesOf = (cloud: Cloud, saleId: string): LedgerRow[] =>
-  entriesNaming(cloud, saleId).filter(
-    ({ id, type }) => id !== missingDebtIdForSale(saleId) && !PAYMENT_ENTRIES.includes(type),
-  );
+/**
+ * What stands on the account for the sale, without what has paid it since. What came off it again, as with a cancellation,
+ * leaves no room for another debt.
+ */
+const debtsOf = (cloud: Cloud, saleId: string): LedgerRow[] =>
+  entriesNaming(cloud, saleId).filter((row) => row.id !== missingDebtIdForSale(saleId) && isDebit(row));
+
+/** How much of the sale as it was rung up is on the account. By what it has grown since stands there besides. */
+const bookedCents = (debts: LedgerRow[]): number =>
+  sumBy(debts, ({ amount_cents }) => amount_cents) - changedCents(debts);
 
 /** Whether the sale has left so much on the account that is not there yet. */
-export function hasLeftOnAccount(cloud: Cloud, sale: Sale, cents: number): boolean {
-  // What came off it again, as with a cancellation, leaves no room for another debt.
-  const debts = chargesOf(cloud, sale.id).filter(isDebit);
-  const booked = sumBy(debts, ({ amount_cents }) => amount_cents) - changedCents(debts);
-  return booked + cents <= (cloud.db.get('sale_tenders', sale.id)?.account_cents ?? sale.total_cents);
-}
+export const hasLeftOnAccount = (cloud: Cloud, sale: Sale, cents: number): boolean =>
+  bookedCents(debtsOf(cloud, sale.id)) + cents <=
+  (cloud.db.get('sale_tenders', sale.id)?.account_cents ?? sale.total_cents);
 
 /** A customer who is named but not here may still be in Review at a till. */
 export function mayHaveAccount(cloud: Cloud, customerId: string | null): boolean {
@@ -102,8 +104,8 @@ export function evenOutDebts(cloud: Cloud, saleId: string | null, isDue = false)
   const [sale, tender] = [cloud.db.get('sales', saleId), cloud.db.get('sale_tenders', saleId)];
   if (!sale || !tender?.account_cents) return;
   const standIn = entryOf(cloud, { id: missingDebtIdForSale(sale.id), store_id: sale.store_id });
-  const debts = chargesOf(cloud, sale.id).filter(isDebit);
-  const missing = Math.max(0, tender.account_cents - sumBy(debts, ({ amount_cents }) => amount_cents));
+  const debts = debtsOf(cloud, sale.id);
+  const missing = Math.max(0, tender.account_cents - bookedCents(debts));
   if (missing > 0 && !standIn && !isDue) return;
   // Their customer may still be in Review at a till.
   if (sale.customer_id && !accountHolderOf(cloud, sale) && !isCalledOff(sale)) {
@@ -130,8 +132,7 @@ function lacksDebt(cloud: Cloud, saleId: string | null): saleId is string {
   const [sale, tender] = [cloud.db.get('sales', saleId), cloud.db.get('sale_tenders', saleId)];
   // Of goods that have come back nobody owes anything.
   if (!tender?.account_cents || ['paid', 'refunded'].includes(String(sale?.buyer_payment_status))) return false;
-  const debts = chargesOf(cloud, String(saleId)).filter(isDebit);
-  return sumBy(debts, ({ amount_cents }) => amount_cents) < tender.account_cents;
+  return bookedCents(debtsOf(cloud, String(saleId))) < tender.account_cents;
 }
 
 /**
