@@ -241,18 +241,34 @@ test('cash for a debt that store credit has covered is not taken again', async (
   expect([body.code, drawer('covered')]).toEqual(['SALE_ALREADY_PAID', []]);
 });
 
-test.each([
-  ['comes behind the change', true],
-  ['never comes', false],
-])('an order that grows is owed in full once it is delivered, also where the debt of its till %s', async (_, comes) => {
-  await cashier.push(saleOnAccount('order', 10, LATER));
-  const edit = { items: [{ id: 'order-line', quantity: 15 }], customer_confirmed: true };
-  await manager.succeed('PATCH', '/orders/order/booking', edit);
-  await rep.push(...(comes ? [ledgerRow('debit', 32_000, { transaction_id: 'order' })] : []), delivered('order'));
+const owedAfterChange = async (order: PushedOperation, quantity: number, ...since: PushedOperation[]) => {
+  await cashier.push(order);
+  const items = [{ id: 'order-line', quantity }];
+  await manager.succeed('PATCH', '/orders/order/booking', { items, customer_confirmed: true });
+  await cashier.push(...since);
+  await rep.push(delivered('order'));
   await pass(1);
   await cashier.push();
-  expect(await owed()).toBe(48_000);
+  return owed();
+};
+
+test.each([
+  ['grows, and its debt comes behind that', 15, [ledgerRow('debit', 32_000, { transaction_id: 'order' })]],
+  ['grows, and its debt never comes', 15, []],
+  ['is cut', 5, []],
+])('an order on account that %s is owed as it was delivered', async (_, quantity, since) => {
+  expect(await owedAfterChange(saleOnAccount('order', 10, LATER), quantity, ...since)).toBe(quantity * 3200);
 });
+
+test.each([15, 5])(
+  'of ten bags to be paid at the door that became %i, what has not been paid is owed',
+  async (quantity) => {
+    const paid = ledgerRow('payment', -3200, { transaction_id: 'order' });
+    expect(await owedAfterChange(sale('order', 10, { ...AT_DOOR, ...AKUA }), quantity, paid)).toBe(
+      (quantity - 1) * 3200,
+    );
+  },
+);
 
 test('an order that grows after it was settled by a call is settled again, and a repeat changes nothing', async () => {
   const visit = { id: 'visit', agent_user_id: rep.userId, ...AKUA, started_at: ago(0), status: 'active' };

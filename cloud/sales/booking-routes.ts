@@ -200,6 +200,10 @@ function moveAccount(cloud: Cloud, actor: Actor, sale: Sale, nextCents: number) 
       recorded_by: actor.userId,
     });
   }
+  const later = cloud.db.get('sale_tenders', sale.id);
+  // What goes onto the account once it is paid or handed over is the order as it is then.
+  const account_cents = Math.max(0, (later?.account_cents ?? 0) + nextCents - sale.total_cents - amount_cents);
+  if (later) save(cloud, 'sale_tenders', { id: sale.id, account_cents });
   return { to_debt_cents, to_store_credit_cents };
 }
 
