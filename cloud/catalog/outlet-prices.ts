@@ -57,20 +57,26 @@ export function unitAtOutlet<U extends Unit>(cloud: Cloud, store_id: string, pro
 export const priceAtOutlet = (cloud: Cloud, store_id: string, product: Product, unit: Unit): number =>
   chargeOf(pricedAtOutlet(cloud, store_id, product, unit), cloud.now()).unitPriceCents;
 
+type Times = readonly [fromMs: number, toMs: number];
+
 /** Between the two times, an offer may have begun and ended again. */
-const momentsOf = (times: readonly [fromMs: number, toMs: number], ...offers: Discount[]): number[] => {
+const momentsOf = (times: Times, ...offers: Discount[]): number[] => {
   const bounds = offers.flatMap((offer) => [offer.discount_start_date, offer.discount_end_date]);
   const within = bounds.map((bound) => Date.parse(bound ?? '')).filter((ms) => ms > times[0] && ms < times[1]);
   return [...times, ...within];
 };
 
-/** The least that the outlet charged between two times, also for a product that was never given a unit. */
+/**
+ * The least that the outlet charged between two times, also for a product that was never given a unit. `sold`: of what was
+ * known by then, the offers count that ran at those times, as their ends are known beforehand.
+ */
 export function leastPriceAtOutlet(
   cloud: Cloud,
   store_id: string,
   product: Product,
   stack: Stack | undefined,
-  ...times: [fromMs: number, toMs: number]
+  times: Times,
+  sold = times,
 ): number {
   const unit: Unit = stack ?? { uom_id: '', conversion_factor: 1, sell_price_cents: null };
   const priced = pricedAtOutlet(cloud, store_id, product, unit);
@@ -87,7 +93,7 @@ export function leastPriceAtOutlet(
         ofBases.flatMap((ofBase) =>
           settingsThen.flatMap((settings) =>
             product && unit
-              ? momentsOf(times, product, unit).map(
+              ? momentsOf(sold, product, unit).map(
                   (atMs) => chargeOf({ product, unit, own, ofBase, settings }, atMs).unitPriceCents,
                 )
               : [],

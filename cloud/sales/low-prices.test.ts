@@ -113,6 +113,15 @@ test('what is sold at a price of days ago is named as that: by a till without a 
   expect(await soldTooCheap('booked', 'next day', 'old', 'made in time')).toEqual([]);
 });
 
+test('an offer counts until it ends, which a till knows that has heard nothing since', async () => {
+  await edit(manager, 'products', RICE, { discount_price_cents: 1600, discount_end_date: ago(-5) });
+  await cashier.pull();
+  await pass(20);
+  const atHalf = (id: string, hours: number) => sale(id, 1, { total_cents: 1600, created_at: ago(hours) });
+  await cashier.push(atHalf('while it ran', 18), atHalf('after it', 3));
+  expect(await soldTooCheap('while it ran', 'after it')).toEqual(['after it']);
+});
+
 test('no sale is dated back to a cheap day of weeks ago unread, also on account', async () => {
   await cashier.pull();
   await rep.pull();

@@ -107,6 +107,16 @@ const priceToday =
     return couponShare * once(product, `price ${store_id} ${sold.id}`, find);
   };
 
+/**
+ * By the hour, so that one answer serves many sales, and an hour longer for a cart that was open. Undefined for an order that
+ * was changed since.
+ */
+function whenSold({ created_at }: Transaction, sinceMs: number): [fromMs: number, toMs: number] | undefined {
+  const soldMs = parseTimeMs(created_at) ?? 0;
+  const hourMs = Math.floor(soldMs / HOUR_MS) * HOUR_MS;
+  return soldMs > sinceMs ? [Math.max(sinceMs, hourMs - HOUR_MS), hourMs + HOUR_MS] : undefined;
+}
+
 /** The least that the unit has cost since then. A coupon takes nothing off a book's price. */
 const leastPriceSince =
   (sinceMs: number, couponShare: number): PriceOf =>
@@ -118,10 +128,11 @@ const leastPriceSince =
     const entry = isServed && { price_book_id, product_id: product.id, uom_id: unit.uom_id };
     const ofBook = entry ? cloud.db.find('price_book_sell_options', entry) : undefined;
     const isGone = (parseTimeMs(ofBook?.deleted_at) ?? Infinity) < sinceMs;
-    const find = () => leastPriceAtOutlet(cloud, store_id, product, unit, ...times);
+    const sold = whenSold(sale, sinceMs) ?? times;
+    const find = () => leastPriceAtOutlet(cloud, store_id, product, unit, times, sold);
     const bookPrices = isGone ? [] : pricedBetween(cloud, 'price_book_sell_options', ofBook, ...times);
     return Math.min(
-      couponShare * once(product, `least ${store_id} ${unit?.id} ${sinceMs}`, find),
+      couponShare * once(product, `least ${store_id} ${unit?.id} ${sinceMs} ${sold[0]}`, find),
       ...bookPrices.flatMap((price) => price?.sell_price_cents ?? []),
     );
   };
