@@ -97,6 +97,18 @@ describe('sessions', () => {
     await staying.succeed('POST', '/auth/logout', { refresh_token: leaving.login.refresh_token });
     expect([await profileStatus(leaving.token), await profileStatus(staying.token)]).toEqual([401, 200]);
   });
+
+  test('whoever works on a device next ends the one that was left there without a network, and no other', async () => {
+    const [left, phone] = [await cloud.signIn('kwabena', 'adum', 'S1_WEB_FRONT'), await cloud.signIn('kwabena')];
+    const next = await cloud.signIn('akosua', 'adum', 'S1_WEB_FRONT');
+    const states = () =>
+      Promise.all(
+        [left, phone, next].map(async (till) => (await till.call('POST', '/sync/schema-handshake', {})).status),
+      );
+    // Its last request may have been held up on the line.
+    expect(await states()).toEqual([200, 200, 200]);
+    expect(await states()).toEqual([401, 200, 200]);
+  });
 });
 
 test('a changed passcode reaches devices in the form they check offline; a wrong current one is no lost session', async () => {

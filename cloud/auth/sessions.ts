@@ -6,7 +6,7 @@ import { Refusal } from '../core/refusal.ts';
 import { create, save } from '../core/rows.ts';
 import { readToken, signToken } from '../core/signing.ts';
 import type { Patch, Row } from '../core/tables.ts';
-import { deviceRefusal, isBlockedAt, isSameDevice } from '../devices/admission.ts';
+import { businessIdOf, deviceRefusal, isBlockedAt, isSameDevice } from '../devices/admission.ts';
 import { membershipOf } from '../members/access.ts';
 import { noteSignIn } from '../members/sign-ins.ts';
 
@@ -90,6 +90,21 @@ export const endOtherSessions = (cloud: Cloud, userId: string, ownSessionId: str
     cloud,
     cloud.db.where('sessions', { user_id: userId }).filter(({ id }) => id !== ownSessionId),
   );
+
+const EARLIER_SQL = `SELECT t.* FROM sessions t JOIN sessions own ON own.id = ? AND t.rowid < own.rowid
+  JOIN stores s ON s.id = t.store_id WHERE t.revoked_at IS NULL AND coalesce(s.merchant_id, s.id) = ?`;
+
+/**
+ * A sign-out without a network never arrives, and somebody may have kept a copy of what proved the session. Whoever works on
+ * the device next shows that it is over.
+ */
+export function endSessionsLeftHere(cloud: Cloud, { sessionId, deviceId }: Caller, store: Row<'stores'>): void {
+  const earlier = cloud.db.all<Session>(EARLIER_SQL, sessionId, businessIdOf(store));
+  endSessions(
+    cloud,
+    earlier.filter(({ device_id }) => isSameDevice(device_id, deviceId)),
+  );
+}
 
 /** The session of a token, be it over. */
 export const sessionIdOf = (cloud: Cloud, purpose: 'access' | 'refresh', token: unknown): string | null =>

@@ -1,6 +1,7 @@
 import { MIRRORED_ENSURES_SHAPE_VERSION } from '#db/schema/shape.ts';
 import { RUNS_OUTLET } from '#lib/trade/people/rights.ts';
 import { firstNumber, firstText } from '#lib/values.ts';
+import { endSessionsLeftHere } from '../auth/sessions.ts';
 import { ADDRESSED_TABLES } from '../core/audiences.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { sentColumns } from '../core/wire.ts';
@@ -48,6 +49,7 @@ function advice(actor: Actor, protocol: number, found: ReturnType<typeof drift> 
 export function handshake(call: WorkCall) {
   const { cloud, body } = call;
   const { actor } = call;
+  endSessionsLeftHere(cloud, call.caller, actor.store);
   const settings = cloud.db.get('store_settings', actor.store.id);
   const store_protocol_version = settings?.store_protocol_version ?? 0;
   const schemaVersion = firstText(body.local_schema_version) ?? MIN_SCHEMA_VERSION;

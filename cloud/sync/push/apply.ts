@@ -12,7 +12,7 @@ import { noteLatePacker } from '../../sales/taken-for-orders.ts';
 import { assertOwnRecords, withoutForeignLinks } from '../../stores/own-records.ts';
 import { mayLackRecords } from '../feed.ts';
 import * as allocations from './allocations.ts';
-import { actorFor, authorProof, isMadeAfterSignOut } from './authors.ts';
+import { actorFor, authorProof, isMadeInAbsence } from './authors.ts';
 import * as catalog from './catalog.ts';
 import * as customers from './customers.ts';
 import * as field from './field.ts';
@@ -233,7 +233,7 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
   for (const row of [authored.payload, asRecord(authored.payload.transaction)]) bringBackVisits(cloud, row);
   noteNewestEdit(authored);
   if (prepared.isOfPastJob) tellOfLateWork(authored);
-  else if (isMadeAfterSignOut(cloud, caller, operation)) tellAuthor(authored, caller);
+  else if (isMadeInAbsence(cloud, caller, authored)) tellAuthor(authored, caller);
   save(cloud, 'saved_answers', {
     id: answerId(operation),
     request_hash: requestHash(operation),

@@ -260,24 +260,40 @@ test('what somebody did who has left since is read by those who run the outlet, 
   ]);
 });
 
-test('a manager reads what comes in his name though he had signed out, and nothing of what he left there', async () => {
-  const till = await signIn('kwabena');
-  const outbox_author_token = await tokenOf(till);
-  const voided = (id: string, afterMs = 0) => ({
+describe('a manager reads what a colleague sends in his name', () => {
+  const greet = (till: TestTill) => till.succeed('POST', '/sync/schema-handshake', {});
+  const voided = (id: string, outbox_author_token: string, afterMs: number) => ({
     ...sale(id, 1, { payment_status: 'cancelled' }),
     outbox_author_token,
     client_timestamp: toIso(Date.now() + afterMs),
   });
-  await till.push(sale('his'), sale('hers'));
-  await cloud.advanceClock(HOUR_MS);
-  await till.succeed('POST', '/auth/logout');
-  const sender = await signIn('akosua');
-  await cloud.advanceClock(HOUR_MS);
-  expect(await sender.push(voided('his'), voided('hers', 1.5 * HOUR_MS))).toMatchObject(
-    Array(2).fill({ success: true }),
-  );
-  const told = await cloud.rows('messages', { type: 'named_sales' });
-  expect(told.map(({ body }) => body.match(/void #.*/g))).toEqual([['void #HERS, ₵32.00']]);
+  const readOf = async () =>
+    (await cloud.rows('messages', { type: 'named_sales' })).map(({ body }) => body.match(/void #.*/g));
+
+  test.each<[string, (till: TestTill) => Promise<unknown>]>([
+    ['', (till) => till.succeed('POST', '/auth/logout')],
+    [' without a network', async () => {}],
+  ])('though he had signed out%s, and nothing of what he left there', async (_, signOut) => {
+    const till = await signIn('kwabena');
+    const token = await tokenOf(till);
+    await till.push(sale('his'), sale('hers'));
+    await cloud.advanceClock(HOUR_MS);
+    await signOut(till);
+    const sender = await signIn('akosua');
+    await greet(sender);
+    await cloud.advanceClock(HOUR_MS);
+    const results = await sender.push(voided('his', token, 0), voided('hers', token, 1.5 * HOUR_MS));
+    expect(results).toMatchObject(Array(2).fill({ success: true }));
+    expect(await readOf()).toEqual([['void #HERS, ₵32.00']]);
+  });
+
+  test('while he is still signed in on that till', async () => {
+    const till = await signIn('kwabena');
+    const token = await tokenOf(till);
+    await till.push(sale('sold'));
+    await (await signIn('akosua')).push(voided('sold', token, 0));
+    expect(await readOf()).toEqual([['void #SOLD, ₵32.00']]);
+  });
 });
 
 test("a suspended cashier's sales go up with the next colleague, also those of after her suspension", async () => {

@@ -52,14 +52,17 @@ function readAuthorToken(cloud: Cloud, caller: Actor, token: unknown, madeMs: nu
 }
 
 /**
- * A till forgets the token of whoever signs out with a network, as soon as nothing of theirs waits. Somebody else may have
- * kept a copy, or they have signed in there again without a network.
+ * Whether a colleague has sent as somebody's what was made after they had signed out there, or while they were still signed
+ * in: another's page ends that before it sends anything. A till forgets the token of whoever signs out, as soon as nothing of
+ * theirs waits. Somebody else may have kept a copy, or they have signed in there again without a network.
  */
-export function isMadeAfterSignOut(cloud: Cloud, caller: Actor, operation: Operation): boolean {
-  const claims = claimsOf(cloud, caller, operation.authorToken, 0);
-  const session = claims?.sub !== caller.userId && cloud.db.get('sessions', firstText(claims?.sid));
-  const endedMs = session ? parseTimeMs(session.revoked_at) : null;
-  return endedMs !== null && judgedMsOf(cloud, operation, caller.store.id) > endedMs;
+export function isMadeInAbsence(cloud: Cloud, caller: Actor, authored: AuthoredOperation): boolean {
+  if (authored.actor.userId === caller.userId) return false;
+  const claims = claimsOf(cloud, caller, authored.authorToken, 0);
+  const session = cloud.db.get('sessions', firstText(claims?.sid));
+  // What the cloud had taken before it was set back to a backup may be of a session that has come back with that.
+  if (!session || (claims?.row && !session.revoked_at)) return false;
+  return judgedMsOf(cloud, authored, caller.store.id) > (parseTimeMs(session.revoked_at) ?? -Infinity);
 }
 
 const digestOf = (operation: Operation): string => digest(`${operation.id}:${requestHash(operation)}`);
@@ -70,8 +73,10 @@ const digestOf = (operation: Operation): string => digest(`${operation.id}:${req
  */
 export function authorProof(cloud: Cloud, caller: Actor, operation: Operation): string | null {
   if (!cloud.deviceKey) return null;
-  const { exp, ...claims } =
-    claimsOf(cloud, caller, operation.authorToken, 0) ?? claimsFor(cloud, caller, cloud.deviceKey);
+  const known = claimsOf(cloud, caller, operation.authorToken, 0);
+  // One that was given for another row says nothing of this.
+  const isOfThis = known && (!known.row || known.row === digestOf(operation));
+  const { exp, ...claims } = isOfThis ? known : claimsFor(cloud, caller, cloud.deviceKey);
   const expiresMs = typeof exp === 'number' ? exp * 1000 : cloud.now() + TOKEN_LIFE_MS;
   return signToken(cloud, 'author', { ...claims, row: digestOf(operation) }, expiresMs);
 }
