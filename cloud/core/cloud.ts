@@ -71,6 +71,8 @@ const freshMemory = () => ({
   pageEnds: new Set<number>(),
   /** When a device last knew what this cloud does not. The next push that is saved notes it for good. */
   setBackHeardAt: '',
+  /** The latest time at which the cloud had told a device of such a place. */
+  lostPlaceToldMs: 0,
 });
 
 const changeKey = ({ table, row }: Pick<RowChange, 'table' | 'row'>): string => `${table}:${entityIdOf(table, row)}`;
@@ -112,11 +114,13 @@ export class Cloud {
     this.log = new ChangeLog(this.db);
     this.isForTests = options.isForTests;
     this.mediaUrl = options.mediaUrl;
-    this.secret = this.db.get('cloud_state', 'secret')?.value ?? randomHex(32);
+    const known = this.db.get('cloud_state', 'secret')?.value;
+    this.secret = known ?? randomHex(32);
     const keep = 'INSERT OR IGNORE INTO cloud_state (id, value) VALUES (?, ?)';
     this.db.run(keep, 'secret', this.secret);
     this.db.run(keep, 'author_tokens_name_devices', this.nowIso());
-    this.db.run(keep, 'feed_marks_signed', this.nowIso());
+    // A new cloud has never told of a place without signing it.
+    this.db.run(keep, 'feed_marks_signed', known ? this.nowIso() : toIso(0));
     if (!this.db.get('cloud_state', 'sign_ins_noted')) {
       this.db.run(`INSERT OR IGNORE INTO sign_ins (user_id, store_id, device_id)
         SELECT user_id, store_id, device_id FROM sessions WHERE store_id IS NOT NULL AND device_id IS NOT NULL`);

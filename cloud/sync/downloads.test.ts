@@ -142,21 +142,25 @@ test('a refused upload does not make the cloud forget that it was set back', asy
   const send = (row: ReturnType<typeof operation>, feed = {}) =>
     till.call('POST', '/sync/push', { ...till.pushBody([row]), feed });
   const change = (name: string) => operation('customers', { id: demoCustomerId('akua'), name, version: 1 }, 'update');
-  await cloud.change('customers', 'update', { id: demoCustomerId('akua'), name: 'Akua Mensah' });
-  expect(await send(change('Akua'), { cursor: '99999999', mark: 'of a later feed' })).toMatchObject({ status: 409 });
+  const rename = () => cloud.change('customers', 'update', { id: demoCustomerId('akua'), name: 'Akua Mensah' });
+  const setBack = backUp(cloud.cloud);
+  await rename();
+  const { cursor, mark }: Record<string, any> = await till.pull();
+  setBack();
+  await rename();
+  expect(await send(change('Akua'), { cursor, mark })).toMatchObject({ status: 409 });
   expect(await send(change('Akua'))).toMatchObject({ status: 409, body: { conflicts: [{}] } });
   const [result] = await till.push(operation('sales', { id: 'of another till', notes: 'Ring twice' }, 'update'));
   expect(result).toMatchObject({ reason: 'record_lost' });
 });
 
 test('only who was told of a place that is lost makes the cloud know that it was set back', async () => {
-  await cloud.advanceClock(15 * DAY_MS);
-  const till = await cloud.signIn('kwabena');
+  const kwabena = await cloud.signIn('kwabena');
   const setBack = backUp(cloud.cloud);
   await cloud.change('customers', 'update', { id: demoCustomerId('akua'), name: 'Akua Mensah' });
-  const place = await till.pull();
+  const place = await kwabena.pull();
   /** What the cloud says of a sale that it lacks, once a device has named that place. */
-  const reasonAfter = async ({ cursor, mark }: Record<string, any>) => {
+  const reasonAfter = async ({ cursor, mark }: Record<string, any>, till = kwabena) => {
     const body = { ...till.pushBody([]), feed: { cursor, mark } };
     expect(await till.call('POST', '/sync/push', body)).toMatchObject({ status: 409 });
     const [result] = await till.push(operation('sales', { id: 'of another till', notes: 'Ring twice' }, 'update'));
@@ -166,6 +170,9 @@ test('only who was told of a place that is lost makes the cloud know that it was
   expect(await reasonAfter({ ...place, mark: 'of a later feed' })).toBe('sale_missing');
   setBack();
   expect(await reasonAfter(place)).toBe('record_lost');
+  // By then no till could send it again.
+  await cloud.advanceClock(15 * DAY_MS);
+  expect(await reasonAfter(place, await cloud.signIn('kwabena'))).toBe('sale_missing');
 });
 
 test.each([

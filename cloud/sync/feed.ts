@@ -71,13 +71,22 @@ export interface Place {
 }
 
 /** Signed for this place alone: nobody else can name one that the cloud has lost. */
-const signedMark = (cloud: Cloud, { cursor, mark }: Place): string =>
-  `${mark}.${signature(cloud, 'feed-mark', `${mark},${cursor}`)}`;
+const signed = (cloud: Cloud, cursor: number, told: string): string =>
+  `${told}.${signature(cloud, 'feed-mark', `${told},${cursor}`)}`;
 
 export const placeAt = (cloud: Cloud, position: number) => {
   const mark = cloud.log.markAt(position);
-  return { cursor: String(position), mark: mark && signedMark(cloud, { cursor: position, mark }) };
+  return { cursor: String(position), mark: mark && signed(cloud, position, `${mark}.${cloud.now()}`) };
 };
+
+/** The entry's own mark, and when this cloud has told somebody of the place: null where it did so before it signed them. */
+function readMark(cloud: Cloud, { cursor, mark }: Place): { entry: string | null; toldMs: number | null } {
+  const told = mark?.slice(0, mark.lastIndexOf('.')) ?? '';
+  if (!mark || !sameSecret(mark, signed(cloud, cursor, told))) return { entry: mark, toldMs: null };
+  // The first that were signed name no time.
+  const [entry = null, toldMs = cloud.now()] = told.split('.');
+  return { entry, toldMs: Number(toldMs) };
+}
 
 const refusalOf = (cloud: Cloud, code: string, message: string) => ({
   bootstrap_required: true,
@@ -87,47 +96,50 @@ const refusalOf = (cloud: Cloud, code: string, message: string) => ({
 });
 
 /** The answer to a device that was told of what this cloud has never written: it was set back to a backup since. */
-export function unknownPlaceRefusal(cloud: Cloud, { cursor, mark }: Place) {
+export function unknownPlaceRefusal(cloud: Cloud, place: Place) {
+  const { cursor, mark } = place;
   const known = mark && cloud.log.markAt(cursor);
-  // Until it hears anew, a device has the mark that it was told before they were signed.
-  const isOther = known && ![known, signedMark(cloud, { cursor, mark: known })].includes(mark);
+  const isOther = known && readMark(cloud, place).entry !== known;
   return cursor > cloud.log.head || isOther
     ? refusalOf(cloud, 'CURSOR_UNKNOWN', 'The cloud does not know this position. Download the outlet again.')
     : null;
 }
 
-/** Whether this cloud has told somebody of the place. Those that it told before it signed them count for a while. */
-function hasTold(cloud: Cloud, { cursor, mark }: Place): boolean {
-  const signedSinceMs = parseTimeMs(cloud.db.get('cloud_state', 'feed_marks_signed')?.value) ?? -Infinity;
-  const [told = ''] = (mark ?? '').split('.');
-  return (
-    sameSecret(mark ?? '', signedMark(cloud, { cursor, mark: told })) || cloud.now() - signedSinceMs < SENT_KEPT_FOR_MS
-  );
-}
-
 export function assertKnowsPlace(cloud: Cloud, place: Place): void {
   const refusal = unknownPlaceRefusal(cloud, place);
   if (!refusal) return;
+  const toldMs =
+    readMark(cloud, place).toldMs ?? (isRecent(cloud, notedMs(cloud, 'feed_marks_signed')) ? cloud.now() : null);
   // A refused call writes nothing.
-  if (hasTold(cloud, place)) cloud.memory.setBackHeardAt = cloud.nowIso();
+  if (toldMs !== null) {
+    cloud.memory.setBackHeardAt = cloud.nowIso();
+    cloud.memory.lostPlaceToldMs = Math.max(cloud.memory.lostPlaceToldMs, toldMs);
+  }
   throw new Refusal(409, 'bootstrap_required', refusal);
 }
 
 const SET_BACK_NOTED = 'set_back_noted';
+const LOST_PLACE_TOLD = 'lost_place_told';
+
+const notedMs = (cloud: Cloud, name: string): number | null => parseTimeMs(cloud.db.get('cloud_state', name)?.value);
+
+const isRecent = (cloud: Cloud, ms: number | null): boolean => ms !== null && cloud.now() - ms < SENT_KEPT_FOR_MS;
 
 /** An upload that is refused takes the note back, and leaves it to the next. */
 export function noteSetBack(cloud: Cloud): void {
-  const { setBackHeardAt } = cloud.memory;
+  const { setBackHeardAt, lostPlaceToldMs } = cloud.memory;
   if (!setBackHeardAt || (cloud.db.get('cloud_state', SET_BACK_NOTED)?.value ?? '') >= setBackHeardAt) return;
-  cloud.db.run('INSERT OR REPLACE INTO cloud_state (id, value) VALUES (?, ?)', SET_BACK_NOTED, cloud.nowIso());
+  const note = 'INSERT OR REPLACE INTO cloud_state (id, value) VALUES (?, ?)';
+  cloud.db.run(note, SET_BACK_NOTED, cloud.nowIso());
+  cloud.db.run(note, LOST_PLACE_TOLD, toIso(Math.max(lostPlaceToldMs, notedMs(cloud, LOST_PLACE_TOLD) ?? 0)));
 }
 
 /** When a till last heard that the cloud was set back. What was changed before may name versions that are no more. */
-export const setBackNotedMs = (cloud: Cloud): number =>
-  parseTimeMs(cloud.db.get('cloud_state', SET_BACK_NOTED)?.value) ?? -Infinity;
+export const setBackNotedMs = (cloud: Cloud): number => notedMs(cloud, SET_BACK_NOTED) ?? -Infinity;
 
-/** Whether some till may still have to send again what the cloud has lost. */
-export const mayLackRecords = (cloud: Cloud): boolean => cloud.now() - setBackNotedMs(cloud) < SENT_KEPT_FOR_MS;
+/** Whether some till may still have to send again what the cloud has lost: it had taken that by when it told of the place. */
+export const mayLackRecords = (cloud: Cloud): boolean =>
+  isRecent(cloud, notedMs(cloud, LOST_PLACE_TOLD) ?? notedMs(cloud, SET_BACK_NOTED));
 
 /** The answer to a place that the feed cannot go on from, or null. */
 export function cursorRefusal(cloud: Cloud, cursor: number) {
