@@ -242,6 +242,7 @@ export const unapproved_prices = table({
   charged_cents: cents,
   paid_cents: cents,
   is_old: flag.default(0), // the outlet had charged that until a day or more before
+  is_of_its_day: flag.default(0), // it did so on the day that the till names
 });
 
 /** Rows that were sent before such a sync, and have to come again. */

@@ -88,7 +88,7 @@ export const outletReportRoutes = described(outletReportCalls, {
            iif(low.id IS NULL, ${personNameSql('approver')}, NULL) AS approver_name,
            coalesce(low.is_old, 0) AS is_old_price, ${personNameSql('cashier')} AS cashier_name
          FROM sales s CROSS JOIN transaction_items l ON l.transaction_id = s.id
-         LEFT JOIN unapproved_prices low ON low.id = l.id
+         LEFT JOIN unapproved_prices low ON low.id = l.id AND NOT low.is_of_its_day
          LEFT JOIN users approver ON approver.id = l.agreed_approver_user_id
          LEFT JOIN users cashier ON cashier.id = ${rungUpBySql('s')}
          WHERE ${SOLD_IN_PERIOD} AND (l.price_source = 'agreed' OR low.id IS NOT NULL) AND l.deleted_at IS NULL)

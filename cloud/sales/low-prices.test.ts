@@ -138,6 +138,39 @@ test('no sale is dated back to a cheap day of weeks ago unread, also on account'
   ]);
 });
 
+test('who dates a sale on account back to a cheap day of this week is read of once, and who was offline overnight is not', async () => {
+  for (const till of [cashier, rep]) await till.pull();
+  await pass(1);
+  await edit(manager, 'products', RICE, { price_cents: 6400 });
+  await pass(24);
+  await rep.push(saleOnAccount('honest', 1, { created_at: ago(26) }));
+  await pass(72);
+  await cashier.push(saleOnAccount('dated back', 10, { created_at: ago(97.5) }));
+  for (const _ of ['the next day', 'and after that']) {
+    await pass(25);
+    await cashier.push();
+  }
+  expect(await readBy(manager)).toEqual([
+    expect.stringMatching(/\n\n[^\n]+: sold at old prices, which were ₵320.00 lower \(Akosua[^\n]+$/),
+  ]);
+  expect((await reported()).filter(({ is_old_price }) => is_old_price)).toEqual([]);
+});
+
+test('a coupon that has ended is for no sale that is dated back to its last day, unread', async () => {
+  const ask = async (path: string, body: object) =>
+    (await manager.succeed('POST', `/stores/${manager.storeId}/partners${path}`, body)).data;
+  const { id } = await ask('', { name: 'Asafo Teachers' });
+  await ask(`/${id}/members`, AKUA);
+  await ask(`/${id}/benefits/coupons`, { code: 'TERM50', percent_off: 50, valid_to: ago(0).slice(0, 10) });
+  await cashier.pull();
+  await pass(97);
+  const coupon = { total_cents: 1600, metadata: { coupon_code: 'TERM50' }, created_at: ago(96) };
+  await cashier.push(saleOnAccount('dated back', 1, coupon));
+  await pass(25);
+  await cashier.push();
+  expect(await readBy(manager)).toEqual([expect.stringMatching(/: sold at old prices/)]);
+});
+
 test.each([
   ['no longer there', () => ({ deleted_at: ago(0) })],
   ['sold online alone', () => ({ pos_enabled: false })],

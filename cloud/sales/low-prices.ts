@@ -4,7 +4,7 @@
 import { formatStoreDate } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
-import { DAY_MS, HOUR_MS, parseTimeMs } from '#lib/time.ts';
+import { DAY_MS, HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { isEnoughOfUnit } from '#lib/trade/goods/sell-quantity.ts';
 import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
 import { clamp, firstText, sumBy } from '#lib/values.ts';
@@ -164,7 +164,7 @@ const saidOf = ({ price_source, subtotal_cents, unit_price_cents, quantity }: Li
 const MOST_ROUNDED_CENTS = 10;
 
 /** A till is seldom without a network for longer. Whoever dates a sale back further would choose the price of any day. */
-const PRICES_KNOWN_FOR_MS = 7 * DAY_MS;
+const LONGEST_OFFLINE_MS = 6 * DAY_MS;
 
 /** An order as it was before somebody changed it. */
 interface Booked {
@@ -175,16 +175,25 @@ interface Booked {
 /**
  * Call once the lines of a sale are stored. Its till may have known any price since it last heard, and what was booked keeps
  * its own. Where goods had cost more for over a day when they were sold, or added, that was an old price: nobody's fault.
+ * When that was only the till says. What was sold before yesterday at the price of its day is told, but not reported.
  */
 export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transaction, booked?: Booked): void {
   const knownSinceMs = () => booked?.atMs ?? heardSinceMs(cloud, store.id);
   const soldMs = booked ? cloud.now() : (parseTimeMs(sale.created_at) ?? cloud.now());
-  // By the hour, so that one answer serves many sales.
-  const dayBeforeMs = Math.floor((soldMs - DAY_MS) / HOUR_MS) * HOUR_MS;
   const addedShareOf = ({ id, quantity }: Line) => Math.max(0, 1 - (booked?.quantities.get(id) ?? 0) / (quantity || 1));
   const lines = linesOf(cloud, sale.id);
   const code = firstText(recordIn(sale, 'metadata').coupon_code);
-  const couponShare = code ? 1 - couponPercentOf(cloud, store, code, sale, knownSinceMs()) / 100 : 1;
+  const couponShareOf = (made: Transaction, sinceMs: number) =>
+    code ? 1 - couponPercentOf(cloud, store, code, made, sinceMs) / 100 : 1;
+  /** The sale as if it was made no longer ago than that, and since when prices count for it. */
+  const within = (longestMs: number): [Transaction, sinceMs: number] => {
+    const madeMs = Math.max(soldMs, cloud.now() - longestMs);
+    // By the hour, so that one answer serves many sales.
+    const dayBeforeMs = Math.floor((madeMs - DAY_MS) / HOUR_MS) * HOUR_MS;
+    const made = booked ? sale : { ...sale, created_at: toIso(madeMs) };
+    return [made, Math.max(knownSinceMs(), dayBeforeMs)];
+  };
+  const couponShare = code ? couponShareOf(...within(DAY_MS)) : 1;
   // A line below nothing would hide what another was sold for.
   const listed = sumBy(lines, (line) => Math.max(0, saidOf(line)));
   // The sale may come to a little less than its lines, each of which is rounded by itself.
@@ -201,15 +210,19 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
     };
     // Nearly every line costs what it costs today, and only for the others is the past asked.
     if (isCharged(chargeOf(cloud, sale, line, cloud.now(), priceToday(couponShare)))) continue;
-    const chargeSince = (ms: number) => chargeOf(cloud, sale, line, ms, leastPriceSince(ms, couponShare));
-    const known = chargeSince(knownSinceMs());
+    const chargeBy = (made: Transaction, sinceMs: number) =>
+      chargeOf(cloud, made, line, sinceMs, leastPriceSince(sinceMs, couponShareOf(made, sinceMs)));
+    const known = chargeBy(sale, knownSinceMs());
     const wasCharged = known <= 0 || isCharged(known);
-    const latest = () => chargeSince(Math.max(knownSinceMs(), dayBeforeMs, cloud.now() - PRICES_KNOWN_FOR_MS));
-    const charge = wasCharged ? paid + addedShareOf(line) * (latest() - paid) : known;
-    if (wasCharged && isCharged(charge)) continue;
+    const latest = (longestMs: number) => paid + addedShareOf(line) * (chargeBy(...within(longestMs)) - paid);
+    const reported = wasCharged ? latest(LONGEST_OFFLINE_MS) : known;
+    const isOfItsDay = wasCharged && isCharged(reported);
+    const charge = isOfItsDay ? latest(DAY_MS) : reported;
+    if (isOfItsDay && isCharged(charge)) continue;
     const [charged_cents = 0, paid_cents] = [charge, paid].map((cents) => Math.round(cents / (line.quantity || 1)));
     if (!isApproved(cloud, sale.store_id, line)) {
-      save(cloud, 'unapproved_prices', { id: line.id, charged_cents, paid_cents, is_old: wasCharged ? 1 : 0 });
+      const [is_old, is_of_its_day] = [wasCharged, isOfItsDay].map(Number);
+      save(cloud, 'unapproved_prices', { id: line.id, charged_cents, paid_cents, is_old, is_of_its_day });
       continue;
     }
     // Else the report would name it, and say that nothing was given away.

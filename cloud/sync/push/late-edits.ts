@@ -5,10 +5,20 @@ import { asRecord, firstNumber } from '#lib/values.ts';
 import { LONGEST_DELAY_MS } from '../../core/device-clock.ts';
 import { omit } from '../../core/input.ts';
 import { save } from '../../core/rows.ts';
+import { isTableName, tableOf } from '../../core/tables.ts';
 import { type AuthoredOperation, isChosen, isEdit, isRemoval, rowIdOf, sentVersionOf } from './operation.ts';
 
-/** Of these older tills send the whole row with each edit. */
-const SENT_WHOLE = ['products', 'customers'];
+/** An outlet's prices and listings name no version, and of the others older tills send the whole row with each edit. */
+const SENT_WITHOUT_VERSION = [
+  'store_product_sell_options',
+  'store_products',
+  'store_settings',
+  'products',
+  'product_uom_stacks',
+  'product_price_tiers',
+  'product_categories',
+  'customers',
+];
 
 /** They say which record it is, or are laid over what is there key by key. */
 const NEVER_LATE = ['id', 'store_id', 'tenant_id', 'product_id', 'version', 'base_version', 'metadata', 'source'];
@@ -18,9 +28,11 @@ function placeOf(authored: AuthoredOperation) {
   const { cloud, entityType, kind } = authored;
   const queued_ms = parseTimeMs(authored.queuedAt);
   // Of a sale's changes each has effects of its own.
-  const isOrdered = (isEdit(authored) && entityType !== 'transactions') || SENT_WHOLE.includes(entityType);
+  const isOrdered = (isEdit(authored) && entityType !== 'transactions') || SENT_WITHOUT_VERSION.includes(entityType);
   if (!isOrdered || queued_ms === null || !cloud.deviceKey || kind === 'create' || isRemoval(authored)) return null;
-  const id = [cloud.deviceKey, entityType, rowIdOf(authored)].join(':');
+  // Each outlet has its own price of a unit, and each product a unit of that name.
+  const isNamedWhole = isTableName(entityType) && tableOf(entityType).primaryKey.length > 1;
+  const id = [cloud.deviceKey, entityType, isNamedWhole ? authored.entityId : rowIdOf(authored)].join(':');
   return { id, queued_ms, sent_version: sentVersionOf(authored) ?? 0 };
 }
 

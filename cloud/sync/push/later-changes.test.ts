@@ -71,6 +71,31 @@ test.each([
   expect(await cloud.row('products', RICE)).toMatchObject({ price_cents: price });
 });
 
+test("an outlet's older price that was held up on the line does not come back, and that of other goods counts", async () => {
+  const till = await cloud.signIn('kwabena');
+  const { base_uom_id: uom_id } = await cloud.row('products', RICE);
+  const { id: other } = (await cloud.rows('products', { base_uom_id: uom_id })).find(({ id }) => id !== RICE);
+  const price = (minutesAgo: number, product_id: string, sell_price_cents: number) => {
+    const { payload, ...row } = changed(minutesAgo, 'store_product_sell_options', {});
+    const entity_id = [store_id, product_id, uom_id].join(':');
+    return { ...row, entity_id, payload: { store_id, product_id, uom_id, is_active: true, sell_price_cents } };
+  };
+  await till.push(price(1, RICE, 3600));
+  await till.push(price(2, RICE, 2800), price(2, other, 500));
+  const prices = await cloud.rows('store_product_sell_options', { store_id, uom_id });
+  const priceOf = (id: string) => prices.find(({ product_id }) => product_id === id).sell_price_cents;
+  expect([RICE, other].map(priceOf)).toEqual([3600, 500]);
+});
+
+test('a customer whom an earlier till sends whole keeps a newer credit limit', async () => {
+  const [manager, owner] = [await cloud.signIn('kwabena'), await cloud.signIn('abena')];
+  const { id, profile_id, ...row } = await cloud.row('customers', demoCustomerId('boadi'));
+  await owner.push(changed(10, 'customers', { id, base_version: row.version, credit_limit_cents: 90_000 }));
+  await manager.push(changed(60, 'customers', { ...row, id, town: 'Tafo', credit_limit_cents: 50_000 }));
+  expect(await cloud.row('customers', id)).toMatchObject({ town: 'Tafo' });
+  expect(await cloud.row('customer_profiles', profile_id)).toMatchObject({ credit_limit_cents: 90_000 });
+});
+
 /** As tills send it: the order's details repeat its columns. */
 const ofOrder = (columns: JsonRecord, details: JsonRecord) => ({ ...columns, metadata: details, source: details });
 

@@ -78,8 +78,7 @@ function rowsOf(authored: AuthoredOperation): Changed[] {
   const id = survivorId(cloud, sentId);
   const row = cloud.db.byKey(table, isOutlets ? [actor.store.id, ...inOutlet] : [id]);
   if (!row) return [];
-  const profile =
-    'profile_id' in row && isEdit(authored) && cloud.db.get('customer_profiles', firstText(row.profile_id));
+  const profile = 'profile_id' in row && cloud.db.get('customer_profiles', firstText(row.profile_id));
   // Whoever edits an entry that was merged away has seen nothing of the one that stays.
   const rows: Changed[] = [
     {
