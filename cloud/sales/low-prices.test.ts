@@ -439,6 +439,27 @@ test('whoever is said to have agreed to low prices reads of them, once a day', a
   ]);
 });
 
+test('a price that a former manager is said to have agreed to before is read by those who run the outlet', async () => {
+  const agreed = (id: string) => {
+    const { payload, ...row } = sale(id, 1, { total_cents: 100, created_at: ago(2) });
+    const by = { price_source: 'agreed', agreed_approver_user_id: manager.userId, agreed_approved_at: ago(2) };
+    const items = [{ ...payload.items[0], unit_price_cents: 100, subtotal_cents: 100, ...by }];
+    return { ...row, payload: { ...payload, items } };
+  };
+  await manager.pull();
+  await pass(3);
+  await manager.push(agreed('as manager'));
+  const owner = await cloud.signIn('abena');
+  const [{ id }] = await cloud.rows('store_members', { store_id: manager.storeId, user_id: manager.userId });
+  await owner.succeed('PATCH', `/stores/${manager.storeId}/staff/${id}/role`, { role: 'cashier' });
+  await manager.push(agreed('as cashier'));
+  await pass(25);
+  await cashier.push();
+  expect(await readBy(await cloud.signIn('abena'))).toEqual([
+    expect.stringMatching(/Kwabena[^\n]+ agreed, who may not do that any more[^\n]+\n\n[^\n]+: 1 × [^\n]+ at ₵1.00/),
+  ]);
+});
+
 test('the owner reads which prices a manager has lowered for a short time', async () => {
   const price = async (price_cents: number) => {
     const { version } = await cloud.row('products', RICE);

@@ -28,28 +28,37 @@ type Transaction = Row<'transactions'>;
 type Line = Row<'transaction_items'>;
 type Unit = Row<'product_uom_stacks'>;
 
+function mayAgree(cloud: Cloud, member: Row<'store_members'>, atMs: number): boolean {
+  const { rights } = heldBy(cloud, member)(atMs);
+  return rights.includes(ALL_RIGHTS) || rights.includes('agreed_prices:approve');
+}
+
 function isApproved(cloud: Cloud, storeId: string, line: Line): boolean {
   const approver = membershipOf(cloud, storeId, line.agreed_approver_user_id ?? '');
   if (line.price_source !== 'agreed' || !approver) return false;
   // They approve with their passcode, on the till that sells.
   if (!hasSignedInOn(cloud, cloud.deviceKey, approver.user_id, storeId)) return false;
   const approvedMs = Math.max(parseTimeMs(line.agreed_approved_at) ?? Infinity, heardSinceMs(cloud, storeId));
-  const { rights } = heldBy(cloud, approver)(Math.min(approvedMs, cloud.now()));
-  return rights.includes(ALL_RIGHTS) || rights.includes('agreed_prices:approve');
+  return mayAgree(cloud, approver, Math.min(approvedMs, cloud.now()));
+}
+
+/** Whoever has agreed to a price, as a till says, if they may still do so. */
+function approverToday(cloud: Cloud, storeId: string, userId: string): Row<'store_members'> | undefined {
+  const member = membershipOf(cloud, storeId, userId);
+  return member && mayAgree(cloud, member, cloud.now()) ? member : undefined;
 }
 
 /** A till can't prove that somebody has entered their passcode. Who approves many prices reads of them once a day. */
 function noteApproval(cloud: Cloud, { store_id, cashier_id, created_at }: Transaction, line: Line): void {
   const [user_id, about] = [cashier_id ?? '', line.agreed_approver_user_id ?? ''];
   const news = { kind: 'agreed_prices', record_id: line.id, store_id, user_id, about, at: created_at };
-  if (user_id !== about) gather(cloud, news);
+  if (user_id !== about || !approverToday(cloud, store_id, about)) gather(cloud, news);
 }
 
 export function tellApprover(cloud: Cloud, news: News[]): void {
   const [first] = news;
   const store = cloud.db.get('stores', first?.store_id);
-  const approver = first && membershipOf(cloud, first.store_id, first.about);
-  if (!first || !store || !approver) return;
+  if (!first || !store) return;
   const name = displayName(cloud, first.user_id);
   const sold = news.flatMap(({ record_id, at }) => {
     const line = cloud.db.get('transaction_items', record_id);
@@ -65,16 +74,21 @@ export function tellApprover(cloud: Cloud, news: News[]): void {
     return `${day}, ${name}: ${quantityText(sumBy(alike, ({ quantity }) => quantity))} × ${what}`;
   });
   if (lines.length === 0) return;
-  const deed = {
-    store_id: store.id,
-    by: first.user_id,
-    type: 'agreed_prices',
-    subject: 'Prices in your name',
-    body: 'These were sold below the usual price, and the tills say that you agreed. If you did, there is nothing to do. If you did not, ask whoever sold them.',
-    line: lines.join('\n'),
-    isOfMany: true,
-  };
-  tellOf(cloud, deed, approver.status === 'active' ? [approver] : undefined);
+  const approver = approverToday(cloud, store.id, first.about);
+  const agreed = displayName(cloud, first.about);
+  const words = approver
+    ? {
+        type: 'agreed_prices',
+        subject: 'Prices in your name',
+        body: 'These were sold below the usual price, and the tills say that you agreed. If you did, there is nothing to do. If you did not, ask whoever sold them.',
+        isOfMany: true,
+      }
+    : {
+        type: 'late_sales',
+        subject: `Prices agreed by ${agreed}`,
+        body: `These were sold below the usual price, and the tills say that ${agreed} agreed, who may not do that any more. They count. Please see whether they are right.`,
+      };
+  tellOf(cloud, { store_id: store.id, by: first.user_id, line: lines.join('\n'), ...words }, approver && [approver]);
 }
 
 /** What is not sold in this unit, or not in such parts of it, has no price by it, unless its till may not have heard of that. */

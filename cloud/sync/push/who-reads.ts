@@ -43,6 +43,7 @@ const OTHER_WORK: Record<string, string> = {
   products: 'change of a product',
   sales: 'change of an order',
   store_product_sell_options: 'change of a price',
+  store_products: 'change of what the outlet sells',
   store_settings: "change of the outlet's settings",
 };
 
