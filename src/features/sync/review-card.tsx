@@ -3,8 +3,9 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { formatRecentTime } from '#lib/calendar/index.ts';
 import { dotted } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
+import { isForbidden } from '#services/outbox/rules.ts';
 import { countChanges } from '#services/sync/health/queue-kind.ts';
-import { entityTypeLabel } from '#services/sync/review/explain.ts';
+import { entityTypeLabel, type SyncReviewChoice } from '#services/sync/review/explain.ts';
 import { canDecideOrphanPayment, resolveOrphanPayment } from '#services/sync/review/orphan-payment.ts';
 import { type OrphanPaymentDetails, orphanPaymentCard } from '#services/sync/review/orphan-payment-card.ts';
 import { countSendable, type ReviewCard, sendAllAgain } from '#services/sync/review/review-cards.ts';
@@ -136,11 +137,13 @@ function ChangeCard({ card }: { card: ReviewCard }) {
   const { canManageQueue } = useSyncAccess();
   const { item, explanation } = card;
   const { kind, title, subtitle, whatHappened, details, choices } = explanation;
+  // Giving up what exists nowhere else is a discard, and so is forgetting money. What nobody took is merely undone.
+  const mayChoose = ({ id, isUndo }: SyncReviewChoice) =>
+    isUndo ? isForbidden(item.lastError) : id !== 'dont_send' && !(kind === 'paid_twice' && id === 'keep_server');
   const offers = choices.map((choice) => ({
     ...choice,
     destructive: choice.id === 'dont_send',
-    // Giving up what exists nowhere else is a discard, and so is forgetting money.
-    allowed: canManageQueue || (choice.id !== 'dont_send' && !(kind === 'paid_twice' && choice.id === 'keep_server')),
+    allowed: canManageQueue || mayChoose(choice),
     work: () => decideCard(card, choice.id),
   }));
   const entityType = item.saleId ? 'transactions' : item.entityType;

@@ -12,12 +12,13 @@ const PAYLOAD = jsonOrEmpty('payload');
 
 const WHOLE_SALE = wordGroup('transactions', 'sales', 'orders');
 
-/** The sale, return or order that a row belongs to; null for any other row. */
+/** The sale, return or order that a row belongs to; null for any other row. A cheque clears long after its sale. */
 export const SQL_SALE_ID = `CASE
   WHEN entity_type IN ${WHOLE_SALE.list} THEN substr(entity_id, instr(entity_id, ':') + 1)
   WHEN entity_type = 'inventory' AND ${PAYLOAD} ->> '$.reference_type' IN ('sale', 'void', 'return')
     THEN ${PAYLOAD} ->> '$.reference_id'
-  WHEN entity_type = 'credit_transactions' THEN ${PAYLOAD} ->> '$.transaction_id' END`;
+  WHEN entity_type = 'credit_transactions' AND NOT (operation = 'update' AND ${PAYLOAD} ->> '$.type' = 'cheque')
+    THEN ${PAYLOAD} ->> '$.transaction_id' END`;
 
 /** What a person made as one change: a sale, or an edit of a product, whose units and volume prices have rows too. */
 export const SQL_CHANGE_ID = `COALESCE(${PAYLOAD} ->> '$.samples_of', ${SQL_SALE_ID}, CASE WHEN entity_type = 'products' THEN entity_id

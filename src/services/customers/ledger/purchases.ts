@@ -49,6 +49,10 @@ async function takeBack(customerId: string, cents: number, visits: number, db: L
   requestSync(db);
 }
 
+/** For a sale whose void was undone. */
+export const countPurchaseAgain = (customerId: string, cents: number, db: LocalDb): Promise<void> =>
+  takeBack(customerId, -cents, -1, db);
+
 /** Takes a voided sale out of the figures and, by new ledger rows, off the account. */
 export function voidCustomerTransaction(
   customerId: string,

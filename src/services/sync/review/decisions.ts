@@ -37,6 +37,7 @@ import { openApplyContext, writeServerRows } from '../apply/apply-change.ts';
 import { findParkedRow } from '../apply/dead-letters.ts';
 import { applierOf } from '../apply/tables/index.ts';
 import { countBothPayments, isPaidTwice } from './paid-twice.ts';
+import { isVoid, undoVoid } from './refused-void.ts';
 import { findOtherVersion, serverSnapshotOf } from './review-list.ts';
 import { isUndoneHere } from './sides.ts';
 
@@ -160,7 +161,8 @@ async function giveUpSaleChange(row: OutboxRow, db: LocalDb): Promise<void> {
     (await countOutboxRows(wasAccepted, [listOf(entityIds)], db)) > 0;
   if (!isOnline && row.operation === 'create') throw new UserError(SALE_NOT_ONLINE_MESSAGE);
   await markServerWins(row.id, null, db);
-  await undoHere(row, db);
+  if (sale && isVoid(row.entity_type, asRecord(row.payload))) await undoVoid(sale, db);
+  else await undoHere(row, db);
   if (isOnline && sale && !(await hasOpenOutbox(SALE_ENTITY_TYPES, entityIds, db))) {
     await db.run('UPDATE transactions SET synced = 1, upload_intent = 0 WHERE id = ?', [sale.id]);
   }

@@ -18,6 +18,7 @@ import {
 } from '../health/stopped-uploads.ts';
 import { compareCustomer } from './customer-comparison.ts';
 import { isPaidTwice } from './paid-twice.ts';
+import { isVoid } from './refused-void.ts';
 import type { NeedsReviewItem } from './review-list.ts';
 import {
   compareDocuments,
@@ -41,6 +42,8 @@ export interface SyncReviewChoice extends Omit<StoppedUploadAction, 'id'> {
   id: StoppedUploadAction['id'] | 'keep_device' | 'keep_server' | 'send_in_own_name';
   /** What the one field in dispute will be after this choice. */
   value?: string | null;
+  /** This device goes back to what is online. */
+  isUndo?: boolean;
 }
 
 export interface SyncReviewExplanation {
@@ -106,6 +109,7 @@ const keepServer = (subject: string): SyncReviewChoice => ({
 /** Stock follows the cloud's figure, so what never goes up doesn't stay here either. */
 const UNDO_STOCK_CHANGE: SyncReviewChoice = {
   id: 'dont_send',
+  isUndo: true,
   label: 'Undo this stock change',
   hint: 'It is undone here as well. Stock goes back to the figure that is saved online.',
   confirmTitle: 'Undo this stock change?',
@@ -115,11 +119,23 @@ const UNDO_STOCK_CHANGE: SyncReviewChoice = {
 
 const UNDO_HERE: SyncReviewChoice = {
   id: 'dont_send',
+  isUndo: true,
   label: 'Undo this change',
   hint: 'It is undone here as well. This outlet goes on with what is saved online.',
   confirmTitle: 'Undo this change?',
   confirmBody: 'Online will not get it, and this phone goes back to what is saved online.',
   confirmAction: 'Undo it',
+};
+
+const UNDO_VOID: SyncReviewChoice = {
+  id: 'dont_send',
+  isUndo: true,
+  label: 'Undo the void',
+  hint: 'The sale counts here again, as it does online, with its goods and its money.',
+  confirmTitle: 'Undo this void?',
+  confirmBody:
+    'The sale counts on this phone again, as it does online. If its money was handed back, the drawer will be short of it.',
+  confirmAction: 'Undo the void',
 };
 
 /** What was refused because of who made it, whoever is allowed to can take on. */
@@ -228,6 +244,7 @@ function storyOf(item: NeedsReviewItem): Story {
 /** Where online has no version of its own, the question is only whether to go on sending. */
 function choicesWithoutSavedVersion(item: NeedsReviewItem, { kind }: Story): SyncReviewChoice[] {
   if (kind === 'return_refused') return [LEAVE_IT_HERE, SEND_AGAIN];
+  if (isVoid(item.entityType, item.localPayload)) return [SEND_AGAIN, UNDO_VOID];
   // Money that online has never heard of is not given up.
   if (item.operation === 'create' && isWholeSale(item.entityType)) return [SEND_AGAIN];
   const send = kind === 'permission' && !isRemoval(item) ? sendInOwnName(item) : SEND_AGAIN;

@@ -4,12 +4,15 @@ import { getRow } from '#db/rows.ts';
 import type { TableName } from '#db/schema/index.ts';
 import { type JsonRecord, omit } from '#lib/values.ts';
 import { createCategory } from '#services/catalog/category-service.ts';
+import { deleteProductImage } from '#services/catalog/images/image-service.ts';
 import { productService } from '#services/catalog/product-service.ts';
 import { deleteProductPermanently } from '#services/catalog/products/delete-product.ts';
+import { updateChequeStatus } from '#services/customers/cheques/status.ts';
 import { updateCustomer } from '#services/customers/customer-records.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
 import { triggerForegroundSync } from '#services/outbox/triggers.ts';
 import { cancelUnpaidOrder } from '#services/sales/cancellation/cancel-order.ts';
+import { voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
 import {
   confirmDeliveryDate,
   saveDeliveryFee,
@@ -61,10 +64,14 @@ test.each([
 
 const saleId = 'a1b2c3d4-0000-4000-8000-000000000001';
 
-async function ringUp(method: 'cash' | 'cod', fulfillmentMode: string): Promise<void> {
+async function ringUp(
+  method: 'cash' | 'cod' | 'on_account',
+  fulfillmentMode: string,
+  customer_id: string | null = null,
+): Promise<void> {
   const line = { product_id: rice, quantity: 2, unit_price_cents: 3200, subtotal_cents: 6400 };
   const totals = { subtotal_cents: 6400, tax_cents: 0, total_cents: 6400 };
-  const metadata = { store_id: storeId, customer_id: null, fulfillmentMode, ...totals, cartItems: [line] };
+  const metadata = { store_id: storeId, customer_id, fulfillmentMode, ...totals, cartItems: [line] };
   await paymentService.processPayment(loosePayment({ saleId, method, amount: 6400, currency: 'GHS', metadata }));
 }
 
@@ -193,6 +200,20 @@ const akua = demoCustomerId('akua');
 const cancelOrder = () =>
   cancelUnpaidOrder({ saleId, storeId, reason: 'Not needed', marketplace: false, online: false });
 
+async function demoteWhileOffline(): Promise<void> {
+  const owner = await cloud.signIn('abena');
+  setOnline(false);
+  await owner.succeed('PATCH', `/stores/${storeId}/staff/${demoMemberId('kwabena')}/role`, { role: 'cashier' });
+}
+
+const idIn = async (sql: string) => String((await db.first<{ id: string }>(sql))?.id);
+const bounceCheque = async () =>
+  updateChequeStatus(
+    await idIn(`SELECT id FROM credit_transactions WHERE type = 'cheque' AND transaction_id NOTNULL`),
+    'bounced',
+  );
+const removePhoto = async () => deleteProductImage(await idIn('SELECT id FROM product_images'));
+
 test.each<[string, TableName, change: () => Promise<unknown>]>([
   ['a new price', 'products', () => productService.update({ id: rice, priceCents: 3300 })],
   ['its price for the unit', 'product_uom_stacks', () => productService.update({ id: rice, priceCents: 3300 })],
@@ -205,6 +226,8 @@ test.each<[string, TableName, change: () => Promise<unknown>]>([
   ['a note on a customer', 'customers', () => updateCustomer(akua, { notes: 'Call first' })],
   ['less debt', 'customers', () => recordCreditTransaction(akua, storeId, -900, 'adjustment')],
   ['a cancelled order', 'sales', cancelOrder],
+  ['a cheque that bounced', 'credit_transactions', bounceCheque],
+  ['a removed photo', 'product_images', removePhoto],
 ])('a manager who was made a cashier while he was offline: %s is undone here', async (_, table, change) => {
   wireReturns();
   await newDevice('kwabena');
@@ -215,9 +238,7 @@ test.each<[string, TableName, change: () => Promise<unknown>]>([
     return rows.map((row) => omit(row, ['version', 'updated_at', 'synced', 'source', 'metadata']));
   };
   const before = await shown();
-  const owner = await cloud.signIn('abena');
-  setOnline(false);
-  await owner.succeed('PATCH', `/stores/${storeId}/staff/${demoMemberId('kwabena')}/role`, { role: 'cashier' });
+  await demoteWhileOffline();
   await change();
   expect(await shown()).not.toEqual(before);
   setOnline(true);
@@ -226,6 +247,36 @@ test.each<[string, TableName, change: () => Promise<unknown>]>([
     expect(explanation.choices).toContainEqual(expect.objectContaining({ label: 'Undo this change' }));
     await stopSending(item.id);
   }
+  await sync();
+  expect(await shown()).toEqual(before);
+});
+
+test.each([
+  ['cash', null],
+  ['on_account', akua],
+] as const)('a refused void of a sale by %s is undone whole', async (method, customerId) => {
+  await newDevice('kwabena');
+  await ringUp(method, 'take_now', customerId);
+  await sync();
+  const shown = () =>
+    Promise.all([
+      db.all('SELECT id, payment_status, outcome, notes, metadata, synced FROM transactions'),
+      db.all('SELECT id, lifecycle_status, notes, synced FROM sales'),
+      db.all('SELECT product_id, quantity FROM inventory'),
+      db.all('SELECT location_id, product_id, quantity_base FROM inventory_balances'),
+      db.all('SELECT id, credit_balance_cents, total_purchases_cents, total_visits FROM customers'),
+      db.all('SELECT * FROM money_movements'),
+      db.all('SELECT * FROM paid_sales'),
+    ]);
+  const before = await shown();
+  await demoteWhileOffline();
+  await voidSaleWithAccount(saleId);
+  setOnline(true);
+  await triggerForegroundSync();
+  const card = (await listReviewCards()).find(({ item }) => item.entityType === 'transactions');
+  expect(card!.explanation.choices).toMatchObject([{ label: 'Try sending again' }, { label: 'Undo the void' }]);
+  await stopSending(card!.item.id);
+  expect(await shown()).toEqual(before);
   await sync();
   expect(await shown()).toEqual(before);
 });

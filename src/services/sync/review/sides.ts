@@ -153,6 +153,7 @@ const FOLLOW_ONLINE: readonly string[] = [
   'product_uom_stacks',
   'product_price_tiers',
   'product_categories',
+  'product_images',
   'customers',
   'credit_transactions',
   'order_cancellations',
