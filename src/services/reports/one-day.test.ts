@@ -197,6 +197,22 @@ async function expectTheDaysFigures(): Promise<void> {
     ['Voids of earlier sales', 0 - regretted.total_cents],
     ['Cash to count', 46_000 - regretted.total_cents],
   ]);
+  const drawer = figures as unknown as CashDrawer;
+  const file = buildDayCloseCsv('Adum', 'Abena', close, sales, { drawer, received });
+  const of = (name: string) => Number(new RegExp(`"${name}_cents","(-?\\d+)"`).exec(file)?.[1]);
+  expect([
+    of('gross') - of('discount') + of('tax_charged') - of('return'),
+    of('net_merchandise') - of('outstanding') - of('store_credit') + of('not_refunded_yet'),
+    of('received_funds') + of('part_paid_and_held_less_refunds'),
+    of('received') -
+      of('received_not_in_drawer') -
+      of('of_it_for_these_sales') +
+      of('of_it_for_earlier_days') +
+      of('of_it_kept_as_credit') -
+      of('drawer_voided'),
+    of('cash_expected') + of('cash_beyond_expected') - of('of_it_with_sales'),
+    of('drawer_sales') + of('drawer_collected') - of('drawer_refunded') - of('drawer_voided'),
+  ]).toEqual([67_000, 58_000, 58_000, drawer.totalCents, drawer.salesCents, drawer.totalCents]);
   expect(salesOutstandingHeaderCents(orders)).toBe(5000 + 2000 + 2000);
   expect(ticketSums(orders, ledgers)).toMatchObject({ soldCents: 73_000, returnedCents: 6000, byCreditCents: 0 });
   expect(ticketsValueCents(orders)).toBe(close.netCents);

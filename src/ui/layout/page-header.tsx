@@ -46,7 +46,7 @@ export function PageHeader(props: PageHeaderProps & { menu?: ReactNode }) {
           <IconButton icon="arrow-back" label="Go back" iconSize={24} onPress={onBack} />
         </div>
       )}
-      {title && !onBack && menu}
+      {title && menu}
       {leading && <div className="wide-only">{leading}</div>}
       {title && (
         <div className={cx(styles.text, ENDLESS_WORD.test(`${eyebrow} ${title}`) && styles.endless)}>

@@ -65,13 +65,16 @@ export const drawerLines = (drawer: CashDrawer): SumLine[] => [
   { label: TO_COUNT, cents: drawer.totalCents, isTotal: true },
 ];
 
+type CashOfSales = Pick<CashDrawer, 'salesCents' | 'repSalesCents'>;
+
+/** Handed over with a sale, beyond what `cashExpectedCents` counts. */
+export const otherCashCents = (close: Pick<DayClose, 'cashExpectedCents'>, drawer: CashOfSales): number =>
+  drawer.salesCents + drawer.repSalesCents - close.cashExpectedCents;
+
 /** Leads from the cash sales, by way of the expected cash, to the first line of the drawer. */
-export function cashSalesLines(
-  close: Pick<DayClose, 'tender' | 'cashExpectedCents'>,
-  drawer: Pick<CashDrawer, 'salesCents' | 'repSalesCents'>,
-): SumLine[] {
+export function cashSalesLines(close: Pick<DayClose, 'tender' | 'cashExpectedCents'>, drawer: CashOfSales): SumLine[] {
   const soldCents = sumBy(close.tender, ({ method, cents }) => (method === 'cash' ? cents : 0));
-  const otherCents = drawer.salesCents + drawer.repSalesCents - close.cashExpectedCents;
+  const otherCents = otherCashCents(close, drawer);
   return [
     { label: 'Cash sales', cents: soldCents },
     { label: 'Not all paid in cash', cents: close.cashExpectedCents - soldCents },

@@ -38,20 +38,24 @@ export async function loadReceived(sales: readonly AnySale[], close: DayClose, d
 
 export const ELSEWHERE_NOTE = '“Not in the drawer” came by card, mobile money or cheque, or was paid on other days.';
 
+const otherMoney = (drawer: CashDrawer): SumLine[] => [
+  { label: WITH_REPS, cents: 0 - drawer.repOwnCents },
+  { label: 'Debts of earlier days', cents: drawer.earlierCents },
+  { label: KEPT, cents: drawer.keptCents },
+  { label: VOIDED, cents: 0 - drawer.voidedCents },
+];
+
+/** Of the received. */
+export const notInDrawerCents = (received: Received, drawer: CashDrawer): number =>
+  received.receivedCents + sumBy(otherMoney(drawer), ({ cents }) => cents) - drawer.totalCents;
+
 /** Leads from the day's sales to the cash that lies in the drawer. */
 export function fromNetToCash(received: Received, drawer: CashDrawer): SumLine[] {
-  const others: SumLine[] = [
-    { label: WITH_REPS, cents: 0 - drawer.repOwnCents },
-    { label: 'Debts of earlier days', cents: drawer.earlierCents },
-    { label: KEPT, cents: drawer.keptCents },
-    { label: VOIDED, cents: 0 - drawer.voidedCents },
-  ];
-  const elsewhere = received.receivedCents + sumBy(others, ({ cents }) => cents) - drawer.totalCents;
   const lines: SumLine[] = [
     soldLines(received)[2],
     ...receivedLines(received),
-    { label: 'Not in the drawer', cents: 0 - elsewhere },
-    ...others,
+    { label: 'Not in the drawer', cents: 0 - notInDrawerCents(received, drawer) },
+    ...otherMoney(drawer),
     { label: TO_COUNT, cents: drawer.totalCents, isTotal: true },
   ];
   return lines.filter(({ cents, isTotal }) => isTotal || cents !== 0);

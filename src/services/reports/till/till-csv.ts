@@ -5,8 +5,9 @@ import { buildCsv, spreadsheetText } from '#lib/csv.ts';
 import { firstText } from '#lib/values.ts';
 import type { CommercialSale } from '../commercial-sales.ts';
 import { ROW_CAP_NOTICE } from '../limits.ts';
+import { otherCashCents } from './cash-drawer.ts';
 import { type CashierTotal, countedSales, type DayClose, tenderSharesOf } from './day-close.ts';
-import type { DayMoney } from './received.ts';
+import { type DayMoney, notInDrawerCents } from './received.ts';
 
 export const withCapNotice = (csv: string, isCapped: boolean): string =>
   isCapped ? `${csv}\n\n${buildCsv(['notice'], [[ROW_CAP_NOTICE]])}` : csv;
@@ -60,7 +61,10 @@ const saleLine = (sale: CommercialSale, timezone: string) => [
   sale.shippingCents,
 ];
 
-/** Lists only the sales that `close` counted, so that all of them less the returns come to its net. */
+/**
+ * Lists only the sales that `close` counted, so that all of them less the returns come to its net. Each figure of the
+ * money has a row that leads from it to the next one.
+ */
 export function buildDayCloseCsv(
   storeName: string,
   generatedBy: string,
@@ -90,14 +94,18 @@ export function buildDayCloseCsv(
     credit_extended_cents: close.creditExtendedCents,
     cash_expected_cents: close.cashExpectedCents,
     received_funds_cents: close.receivedCents,
+    tax_charged_cents: close.taxChargedCents,
     ...(received && {
+      part_paid_and_held_less_refunds_cents: received.receivedCents - close.receivedCents,
       received_cents: received.receivedCents,
       of_it_held_cents: received.heldCents,
       outstanding_cents: received.outstandingCents,
       store_credit_cents: received.byCreditCents,
       not_refunded_yet_cents: received.undecidedCents,
     }),
+    ...(received && drawer && { received_not_in_drawer_cents: notInDrawerCents(received, drawer) }),
     ...(drawer && {
+      cash_beyond_expected_cents: otherCashCents(close, drawer),
       drawer_sales_cents: drawer.salesCents,
       drawer_collected_cents: drawer.collectedCents,
       of_it_kept_as_credit_cents: drawer.keptCents,
@@ -106,6 +114,8 @@ export function buildDayCloseCsv(
       drawer_voided_cents: drawer.voidedCents,
       drawer_cash_cents: drawer.totalCents,
       sales_reps_cash_cents: drawer.withRepsCents,
+      of_it_with_sales_cents: drawer.repSalesCents,
+      of_it_for_these_sales_cents: drawer.repOwnCents,
     }),
     ...(handIn && { card_terminal_cents: handIn.terminalCents }),
   };
