@@ -135,6 +135,25 @@ test('on a phone the tabs give way to a cart that holds something, on the regist
   await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).not.toBe('BODY');
 });
 
+test('a long press names an entry of the narrow menu, and Back finds the page above one that a link has opened', async () => {
+  const page = await shop.openAs('akosua', '/', { viewport: { width: 1100, height: 800 } });
+  for (const event of ['pointerdown', 'pointerup', 'click']) {
+    await tab(page, 'Sales').dispatchEvent(event, { button: 0, pointerType: 'touch' });
+    await page.getByRole('tooltip', { name: 'Sales' }).waitFor();
+  }
+  await expectAt(page, '/store');
+
+  await reopen(page, '/settings/data-usage');
+  await press(page, 'Go back');
+  await expectAt(page, '/settings');
+
+  await page.setViewportSize(PHONE.viewport);
+  await reopen(page, '/products');
+  await page.getByRole('button', { name: 'Go back' }).waitFor();
+  await press(page, 'Open app drawer');
+  await page.getByRole('navigation', { name: 'Workspace' }).waitFor();
+});
+
 test('the tabs of a tablet stand in one place, and each page ends there', async () => {
   const page = await shop.openAs('akosua', '/', { viewport: { width: 820, height: 1180 } });
   const tabs = page.getByRole('navigation', { name: 'Main' });

@@ -1,7 +1,8 @@
 // What a screen needs to know where it is and to go elsewhere.
 import { createContext, use, useCallback, useEffect } from 'react';
-import { type Href, type Path, pathOf, router } from '#platform/navigation.ts';
+import { type Href, type Path, pathOf, router, useAddress } from '#platform/navigation.ts';
 import { safeGoBack } from '#services/navigation/safe-back.ts';
+import { pageAbove } from './routing/pages.ts';
 import type { Route } from './routing/route-table.ts';
 
 export { type Href, type Path, pathOf, router } from '#platform/navigation.ts';
@@ -18,9 +19,9 @@ export function useRoute(): Route {
 /** The parameters of the path and of the query. */
 export const useRouteParams = (): Route['params'] => useRoute().params;
 
-/** Back; where there is nothing to go back to, to `fallback` or else to the workspace's home. */
+/** Back; where there is nothing to go back to, to `fallback`, to the page above or else to the workspace's home. */
 export const useSafeBackHandler = (fallback?: Path): (() => void) =>
-  useCallback(() => safeGoBack({ fallback }), [fallback]);
+  useCallback(() => safeGoBack({ fallback: fallback ?? pageAbove(useAddress.getState().pathname) }), [fallback]);
 
 export function Redirect({ href }: { href: Href }): null {
   const path = pathOf(href);

@@ -1,6 +1,7 @@
 import { Tooltip as Base } from '@base-ui/react/tooltip';
 import { type ReactElement, useEffect, useState } from 'react';
 import { withUnbrokenFigures } from '#lib/quantity.ts';
+import { useLongPress } from '../hooks/use-long-press.ts';
 import { POPUP_PLACEMENT } from './placement.ts';
 import styles from './tooltip.module.css';
 
@@ -13,14 +14,17 @@ export interface TooltipProps {
   children: ReactElement;
   /** A press shows it for a moment too, for screens without a pointer. `briefly`: a second press hides it. */
   showOnPress?: boolean | 'briefly';
+  /** So does a long press, which then presses nothing. */
+  showOnHold?: boolean;
   disabled?: boolean;
   side?: 'top' | 'right';
 }
 
-export function Tooltip({ text, children, showOnPress, disabled, side }: TooltipProps) {
+export function Tooltip({ text, children, showOnPress, showOnHold, disabled, side }: TooltipProps) {
   const [pointedAt, setPointedAt] = useState(false);
   const [presses, setPresses] = useState(0);
   const brief = showOnPress === 'briefly';
+  const hold = useLongPress(showOnHold ? () => setPresses(presses + 1) : undefined);
 
   useEffect(() => {
     if (presses === 0) return;
@@ -31,6 +35,7 @@ export function Tooltip({ text, children, showOnPress, disabled, side }: Tooltip
   return (
     <Base.Root open={!disabled && (pointedAt || presses > 0)} onOpenChange={setPointedAt} disableHoverablePopup>
       <Base.Trigger
+        {...hold}
         render={children}
         delay={200}
         onClick={showOnPress ? () => setPresses(brief && presses > 0 ? 0 : presses + 1) : undefined}

@@ -1,7 +1,7 @@
 import { useState } from 'react';
+import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { errorMessage } from '#lib/values.ts';
 import { router } from '#platform/navigation.ts';
-import { safeGoBack } from '#services/navigation/safe-back.ts';
 import { printerAdvice } from '#services/printing/advice.ts';
 import { legacyPrinterService as service } from '#services/printing/legacy/legacy-printer-service.ts';
 import type { PrinterFields } from '#services/printing/printer-list.ts';
@@ -83,7 +83,7 @@ export function AddPrinterScreen() {
   }
 
   return (
-    <Page maxWidth={720} onBack={() => safeGoBack()}>
+    <Page maxWidth={720} onBack={useSafeBackHandler()}>
       <Stack gap="md">
         <Banner
           action={

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { safeGoBack } from '#services/navigation/safe-back.ts';
+import { useSafeBackHandler } from '#features/shell/navigation.tsx';
 import { getPlatformPrintCapabilities } from '#services/printing/capabilities.ts';
 import type { Printer } from '#services/printing/types.ts';
 import { Banner, Button, EmptyState, Page, Stack } from '#ui/index.ts';
@@ -30,7 +30,7 @@ export function PrinterSettingsScreen() {
     <Page
       subtitle="For receipts and labels on this device"
       maxWidth={720}
-      onBack={() => safeGoBack()}
+      onBack={useSafeBackHandler()}
       actions={actions}
     >
       <Stack gap="group">

@@ -14,7 +14,7 @@ interface PartProps {
 
 export function NavigationHeader({ name, collapsed, onPress }: PartProps) {
   return (
-    <Tooltip text={name} side="right" disabled={!collapsed}>
+    <Tooltip text={name} side="right" showOnHold disabled={!collapsed}>
       <button
         type="button"
         aria-label={collapsed ? 'Expand navigation' : 'Collapse navigation'}

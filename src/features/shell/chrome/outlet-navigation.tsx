@@ -74,7 +74,7 @@ export function OutletNavigation(props: OutletNavigationProps) {
       }
     >
       {collapsed ? (
-        <Tooltip text="More" side="right">
+        <Tooltip text="More" side="right" showOnHold>
           <button type="button" aria-label="More" className={styles.item} onClick={onToggle}>
             <Icon name="ellipsis-horizontal" />
           </button>

@@ -45,7 +45,7 @@ function OptionRow({ option, path, collapsed, nested, children, ...button }: Row
     </button>
   );
   return collapsed ? (
-    <Tooltip text={option.label} side="right">
+    <Tooltip text={option.label} side="right" showOnHold>
       {row}
     </Tooltip>
   ) : (

@@ -8,9 +8,12 @@ import * as rights from './route-rights.ts';
 /** Without its group: "/product/[id]". */
 type PageAddress = Exclude<keyof AppRoutes, `/(${string}`>;
 
+/** A menu opens no page that needs a record. */
+type EntryAddress = Exclude<PageAddress, `${string}[${string}`>;
+
 type Page =
   /** `under` is the address of the menu's entry for it, unless it has an entry of its own. */
-  | readonly [entry: Gate | 'everybody' | 'the screen asks', title: string, under?: PageAddress]
+  | readonly [entry: Gate | 'everybody' | 'the screen asks', title: string, under?: EntryAddress]
   /** A step of signing in or up. `guard-rules.ts` says who may be there. */
   | 'way in'
   /** Only opens another page, which has its own row. */
@@ -309,5 +312,8 @@ export const mayOpen = (path: Path, can: PermissionCheck): boolean =>
 
 export const titleOf = (path: string): string => rowOf(path)?.[1] ?? '';
 
+/** The menu's entry for a page that has none of its own. */
+export const pageAbove = (path: string): EntryAddress | undefined => rowOf(path)?.[2];
+
 /** The address of the menu's entry that is marked on this page. */
-export const menuEntryOf = (path: string): PageAddress | undefined => rowOf(path)?.[2] ?? addressOf(path);
+export const menuEntryOf = (path: string): PageAddress | undefined => pageAbove(path) ?? addressOf(path);
