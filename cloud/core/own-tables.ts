@@ -339,7 +339,9 @@ export const sale_tenders = table({
   account_cents: cents.orNull, // what it left on the customer's account, which its debts must come to
   debts_due_at: time.orNull, // until then the till may still send them
   void_due_at: time.orNull, // likewise what its void changes on that account
+  short_refund_id: text.orNull, // of the refund for goods that may be missing
 }).with(
+  index('idx_tenders_refund', 'short_refund_id'),
   sharedIndex('idx_tenders_awaited', 'debts_due_at', 'debts_due_at IS NOT NULL'),
   sharedIndex('idx_voids_awaited', 'void_due_at', 'void_due_at IS NOT NULL'),
 );
@@ -559,7 +561,7 @@ export const shopper_requests = table({
   created_at,
 });
 
-/** By how much the clock was ahead that has dated a record. A sale's rows all have its id. */
+/** By how much the clock was ahead that has dated a record. The id is that of its table and its own; a sale's is in several. */
 export const clock_errors = table({ id: key, ahead_ms: integer });
 
 /** What each device has found of an order's goods. The id is "sale:device". */

@@ -5,6 +5,7 @@ import { firstText } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { moveAside, save } from '../core/rows.ts';
 import type { Patch, Row } from '../core/tables.ts';
+import { renameNews } from '../messages/gathered.ts';
 
 export type LedgerRow = Row<'credit_transactions'>;
 
@@ -33,11 +34,23 @@ export function entryOf(cloud: Cloud, fact: Patch<'credit_transactions'> & { id:
   return known && !isOtherEntry(known, fact) ? known : undefined;
 }
 
-/** The customer's row follows each ledger row, also when the balance stays the same. */
-export function saveLedgerRow(cloud: Cloud, patch: Patch<'credit_transactions'>): LedgerRow {
+/** With what it pays, and what is still to be told of it. */
+function moveEntryAside(cloud: Cloud, row: LedgerRow): void {
+  const id = moveAside(cloud, 'credit_transactions', row);
+  for (const table of ['payment_allocations', 'payment_balance_allocations'] as const)
+    for (const share of cloud.db.where(table, { credit_transaction_id: row.id }))
+      save(cloud, table, { id: share.id, credit_transaction_id: id });
+  renameNews(cloud, row.id, id);
+}
+
+/**
+ * The customer's row follows each ledger row, also when the balance stays the same. `isNew`: whatever stands under this id
+ * is something else.
+ */
+export function saveLedgerRow(cloud: Cloud, patch: Patch<'credit_transactions'>, { isNew = false } = {}): LedgerRow {
   const tender = patch.type ? tenderOfEntry(String(patch.type)) : undefined;
   const known = patch.type ? cloud.db.get('credit_transactions', firstText(patch.id)) : undefined;
-  if (known && isOtherEntry(known, patch)) moveAside(cloud, 'credit_transactions', known);
+  if (known && (isNew || isOtherEntry(known, patch))) moveEntryAside(cloud, known);
   const row = save(cloud, 'credit_transactions', { tender, ...patch }, { above: known?.version });
   if (cloud.db.get('customers', row.customer_id)) {
     save(

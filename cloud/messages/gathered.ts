@@ -27,6 +27,15 @@ export function gather(cloud: Cloud, news: Omit<News, 'id' | 'due_at'>, waitMs?:
   save(cloud, 'gathered_news', { ...news, id, due_at });
 }
 
+/** Call when a record goes on under another id. */
+export function renameNews(cloud: Cloud, before: string, record_id: string): void {
+  for (const news of cloud.db.where('gathered_news', { record_id: before })) {
+    const about = news.about === before ? record_id : news.about;
+    save(cloud, 'gathered_news', { ...news, id: `${news.kind}:${record_id}`, record_id, about });
+    remove(cloud, 'gathered_news', { id: news.id });
+  }
+}
+
 type Tell = (cloud: Cloud, news: News[]) => void;
 
 /** Call after each upload. Each list is of one kind, by one person at one outlet, and has the same `about`. */

@@ -54,7 +54,7 @@ export function letVoidReplaceCancellation(cloud: Cloud, saleId: string): void {
   if (!sale || !CANCELLED.includes(sale.lifecycle_status) || cloud.db.get('transactions', saleId)?.outcome !== 'voided')
     return;
   // None was given where the debt has yet to arrive.
-  const credit = entryOf(cloud, { id: cancelCreditIdForSale(saleId), store_id: sale.store_id });
+  const credit = entryOf(cloud, { id: cancelCreditIdForSale(saleId), store_id: sale.store_id, type: 'adjustment' });
   if (credit)
     saveLedgerRow(cloud, {
       ...pick(credit, ['customer_id', 'store_id', 'transaction_id', 'type']),

@@ -8,7 +8,7 @@ import type { JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { recordIn } from '../core/known-rows.ts';
 import { floorId } from '../stock/locations.ts';
-import { moveStock } from '../stock/movements.ts';
+import { knownMovement, moveStock } from '../stock/movements.ts';
 import { awaitGoods } from './awaited-rows.ts';
 import { isPackedTwice } from './paid-twice.ts';
 import { returnState } from './returns.ts';
@@ -145,22 +145,21 @@ export function evenOutCalledOffStock(
     sale: sale.id,
   });
   for (const { product_id, location, change, back_at } of uneven) {
+    const cause = { product_id, reference_type: 'void', reference_id: sale.id };
     const restockId = voidRestockId(sale.id, product_id);
     const shelf = cloud.db.get('inventory_locations', location);
     if (!shelf) continue;
-    const restock = cloud.db.get('inventory_adjustments', restockId);
+    const restock = knownMovement(cloud, { ...cause, id: restockId });
     // What two tills put back came once, with the first of them. The second counts at no time, whoever has counted since.
     const backAt = leftAgainAt ?? ((hasReturns || wasPacked) && (restock?.created_at ?? at));
     const created_at = change > 0 ? back_at : backAt;
     moveStock(cloud, shelf, {
       ...(created_at && { created_at }),
+      ...cause,
       id: restock ? undefined : restockId,
-      product_id,
       quantity_change: withoutDust(-change),
       adjustment_type: 'correction',
       reason: CALLED_OFF,
-      reference_type: 'void',
-      reference_id: sale.id,
     });
   }
 }

@@ -2,6 +2,7 @@
 // stood before. That one hands back money for goods that were cut already, and none for goods that were added. Cut from
 // 100 to 60 here and packed there with 40, an order gives 40 to the account and 60 in cash, so 40 is charged again.
 
+import { newSyncUuid } from '#lib/ids.ts';
 import { allocateCents } from '#lib/money.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
@@ -34,7 +35,7 @@ import { saveLines } from './lines.ts';
 import { hasFoundAll } from './order-packers.ts';
 import { evenOutChangedStock, hasTakenGoods } from './order-stock.ts';
 import { notePaidTwice } from './paid-twice.ts';
-import { isVoided, orderedLinesOf, soldOf, TOLERANCE } from './returns.ts';
+import { isVoided, linesOf, orderedLinesOf, soldOf, TOLERANCE } from './returns.ts';
 import { saleMoney } from './sale-money.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
 import { hasShortPickDecision } from './short-pick.ts';
@@ -51,13 +52,14 @@ export function isCalledOffUnpacked(cloud: Cloud, saleId: string): boolean {
 
 function missingLines(cloud: Cloud, { id: saleId }: Sale) {
   const lines = orderedLinesOf(cloud, saleId);
+  const refunded = linesOf(cloud, shortRefundIdForSale(saleId));
   return lines.flatMap((line) => {
     const missing = line.unavailable_selected_quantity;
     const share = missing / (line.selected_quantity ?? line.quantity);
     if (!missing) return [];
     return {
       ...omit(line, ['sale_id', 'version', 'created_at']),
-      id: seededUuid(`tavo:short-refund-line:${line.id}`),
+      id: refunded.find(({ metadata }) => asRecord(metadata).originalItemId === line.id)?.id ?? newSyncUuid(),
       quantity: -missing,
       selected_quantity: -missing,
       base_quantity: -missing * line.conversion_factor,
@@ -78,7 +80,7 @@ const refundedTwiceId = (sale: Sale): string => seededUuid(`tavo:refunded-twice:
 
 /** What the account was credited with for missing goods. */
 const creditOf = (cloud: Cloud, { id, store_id }: Sale) =>
-  entryOf(cloud, { id: codShortSupplyCreditIdForSale(id), store_id });
+  entryOf(cloud, { id: codShortSupplyCreditIdForSale(id), store_id, type: 'adjustment' });
 
 /** As much as a till would have credited, had it known of the change. */
 function creditMissingGoods(cloud: Cloud, sale: Sale): void {
@@ -163,7 +165,8 @@ function holdToMissing(cloud: Cloud, sale: Sale, refund: Row<'transactions'>): v
   const saved = save(cloud, 'transactions', { ...held, id: refund.id, payment_status: status }, { touch: true });
   saveLines(cloud, saved, lines, false);
   save(cloud, 'sale_returns', { id: refund.id, status, total_refund_cents: due });
-  const onAccount = cloud.db.get('credit_transactions', refund.id);
+  const { id: transaction_id, store_id } = refund;
+  const onAccount = entryOf(cloud, { id: refund.id, store_id, transaction_id, type: 'credit' });
   if (onAccount) saveLedgerRow(cloud, { id: refund.id, amount_cents: 0 - refundedCents(held, STORE_CREDIT) });
   const cents = refundedCents(refund, IN_CASH) - refundedCents(held, IN_CASH);
   notePaidTwice(cloud, sale.id, { at: refund.created_at, cents, apart: true, packed: true });

@@ -3,7 +3,12 @@
 
 import { nonNegativeCents } from '#lib/money.ts';
 import { isCausedBy } from '#lib/trade/money/ledger-cause.ts';
-import { missingVoidIdForSale, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import {
+  keptFromDecisionIdForSale,
+  keptFromVoidIdForSale,
+  missingVoidIdForSale,
+  voidReversalIdForSale,
+} from '#lib/trade/money/ledger-ids.ts';
 import { creditRowBalanceAmount, VOID_PARTS } from '#lib/trade/money/ledger-rows.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { paidOutCents, refundsOf } from '#lib/trade/money/refunds.ts';
@@ -99,6 +104,15 @@ export const saleVoidedBy = (
   cloud.db
     .where('transactions', { customer_id, outcome: 'voided' })
     .find((sale) => VOID_PARTS.some((part) => voidReversalIdForSale(sale.id, part) === id));
+
+/** The void, or the return with a decision about its money, from whose cash this payment was kept back. */
+export const keptBackFrom = (
+  cloud: Cloud,
+  { id, customer_id }: Pick<LedgerRow, 'id' | 'customer_id'>,
+): Row<'transactions'> | undefined =>
+  cloud.db
+    .where('transactions', { customer_id })
+    .find((row) => [keptFromVoidIdForSale(row.id), keptFromDecisionIdForSale(row.id)].includes(id));
 
 /** Call with a new row of an account. One that comes before its void is due counts then. */
 export function letRowsOfVoidCount(cloud: Cloud, row: LedgerRow): void {

@@ -16,9 +16,12 @@ import { tellOfVanChange } from './van-changes.ts';
 
 export type Movement = Row<'inventory_adjustments'>;
 
-export interface NewMovement extends Patch<'inventory_adjustments'> {
+interface MovementCause extends Patch<'inventory_adjustments'> {
   id?: string;
   product_id: string;
+}
+
+export interface NewMovement extends MovementCause {
   quantity_change: number;
   adjustment_type: string;
   /** It is a count: what lay there at `created_at`. */
@@ -155,7 +158,7 @@ export const hasMovedOtherGoods = (cloud: Cloud, id: string): boolean =>
 function isInPlaceOf(
   cloud: Cloud,
   known: Movement,
-  { id, product_id, reference_type, ...cause }: NewMovement,
+  { id, product_id, reference_type, ...cause }: MovementCause,
 ): boolean {
   const reference_id = firstText(cause.reference_id);
   const isSame =
@@ -173,6 +176,18 @@ function isInPlaceOf(
   );
 }
 
+/** The movement that comes again, unless somebody has used its id for another. */
+export function knownMovement(cloud: Cloud, movement: MovementCause): Movement | undefined {
+  const known = cloud.db.get('inventory_adjustments', movement.id);
+  return known && !isInPlaceOf(cloud, known, movement) ? known : undefined;
+}
+
+/** Call with a record whose id follows from another's: whatever was moved by hand in its name before stands by itself. */
+export function freeMovedGoods(cloud: Cloud, reference_id: string): void {
+  for (const { id, reference_type } of cloud.db.where('inventory_adjustments', { reference_id }))
+    if (!OF_SALE.includes(reference_type)) save(cloud, 'inventory_adjustments', { id, reference_id: id });
+}
+
 /**
  * Applies the change once: a movement whose id is known moves nothing more and is returned as it was stored.
  *
@@ -180,17 +195,16 @@ function isInPlaceOf(
  * however late it arrives.
  */
 export function moveStock(cloud: Cloud, location: Location, { counted, ...movement }: NewMovement): Movement {
-  const found = cloud.db.get('inventory_adjustments', movement.id);
-  const isStrangers = found !== undefined && isInPlaceOf(cloud, found, movement);
-  if (isStrangers) {
-    const id = moveAside(cloud, 'inventory_adjustments', found);
-    for (const count of cloud.db.where('stock_counts', { movement_id: found.id }))
-      save(cloud, 'stock_counts', { ...count, movement_id: id });
-  }
-  const known = isStrangers ? undefined : found;
+  const known = knownMovement(cloud, movement);
   if (known) {
     moveEarlier(cloud, location, known, firstText(movement.created_at) ?? known.created_at);
     return known;
+  }
+  const strangers = cloud.db.get('inventory_adjustments', movement.id);
+  if (strangers) {
+    const id = moveAside(cloud, 'inventory_adjustments', strangers);
+    for (const count of cloud.db.where('stock_counts', { movement_id: strangers.id }))
+      save(cloud, 'stock_counts', { ...count, movement_id: id });
   }
 
   const { id = newSyncUuid() } = movement;

@@ -12,7 +12,7 @@ import type { Row } from '../core/tables.ts';
 import { wire } from '../core/wire.ts';
 import { type Actor, can } from '../members/access.ts';
 import type { Location } from './locations.ts';
-import { assertEnoughStock, moveStock, requireProduct } from './movements.ts';
+import { assertEnoughStock, knownMovement, moveStock, requireProduct } from './movements.ts';
 
 export const linesOf = (cloud: Cloud, shipmentId: string): Row<'shipment_lines'>[] =>
   cloud.db.where('shipment_lines', { shipment_id: shipmentId });
@@ -71,17 +71,14 @@ export function moveLines(
 ) {
   const adjustments = linesOf(cloud, shipmentId).map(({ id: lineId, product_id, base_quantity }) => {
     const id = seededUuid(`shipment:${lineId}:${direction}`);
-    const isNew = !cloud.db.get('inventory_adjustments', id);
-    if (isNew && direction < 0) assertEnoughStock(cloud, location, product_id, base_quantity);
+    const cause = { id, product_id, reference_type: kind, reference_id: shipmentId };
+    if (direction < 0 && !knownMovement(cloud, cause)) assertEnoughStock(cloud, location, product_id, base_quantity);
     moveStock(cloud, location, {
-      id,
-      product_id,
+      ...cause,
       quantity_change: direction * base_quantity,
       adjustment_type: kind === 'consignment' ? 'received' : 'transfer',
       reason,
       adjusted_by: userId,
-      reference_type: kind,
-      reference_id: shipmentId,
     });
     return wire(cloud.db, 'inventory_adjustments', { id });
   });

@@ -178,6 +178,9 @@ describe('what a manager dates before he was made a cashier', () => {
   test('is taken when his till comes back, but for the void of a later sale', async () => {
     const { owner, sendBackdated } = await demote();
     await owner.push(sale('new', 1, { created_at: toIso(Date.now()) }));
+    // A payment with the sale's id, from a clock that is days ahead, makes the sale no older.
+    const device = { id: owner.deviceId, sentAt: toIso(Date.now() + 2 * DAY_MS) };
+    await owner.succeed('POST', '/sync/push', { device, operations: [ledgerRow('payment', -1, { id: 'new' })] });
     expect(await sendBackdated(voided('new'), voided('old'), newPrice())).toEqual([
       'PERMISSION_DENIED',
       'taken',

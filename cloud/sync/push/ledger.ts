@@ -1,11 +1,12 @@
 import { formatCurrency } from '#lib/money.ts';
 import { parseTimeMs, toIso } from '#lib/time.ts';
-import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
+import { isCollection, withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
 import { isBeyondSale, isCausedBy, KNOWN_TO_CLOUD, tenderOfEntry } from '#lib/trade/money/ledger-cause.ts';
 import {
   codBookingDebitIdForSale,
   codShortSupplyCreditIdForSale,
   decidedRefundCreditId,
+  returnClearedDebtId,
   returnCreditTakenBackId,
 } from '#lib/trade/money/ledger-ids.ts';
 import { CLEARING_ENDS, clearingOf } from '#lib/trade/money/ledger-rows.ts';
@@ -19,7 +20,7 @@ import { pick, requireNumber } from '../../core/input.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import { wire } from '../../core/wire.ts';
-import { isOtherEntry, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
+import { type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
 import { displayName } from '../../members/members.ts';
 import { tellOverruled } from '../../messages/overruled.ts';
 import { bookAccountPaymentAgain } from '../../payments/charges.ts';
@@ -30,7 +31,7 @@ import { letChangeGoBack } from '../../sales/provider-refunds.ts';
 import { creditGivenBy, isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
 import { isCalledOff, refreshSale } from '../../sales/sale-state.ts';
 import { isCalledOffUnpacked, isShortPickOfChanged, noteRefundOfPacked } from '../../sales/short-refund.ts';
-import { letRowsOfVoidCount, saleVoidedBy } from '../../sales/voided-account.ts';
+import { keptBackFrom, letRowsOfVoidCount, saleVoidedBy } from '../../sales/voided-account.ts';
 import { workerOf } from './authors.ts';
 import { awaitReason } from './given-credit.ts';
 import { madeMsOf } from './later-changes.ts';
@@ -151,19 +152,48 @@ const isSharedId = (id: string, saleId: string | null): boolean =>
 const isSharedFact = (row: LedgerRow): boolean =>
   isCausedBy(row, 'sale_voided') || isSharedId(row.id, row.transaction_id);
 
-/** The row that comes again, unless somebody has taken the id of this fact for another. No payment is such a fact. */
-function knownRow(authored: AuthoredOperation, id: string): LedgerRow | undefined {
+/** By their type, the rows that a sale or a return has on an account under ids which follow from its own. */
+const OF_SALE: Record<string, (cloud: Cloud, id: string, saleId: string) => boolean> = {
+  debit: (_, id, saleId) => [codBookingDebitIdForSale(saleId), returnCreditTakenBackId(saleId)].includes(id),
+  credit: (_, id, returnId) => [returnId, decidedRefundCreditId(returnId)].includes(id),
+  adjustment: (cloud, id, sale_id) =>
+    id === codShortSupplyCreditIdForSale(sale_id) ||
+    cloud.db.where('sale_returns', { sale_id }).some((refund) => id === returnClearedDebtId(refund.id)),
+  // What an old void had been paid by names it no more.
+  payment: (cloud, id, saleId) =>
+    undoingOf(cloud.db.get('transactions', saleId)) !== 'old_void' && isCollection(id, saleId),
+};
+
+type Fact = Pick<LedgerRow, 'id' | 'store_id' | 'customer_id' | 'transaction_id'> & { type?: string; cause?: unknown };
+
+/** The row has its id by what it tells. */
+function isUnderOwnId(cloud: Cloud, row: Fact): boolean {
+  const { id, type = '', store_id, customer_id, transaction_id } = row;
+  const kind = PAYMENT_ENTRIES.includes(type) ? 'payment' : type;
+  const sale = cloud.db.get('transactions', transaction_id);
+  const isOfSale =
+    sale?.store_id === store_id && survivorId(cloud, sale.customer_id) === survivorId(cloud, customer_id);
+  if (isOfSale && OF_SALE[kind]?.(cloud, id, sale.id)) return true;
+  const entry = { id, customer_id: survivorId(cloud, customer_id) };
+  if (kind === 'adjustment') return saleVoidedBy(cloud, entry)?.store_id === store_id;
+  return kind === 'payment' && isCausedBy(row, 'sale_voided') && keptBackFrom(cloud, entry)?.store_id === store_id;
+}
+
+/** Somebody has used the id of this fact for something else. */
+function isStrangers(authored: AuthoredOperation, known: LedgerRow): boolean {
   const { cloud, actor, payload } = authored;
-  const transaction_id = firstText(payload.transaction_id);
-  const customer_id = survivorId(cloud, firstText(payload.customer_id));
-  const known = cloud.db.get('credit_transactions', id);
-  const type = typeOf(authored);
-  const isTaken =
-    known &&
-    !PAYMENT_ENTRIES.includes(type) &&
-    isOtherEntry(known, { type, transaction_id, store_id: actor.store.id }) &&
-    (isSharedId(id, transaction_id) || (customer_id && saleVoidedBy(cloud, { id, customer_id })));
-  return isTaken ? undefined : ownRow(authored, 'credit_transactions', id);
+  const [customer_id, transaction_id] = [firstText(payload.customer_id), firstText(payload.transaction_id)];
+  if (!customer_id) return false;
+  const [type, cause] = [typeOf(authored), firstText(payload.cause)];
+  const sent = { id: known.id, store_id: actor.store.id, type, cause, customer_id, transaction_id };
+  const isSame = (Object.keys(sent) as (keyof typeof sent)[]).every((name) => sent[name] === known[name]);
+  return !isSame && isUnderOwnId(cloud, sent) && !isUnderOwnId(cloud, known);
+}
+
+/** The row that comes again. */
+function knownRow(authored: AuthoredOperation, id: string): LedgerRow | undefined {
+  const known = authored.cloud.db.get('credit_transactions', id);
+  return known && isStrangers(authored, known) ? undefined : ownRow(authored, 'credit_transactions', id);
 }
 
 function isSameEntry(authored: AuthoredOperation, known: LedgerRow): boolean {
@@ -312,7 +342,7 @@ function addEntry(authored: AuthoredOperation, id: string, saleId: string | null
   const clearing = clearingOf({ type, cheque_details: payload.cheque_details });
   // Such a void has taken the cash of its sale out of the drawer, but none that comes after it.
   const isAfterOldVoid = isPayment && undoingOf(cloud.db.get('transactions', saleId)) === 'old_void';
-  const row = saveLedgerRow(cloud, {
+  const entry = {
     ...facts,
     ...(isAfterOldVoid && { transaction_id: null }),
     ...(clearing !== null && {
@@ -326,7 +356,8 @@ function addEntry(authored: AuthoredOperation, id: string, saleId: string | null
     store_id: actor.store.id,
     customer_id: customerIdOf(authored),
     deleted_at: null,
-  });
+  };
+  const row = saveLedgerRow(cloud, entry, { isNew: true });
   followEntry(authored, row, saleId);
   return amount_cents === sentCents ? undefined : { server_row: wire(cloud.db, 'credit_transactions', row) };
 }

@@ -17,8 +17,9 @@ function recordsOf({ db }: Cloud, operation: Operation) {
   const table = entityType === 'orders' ? 'sales' : entityType;
   const ids = [firstText(sent.id, entityId.split(':').at(-1)), table === 'transactions' && firstText(sent.payment_ref)];
   const hasOwnId = isTableName(table) && tableOf(table).primaryKey.length === 1;
+  const kind = table === 'sales' ? 'transactions' : table;
   return ids.flatMap((id) =>
-    hasOwnId && id ? { id, createdAt: firstText(asRecord(db.get(table, id)).created_at) } : [],
+    hasOwnId && id ? { clockId: `${kind}:${id}`, createdAt: firstText(asRecord(db.get(table, id)).created_at) } : [],
   );
 }
 
@@ -26,13 +27,13 @@ function recordsOf({ db }: Cloud, operation: Operation) {
 export function noteClockError(cloud: Cloud, operation: Operation): void {
   const { clockAheadMs: ahead_ms } = operation;
   const [record] = ahead_ms > SECOND_MS ? recordsOf(cloud, operation) : [];
-  if (record && !record.createdAt) save(cloud, 'clock_errors', { id: record.id, ahead_ms });
+  if (record && !record.createdAt) save(cloud, 'clock_errors', { id: record.clockId, ahead_ms });
 }
 
 /** No void is older than its sale, and no change older than the record that it changes. */
 function recordMadeMs(cloud: Cloud, operation: Operation): number {
   const known = recordsOf(cloud, operation).find(({ createdAt }) => createdAt);
-  const aheadMs = cloud.db.get('clock_errors', known?.id)?.ahead_ms ?? 0;
+  const aheadMs = cloud.db.get('clock_errors', known?.clockId)?.ahead_ms ?? 0;
   return (parseTimeMs(known?.createdAt) ?? 0) - aheadMs;
 }
 

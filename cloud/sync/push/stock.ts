@@ -20,6 +20,7 @@ import {
   balanceAt,
   isLegacyOutlet,
   isRetired,
+  knownMovement,
   type Movement,
   moveStock,
   OF_SALE,
@@ -67,6 +68,14 @@ const changeOf = ({ payload }: AuthoredOperation): number =>
 
 const movementIdOf = ({ payload, id }: AuthoredOperation): string => firstText(payload.adjustment_id) ?? id;
 
+const knownOf = (authored: AuthoredOperation): Movement | undefined =>
+  knownMovement(authored.cloud, {
+    id: movementIdOf(authored),
+    product_id: productIdOf(authored),
+    reference_type: causedBy(authored),
+    reference_id: authored.payload.reference_id,
+  });
+
 /** A movement that names the sale itself is of no return. */
 const returnedSaleOf = ({ cloud, payload }: AuthoredOperation): string | null =>
   cloud.db.get('sales', firstText(payload.reference_id))
@@ -87,7 +96,7 @@ function findSaleOf(authored: AuthoredOperation): boolean | null {
   const product = cloud.db.get('products', productIdOf(authored));
   const isOnShelf = product?.merchant_id === actor.store.merchant_id;
   // It moves nothing.
-  if (!isOnShelf || cloud.db.get('inventory_adjustments', movementIdOf(authored))) return true;
+  if (!isOnShelf || knownOf(authored)) return true;
   const isOfIt = isExplained(cloud, {
     referenceId,
     returnedSaleId: returnedSaleOf(authored),
@@ -160,7 +169,7 @@ function undoneAt({ cloud, payload }: AuthoredOperation): string {
 function movedAt(authored: AuthoredOperation, time: unknown): string {
   const { cloud, actor, clockAheadMs } = authored;
   const at = timeHere(cloud, time, clockAheadMs);
-  const known = cloud.db.get('inventory_adjustments', movementIdOf(authored));
+  const known = knownOf(authored);
   if ((known?.quantity_change ?? changeOf(authored)) <= 0 || mayDo(authored, BY_HAND)) return at;
   const backAt = timeHere(cloud, undoneAt(authored) || at);
   return noEarlierThanSent(cloud, authored, actor.store.id, at, backAt);
@@ -245,7 +254,7 @@ export const inventory: EntityHandler = {
     const { location, isNamed } = placeOf(authored);
     const isLegacyFloor = location.location_type === 'floor' && isLegacyOutlet(cloud, actor.store.id);
     const count = readStockCount(payload.metadata);
-    const known = cloud.db.get('inventory_adjustments', movementIdOf(authored));
+    const known = knownOf(authored);
     const before = stockAt(cloud, location, product_id);
     const movement = moveStock(cloud, location, {
       ...pick(payload, ['reason']),

@@ -26,7 +26,7 @@ const KEYED = /^(?:(added_to_credit) · )?(pay_key|use_credit|payment_ref):([\da
 const MOST_COLLECTIONS = 20;
 
 /** Collected at the door. Its notes are the collector's own. */
-const isCollection = (id: unknown, saleId: string): boolean =>
+export const isCollection = (id: unknown, saleId: string): boolean =>
   Array.from({ length: MOST_COLLECTIONS }, (_, index) => codCollectCreditIdForSale(saleId, index)).includes(String(id));
 
 function paymentFacts(row: JsonRecord, type: string, notes: string): LedgerFacts {

@@ -1,0 +1,129 @@
+// Tills and cloud derive the ids of some rows from their sale. Whoever knows the sale can use such an id before them.
+
+import { beforeEach, expect, test } from 'vitest';
+import { packedLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
+import {
+  codCollectCreditIdForSale,
+  codShortSupplyCreditIdForSale,
+  keptFromVoidIdForSale,
+} from '#lib/trade/money/ledger-ids.ts';
+import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
+import type { JsonRecord } from '#lib/values.ts';
+import {
+  ago,
+  areTaken,
+  cashier,
+  cloud,
+  inDrawer,
+  manager,
+  outcomes,
+  owed,
+  pass,
+  readBy,
+  rep,
+  stock,
+} from '#tests/adum.ts';
+import { demoCustomerId } from '#tests/cloud.ts';
+import {
+  AKUA,
+  AT_DOOR,
+  allocation,
+  change,
+  delivered,
+  LATER,
+  ledgerRow,
+  movement,
+  ofSale,
+  operation,
+  RICE,
+  sale,
+  saleOnAccount,
+  shortRefundOf,
+  voided,
+} from '../../testing/operations.ts';
+
+const KOFI = { customer_id: demoCustomerId('kofi') };
+
+/** A business that the Sales Rep owns. */
+let elsewhere: JsonRecord;
+beforeEach(async () => {
+  const form = { storeName: 'Yaw Spices', countryCode: 'GH' };
+  elsewhere = { store_id: (await rep.succeed('POST', '/stores/add-for-current-user', form)).store.id };
+});
+
+const packed = (bags: number) => {
+  const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: bags }];
+  return change('order', { metadata: { shortPick: { decidedAt: ago(0), lines } } });
+};
+
+test('money that a packer hands back for missing goods is out of the drawer, whoever had wanted its id', async () => {
+  const id = shortRefundIdForSale('order');
+  const pepper = operation('products', { ...elsewhere, name: 'Pepper', sku: 'P-1', price_cents: 100 });
+  const counted = { ...elsewhere, product_id: pepper.payload.id, adjustment_type: 'manual', reference_id: id };
+  await cashier.push(sale('order', 5, { ...LATER, ...AKUA }));
+  expect(await outcomes(cashier, sale(id, 1))).toEqual(['refused']);
+  const rows = [sale(id, 1, elsewhere), pepper, movement(1, { ...counted, reference_type: 'manual' })];
+  expect(await outcomes(rep, ...rows)).toEqual(['refused', 'taken', 'taken']);
+  expect(await outcomes(manager, packed(3), shortRefundOf('order', 2, AKUA))).toEqual(['taken', 'taken']);
+  expect(inDrawer('order')).toBe(9600);
+
+  // Whoever books the order could have been first.
+  await cashier.push(sale(shortRefundIdForSale('own'), 1));
+  expect(await outcomes(cashier, sale('own', 5, LATER))).toEqual(['refused']);
+});
+
+test.each(['a colleague', 'another business'])(
+  'what is collected at the door counts, though %s has used its id, and so does what that was',
+  async (whose) => {
+    const id = codCollectCreditIdForSale('order');
+    await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }), saleOnAccount('other', 1));
+    await cashier.push(ledgerRow('debit', 3200, { transaction_id: 'other' }));
+    const isColleague = whose === 'a colleague';
+    const rows = isColleague
+      ? [ledgerRow('payment', -3200, { id }), allocation(id, 'other', 3200)]
+      : [ledgerRow('payment', -3200, { id, ...elsewhere, customer_id: 'unknown' })];
+    expect(await areTaken(isColleague ? cashier : rep, ...rows)).not.toContain(false);
+
+    const collected = ledgerRow('payment', -16_000, { id, transaction_id: 'order', created_at: ago(0) });
+    const again = { ...collected, id: 'again' };
+    expect(await areTaken(rep, collected, delivered('order'), again)).toEqual([true, true, true]);
+    const paid = await Promise.all(['order', 'other'].map((sold) => cloud.row('sales', sold)));
+    expect(paid.map((sold) => sold.buyer_payment_status)).toEqual(['paid', isColleague ? 'paid' : 'pending']);
+    expect(await owed()).toBe(isColleague ? 0 : 3200);
+  },
+);
+
+test('what a void keeps from its cash is paid, though somebody has used its id', async () => {
+  const id = keptFromVoidIdForSale('sold');
+  await cashier.push(sale('sold', 5, AKUA), ledgerRow('payment', -100, { id }));
+  const undone = sale('sold', 5, { ...AKUA, outcome: 'voided', ...voided(ago(0), { cash: 16_000 }) });
+  expect(await areTaken(manager, undone, ledgerRow('payment', -300, { id, cause: 'sale_voided' }))).toEqual([
+    true,
+    true,
+  ]);
+  expect(await owed()).toBe(-400);
+});
+
+test('store credit under the id of another fact is read about, and that fact counts', async () => {
+  const id = codShortSupplyCreditIdForSale('order');
+  await cashier.push(saleOnAccount('order', 5, LATER), ledgerRow('debit', 16_000, { transaction_id: 'order' }));
+  await manager.push(ledgerRow('adjustment', -50_000, { id, ...KOFI }));
+  await manager.push(packed(3), ledgerRow('adjustment', -6400, { id, transaction_id: 'order' }));
+  expect(await owed()).toBe(9600);
+  await pass(1);
+  await cashier.push();
+  expect((await readBy(await cloud.signIn('abena'), 'given_credit')).join()).toMatch(/₵500.00 to Kofi/);
+});
+
+test('an id that is known already lets nobody move more goods than were sold', async () => {
+  const [before, taken, back] = [await stock(), packedLineId('order', 'order-line'), voidRestockId('order', RICE)];
+  const own = [ofSale('own', -1, { adjustment_id: taken }), ofSale('own', -1, { adjustment_id: back })];
+  await cashier.push(sale('order', 5, { ...LATER, ...AKUA }), sale('own', 2), ...own);
+  const more = [
+    ofSale('order', -50, { adjustment_id: taken }),
+    ofSale('order', 40, { adjustment_id: back, reference_type: 'void' }),
+  ];
+  expect(await outcomes(cashier, ...more)).toEqual(['refused', 'refused']);
+  expect(await outcomes(manager, ofSale('order', -5, { adjustment_id: taken }))).toEqual(['taken']);
+  expect((await stock()) - before).toBe(-7);
+});
