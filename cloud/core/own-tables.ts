@@ -339,12 +339,13 @@ export const sale_tenders = table({
   account_cents: cents.orNull, // what it left on the customer's account, which its debts must come to
   debts_due_at: time.orNull, // until then the till may still send them
   void_due_at: time.orNull, // likewise what its void changes on that account
-  short_refund_id: text.orNull, // of the refund for goods that may be missing
 }).with(
-  index('idx_tenders_refund', 'short_refund_id'),
   sharedIndex('idx_tenders_awaited', 'debts_due_at', 'debts_due_at IS NOT NULL'),
   sharedIndex('idx_voids_awaited', 'void_due_at', 'void_due_at IS NOT NULL'),
 );
+
+/** Ids that only rows of this order may have. */
+export const kept_ids = table({ id: key, sale_id: text });
 
 /** Goods that a void or return brought back, or that an order lacked. The id is that of the sale or return. */
 export const awaited_goods = table({

@@ -24,6 +24,7 @@ import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { partnerTermsOf } from '../partners/partners.ts';
 import { accountHolderOf, evenOutDebts } from './account-debts.ts';
 import { bookingCalls } from './calls.ts';
+import { keepIds } from './kept-ids.ts';
 import { saveLines } from './lines.ts';
 import { noteLowPrices } from './low-prices.ts';
 import { evenOutChangedStock } from './order-stock.ts';
@@ -247,6 +248,7 @@ export const bookingRoutes = described(bookingCalls, {
     const changes = { id, ...totals, total_amount_cents: total_cents, metadata };
     const changed = save(cloud, 'transactions', changes, { touch: true });
     saveLines(cloud, changed, lines, true);
+    keepIds(cloud, id);
     // What was booked keeps its price, also in another quantity.
     const quantities = new Map(booked.map((line) => [String(line.id), Number(line.quantity)]));
     noteLowPrices(cloud, actor.store, changed, { atMs: Date.parse(sale.created_at), quantities });

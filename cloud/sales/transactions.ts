@@ -11,7 +11,7 @@ import { tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
 import { CANCELLED } from '#lib/trade/orders/called-off.ts';
 import { DELIVERED, HANDED_OVER, NOT_REQUIRED, OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { isOnAccount } from '#lib/trade/orders/open-orders.ts';
-import { isShortRefund, shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
+import { isShortRefund } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, firstNumber, firstText, isFlagOn, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick } from '../core/input.ts';
@@ -26,6 +26,7 @@ import { issueForTransaction } from '../fiscal/documents.ts';
 import { freeMovedGoods, hasMovedOtherGoods } from '../stock/movements.ts';
 import { freeOthersRows } from '../stores/own-records.ts';
 import { awaitDebtOfDelivered, mayHaveAccount } from './account-debts.ts';
+import { assertNotKept, keepIds } from './kept-ids.ts';
 import { saveLines } from './lines.ts';
 import { noteLowPrices } from './low-prices.ts';
 import { notePaidTwice } from './paid-twice.ts';
@@ -136,7 +137,6 @@ function recordTender(cloud: Cloud, transaction: Transaction): void {
     store_credit_cents: creditCents,
     take_now: HANDED_OVER.includes(stageOf(details)) && !isForLater(details),
     till_status: payment_status === 'pending' || isPaidSince ? 'pending' : 'completed',
-    short_refund_id: shortRefundIdForSale(id),
     settled: isPaidSince && isPaidOnWord(cloud, transaction),
   });
 }
@@ -341,21 +341,11 @@ function outcomeOf(sent: JsonRecord, isSale: boolean): Transaction['outcome'] | 
   return outcome ? (isSale ? 'voided' : 'refused') : undefined;
 }
 
-/**
- * Every till that packs an order short books the refund under one id, which anybody can work out. So nothing else may have
- * it, or the money that a packer hands back would be missing from the drawer.
- */
-function isOthersId(cloud: Cloud, store_id: string, given: Upload['transaction']): boolean {
-  if (isShortRefund(given)) return false;
-  if (hasMovedOtherGoods(cloud, given.id) || cloud.db.find('sale_tenders', { short_refund_id: given.id })) return true;
-  const refund = isReturn(given) ? undefined : cloud.db.get('transactions', shortRefundIdForSale(given.id));
-  return refund !== undefined && !(isShortRefund(refund) && refund.store_id === store_id);
-}
-
 /** What is new is nobody else's, and something that this outlet can have sold or taken back. */
 function assertNew(cloud: Cloud, store: Row<'stores'>, { transaction: given, lines }: Upload): void {
-  if (isOthersId(cloud, store.id, given)) throw conflict('This id belongs to another record.');
+  assertNotKept(cloud, given.id, isReturn(given) ? returnedSaleId(given) : null);
   if (isShortRefund(given)) freeMovedGoods(cloud, given.id);
+  else if (hasMovedOtherGoods(cloud, given.id)) throw conflict('This id belongs to another record.');
   if (isReturn(given)) {
     assertSoldHere(cloud, store.id, given);
     if (!isVoided(given)) assertReturnable(cloud, given, lines);
@@ -435,6 +425,7 @@ export function saveTransaction(cloud: Cloud, store: Row<'stores'>, upload: Uplo
     if (!before) noteLowPrices(cloud, store, after);
     projectSale(cloud, store, after, upload);
     followSale(cloud, before, after, sent.payment_status);
+    if (!before && !isTakenHome(cloud, after.id)) keepIds(cloud, after.id);
     if (before && DELIVERED.includes(stage) && !DELIVERED.includes(known?.fulfillment_status))
       awaitDebtOfDelivered(cloud, after.id);
   } else {

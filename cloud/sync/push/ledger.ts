@@ -26,6 +26,7 @@ import { tellOverruled } from '../../messages/overruled.ts';
 import { bookAccountPaymentAgain } from '../../payments/charges.ts';
 import { chargeBeforePayment, evenOutDebts, hasLeftOnAccount } from '../../sales/account-debts.ts';
 import { giveLateDebtBack } from '../../sales/cancellation.ts';
+import { assertNotKept } from '../../sales/kept-ids.ts';
 import { moveSharesOf } from '../../sales/payment-shares.ts';
 import { letChangeGoBack } from '../../sales/provider-refunds.ts';
 import { creditGivenBy, isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
@@ -332,6 +333,8 @@ function bookWalletPayment(authored: AuthoredOperation, id: string): undefined {
 
 function addEntry(authored: AuthoredOperation, id: string, saleId: string | null): JsonRecord | undefined {
   const { cloud, actor, payload } = authored;
+  // The store credit of a refund has its id, and names it.
+  if (id !== saleId) assertNotKept(cloud, id, saleId);
   const type = typeOf(authored);
   const isPayment = PAYMENT_ENTRIES.includes(type);
   const sentCents = requireNumber(payload, 'amount_cents');

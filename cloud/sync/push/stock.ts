@@ -7,6 +7,7 @@ import type { Filter } from '../../core/database.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import { pick, requireNumber, requireText } from '../../core/input.ts';
 import { tellOfEarlierStock } from '../../messages/earlier-work.ts';
+import { assertNotKept } from '../../sales/kept-ids.ts';
 import { evenOutReturn } from '../../sales/missing-goods.ts';
 import { isExplained } from '../../sales/moved-goods.ts';
 import { noteTakenByTill } from '../../sales/order-packers.ts';
@@ -266,6 +267,7 @@ export const inventory: EntityHandler = {
       counted: count?.quantity,
       created_at: movedAt(authored, count?.at ?? payload.timestamp),
     });
+    if (!known) assertNotKept(cloud, movement.id, movement.reference_id);
     if (!known && isOfSale(authored) === false)
       tellOfEarlierStock(cloud, actor, movement, stockAt(cloud, location, product_id) - before);
     followMovement(authored, movement, known?.reference_id === movement.reference_id);

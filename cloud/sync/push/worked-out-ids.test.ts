@@ -6,6 +6,7 @@ import {
   codCollectCreditIdForSale,
   codShortSupplyCreditIdForSale,
   keptFromVoidIdForSale,
+  voidReversalIdForSale,
 } from '#lib/trade/money/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import type { JsonRecord } from '#lib/values.ts';
@@ -67,6 +68,8 @@ test('money that a packer hands back for missing goods is out of the drawer, who
   expect(await outcomes(manager, packed(3), shortRefundOf('order', 2, AKUA))).toEqual(['taken', 'taken']);
   expect(inDrawer('order')).toBe(9600);
 
+  const credit = { id: codShortSupplyCreditIdForSale('order') };
+  expect(await outcomes(cashier, ledgerRow('payment', -100, credit))).toEqual(['refused']);
   // Whoever books the order could have been first.
   await cashier.push(sale(shortRefundIdForSale('own'), 1));
   expect(await outcomes(cashier, sale('own', 5, LATER))).toEqual(['refused']);
@@ -105,25 +108,30 @@ test('what a void keeps from its cash is paid, though somebody has used its id',
 });
 
 test('store credit under the id of another fact is read about, and that fact counts', async () => {
-  const id = codShortSupplyCreditIdForSale('order');
-  await cashier.push(saleOnAccount('order', 5, LATER), ledgerRow('debit', 16_000, { transaction_id: 'order' }));
+  const id = voidReversalIdForSale('sold', 'creditApplied');
+  const spent = { ...AKUA, metadata: { creditApplied: 2200, amountReceivedCents: 13_800 } };
+  await cashier.push(
+    sale('sold', 5, spent),
+    ledgerRow('debit', 2200, { transaction_id: 'sold', cause: 'credit_spent' }),
+  );
   await manager.push(ledgerRow('adjustment', -50_000, { id, ...KOFI }));
-  await manager.push(packed(3), ledgerRow('adjustment', -6400, { id, transaction_id: 'order' }));
-  expect(await owed()).toBe(9600);
+  const undone = sale('sold', 5, { ...spent, outcome: 'voided', ...voided(ago(0), { cash: 13_800 }) });
+  await manager.push(undone, ledgerRow('adjustment', -2200, { id, cause: 'sale_voided' }));
+  expect(await owed()).toBe(0);
   await pass(1);
   await cashier.push();
   expect((await readBy(await cloud.signIn('abena'), 'given_credit')).join()).toMatch(/₵500.00 to Kofi/);
 });
 
-test('an id that is known already lets nobody move more goods than were sold', async () => {
+test('goods of an order leave and come back as it says, whatever had their id', async () => {
   const [before, taken, back] = [await stock(), packedLineId('order', 'order-line'), voidRestockId('order', RICE)];
-  const own = [ofSale('own', -1, { adjustment_id: taken }), ofSale('own', -1, { adjustment_id: back })];
-  await cashier.push(sale('order', 5, { ...LATER, ...AKUA }), sale('own', 2), ...own);
+  await cashier.push(sale('order', 5, { ...LATER, ...AKUA }), sale('own', 2));
+  const own = [taken, back].map((adjustment_id) => ofSale('own', -1, { adjustment_id }));
   const more = [
     ofSale('order', -50, { adjustment_id: taken }),
     ofSale('order', 40, { adjustment_id: back, reference_type: 'void' }),
   ];
-  expect(await outcomes(cashier, ...more)).toEqual(['refused', 'refused']);
+  expect(await outcomes(cashier, ...own, ...more)).toEqual(['refused', 'taken', 'refused', 'refused']);
   expect(await outcomes(manager, ofSale('order', -5, { adjustment_id: taken }))).toEqual(['taken']);
-  expect((await stock()) - before).toBe(-7);
+  expect((await stock()) - before).toBe(-6);
 });
