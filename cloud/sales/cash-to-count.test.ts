@@ -10,6 +10,7 @@ import {
   cashier,
   cloud,
   drawer,
+  edit,
   inDrawer,
   inDrawers,
   manager,
@@ -360,4 +361,35 @@ test('an order is still asked for of which some came back unpaid', async () => {
   await manager.push(...ids.map((id) => returnOf(id, 1)));
   const orders = await Promise.all(ids.map((id) => cloud.row('sales', id)));
   expect(orders.map((order) => order.buyer_payment_status)).toEqual(['unpaid', 'partially_refunded']);
+});
+
+test('whoever takes a delivery fee has it, also where it is raised, lowered or dropped since', async () => {
+  const fee = (payload: JsonRecord) => change('order', { delivery_settlement: 'store_collect', ...payload });
+  const held = () =>
+    cloud.cloud.db
+      .all<{ made_by: string; cents: number }>("SELECT made_by, cents FROM money_movements WHERE place = 'fees'")
+      .map(({ made_by, cents }) => [made_by, cents]);
+  await cashier.push(sale('order', 5, AT_DOOR));
+  await rep.push(fee({ shipping_cents: 1500, delivery_payment_status: 'unpaid' }));
+  expect(held()).toEqual([]);
+  const collected = { delivery_payment_status: 'collected' };
+  await rep.push(fee({ ...collected, metadata: { feesTaken: [{ cents: 1, at: ago(50), by: manager.userId }] } }));
+  await manager.push(fee(collected));
+  expect(held()).toEqual([[rep.userId, 1500]]);
+  await edit(manager, 'sales', 'order', { shipping_cents: 2000, delivery_payment_status: 'unpaid' });
+  await edit(manager, 'sales', 'order', collected);
+  expect(held()).toEqual([
+    [rep.userId, 1500],
+    [manager.userId, 500],
+  ]);
+  await edit(rep, 'sales', 'order', {
+    delivery_settlement: 'courier_direct',
+    delivery_payment_status: 'not_applicable',
+  });
+  expect(held()).toEqual([
+    [rep.userId, 1500],
+    [manager.userId, 500],
+    [rep.userId, -2000],
+  ]);
+  expect(inDrawer('order')).toBe(0);
 });

@@ -76,6 +76,7 @@ const ORDER = {
   deliveryDateUpdatedAt: time,
   deliveryChargeUpdatedAt: time,
   deliverySettlementUpdatedAt: time,
+  feesTaken: note(writtenHere, 'what came in for its delivery, each time with `cents`, `at` and `by`'),
   assignedTo: text,
   assignedAt: time,
   card_paid_cents: note(cents, "what the shop's card terminal has paid of it since"),

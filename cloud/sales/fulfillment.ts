@@ -1,3 +1,5 @@
+import { toIso } from '#lib/time.ts';
+import { feesTakenSince } from '#lib/trade/money/delivery-fees.ts';
 import {
   DELIVERED,
   knownStage,
@@ -90,7 +92,13 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord, at
     },
     { above },
   );
-  const savedTransaction = save(cloud, 'transactions', { id, cashier_id: savedSale.cashier_id, metadata });
+  const feeAt = toIso(cloud.madeMsOf?.('delivery_payment_status') ?? cloud.now());
+  const feesTaken = feesTakenSince(transaction?.metadata, sale, savedSale, { at: feeAt, by: cloud.userId });
+  const savedTransaction = save(cloud, 'transactions', {
+    id,
+    cashier_id: savedSale.cashier_id,
+    metadata: { ...metadata, feesTaken },
+  });
   const reached = knownStage(stage);
   const orderChanges = {
     ...pick(sent, DELIVERY_FIELDS),

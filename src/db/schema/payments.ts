@@ -133,8 +133,8 @@ export const money_movements = table({
   sale_id: key.deviceOnly, // of a payment on no sale, that payment
   part: key.deviceOnly, // which of its movements
   store_id: text.deviceOnly,
-  kind: text.deviceOnly, // sale, payment, payment_back, refund, void
-  place: text.deviceOnly, // drawer, rep, provider, bank, account
+  kind: text.deviceOnly, // sale, payment, payment_back, refund, void, fee
+  place: text.deviceOnly, // drawer, rep, provider, bank, account, fees
   tender: text.deviceOnly, // a payment method, or how else it went back
   cents: cents.deviceOnly, // below 0, it went out
   at: time.deviceOnly,

@@ -8,7 +8,7 @@ import { listCollectionsDue } from '#services/sales/allocations/collections-due.
 import { recordCustomerSettlement } from '#services/sales/allocations/customer-payments.ts';
 import { voidSaleWithAccount } from '#services/sales/cancellation/void-with-account.ts';
 import { markOrderDelivered } from '#services/sales/fulfillment/delivery/delivery.ts';
-import { saveDeliveryFee } from '#services/sales/fulfillment/delivery/delivery-edits.ts';
+import { saveDeliveryFee, setDeliverySettlement } from '#services/sales/fulfillment/delivery/delivery-edits.ts';
 import { settleOutstandingSalePayment } from '#services/sales/fulfillment/settlement.ts';
 import { commitShortPick } from '#services/sales/fulfillment/stock/short-pick.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
@@ -30,6 +30,7 @@ import { countPendingSync } from './pending-sync.ts';
 import { getDailySalesSummary, getProductPerformance } from './sales-insights.ts';
 import { type CashDrawer, loadCashDrawer } from './till/cash-drawer.ts';
 import { computeDayClose, sumsOfClose } from './till/day-close.ts';
+import { loadHandIn } from './till/hand-in.ts';
 import { fromNetToCash, loadReceived } from './till/received.ts';
 import { listCategorySales, listHourlySalePoints, listTopCustomers } from './till/sales-breakdowns.ts';
 import { buildTaxCsv, loadTaxReport } from './till/tax-report.ts';
@@ -101,6 +102,7 @@ async function readSums(): Promise<Record<string, number>> {
   const insights = { storeId, ...period };
   return {
     ...(await loadCashDrawer(storeId, today, tomorrow, 'Africa/Accra')),
+    terminal: (await loadHandIn(storeId, today, tomorrow, 'Africa/Accra')).terminalCents,
     ...Object.fromEntries(tax.map((row) => [row.code, row.netCents])),
     taxCsv: sumOfColumn(buildTaxCsv(tax), 3),
     home: home.totalSales,
@@ -130,6 +132,7 @@ async function expectTheDaysFigures(): Promise<void> {
     withRepsCents: 0,
     repSalesCents: 0,
     repOwnCents: 0,
+    terminal: 3000,
     VAT: 4020,
     NHIL: 2010,
     GETFUND: 670,
@@ -151,6 +154,8 @@ async function expectTheDaysFigures(): Promise<void> {
     paidCents: 67_000 - 2000,
     debts: 5000 + 2000 + 2000 - 2500,
   });
+  const { fees } = await loadHandIn(storeId, today, tomorrow, 'Africa/Accra');
+  expect(fees).toEqual([{ name: 'Abena Boateng', cents: 1500 }]);
 
   const sales = (await listCommercialSales(storeId, today, tomorrow)).filter(({ id }) => made.has(id));
   const close = computeDayClose(sales, null, listBusinessDates(today, tomorrow));
@@ -250,8 +255,9 @@ test('a day reckoned by hand reads the same offline, after a sync, in the librar
   await sell('card', 2, { recordTenderRemainder: true, payment_ref: 'card-1' });
   await settleOutstandingSalePayment({ saleId: await sell('on_account', 4), storeId, amountCents: 3000 });
   const delivery = { saleId: await sell('cod', 6), storeId };
-  // The fee is in none of the day's figures.
+  // The fee is in none of the day's other figures.
   await saveDeliveryFee(delivery.saleId, 1500);
+  await setDeliverySettlement(delivery.saleId, 'store_collect', { markCollected: true });
   await settleOutstandingSalePayment(delivery);
   const delivered = await markOrderDelivered({
     ...delivery,

@@ -5,6 +5,7 @@ import { asRecord, firstNumber, firstText, type JsonRecord, sumBy } from '../../
 import { CALLED_OFF } from '../orders/called-off.ts';
 import { rungUpBy } from '../people/rung-up-by.ts';
 import { wordGroup } from '../word-group.ts';
+import { feesTaken } from './delivery-fees.ts';
 import { isBeyondSale, isCausedBy } from './ledger-cause.ts';
 import { clearingOf, isBookingDebit } from './ledger-rows.ts';
 import { paidTwiceOf } from './paid-twice.ts';
@@ -29,10 +30,15 @@ export type MovementKind =
   /** Gone again: a cheque bounced, or change that was kept went back with its sale. */
   | 'payment_back'
   | 'refund'
-  | 'void';
+  | 'void'
+  /** For a delivery, beside all sums of the goods. */
+  | 'fee';
 
-/** Where the money came to or went from. What is taken on a field visit stays with the Sales Rep. */
-export type MoneyPlace = MoneyRoute | 'rep';
+/**
+ * Where the money came to or went from. What is taken on a field visit stays with the Sales Rep, and a delivery fee with
+ * whoever took it, as the courier may be paid out of it.
+ */
+export type MoneyPlace = MoneyRoute | 'rep' | 'fees';
 
 export interface Movement {
   /** Names it among those of its sale, on every device alike. */
@@ -174,6 +180,18 @@ function ofSpentCredit(sale: TradeFacts, entries: readonly EntryFacts[]): Moveme
   const cents = tenderAtTill(sale, entries).creditCents;
   return [rowOf(sale, { part: 'credit', kind: 'sale', tender: 'store_credit', cents, by: rungUpBy(sale) })];
 }
+
+const ofFees = (sale: TradeFacts): Movement[] =>
+  feesTaken(sale.metadata).flatMap(({ cents, at, by }, index) =>
+    at
+      ? [
+          {
+            ...rowOf(inTheShop(sale), { part: `fee ${index}`, kind: 'fee', tender: 'cash', cents, at, by }),
+            place: 'fees',
+          },
+        ]
+      : [],
+  );
 
 interface Decision {
   at: string | null;
@@ -323,6 +341,7 @@ export function movementsOf({ sale, returns, entries }: MoneyFacts): Movement[] 
       ...ofSale(row, standing, refunds),
       ...ofTerminal(row, standing),
       ...ofSpentCredit(row, standing),
+      ...ofFees(row),
       ...ofVoid(row, standing),
       ...ofNothingFound(row, standing, refunds),
     ]),

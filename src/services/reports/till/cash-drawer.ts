@@ -47,7 +47,7 @@ export const EMPTY_DRAWER: CashDrawer = {
 };
 
 export const DRAWER_NOTE =
-  'Without the opening float, delivery fees and money paid out. All tills of this outlet, as last synced.';
+  'Without the opening float and money paid out. Delivery fees come on top, less what couriers have had of them. All tills of this outlet, as last synced.';
 
 export const CASH_EXPECTED_NOTE = '“Cash expected” is only the cash sales that are paid in full, before refunds.';
 
@@ -85,9 +85,11 @@ export function cashSalesLines(close: Pick<DayClose, 'tender' | 'cashExpectedCen
   ];
 }
 
+type DrawerKind = Exclude<MovementKind, 'fee'>;
+
 type Line = 'salesCents' | 'collectedCents' | 'refundedCents' | 'voidedCents';
 
-const LINES: Record<MovementKind, Line> = {
+const LINES: Record<DrawerKind, Line> = {
   sale: 'salesCents',
   payment: 'collectedCents',
   payment_back: 'voidedCents',
@@ -95,7 +97,7 @@ const LINES: Record<MovementKind, Line> = {
   void: 'voidedCents',
 };
 
-type Sum = Pick<Movement, 'kind' | 'place' | 'cents'> & { voidedId: string | null; keptCents: number };
+type Sum = Pick<Movement, 'place' | 'cents'> & { kind: DrawerKind; voidedId: string | null; keptCents: number };
 
 const IS_KEPT = wordGroup('change_kept', 'added_to_credit').sql('entry.cause');
 

@@ -10,7 +10,7 @@ const today = { store_id: 's', created_at: `${DAY}T10:00:00.000Z` };
 const cash = { cashier_id: 'kofi', payment_method: 'cash', payment_status: 'completed' };
 const load = () => loadHandIn('s', DAY, DAY, 'Africa/Accra');
 
-test('each Sales Rep hands in their own cash, and the card terminal has a slip', async () => {
+test('each person hands in their own delivery fees, each Sales Rep their cash, and the card terminal has a slip', async () => {
   const visit = { store_id: 's', customer_id: 'c', started_at: today.created_at };
   for (const [id, first_name] of Object.entries({ yaw: 'Yaw', esi: 'Esi' })) {
     await insertRow('users', { id, first_name });
@@ -21,7 +21,18 @@ test('each Sales Rep hands in their own cash, and the card terminal has a slip',
     await insertRow('transactions', { ...today, ...cash, id, visit_id, total_cents });
   const byCard = { customer_id: 'c', amount_cents: -200, type: 'payment', tender: 'card' };
   await insertRow('credit_transactions', { ...today, ...byCard, id: 'p', visit_id: 'of yaw' });
+  const feesTaken = Object.entries({ yaw: 20, esi: 15 }).map(([by, cents]) => ({ by, cents, at: today.created_at }));
+  const lowered = { ...feesTaken[0], cents: -5 };
+  const order = { ...today, payment_method: 'cod', payment_status: 'pending', total_cents: 900 };
+  await insertRow('transactions', {
+    ...order,
+    id: 'o',
+    metadata: JSON.stringify({ feesTaken: [...feesTaken, lowered] }),
+  });
   expect(handInLines(await load()).map(({ label, cents }) => `${label} ${cents}`)).toEqual([
+    'Delivery fees, Yaw 20',
+    'Delivery fees, Esi 15',
+    'Fees given back, Yaw -5',
     'With Yaw 1000',
     'With Esi 700',
     'Card terminal 200',
@@ -45,5 +56,7 @@ test('a day says what the last ones with cash have come to, also by what was run
   await sell('b', 200);
   await sell('c', 30, { visit_id: 'visit' });
   await sell('d', 1, { created_at: '2026-03-08T18:00:00.000Z' });
-  expect(await said()).toEqual(['8 Mar 1', '7 Mar 1200', '7 Mar, Sales Reps 30']);
+  const feesTaken = [{ by: 'kofi', cents: 15, at: '2026-03-07T19:00:00.000Z' }];
+  await sell('e', 0, { metadata: JSON.stringify({ feesTaken }) });
+  expect(await said()).toEqual(['8 Mar 1', '7 Mar 1200', '7 Mar, delivery fees 15', '7 Mar, Sales Reps 30']);
 });

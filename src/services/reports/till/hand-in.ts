@@ -1,5 +1,5 @@
-// What is counted beside the drawer: the cash that each Sales Rep hands in, and the slip of the card terminal. And what the
-// days before have come to since they were counted.
+// What is counted beside the drawer: delivery fees, the cash that each Sales Rep hands in, and the slip of the card terminal.
+// And what the days before have come to since they were counted.
 import { withLocalDb } from '#db/connection.ts';
 import { bookRemainingMoney } from '#db/money-book.ts';
 import type { LocalDb } from '#db/types.ts';
@@ -12,19 +12,28 @@ import { type CashDrawer, loadCashDrawer } from './cash-drawer.ts';
 
 interface DayBefore extends Pick<CashDrawer, 'totalCents' | 'withRepsCents'> {
   date: string;
+  feeCents: number;
+}
+
+interface WithPerson {
+  name: string;
+  cents: number;
 }
 
 export interface HandIn {
-  reps: readonly { name: string; cents: number }[];
+  /** By whoever took them. Below zero, a fee was lowered or dropped after it had come in. */
+  fees: readonly WithPerson[];
+  reps: readonly WithPerson[];
   /** Orders and debts that were paid on the shop's own card terminal. */
   terminalCents: number;
   /** The last days before with cash, as they stand by now: on one alone, nobody would see what grew before a Sunday. */
   daysBefore: readonly DayBefore[];
 }
 
-export const NO_HAND_IN: HandIn = { reps: [], terminalCents: 0, daysBefore: [] };
+export const NO_HAND_IN: HandIn = { fees: [], reps: [], terminalCents: 0, daysBefore: [] };
 
-export const handInLines = ({ reps, terminalCents }: HandIn): SumLine[] => [
+export const handInLines = ({ fees, reps, terminalCents }: HandIn): SumLine[] => [
+  ...fees.map(({ name, cents }) => ({ label: `${cents > 0 ? 'Delivery fees' : 'Fees given back'}, ${name}`, cents })),
   ...reps.map(({ name, cents }) => ({ label: `With ${name}`, cents })),
   ...(terminalCents === 0 ? [] : [{ label: 'Card terminal', cents: terminalCents }]),
 ];
@@ -35,25 +44,38 @@ export const DAYS_BEFORE_NOTE = 'If a day’s slip said less, the rest came in a
 
 /** What is rung up or sent after a day was counted is in the drawer of no other day. */
 export const daysBeforeLines = ({ daysBefore }: HandIn): SumLine[] =>
-  daysBefore.flatMap(({ date, totalCents, withRepsCents }) => [
+  daysBefore.flatMap(({ date, totalCents, feeCents, withRepsCents }) => [
     { label: formatDayOfMonth(date), cents: totalCents },
+    ...(feeCents === 0 ? [] : [{ label: `${formatDayOfMonth(date)}, delivery fees`, cents: feeCents }]),
     ...(withRepsCents === 0 ? [] : [{ label: `${formatDayOfMonth(date)}, Sales Reps`, cents: withRepsCents }]),
   ]);
 
 interface Held {
   place: string;
-  repId: string | null;
+  personId: string | null;
   name: string | null;
   cents: number;
 }
 
-const HELD = `SELECT m.place, rep.id AS repId, ${personNameSql('rep')} AS name, sum(m.cents) AS cents
+const HELD = `SELECT m.place, person.id AS personId, ${personNameSql('person')} AS name, sum(m.cents) AS cents
   FROM money_movements m LEFT JOIN agent_visits visit ON m.place = 'rep' AND visit.id = m.visit_id
-    LEFT JOIN users rep ON m.place = 'rep' AND rep.id = COALESCE(visit.agent_user_id, m.made_by)
-  WHERE m.store_id = ? AND m.at >= ? AND m.at < ?
-    AND (m.place = 'rep' OR (m.place = 'provider' AND m.tender = 'card' AND m.kind = 'payment')) GROUP BY 1, 2`;
+    LEFT JOIN users person ON m.place IN ('rep', 'fees') AND person.id = COALESCE(visit.agent_user_id, m.made_by)
+  WHERE m.store_id = ? AND m.at >= ? AND m.at < ? AND (m.place IN ('rep', 'fees')
+    OR (m.place = 'provider' AND m.tender = 'card' AND m.kind = 'payment')) GROUP BY 1, 2, m.kind = 'fee' AND m.cents < 0`;
 
-const LAST_BEFORE = `SELECT at FROM money_movements WHERE store_id = ? AND at < ? AND place IN ('drawer', 'rep')
+async function readHeld(storeId: string, start: string, end: string, timezone: string, db?: LocalDb) {
+  const { startIso: from, endExclusiveIso: until } = businessDaysBounds(start, end, timezone);
+  const held = await readInParts<Held>(HELD, storeId, Date.parse(from), Date.parse(until), undefined, db);
+  return Object.groupBy(held, ({ place }) => place);
+}
+
+const byPerson = (held: readonly Held[], unnamed: string): WithPerson[] =>
+  [...Map.groupBy(held, ({ personId }) => personId).values()]
+    .map((own) => ({ name: own[0]?.name ?? unnamed, cents: sumBy(own, ({ cents }) => cents) }))
+    .filter(({ cents }) => cents !== 0)
+    .sort((a, b) => b.cents - a.cents);
+
+const LAST_BEFORE = `SELECT at FROM money_movements WHERE store_id = ? AND at < ? AND place IN ('drawer', 'rep', 'fees')
   ORDER BY at DESC LIMIT 1`;
 
 const DAYS_BEFORE = 3;
@@ -65,7 +87,9 @@ async function loadDaysBefore(storeId: string, start: string, timezone: string, 
     const [last] = await withLocalDb((db) => db.all<{ at: string }>(LAST_BEFORE, [storeId, startIso]), db);
     if (!last) break;
     next = businessDateInTimezone(Date.parse(last.at), timezone);
-    days.push({ ...(await loadCashDrawer(storeId, next, next, timezone, db)), date: next });
+    const { fees = [] } = await readHeld(storeId, next, next, timezone, db);
+    const drawer = await loadCashDrawer(storeId, next, next, timezone, db);
+    days.push({ ...drawer, date: next, feeCents: sumBy(fees, ({ cents }) => cents) });
   }
   return days;
 }
@@ -77,17 +101,13 @@ export async function loadHandIn(
   timezone: string,
   db?: LocalDb,
 ): Promise<HandIn> {
-  const { startIso: from, endExclusiveIso: until } = businessDaysBounds(start, end, timezone);
   await bookRemainingMoney(db);
-  const held = await readInParts<Held>(HELD, storeId, Date.parse(from), Date.parse(until), undefined, db);
-  const onRoad = held.filter(({ place }) => place === 'rep');
-  const reps = [...Map.groupBy(onRoad, ({ repId }) => repId).values()]
-    .map((own) => ({ name: own[0]?.name ?? 'Sales Reps', cents: sumBy(own, ({ cents }) => cents) }))
-    .filter(({ cents }) => cents !== 0)
-    .sort((a, b) => b.cents - a.cents);
+  const { fees = [], rep = [], provider = [] } = await readHeld(storeId, start, end, timezone, db);
+  const [givenBack, taken] = [fees.filter(({ cents }) => cents < 0), fees.filter(({ cents }) => cents > 0)];
   return {
-    reps,
-    terminalCents: sumBy(held, ({ place, cents }) => (place === 'rep' ? 0 : cents)),
+    fees: [taken, givenBack].flatMap((some) => byPerson(some, 'unknown')),
+    reps: byPerson(rep, 'Sales Reps'),
+    terminalCents: sumBy(provider, ({ cents }) => cents),
     daysBefore: start === end ? await loadDaysBefore(storeId, start, timezone, db) : [],
   };
 }

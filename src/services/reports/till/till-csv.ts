@@ -2,7 +2,7 @@
 
 import { businessDateInTimezone, storeInstantMillis } from '#lib/calendar/index.ts';
 import { buildCsv, spreadsheetText } from '#lib/csv.ts';
-import { firstText } from '#lib/values.ts';
+import { firstText, sumBy } from '#lib/values.ts';
 import type { CommercialSale } from '../commercial-sales.ts';
 import { ROW_CAP_NOTICE } from '../limits.ts';
 import { otherCashCents } from './cash-drawer.ts';
@@ -117,7 +117,10 @@ export function buildDayCloseCsv(
       of_it_with_sales_cents: drawer.repSalesCents,
       of_it_for_these_sales_cents: drawer.repOwnCents,
     }),
-    ...(handIn && { card_terminal_cents: handIn.terminalCents }),
+    ...(handIn && {
+      delivery_fees_cents: sumBy(handIn.fees, ({ cents }) => cents),
+      card_terminal_cents: handIn.terminalCents,
+    }),
   };
   return [
     buildCsv(['key', 'value'], Object.entries(about)),

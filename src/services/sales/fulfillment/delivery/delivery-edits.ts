@@ -4,11 +4,13 @@ import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
 import { dateFromCalendarYmd } from '#lib/calendar/index.ts';
 import { nowIso } from '#lib/time.ts';
+import { feesTakenSince } from '#lib/trade/money/delivery-fees.ts';
 import { leavesOnDate } from '#lib/trade/orders/fulfillment-stage.ts';
 import { readMoney } from '#lib/typed-number.ts';
 import { UserError } from '#lib/user-error.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
+import { useAuthStore } from '#state/auth-store.ts';
 import { parseTransactionMetadata } from '../../records/sale-metadata.ts';
 import {
   assertStands,
@@ -88,12 +90,18 @@ async function writeFee(
     deliveryPaymentStatus:
       stored?.delivery_payment_status === fee.deliveryPaymentStatus ? undefined : fee.deliveryPaymentStatus,
   };
+  const now = { at, by: useAuthStore.getState().user?.id ?? null };
+  const feesTaken = stored && feesTakenSince(transaction?.metadata, stored, { ...stored, ...columns }, now);
   const goods = transaction ? goodsOf(transaction) : undefined;
   if (transaction) await updateRow('transactions', rows.id, { total_cents: goods, total_amount_cents: goods }, db);
   await writeOrderChange(db, rows, {
     at,
     upload: true,
-    details: { ...inBothStyles({ ...changed, orderTotalCents: goods }), [changedAtKey]: at },
+    details: {
+      ...inBothStyles({ ...changed, orderTotalCents: goods }),
+      [changedAtKey]: at,
+      ...(feesTaken && { feesTaken }),
+    },
     sale: { ...columns, ...(sale && { total_cents: goodsOf(sale) }) },
     order: { ...columns, ...(order && { total_cents: goodsOf(order) }) },
     opened: { shipping_cents: fee.shownCents },

@@ -1,0 +1,47 @@
+// What customers have paid the shop for deliveries. A fee is part of no total and no payment, so each time that one comes in
+// is noted by itself: whoever took it has that money until it is counted, or paid to a courier.
+
+import { wholeCents } from '../../money.ts';
+import { asRecord, asRecords, firstText, sumBy } from '../../values.ts';
+
+interface Fee {
+  shipping_cents: number | null;
+  delivery_payment_status: string | null;
+}
+
+interface FeeTaken {
+  /** Below zero, it went back. */
+  cents: number;
+  /** Not known of what came in before anybody noted it. */
+  at: string | null;
+  by: string | null;
+}
+
+export const feesTaken = (details: unknown): FeeTaken[] =>
+  asRecords(asRecord(details).feesTaken).map(({ cents, at, by }) => ({
+    cents: wholeCents(cents),
+    at: firstText(at),
+    by: firstText(by),
+  }));
+
+/** What came in of a fee that has been raised since stays. One that the shop does not collect after all went back. */
+function collectedCents({ shipping_cents, delivery_payment_status: status }: Fee, knownCents: number): number {
+  if (status === 'unpaid') return knownCents;
+  return status === 'collected' ? wholeCents(shipping_cents) : 0;
+}
+
+/** What to note in the order's details once its fee has changed. */
+export function feesTakenSince(
+  details: unknown,
+  before: Fee,
+  after: Fee,
+  now: Omit<FeeTaken, 'cents'>,
+): FeeTaken[] | undefined {
+  const noted = feesTaken(details);
+  const unnotedCents = noted.length > 0 ? 0 : collectedCents(before, 0);
+  const known = unnotedCents > 0 ? [{ cents: unnotedCents, at: null, by: null }] : noted;
+  const knownCents = sumBy(known, ({ cents }) => cents);
+  const cents = collectedCents(after, knownCents) - knownCents;
+  if (cents !== 0) return [...known, { ...now, cents }];
+  return known.length > 0 ? known : undefined;
+}
