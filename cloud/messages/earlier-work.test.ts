@@ -310,14 +310,37 @@ test('those who run the outlet read what an offline till has sold too cheap on e
   ]);
 });
 
-test('cash that is said to have come in yesterday is read about, whenever its order was placed', async () => {
+test.each([
+  ['cash', {}, '160.00 more'],
+  ['a card payment', { card_paid_cents: 16_000 }, "160.00 more on the card terminal's slip"],
+])('%s that is said to have come in yesterday is read about, whenever its order was placed', async (_, by, more) => {
   await pass(100);
-  const { payload, ...row } = sale('order', 5, { ...AT_DOOR, payment_status: 'completed', created_at: ago(72) });
+  const order = { ...AT_DOOR, metadata: { ...LATER.metadata, ...by }, created_at: ago(72) };
+  const { payload, ...row } = sale('order', 5, { ...order, payment_status: 'completed' });
   const paid: JsonRecord = { conflict_hint: { resolved_at: ago(25) } };
   await cashier.push({ ...row, payload: { ...payload, ...paid } });
   await pass(24);
   await cashier.push();
   const told = (await cloud.rows('messages', { type: 'earlier_cash' })).map(({ body }) => body);
   // Owner and manager each read it.
-  expect(told).toEqual(Array(2).fill(expect.stringMatching(/\n\n[^\n]+ ₵160.00 more \(Akosua[^\n]+$/)));
+  expect(told).toEqual(Array(2).fill(expect.stringMatching(new RegExp(`\n\n[^\n]+ ₵${more} \\(Akosua[^\n]+$`))));
+});
+
+test('a delivery fee that is said to have come in yesterday is read about', async () => {
+  const collect = (id: string, hours: number) => ({
+    ...change(id, {
+      shipping_cents: 1500,
+      delivery_settlement: 'store_collect',
+      delivery_payment_status: 'collected',
+      conflict_hint: { resolved_at: ago(hours) },
+    }),
+  });
+  await cashier.push(sale('honest', 5, AT_DOOR), sale('dated back', 5, AT_DOOR));
+  await pass(50);
+  await rep.push(collect('honest', 0), collect('dated back', 25));
+  await pass(24);
+  await cashier.push();
+  expect(await readBy(manager, 'earlier_cash')).toEqual([
+    expect.stringMatching(/\n\n[^\n]+ ₵15.00 more in delivery fees \(Yaw[^\n]+$/),
+  ]);
 });

@@ -4,6 +4,7 @@ import { businessDateInTimezone } from '#lib/calendar/business-dates.ts';
 import { formatStoreDate } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
+import { ON_TERMINAL_SLIP } from '#lib/trade/money/movements.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
@@ -105,25 +106,36 @@ export function tellOfEarlierOrder(cloud: Cloud, actor: Actor, before: Row<'sale
   tellOfEarlierWork(cloud, actor, firstText(time), inWords, what !== 'delivery');
 }
 
-/** Nobody can prove when a till without a network has sold something. `record_id` is the table and id of a sale or a payment. */
+/** Nobody can prove when a till without a network has sold something. `record_id` is the table and id of a sale, a payment, or an order whose delivery fee came in. */
 export function noteEarlierCash(cloud: Cloud, { store, userId }: Actor, record_id: string, at: string | null): void {
   if (!at || !isOnDayBefore(countedUntilMs(cloud), store, at)) return;
   const [user_id, about] = [userId, cloud.deviceKey ?? ''];
   gather(cloud, { kind: 'earlier_cash', record_id, store_id: store.id, user_id, about, at });
 }
 
-const IN_CASH = `SELECT at, cents FROM money_movements
-  WHERE place IN ('drawer', 'rep') AND sale_id = @sale AND entry_id IS @entry`;
+/** What somebody counts when the day is over, beside the cash. */
+const MORE: Partial<Record<string, string>> = {
+  provider: " on the card terminal's slip",
+  fees: ' in delivery fees',
+};
+
+const COUNTED = `SELECT at, cents, place FROM money_movements
+  WHERE (place IN ('drawer', 'rep', 'fees') OR ${ON_TERMINAL_SLIP}) AND sale_id = @sale AND entry_id IS @entry`;
 
 /** Named with its table: devices choose the ids, and a payment may have that of a sale. */
-function recordOf({ record_id }: News): { sale?: string; entry?: string } {
+function recordOf({ record_id }: News): { sale?: string; entry?: string; feeOf?: string } {
+  const [table] = record_id.split(':', 1);
   const id = record_id.slice(record_id.indexOf(':') + 1);
-  return record_id.startsWith('transactions:') ? { sale: id } : { entry: id };
+  if (table === 'credit_transactions') return { entry: id };
+  return table === 'transactions' ? { sale: id } : { feeOf: id };
 }
 
-function cashOf({ db }: Cloud, news: News): { at: string; cents: number }[] {
-  const { sale, entry = null } = recordOf(news);
-  return db.all(IN_CASH, { sale: sale ?? db.get('credit_transactions', entry)?.transaction_id ?? entry, entry });
+function countedOf({ db }: Cloud, news: News): { at: string; cents: number; place: string }[] {
+  const { sale, entry = null, feeOf } = recordOf(news);
+  const saleId = sale ?? feeOf ?? db.get('credit_transactions', entry)?.transaction_id ?? entry;
+  return db
+    .all<{ at: string; cents: number; place: string }>(COUNTED, { sale: saleId, entry })
+    .filter(({ place }) => (place === 'fees') === (feeOf !== undefined));
 }
 
 /** What a sale has brought less than the outlet charged: at an old price, or at one that it never had. */
@@ -141,14 +153,16 @@ export function tellOfEarlierCash(cloud: Cloud, news: News[]): void {
   const store = cloud.db.get('stores', first?.store_id);
   if (!first || !store) return;
   const dayOf = (time: string) => formatStoreDate(time, store.timezone);
-  const cash = news.flatMap((each) => cashOf(cloud, each).filter(({ at }) => dayOf(at) === dayOf(each.at)));
-  cash.sort((a, b) => a.at.localeCompare(b.at));
+  const counted = news.flatMap((each) => countedOf(cloud, each).filter(({ at }) => dayOf(at) === dayOf(each.at)));
+  counted.sort((a, b) => a.at.localeCompare(b.at));
   const till = findDevice(cloud, store.id, first.about)?.device_name;
   const from = [displayName(cloud, first.user_id), till].filter(Boolean).join(', ');
-  const lines = [...Map.groupBy(cash, ({ at }) => dayOf(at))].flatMap(([day, moved]) => {
-    const cents = sumBy(moved, (movement) => movement.cents);
-    return cents > 0 ? [`${day}: ${formatCurrency(cents, store.currency_code)} more (${from})`] : [];
-  });
+  const lines = [...Map.groupBy(counted, ({ at }) => dayOf(at))].flatMap(([day, ofDay]) =>
+    [...Map.groupBy(ofDay, ({ place }) => MORE[place] ?? '')].flatMap(([where, moved]) => {
+      const cents = sumBy(moved, (movement) => movement.cents);
+      return cents > 0 ? [`${day}: ${formatCurrency(cents, store.currency_code)} more${where} (${from})`] : [];
+    }),
+  );
   // Nobody looks for them in the report of a month that is over.
   const cheap = news.flatMap((each) => {
     const { sale } = recordOf(each);
@@ -171,7 +185,7 @@ export function tellOfEarlierCash(cloud: Cloud, news: News[]): void {
     by: first.user_id,
     type: 'earlier_cash',
     subject: 'More cash to count on earlier days',
-    body: 'Some tills had no network, and have only now sent what they sold on these days. If you have counted the cash already, there should have been so much more, in the drawer or with the Sales Rep. If there was not, ask whoever sold it. Old prices were right if it was sold on that day.',
+    body: 'Some tills had no network, and have only now sent what they sold on these days. If you have counted the cash already, there should have been so much more, in the drawer or with the Sales Rep where a line names no other place. If there was not, ask whoever sold it. Old prices were right if it was sold on that day.',
     line: lines.join('\n'),
     isOfMany: true,
   };

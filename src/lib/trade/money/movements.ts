@@ -59,6 +59,9 @@ export interface Movement {
   isAgain?: true;
 }
 
+/** Of a movement: what the slip of the shop's own card terminal has to show. No provider tells anybody of it. */
+export const ON_TERMINAL_SLIP = "place = 'provider' AND tender = 'card' AND kind = 'payment'";
+
 interface Caused {
   id: string;
   created_at: string;

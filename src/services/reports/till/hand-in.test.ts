@@ -58,5 +58,13 @@ test('a day says what the last ones with cash have come to, also by what was run
   await sell('d', 1, { created_at: '2026-03-08T18:00:00.000Z' });
   const feesTaken = [{ by: 'kofi', cents: 15, at: '2026-03-07T19:00:00.000Z' }];
   await sell('e', 0, { metadata: JSON.stringify({ feesTaken }) });
-  expect(await said()).toEqual(['8 Mar 1', '7 Mar 1200', '7 Mar, delivery fees 15', '7 Mar, Sales Reps 30']);
+  const byCard = { customer_id: 'c', amount_cents: -8, type: 'payment', tender: 'card' };
+  await insertRow('credit_transactions', { ...byCard, id: 'p', store_id: 's', created_at: '2026-03-07T19:00:00.000Z' });
+  expect(await said()).toEqual([
+    '8 Mar 1',
+    '7 Mar 1200',
+    '7 Mar, delivery fees 15',
+    '7 Mar, Sales Reps 30',
+    '7 Mar, card terminal 8',
+  ]);
 });

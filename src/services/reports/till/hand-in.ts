@@ -4,6 +4,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { bookRemainingMoney } from '#db/money-book.ts';
 import type { LocalDb } from '#db/types.ts';
 import { businessDateInTimezone, businessDaysBounds, formatDayOfMonth } from '#lib/calendar/index.ts';
+import { ON_TERMINAL_SLIP } from '#lib/trade/money/movements.ts';
 import { personNameSql } from '#lib/trade/people/person-name.ts';
 import { sumBy } from '#lib/values.ts';
 import { readInParts } from '../read-in-parts.ts';
@@ -13,6 +14,7 @@ import { type CashDrawer, loadCashDrawer } from './cash-drawer.ts';
 interface DayBefore extends Pick<CashDrawer, 'totalCents' | 'withRepsCents'> {
   date: string;
   feeCents: number;
+  terminalCents: number;
 }
 
 interface WithPerson {
@@ -44,11 +46,14 @@ export const DAYS_BEFORE_NOTE = 'If a day’s slip said less, the rest came in a
 
 /** What is rung up or sent after a day was counted is in the drawer of no other day. */
 export const daysBeforeLines = ({ daysBefore }: HandIn): SumLine[] =>
-  daysBefore.flatMap(({ date, totalCents, feeCents, withRepsCents }) => [
-    { label: formatDayOfMonth(date), cents: totalCents },
-    ...(feeCents === 0 ? [] : [{ label: `${formatDayOfMonth(date)}, delivery fees`, cents: feeCents }]),
-    ...(withRepsCents === 0 ? [] : [{ label: `${formatDayOfMonth(date)}, Sales Reps`, cents: withRepsCents }]),
-  ]);
+  daysBefore.flatMap(({ date, totalCents, feeCents, withRepsCents, terminalCents }) => {
+    const beside = { 'delivery fees': feeCents, 'Sales Reps': withRepsCents, 'card terminal': terminalCents };
+    const day = formatDayOfMonth(date);
+    return [
+      { label: day, cents: totalCents },
+      ...Object.entries(beside).flatMap(([what, cents]) => (cents === 0 ? [] : [{ label: `${day}, ${what}`, cents }])),
+    ];
+  });
 
 interface Held {
   place: string;
@@ -60,8 +65,8 @@ interface Held {
 const HELD = `SELECT m.place, person.id AS personId, ${personNameSql('person')} AS name, sum(m.cents) AS cents
   FROM money_movements m LEFT JOIN agent_visits visit ON m.place = 'rep' AND visit.id = m.visit_id
     LEFT JOIN users person ON m.place IN ('rep', 'fees') AND person.id = COALESCE(visit.agent_user_id, m.made_by)
-  WHERE m.store_id = ? AND m.at >= ? AND m.at < ? AND (m.place IN ('rep', 'fees')
-    OR (m.place = 'provider' AND m.tender = 'card' AND m.kind = 'payment')) GROUP BY 1, 2, m.kind = 'fee' AND m.cents < 0`;
+  WHERE m.store_id = ? AND m.at >= ? AND m.at < ? AND (m.place IN ('rep', 'fees') OR ${ON_TERMINAL_SLIP})
+  GROUP BY 1, 2, m.kind = 'fee' AND m.cents < 0`;
 
 async function readHeld(storeId: string, start: string, end: string, timezone: string, db?: LocalDb) {
   const { startIso: from, endExclusiveIso: until } = businessDaysBounds(start, end, timezone);
@@ -69,13 +74,15 @@ async function readHeld(storeId: string, start: string, end: string, timezone: s
   return Object.groupBy(held, ({ place }) => place);
 }
 
+const sumOf = (held: readonly Held[] = []): number => sumBy(held, ({ cents }) => cents);
+
 const byPerson = (held: readonly Held[], unnamed: string): WithPerson[] =>
   [...Map.groupBy(held, ({ personId }) => personId).values()]
-    .map((own) => ({ name: own[0]?.name ?? unnamed, cents: sumBy(own, ({ cents }) => cents) }))
+    .map((own) => ({ name: own[0]?.name ?? unnamed, cents: sumOf(own) }))
     .filter(({ cents }) => cents !== 0)
     .sort((a, b) => b.cents - a.cents);
 
-const LAST_BEFORE = `SELECT at FROM money_movements WHERE store_id = ? AND at < ? AND place IN ('drawer', 'rep', 'fees')
+const LAST_BEFORE = `SELECT at FROM money_movements WHERE store_id = ? AND at < ? AND (place IN ('drawer', 'rep', 'fees') OR ${ON_TERMINAL_SLIP})
   ORDER BY at DESC LIMIT 1`;
 
 const DAYS_BEFORE = 3;
@@ -87,9 +94,9 @@ async function loadDaysBefore(storeId: string, start: string, timezone: string, 
     const [last] = await withLocalDb((db) => db.all<{ at: string }>(LAST_BEFORE, [storeId, startIso]), db);
     if (!last) break;
     next = businessDateInTimezone(Date.parse(last.at), timezone);
-    const { fees = [] } = await readHeld(storeId, next, next, timezone, db);
+    const { fees, provider } = await readHeld(storeId, next, next, timezone, db);
     const drawer = await loadCashDrawer(storeId, next, next, timezone, db);
-    days.push({ ...drawer, date: next, feeCents: sumBy(fees, ({ cents }) => cents) });
+    days.push({ ...drawer, date: next, feeCents: sumOf(fees), terminalCents: sumOf(provider) });
   }
   return days;
 }
@@ -102,12 +109,12 @@ export async function loadHandIn(
   db?: LocalDb,
 ): Promise<HandIn> {
   await bookRemainingMoney(db);
-  const { fees = [], rep = [], provider = [] } = await readHeld(storeId, start, end, timezone, db);
+  const { fees = [], rep = [], provider } = await readHeld(storeId, start, end, timezone, db);
   const [givenBack, taken] = [fees.filter(({ cents }) => cents < 0), fees.filter(({ cents }) => cents > 0)];
   return {
     fees: [taken, givenBack].flatMap((some) => byPerson(some, 'unknown')),
     reps: byPerson(rep, 'Sales Reps'),
-    terminalCents: sumBy(provider, ({ cents }) => cents),
+    terminalCents: sumOf(provider),
     daysBefore: start === end ? await loadDaysBefore(storeId, start, timezone, db) : [],
   };
 }
