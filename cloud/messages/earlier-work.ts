@@ -4,7 +4,7 @@ import { businessDateInTimezone } from '#lib/calendar/business-dates.ts';
 import { formatStoreDate } from '#lib/calendar/store-instants.ts';
 import { formatCurrency } from '#lib/money.ts';
 import { HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
-import { ON_TERMINAL_SLIP } from '#lib/trade/money/movements.ts';
+import { type MoneyPlace, type Movement, ON_TERMINAL_SLIP } from '#lib/trade/money/movements.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
@@ -106,7 +106,10 @@ export function tellOfEarlierOrder(cloud: Cloud, actor: Actor, before: Row<'sale
   tellOfEarlierWork(cloud, actor, firstText(time), inWords, what !== 'delivery');
 }
 
-/** Nobody can prove when a till without a network has sold something. `record_id` is the table and id of a sale, a payment, or an order whose delivery fee came in. */
+/**
+ * Nobody can prove when a till without a network has sold something. `record_id` is the table and id of a sale, of a
+ * payment, or of an order whose delivery fee came in.
+ */
 export function noteEarlierCash(cloud: Cloud, { store, userId }: Actor, record_id: string, at: string | null): void {
   if (!at || !isOnDayBefore(countedUntilMs(cloud), store, at)) return;
   const [user_id, about] = [userId, cloud.deviceKey ?? ''];
@@ -114,10 +117,12 @@ export function noteEarlierCash(cloud: Cloud, { store, userId }: Actor, record_i
 }
 
 /** What somebody counts when the day is over, beside the cash. */
-const MORE: Partial<Record<string, string>> = {
+const MORE: Partial<Record<MoneyPlace, string>> = {
   provider: " on the card terminal's slip",
   fees: ' in delivery fees',
 };
+
+type Counted = Pick<Movement, 'at' | 'cents' | 'place'>;
 
 const COUNTED = `SELECT at, cents, place FROM money_movements
   WHERE (place IN ('drawer', 'rep', 'fees') OR ${ON_TERMINAL_SLIP}) AND sale_id = @sale AND entry_id IS @entry`;
@@ -130,11 +135,11 @@ function recordOf({ record_id }: News): { sale?: string; entry?: string; feeOf?:
   return table === 'transactions' ? { sale: id } : { feeOf: id };
 }
 
-function countedOf({ db }: Cloud, news: News): { at: string; cents: number; place: string }[] {
+function countedOf({ db }: Cloud, news: News): Counted[] {
   const { sale, entry = null, feeOf } = recordOf(news);
   const saleId = sale ?? feeOf ?? db.get('credit_transactions', entry)?.transaction_id ?? entry;
   return db
-    .all<{ at: string; cents: number; place: string }>(COUNTED, { sale: saleId, entry })
+    .all<Counted>(COUNTED, { sale: saleId, entry })
     .filter(({ place }) => (place === 'fees') === (feeOf !== undefined));
 }
 

@@ -2,6 +2,7 @@
 
 import { expect, test } from 'vitest';
 import { DAY_MS, HOUR_MS, toIso } from '#lib/time.ts';
+import { ON_TERMINAL_SLIP } from '#lib/trade/money/movements.ts';
 import { REFUNDED_TWICE_NOTE } from '#lib/trade/orders/order-notes.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import {
@@ -166,6 +167,17 @@ test('the card terminal is said to have paid for no goods that were taken home',
   expect(['home', 'order'].map((id) => drawer(id).map(([, cents]) => cents))).toEqual([[16_000], []]);
   // Whoever compares the terminal's slip with the reports finds the order there.
   expect((await cloud.row('sales', 'order')).source.card_paid_cents).toBe(16_000);
+});
+
+test('what the card terminal is said to have paid of an order is expected on the slip of the day on which the rest comes in', async () => {
+  await cashier.push(sale('order', 5, AT_DOOR));
+  await cashier.push(change('order', { metadata: { card_paid_cents: 8000 } }));
+  await pass(26);
+  await cashier.succeed('POST', '/payments/sales/order/settle-cash');
+  const today = ago(0).slice(0, 10);
+  expect(drawer('order')).toEqual([[today, 8000]]);
+  const slip = `SELECT substr(at, 1, 10) AS day, cents FROM money_movements WHERE ${ON_TERMINAL_SLIP}`;
+  expect(cloud.cloud.db.all(slip)).toEqual([{ day: today, cents: 8000 }]);
 });
 
 test('cash that a colleague takes for an order stays cash, and a card payment pays for it alone', async () => {

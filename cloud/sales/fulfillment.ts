@@ -93,11 +93,11 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord, at
     { above },
   );
   const feeAt = toIso(cloud.madeMsOf?.('delivery_payment_status') ?? cloud.now());
-  const feesTaken = feesTakenSince(transaction?.metadata, sale, savedSale, { at: feeAt, by: cloud.userId });
+  const taken = feesTakenSince(transaction?.metadata, sale, savedSale, { at: feeAt, by: cloud.userId });
   const savedTransaction = save(cloud, 'transactions', {
     id,
     cashier_id: savedSale.cashier_id,
-    metadata: { ...metadata, feesTaken },
+    metadata: { ...metadata, ...taken },
   });
   const reached = knownStage(stage);
   const orderChanges = {

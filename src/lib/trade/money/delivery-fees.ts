@@ -30,18 +30,19 @@ function collectedCents({ shipping_cents, delivery_payment_status: status }: Fee
   return status === 'collected' ? wholeCents(shipping_cents) : 0;
 }
 
-/** What to note in the order's details once its fee has changed. */
+/** What an order's details have to say besides, once its fee has changed. */
 export function feesTakenSince(
   details: unknown,
   before: Fee,
   after: Fee,
   now: Omit<FeeTaken, 'cents'>,
-): FeeTaken[] | undefined {
+): { feesTaken?: FeeTaken[] } {
+  const isSame =
+    before.shipping_cents === after.shipping_cents && before.delivery_payment_status === after.delivery_payment_status;
+  if (isSame) return {};
   const noted = feesTaken(details);
-  const unnotedCents = noted.length > 0 ? 0 : collectedCents(before, 0);
-  const known = unnotedCents > 0 ? [{ cents: unnotedCents, at: null, by: null }] : noted;
+  const known = noted.length > 0 ? noted : [{ cents: collectedCents(before, 0), at: null, by: null }];
   const knownCents = sumBy(known, ({ cents }) => cents);
   const cents = collectedCents(after, knownCents) - knownCents;
-  if (cents !== 0) return [...known, { ...now, cents }];
-  return known.length > 0 ? known : undefined;
+  return { feesTaken: [...known, { ...now, cents }].filter((fee) => fee.cents !== 0) };
 }

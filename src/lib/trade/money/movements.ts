@@ -185,16 +185,12 @@ function ofSpentCredit(sale: TradeFacts, entries: readonly EntryFacts[]): Moveme
 }
 
 const ofFees = (sale: TradeFacts): Movement[] =>
-  feesTaken(sale.metadata).flatMap(({ cents, at, by }, index) =>
-    at
-      ? [
-          {
-            ...rowOf(inTheShop(sale), { part: `fee ${index}`, kind: 'fee', tender: 'cash', cents, at, by }),
-            place: 'fees',
-          },
-        ]
-      : [],
-  );
+  feesTaken(sale.metadata)
+    .filter(({ at }) => at)
+    .map(({ cents, at, by }, index) => ({
+      ...rowOf(inTheShop(sale), { part: `fee ${index}`, kind: 'fee', tender: 'cash', cents, at, by }),
+      place: 'fees',
+    }));
 
 interface Decision {
   at: string | null;

@@ -47,7 +47,7 @@ export const EMPTY_DRAWER: CashDrawer = {
 };
 
 export const DRAWER_NOTE =
-  'Without the opening float and money paid out. Delivery fees come on top, less what couriers have had of them. All tills of this outlet, as last synced.';
+  'Without the opening float, delivery fees and money paid out. Fees that were collected come on top, less what couriers have had of them. All tills of this outlet, as last synced.';
 
 export const CASH_EXPECTED_NOTE = '“Cash expected” is only the cash sales that are paid in full, before refunds.';
 

@@ -91,7 +91,7 @@ async function writeFee(
       stored?.delivery_payment_status === fee.deliveryPaymentStatus ? undefined : fee.deliveryPaymentStatus,
   };
   const now = { at, by: useAuthStore.getState().user?.id ?? null };
-  const feesTaken = stored && feesTakenSince(transaction?.metadata, stored, { ...stored, ...columns }, now);
+  const taken = stored && feesTakenSince(transaction?.metadata, stored, { ...stored, ...columns }, now);
   const goods = transaction ? goodsOf(transaction) : undefined;
   if (transaction) await updateRow('transactions', rows.id, { total_cents: goods, total_amount_cents: goods }, db);
   await writeOrderChange(db, rows, {
@@ -100,7 +100,7 @@ async function writeFee(
     details: {
       ...inBothStyles({ ...changed, orderTotalCents: goods }),
       [changedAtKey]: at,
-      ...(feesTaken && { feesTaken }),
+      ...taken,
     },
     sale: { ...columns, ...(sale && { total_cents: goodsOf(sale) }) },
     order: { ...columns, ...(order && { total_cents: goodsOf(order) }) },
