@@ -29,9 +29,12 @@ const JOINED_NOTES: Partial<Record<string, string>> = {
 /** An update without a base version is the whole row, which replaces the one before. */
 const WHOLE_ROWS = ['products', 'customers'];
 
-/** A payment, or what an order was packed short of, settles money when it arrives, and so goes up by itself. */
-const settlesMoney = (entityType: string, payload: unknown): boolean =>
-  entityType === 'transactions' || (entityType === 'sales' && Boolean(asRecord(asRecord(payload).metadata).shortPick));
+/** A payment, a delivery fee, or what an order was packed short of, settles money when it arrives, and so goes up by itself. */
+function settlesMoney(entityType: string, payload: unknown): boolean {
+  const { delivery_payment_status, metadata } = asRecord(payload);
+  if (entityType === 'transactions' || delivery_payment_status === 'collected') return true;
+  return entityType === 'sales' && Boolean(asRecord(metadata).shortPick);
+}
 
 /** Whether the record's unsent steps go up as one. */
 const isJoined = ({ entityType, operation, payload }: OutboxEntry): boolean =>

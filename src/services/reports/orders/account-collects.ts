@@ -42,6 +42,7 @@ function toAccountCollectRow(storeId: string, payment: CollectedPayment): OrderT
     creditAppliedCents: 0,
     taxCents: 0,
     shippingCents: 0,
+    feeTakenCents: 0,
     marketplaceNetPayoutCents: cents,
     totalCents: cents,
     valueCents: cents,

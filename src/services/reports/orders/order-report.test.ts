@@ -26,7 +26,7 @@ import { buildHistoryCsv, buildLineItemsCsv } from './order-csv.ts';
 import { deliveryReceiptOf, loadHistoryReceipt, type TicketReceipt } from './ticket-receipts.ts';
 import { methodLabelOf, searchTextOf } from './ticket-words.ts';
 import { loadOrderReport, loadOrderTicket } from './tickets.ts';
-import { isOwing, soldLines, ticketsValueCents } from './view-rows.ts';
+import { feeToCollectCents, isOwing, soldLines, ticketsValueCents } from './view-rows.ts';
 
 const { db, cloud, storeId, sync, setOnline, newDevice } = useSyncedDevice();
 const cashierId = DEMO_PEOPLE.abena.id;
@@ -109,6 +109,7 @@ test('the fee and the dates of a discounted order, edited offline, reach a secon
     deliveryDateLocked: true,
     expectedDeliveryAt: new Date(2027, 2, 9, 12).toISOString(),
   });
+  expect(feeToCollectCents(order)).toBe(500);
   expect(await slipOf(deliveryReceiptOf(order))).toMatch(/DELIVERY RECEIPT.*Goods:.*90\.00.*PAY STORE:.*105\.00/s);
   const sent = deliveryReceiptOf({ ...order, deliveryAddress: 'Old Tafo, Kumasi' });
   expect(await slipOf(sent)).toContain('To: Old Tafo, Kumasi');

@@ -1,5 +1,6 @@
 // One ticket of the order reports, from its transaction, its order and its sale.
 
+import { feesTaken } from '#lib/trade/money/delivery-fees.ts';
 import { HELD_IN_ESCROW } from '#lib/trade/money/payment-methods.ts';
 import { normalizeTransactionPaymentStatus, WAS_PAID } from '#lib/trade/money/payment-status.ts';
 import { clearedDebtCents } from '#lib/trade/money/refunds.ts';
@@ -90,6 +91,8 @@ function amountsOf(row: StoredOrder, details: JsonRecord, items: readonly OrderR
       }),
     }),
     shippingCents: firstNumber(row.sale_shipping_cents, row.order_shipping_cents, shippingCents, shipping_cents) ?? 0,
+    /** Of a delivery fee that was raised since. */
+    feeTakenCents: sumBy(feesTaken(details), ({ cents }) => cents),
   };
 }
 

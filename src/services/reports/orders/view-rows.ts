@@ -27,7 +27,7 @@ export const feeToCollectCents = (row: OrderTicket): number =>
   storeCollectableDeliveryCents({
     settlement: row.deliverySettlement,
     paymentStatus: row.deliveryPaymentStatus,
-    shippingCents: isStandingSale(row) ? row.shippingCents : 0,
+    shippingCents: isStandingSale(row) ? row.shippingCents - row.feeTakenCents : 0,
   });
 
 /** What may be collected for an order: for its goods, and once these are paid the fee for bringing them. */
