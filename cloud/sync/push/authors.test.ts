@@ -303,12 +303,15 @@ test("a suspended cashier's sales go up with the next colleague, also those of a
   const [cashier, owner] = [await signIn('akosua'), await signIn('abena', 'O4_WEB')];
   const outbox_author_token = await tokenOf(cashier);
   await owner.succeed('POST', `/stores/${DEMO_OUTLETS.adum.id}/staff/${demoMemberId('akosua')}/suspend`, {});
+  await cashier.succeed('POST', '/auth/logout');
   const rows = [-DAY_MS, DAY_MS].map((ms) => ({
     ...sale(`at ${ms}`),
     outbox_author_token,
     client_timestamp: toIso(Date.now() + ms),
   }));
-  expect(await (await signIn('kwabena')).push(...rows)).toMatchObject([{ success: true }, { success: true }]);
+  const sender = await signIn('kwabena');
+  expect(await sender.push(...rows)).toMatchObject([{ success: true }, { success: true }]);
+  expect(await cloud.rows('messages', { type: 'named_sales' })).toEqual([]);
 });
 
 describe('who is taken off a team before their phone has a line again', () => {

@@ -85,7 +85,7 @@ function tellAsLate({ cloud, actor }: AuthoredOperation, by: string, work: { lin
     by,
     type: 'late_sales',
     subject: `Late sales by ${name}`,
-    body: `${since} This was done before that, on a device without a network, and has arrived only now. It counts. Please see whether it is right.`,
+    body: `${since} This was done on a device without a network, and has arrived only now. It counts. Please see whether it is right.`,
     ...work,
   });
 }
@@ -133,9 +133,10 @@ export function tellNamed(authored: AuthoredOperation, visitId: string | null, .
     if (userId && userId !== authored.actor.userId) tellAsTheirs(authored, userId);
 }
 
-/** Call with what `sender` has sent as a colleague's. */
-export const tellAuthor = (authored: AuthoredOperation, sender: Actor): void =>
-  tellAsTheirs({ ...authored, actor: sender }, authored.actor.userId);
+/** Call with what `sender` has sent as a colleague's. It is their own where that colleague could not sell any more. */
+export function tellAuthor(authored: AuthoredOperation, sender: Actor): void {
+  if (authored.actor.userId !== sender.userId) tellAsTheirs({ ...authored, actor: sender }, authored.actor.userId);
+}
 
 function tellAsTheirs(authored: AuthoredOperation, sellerId: string): void {
   const { cloud, actor } = authored;
