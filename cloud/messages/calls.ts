@@ -42,6 +42,7 @@ const message = record('Message', {
       'van_oversold',
       'payout_account',
       'taken_orders',
+      'delivered_in_vain',
     ),
     'all but announcements come from the cloud itself, with who won, sold or sent it as the sender',
   ),

@@ -1,7 +1,7 @@
 // Which orders are handed over, and what has to be paid before.
 
 import { expect, test } from 'vitest';
-import { areTaken, cashier, cloud, owed, rep, stock } from '#tests/adum.ts';
+import { areTaken, cashier, cloud, manager, owed, readBy, rep, stock } from '#tests/adum.ts';
 import { DEMO_PEOPLE } from '#tests/cloud.ts';
 import {
   AKUA,
@@ -40,6 +40,17 @@ test('an order that is to be paid at the door is handed over unpaid only where a
   expect([waits.retriable, ...(await areTaken(rep, delivered('paid')))]).toEqual([true, true]);
   await cloud.signIn('kwabena', 'adum', rep.deviceId);
   expect(await areTaken(rep, delivered('unpaid', { cod_delivery_override }))).toEqual([true]);
+});
+
+test('whoever runs the outlet reads that a called off order was delivered all the same, once', async () => {
+  await cashier.push(sale('order', 2, { ...AKUA, ...LATER }));
+  await manager.push(operation('order_cancellations', { sale_id: 'order', reason: 'Not needed' }));
+  for (const _ of 'ab')
+    expect(await areTaken(rep, change('order', { fulfillment_status: 'packed' }), delivered('order'))).toEqual([
+      false,
+      false,
+    ]);
+  expect(await readBy(manager)).toEqual([expect.stringMatching(/: order #ORDER, ₵64.00$/)]);
 });
 
 test('what was taken home is made no open order, which could be cancelled for store credit', async () => {

@@ -41,7 +41,7 @@ import {
 import * as sales from './sales.ts';
 import * as settings from './settings.ts';
 import * as stock from './stock.ts';
-import { tellAuthor, tellOfLateWork } from './who-reads.ts';
+import { tellAuthor, tellOfDeliveredInVain, tellOfLateWork } from './who-reads.ts';
 
 /** Each file exports its handlers under the names of their entity types. */
 const HANDLERS = new Map<string, EntityHandler>(
@@ -158,8 +158,9 @@ function applyWhatIsLeft({ handler, authored, clashes }: Prepared): JsonRecord |
     return handler.apply(authored);
   } catch (error) {
     const isNothingNew = error instanceof Refusal && /^fulfillment_/.test(String(error.details.code));
-    if (isNothingNew && (isLatePacker || clashes.some(({ isSentLater }) => !isSentLater))) return undefined;
-    throw error;
+    if (!isNothingNew || !(isLatePacker || clashes.some(({ isSentLater }) => !isSentLater))) throw error;
+    tellOfDeliveredInVain(authored);
+    return undefined;
   }
 }
 

@@ -24,7 +24,7 @@ import { actorFor } from './authors.ts';
 import { tellOfGivenCredit } from './given-credit.ts';
 import { noteSent, withClockPutRight } from './made-at.ts';
 import { isRemoval, namedOutletId, type Operation, readOperations } from './operation.ts';
-import { tellOfRefusedWork } from './who-reads.ts';
+import { tellOfDeliveredInVain, tellOfRefusedWork } from './who-reads.ts';
 
 const OF_PRODUCT = [
   'product_uom_stacks',
@@ -93,9 +93,12 @@ export function push(call: WorkCall): JsonRecord {
   noteSent(cloud, caller.store.id, operations, results);
   operations.forEach((operation, index) => {
     const handler = handlerOf(operation.entityType);
-    if (results[index]?.code !== 'PERMISSION_DENIED' || !handler) return;
-    sendStanding(call, operation);
-    tellOfRefusedWork({ ...operation, cloud, ...actorFor(cloud, caller, operation, handler.isShared) });
+    const code = results[index]?.code;
+    const isDenied = code === 'PERMISSION_DENIED';
+    if (!handler || (!isDenied && code !== 'fulfillment_superseded')) return;
+    if (isDenied) sendStanding(call, operation);
+    const tell = isDenied ? tellOfRefusedWork : tellOfDeliveredInVain;
+    tell({ ...operation, cloud, ...actorFor(cloud, caller, operation, handler.isShared) });
   });
   bookMissing(cloud, operations);
   tellWhatIsDue(cloud);

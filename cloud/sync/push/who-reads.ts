@@ -1,6 +1,7 @@
 // Who reads of an upload beside its sender: those who run the outlet, and whoever is named in it.
 
 import { formatCurrency } from '#lib/money.ts';
+import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
 import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
@@ -12,6 +13,7 @@ import { displayName } from '../../members/members.ts';
 import { noteEarlierCash, tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { tellOf } from '../../messages/send.ts';
 import { isReturn, isVoided } from '../../sales/returns.ts';
+import { isCalledOff } from '../../sales/sale-state.ts';
 import { type AuthoredOperation, rowIdOf, sentRowOf } from './operation.ts';
 import { saleIdOf } from './own-sales.ts';
 
@@ -112,6 +114,30 @@ export function tellOfRefusedWork(authored: AuthoredOperation): void {
     subject: `Not counted: changes by ${name}`,
     body: `${name} has other rights at this outlet now, and this was done after that, on a device that may not have heard of it. It does not count. Whoever is allowed to do this can sign in on that device and send it, or undo it there: it waits under Review.`,
     ...work,
+  });
+}
+
+/**
+ * Call with a stage that came too late. Whoever delivers without a network can't hear that the order was called off: its
+ * goods are back on record, and its customer has them.
+ */
+export function tellOfDeliveredInVain(authored: AuthoredOperation): void {
+  const { cloud, actor, payload, madeAt, clockAheadMs } = authored;
+  const order = cloud.db.get('sales', saleIdOf(authored));
+  if (!order || !isCalledOff(order) || !DELIVERED.includes(statusWord(payload.fulfillment_status))) return;
+  const type = 'delivered_in_vain';
+  const line = `order #${orderNumber(order.id, null)}, ${formatCurrency(order.total_cents, actor.store.currency_code)}`;
+  // A till that has not heard the answer asks again.
+  if (cloud.db.where('messages', { store_id: order.store_id, type }).some(({ body }) => body.includes(line))) return;
+  const name = displayName(cloud, actor.userId);
+  tellOf(cloud, {
+    store_id: order.store_id,
+    by: actor.userId,
+    type,
+    subject: `Called off, but delivered by ${name}`,
+    body: `These orders had been called off, which ${name} could not know without a network. On record their goods are back, and what was paid for them is on the customers' accounts. If a customer has the goods, ring them up once more, so that stock and account are right.`,
+    at: timeHere(cloud, madeAt, clockAheadMs),
+    line,
   });
 }
 

@@ -12,6 +12,7 @@ import { Button } from '#ui/index.ts';
 /** Of the messages that the cloud writes by itself: the page on which people see what they are asked to look into. */
 const PAGES: Partial<Record<string, Path>> = {
   agreed_prices: '/returns-discounts',
+  delivered_in_vain: '/sales',
   earlier_cash: '/day-close',
   earlier_day: '/sales',
   given_credit: '/customers',
