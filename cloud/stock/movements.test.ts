@@ -6,7 +6,19 @@ import { seededUuid } from '#lib/seeded-ids.ts';
 import { HOUR_MS } from '#lib/time.ts';
 import { listedStockId, missingLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { ago, areTaken, cashier, cloud, manager, messages, type Outcome, outcomes, rep, stock } from '#tests/adum.ts';
+import {
+  ago,
+  areTaken,
+  cashier,
+  cloud,
+  manager,
+  messages,
+  type Outcome,
+  outcomes,
+  pass,
+  rep,
+  stock,
+} from '#tests/adum.ts';
 import { DEMO_BUSINESS, demoMemberId, demoProductId, type TestTill } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import {
@@ -249,14 +261,30 @@ test('no count has seen goods that came back after it', async () => {
   expect(await stock()).toBe(before - 1);
 });
 
+test('whoever counted yesterday has not seen what a manager takes back today, whatever its movement says', async () => {
+  await cashier.push(sale('sold', 10), ofSale('sold', -10));
+  const left = await stock();
+  await count(left);
+  await pass(24);
+  await manager.pull();
+  const taken = returnOf('sold', 10);
+  const [reference_id, timestamp] = [taken.payload.transaction.id, ago(30)];
+  expect(await areTaken(manager, taken, returned(10, { reference_id, timestamp }))).toEqual([true, true]);
+  expect(await stock()).toBe(left + 10);
+});
+
 test('goods of a sale that was voided here and returned there were back before the count that follows', async () => {
   const other = await cloud.signIn('kwabena');
   const sold = sale('sold', 3, { created_at: ago(1), updated_at: ago(1) });
-  const taken = returnOf('sold', 1);
-  await other.push(sold, ofSale('sold', -3, { timestamp: ago(1) }));
-  await other.push(taken, returned(1, { reference_id: taken.payload.transaction.id, timestamp: ago(50 / 60) }));
+  const taken = returnOf('sold', 1, { created_at: ago(50 / 60) });
   const counted = { counted_quantity: 140, counted_at: ago(20 / 60) };
-  await other.push(movement(-3, { adjustment_type: 'recount', metadata: counted }));
+  await other.push(
+    sold,
+    ofSale('sold', -3, { timestamp: ago(1) }),
+    taken,
+    returned(1, { reference_id: taken.payload.transaction.id, timestamp: ago(50 / 60) }),
+    movement(-3, { adjustment_type: 'recount', metadata: counted }),
+  );
   // The line broke between the void and its goods.
   await manager.push(sale('sold', 3, { payment_status: 'cancelled', outcome: 'voided', updated_at: ago(40 / 60) }));
   expect(await stock()).toBe(140);

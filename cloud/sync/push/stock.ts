@@ -171,7 +171,7 @@ function movedAt(authored: AuthoredOperation, time: unknown): string {
   const { cloud, actor, clockAheadMs } = authored;
   const at = timeHere(cloud, time, clockAheadMs);
   const known = knownOf(authored);
-  if ((known?.quantity_change ?? changeOf(authored)) <= 0 || mayDo(authored, BY_HAND)) return at;
+  if ((known?.quantity_change ?? changeOf(authored)) <= 0 || isOfSale(authored) === false) return at;
   const backAt = timeHere(cloud, undoneAt(authored) || at);
   return noEarlierThanSent(cloud, authored, actor.store.id, at, backAt);
 }
