@@ -55,6 +55,20 @@ test.each([
   expect((await cloud.row('customers', customer)).credit_balance_cents).toBe(balance);
 });
 
+test('a customer who comes after their sale still owes it, whoever has wanted their id', async () => {
+  const customer = { id: 'new', ...KOFI };
+  await rep.push(
+    saleOnAccount('sold', 5, { customer_id: 'new' }),
+    ledgerRow('debit', 16_000, { ...debt, customer_id: 'new' }),
+  );
+  const taken = operation('customers', { ...customer, store_id });
+  const folded = { ...taken, operation: 'delete', payload: { ...taken.payload, merge_into_customer_id: 'theirs' } };
+  const walkIn = operation('customers', { id: 'theirs', store_id, name: 'Walk-in Customer', is_default: true });
+  expect(await areTaken(rep, taken, walkIn, folded)).toEqual([false, true, false]);
+  expect(await areTaken(rep, operation('customers', customer))).toEqual([true]);
+  expect((await cloud.row('customers', 'new')).credit_balance_cents).toBe(16_000);
+});
+
 test('goods of an order that is cut come back to where they were taken, whatever has moved elsewhere', async () => {
   const [before, spice] = [
     await stock(),

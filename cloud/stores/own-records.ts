@@ -3,7 +3,7 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit } from '../core/input.ts';
-import { Refusal } from '../core/refusal.ts';
+import { conflict, Refusal } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { hasColumn, type Row, type TableName } from '../core/tables.ts';
 
@@ -65,6 +65,20 @@ const NAMING = {
   payment_ref: outletTablesWith('payment_ref'),
   reference_id: outletTablesWith('reference_id'),
 };
+
+/**
+ * Call as a customer comes, instead of `freeOthersRows`. Whose sale has named them first has yet to send them, perhaps from
+ * Review, and nobody else may take their id meanwhile. A payment alone claims nobody: its writer may have made them up.
+ */
+export function claimCustomer(cloud: Cloud, { id, store_id }: { id: string; store_id: string }): void {
+  const [[sale], [entry]] = [
+    cloud.db.where('transactions', { customer_id: id }),
+    cloud.db.where('credit_transactions', { customer_id: id }),
+  ];
+  if (sale && sale.store_id !== store_id && entry?.store_id !== store_id)
+    throw conflict('This id belongs to another record.');
+  freeOthersRows(cloud, { id, store_id }, 'customer_id');
+}
 
 /**
  * Call as a sale or a customer comes. A device chooses their ids, and rows of another outlet may have named this one before:

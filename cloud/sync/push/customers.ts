@@ -21,7 +21,7 @@ import { can, membershipOf } from '../../members/access.ts';
 import { tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { tellOverruled } from '../../messages/overruled.ts';
 import { chargePaidOrders, paidOrdersOf } from '../../sales/account-debts.ts';
-import { freeOthersRows } from '../../stores/own-records.ts';
+import { claimCustomer } from '../../stores/own-records.ts';
 import { workerOf } from './authors.ts';
 import { notKept, tellNotKept } from './later-changes.ts';
 import { editOf } from './merging.ts';
@@ -116,7 +116,7 @@ function twinOf({ cloud, actor }: AuthoredOperation, id: string, fields: JsonRec
 
 function add(authored: AuthoredOperation, id: string): void {
   const { cloud, actor, payload } = authored;
-  freeOthersRows(cloud, { id, store_id: actor.store.id }, 'customer_id');
+  claimCustomer(cloud, { id, store_id: actor.store.id });
   const { created_at } = withTimesHere(authored, payload, ['created_at']);
   const fields = {
     ...typedFields(payload),
@@ -194,7 +194,7 @@ function foldWalkIn(authored: AuthoredOperation, id: string, customer: Customer 
     survivorId(authored.cloud, firstText(authored.payload.merge_into_customer_id)),
   );
   if (!winner?.is_default || winner.deleted_at) return false;
-  if (!customer) freeOthersRows(authored.cloud, { id, store_id: winner.store_id }, 'customer_id');
+  if (!customer) claimCustomer(authored.cloud, { id, store_id: winner.store_id });
   if (winner.id !== id) mergeCustomer(authored.cloud, id, winner.id);
   return true;
 }

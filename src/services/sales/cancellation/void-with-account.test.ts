@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { getRow } from '#db/rows.ts';
 import { nowIso } from '#lib/time.ts';
+import { cancelCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { createCustomer } from '#services/customers/customer-records.ts';
 import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
@@ -214,4 +215,11 @@ test.each([
   expect(await balance()).toBe(0);
   expect((await cloud.row('customers', ama)).credit_balance_cents).toBe(0);
   expect(await listPaidTwice(storeId)).toMatchObject([{ saleId, cents: left - 9500 }]);
+});
+
+test('a payment whose id somebody has worked out keeps nobody from voiding a sale', async () => {
+  const saleId = await sell(1, 9500);
+  await recordCreditTransaction(ama, storeId, -100, 'payment', { id: cancelCreditIdForSale(saleId) });
+  await voidSaleWithAccount(saleId);
+  expect([await drawer(), await balance()]).toEqual([100, -100]);
 });

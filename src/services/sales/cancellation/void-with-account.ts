@@ -153,9 +153,11 @@ export const previewVoid = (saleId: string): Promise<VoidMoney | null> =>
 export function voidSaleWithAccount(saleId: string, shown?: VoidMoney): Promise<VoidMoney> {
   const work = async (db: LocalDb) => {
     // The cloud gives back the money and stock of a cancelled order; a void on top would do so again.
+    const credit = await getRow('credit_transactions', cancelCreditIdForSale(saleId), db);
     const isCancelled =
       CANCELLED.includes((await getRow('sales', saleId, db))?.lifecycle_status) ||
-      (await getRow('credit_transactions', cancelCreditIdForSale(saleId), db));
+      // Anybody who knows the sale can use this id for a payment.
+      (credit?.type === 'adjustment' && credit.transaction_id === saleId);
     if (isCancelled) throw new UserError(CALLED_OFF_MESSAGE);
     const sale = await getRow('transactions', saleId, db);
     if (!sale) throw new UserError('Transaction not found');
