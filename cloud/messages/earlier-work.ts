@@ -189,7 +189,7 @@ export function tellOfEarlierCash(cloud: Cloud, news: News[]): void {
     store_id: store.id,
     by: first.user_id,
     type: 'earlier_cash',
-    subject: 'More cash to count on earlier days',
+    subject: 'Sales of earlier days that came only now',
     body: 'Some tills had no network, and have only now sent what they sold on these days. If you have counted the cash already, there should have been so much more, in the drawer or with the Sales Rep where a line names no other place. If there was not, ask whoever sold it. Old prices were right if it was sold on that day.',
     line: lines.join('\n'),
     isOfMany: true,
