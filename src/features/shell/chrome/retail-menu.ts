@@ -102,7 +102,7 @@ const inventory = ({ attention }: MenuContext) =>
       link('transfer-stock', 'swap-horizontal-outline', '/bayloft/transfer'),
     ],
     // What a beginner looks for first lies folded away under it.
-    { hint: 'Products and stock', badgeCount: attention.stockAlerts },
+    { hint: 'Products, stock', badgeCount: attention.stockAlerts },
   );
 
 const FIELD_ACTIVITIES = group('field-plan', 'Field Activities', 'map-outline', [
