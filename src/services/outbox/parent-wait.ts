@@ -2,7 +2,7 @@
 import type { LocalDb } from '#db/types.ts';
 import { DAY_MS, nowMs, parseTimeMs, toIso } from '#lib/time.ts';
 import { asRecord, isRecord, omit } from '#lib/values.ts';
-import { DETAILS_BEFORE, LOCAL_BEFORE } from './edit-payload.ts';
+import { DETAILS_BEFORE, LOCAL_BEFORE, VOID_OF } from './edit-payload.ts';
 import { markFailed, patchOutboxRows, withOutboxWrite } from './marks.ts';
 import { getOutboxRow } from './queries.ts';
 
@@ -49,4 +49,6 @@ export function markAllocationParentMissing(
 
 /** The payload without what only this device needs to know. */
 export const withoutLocalQueueKeys = (payload: unknown): unknown =>
-  isRecord(payload) ? omit(payload, [ALLOCATION_PARENT_MISSING_SINCE_KEY, LOCAL_BEFORE, DETAILS_BEFORE]) : payload;
+  isRecord(payload)
+    ? omit(payload, [ALLOCATION_PARENT_MISSING_SINCE_KEY, LOCAL_BEFORE, DETAILS_BEFORE, VOID_OF])
+    : payload;

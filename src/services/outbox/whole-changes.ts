@@ -4,6 +4,7 @@ import { withLocalDb } from '#db/connection.ts';
 import { jsonOrEmpty } from '#db/json-sql.ts';
 import type { LocalDb } from '#db/types.ts';
 import { wordGroup } from '#lib/trade/word-group.ts';
+import { VOID_OF } from './edit-payload.ts';
 import { SQL_NEEDS_REVIEW, SQL_OPEN } from './rules.ts';
 import { openRowCount } from './summary.ts';
 import type { SyncQueueSummary } from './types.ts';
@@ -18,7 +19,7 @@ export const SQL_SALE_ID = `CASE
   WHEN entity_type = 'inventory' AND ${PAYLOAD} ->> '$.reference_type' IN ('sale', 'void', 'return')
     THEN ${PAYLOAD} ->> '$.reference_id'
   WHEN entity_type = 'credit_transactions' AND NOT (operation = 'update' AND ${PAYLOAD} ->> '$.type' = 'cheque')
-    THEN ${PAYLOAD} ->> '$.transaction_id' END`;
+    THEN COALESCE(${PAYLOAD} ->> '$.${VOID_OF}', ${PAYLOAD} ->> '$.transaction_id') END`;
 
 /** What a person made as one change: a sale, or an edit of a product, whose units and volume prices have rows too. */
 export const SQL_CHANGE_ID = `COALESCE(${PAYLOAD} ->> '$.samples_of', ${SQL_SALE_ID}, CASE WHEN entity_type = 'products' THEN entity_id

@@ -10,6 +10,7 @@ import { type LedgerCause, tenderOfEntry } from '#lib/trade/money/ledger-cause.t
 import { creditRowBalanceAmount } from '#lib/trade/money/ledger-rows.ts';
 import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
+import { VOID_OF } from '#services/outbox/edit-payload.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import type { BookScope } from '../books/scope.ts';
@@ -21,6 +22,8 @@ interface CreditTransactionOptions {
   id?: string;
   /** The sale that the row belongs to. */
   transactionId?: string | null;
+  /** The sale whose void writes it. */
+  voidOf?: string;
   /** Where the type leaves it open: a `payment` is cash. */
   tender?: PaymentMethodId;
   cause?: LedgerCause | null;
@@ -39,8 +42,9 @@ export async function moveBalance(customerId: string, cents: number, at: string,
   await db.run(sql, [cents, at, customerId]);
 }
 
-const createPayload = (entry: CreditTransaction, chequeDetails: ChequeDetails | null) => ({
+const createPayload = (entry: CreditTransaction, { chequeDetails = null, voidOf }: CreditTransactionOptions) => ({
   ...entry,
+  [VOID_OF]: voidOf,
   transaction_id: entry.transaction_id ?? undefined,
   notes: entry.notes ?? undefined,
   recorded_by: entry.recorded_by ?? undefined,
@@ -76,7 +80,7 @@ export function recordCreditTransaction(
     };
     await insertRow('credit_transactions', entry, db);
     await moveBalance(customerId, creditRowBalanceAmount(entry), entry.created_at, db);
-    const payload = createPayload(entry, options.chequeDetails ?? null);
+    const payload = createPayload(entry, options);
     await enqueue({ entityType: 'credit_transactions', entityId: entry.id, operation: 'create', payload }, db);
     requestSync(db);
     return entry;

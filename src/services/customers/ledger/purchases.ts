@@ -68,7 +68,7 @@ export function voidCustomerTransaction(
         const cents = wholeCents(reversal[movement]);
         const id = voidReversalIdForSale(reversal.saleId, movement);
         if (cents <= 0 || (await getRow('credit_transactions', id, db))) continue;
-        const options = { id, cause: 'sale_voided', notes } as const;
+        const options = { id, cause: 'sale_voided', notes, voidOf: reversal.saleId } as const;
         await recordCreditTransaction(customerId, storeId, sign * cents, 'adjustment', options, db);
       }
     },

@@ -168,7 +168,7 @@ export function voidSaleWithAccount(saleId: string, shown?: VoidMoney): Promise<
     if (shown && !isEqual(shown, answer)) throw new OtherMoneyBack(answer);
     await voidTransaction(saleId, undefined, db, { refundedCents, refundedBy, keptCents, spentCents });
     if (!sale.customer_id) return answer;
-    const why = { cause: 'sale_voided', notes: 'Void: Revert store credit of a return' } as const;
+    const why = { cause: 'sale_voided', notes: 'Void: Revert store credit of a return', voidOf: saleId } as const;
     for (const row of credited) await takeStoreCreditBack(db, row, why);
     await voidCustomerTransaction(sale.customer_id, sale.store_id, sale.total_cents, reversal, db);
     await reopenDebts(db, sale, account);

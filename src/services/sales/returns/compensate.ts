@@ -26,6 +26,7 @@ import { refreshOriginalReturnStatus } from './returned-so-far.ts';
 interface Why {
   cause: LedgerCause;
   notes: string;
+  voidOf?: string;
 }
 
 async function oweAgain(db: LocalDb, row: Row<'transactions'>, why: Why) {

@@ -273,7 +273,8 @@ test.each([
   await voidSaleWithAccount(saleId);
   setOnline(true);
   await triggerForegroundSync();
-  const card = (await listReviewCards()).find(({ item }) => item.entityType === 'transactions');
+  const [card, ...others] = await listReviewCards();
+  expect(others).toEqual([]);
   expect(card!.explanation.choices).toMatchObject([{ label: 'Try sending again' }, { label: 'Undo the void' }]);
   await stopSending(card!.item.id);
   expect(await shown()).toEqual(before);
