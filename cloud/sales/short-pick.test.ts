@@ -5,7 +5,20 @@ import { HOUR_MS } from '#lib/time.ts';
 import { packedLineId } from '#lib/trade/goods/movement-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { ago, areTaken, cashier, cloud, drawer, manager, readBy, rep, stock, visit } from '#tests/adum.ts';
+import {
+  ago,
+  areTaken,
+  cashier,
+  cloud,
+  drawer,
+  inDrawer,
+  manager,
+  owed,
+  readBy,
+  rep,
+  stock,
+  visit,
+} from '#tests/adum.ts';
 import {
   AKUA,
   change,
@@ -133,6 +146,29 @@ test('money for goods that had left is a case, also where the order has grown si
   await rep.push(shortRefundOf('order', 10));
   const { paidTwice } = (await cloud.row('transactions', shortRefundIdForSale('order'))).metadata;
   expect(Object.values(paidTwice)).toMatchObject([{ cents: 32_000, packed: true }]);
+});
+
+test.each([
+  ['some of which were off the order', 5, [0, 1, 2]],
+  ['some of which were off the order', 5, [1, 2, 0]],
+  ['all of which were off the order', 8, [0, 1, 2]],
+  ['all of which were off the order', 8, [1, 2, 0]],
+])('store credit for missing goods, %s, is given once and is no cash (%i found, %o)', async (_, found, comes) => {
+  await cashier.push(sale('order', 10, { ...LATER, ...AKUA }));
+  const edit = { items: [{ id: 'order-line', quantity: 8 }], customer_confirmed: true };
+  await manager.succeed('PATCH', '/orders/order/booking', edit);
+  const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: found }];
+  const [id, missing] = [shortRefundIdForSale('order'), 10 - found];
+  const packed = [
+    change('order', {
+      short_supply_goods_cents: missing * 3200,
+      metadata: { shortPick: { lines, decidedAt: ago(0) } },
+    }),
+    shortRefundOf('order', missing, { ...AKUA, payment_method: 'store_credit' }),
+    ledgerRow('credit', missing * -3200, { id, transaction_id: id }),
+  ];
+  for (const index of comes) await rep.push(packed[index]!);
+  expect([await owed(), inDrawer('order')]).toEqual([missing * -3200, 32_000]);
 });
 
 test.each([

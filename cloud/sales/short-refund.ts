@@ -91,9 +91,17 @@ function creditMissingGoods(cloud: Cloud, sale: Sale): void {
     adjustAccount(cloud, sale, { id, amount_cents: 0 - cents, notes: SHORT_SUPPLY_NOTE });
 }
 
-/** A provider has still to pay, and pays the right amount. Cash is out of the drawer, so the account bears the rest. */
+/**
+ * A provider has still to pay, and pays the right amount. Store credit has not left the account, and is put right there.
+ * Cash is out of the drawer, so the account bears the rest.
+ */
 function chargeExcess(cloud: Cloud, sale: Sale, refund: Row<'transactions'>, cents: number): void {
   if (BY_PROVIDER.includes(refund.payment_method)) return;
+  if (STORE_CREDIT.includes(refund.payment_method)) {
+    const credit = cloud.db.get('credit_transactions', refund.id);
+    if (credit) saveLedgerRow(cloud, { id: credit.id, amount_cents: Math.min(0, credit.amount_cents + cents) });
+    return;
+  }
   adjustAccount(cloud, sale, {
     id: refundedTwiceId(sale),
     transaction_id: refund.id,

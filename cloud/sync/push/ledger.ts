@@ -230,7 +230,9 @@ const KEEP_FROM_VOID: NeededRight = ['record payments', 'payments:process', 'pay
 /** Of two tills that took the same goods back, or packed the order short, the first is right, also where the second gave more. */
 function mostCredit(cloud: Cloud, refundId: string | null, id: string): number {
   const refund = cloud.db.get('transactions', refundId);
-  if (!refund || !isReturn(refund) || isVoided(refund)) return Infinity;
+  if (!refund || !isReturn(refund)) return Infinity;
+  // The goods were off the order already. Of a return that was refused, its till takes the credit back.
+  if (isVoided(refund)) return isShortRefund(refund) && refund.outcome !== 'refused' ? 0 : Infinity;
   // A decision may come behind its credit.
   return id === refund.id ? creditGivenBy(refund, id) : creditGivenBy(refund, id) || Infinity;
 }
