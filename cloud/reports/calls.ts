@@ -173,7 +173,10 @@ export const outletReportCalls = {
             unit_price_cents: cents,
             unit_cost_cents: note(maybe(cents), 'left out for those who may not see costs'),
             approver_name: note(orNull(text), 'null: sold below the price without an approval'),
-            is_old_price: note(flag, 'the outlet had charged it until more than a day before'),
+            is_old_price: note(
+              flag,
+              'the outlet had charged it until more than a day before, or costs twice as much today',
+            ),
             cashier_name: orNull(text),
             given_away_cents: cents,
           },

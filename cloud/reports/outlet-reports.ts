@@ -47,6 +47,12 @@ const STANDING = (lifecycle: string, status: string) =>
   `CASE WHEN ${CALLED_OFF.sql(lifecycle)} THEN 'Voided' WHEN ${status} = 'refunded' THEN 'Returned'
      WHEN ${status} = 'partially_refunded' THEN 'Partly returned' ELSE 'Sold' END`;
 
+/**
+ * What the goods of a line cost today, piece by piece. Whoever sets the prices could make them cheap for an hour: by a pack,
+ * a partner's book or an offer, whatever they are sold by.
+ */
+const WORTH = '(coalesce(listing.price_cents, p.price_cents) * coalesce(l.base_quantity, l.quantity))';
+
 export const outletReportRoutes = described(outletReportCalls, {
   'GET /stores/:storeId/listing-exceptions': atOutlet('reports:view_staff', (call) => {
     const { store } = call.actor;
@@ -75,6 +81,7 @@ export const outletReportRoutes = described(outletReportCalls, {
   }),
 
   'GET /stores/:storeId/agreed-prices/report': atOutlet('reports:view_financial', (call) => {
+    const lately = toIso(call.cloud.now() - 2 * RECENT_DAYS * DAY_MS);
     const lines = readOutlets<{ given_away_cents: number; is_old_price: number }>(
       scopeAt(call),
       `SELECT sale_id, line_id, sold_at, product_name, quantity, unit, public_unit_price_cents, unit_price_cents,
@@ -82,16 +89,20 @@ export const outletReportRoutes = described(outletReportCalls, {
          max(0, round(quantity * coalesce(public_unit_price_cents, 0) - paid_cents)) AS given_away_cents
        FROM (SELECT s.id AS sale_id, l.id AS line_id, s.placed_at AS sold_at, l.product_name, l.quantity,
            l.selected_uom_name AS unit,
-           coalesce(low.charged_cents, l.public_unit_price_cents) AS public_unit_price_cents,
+           coalesce(low.charged_cents, iif(l.price_source = 'agreed', l.public_unit_price_cents, round(${WORTH} / l.quantity)))
+             AS public_unit_price_cents,
            coalesce(low.paid_cents, l.unit_price_cents) AS unit_price_cents, l.unit_cost_cents,
            coalesce(low.paid_cents * l.quantity, l.subtotal_cents) AS paid_cents,
            iif(low.id IS NULL, ${personNameSql('approver')}, NULL) AS approver_name,
-           coalesce(low.is_old, 0) AS is_old_price, ${personNameSql('cashier')} AS cashier_name
+           coalesce(low.is_old, l.price_source IS NOT 'agreed') AS is_old_price, ${personNameSql('cashier')} AS cashier_name
          FROM sales s CROSS JOIN transaction_items l ON l.transaction_id = s.id
          LEFT JOIN unapproved_prices low ON low.id = l.id AND NOT low.is_of_its_day
+         LEFT JOIN products p ON p.id = l.product_id
+         LEFT JOIN store_products listing ON listing.store_id = s.store_id AND listing.product_id = p.id
          LEFT JOIN users approver ON approver.id = l.agreed_approver_user_id
          LEFT JOIN users cashier ON cashier.id = ${rungUpBySql('s')}
-         WHERE ${SOLD_IN_PERIOD} AND (l.price_source = 'agreed' OR low.id IS NOT NULL) AND l.deleted_at IS NULL)
+         WHERE ${SOLD_IN_PERIOD} AND l.deleted_at IS NULL
+           AND (l.price_source = 'agreed' OR low.id IS NOT NULL OR s.placed_at > '${lately}' AND l.subtotal_cents < ${WORTH} / 2))
        ORDER BY sold_at DESC`,
     );
     const rows = lines.map((line) => ({ ...line, is_old_price: line.is_old_price === 1 }));

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { HOUR_MS, toIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { ago, areTaken, cashier, cloud, edit, manager, pass, readBy, rep, visit } from '#tests/adum.ts';
-import { DEMO_PEOPLE, demoCustomerId, type TestTill } from '#tests/cloud.ts';
+import { DEMO_PEOPLE, demoCustomerId, demoUnitId, type TestTill } from '#tests/cloud.ts';
 import { AKUA, AT_DOOR, LATER, operation, RICE, sale, saleOnAccount } from '../testing/operations.ts';
 
 const reported = async (): Promise<JsonRecord[]> => {
@@ -458,6 +458,23 @@ test('a price that a former manager is said to have agreed to before is read by 
   expect(await readBy(await cloud.signIn('abena'))).toEqual([
     expect.stringMatching(/Kwabena[^\n]+ agreed, who may not do that any more[^\n]+\n\n[^\n]+: 1 × [^\n]+ at ₵1.00/),
   ]);
+});
+
+test('goods that somebody made cheap for an hour are in the report, whatever they were sold by', async () => {
+  const [pallet, offer] = [{ product_id: RICE, uom_id: demoUnitId('Carton') }, { discount_price_cents: 2600 }];
+  const unit = operation('product_uom_stacks', { ...pallet, conversion_factor: 100, sell_price_cents: 3200 });
+  await areTaken(manager, unit);
+  await edit(manager, 'products', RICE, offer);
+  const { payload, ...sent } = sale('pallet', 1);
+  const line = { selected_uom_id: pallet.uom_id, conversion_factor: 100, base_quantity: 100 };
+  await cashier.push(
+    { ...sent, payload: { ...payload, items: [{ ...payload.items[0], ...line }] } },
+    sale('offer', 1, { total_cents: 2600 }),
+  );
+  await edit(manager, 'product_uom_stacks', unit.payload.id, { ...pallet, allow_selling: false });
+  await edit(manager, 'products', RICE, { discount_price_cents: null });
+  const named = (await reported()).filter(({ sale_id }) => ['pallet', 'offer'].includes(String(sale_id)));
+  expect(named).toMatchObject([{ sale_id: 'pallet', given_away_cents: 99 * 3200, is_old_price: true }]);
 });
 
 test('the owner reads which prices a manager has lowered for a short time', async () => {
