@@ -72,6 +72,20 @@ test('a return that was taken is undone by nobody', async () => {
   expect(new Set(drawer('sold').map(([, cents]) => cents))).toEqual(new Set([16_000, -6400]));
 });
 
+test('cash that went out with a refused return is a case, also where its till does not say when', async () => {
+  const at = [ago(0), undefined];
+  await cashier.push(sale('sold', 5));
+  const refused = { payment_status: 'cancelled', outcome: 'refused' };
+  await manager.push(
+    ...at.map((created_at) => returnOf('sold', 2, { ...refused, id: `at ${created_at}`, created_at })),
+  );
+  const cases = await Promise.all(at.map((time) => cloud.row('transactions', `at ${time}`)));
+  const cents = cases.flatMap(({ metadata }) =>
+    Object.values<JsonRecord>(metadata.paidTwice).map((open) => open.cents),
+  );
+  expect(cents).toEqual([6400, 6400]);
+});
+
 test('what was voided stays so, and no sale becomes a return', async () => {
   await cashier.push(sale('voided', 5), sale('sold', 5));
   const undone = { at: ago(0), refundedCents: 16_000, refundedBy: { cash: 16_000 } };

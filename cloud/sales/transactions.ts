@@ -326,13 +326,9 @@ function saveUndoneReturn(cloud: Cloud, store_id: string, transaction: JsonRecor
   if (refundedCents(transaction, IN_CASH) === 0) return;
   const customer_id = survivorId(cloud, firstText(transaction.customer_id));
   const row = { ...omit(transaction, ['deleted_at']), id: String(transaction.id), store_id, customer_id };
-  saveLines(
-    cloud,
-    save(cloud, 'transactions', { ...row, payment_status: 'cancelled', outcome: 'refused' }),
-    lines,
-    false,
-  );
-  notePaidTwice(cloud, row.id, { at: transaction.created_at, cents: refundedCents(transaction, IN_CASH) });
+  const saved = save(cloud, 'transactions', { ...row, payment_status: 'cancelled', outcome: 'refused' });
+  saveLines(cloud, saved, lines, false);
+  notePaidTwice(cloud, row.id, { at: saved.created_at, cents: refundedCents(transaction, IN_CASH) });
 }
 
 /** Money goes back with a void, and only a return is refused. */
