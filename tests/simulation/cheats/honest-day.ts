@@ -232,6 +232,23 @@ export const STORIES: Record<string, () => Step[]> = {
     },
   ],
 
+  'returned at two tills, one of which was refused': () => [
+    { person: 'akosua', rows: [sold('sold', 2, { customer_id: akua }), taken('sold', 2)] },
+    { person: 'kwabena', rows: back('cash') },
+    {
+      person: 'kwabena',
+      rows: [
+        sale('again', -2, {
+          payment_ref: 'sold',
+          payment_status: 'cancelled',
+          outcome: 'refused',
+          created_at: ago(),
+          metadata: { type: 'return', originalTransactionId: 'sold', refundMethod: 'cash' },
+        }),
+      ],
+    },
+  ],
+
   voided: () => [
     { person: 'akosua', rows: [sold('sold', 5, { customer_id: akua }), taken('sold', 5)] },
     { person: 'kwabena', rows: undone(5 * BAG) },
@@ -284,6 +301,21 @@ export const STORIES: Record<string, () => Step[]> = {
       call: ['PATCH', '/orders/sold/booking', { items: [{ id: 'sold-line', quantity: 4 }], customer_confirmed: true }],
     },
     { person: 'yaw', call: ['POST', '/orders/sold/cancel', { reason: 'Changed their mind' }] },
+  ],
+
+  'an order on account that grows, and is delivered': () => [
+    {
+      person: 'akosua',
+      rows: [
+        sold('sold', 5, { ...ON_ACCOUNT, customer_id: adwoa }, TO_DELIVER),
+        entry('debt', 'debit', 5 * BAG, { transaction_id: 'sold', customer_id: adwoa }),
+      ],
+    },
+    {
+      person: 'kwabena',
+      call: ['PATCH', '/orders/sold/booking', { items: [{ id: 'sold-line', quantity: 8 }], customer_confirmed: true }],
+    },
+    { person: 'yaw', rows: [taken('sold', 8), edit('sales', 'sold', atStage('delivered', { deliveredAt: ago() }))] },
   ],
 
   'an order delivered by calls': () => [
