@@ -32,7 +32,9 @@ import { requireRecord, withLatestWording } from './merging.ts';
 import {
   type AuthoredOperation,
   type EntityHandler,
+  isSentAgain,
   mayDo,
+  type NeededRight,
   type Operation,
   requestHash,
   requireRight,
@@ -124,6 +126,25 @@ interface Prepared {
   isOfPastJob: boolean;
 }
 
+/**
+ * Whoever sends what its author may not do answers for it. Earlier tills send it again from Review with its author's token
+ * all the same.
+ */
+function judge(
+  cloud: Cloud,
+  caller: Actor,
+  operation: Operation,
+  handler: EntityHandler,
+): { authored: AuthoredOperation; needed: NeededRight | null } {
+  const author = actorFor(cloud, caller, operation, handler.isShared);
+  const authored: AuthoredOperation = { ...operation, payload: withAssignee(operation), cloud, ...author };
+  const needed = handler.right(authored);
+  if (needed && !mayDo(authored, needed) && operation.authorToken && isSentAgain(operation))
+    return judge(cloud, caller, { ...operation, authorToken: null, found: new Map() }, handler);
+  requireRight(authored, needed);
+  return { authored, needed };
+}
+
 function prepare(cloud: Cloud, caller: Actor, operation: Operation): Prepared {
   const handler = handlerOf(operation.entityType);
   if (!handler)
@@ -132,10 +153,7 @@ function prepare(cloud: Cloud, caller: Actor, operation: Operation): Prepared {
   if (isLocalId(entityId) || Object.keys(payload).some((name) => /(^|_)id$/.test(name) && isLocalId(payload[name]))) {
     throw new Refusal(400, 'This change still has a temporary id.', { code: 'INVALID_LOCAL_ID', retriable: true });
   }
-  const author = actorFor(cloud, caller, operation, handler.isShared);
-  const authored = { ...operation, payload: withAssignee(operation), cloud, ...author };
-  const needed = handler.right(authored);
-  requireRight(authored, needed);
+  const { authored, needed } = judge(cloud, caller, operation, handler);
   const { today } = authored;
   const isOfPastJob =
     authored.actor.member.status !== 'active' || !!(today && needed && !mayDo({ ...authored, actor: today }, needed));
@@ -229,7 +247,7 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
   const { authored } = prepared;
   requireRecord(authored);
   noteClockError(cloud, operation);
-  const author_proof = authorProof(cloud, caller, operation);
+  const author_proof = authorProof(cloud, caller, { ...operation, authorToken: authored.authorToken });
   const answer = { id, success: true, server_timestamp: cloud.nowIso(), author_proof, ...applyAsMade(prepared) };
   for (const row of [authored.payload, asRecord(authored.payload.transaction)]) bringBackVisits(cloud, row);
   noteNewestEdit(authored);

@@ -314,6 +314,21 @@ test("a suspended cashier's sales go up with the next colleague, also those of a
   expect(await cloud.rows('messages', { type: 'named_sales' })).toEqual([]);
 });
 
+test('what its author may not do counts once somebody who may has sent it again from Review, also on an earlier till', async () => {
+  const row = {
+    ...operation('products', { name: 'Kenkey' }),
+    outbox_author_token: await tokenOf(await signIn('akosua')),
+  };
+  const again = { ...row, payload: { ...row.payload, conflict_hint: { resolved_at: toIso(Date.now()) } } };
+  const send = async (person: 'akosua' | 'kwabena', sent: PushedOperation) =>
+    (await (await signIn(person)).push(sent))[0].success;
+  expect([await send('akosua', again), await send('kwabena', row), await send('kwabena', again)]).toEqual([
+    false,
+    false,
+    true,
+  ]);
+});
+
 describe('who is taken off a team before their phone has a line again', () => {
   const { tafo } = DEMO_OUTLETS;
   const PHONE = 'H7_WEB_PHONE';

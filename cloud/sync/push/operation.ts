@@ -137,6 +137,12 @@ export const cameBackMerged = ({ payload }: Operation): boolean =>
 /** Somebody has seen in Review what is saved here, and taken their own. */
 export const isChosen = ({ payload }: Operation): boolean => !!asRecord(payload.conflict_hint).resolved_at;
 
+/** By somebody, from Review. What a till has merged by itself names its own first version as well. */
+export const isSentAgain = (operation: Operation): boolean => {
+  const { conflict_resolution, conflict_hint } = operation.payload;
+  return isChosen(operation) || (conflict_resolution === 'client_wins' && !asRecord(conflict_hint).client);
+};
+
 /** It names only what was changed, and the version that its author saw. Older tills send whole rows. */
 export const isEdit = ({ payload }: Operation): boolean => firstNumber(payload.base_version) !== null;
 
