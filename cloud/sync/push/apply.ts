@@ -63,8 +63,16 @@ const wordedMsOf = ({ payload, clockAheadMs }: Operation): number | null => {
   return wordedMs === null ? null : wordedMs - clockAheadMs;
 };
 
-function firstAnswer(cloud: Cloud, operation: Operation): JsonRecord | undefined {
+const recordIdOf = ({ entityType, entityId }: Operation): string => `${entityType}:${entityId}`;
+
+/** Whoever works on a till can read the ids of what waits there, and send something else under them. */
+function savedTry(cloud: Cloud, operation: Operation) {
   const saved = cloud.db.get('saved_answers', answerId(operation));
+  return saved && (saved.record_id ?? recordIdOf(operation)) === recordIdOf(operation) ? saved : undefined;
+}
+
+function firstAnswer(cloud: Cloud, operation: Operation): JsonRecord | undefined {
+  const saved = savedTry(cloud, operation);
   if (!saved) return undefined;
   // An earlier try that was held up on the way says nothing new, although the device has reworded it since. Neither does
   // an earlier wording, which a device has after it lost its last writes.
@@ -158,7 +166,7 @@ function prepare(cloud: Cloud, caller: Actor, operation: Operation): Prepared {
   const isOfPastJob =
     authored.actor.member.status !== 'active' || !!(today && needed && !mayDo({ ...authored, actor: today }, needed));
   if (!handler.changedHands) assertOwnRecords(cloud, authored.actor.store, payload);
-  const isReworded = cloud.db.get('saved_answers', answerId(operation)) !== undefined;
+  const isReworded = savedTry(cloud, operation) !== undefined;
   const worded = isReworded ? withLatestWording(authored) : authored;
   const inOrder = withoutLateFields(handler.changedHands ? withOwnLinks(authored) : worded);
   const clashes = findClashes(inOrder);
@@ -256,6 +264,7 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
   save(cloud, 'saved_answers', {
     id: answerId(operation),
     request_hash: requestHash(operation),
+    record_id: recordIdOf(operation),
     retry_count: operation.retryCount,
     worded_ms: wordedMsOf(operation),
     answer,

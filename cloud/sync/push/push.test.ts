@@ -172,6 +172,14 @@ describe('every operation counts once', () => {
     expect(row).toMatchObject({ name: 'Ama Serwaa', version: 2 });
   });
 
+  test('what somebody has sent under the id of what waits on a till keeps it from nothing', async () => {
+    const [till, other] = [await cloud.signIn(), await cloud.signIn()];
+    const waiting = { ...sale('waiting', 5), id: 'read off the till' };
+    await other.push({ ...sale('other'), id: waiting.id, retry_count: 1000 });
+    expect(await till.push(waiting)).toMatchObject([{ success: true }]);
+    expect(await cloud.row('sales', 'waiting')).toMatchObject({ total_cents: 16_000 });
+  });
+
   test.each([
     ['try that arrives late', 'update', [1, '09:00'], [0, '09:00']],
     ['wording that a backup brings back', 'create', [0, '09:05'], [0, '09:00']],
