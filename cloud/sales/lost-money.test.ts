@@ -56,6 +56,14 @@ test.each<[string, () => unknown, string]>([
   expect(readers.map(({ member_id }) => member_id)).toEqual([demoMemberId('abena')]);
 });
 
+test('they read of what a till took for a sale that somebody had sent ahead of it for less', async () => {
+  await cashier.push(sale('sold'));
+  await manager.push(sale('sold', 5));
+  expect(await told()).toMatchObject([
+    { sender_member_id: demoMemberId('akosua'), body: expect.stringMatching(/₵128.00 of sale #SOLD$/) },
+  ]);
+});
+
 test('nobody reads about the owner', async () => {
   await cashier.push(sale('sold', 5));
   changeUnseen(await cloud.signIn('abena'), { total_cents: 1000 });

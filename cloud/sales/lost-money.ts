@@ -65,23 +65,28 @@ const changedBy = (cloud: Cloud, saleId: string): string | null =>
   cloud.changes.find(({ row }) => [row.id, row.transaction_id, row.sale_id, row.payment_ref].includes(saleId))?.by ??
   cloud.userId;
 
+/** `by`: whose change it was. */
+export function tellOfLost(cloud: Cloud, saleId: string, cents: number, by: string | null): void {
+  const sale = cloud.db.get('transactions', saleId);
+  const store = cloud.db.get('stores', sale?.store_id);
+  if (!sale || !store) return;
+  const name = displayName(cloud, by);
+  const amount = formatCurrency(cents, store.currency_code);
+  const deed = {
+    store_id: store.id,
+    by,
+    type: 'lost_money',
+    subject: `Money no longer expected after a change by ${name}`,
+    body: `This money had come in for sales. After a change by ${name} it is no longer expected, and no refund or void says where it went. Please count the cash and ask ${name}.`,
+    at: cloud.nowIso(),
+    line: `${amount} of sale #${orderNumber(saleId, sale.payment_ref)}`,
+  };
+  tellOf(cloud, deed);
+}
+
 export function tellOfLostMoney(cloud: Cloud): void {
   for (const { saleId, cents } of lostMoney(cloud)) {
-    const sale = cloud.db.get('transactions', saleId);
-    const store = cloud.db.get('stores', sale?.store_id);
-    if (!sale || !store) continue;
-    const by = changedBy(cloud, saleId) ?? sale.cashier_id;
-    const name = displayName(cloud, by);
-    const amount = formatCurrency(cents, store.currency_code);
-    const deed = {
-      store_id: store.id,
-      by,
-      type: 'lost_money',
-      subject: `Money no longer expected after a change by ${name}`,
-      body: `This money had come in for sales. After a change by ${name} it is no longer expected, and no refund or void says where it went. Please count the cash and ask ${name}.`,
-      at: cloud.nowIso(),
-      line: `${amount} of sale #${orderNumber(saleId, sale.payment_ref)}`,
-    };
-    tellOf(cloud, deed);
+    const by = changedBy(cloud, saleId) ?? cloud.db.get('transactions', saleId)?.cashier_id ?? null;
+    tellOfLost(cloud, saleId, cents, by);
   }
 }

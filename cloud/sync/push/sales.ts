@@ -24,6 +24,7 @@ import { mayHaveAccount, owedAtHandover } from '../../sales/account-debts.ts';
 import { cancelOrder, letVoidReplaceCancellation } from '../../sales/cancellation.ts';
 import { SAID } from '../../sales/details.ts';
 import { updateFulfillment } from '../../sales/fulfillment.ts';
+import { tellOfLost } from '../../sales/lost-money.ts';
 import { awaitReturned } from '../../sales/missing-goods.ts';
 import { noteMissed } from '../../sales/order-packers.ts';
 import { evenOutCalledOffStock, evenOutChangedStock, noteEarlierVoid } from '../../sales/order-stock.ts';
@@ -38,7 +39,7 @@ import {
 } from '../../sales/paid-back.ts';
 import { closePaidTwice, notePaidTwice } from '../../sales/paid-twice.ts';
 import { isDecidedTwice } from '../../sales/provider-refunds.ts';
-import { isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
+import { isReturn, isVoided, ROUNDING_CENTS, returnedSaleId } from '../../sales/returns.ts';
 import { isCalledOff, type Sale } from '../../sales/sale-state.ts';
 import { hasShortPickDecision } from '../../sales/short-pick.ts';
 import {
@@ -197,9 +198,17 @@ function tellOfEarlierPayment(authored: AuthoredOperation, before: Row<'transact
   if (paidAt && paidAt !== asRecord(before?.metadata).paidAt) tellOfEarlierDay(authored, paidAt);
 }
 
+/** A sale stays as it came first. Somebody may have sent it ahead of its till, for less than was paid there. */
+function tellOfLesserFirst({ cloud }: AuthoredOperation, sent: JsonRecord, known: Row<'transactions'>): void {
+  const cents = Number(sent.total_cents ?? 0) - known.total_cents;
+  const isSale = isTakenHome(cloud, known.id) && !isReturn(known) && !isVoided(known) && !isVoided(sent);
+  if (isSale && cents > ROUNDING_CENTS) tellOfLost(cloud, known.id, cents, known.cashier_id);
+}
+
 function saveLaterState(authored: AuthoredOperation, sent: JsonRecord, known: Row<'transactions'>): void {
   const { cloud, actor, payload } = authored;
   const before = cloud.db.get('sales', known.id);
+  tellOfLesserFirst(authored, sent, known);
   saveTransaction(cloud, actor.store, {
     transaction: { ...ownPartOf(authored, withOwnCustomer(authored, sent), known), id: known.id },
     lines: linesIn(authored, sent),
