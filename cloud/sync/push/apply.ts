@@ -39,6 +39,7 @@ import {
   requestHash,
   requireRight,
   rowIdOf,
+  sentRowOf,
 } from './operation.ts';
 import * as sales from './sales.ts';
 import * as settings from './settings.ts';
@@ -63,7 +64,9 @@ const wordedMsOf = ({ payload, clockAheadMs }: Operation): number | null => {
   return wordedMs === null ? null : wordedMs - clockAheadMs;
 };
 
-const recordIdOf = ({ entityType, entityId }: Operation): string => `${entityType}:${entityId}`;
+/** The row may name another than its upload does. */
+const recordIdOf = (operation: Operation): string =>
+  [operation.entityType, operation.entityId, firstText(sentRowOf(operation).id)].join(':');
 
 /** Whoever works on a till can read the ids of what waits there, and send something else under them. */
 function savedTry(cloud: Cloud, operation: Operation) {

@@ -175,7 +175,7 @@ describe('every operation counts once', () => {
   test('what somebody has sent under the id of what waits on a till keeps it from nothing', async () => {
     const [till, other] = [await cloud.signIn(), await cloud.signIn()];
     const waiting = { ...sale('waiting', 5), id: 'read off the till' };
-    await other.push({ ...sale('other'), id: waiting.id, retry_count: 1000 });
+    await other.push({ ...sale('other'), id: waiting.id, entity_id: 'waiting', retry_count: 1000 });
     expect(await till.push(waiting)).toMatchObject([{ success: true }]);
     expect(await cloud.row('sales', 'waiting')).toMatchObject({ total_cents: 16_000 });
   });
