@@ -210,7 +210,10 @@ test.each<[string, { method: string; more?: object; since?: PushedOperation[]; b
     'on delivery, by nobody known',
     { method: 'cod', becomes: { buyer_payment_status: 'paid', payment_method: 'cash' } },
   ],
-  ['by a wallet', { method: 'mobile_money', more: named, becomes: { buyer_payment_status: 'pending' } }],
+  [
+    'by a wallet',
+    { method: 'mobile_money', more: named, becomes: { buyer_payment_status: 'unpaid', payment_method: 'cod' } },
+  ],
 ])('an order that a till says was paid since, %s', async (_, { method, more, since = [], becomes }) => {
   const order = (payment_status: string) =>
     sale('sold', 5, { ...LATER, ...more, payment_method: method, payment_status });
@@ -220,9 +223,10 @@ test.each<[string, { method: string; more?: object; since?: PushedOperation[]; b
 });
 
 test('an order that was handed over unpaid is owed, unless its cash comes right behind', async () => {
-  const order = (id: string) => sale(id, 5, { ...LATER, ...AKUA, payment_status: 'pending' });
+  const order = (id: string) => sale(id, 5, { ...AT_DOOR, ...AKUA });
+  const letGo = { cod_delivery_override: { reason: 'Knows them', decided_by: manager.userId } };
   await cashier.push(order('unpaid'), order('paid behind'));
-  await rep.push(delivered('unpaid'), delivered('paid behind'));
+  await manager.push(delivered('unpaid', letGo), delivered('paid behind', letGo));
   await rep.push(sale('paid behind', 5, { ...AKUA, payment_status: 'completed' }));
   const cancelled = { fulfillmentStatus: 'cancelled', ...LATER.metadata };
   await cashier.push(sale('called off by a word', 5, { payment_status: 'pending', metadata: cancelled }));
@@ -591,10 +595,11 @@ test('goods on the account of nobody count as cash after a while, until the cust
 test('an order that was handed over to somebody who never comes counts as cash, also with its debt', async () => {
   const customer_id = 'nobody';
   await rep.push(
-    sale('order', 5, { ...LATER, customer_id, payment_status: 'pending' }),
+    sale('order', 5, { ...AT_DOOR, customer_id }),
     ledgerRow('debit', 16_000, { customer_id, transaction_id: 'order' }),
   );
-  await rep.succeed('PATCH', '/orders/order/status', { fulfillment_status: 'delivered' });
+  const letGo = { fulfillment_status: 'delivered', cod_override_reason: 'Knows them' };
+  await manager.succeed('PATCH', '/orders/order/status', letGo);
   await pass(80);
   await cashier.push();
   const { issues } = await manager.succeed('GET', `/stores/${manager.storeId}/commerce/reconciliation-issues`);

@@ -16,6 +16,7 @@ import {
   inDrawers,
   manager,
   messages,
+  outcomes,
   owed,
   pass,
   rep,
@@ -27,6 +28,7 @@ import {
   AT_DOOR,
   allocation,
   change,
+  delivered,
   LATER,
   ledgerRow,
   operation,
@@ -90,9 +92,12 @@ test('a sale that is said to be paid in part by its whole amount is expected in 
   const metadata = { isPartial: true, amountReceivedCents: 16_000, changeDueCents: 5000 };
   await cashier.push(
     sale('sold', 5, { metadata }),
-    sale('in part', 5, { ...AKUA, metadata: { isPartial: true, amountReceivedCents: 6000 } }),
+    ...['completed', 'pending'].map((payment_status) =>
+      sale(payment_status, 5, { ...AKUA, payment_status, metadata: { isPartial: true, amountReceivedCents: 6000 } }),
+    ),
   );
-  expect(['sold', 'in part'].map((id) => drawer(id).map(([, cents]) => cents))).toEqual([[16_000], [6000]]);
+  const cash = ['sold', 'completed', 'pending'].map((id) => drawer(id).map(([, cents]) => cents));
+  expect(cash).toEqual([[16_000], [6000], [6000]]);
 });
 
 test.each([
@@ -232,6 +237,23 @@ test('cash for an order counts on the day on which it is paid, and not when the 
   const today = ago(0).slice(0, 10);
   for (const id of ['by row', 'by call', 'in cash']) expect(drawer(id)).toEqual([[today, 16_000]]);
 });
+
+test.each(['cash', 'card', 'mobile_money'])(
+  'an order that is to be paid by %s, and is not yet, brings nothing before it is paid, and then once',
+  async (payment_method) => {
+    const before = [await owed(), inDrawers()];
+    const order = (id: string, more = {}) =>
+      sale(id, 5, { ...LATER, ...AKUA, payment_method, payment_status: 'pending', ...more });
+    await cashier.push(order('cancelled'), order('by wallet'), order('delivered'), order('in cash'));
+    await manager.succeed('POST', '/orders/cancelled/cancel', { reason: 'Changed their mind' });
+    await payByWallet('by wallet', 16_000);
+    expect(await outcomes(rep, delivered('delivered'))).toEqual(['waits']);
+    await pass(1);
+    await cashier.push(order('in cash', { payment_status: 'completed' }));
+    expect([await owed(), inDrawers()]).toEqual([before[0], Number(before[1]) + 16_000]);
+    expect(drawer('in cash').map(([, cents]) => cents)).toEqual([16_000]);
+  },
+);
 
 test('cash that was counted stays on its day, and a card payment one by card, though some goods came back', async () => {
   const payment_ref = await cloud.approveCharge('card', 16_000);

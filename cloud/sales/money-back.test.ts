@@ -5,7 +5,21 @@ import { HOUR_MS } from '#lib/time.ts';
 import { returnCreditTakenBackId, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { refundsOf } from '#lib/trade/money/refunds.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { ago, areTaken, cashier, cloud, drawer, inDrawers, manager, owed, pass, rep, stock } from '#tests/adum.ts';
+import {
+  ago,
+  areTaken,
+  cashier,
+  cloud,
+  drawer,
+  inDrawer,
+  inDrawers,
+  manager,
+  outcomes,
+  owed,
+  pass,
+  rep,
+  stock,
+} from '#tests/adum.ts';
 import { demoCustomerId, demoId } from '#tests/cloud.ts';
 import {
   AKUA,
@@ -364,6 +378,15 @@ test('an order that is still to be paid is asked for, also once its goods were e
   expect(states.map((row) => row.buyer_payment_status)).toEqual(['unpaid', 'refunded']);
 });
 
+test('an order is paid for before a part of it is taken back, or its customer would be asked for all', async () => {
+  const back = returnOf('order', 2);
+  await cashier.push(sale('order', 5, AT_DOOR));
+  expect(await outcomes(manager, back)).toEqual(['waits']);
+  await cashier.push(sale('order', 5, { ...AT_DOOR, payment_status: 'completed' }));
+  expect(await outcomes(manager, back)).toEqual(['taken']);
+  expect(inDrawer('order')).toBe(9600);
+});
+
 test("the drawer pays out nothing of a marketplace order: its buyer's money is with the marketplace", async () => {
   const [before, id] = [inDrawers(), demoId('transactions', 'marketplace')];
   const elsewhere = await cloud.signIn('kwabena', 'tafo');
@@ -392,6 +415,22 @@ test('whoever decides about a refund that waits pays out what waited', async () 
     refundedBy: { cash: 3200 },
     decidedRefund: { ...decidedRefund, cents: 3200 },
   });
+});
+
+test.each([
+  ['had heard of it', { cash: 6000 }, 0],
+  ['had not', {}, 1],
+])('what a wallet has paid for nobody known waits for somebody where the till of a void %s', async (_, back, open) => {
+  await cashier.push(sale('order', 5, AT_DOOR));
+  const wallet = { phone: '0244000001', channel: 'mtn', amount_cents: 6000, sale_id: 'order' };
+  await cloud.configure({ wallet_outcomes: true });
+  const { registration_proof } = await cashier.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+  await cashier.succeed('POST', '/payments/direct-receive', { ...wallet, registration_proof });
+  await manager.push(sale('order', 5, { ...AT_DOOR, ...voided(ago(0), back) }));
+  await pass(1);
+  await cashier.push();
+  const { issues } = await manager.succeed('GET', `/stores/${manager.storeId}/commerce/reconciliation-issues`);
+  expect(issues).toHaveLength(open);
 });
 
 test.each([

@@ -11,7 +11,7 @@ import { floorId } from '../stock/locations.ts';
 import { knownMovement, moveStock } from '../stock/movements.ts';
 import { awaitGoods } from './awaited-rows.ts';
 import { isPackedTwice } from './paid-twice.ts';
-import { returnState } from './returns.ts';
+import { returnState, returnsOf } from './returns.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 import { isTakenHome } from './transactions.ts';
 
@@ -72,6 +72,28 @@ export const isEvenedOut = (cloud: Cloud, sale: Sale): boolean =>
       Boolean(detailsOf(cloud, sale).bookingChangedAt) ||
       (!isTakenHome(cloud, sale.id) && isPackedTwice(cloud, sale.id));
 
+/**
+ * When goods that had been handed over came back. They had left by then, whatever a till says later, and what a refused
+ * return takes out again goes with the void that has put back all: whoever has counted since has seen both.
+ */
+export function backSince(cloud: Cloud, saleId: string | null, productId: string, isOfReturn: boolean): string | null {
+  const sale = cloud.db.get('sales', saleId);
+  if (!sale) return null;
+  const awaitedAt = (id: string) => cloud.db.get('awaited_goods', id)?.at;
+  const restock = {
+    id: voidRestockId(sale.id, productId),
+    product_id: productId,
+    reference_type: 'void',
+    reference_id: sale.id,
+  };
+  const withVoid = () => knownMovement(cloud, restock)?.created_at ?? awaitedAt(sale.id);
+  const times = [
+    isCalledOff(sale) && (isOfReturn || isHandedOver(cloud, sale)) ? withVoid() : null,
+    ...(isOfReturn ? [] : returnsOf(cloud, sale.id).map(({ id }) => awaitedAt(id))),
+  ];
+  return times.flatMap((at) => at ?? []).sort()[0] ?? null;
+}
+
 const unevenLines = (cloud: Cloud, { id, store_id }: Sale): Uneven[] =>
   cloud.db.all<Uneven>(AGAINST_LINES, { sale: id, floor: floorId(store_id) });
 
@@ -102,9 +124,10 @@ export function evenOutChangedStock(cloud: Cloud, saleId: string | null, cameBac
 interface CalledOff {
   /** A till has taken goods of this sale back, whether or not its return was accepted. */
   metReturn?: boolean;
-  /** When that till took them out again, as its return was refused. They are back with the void from then on. */
-  leftAgainAt?: string;
-  /** When a till voided the sale. Its goods were back then, which whoever has counted since has seen. */
+  /**
+   * When a till voided the sale. Its goods were back then, which whoever has counted since has seen. Or when another took
+   * them out again, as its return was refused.
+   */
   at?: string;
   /** That till knew that the order was packed. Else its goods go back when the other till hears of it. */
   wasPacked?: boolean;
@@ -129,7 +152,7 @@ export function noteEarlierVoid(cloud: Cloud, saleId: string, { at, wasPacked }:
 export function evenOutCalledOffStock(
   cloud: Cloud,
   saleId: string | null,
-  { metReturn, leftAgainAt, at, wasPacked, isDue }: CalledOff = {},
+  { metReturn, at, wasPacked, isDue }: CalledOff = {},
 ): void {
   const sale = cloud.db.get('sales', saleId);
   if (!sale || !isCalledOff(sale)) return;
@@ -151,7 +174,7 @@ export function evenOutCalledOffStock(
     if (!shelf) continue;
     const restock = knownMovement(cloud, { ...cause, id: restockId });
     // What two tills put back came once, with the first of them. The second counts at no time, whoever has counted since.
-    const backAt = leftAgainAt ?? ((hasReturns || wasPacked) && (restock?.created_at ?? at));
+    const backAt = (hasReturns || wasPacked) && (restock?.created_at ?? at);
     const created_at = change > 0 ? back_at : backAt;
     moveStock(cloud, shelf, {
       ...(created_at && { created_at }),

@@ -3,9 +3,8 @@
 
 import { nonNegativeCents } from '#lib/money.ts';
 import { toIso } from '#lib/time.ts';
-import { isPaidAtDoor } from '#lib/trade/money/credit-limit.ts';
 import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
-import { BY_PROVIDER, CLEARS_LATER, HELD_IN_ESCROW, IN_CASH, PAID_LATER } from '#lib/trade/money/payment-methods.ts';
+import { BY_PROVIDER, HELD_IN_ESCROW, IN_CASH, PAID_LATER } from '#lib/trade/money/payment-methods.ts';
 import { clearedDebtCents, refundedCents } from '#lib/trade/money/refunds.ts';
 import { tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
 import { CANCELLED } from '#lib/trade/orders/called-off.ts';
@@ -116,9 +115,7 @@ export function mergeMetadata(stored: unknown, sent: unknown): JsonRecord {
  * through a provider is paid by rows that the cloud has seen.
  */
 function isPaidOnWord(cloud: Cloud, { id, payment_method: method, customer_id }: Transaction): boolean {
-  if (CLEARS_LATER.includes(method) || BY_PROVIDER.includes(method)) return false;
-  if (!PAID_LATER.includes(method)) return true;
-  if (!isPaidAtDoor(method)) return false;
+  if (!IN_CASH.includes(method)) return false;
   // A new order comes ahead of its debt, and so does the order of a customer who is still on the way.
   const known = cloud.db.get('sales', id) && cloud.db.get('customers', survivorId(cloud, customer_id));
   return known ? !isOnAccount({ rows: entriesNaming(cloud, id) }) : !mayHaveAccount(cloud, customer_id);

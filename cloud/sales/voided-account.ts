@@ -22,7 +22,7 @@ import { accountHolderOf } from './account-debts.ts';
 import { rowsComeBy } from './awaited-rows.ts';
 import { heardRefundCents } from './provider-refunds.ts';
 import { ROUNDING_CENTS } from './returns.ts';
-import { saleMoney } from './sale-money.ts';
+import { returnedCents, saleMoney } from './sale-money.ts';
 import type { Sale } from './sale-state.ts';
 
 /** Voids of tills that did not note yet what they handed back tell too little. */
@@ -43,7 +43,7 @@ export function awaitVoidOnAccount(cloud: Cloud, before: Row<'transactions'> | u
   const after = cloud.db.get('transactions', id);
   if (before?.outcome === 'voided' || !after) return;
   if (undoingOf(after) === 'old_void') freePayments(cloud, id);
-  else if (after.customer_id && notedVoid(after)) save(cloud, 'sale_tenders', { id, void_due_at: rowsComeBy(cloud) });
+  else if (notedVoid(after)) save(cloud, 'sale_tenders', { id, void_due_at: rowsComeBy(cloud) });
 }
 
 /**
@@ -77,10 +77,24 @@ function missingCents(cloud: Cloud, sale: Sale, noted: JsonRecord): number {
   return Math.max(paidBack - atSaleCents - standing, Math.min(0, -standing));
 }
 
+/** A wallet had paid, unheard by the till of the void, and no account has it: somebody must send it back. */
+function flagUnheard(cloud: Cloud, saleId: string, noted: JsonRecord): void {
+  const charges = cloud.db.where('charges', { sale_id: saleId, status: 'success' });
+  const paidCents = sumBy(charges, ({ amount_cents }) => amount_cents);
+  const backCents =
+    sumBy(Object.values(refundsOf({ metadata: noted })), nonNegativeCents) + returnedCents(cloud, saleId);
+  if (paidCents - backCents > ROUNDING_CENTS)
+    for (const { id } of charges) save(cloud, 'charges', { id, flagged: true });
+}
+
 function evenOutVoid(cloud: Cloud, saleId: string): void {
   const [sale, noted] = [cloud.db.get('sales', saleId), notedVoid(cloud.db.get('transactions', saleId))];
   const holder = sale && accountHolderOf(cloud, sale);
-  if (!holder || !noted) return;
+  if (!noted) return;
+  if (!holder) {
+    flagUnheard(cloud, saleId, noted);
+    return;
+  }
   const entry = { id: missingVoidIdForSale(saleId), store_id: sale.store_id, type: 'adjustment' };
   const missing = missingCents(cloud, sale, noted);
   const amount_cents = Math.abs(missing) > ROUNDING_CENTS ? missing : 0;

@@ -404,14 +404,35 @@ test('goods go into isolation as they are taken back, and no more of them', asyn
   expect([await stock(), await stock(location_id)]).toEqual([before - 10, 5]);
 });
 
-test('goods of a refused return leave again as they come back with the void, whoever has counted in between', async () => {
-  await manager.push(sale('sold', 5), ofSale('sold', -5), returned(2));
-  const { undo, goods } = goodsBack.void('sold', ago(0));
-  await manager.push({ ...goods, payload: { ...goods.payload, quantity_change: 3 } }, undo);
-  await count(200);
-  await cloud.advanceClock(HOUR_MS / 60);
-  expect(await areTaken(manager, returned(-2, { timestamp: ago(0) }))).toEqual([true]);
-  expect(await stock()).toBe(200);
+test.each([
+  ['the rest', 3],
+  ['all', 5],
+])(
+  'goods of a refused return leave again as the void puts back %s, whoever has counted in between',
+  async (_, quantity_change) => {
+    await manager.push(sale('sold', 5), ofSale('sold', -5), returned(2));
+    const { undo, goods } = goodsBack.void('sold', ago(0));
+    await manager.push({ ...goods, payload: { ...goods.payload, quantity_change } }, undo);
+    await count(200);
+    await cloud.advanceClock(HOUR_MS / 60);
+    expect(await areTaken(manager, returned(-2, { timestamp: ago(0) }))).toEqual([true]);
+    expect(await stock()).toBe(200);
+  },
+);
+
+test('goods left before they came back with a void or return, however late their till says so', async () => {
+  for (const kind of ['void', 'return'] as const) {
+    await cashier.push(sale(kind, 5));
+    const { undo, goods } = goodsBack[kind](kind, ago(0));
+    await manager.push(undo, goods);
+    await cloud.advanceClock(HOUR_MS);
+    await count(200);
+    await cloud.advanceClock(HOUR_MS);
+    expect(await areTaken(cashier, ofSale(kind, -5, { timestamp: ago(0) }))).toEqual([true]);
+    await cloud.advanceClock(HOUR_MS);
+    await cashier.push();
+    expect([kind, await stock()]).toEqual([kind, 200]);
+  }
 });
 
 test('goods that a till keeps to itself are missed, and damaged ones don’t go on sale', async () => {

@@ -56,16 +56,22 @@ function isPaidUnseen(authored: AuthoredOperation, id: string, sent: Row<'transa
   return tenderAtTill(sent).moneyCents > chargedCents(authored, id, sent);
 }
 
+/** Not paid yet, though by a tender that is paid at once. */
+const isPutOff = ({ payment_method: method, payment_status }: JsonRecord): boolean =>
+  !PAID_LATER.includes(method) && !CLEARS_LATER.includes(method) && payment_status === 'pending';
+
+/** What was paid in part has brought that part. Only the rest is still to come. */
+const withPartPaid = (sent: JsonRecord): JsonRecord =>
+  isPutOff(sent) && isFlagOn(asRecord(sent.metadata).isPartial) ? { ...sent, payment_status: 'completed' } : sent;
+
 /** Goods that somebody took home unpaid, with no account to hold the debt: nobody would ever be asked for it. */
 function isTakenUnpaid(authored: AuthoredOperation, id: string, sent: Row<'transactions'>): boolean {
   const [method, metadata] = [sent.payment_method, asRecord(sent.metadata)];
   const isOut = STAGE_KEYS.some((name) => DELIVERED.includes(firstText(metadata[name])));
   if (isReturn(sent) || isVoided(sent) || (isForLater(metadata) && !isOut)) return false;
   const hasAccount = mayHaveAccount(authored.cloud, firstText(sent.customer_id));
-  const isPaidNow = !PAID_LATER.includes(method) && !CLEARS_LATER.includes(method);
-  const isPutOff = isPaidNow && sent.payment_status === 'pending' && !isFlagOn(metadata.isPartial);
   const isShort = !hasAccount && tenderAtTill(sent).moneyCents < sent.total_cents;
-  if (!BY_PROVIDER.includes(method) || !(isPutOff || isShort)) return isPutOff || isShort;
+  if (!BY_PROVIDER.includes(method) || !(isPutOff(sent) || isShort)) return isPutOff(sent) || isShort;
   return chargedCents(authored, id, sent) < (isShort ? sent.total_cents : 1);
 }
 
@@ -103,8 +109,9 @@ function asItFits(authored: AuthoredOperation, sent: JsonRecord, lines: JsonReco
 export const linesIn = ({ payload }: AuthoredOperation, sent: JsonRecord): JsonRecord[] =>
   asRecords(payload.items ?? sent.items);
 
-export function addSale(authored: AuthoredOperation, id: string, sent: JsonRecord): void {
+export function addSale(authored: AuthoredOperation, id: string, said: JsonRecord): void {
   const { cloud, actor, payload } = authored;
+  const sent = withPartPaid(said);
   // Stored without one, it would be a sale of nothing.
   requireNumber(sent, 'total_cents');
   restoreCharge(cloud, actor, id, sent);
@@ -112,13 +119,15 @@ export function addSale(authored: AuthoredOperation, id: string, sent: JsonRecor
   // The drawer is expected to hold what nothing else has paid.
   const isUnowed = isTakenUnpaid(authored, id, own);
   const isInCash = isUnowed || isPaidUnseen(authored, id, own);
+  // Whatever else brings its money, it is asked for as at the door.
+  const isAtDoor = !isUnowed && !isReturn(own) && isPutOff(own) && chargedCents(authored, id, own) === 0;
   const lines = linesIn(authored, sent);
   const fitting = asItFits(authored, sent, lines);
   const made = withOwnSeller(authored, withoutCardTerminal(withWholeTender(fitting)));
   saveTransaction(cloud, actor.store, {
     transaction: {
       ...withOwnCustomer(authored, made),
-      ...(isInCash && { payment_method: 'cash' }),
+      ...((isInCash || isAtDoor) && { payment_method: isAtDoor ? 'cod' : 'cash' }),
       ...(isUnowed && { payment_status: 'completed', metadata: omit(asRecord(sent.metadata), TENDER_KEYS) }),
       id,
     },
@@ -126,7 +135,7 @@ export function addSale(authored: AuthoredOperation, id: string, sent: JsonRecor
     idempotencyKey: firstText(payload.idempotency_key),
   });
   // Above the version of the till's own copy, which it then replaces.
-  if (isInCash || fitting !== sent) save(cloud, 'transactions', { id }, { above: 1, touch: true });
+  if (isInCash || isAtDoor || fitting !== said) save(cloud, 'transactions', { id }, { above: 1, touch: true });
   const stored = cloud.db.get('transactions', id);
   if (stored) tellNamed(authored, stored.visit_id, stored.cashier_id, rungUpBy(stored));
   tellOfEarlierDay(authored, stored?.created_at ?? null);

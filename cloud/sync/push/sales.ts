@@ -39,7 +39,7 @@ import {
 } from '../../sales/paid-back.ts';
 import { closePaidTwice, notePaidTwice } from '../../sales/paid-twice.ts';
 import { isDecidedTwice } from '../../sales/provider-refunds.ts';
-import { isReturn, isVoided, ROUNDING_CENTS, returnedSaleId } from '../../sales/returns.ts';
+import { isExchange, isReturn, isVoided, ROUNDING_CENTS, returnedSaleId } from '../../sales/returns.ts';
 import { isCalledOff, type Sale } from '../../sales/sale-state.ts';
 import { hasShortPickDecision } from '../../sales/short-pick.ts';
 import {
@@ -153,6 +153,17 @@ function assertPaidAtDoor(authored: AuthoredOperation, sale: Sale): void {
   const { fulfillment_status, metadata } = authored.payload;
   if (isUnpaidHandover(authored, sale, fulfillment_status, asRecord(metadata)))
     throw waitFor('payment_missing', COD_UNPAID_DELIVERY_MESSAGE);
+}
+
+/**
+ * Call with a return that is saved. No till takes back a part of what is still to be paid: all of it would be asked for at
+ * the door. The payment may come behind the return.
+ */
+function assertPaidBefore({ cloud }: AuthoredOperation, refund: JsonRecord): void {
+  const order = cloud.db.get('sales', returnedSaleId(refund));
+  if (order?.buyer_payment_status !== 'unpaid' || isCalledOff(order) || isExchange(refund) || isShortRefund(refund))
+    return;
+  throw waitFor('payment_missing', 'Only what was paid for can be taken back.');
 }
 
 /** Who rang it up, and whose it is: an order is handed on by a change of its own. */
@@ -289,6 +300,7 @@ export const transactions: EntityHandler = {
     const settle = known && secondPayout(authored, sent, known);
     if (known) saveLaterState(authored, sent, known);
     else addSale(authored, id, sent);
+    if (!known && isReturn(sent) && !isVoided(sent)) assertPaidBefore(authored, sent);
     tellOfEarlierPayment(authored, known, id);
     tellOfOverride(authored, known, id);
     letVoidReplaceCancellation(cloud, id);

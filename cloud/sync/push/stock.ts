@@ -11,7 +11,7 @@ import { assertNotKept } from '../../sales/kept-ids.ts';
 import { evenOutReturn } from '../../sales/missing-goods.ts';
 import { isExplained } from '../../sales/moved-goods.ts';
 import { noteTakenByTill } from '../../sales/order-packers.ts';
-import { evenOutCalledOffStock, evenOutChangedStock } from '../../sales/order-stock.ts';
+import { backSince, evenOutCalledOffStock, evenOutChangedStock } from '../../sales/order-stock.ts';
 import { isReturn } from '../../sales/returns.ts';
 import { noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { noteTaken } from '../../sales/taken-for-orders.ts';
@@ -165,13 +165,20 @@ function undoneAt({ cloud, payload }: AuthoredOperation): string {
 
 /**
  * By the cloud's clock. Whoever has counted has seen what was back by then, so goods come back with what brings them back,
- * and no earlier than their device can have kept that to itself.
+ * and no earlier than their device can have kept that to itself. Nor do they leave after they came back.
  */
 function movedAt(authored: AuthoredOperation, time: unknown): string {
-  const { cloud, actor, clockAheadMs } = authored;
+  const { cloud, actor, payload, clockAheadMs } = authored;
   const at = timeHere(cloud, time, clockAheadMs);
   const known = knownOf(authored);
-  if ((known?.quantity_change ?? changeOf(authored)) <= 0 || isOfSale(authored) === false) return at;
+  const change = known?.quantity_change ?? changeOf(authored);
+  if (change === 0 || isOfSale(authored) === false) return at;
+  if (change < 0) {
+    const returnedId = returnedSaleOf(authored);
+    const saleId = returnedId ?? firstText(payload.reference_id);
+    const backAt = backSince(cloud, saleId, productIdOf(authored), returnedId !== null);
+    return backAt && backAt < at ? backAt : at;
+  }
   const backAt = timeHere(cloud, undoneAt(authored) || at);
   return noEarlierThanSent(cloud, authored, actor.store.id, at, backAt);
 }
@@ -212,8 +219,8 @@ function followMovement(authored: AuthoredOperation, movement: Movement, isRepea
     noteRefundOfPacked(cloud, order.id);
   }
   const returnedSaleId = returnedSaleOf(authored);
-  const leftAgainAt = returnedSaleId && change < 0 ? movement.created_at : undefined;
-  evenOutCalledOffStock(cloud, returnedSaleId ?? referenceId, { metReturn: returnedSaleId !== null, leftAgainAt });
+  const at = returnedSaleId && change < 0 ? movement.created_at : undefined;
+  evenOutCalledOffStock(cloud, returnedSaleId ?? referenceId, { metReturn: returnedSaleId !== null, at });
 }
 
 /** The device adopts the figure, so a movement that comes again is told the stock as it is now. */
