@@ -224,6 +224,31 @@ test('money that pays a van sale counts once, whomever its rep has visited', asy
   expect(await figures()).toMatchObject(counted);
 });
 
+test.each(['credit', 'account'])(
+  'money for an order that was called off counts once with the van sale that it pays since, by %s',
+  async (way) => {
+    await pass(50);
+    const customer_id = 'without debts';
+    await rep.push(visit('visit'), operation('customers', { id: customer_id, name: 'Ama', phone: '0244000101' }));
+    await rep.push(sale('order', 5, { ...AT_DOOR, customer_id }));
+    await rep.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+    const paid =
+      way === 'credit'
+        ? { metadata: { creditApplied: 16_000 } }
+        : { payment_method: 'on_account', payment_status: 'pending' };
+    await rep.push(
+      ledgerRow('payment', -16_000, { customer_id, transaction_id: 'order', visit_id: 'visit' }),
+      sale('sold', 5, { customer_id, visit_id: 'visit', ...paid }),
+      ledgerRow('debit', 16_000, {
+        customer_id,
+        transaction_id: 'sold',
+        ...(way === 'credit' && { cause: 'credit_spent' }),
+      }),
+    );
+    expect(await figures()).toMatchObject({ van_sale_cents: 16_000, collected_cents: 16_000, takings_cents: 16_000 });
+  },
+);
+
 test('a customer stays with whoever brought them in, whoever enters them again', async () => {
   const [mine, others] = [rep, manager].map(({ userId }) => ({ primary_owner_id: userId }));
   await manager.push(operation('customers', { id: 'old', name: 'Ama', phone: '0244000101', ...others }));

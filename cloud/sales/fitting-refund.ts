@@ -2,9 +2,10 @@
 // to hold whatever the goods did not cost or nobody had paid for them.
 
 import { allocateCents, nonNegativeCents } from '#lib/money.ts';
+import { HANDS_BACK } from '#lib/trade/money/money-back.ts';
 import { IN_CASH, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { type Refunds, refundedCents, refundsOf } from '#lib/trade/money/refunds.ts';
-import { NOTHING_SHORT } from '#lib/trade/orders/short-supply.ts';
+import { isShortRefund, NOTHING_SHORT } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, firstNumber, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { survivorId } from '../core/rows.ts';
@@ -41,10 +42,14 @@ export function broughtCents(cloud: Cloud, saleId: string, { store_credit = 0 }:
   return Math.max(0, cents);
 }
 
-/** Store credit goes back to the account: handed out in cash, it would be gone from there, and nobody but its owner would miss it. */
+/**
+ * Store credit goes back to the account: handed out in cash, it would be gone from there, and nobody but its owner would miss
+ * it. Whoever packs hands out no payments on the account either, which a Sales Rep is paid by.
+ */
 function mostWithCash(cloud: Cloud, sale: Sale, refund: JsonRecord): number {
   const money = saleMoney(cloud, { ...sale, ...NOTHING_SHORT });
-  const paid = sumBy(money.brought, ({ way, cents }) => (way === 'store_credit' ? 0 : cents));
+  const isHandedBack = isShortRefund(refund) ? HANDS_BACK.shortPick : HANDS_BACK.return;
+  const paid = sumBy(money.brought, (part) => (part.way === 'store_credit' || !isHandedBack(part) ? 0 : part.cents));
   const asked = sumBy(Object.values(refundsOf(refund)), nonNegativeCents);
   return asked - refundedCents(refund, IN_CASH) + paid + money.beyondCents;
 }

@@ -1,6 +1,7 @@
 // A void, and an order of which nothing is found, give the customer all their money back. A till that has not heard of
 // another's refund pays it again, and somebody there has to learn of that.
 import { nonNegativeCents } from '#lib/money.ts';
+import { parseTimeMs } from '#lib/time.ts';
 import { decidedRefundTakenBackId } from '#lib/trade/money/ledger-ids.ts';
 import { wayOfTender } from '#lib/trade/money/money-back.ts';
 import { IN_CASH } from '#lib/trade/money/payment-methods.ts';
@@ -11,6 +12,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { saveLedgerRow } from '../customers/ledger.ts';
+import { heardSinceMs } from '../devices/syncs.ts';
 import { letVoidReplaceCancellation } from './cancellation.ts';
 import { notePaidTwice } from './paid-twice.ts';
 import { cashPaidAgain } from './provider-refunds.ts';
@@ -67,9 +69,18 @@ export function foundNothing(cloud: Cloud, sale: Sale, metadata: unknown): boole
   return Boolean(lines) && !planShortSupply(sale, orderedLinesOf(cloud, sale.id), lines).anythingShips;
 }
 
+/** Its till had heard of that, and packs nothing of the order since. Its customer counts on the store credit. */
+function isKnownCancelled(cloud: Cloud, { id, store_id }: Sale): boolean {
+  const cancelledMs = parseTimeMs(asRecord(cloud.db.get('transactions', id)?.metadata).cancelledAt);
+  return cancelledMs !== null && cancelledMs < heardSinceMs(cloud, store_id);
+}
+
 /** Call before the decision of a till that found nothing is saved. */
 export function isMissingPaidTwice(cloud: Cloud, sale: Sale): boolean {
-  const isSettled = isPaidBack(cloud.db.get('transactions', sale.id)) || hasShortPickDecision(cloud, sale.id);
+  const isSettled =
+    isPaidBack(cloud.db.get('transactions', sale.id)) ||
+    hasShortPickDecision(cloud, sale.id) ||
+    isKnownCancelled(cloud, sale);
   return isSettled && wasPaidAtTill(cloud, sale.id);
 }
 
@@ -81,9 +92,10 @@ export function noteMissingPaidTwice(cloud: Cloud, { id, payment_method }: Sale,
 }
 
 /** The money of a cancelled order went to the account. A till that found nothing of it has paid it out instead. */
-export function letRefundReplaceCancellation(cloud: Cloud, { id }: Sale): void {
+export function letRefundReplaceCancellation(cloud: Cloud, sale: Sale): void {
+  const { id } = sale;
   const transaction = cloud.db.get('transactions', id);
-  if (isPaidBack(transaction) || !wasPaidAtTill(cloud, id)) return;
+  if (isPaidBack(transaction) || isKnownCancelled(cloud, sale) || !wasPaidAtTill(cloud, id)) return;
   save(cloud, 'transactions', { id, outcome: 'voided', notes: voidedNotes(transaction?.notes, NOTHING_SUPPLIED) });
   letVoidReplaceCancellation(cloud, id);
 }

@@ -12,8 +12,10 @@ import {
   cloud,
   drawer,
   inDrawer,
+  inDrawers,
   manager,
   owed,
+  pass,
   readBy,
   rep,
   stock,
@@ -21,6 +23,7 @@ import {
 } from '#tests/adum.ts';
 import {
   AKUA,
+  AT_DOOR,
   change,
   delivered,
   LATER,
@@ -222,4 +225,35 @@ test('goods that were taken home are neither packed short nor refunded as such',
     lifecycle_status: 'completed',
     short_supply_goods_cents: 0,
   });
+});
+
+test('whoever packs hands out what came with the order, and none of the payments on the account', async () => {
+  await cashier.push(sale('with it', 5, { ...AKUA, ...LATER }), sale('since', 5, { ...AKUA, ...AT_DOOR }));
+  await rep.push(visit('visit'), ledgerRow('payment', -16_000, { transaction_id: 'since', visit_id: 'visit' }));
+  const before = inDrawers();
+  await rep.push(shortRefundOf('since', 2, AKUA));
+  expect(inDrawers()).toBe(before);
+  await rep.push(shortRefundOf('with it', 2, AKUA));
+  expect(inDrawers()).toBe(before - 6400);
+});
+
+test('the store credit of a cancelled order stays, unless a till that had not heard of that has paid it out', async () => {
+  const ids = ['unheard', 'heard'];
+  await cashier.push(...ids.map((id) => sale(id, 5, { ...AKUA, ...LATER })));
+  const before = inDrawers();
+  await pass(1);
+  for (const id of ids) await manager.succeed('POST', `/orders/${id}/cancel`, { reason: 'Changed their mind' });
+  const paysOut = async (id: string) => {
+    const shortPick = { lines: [{ itemId: `${id}-line`, fulfilledSelectedQuantity: 0 }], decidedAt: ago(0) };
+    await rep.push(change(id, { metadata: { shortPick } }));
+    return [
+      await owed(),
+      inDrawers() - before,
+      Object.keys((await cloud.row('transactions', id)).metadata.paidTwice ?? {}).length,
+    ];
+  };
+  expect(await paysOut('unheard')).toEqual([-16_000, -16_000, 0]);
+  await pass(1);
+  await rep.pull();
+  expect(await paysOut('heard')).toEqual([-16_000, -32_000, 1]);
 });

@@ -85,7 +85,7 @@ export type MoneyBack = Record<UsualWay | 'owed' | 'cheque', number> & Partial<R
  * What leaves the shop again. The rest stays on the customer's account: a cancelled or changed order hands back no
  * money, and what was paid on the account since the sale is store credit, unless its goods came back.
  */
-const HANDS_BACK = {
+export const HANDS_BACK = {
   return: () => true,
   void: ({ way, isLater }) => way !== 'cash' || !isLater,
   shortPick: ({ isLater }) => !isLater,

@@ -116,6 +116,12 @@ class Account {
   readonly #paidAhead = new Map<string | null, number>();
   #paid: Paid[] = [];
   readonly #ended: Paid[] = [];
+  readonly #toCharge: ReadonlySet<string | null>;
+
+  /** `toCharge`: the sales that ever go onto the account. */
+  constructor(toCharge: ReadonlySet<string | null>) {
+    this.#toCharge = toCharge;
+  }
 
   get history(): Paid[] {
     return [...this.#ended, ...this.#paid];
@@ -143,8 +149,21 @@ class Account {
     return most - left;
   }
 
+  /** What came for a sale that never goes onto the account is store credit there, and pays others once that is spent. */
+  #freeLoose(at: string): void {
+    const isLoose = ({ charge, saleId }: Paid) => !charge && !this.#toCharge.has(saleId);
+    if (!this.#paid.some(isLoose)) return;
+    const spent = sumBy(this.#charges, ({ open, isAwaited }) => (isAwaited ? 0 : open));
+    const held = sumBy(this.#purse, ({ left }) => left);
+    this.#undo(isLoose, Math.max(0, spent - held), at, ({ money }, cents) => {
+      if (!this.#purse.includes(money)) this.#purse.push(money);
+      money.left += cents;
+    });
+  }
+
   /** What is on the account pays what has been open the longest. */
   settle(at: string): void {
+    this.#freeLoose(at);
     for (const charge of this.#purse.length > 0 ? this.#charges : [])
       for (const money of charge.isAwaited ? [] : this.#purse)
         this.#pay(money, charge.saleId, Math.min(charge.open, money.left), at, charge);
@@ -223,7 +242,8 @@ class Account {
 function historyOf(row: AccountRow): Paid[] {
   const entries: Entry[] = JSON.parse(row.entries);
   const shares = Map.groupBy(JSON.parse(row.shares) as Share[], ({ entryId }) => entryId);
-  const account = new Account();
+  const charged = entries.filter(({ cents, cause }) => cents > 0 && !isCausedBy({ cause }, 'credit_spent'));
+  const account = new Account(new Set(charged.map(({ saleId }) => saleId)));
   const awaited = new Set(entries.map(({ saleId, type }) => (CLEARS_LATER.includes(type) ? saleId : null)));
   // A void's corrections name no sale, but take their ids from it.
   const voidedBy = new Map(
