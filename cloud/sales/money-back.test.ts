@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { HOUR_MS } from '#lib/time.ts';
 import { returnCreditTakenBackId, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { refundsOf } from '#lib/trade/money/refunds.ts';
-import type { JsonRecord } from '#lib/values.ts';
+import { type JsonRecord, sumBy } from '#lib/values.ts';
 import {
   ago,
   areTaken,
@@ -98,6 +98,19 @@ test('cash that went out with a refused return is a case, also where its till do
     Object.values<JsonRecord>(metadata.paidTwice).map((open) => open.cents),
   );
   expect(cents).toEqual([6400, 6400]);
+});
+
+test.each([
+  ['nothing', 0, 16_000],
+  ['a return in cash', 2, 9600],
+  ['all of it in cash', 5, 0],
+])('a void that has not heard of %s sends back through the provider what is left', async (_, bags, cents) => {
+  const payment_ref = await cloud.approveCharge('mobile_money', 16_000);
+  await cashier.push(sale('sold', 5, { payment_method: 'mobile_money', payment_ref }));
+  if (bags > 0) await manager.push(returnOf('sold', bags));
+  await manager.push(sale('sold', 5, voided(ago(0), { mobile_money: 16_000 })));
+  const { refundedBy } = (await cloud.row('transactions', 'sold')).metadata.void;
+  expect(sumBy(Object.values<number>(refundedBy), (part) => part)).toBe(cents);
 });
 
 test('what was voided stays so, and no sale becomes a return', async () => {

@@ -1,7 +1,7 @@
 // Money that a till sends back through its provider. What that can't do waits until a person decides.
 import { nonNegativeCents } from '#lib/money.ts';
 import { BY_PROVIDER, HELD_IN_ESCROW, IN_CASH } from '#lib/trade/money/payment-methods.ts';
-import { isInPlaceOfCash, refundedCents, refundsOf, UNDECIDED } from '#lib/trade/money/refunds.ts';
+import { isInPlaceOfCash, type Refunds, refundedCents, refundsOf, UNDECIDED } from '#lib/trade/money/refunds.ts';
 import { asRecord, clamp, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick } from '../core/input.ts';
@@ -110,6 +110,20 @@ export function cashPaidAgain(cloud: Cloud, known: Row<'transactions'>, again: J
 export const heardRefundCents = (noted: JsonRecord, returnedCents: number): number =>
   Math.min(returnedCents, nonNegativeCents(noted.refundedCents));
 
+/**
+ * What a provider sends back, or somebody has yet to decide about, goes from here, where all is known that went back before.
+ * Only the cash of a till that had not heard of that is out twice.
+ */
+function notSentBefore(cloud: Cloud, saleId: string, refunds: Refunds): Refunds {
+  const isLater = ([way]: [string, unknown]) => BY_PROVIDER.includes(way) || way === UNDECIDED;
+  const { later = [], now = [] } = Object.groupBy(Object.entries(refunds), (each) => (isLater(each) ? 'later' : 'now'));
+  const gone = returnedCents(cloud, saleId) + sumBy(now, ([, cents]) => nonNegativeCents(cents));
+  const left = Math.max(0, broughtCents(cloud, saleId, refunds) - gone);
+  return { ...Object.fromEntries(now), ...refundsWithin(Object.fromEntries(later), left) };
+}
+
+const sumOf = (refunds: Refunds = {}): number => sumBy(Object.values(refunds), nonNegativeCents);
+
 /** Of a void, the money is in its metadata. */
 export function withVoidRefund(cloud: Cloud, before: Row<'transactions'> | undefined, sent: JsonRecord): JsonRecord {
   const { void: sentVoid, decidedRefund: _, ...metadata } = asRecord(sent.metadata);
@@ -130,10 +144,14 @@ export function withVoidRefund(cloud: Cloud, before: Row<'transactions'> | undef
   // Of what returns had paid back by then, its till has paid back nothing. What it had not heard of is out twice.
   const heard = before ? heardRefundCents(given, returnedCents(cloud, before.id)) : 0;
   const most = before ? broughtCents(cloud, before.id, asked) - heard : mostCashOf(sent);
-  const paid = given.refundedBy && refundsWithin(asked, most);
+  const handedBack = given.refundedBy ? refundsWithin(asked, most) : undefined;
+  const paid = handedBack && before ? notSentBefore(cloud, before.id, handedBack) : handedBack;
   const refundedBy = otherRefunds(cloud, firstText(sent.id), { metadata: { ...given, refundedBy: paid } }) ?? paid;
-  const aheadCents = paid ? sumBy(Object.values(asked), nonNegativeCents) - most : 0;
-  return { ...sent, metadata: { ...metadata, void: { ...given, refundedBy, ...(aheadCents > 0 && { aheadCents }) } } };
+  const aheadCents = paid ? sumOf(asked) - most : 0;
+  const notSent = sumOf(handedBack) - sumOf(paid);
+  const refundedCents = notSent > 0 && { refundedCents: nonNegativeCents(given.refundedCents) + notSent };
+  const noted = { ...given, refundedBy, ...refundedCents, ...(aheadCents > 0 && { aheadCents }) };
+  return { ...sent, metadata: { ...metadata, void: noted } };
 }
 
 /** Its void has handed back change that was left on the account, and only now is it known that there was any. */
