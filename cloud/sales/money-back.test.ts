@@ -2,7 +2,7 @@
 
 import { expect, test } from 'vitest';
 import { HOUR_MS } from '#lib/time.ts';
-import { returnCreditTakenBackId, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import { decidedRefundCreditId, returnCreditTakenBackId, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { refundsOf } from '#lib/trade/money/refunds.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
 import {
@@ -112,6 +112,30 @@ test.each([
   const { refundedBy } = (await cloud.row('transactions', 'sold')).metadata.void;
   expect(sumBy(Object.values<number>(refundedBy), (part) => part)).toBe(cents);
 });
+
+test.each(['cash', 'store_credit'])(
+  'money of a return that waits is given once in %s, after a void of the rest',
+  async (way) => {
+    await cashier.push(
+      saleOnAccount('sold', 5),
+      ledgerRow('debit', 16_000, { transaction_id: 'sold' }),
+      ledgerRow('payment', -16_000, { transaction_id: 'sold' }),
+    );
+    const waits = { ...AKUA, id: 'back', payment_method: 'finance_review' };
+    await manager.push(returnOf('sold', 2, waits), sale('sold', 5, voided(ago(0), { cash: 9600 }, 6400)));
+    await pass(1);
+    const decidedRefund = { at: ago(0), way, cents: 6400 };
+    await manager.push(
+      returnOf('sold', 2, { ...waits, metadata: { type: 'return', decidedRefund } }),
+      ...(way === 'cash'
+        ? []
+        : [ledgerRow('credit', -6400, { id: decidedRefundCreditId('back'), transaction_id: 'back' })]),
+    );
+    await pass(1);
+    await manager.push();
+    expect([await owed(), inDrawer('sold')]).toEqual(way === 'cash' ? [0, 0] : [-6400, 6400]);
+  },
+);
 
 test('what was voided stays so, and no sale becomes a return', async () => {
   await cashier.push(sale('voided', 5), sale('sold', 5));

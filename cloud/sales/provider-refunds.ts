@@ -79,7 +79,9 @@ export function withRefund(cloud: Cloud, before: Row<'transactions'> | undefined
     const kept = { ...omit(metadata, REFUND_KEYS), ...pick(asRecord(before.metadata), REFUND_KEYS) };
     return { ...sent, payment_method: before.payment_method, metadata: kept };
   }
-  if (before) return { ...sent, metadata: { ...metadata, ...asDecided(before, sent) } };
+  // Somebody may have decided before its till sent the return at all.
+  if (before || isDecision(sent, sent))
+    return { ...sent, metadata: { ...metadata, ...asDecided(before ?? sent, sent) } };
   const refundedBy = otherRefunds(cloud, returnedSaleId(sent), sent);
   if (!refundedBy) return sent;
   const way = isWaiting({ metadata: { refundedBy } }) ? UNDECIDED : 'mobile_money';

@@ -126,13 +126,20 @@ export function returnState(cloud: Cloud, saleId: string, isUnpaid = false): 're
   return isUnpaid ? null : 'partially_refunded';
 }
 
+const takenBack = ({ id, store_id }: Row<'transactions'>) => ({
+  id: returnCreditTakenBackId(id),
+  store_id,
+  transaction_id: id,
+  type: 'debit',
+});
+
 /** A void gives the whole sale back, and its till may not have heard of the store credit that a return gave already. */
 export function takeReturnCreditsBack(cloud: Cloud, saleId: string): void {
   for (const refund of returnsOf(cloud, saleId)) {
-    const { id, customer_id, store_id } = refund;
+    const { customer_id } = refund;
     const cents = refundsOf(refund).store_credit;
     if (!customer_id || !cents) continue;
-    const entry = { id: returnCreditTakenBackId(id), store_id, transaction_id: id, type: 'debit' };
+    const entry = takenBack(refund);
     if (entryOf(cloud, entry)) continue;
     saveLedgerRow(cloud, {
       ...entry,
@@ -143,6 +150,12 @@ export function takeReturnCreditsBack(cloud: Cloud, saleId: string): void {
     });
   }
 }
+
+/** Once the sale is voided: what somebody has decided to give as store credit since, and so stays with its customer. */
+export const creditSinceVoidCents = (cloud: Cloud, saleId: string): number =>
+  sumBy(returnsOf(cloud, saleId), (refund) =>
+    entryOf(cloud, takenBack(refund)) ? 0 : (refundsOf(refund).store_credit ?? 0),
+  );
 
 /** A cancellation gives back all but what was packed short: the till has refunded that, and may report it later. */
 function isLeftToTheTill(cloud: Cloud, transaction: JsonRecord): boolean {

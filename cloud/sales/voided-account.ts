@@ -21,7 +21,7 @@ import { entriesNaming, entryOf, type LedgerRow, saveLedgerRow } from '../custom
 import { accountHolderOf } from './account-debts.ts';
 import { rowsComeBy } from './awaited-rows.ts';
 import { heardRefundCents } from './provider-refunds.ts';
-import { ROUNDING_CENTS } from './returns.ts';
+import { creditSinceVoidCents, ROUNDING_CENTS } from './returns.ts';
 import { returnedCents, saleMoney } from './sale-money.ts';
 import type { Sale } from './sale-state.ts';
 
@@ -52,7 +52,8 @@ export function awaitVoidOnAccount(cloud: Cloud, before: Row<'transactions'> | u
  * than still stands there of the sale.
  */
 function missingCents(cloud: Cloud, sale: Sale, noted: JsonRecord): number {
-  const { brought, refundedCents } = saleMoney(cloud, sale);
+  const { brought, refundedCents: paidOutBefore } = saleMoney(cloud, sale);
+  const refundedCents = paidOutBefore + creditSinceVoidCents(cloud, sale.id);
   const ways = refundsOf({ metadata: noted });
   // Where nothing at all went back, the drawer is expected to hold nothing of the sale either.
   const isNothingBack = sumBy(Object.values(ways), nonNegativeCents) + refundedCents === 0;
