@@ -81,6 +81,15 @@ test('money of an account pays an order that is on it, and is spent then', async
   expect([await owed(), (await cloud.row('sales', 'honest')).buyer_payment_status]).toEqual([-16_000, 'paid']);
 });
 
+test('a payment that comes ahead of its order is spent by it, and an order that nobody has paid is asked for at the door', async () => {
+  await rep.push(ledgerRow('payment', -16_000, { transaction_id: 'paid' }));
+  await rep.push(...['paid', 'unpaid'].map((id) => sale(id, 5, { ...AT_DOOR, ...AKUA })));
+  await pass(1);
+  await rep.push();
+  const orders = await Promise.all(['paid', 'unpaid'].map((id) => cloud.row('sales', id)));
+  expect([await owed(), ...orders.map((order) => order.buyer_payment_status)]).toEqual([0, 'paid', 'unpaid']);
+});
+
 test.each(['0209999991', '0244812718'])(
   'what somebody has paid before they were known is spent then: %s',
   async (phone) => {

@@ -249,6 +249,20 @@ test.each(['credit', 'account'])(
   },
 );
 
+test('cash that pays a van sale beside a cheque counts once with it, also before that clears', async () => {
+  await pass(50);
+  const customer_id = 'without debts';
+  await rep.push(visit('visit'), operation('customers', { id: customer_id, name: 'Ama', phone: '0244000101' }));
+  const cheque_details = { status: 'pending', cheque_number: '7', amount_cents: 1000 };
+  await rep.push(
+    saleOnAccount('sold', 5, { customer_id, visit_id: 'visit' }),
+    ledgerRow('debit', 16_000, { customer_id, transaction_id: 'sold' }),
+    ledgerRow('cheque', -1000, { customer_id, transaction_id: 'sold', cheque_details }),
+    ledgerRow('payment', -15_000, { customer_id, visit_id: 'visit' }),
+  );
+  expect(await figures()).toMatchObject({ van_sale_cents: 16_000, collected_cents: 15_000, takings_cents: 16_000 });
+});
+
 test('a customer stays with whoever brought them in, whoever enters them again', async () => {
   const [mine, others] = [rep, manager].map(({ userId }) => ({ primary_owner_id: userId }));
   await manager.push(operation('customers', { id: 'old', name: 'Ama', phone: '0244000101', ...others }));

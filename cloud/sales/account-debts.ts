@@ -36,7 +36,9 @@ export function awaitDebts(cloud: Cloud, saleId: string): void {
   const isToCome = isOwed ? isPaidLater && IN_CASH.includes(method) : sale.payment_status === 'pending';
   const isAskedLater = isToCome && creditCents === 0 && !isTaken;
   const account_cents = isOwed || isAskedLater ? total_cents - moneyCents : creditCents;
-  const debts_due_at = account_cents > 0 && !isAskedLater ? rowsComeBy(cloud) : null;
+  // A payment on the account may come ahead of its order, and would else still be there to be spent.
+  const isPaidAhead = moneyOf(cloud, saleId).paid > moneyCents;
+  const debts_due_at = account_cents > 0 && (!isAskedLater || isPaidAhead) ? rowsComeBy(cloud) : null;
   save(cloud, 'sale_tenders', { id: saleId, account_cents, debts_due_at });
 }
 

@@ -1,8 +1,11 @@
 import { withoutDust } from '#lib/quantity.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { cancelCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import { IN_CASH } from '#lib/trade/money/payment-methods.ts';
+import { refundedCents } from '#lib/trade/money/refunds.ts';
 import { CANCELLED, VOIDED } from '#lib/trade/orders/called-off.ts';
 import { knownStage } from '#lib/trade/orders/fulfillment-stage.ts';
+import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { OWNER_OR_MANAGER } from '#lib/trade/people/rights.ts';
 import { asRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -14,8 +17,11 @@ import { type Actor, can } from '../members/access.ts';
 import { requireLocation } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
 import { mayHaveAccount } from './account-debts.ts';
+import { notePaidTwice } from './paid-twice.ts';
+import { isVoided } from './returns.ts';
 import { coveredCents } from './sale-money.ts';
 import type { Sale } from './sale-state.ts';
+import { hasShortPickDecision } from './short-pick.ts';
 import { stageMetadata } from './stages.ts';
 import { recountPurchases } from './transactions.ts';
 
@@ -85,6 +91,13 @@ function giveStockBack(cloud: Cloud, actor: Actor, sale: Sale): void {
   }
 }
 
+/** Whoever packs says what was missing before they hand out its money. Else somebody has to ask who had it. */
+function noteUndecidedRefund(cloud: Cloud, saleId: string): void {
+  const refund = cloud.db.get('transactions', shortRefundIdForSale(saleId));
+  if (!refund || isVoided(refund) || hasShortPickDecision(cloud, saleId)) return;
+  notePaidTwice(cloud, refund.id, { at: refund.created_at, cents: refundedCents(refund, IN_CASH) });
+}
+
 export function cancelOrder(
   cloud: Cloud,
   actor: Actor,
@@ -109,6 +122,7 @@ export function cancelOrder(
     throw conflict('This order was paid online and must be refunded.', 'PAID_CANCEL_REQUIRES_REFUND');
   }
 
+  noteUndecidedRefund(cloud, id);
   giveMoneyBack(cloud, sale, reason, actor.userId);
   giveStockBack(cloud, actor, sale);
   const metadata = {

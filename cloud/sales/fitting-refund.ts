@@ -57,11 +57,11 @@ function mostWithCash(cloud: Cloud, sale: Sale, refund: JsonRecord): number {
 function mostOf(cloud: Cloud, refund: JsonRecord, lines: JsonRecord[]): number {
   const sale = cloud.db.get('sales', returnedSaleId(refund));
   if (!sale) return Infinity;
-  const brought = () => broughtCents(cloud, sale.id, refundsOf(refund));
-  if (isOutdatedRefund(cloud, refund)) return brought();
+  const mostBack = () => Math.min(broughtCents(cloud, sale.id, refundsOf(refund)), mostWithCash(cloud, sale, refund));
+  if (isOutdatedRefund(cloud, refund)) return mostBack();
   const worth = lines.length > 0 ? costliestOf(cloud, sale.id, lines) : sale.total_cents;
   // Its money may have gone back with the sale that was called off.
-  return isCalledOff(sale) || isVoided(refund) ? worth : Math.min(worth, brought(), mostWithCash(cloud, sale, refund));
+  return isCalledOff(sale) || isVoided(refund) ? worth : Math.min(worth, mostBack());
 }
 
 const cashLast = ([a]: [string, unknown], [b]: [string, unknown]) =>

@@ -227,14 +227,37 @@ test('goods that were taken home are neither packed short nor refunded as such',
   });
 });
 
-test('whoever packs hands out what came with the order, and none of the payments on the account', async () => {
-  await cashier.push(sale('with it', 5, { ...AKUA, ...LATER }), sale('since', 5, { ...AKUA, ...AT_DOOR }));
-  await rep.push(visit('visit'), ledgerRow('payment', -16_000, { transaction_id: 'since', visit_id: 'visit' }));
-  const before = inDrawers();
-  await rep.push(shortRefundOf('since', 2, AKUA));
-  expect(inDrawers()).toBe(before);
-  await rep.push(shortRefundOf('with it', 2, AKUA));
-  expect(inDrawers()).toBe(before - 6400);
+test.each(['as it was booked', 'changed since'])(
+  'whoever packs hands out what came with the order, and none of the payments on the account: %s',
+  async (how) => {
+    await rep.push(
+      visit('visit'),
+      sale('with it', 5, { ...AKUA, ...LATER }),
+      sale('since', 5, { ...AKUA, ...AT_DOOR, visit_id: 'visit' }),
+    );
+    await rep.push(ledgerRow('payment', -16_000, { transaction_id: 'since', visit_id: 'visit' }));
+    const items = [{ id: 'since-line', quantity: 6 }];
+    if (how === 'changed since')
+      await rep.succeed('PATCH', '/orders/since/booking', { items, customer_confirmed: true });
+    const before = inDrawers();
+    await rep.push(shortRefundOf('since', 2, AKUA));
+    expect(inDrawers()).toBe(before);
+    await rep.push(shortRefundOf('with it', 2, AKUA));
+    expect(inDrawers()).toBe(before - 6400);
+  },
+);
+
+test('money for missing goods is a case once the order is called off, if nobody had said that any were missing', async () => {
+  const shortPick = { lines: [{ itemId: 'said-line', fulfilledSelectedQuantity: 3 }], decidedAt: ago(0) };
+  const ids = ['said', 'unsaid'];
+  await rep.push(...ids.map((id) => sale(id, 5, { ...AKUA, ...LATER })), change('said', { metadata: { shortPick } }));
+  await rep.push(...ids.map((id) => shortRefundOf(id, 2, AKUA)));
+  for (const id of ids) await manager.succeed('POST', `/orders/${id}/cancel`, { reason: 'Changed their mind' });
+  const refunds = await Promise.all(ids.map((id) => cloud.row('transactions', shortRefundIdForSale(id))));
+  expect(refunds.map(({ metadata }) => Object.values<JsonRecord>(metadata.paidTwice ?? {}))).toEqual([
+    [],
+    [{ cents: 6400 }],
+  ]);
 });
 
 test('the store credit of a cancelled order stays, unless a till that had not heard of that has paid it out', async () => {

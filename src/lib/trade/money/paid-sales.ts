@@ -92,8 +92,7 @@ interface Money {
 interface Charge {
   saleId: string | null;
   open: number;
-  /** A cheque is to pay it. */
-  isAwaited: boolean;
+  isSpentCredit: boolean;
 }
 
 interface Paid {
@@ -117,10 +116,12 @@ class Account {
   #paid: Paid[] = [];
   readonly #ended: Paid[] = [];
   readonly #toCharge: ReadonlySet<string | null>;
+  readonly #awaited: Map<string | null, number>;
 
-  /** `toCharge`: the sales that ever go onto the account. */
-  constructor(toCharge: ReadonlySet<string | null>) {
+  /** `toCharge`: the sales that ever go onto the account. `awaited`: how much of each cheques are to pay. */
+  constructor(toCharge: ReadonlySet<string | null>, awaited: Map<string | null, number>) {
     this.#toCharge = toCharge;
+    this.#awaited = awaited;
   }
 
   get history(): Paid[] {
@@ -149,11 +150,16 @@ class Account {
     return most - left;
   }
 
+  /** Without what waits for a cheque. */
+  #openOf({ saleId, open, isSpentCredit }: Charge): number {
+    return isSpentCredit ? open : Math.max(0, open - (this.#awaited.get(saleId) ?? 0));
+  }
+
   /** What came for a sale that never goes onto the account is store credit there, and pays others once that is spent. */
   #freeLoose(at: string): void {
     const isLoose = ({ charge, saleId }: Paid) => !charge && !this.#toCharge.has(saleId);
     if (!this.#paid.some(isLoose)) return;
-    const spent = sumBy(this.#charges, ({ open, isAwaited }) => (isAwaited ? 0 : open));
+    const spent = sumBy(this.#charges, (charge) => this.#openOf(charge));
     const held = sumBy(this.#purse, ({ left }) => left);
     this.#undo(isLoose, Math.max(0, spent - held), at, ({ money }, cents) => {
       if (!this.#purse.includes(money)) this.#purse.push(money);
@@ -165,22 +171,22 @@ class Account {
   settle(at: string): void {
     this.#freeLoose(at);
     for (const charge of this.#purse.length > 0 ? this.#charges : [])
-      for (const money of charge.isAwaited ? [] : this.#purse)
-        this.#pay(money, charge.saleId, Math.min(charge.open, money.left), at, charge);
+      for (const money of this.#purse)
+        this.#pay(money, charge.saleId, Math.min(this.#openOf(charge), money.left), at, charge);
     if (this.#purse.some(({ left }) => left === 0)) this.#purse = this.#purse.filter(({ left }) => left > 0);
     if (this.#charges.some(({ open }) => open === 0)) this.#charges = this.#charges.filter(({ open }) => open > 0);
   }
 
-  charge(saleId: string | null, cents: number, { isAwaited = false, isSpentCredit = false } = {}): void {
+  charge(saleId: string | null, cents: number, isSpentCredit = false): void {
     const ahead = isSpentCredit ? 0 : Math.min(cents, this.#paidAhead.get(saleId) ?? 0);
     if (ahead > 0) this.#paidAhead.set(saleId, (this.#paidAhead.get(saleId) ?? 0) - ahead);
     if (!isSpentCredit) this.#charged.add(saleId);
-    this.#charges.push({ saleId, open: cents - ahead, isAwaited });
+    this.#charges.push({ saleId, open: cents - ahead, isSpentCredit });
   }
 
-  /** The cheque that was to pay it has bounced. */
-  release(saleId: string | null): void {
-    for (const charge of this.#charges) if (charge.saleId === saleId) charge.isAwaited = false;
+  /** A cheque that was to pay so much of it has cleared or bounced. */
+  endWait(saleId: string | null, cents: number): void {
+    this.#awaited.set(saleId, Math.max(0, (this.#awaited.get(saleId) ?? 0) - cents));
   }
 
   receive(money: Money, shares: readonly { saleId: string | null; cents: number }[], at: string): void {
@@ -243,8 +249,10 @@ function historyOf(row: AccountRow): Paid[] {
   const entries: Entry[] = JSON.parse(row.entries);
   const shares = Map.groupBy(JSON.parse(row.shares) as Share[], ({ entryId }) => entryId);
   const charged = entries.filter(({ cents, cause }) => cents > 0 && !isCausedBy({ cause }, 'credit_spent'));
-  const account = new Account(new Set(charged.map(({ saleId }) => saleId)));
-  const awaited = new Set(entries.map(({ saleId, type }) => (CLEARS_LATER.includes(type) ? saleId : null)));
+  const awaited = new Map<string | null, number>();
+  for (const { saleId, cents, type } of entries)
+    if (saleId && CLEARS_LATER.includes(type)) awaited.set(saleId, (awaited.get(saleId) ?? 0) - cents);
+  const account = new Account(new Set(charged.map(({ saleId }) => saleId)), awaited);
   // A void's corrections name no sale, but take their ids from it.
   const voidedBy = new Map(
     (JSON.parse(row.voided) as string[]).flatMap((saleId) =>
@@ -260,6 +268,7 @@ function historyOf(row: AccountRow): Paid[] {
     if (entry.cents < 0 && (isCredit || PAYMENT_ENTRIES.includes(type))) {
       const named = !isCredit && saleId ? [{ saleId, cents }] : [];
       const money = { entryId, saleId, left: cents, isCredit, isFreed: false };
+      if (CLEARS_LATER.includes(type)) account.endWait(saleId, cents);
       account.receive(money, shares.get(entryId) ?? named, at);
     } else if (entry.cents < 0) {
       account.discharge(saleId, cents, at, !isCausedBy(entry, 'goods_returned'));
@@ -267,18 +276,14 @@ function historyOf(row: AccountRow): Paid[] {
       const rest = account.takeBack((money) => money.isCredit && money.saleId === saleId, cents, at);
       account.charge(isCausedBy(entry, 'return_refused') ? saleId : null, rest);
     } else {
-      const isSpentCredit = isCausedBy(entry, 'credit_spent');
-      account.charge(saleId, cents, {
-        isSpentCredit,
-        isAwaited: !isSpentCredit && saleId !== null && awaited.has(saleId),
-      });
+      account.charge(saleId, cents, isCausedBy(entry, 'credit_spent'));
     }
     account.settle(at);
   }
 
   function bounce({ entryId, saleId, cents, at }: Entry, bouncedAt: string): void {
     if (at) account.takeBack((money) => money.entryId === entryId, 0 - cents, bouncedAt);
-    account.release(saleId);
+    account.endWait(saleId, 0 - cents);
     account.settle(bouncedAt);
   }
 
