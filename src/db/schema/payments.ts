@@ -45,6 +45,7 @@ export const credit_transactions = table({
   index('idx_credit_transactions_sale', 'transaction_id'),
   index('idx_credit_transactions_customer', 'customer_id, created_at'),
   index('idx_credit_transactions_store_type', 'store_id, type'),
+  index('idx_credit_transactions_debits', 'store_id, created_at', "type = 'debit'"),
   sharedIndex('idx_credit_transactions_road', 'store_id, created_at', 'visit_id IS NOT NULL'),
 );
 

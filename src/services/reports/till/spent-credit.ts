@@ -24,13 +24,16 @@ const HELD = `0 - (SELECT COALESCE(sum(entry.amount_cents), 0) FROM credit_trans
   WHERE entry.customer_id = debt.customer_id AND ${movesBalanceSql('entry')}
     AND iif(entry.transaction_id IS debt.transaction_id, ${IS_SPENT}, entry.created_at < debt.created_at))`;
 
-/** Sold on account, and paid by store credit that was there already. */
-const COVERED = `SELECT t.id, t.created_at AS placedAt, c.name AS customerName,
+/**
+ * Sold on account, and paid by store credit that was there already. An order at the door may go onto the account days later,
+ * when nobody reads the report of its own day any more.
+ */
+const COVERED = `SELECT t.id, debt.created_at AS placedAt, c.name AS customerName,
     COALESCE(${personNameSql('u')}, '') AS cashierName, min(debt.amount_cents, ${HELD}) AS cents
-  FROM transactions t JOIN credit_transactions debt ON debt.transaction_id = t.id AND debt.type = 'debit'
-      AND debt.cause IS NOT 'credit_spent' AND debt.deleted_at IS NULL
+  FROM credit_transactions debt CROSS JOIN transactions t ON t.id = debt.transaction_id
     LEFT JOIN customers c ON c.id = debt.customer_id LEFT JOIN users u ON u.id = ${rungUpBySql('t')}
-  WHERE t.store_id = ?1 AND t.created_at >= ?2 AND t.created_at < ?3 AND t.total_cents > 0
+  WHERE debt.store_id = ?1 AND debt.created_at >= ?2 AND debt.created_at < ?3 AND debt.type = 'debit'
+    AND debt.cause IS NOT 'credit_spent' AND debt.deleted_at IS NULL AND t.total_cents > 0
     AND NOT ${CALLED_OFF.sql('t.payment_status')}`;
 
 export async function listSpentCredit(

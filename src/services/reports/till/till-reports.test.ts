@@ -139,6 +139,17 @@ test('a sale on account is listed as far as store credit that was there has paid
   ]);
 });
 
+test('an order that store credit pays days later is listed on the day on which it goes onto the account', async () => {
+  const account = { store_id: 's', customer_id: 'ama' };
+  const before = { ...account, type: 'credit', created_at: '2026-01-01T08:00:00.000Z' } as const;
+  await insertRow('credit_transactions', { ...before, id: 'credit', amount_cents: -800 });
+  const order = { customer_id: 'ama', payment_method: 'cod', payment_status: 'pending' } as const;
+  await addLegacy('order', 'rice', 500, { ...order, created_at: '2026-01-02T08:00:00.000Z' });
+  const debt = { ...account, id: 'debt', transaction_id: 'order', created_at: `${DAY}T10:00:00.000Z` };
+  await insertRow('credit_transactions', { ...debt, type: 'debit', amount_cents: 500 });
+  expect(await listSpentCredit('s', DAY, DAY, 'Africa/Lagos')).toMatchObject([{ id: 'order', cents: 500 }]);
+});
+
 test('a discount is listed with who gave it, whoever packs the order', async () => {
   for (const [id, first_name] of Object.entries({ kofi: 'Kofi', yaw: 'Yaw' }))
     await insertRow('users', { id, first_name });
