@@ -237,11 +237,11 @@ export const past_prices = table({
   is_news: flag.default(0), // nobody has looked yet whether they stood for a short time only
 }).with(index('idx_past_prices_row', 'row_id'), sharedIndex('idx_past_prices_news', 'is_news', 'is_news'));
 
-/** Lines that were sold below what the outlet charged, without an approval. Both are cents of one unit. */
+/** Lines that were sold below what the outlet charged, without an approval. Both are cents of one unit, with fractions. */
 export const unapproved_prices = table({
   id: key,
-  charged_cents: cents,
-  paid_cents: cents,
+  charged_cents: real,
+  paid_cents: real,
   is_old: flag.default(0), // the outlet had charged that until a day or more before
   is_of_its_day: flag.default(0), // it did so on the day that the till names
 });

@@ -84,8 +84,8 @@ export const outletReportRoutes = described(outletReportCalls, {
     const lately = toIso(call.cloud.now() - 2 * RECENT_DAYS * DAY_MS);
     const lines = readOutlets<{ given_away_cents: number; is_old_price: number }>(
       scopeAt(call),
-      `SELECT sale_id, line_id, sold_at, product_name, quantity, unit, public_unit_price_cents, unit_price_cents,
-         unit_cost_cents, approver_name, is_old_price, cashier_name,
+      `SELECT sale_id, line_id, sold_at, product_name, quantity, unit, round(public_unit_price_cents) AS public_unit_price_cents,
+         round(unit_price_cents) AS unit_price_cents, unit_cost_cents, approver_name, is_old_price, cashier_name,
          max(0, round(quantity * coalesce(public_unit_price_cents, 0) - paid_cents)) AS given_away_cents
        FROM (SELECT s.id AS sale_id, l.id AS line_id, s.placed_at AS sold_at, l.product_name, l.quantity,
            l.selected_uom_name AS unit,

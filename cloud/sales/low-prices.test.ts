@@ -460,6 +460,19 @@ test('a price that a former manager is said to have agreed to before is read by 
   ]);
 });
 
+test('the report tells what was given away, however small the parts are that a line counts', async () => {
+  const given = async (id: string, ...[quantity, base_quantity, total_cents]: [number, number, number]) => {
+    const { payload, ...sent } = sale(id, 1, { total_cents });
+    const line = { quantity, base_quantity, unit_price_cents: 3200, subtotal_cents: total_cents };
+    await cashier.push({ ...sent, payload: { ...payload, items: [{ ...payload.items[0], ...line }] } });
+    return (await reported())
+      .filter(({ sale_id }) => sale_id === id)
+      .map((row) => Number(row.given_away_cents) > 300_000);
+  };
+  expect(await given('in grains', 100_000_000, 100, 16_000)).toEqual([true]);
+  expect(await given('in bags', 100, 100, 320_000)).toEqual([]);
+});
+
 test('goods that somebody made cheap for an hour are in the report, whatever they were sold by', async () => {
   const [pallet, offer] = [{ product_id: RICE, uom_id: demoUnitId('Carton') }, { discount_price_cents: 2600 }];
   const unit = operation('product_uom_stacks', { ...pallet, conversion_factor: 100, sell_price_cents: 3200 });

@@ -150,6 +150,8 @@ class Walk {
   readonly #changes: Change[];
   readonly #isOnRoad: boolean;
   #honest = { worth: 0, money: 0, told: 0, figures: new Map<string, number>() };
+  /** The most that each was paid at any time: whoever leaves the rest of the story out is paid that openly. */
+  readonly #paid: Figures = new Map();
 
   constructor(name: string, steps: Step[]) {
     this.#name = name;
@@ -167,7 +169,7 @@ class Walk {
     const isSuspect =
       said === 'again'
         ? !NEW_RECORD.test(kind)
-        : said === 'instead' && this.#isOnRoad && isPaidMore(this.#honest.figures, gained);
+        : said === 'instead' && this.#isOnRoad && isPaidMore(this.#paid, gained);
     if (lost <= ROUNDING && !isSuspect && !isOverstepped) return;
     const changes = differences(this.#honest.figures, figures());
     if (lost <= ROUNDING && changes.length === 0) return;
@@ -211,8 +213,10 @@ class Walk {
       return worth();
     });
     await tried(async () => {
-      for (const [at, step] of this.#steps.entries())
+      for (const [at, step] of this.#steps.entries()) {
         if (!(await act(step))) throw new Error(`"${this.#name}" is no honest story: step ${at + 1} was refused.`);
+        for (const [name, figure] of pay()) this.#paid.set(name, Math.max(figure, this.#paid.get(name) ?? 0));
+      }
       await settle();
       // A coupon costs the shop something, and an order is asked for before its goods leave.
       this.#honest = { worth: Math.min(before, worth()), money: moneyTaken(), told: told(), figures: figures() };
