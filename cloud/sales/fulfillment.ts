@@ -13,6 +13,7 @@ import { pick } from '../core/input.ts';
 import { conflict } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { awaitDebtOfDelivered } from './account-debts.ts';
+import { awaitPacked } from './delivered-in-vain.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
 import { decideShortPick } from './short-pick.ts';
 import { deliveryTimes, stageMetadata } from './stages.ts';
@@ -115,7 +116,10 @@ export function updateFulfillment(cloud: Cloud, sale: Sale, sent: JsonRecord, at
   if (details.shortPick) decideShortPick(cloud, sale, details.shortPick, at);
   refreshSale(cloud, id);
   if (DELIVERED.includes(stage) && !DELIVERED.includes(stands)) awaitDebtOfDelivered(cloud, id);
-  if (progressOf(stage) >= PACKED && progressOf(stands) < PACKED) notePacked(cloud, savedSale);
+  if (progressOf(stage) >= PACKED && progressOf(stands) < PACKED) {
+    notePacked(cloud, savedSale);
+    awaitPacked(cloud, savedSale, at);
+  }
   return (
     savedSale.version !== sale.version ||
     savedTransaction.version !== transaction?.version ||

@@ -1,14 +1,18 @@
 // Which orders are handed over, and what has to be paid before.
 
 import { expect, test } from 'vitest';
-import { areTaken, cashier, cloud, manager, owed, readBy, rep, stock } from '#tests/adum.ts';
+import { HOUR_MS } from '#lib/time.ts';
+import { ago, areTaken, cashier, cloud, manager, owed, readBy, rep, stock } from '#tests/adum.ts';
 import { DEMO_PEOPLE } from '#tests/cloud.ts';
+import { demoProductId } from '../demo/business.ts';
 import {
   AKUA,
   AT_DOOR,
+  allocation,
   change,
   delivered,
   LATER,
+  ledgerRow,
   ofSale,
   operation,
   sale,
@@ -50,7 +54,40 @@ test('whoever runs the outlet reads that a called off order was delivered all th
       false,
       false,
     ]);
-  expect(await readBy(manager)).toEqual([expect.stringMatching(/: order #ORDER, ₵64.00$/)]);
+  expect(await readBy(manager)).toEqual([expect.stringMatching(/: order #ORDER, called off, ₵64.00$/)]);
+});
+
+const [CUT, GROWN, SWAPPED] = [
+  { id: 'order-line', quantity: 2 },
+  { id: 'order-line', quantity: 8 },
+  { id: 'other-line', product_id: demoProductId('NP-158'), quantity: 1 },
+];
+
+test.each([
+  ['was cut', CUT, 5, / 3 × Perfumed rice 1 kg too much$/],
+  ['has grown', GROWN, 5, / 3 × Perfumed rice 1 kg missing$/],
+  ['has other goods', SWAPPED, 5, / 5 × Perfumed rice 1 kg too much, 1 × Bleach 500 ml missing$/],
+  ['was cut, but less of it was found', CUT, 2, null],
+  ['has grown, but less of it was found', GROWN, 2, null],
+])('whoever runs the outlet reads what is wrong with an order that %s while it was delivered', async (...made) => {
+  const [, item, found, line] = made;
+  await cashier.push(sale('order', 5, { ...AKUA, ...LATER }));
+  await manager.succeed('PATCH', '/orders/order/booking', { items: [item], customer_confirmed: true });
+  const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: found }];
+  const shortPick = found < 5 ? { shortPick: { lines, decidedAt: ago(0) } } : {};
+  await rep.push(ofSale('order', -found), delivered('order', { stockCapturedAt: ago(0), ...shortPick }));
+  await cloud.advanceClock(HOUR_MS / 4);
+  for (const _ of 'ab') await rep.push();
+  expect(await readBy(manager, 'delivered_in_vain')).toEqual(line ? [expect.stringMatching(line)] : []);
+});
+
+test('who pays at the door for more than the order still holds has paid it, and keeps the rest', async () => {
+  await cashier.push(saleOnAccount('order', 5, AT_DOOR), ledgerRow('debit', 16_000, { transaction_id: 'order' }));
+  await manager.succeed('PATCH', '/orders/order/booking', { items: [CUT], customer_confirmed: true });
+  const payment = ledgerRow('payment', -16_000, { id: 'payment', transaction_id: 'order' });
+  expect(await areTaken(rep, payment, allocation('payment', 'order', 16_000))).toEqual([true, true]);
+  expect(await cloud.row('sales', 'order')).toMatchObject({ buyer_payment_status: 'paid', amount_paid_cents: 6400 });
+  expect(await owed()).toBe(-9600);
 });
 
 test('what was taken home is made no open order, which could be cancelled for store credit', async () => {

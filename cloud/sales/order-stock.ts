@@ -54,6 +54,9 @@ const AGAINST_LINES = `SELECT product_id, ${TAKEN_FROM} AS location, round(sum(q
 
 const detailsOf = (cloud: Cloud, { id }: Sale): JsonRecord => recordIn(cloud.db.get('transactions', id), 'metadata');
 
+/** Whoever packs it without a network can't have heard of that. */
+export const wasChanged = (cloud: Cloud, sale: Sale): boolean => Boolean(detailsOf(cloud, sale).bookingChangedAt);
+
 const isHandedOver = (cloud: Cloud, { id }: Sale): boolean => cloud.db.get('sale_tenders', id)?.take_now !== 0;
 
 const CALLED_OFF = 'Order called off';
@@ -69,7 +72,7 @@ export const isEvenedOut = (cloud: Cloud, sale: Sale): boolean =>
   isCalledOff(sale)
     ? !isHandedOver(cloud, sale) || hasMetReturn(cloud, sale)
     : sale.short_supply_goods_cents > 0 ||
-      Boolean(detailsOf(cloud, sale).bookingChangedAt) ||
+      wasChanged(cloud, sale) ||
       (!isTakenHome(cloud, sale.id) && isPackedTwice(cloud, sale.id));
 
 /**
@@ -100,6 +103,18 @@ const unevenLines = (cloud: Cloud, { id, store_id }: Sale): Uneven[] =>
 /** All goods that it is billed for have left the shelf. */
 export const hasTakenGoods = (cloud: Cloud, sale: Sale): boolean => unevenLines(cloud, sale).length === 0;
 
+const CHANGED = 'Order changed while it was packed';
+
+/** Goods of a changed order that were packed beyond what it holds now; below 0 are those that were not. */
+export const packedBesides = (cloud: Cloud, { id }: Sale) =>
+  cloud.db.all<{ name: string; quantity: number }>(
+    `SELECT name, round(sum(quantity_change), 6) AS quantity FROM inventory_adjustments
+       JOIN products ON products.id = product_id
+     WHERE reference_id = ? AND reason = ? GROUP BY product_id HAVING quantity <> 0`,
+    id,
+    CHANGED,
+  );
+
 /** `cameBack`: a till has just said that some of its goods did. */
 export function evenOutChangedStock(cloud: Cloud, saleId: string | null, cameBack = false): void {
   const sale = cloud.db.get('sales', saleId);
@@ -114,7 +129,7 @@ export function evenOutChangedStock(cloud: Cloud, saleId: string | null, cameBac
       product_id,
       quantity_change: withoutDust(-change),
       adjustment_type: 'correction',
-      reason: 'Order changed while it was packed',
+      reason: CHANGED,
       reference_type: 'sale',
       reference_id: sale.id,
     });

@@ -9,6 +9,7 @@ import { wire } from '../../core/wire.ts';
 import type { LedgerRow } from '../../customers/ledger.ts';
 import { openOrdersOfCustomer } from '../../customers/open-orders.ts';
 import { chargeBeforePayment, evenOutDebts } from '../../sales/account-debts.ts';
+import { wasChanged } from '../../sales/order-stock.ts';
 import { moveShare, SHARE_STEPS, type ShareTable, shareStatusOf } from '../../sales/payment-shares.ts';
 import { allocationsOf, isCalledOff, moneyOf, PAYMENT_SHARE_TABLES, refreshSale } from '../../sales/sale-state.ts';
 import { workerOf } from './authors.ts';
@@ -34,17 +35,21 @@ const parentMissing = (): Refusal =>
 const heldCents = (allocations: { status: string; amount_cents: number }[], ...statuses: string[]): number =>
   sumBy(allocations, ({ status, amount_cents }) => (statuses.includes(status) ? amount_cents : 0));
 
-/** A payment that names the sale counts there already, and gives way to its share. */
-function assertSaleTakes(authored: AuthoredOperation, saleId: string, amount: number, payment?: LedgerRow): void {
+/**
+ * How much of it the sale takes. A payment that names the sale counts there already, and gives way to its share. Whoever was
+ * paid for an order that had been cut can't have known of that: the rest stays with the customer.
+ */
+function centsForSale(authored: AuthoredOperation, saleId: string, amount: number, payment?: LedgerRow): number {
   const sale = ownRow(authored, 'sales', saleId);
   if (!sale) throw parentMissing();
   if (!isCustomerOf(authored, sale)) throw rejected('ALLOCATION_OVER_ORDER', "This order is another customer's");
   if (isCalledOff(sale)) throw rejected('ALLOCATION_ORDER_CANCELLED', 'Order is cancelled or voided');
   chargeBeforePayment(authored.cloud, saleId);
   const promised = heldCents(allocationsOf(authored.cloud, saleId), 'pending');
-  if (moneyOf(authored.cloud, saleId, payment?.id).received + promised + amount > sale.total_cents) {
-    throw rejected('ALLOCATION_OVER_ORDER', 'Allocation exceeds order remaining balance');
-  }
+  const leftCents = sale.total_cents - moneyOf(authored.cloud, saleId, payment?.id).received - promised;
+  if (amount <= leftCents) return amount;
+  if (leftCents > 0 && wasChanged(authored.cloud, sale)) return leftCents;
+  throw rejected('ALLOCATION_OVER_ORDER', 'Allocation exceeds order remaining balance');
 }
 
 function assertPaymentHolds(authored: AuthoredOperation, payment: LedgerRow, amount: number): void {
@@ -85,7 +90,7 @@ function addAllocation(authored: AuthoredOperation, table: ShareTable, id: strin
 
   if (status !== 'reversed') {
     if (needsPayment && !payment) throw parentMissing();
-    if (sale_id) assertSaleTakes(authored, sale_id, amount_cents, payment);
+    if (sale_id) amount_cents = centsForSale(authored, sale_id, amount_cents, payment);
     if (payment) assertPaymentHolds(authored, payment, amount_cents);
     if (sale_id && !needsPayment) amount_cents = creditThatCounts(authored, sale_id, amount_cents);
   }

@@ -13,6 +13,7 @@ import type { WorkCall } from '../../members/entries.ts';
 import { tellOfEarlierCash } from '../../messages/earlier-work.ts';
 import { tellGathered } from '../../messages/gathered.ts';
 import { bookMissingDebts } from '../../sales/account-debts.ts';
+import { tellOfPackedAsItWas } from '../../sales/delivered-in-vain.ts';
 import { tellApprover } from '../../sales/low-prices.ts';
 import { bookMissingGoods } from '../../sales/missing-goods.ts';
 import { tellOfTakenForOrders } from '../../sales/taken-for-orders.ts';
@@ -68,6 +69,7 @@ function tellWhatIsDue(cloud: Cloud): void {
     earlier_cash: tellOfEarlierCash,
     agreed_prices: tellApprover,
     given_credit: tellOfGivenCredit,
+    delivered_in_vain: tellOfPackedAsItWas,
   });
 }
 

@@ -12,6 +12,7 @@ import { type Actor, membershipOf } from '../../members/access.ts';
 import { displayName } from '../../members/members.ts';
 import { noteEarlierCash, tellOfEarlierWork } from '../../messages/earlier-work.ts';
 import { tellOf } from '../../messages/send.ts';
+import { tellInVain } from '../../sales/delivered-in-vain.ts';
 import { isReturn, isVoided } from '../../sales/returns.ts';
 import { isCalledOff } from '../../sales/sale-state.ts';
 import { type AuthoredOperation, rowIdOf, sentRowOf } from './operation.ts';
@@ -125,20 +126,8 @@ export function tellOfDeliveredInVain(authored: AuthoredOperation): void {
   const { cloud, actor, payload, madeAt, clockAheadMs } = authored;
   const order = cloud.db.get('sales', saleIdOf(authored));
   if (!order || !isCalledOff(order) || !DELIVERED.includes(statusWord(payload.fulfillment_status))) return;
-  const type = 'delivered_in_vain';
-  const line = `order #${orderNumber(order.id, null)}, ${formatCurrency(order.total_cents, actor.store.currency_code)}`;
-  // A till that has not heard the answer asks again.
-  if (cloud.db.where('messages', { store_id: order.store_id, type }).some(({ body }) => body.includes(line))) return;
-  const name = displayName(cloud, actor.userId);
-  tellOf(cloud, {
-    store_id: order.store_id,
-    by: actor.userId,
-    type,
-    subject: `Called off, but delivered by ${name}`,
-    body: `These orders had been called off, which ${name} could not know without a network. On record their goods are back, and what was paid for them is on the customers' accounts. If a customer has the goods, ring them up once more, so that stock and account are right.`,
-    at: timeHere(cloud, madeAt, clockAheadMs),
-    line,
-  });
+  const what = `called off, ${formatCurrency(order.total_cents, actor.store.currency_code)}`;
+  tellInVain(cloud, order, actor.userId, timeHere(cloud, madeAt, clockAheadMs), what);
 }
 
 /** Call with a sale, a return or a payment. `time` is when it counts: today's drawer is not expected to hold its cash. */

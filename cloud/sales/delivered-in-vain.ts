@@ -1,0 +1,50 @@
+// An order may be called off or changed while somebody without a network packs it as it was, and delivers it. The books go
+// by what it has become, but its customer has what was packed: only who asks them can tell what is to be put right.
+
+import { quantityText } from '#lib/quantity.ts';
+import { orderNumber } from '#lib/trade/orders/order-reference.ts';
+import type { Cloud } from '../core/cloud.ts';
+import { displayName } from '../members/members.ts';
+import { gather, type News } from '../messages/gathered.ts';
+import { tellOf } from '../messages/send.ts';
+import { ROWS_COME_WITHIN_MS } from './awaited-rows.ts';
+import { packedBesides, wasChanged } from './order-stock.ts';
+import { isCalledOff, type Sale } from './sale-state.ts';
+
+const type = 'delivered_in_vain';
+
+export function tellInVain(cloud: Cloud, { id, store_id }: Sale, by: string | null, at: string, what: string): void {
+  const line = `order #${orderNumber(id, null)}, ${what}`;
+  // A till that has not heard the answer asks again.
+  if (cloud.db.where('messages', { store_id, type }).some(({ body }) => body.includes(line))) return;
+  const name = displayName(cloud, by);
+  const deed = {
+    store_id,
+    by,
+    type,
+    subject: `Called off or changed, but packed by ${name}`,
+    body: `${name} had no network, and packed these orders as they were before they were called off or changed. Stock and accounts go by what they are now. Please ask the customers what they have. What is too much goes back on the shelf, or is rung up once more. What is missing is brought to them, or taken back with a return.`,
+    at,
+    line,
+  };
+  tellOf(cloud, deed);
+}
+
+/** Call when an order is packed. Its goods may come behind that. */
+export function awaitPacked(cloud: Cloud, sale: Sale, at: string): void {
+  const user_id = cloud.userId;
+  if (!user_id || !wasChanged(cloud, sale)) return;
+  const { id, store_id } = sale;
+  const news = { kind: type, record_id: id, store_id, user_id, about: id, at };
+  gather(cloud, news, ROWS_COME_WITHIN_MS);
+}
+
+/** Each waits for its own goods, and so comes alone. */
+export function tellOfPackedAsItWas(cloud: Cloud, [news]: News[]): void {
+  const sale = cloud.db.get('sales', news?.record_id);
+  if (!news || !sale || isCalledOff(sale)) return;
+  const goods = packedBesides(cloud, sale).map(
+    ({ name, quantity }) => `${quantityText(Math.abs(quantity))} × ${name} ${quantity > 0 ? 'too much' : 'missing'}`,
+  );
+  if (goods.length > 0) tellInVain(cloud, sale, news.user_id, news.at, goods.join(', '));
+}
