@@ -382,6 +382,7 @@ export const charges = table({
   flagged: flag.default(0), // paid twice
   owed_cents: cents.default(0), // what it was to pay of the customer's debt when it was asked for
   credited_cents: cents.default(0), // what of it paid no debt, and became store credit
+  over_cents: cents.default(0), // what of it paid nothing, and is on no account
   sale_id: text.orNull, // the sale that it pays, or will make
   customer_id: text.orNull,
   checkout: json, // what the sale is made from

@@ -194,7 +194,7 @@ export const issueCalls = {
           sale_id: orNull(text),
           payment_ref: orNull(text),
           amount_cents: cents,
-          summary: note(text, 'a sentence'),
+          summary: note(text, 'a sentence, with how much came too much'),
           state: oneOf('open', 'resolved'),
           created_at: time,
           customer_name: orNull(text),

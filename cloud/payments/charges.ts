@@ -194,11 +194,13 @@ function payOrder(cloud: Cloud, charge: Charge, sale: Sale): void {
   if (customer_id) chargeBeforePayment(cloud, id);
   const order = openOrder(cloud, cloud.db.get('sales', id) ?? sale);
   const due = order.pickableCents;
-  if (charge.amount_cents > due) save(cloud, 'charges', { id: charge.id, flagged: true });
   if (customer_id && order.isOnAccount) {
-    payAccount(cloud, charge, customer_id);
+    // All of it was owed when it was asked for. The oldest debts may have taken what the order has not.
+    payAccount(cloud, { ...charge, owed_cents: charge.amount_cents }, customer_id);
     return;
   }
+  const over_cents = Math.max(0, charge.amount_cents - due);
+  if (over_cents > 0) save(cloud, 'charges', { id: charge.id, flagged: true, over_cents });
   const { tender_cents = 0, till_status = 'pending' } = cloud.db.get('sale_tenders', id) ?? {};
   save(cloud, 'sale_tenders', { id, till_status, tender_cents: tender_cents + Math.min(due, charge.amount_cents) });
   refreshSale(cloud, id);

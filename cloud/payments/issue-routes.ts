@@ -1,4 +1,5 @@
 // Payments that somebody must look at: those that came in twice, and goods on the account of nobody whom the outlet knows.
+import { formatCurrency } from '#lib/money.ts';
 import { moreThanOwed } from '#lib/trade/money/account-balance.ts';
 import { rungUpBySql } from '#lib/trade/people/rung-up-by.ts';
 import { clamp, type JsonRecord } from '#lib/values.ts';
@@ -17,6 +18,7 @@ const RIGHT = 'payments:refund';
 interface Issue extends JsonRecord {
   sale_id: string | null;
   credited_cents: number;
+  over_cents: number;
 }
 
 /** A till chooses the id of a sale, and could take that of a charge whose issue was resolved long ago. */
@@ -44,7 +46,7 @@ export const issueRoutes = described(issueCalls, {
     const state = call.query.state ?? 'open';
     const issues = call.cloud.db.all<Issue>(
       `SELECT charge.id, 'double_payment' AS kind, charge.sale_id, charge.id AS payment_ref, charge.amount_cents,
-         charge.credited_cents, iif(closed.id IS NULL, 'open', 'resolved') AS state, charge.created_at,
+         charge.credited_cents, charge.over_cents, iif(closed.id IS NULL, 'open', 'resolved') AS state, charge.created_at,
          customer.name AS customer_name
        FROM charges charge LEFT JOIN issue_resolutions closed ON closed.id = charge.id
        LEFT JOIN sales sale ON sale.id = charge.sale_id
@@ -53,10 +55,12 @@ export const issueRoutes = described(issueCalls, {
       storeId,
       state,
     );
-    const paid = issues.map(({ credited_cents: cents, ...issue }) => {
+    const paid = issues.map(({ credited_cents: cents, over_cents, ...issue }) => {
       const backCents = clamp(sentBackCents(call.cloud, issue.sale_id), 0, cents);
+      // Whoever reads it gives so much back.
+      const over = over_cents > 0 ? `${formatCurrency(over_cents, currency_code)} more` : 'more';
       const summary =
-        cents > 0 ? moreThanOwed(cents, currency_code, backCents) : 'The customer paid more than was due.';
+        cents > 0 ? moreThanOwed(cents, currency_code, backCents) : `The customer paid ${over} than was due.`;
       return { ...issue, summary };
     });
     return { issues: [...unknownDebtors(call.cloud, storeId, state), ...paid] };

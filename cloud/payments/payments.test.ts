@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { MINUTE_MS } from '#lib/time.ts';
+import { HOUR_MS, MINUTE_MS } from '#lib/time.ts';
 import { methodsOffered } from '#lib/trade/money/payment-methods.ts';
 import { DEMO_OUTLETS, demoCustomerId, demoId, useTestCloud } from '#tests/cloud.ts';
-import { ledgerRow, operation } from '../testing/operations.ts';
+import { AT_DOOR, ledgerRow, operation, sale, saleOnAccount, voided } from '../testing/operations.ts';
 
 const cloud = useTestCloud();
 
@@ -115,6 +115,38 @@ test('what came in twice is looked at once', async () => {
   expect(await resolve('mine')).toEqual({ ok: true, idempotent: true });
   expect(await resolve('theirs')).toMatchObject({ ok: false });
   expect(await waiting()).toEqual([]);
+});
+
+test.each([
+  ["on nobody's account", {}, ['The customer paid ₵1.00 more than was due.']],
+  ['of somebody who owes more', { customer_id: demoCustomerId('akua') }, []],
+])('whoever gives back what came too much for an order %s reads how much that is', async (_, customer, told) => {
+  const manager = await cloud.signIn('kwabena');
+  const debt = saleOnAccount('earlier', 1, { payment_status: 'pending' });
+  await manager.push(
+    debt,
+    ledgerRow('debit', 3200, { transaction_id: 'earlier' }),
+    sale('order', 5, { ...AT_DOOR, ...customer }),
+  );
+  const prompts = await Promise.all(
+    [100, 16_000].map(async (amount_cents) => {
+      const wallet = { phone: '0244000009', channel: 'mtn', amount_cents, sale_id: 'order' };
+      const { registration_proof } = await manager.succeed('POST', '/payments/direct-receive/verify-number', wallet);
+      return manager.succeed('POST', '/payments/direct-receive', { ...wallet, registration_proof });
+    }),
+  );
+  await cloud.advanceClock(MINUTE_MS);
+  for (const { payment_ref } of prompts) await manager.succeed('GET', `/payments/verify/${payment_ref}`);
+  const issues = async () =>
+    (await manager.succeed('GET', `/stores/${manager.storeId}/commerce/reconciliation-issues`)).issues.map(
+      ({ summary }: { summary: string }) => summary,
+    );
+  expect(await issues()).toEqual(told);
+  const at = new Date(cloud.cloud.now()).toISOString();
+  await manager.push(sale('order', 5, { ...AT_DOOR, ...customer, ...voided(at, { mobile_money: 16_000 }) }));
+  await cloud.advanceClock(HOUR_MS);
+  await manager.push();
+  expect(await issues()).toEqual(told);
 });
 
 test('a payment without a sale is paid out once', async () => {

@@ -81,11 +81,16 @@ function missingCents(cloud: Cloud, sale: Sale, noted: JsonRecord): number {
 /** A wallet had paid, unheard by the till of the void, and no account has it: somebody must send it back. */
 function flagUnheard(cloud: Cloud, saleId: string, noted: JsonRecord): void {
   const charges = cloud.db.where('charges', { sale_id: saleId, status: 'success' });
-  const paidCents = sumBy(charges, ({ amount_cents }) => amount_cents);
+  const paidCents = sumBy(charges, ({ amount_cents, over_cents }) => amount_cents - over_cents);
   const backCents =
     sumBy(Object.values(refundsOf({ metadata: noted })), nonNegativeCents) + returnedCents(cloud, saleId);
-  if (paidCents - backCents > ROUNDING_CENTS)
-    for (const { id } of charges) save(cloud, 'charges', { id, flagged: true });
+  let left = paidCents - backCents;
+  if (left <= ROUNDING_CENTS) return;
+  for (const { id, amount_cents, over_cents } of charges) {
+    const cents = Math.min(left, amount_cents - over_cents);
+    if (cents > 0) save(cloud, 'charges', { id, flagged: true, over_cents: over_cents + cents });
+    left -= cents;
+  }
 }
 
 function evenOutVoid(cloud: Cloud, saleId: string): void {
