@@ -4,7 +4,7 @@
 import { quantityText } from '#lib/quantity.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { displayName } from '../members/members.ts';
+import { displayName, leadersOf } from '../members/members.ts';
 import { gather, type News } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { ROWS_COME_WITHIN_MS } from './awaited-rows.ts';
@@ -27,7 +27,8 @@ export function tellInVain(cloud: Cloud, { id, store_id }: Sale, by: string | nu
     at,
     line,
   };
-  tellOf(cloud, deed);
+  // Nobody has done anything wrong, and whoever packs may be the only one who runs the outlet.
+  tellOf(cloud, deed, leadersOf(cloud, store_id));
 }
 
 /** Call when an order is packed. Its goods may come behind that. */

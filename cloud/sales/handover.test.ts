@@ -57,6 +57,14 @@ test('whoever runs the outlet reads that a called off order was delivered all th
   expect(await readBy(manager)).toEqual([expect.stringMatching(/: order #ORDER, called off, ₵64.00$/)]);
 });
 
+test('an owner who has delivered a called off order reads of it too, as nobody else may run the outlet', async () => {
+  const owner = await cloud.signIn('abena', 'adum');
+  await cashier.push(sale('order', 2, { ...AKUA, ...LATER }));
+  await manager.push(operation('order_cancellations', { sale_id: 'order', reason: 'Not needed' }));
+  await owner.push(delivered('order'));
+  expect(await readBy(owner, 'delivered_in_vain')).toHaveLength(1);
+});
+
 const [CUT, GROWN, SWAPPED] = [
   { id: 'order-line', quantity: 2 },
   { id: 'order-line', quantity: 8 },
