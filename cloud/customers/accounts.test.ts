@@ -90,6 +90,18 @@ test('a payment that comes ahead of its order is spent by it, and an order that 
   expect([await owed(), ...orders.map((order) => order.buyer_payment_status)]).toEqual([0, 'paid', 'unpaid']);
 });
 
+test('a debt is no older than its sale, and as old as it says from a till that had no network', async () => {
+  await pass(20);
+  const [offline, now] = [ago(10), ago(0)];
+  const sold = (id: string, created_at: string, owedSince = created_at) => [
+    saleOnAccount(id, 5, { created_at }),
+    ledgerRow('debit', 16_000, { id: `debt of ${id}`, transaction_id: id, created_at: owedSince }),
+  ];
+  await cashier.push(...sold('offline', offline), ...sold('dated back', now, ago(900)));
+  const since = async (id: string) => (await cloud.row('credit_transactions', `debt of ${id}`)).created_at;
+  expect([await since('offline'), await since('dated back')]).toEqual([offline, now]);
+});
+
 test.each(['0209999991', '0244812718'])(
   'what somebody has paid before they were known is spent then: %s',
   async (phone) => {

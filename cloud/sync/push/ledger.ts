@@ -1,5 +1,5 @@
 import { formatCurrency } from '#lib/money.ts';
-import { parseTimeMs, toIso } from '#lib/time.ts';
+import { HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { isCollection, withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
 import { isBeyondSale, isCausedBy, KNOWN_TO_CLOUD, tenderOfEntry } from '#lib/trade/money/ledger-cause.ts';
 import {
@@ -36,6 +36,7 @@ import { keptBackFrom, letRowsOfVoidCount, saleVoidedBy } from '../../sales/void
 import { workerOf } from './authors.ts';
 import { awaitReason } from './given-credit.ts';
 import { madeMsOf } from './later-changes.ts';
+import { noEarlierThanSent } from './made-at.ts';
 import {
   type AuthoredOperation,
   CONFIRM_CHEQUES,
@@ -333,6 +334,18 @@ function bookWalletPayment(authored: AuthoredOperation, id: string): undefined {
   throw new Refusal(409, sentence, { code: 'CHARGE_NOT_FOUND', needs_review: true });
 }
 
+/**
+ * What store credit has paid is reported on the day of its debt. So none is older than its sale, nor than its device can
+ * have kept that to itself.
+ */
+function chargedAt(authored: AuthoredOperation, saleId: string | null, created_at: unknown): unknown {
+  const { cloud, actor, clockAheadMs } = authored;
+  const hereAt = timeHere(cloud, created_at, clockAheadMs);
+  const soldAt = cloud.db.get('transactions', saleId)?.created_at ?? hereAt;
+  const earliest = noEarlierThanSent(cloud, authored, actor.store.id, soldAt);
+  return Date.parse(hereAt) < Date.parse(earliest) - HOUR_MS ? earliest : created_at;
+}
+
 function addEntry(authored: AuthoredOperation, id: string, saleId: string | null): JsonRecord | undefined {
   const { cloud, actor, payload } = authored;
   // The store credit of a refund has its id, and names it.
@@ -349,6 +362,7 @@ function addEntry(authored: AuthoredOperation, id: string, saleId: string | null
   const isAfterOldVoid = isPayment && undoingOf(cloud.db.get('transactions', saleId)) === 'old_void';
   const entry = {
     ...facts,
+    ...(type === 'debit' && { created_at: chargedAt(authored, saleId, timed.created_at) }),
     ...(isAfterOldVoid && { transaction_id: null }),
     ...(clearing !== null && {
       cheque_details: withStepsSoFar(authored, clearing, firstText(timed.created_at) ?? undefined),
