@@ -41,7 +41,7 @@ export function PaymentDetailBody(props: PaymentDetailBodyProps) {
             <Text>{`${props.orderIdLabel} · Due ${props.dueLabel}`}</Text>
             <Row>
               <StatusBadge label={props.paymentMethodLabel} />
-              <StatusBadge label={props.paymentStatusLabel} tone={hasAction ? 'warning' : 'neutral'} />
+              <StatusBadge label={props.paymentStatusLabel} tone={canSettle ? 'warning' : 'neutral'} />
             </Row>
             {props.goodsOnlyHint && <Text tone="muted">{props.goodsOnlyHint}</Text>}
             {props.deliveryFeeUnpaidLabel && (

@@ -35,6 +35,7 @@ import {
   useAction,
   watchReadingTime,
 } from '#ui/index.ts';
+import { FeeToCollect } from '../delivery/fee-to-collect.tsx';
 import { formatQuantityNumber } from '../line-quantity.ts';
 import { OrderSalePaymentsSection } from '../order-sale-payments-section.tsx';
 import { ignoreSecondClick } from '../queue-frame.tsx';
@@ -213,6 +214,7 @@ export function OrderPanel({ order, steps, corrections, busy, isUnasked, currenc
         <Line key={item.id} item={item} currency={currency} />
       ))}
       <ShortSupply order={order} currency={currency} />
+      <FeeToCollect storeId={order.storeId} saleId={order.id} currency={currency} />
       <OrderSalePaymentsSection
         saleId={order.id}
         currencyCode={currency}

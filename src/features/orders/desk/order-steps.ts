@@ -74,5 +74,6 @@ export function stepsOf(order: DeskOrder, mode: FulfilmentMode, viewer: OrderVie
       step('reassign', 'Reassign', 'swap-horizontal-outline', () => actions.openAssignPicker('reassign', [order])),
     !before('packed') && ticket,
   ].filter((each) => each !== false);
-  return steps.toSorted((a, b) => Number(isAsideStage(a.key)) - Number(isAsideStage(b.key)));
+  const allowed = viewer.canFulfil ? steps : steps.filter(({ key }) => key === 'pay');
+  return allowed.toSorted((a, b) => Number(isAsideStage(a.key)) - Number(isAsideStage(b.key)));
 }

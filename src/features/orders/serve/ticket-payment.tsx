@@ -10,6 +10,7 @@ import type { FulfilmentTicket } from '#services/sales/fulfillment/tickets/types
 import type { MomoPhase } from '#services/sales/payments/online/momo-flow.ts';
 import { Banner, Button, Card, FilterChip, Money, Row, Section, Stack, StatusBadge, Text } from '#ui/index.ts';
 import { inFull } from '../asked-sum.ts';
+import { FeeToCollect } from '../delivery/fee-to-collect.tsx';
 import { actionOf, moneyLabel } from './ticket-words.ts';
 import type { TicketCommands } from './use-ticket-commands.ts';
 
@@ -137,6 +138,7 @@ export function TicketPayment(props: PaymentProps) {
               }}
             />
           )}
+          <FeeToCollect storeId={ticket.storeId} saleId={ticket.id} currency={currency} />
         </Stack>
       </Card>
     </Section>

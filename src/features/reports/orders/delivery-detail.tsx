@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { usePermission } from '#features/auth/use-permission.ts';
 import { DeliveryDetailBody } from '#features/orders/delivery/delivery-detail-body.tsx';
+import { useDeliveryEdit, useDeliverySettlement } from '#features/orders/delivery/use-delivery-edit.ts';
 import { useQueueSplit } from '#features/orders/queue-frame.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { useOpened } from '#features/shared/use-opened.ts';
@@ -21,7 +22,6 @@ import {
 import { deliveryPaymentStatusLabel } from '#services/sales/fulfillment/delivery/delivery-fee.ts';
 import { useAuthStore } from '#state/auth-store.ts';
 import { useAction } from '#ui/index.ts';
-import { useDeliveryEdit, useDeliverySettlement } from './use-delivery-edit.ts';
 import type { Place } from './use-order-report.ts';
 
 /** Give it the ticket's id as its key: what was typed belongs to one order. */

@@ -4,6 +4,7 @@ import { usePermission } from '#features/auth/use-permission.ts';
 import { buildCustomerDetailHref } from '#features/customers/account/detail-href.ts';
 import { PaymentFollowUpCustomerDetail } from '#features/customers/collections/follow-up-customer-detail.tsx';
 import { PaymentDetailBody } from '#features/customers/collections/payment-detail-body.tsx';
+import { useDeliverySettlement } from '#features/orders/delivery/use-delivery-edit.ts';
 import { useQueueSplit } from '#features/orders/queue-frame.tsx';
 import { useLocalQuery } from '#features/shared/use-local-query.ts';
 import { formatStoreDate } from '#lib/calendar/index.ts';
@@ -18,7 +19,6 @@ import { loadOrderTicket, type OrderTicket } from '#services/reports/orders/tick
 import { feeToCollectCents } from '#services/reports/orders/view-rows.ts';
 import { readOpenSales } from '#services/sales/allocations/open-orders.ts';
 import { Banner, Button, LoadState } from '#ui/index.ts';
-import { useDeliverySettlement } from './use-delivery-edit.ts';
 import { type OrderReportState, SALE_NOT_HERE } from './use-order-report.ts';
 import { openInOrders, SETTLE_LABEL } from './use-ticket-actions.tsx';
 
@@ -96,7 +96,9 @@ export function PaymentDetail({ report: { scope, place }, saleId, onSettle, onDi
         orderPaidCents={Math.max(0, Math.min(ticket.amountPaidCents ?? valueCents - dueCents, valueCents))}
         customerLabel={customerLabelOf(ticket)}
         institutionLabel={ticket.institutionName ?? 'No institution'}
-        goodsTotalLabel={money(valueCents) + (dueCents < valueCents ? ` · ${money(dueCents)} still due` : '')}
+        goodsTotalLabel={
+          money(valueCents) + (dueCents > 0 && dueCents < valueCents ? ` · ${money(dueCents)} still due` : '')
+        }
         orderIdLabel={referenceOf(ticket)}
         dueLabel={formatStoreDate(ticket.expectedDeliveryAt, place.timeZone)}
         paymentMethodLabel={methodLabelOf(ticket)}

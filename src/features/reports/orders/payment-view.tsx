@@ -112,7 +112,9 @@ export function PaymentView(props: ViewProps) {
       currency={currency}
       cents={outstandingCents(ticket)}
       subtitle={dotted(
-        outstandingCents(ticket) < ticket.valueCents && `of ${formatCurrency(ticket.valueCents, currency)}`,
+        ticket.dueCents > 0 &&
+          ticket.dueCents < ticket.valueCents &&
+          `of ${formatCurrency(ticket.valueCents, currency)}`,
         paymentFollowUpListSubtitle({
           institutionName: ticket.institutionName,
           methodLabel: methodLabelOf(ticket),

@@ -31,13 +31,7 @@ import {
   handInLines,
   loadHandIn,
 } from '#services/reports/till/hand-in.ts';
-import {
-  ELSEWHERE_NOTE,
-  fromNetToCash,
-  loadReceived,
-  NO_MONEY,
-  NOT_PAID_OUT,
-} from '#services/reports/till/received.ts';
+import { fromNetToCash, loadReceived, NO_MONEY, NOT_PAID_OUT, netToCashNote } from '#services/reports/till/received.ts';
 import { buildDayCloseCsv } from '#services/reports/till/till-csv.ts';
 import { Grid, KeyValueList, LinkButton, Section, Stack, showWarningToast, Text, useAction } from '#ui/index.ts';
 import { SumsLine } from '../frame/day-sums-line.tsx';
@@ -168,10 +162,7 @@ export function DayCloseScreen() {
         </Section>
         <Section title="From net to cash">
           <KeyValueList items={linesOf(fromNetToCash(received, drawer))} />
-          <ShortNote
-            title="From net to cash"
-            text={`“Received” is what the buyers have paid, less refunds, as on Sales. ${ELSEWHERE_NOTE}`}
-          />
+          <ShortNote title="From net to cash" text={netToCashNote(moved)} />
         </Section>
         {handIn.daysBefore.length > 0 && (
           <Section title={DAYS_BEFORE_TITLE}>

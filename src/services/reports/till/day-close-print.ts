@@ -4,7 +4,7 @@ import { dayLines, type SumLine, sumText } from '../sum-lines.ts';
 import { CASH_EXPECTED_NOTE, cashSalesLines, DRAWER_NOTE, drawerLines } from './cash-drawer.ts';
 import { type DayClose, formatTenderMethod, sumsOfClose } from './day-close.ts';
 import { DAYS_BEFORE_NOTE, DAYS_BEFORE_TITLE, daysBeforeLines, handInLines } from './hand-in.ts';
-import { type DayMoney, ELSEWHERE_NOTE, fromNetToCash } from './received.ts';
+import { type DayMoney, fromNetToCash, netToCashNote } from './received.ts';
 
 /** In the words of a shop, what reports call credit extended. */
 export const SOLD_ON_ACCOUNT = 'Sold on account';
@@ -52,14 +52,17 @@ const sumTable = (title: string, lines: readonly SumLine[], money: FormatMoney) 
 /** Leads to the figures of the other pages. */
 const dayText = (close: DayClose, money: FormatMoney): string => sumText(dayLines(sumsOfClose(close)), money);
 
-const moneyTables = (close: DayClose, { drawer, handIn, received }: DayMoney, money: FormatMoney) => html`
+const moneyTables = (close: DayClose, moved: DayMoney, money: FormatMoney) => {
+  const { drawer, handIn, received } = moved;
+  return html`
   <p>${dayText(close, money)}</p>
   ${sumTable('Cash drawer', [...drawerLines(drawer), ...handInLines(handIn)], money)}
   <p>${DRAWER_NOTE}</p>
   <p>${sumText(cashSalesLines(close, drawer), money)}</p><p>${CASH_EXPECTED_NOTE}</p>
   ${sumTable('From net to cash', fromNetToCash(received, drawer), money)}
-  <p>${ELSEWHERE_NOTE}</p>
+  <p>${netToCashNote(moved)}</p>
   ${handIn.daysBefore.length > 0 && [sumTable(DAYS_BEFORE_TITLE, daysBeforeLines(handIn), money), html`<p>${DAYS_BEFORE_NOTE}</p>`]}`;
+};
 
 export function buildDayCloseHtml(
   title: string,

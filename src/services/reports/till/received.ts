@@ -36,8 +36,6 @@ export async function loadReceived(sales: readonly AnySale[], close: DayClose, d
   return { ...ticketSums(tickets, ledgers), heldCents: salesHeldHeaderCents(tickets, ledgers) };
 }
 
-export const ELSEWHERE_NOTE = '“Not in the drawer” came by card, mobile money or cheque, or was paid on other days.';
-
 const otherMoney = (drawer: CashDrawer): SumLine[] => [
   { label: WITH_REPS, cents: 0 - drawer.repOwnCents },
   { label: 'Debts of earlier days', cents: drawer.earlierCents },
@@ -48,6 +46,16 @@ const otherMoney = (drawer: CashDrawer): SumLine[] => [
 /** Of the received. */
 export const notInDrawerCents = (received: Received, drawer: CashDrawer): number =>
   received.receivedCents + sumBy(otherMoney(drawer), ({ cents }) => cents) - drawer.totalCents;
+
+/** Says of no line that is not there. */
+export const netToCashNote = ({ received, drawer }: DayMoney): string =>
+  [
+    '“Received” is what the buyers have paid, less refunds, as on Sales.',
+    notInDrawerCents(received, drawer) !== 0 &&
+      '“Not in the drawer” came by card, mobile money or cheque, or was paid on other days.',
+  ]
+    .filter(Boolean)
+    .join(' ');
 
 /** Leads from the day's sales to the cash that lies in the drawer. */
 export function fromNetToCash(received: Received, drawer: CashDrawer): SumLine[] {

@@ -27,7 +27,9 @@ function toCard([item, ...others]: NeedsReviewItem[]): ReviewCard[] {
   if (!item) return [];
   const explanation = explainSyncReviewItem(item);
   const details = [item, ...others].flatMap((row) => explainSyncReviewItem(row).details?.split('\n') ?? []);
-  return [{ item, others, explanation: { ...explanation, details: [...new Set(details)].join('\n') || null } }];
+  // What is said of several parts stands behind the last of them: first why, then who can help.
+  const once = [...new Set(details.reverse())].reverse();
+  return [{ item, others, explanation: { ...explanation, details: once.join('\n') || null } }];
 }
 
 export const listReviewCards = async (decider?: Decider, db?: LocalDb): Promise<ReviewCard[]> =>

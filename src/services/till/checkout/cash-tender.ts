@@ -87,7 +87,7 @@ export function quickAmounts(sale: CashSale, usableCredit: number, currency: str
   const withCredit: QuickAmount = {
     kind: 'use_credit',
     amount: sale.chargeCents - usableCredit,
-    label: 'Use store credit',
+    label: 'After store credit',
     description: `${formatCurrency(usableCredit, currency)} from the account`,
   };
   const withDebt: QuickAmount = {

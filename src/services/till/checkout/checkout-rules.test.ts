@@ -126,8 +126,8 @@ test.each([
   [128550, 0, 0, 26000, 'Exact 128550, ₵10 notes 129000, ₵100 notes 130000, ₵200 notes 140000, Clear debt too 154550'],
   [3200, 0, 0, 0, 'Exact 3200, ₵20 notes 4000, ₵50 note 5000, ₵100 note 10000'],
   [20000, 0, 0, 0, 'Exact 20000'],
-  [23000, 3000, 3000, 0, 'Use store credit 20000'],
-  [20000, 0, 3000, 0, 'Exact 20000, Use store credit 17000'],
+  [23000, 3000, 3000, 0, 'After store credit 20000'],
+  [20000, 0, 3000, 0, 'Exact 20000, After store credit 17000'],
 ])('quick amounts for %i', (chargeCents, creditApplied, usableCredit, owedCents, offered) => {
   const amounts = quickAmounts({ chargeCents, creditApplied, owedCents }, usableCredit, 'GHS');
   expect(amounts.map(({ label, amount }) => `${label} ${amount}`).join(', ')).toBe(offered);
