@@ -293,6 +293,8 @@ function choicesOf(
 const changedOf = ({ entityType }: NeedsReviewItem, side: Side): Side =>
   entityType === 'products' && side ? omit(side, ['stock_quantity']) : side;
 
+export const WHO_CAN_SEND = 'Whoever is allowed to do this can sign in here and send it.';
+
 export function explainSyncReviewItem(item: NeedsReviewItem): SyncReviewExplanation {
   const { local, saved } = sidesOf(item);
   const [title, story] = [titleOf(item), storyOf(item)];
@@ -315,7 +317,7 @@ export function explainSyncReviewItem(item: NeedsReviewItem): SyncReviewExplanat
   const details = [
     sentencesOf(!saved && changes.length > 0 ? changes : differences),
     cloudsReason && `Online said: ${cloudsReason}`,
-    isForbidden && !item.isColleagues && 'Whoever is allowed to do this can sign in here and send it.',
+    isForbidden && !item.isColleagues && WHO_CAN_SEND,
   ]
     .filter(Boolean)
     .join('\n');

@@ -39,6 +39,17 @@ test('a refused sale is one card and counts once, with its goods and its debt', 
   expect(await countChangesWaiting()).toMatchObject({ failed: 2, needsReview: 2 });
 });
 
+test('a change that is not allowed says all that is missing, and then who can help', async () => {
+  const ofSale = { transaction_id: 't1' };
+  const notAllowed = (to: string) =>
+    ({ ...refused, retry_policy_reason: 'non_retriable', last_error: `This phone is not allowed to ${to}.` }) as const;
+  await insertUnsentSale('t1', { total_cents: 1400, payment_method: 'cash' });
+  await queueChange('transactions', 'store-1:t1', {}, notAllowed('void sales'));
+  await queueChange('credit_transactions', 'c1', ofSale, notAllowed('credit accounts'));
+  const [card] = await listReviewCards();
+  expect(card?.explanation.details?.split('\n').at(-1)).toMatch(/^Whoever is allowed/);
+});
+
 test('nobody is told of two devices where a change was only not allowed', async () => {
   const notAllowed = { ...refused, retry_policy_reason: 'non_retriable', last_error: 'Not allowed' } as const;
   await queueChange('customers', 'c1', {}, notAllowed);

@@ -3,7 +3,7 @@ import type { LocalDb } from '#db/types.ts';
 import { type Decider, groupByChange, isPartOfSale } from '#services/outbox/whole-changes.ts';
 import { inDeviceWords } from '../health/device-words.ts';
 import { sendReviewedAgain } from './decisions.ts';
-import { explainSyncReviewItem, SYNC_REVIEW_INTRO, type SyncReviewExplanation } from './explain.ts';
+import { explainSyncReviewItem, SYNC_REVIEW_INTRO, type SyncReviewExplanation, WHO_CAN_SEND } from './explain.ts';
 import { listNeedsReview, type NeedsReviewItem } from './review-list.ts';
 
 export interface ReviewCard {
@@ -26,10 +26,10 @@ const canBeSentAgain = (item: NeedsReviewItem, { choices }: SyncReviewExplanatio
 function toCard([item, ...others]: NeedsReviewItem[]): ReviewCard[] {
   if (!item) return [];
   const explanation = explainSyncReviewItem(item);
-  const details = [item, ...others].flatMap((row) => explainSyncReviewItem(row).details?.split('\n') ?? []);
-  // What is said of several parts stands behind the last of them: first why, then who can help.
-  const once = [...new Set(details.reverse())].reverse();
-  return [{ item, others, explanation: { ...explanation, details: once.join('\n') || null } }];
+  const details = new Set([item, ...others].flatMap((row) => explainSyncReviewItem(row).details?.split('\n') ?? []));
+  // After all that is missing, also of the other parts.
+  if (details.delete(WHO_CAN_SEND)) details.add(WHO_CAN_SEND);
+  return [{ item, others, explanation: { ...explanation, details: [...details].join('\n') || null } }];
 }
 
 export const listReviewCards = async (decider?: Decider, db?: LocalDb): Promise<ReviewCard[]> =>
