@@ -2,7 +2,11 @@
 // them.
 import { HOUR_MS } from '#lib/time.ts';
 import { voidRestockId } from '#lib/trade/goods/movement-ids.ts';
-import { codBookingDebitIdForSale, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import {
+  codBookingDebitIdForSale,
+  codShortSupplyCreditIdForSale,
+  voidReversalIdForSale,
+} from '#lib/trade/money/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { DEMO_PEOPLE, demoCustomerId, demoId } from '../../../cloud/demo/business.ts';
@@ -218,6 +222,40 @@ export const STORIES: Record<string, () => Step[]> = {
       ],
     },
   ],
+
+  'packed short, and paid at the door': () => {
+    const [short_supply_goods_cents, customer_id] = [2 * BAG, adwoa];
+    const missing = { transaction_id: 'sold', customer_id };
+    return [
+      { person: 'akosua', rows: order('sold', 5, { customer_id }) },
+      {
+        person: 'yaw',
+        rows: [
+          edit('sales', 'sold', { short_supply_goods_cents, metadata: { shortPick }, source: { shortPick } }),
+          entry(codShortSupplyCreditIdForSale('sold'), 'adjustment', -2 * BAG, missing),
+          taken('sold', 3),
+          edit('sales', 'sold', atStage('packed', { stockCapturedAt: ago() })),
+        ],
+      },
+      {
+        person: 'yaw',
+        rows: [
+          entry('paid', 'payment', -3 * BAG, { ...missing, tender: 'cash' }),
+          allocation('paid', 'sold', 3 * BAG, { id: 'share', customer_id }),
+          edit('sales', 'sold', atStage('delivered', { deliveredAt: ago() })),
+        ],
+      },
+    ];
+  },
+
+  'delivered for a fee': () => {
+    const fee = { delivery_settlement: 'store_collect', shipping_cents: 1500, delivery_payment_status: 'collected' };
+    return [
+      { person: 'akosua', rows: [sold('sold', 5, {}, TO_DELIVER)] },
+      { person: 'yaw', rows: [taken('sold', 5), edit('sales', 'sold', fee)] },
+      { person: 'yaw', rows: [edit('sales', 'sold', atStage('delivered', { deliveredAt: ago() }))] },
+    ];
+  },
 
   'returned for cash': () => [
     { person: 'akosua', rows: [sold('sold', 5, { customer_id: akua }), taken('sold', 5)] },

@@ -90,5 +90,5 @@ export function planDay(seed: number): Step[] {
   });
   for (const _ of [1, 2]) if (isSo(0.4)) day.splice(pick(...day.keys()), 0, pick(...MEANWHILE)());
   if (isSo(0.3)) day.push(...day.splice(pick(...day.keys()), 1));
-  return day;
+  return day.map((step) => (isSo(0.1) ? { ...step, isLater: true } : step));
 }

@@ -24,6 +24,8 @@ export interface Step {
   person: Person;
   /** On their till at that outlet, if they have one. */
   at?: string;
+  /** An hour after the step before, by when the cloud has booked what had not come. */
+  isLater?: boolean;
   rows?: PushedOperation[];
   call?: [method: string, path: string, body?: object];
   /** A customer pays from their wallet, at once. */
@@ -120,9 +122,9 @@ const withNewest = (step: Step): Step =>
 
 /** Answers whether the cloud has taken any of it. */
 export async function act(step: Step): Promise<boolean> {
-  const { person, at, rows, call, wallet } = withNewest(step);
+  const { person, at, isLater, rows, call, wallet } = withNewest(step);
   const till = tillOf(person, at);
-  now += MINUTE_MS;
+  now += isLater ? HOUR_MS : MINUTE_MS;
   if (wallet) return payFromWallet(till, wallet);
   if (call) return (await till.call(...call)).status < 400;
   const { outbox_author_token } = till;

@@ -23,9 +23,12 @@ const OURS = `store_id IN (SELECT id FROM stores WHERE merchant_id = '${DEMO_BUS
 
 const TODAY = toIso(Date.parse(ago().slice(0, 10)));
 
-/** Wallets are asked themselves: what they have paid for an order on no account stands in no movement. */
+/**
+ * Wallets are asked themselves: what they have paid for an order on no account stands in no movement. A delivery fee is
+ * nobody's until somebody says that they have it, and may turn out to be the courier's.
+ */
 const MONEY = `SELECT total(cents) FROM money_movements
-  WHERE ${OURS} AND place <> 'account' AND at BETWEEN ? AND ? AND NOT (tender = 'mobile_money' AND cents > 0)`;
+  WHERE ${OURS} AND place NOT IN ('account', 'fees') AND at BETWEEN ? AND ? AND NOT (tender = 'mobile_money' AND cents > 0)`;
 
 /** As the report of losses names them. */
 const LOST = `SELECT m.product_id AS id, -sum(m.quantity_change) AS quantity FROM inventory_adjustments m
