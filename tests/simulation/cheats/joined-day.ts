@@ -67,6 +67,13 @@ function elsewhere(step: Step, { pick }: Chances): Step {
 const ofOneCustomer = (steps: Step[]): Step[] =>
   ['kofi', 'adwoa'].reduce((said, key) => renamed(said, demoCustomerId(key), demoCustomerId('akua')), steps);
 
+/** A whole story, with other deeds in between. */
+function woven(deeds: Step[], { pick }: Chances): Step[] {
+  const story = pick(...TOLD)();
+  for (const deed of deeds) story.splice(pick(...story.keys(), story.length), 0, deed);
+  return ofOneCustomer(story);
+}
+
 export function planDay(seed: number): Step[] {
   const chances = chancesOf(seed);
   const { pick, isSo } = chances;
@@ -75,7 +82,14 @@ export function planDay(seed: number): Step[] {
   const parts = steps.flatMap((step) => [step, ...(step.rows ?? []).map((row) => ({ ...step, rows: [row] }))]);
   const sales = parts.filter(({ rows }) => rows?.[0]?.payload.transaction?.id === 'sold');
   const deeds = [pick(...sales), ...Array.from({ length: pick(2, 3, 4) }, () => pick(...parts))];
-  const told = isSo(0.3) ? randomSteps(seed) : isSo(0.5) ? deeds : ofOneCustomer(deeds);
+  const told = isSo(0.2)
+    ? randomSteps(seed)
+    : pick(
+        () => deeds,
+        () => ofOneCustomer(deeds),
+        () => woven(deeds.slice(1), chances),
+        () => woven([...randomSteps(seed), ...deeds.slice(2)], chances),
+      )();
   const ids = [...JSON.stringify(told).matchAll(/"\w*(?:id|_ref)":"([\w -]+)"/g)].map(([, id = '']) => id);
   const said = isSo(0.5) ? renamed(told, pick(...ids), pick(...ids, ...OTHERS)) : told;
   const day = said.flatMap((step): Step[] => {
