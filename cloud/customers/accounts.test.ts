@@ -211,6 +211,17 @@ test('an order that was charged to no account is paid at the door, whoever its c
   expect(await cloud.row('sales', 'charged')).toMatchObject({ payment_method: 'cod', buyer_payment_status: 'unpaid' });
 });
 
+test('an order that was paid at the door before its debt came is owed by nobody', async () => {
+  const debit = (id: string) =>
+    ledgerRow('debit', 16_000, { id: codBookingDebitIdForSale(id), transaction_id: id, created_at: ago(0) });
+  await cashier.push(...['paid', 'unpaid'].map((id) => sale(id, 5, { ...AT_DOOR, ...AKUA })));
+  await rep.push(sale('paid', 5, { ...AT_DOOR, ...AKUA, payment_status: 'completed' }));
+  expect(await cashier.push(debit('paid'))).toMatchObject([{ success: true, server_row: { amount_cents: 0 } }]);
+  expect([await owed(), inDrawer('paid')]).toEqual([0, 16_000]);
+  expect(await areTaken(cashier, debit('unpaid'), debit('paid'))).toEqual([true, true]);
+  expect(await owed()).toBe(16_000);
+});
+
 const named = { ...AKUA };
 
 test.each<[string, { method: string; more?: object; since?: PushedOperation[]; becomes: object }]>([

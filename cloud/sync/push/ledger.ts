@@ -346,6 +346,10 @@ function chargedAt(authored: AuthoredOperation, saleId: string | null, created_a
   return Date.parse(hereAt) < Date.parse(earliest) - HOUR_MS ? earliest : created_at;
 }
 
+/** Its debt waited at another till meanwhile, and nobody owes it any more. */
+const isPaidAtDoor = (cloud: Cloud, id: string, saleId: string | null): boolean =>
+  id === codBookingDebitIdForSale(saleId ?? '') && cloud.db.get('sale_tenders', saleId)?.settled === 1;
+
 function addEntry(authored: AuthoredOperation, id: string, saleId: string | null): JsonRecord | undefined {
   const { cloud, actor, payload } = authored;
   // The store credit of a refund has its id, and names it.
@@ -353,7 +357,8 @@ function addEntry(authored: AuthoredOperation, id: string, saleId: string | null
   const type = typeOf(authored);
   const isPayment = PAYMENT_ENTRIES.includes(type);
   const sentCents = requireNumber(payload, 'amount_cents');
-  const isSettled = isForShortSupply(id, saleId) && isCreditedBefore(cloud, saleId);
+  const isSettled =
+    isPaidAtDoor(cloud, id, saleId) || (isForShortSupply(id, saleId) && isCreditedBefore(cloud, saleId));
   const amount_cents = isSettled ? 0 : Math.max(sentCents, 0 - mostCredit(cloud, saleId, id));
   const timed = withTimesHere(authored, payload, ['created_at']);
   const facts = withFacts(timed);
