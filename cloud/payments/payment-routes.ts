@@ -11,6 +11,7 @@ import { saveLedgerRow } from '../customers/ledger.ts';
 import { openOrder, shareOut } from '../customers/open-orders.ts';
 import { visitHeldAt } from '../field/visits.ts';
 import { ANY_MEMBER, atOutlet, type WorkCall } from '../members/entries.ts';
+import { chargeAwaited } from '../sales/account-debts.ts';
 import { isCalledOff, isPaidFor, refreshSale, type Sale } from '../sales/sale-state.ts';
 import { notePaidAtDoor } from '../sales/transactions.ts';
 import { paymentCalls } from './calls.ts';
@@ -97,6 +98,7 @@ export const paymentRoutes = described(paymentCalls, {
     const sale = found(cloud.db.find('sales', { id: params.saleId, store_id: store.id }), 'Sale');
     const { id } = sale;
     if (isCalledOff(sale)) throw conflict('This sale was cancelled.', 'SALE_CANCELLED');
+    chargeAwaited(cloud, id);
     if (payOffAccount(call, sale)) return { success: true };
     if (isPaidFor(cloud, sale)) {
       if (sale.payment_method === 'cash') return { success: true };

@@ -17,6 +17,7 @@ import type { Row } from '../core/tables.ts';
 import { entriesNaming, entryOf, type LedgerRow, saveLedgerRow } from '../customers/ledger.ts';
 import { openOrder } from '../customers/open-orders.ts';
 import { rowsComeBy } from './awaited-rows.ts';
+import { takeOffDebt } from './off-the-debt.ts';
 import { isReturn, isVoided } from './returns.ts';
 import { isCalledOff, moneyOf, payableCents, refreshSale, type Sale } from './sale-state.ts';
 import { countAsCash, countAsOwed, isOverdue } from './unknown-debtors.ts';
@@ -103,6 +104,12 @@ function bookStandIn(cloud: Cloud, sale: Sale, amount_cents: number): void {
  * that the sale says it spent has paid nothing.
  */
 export function evenOutDebts(cloud: Cloud, saleId: string | null, isDue = false): void {
+  evenOutStandIn(cloud, saleId, isDue);
+  const sale = cloud.db.get('sales', saleId);
+  if (sale) takeOffDebt(cloud, sale);
+}
+
+function evenOutStandIn(cloud: Cloud, saleId: string | null, isDue: boolean): void {
   const [sale, tender] = [cloud.db.get('sales', saleId), cloud.db.get('sale_tenders', saleId)];
   if (!sale || !tender?.account_cents) return;
   const standIn = entryOf(cloud, { id: missingDebtIdForSale(sale.id), store_id: sale.store_id });
@@ -145,6 +152,11 @@ export function chargeBeforePayment(cloud: Cloud, saleId: string | null): void {
   if (lacksDebt(cloud, saleId)) evenOutDebts(cloud, saleId, true);
 }
 
+/** Call before an order is changed, or paid by a call: its debts that are still coming are those of the order as it is. */
+export function chargeAwaited(cloud: Cloud, saleId: string): void {
+  if (cloud.db.get('sale_tenders', saleId)?.debts_due_at) evenOutDebts(cloud, saleId, true);
+}
+
 /** Call when customers have come, with the orders that they had paid before: their payment would else be store credit too. */
 export function chargePaidOrders(cloud: Cloud, saleIds: readonly string[]): void {
   for (const id of saleIds) evenOutDebts(cloud, id, true);
@@ -173,14 +185,16 @@ export function awaitDebtOfDelivered(cloud: Cloud, saleId: string): void {
 
 /**
  * Call after a request, with the sales that it says store credit has settled: only then is it known that one which store
- * credit is to pay lacks its debt.
+ * credit is to pay lacks its debt. Answers which sales it was due for.
  */
-export function bookMissingDebts(cloud: Cloud, settledByCredit: ReadonlySet<string>): void {
+export function bookMissingDebts(cloud: Cloud, settledByCredit: ReadonlySet<string>): string[] {
   const awaited = cloud.db.all<{ id: string; store_credit_cents: number; debts_due_at: string }>(
     'SELECT id, store_credit_cents, debts_due_at FROM sale_tenders WHERE debts_due_at IS NOT NULL',
   );
-  for (const { id, store_credit_cents, debts_due_at } of awaited) {
-    if (store_credit_cents > 0 || debts_due_at <= cloud.nowIso() || settledByCredit.has(id))
-      evenOutDebts(cloud, id, true);
-  }
+  const due = awaited.filter(
+    ({ id, store_credit_cents, debts_due_at }) =>
+      store_credit_cents > 0 || debts_due_at <= cloud.nowIso() || settledByCredit.has(id),
+  );
+  for (const { id } of due) evenOutDebts(cloud, id, true);
+  return due.map(({ id }) => id);
 }

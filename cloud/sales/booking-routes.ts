@@ -22,7 +22,7 @@ import { saveLedgerRow } from '../customers/ledger.ts';
 import { type Actor, missingRight } from '../members/access.ts';
 import { atOutlet, type WorkCall } from '../members/entries.ts';
 import { partnerTermsOf } from '../partners/partners.ts';
-import { accountHolderOf, evenOutDebts } from './account-debts.ts';
+import { accountHolderOf, chargeAwaited } from './account-debts.ts';
 import { bookingCalls } from './calls.ts';
 import { keepIds } from './kept-ids.ts';
 import { saveLines } from './lines.ts';
@@ -236,8 +236,7 @@ export const bookingRoutes = described(bookingCalls, {
     const total_cents = Math.max(0, nextCents + besidesCents);
     const { amounts: totals, tax_breakdown } = amountsOfLines(lines, total_cents);
 
-    // Debts that are still coming are those of the order as it was.
-    if (cloud.db.get('sale_tenders', id)?.debts_due_at) evenOutDebts(cloud, id, true);
+    chargeAwaited(cloud, id);
     const moved = moveAccount(cloud, actor, sale, total_cents);
     const at = cloud.nowIso();
     const metadata = {

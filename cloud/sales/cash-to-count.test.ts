@@ -34,6 +34,7 @@ import {
   operation,
   returnOf,
   sale,
+  saleOnAccount,
 } from '../testing/operations.ts';
 
 async function payByWallet(sale_id: string, amount_cents: number) {
@@ -71,6 +72,13 @@ test.each([
     expect([await owed(), drawer('order').map(([, cents]) => cents)]).toEqual([-6400, cash]);
   },
 );
+
+test('cash that is taken for an order ahead of its debt pays that debt', async () => {
+  await cashier.push(saleOnAccount('order', 5, LATER));
+  await cashier.succeed('POST', '/payments/sales/order/settle-cash', {});
+  await cashier.push(ledgerRow('debit', 16_000, { transaction_id: 'order' }));
+  expect([await owed(), inDrawer('order')]).toEqual([0, 16_000]);
+});
 
 test('what was paid in part is all paid at the door', async () => {
   await cashier.push(sale('order', 5, { metadata: { ...LATER.metadata, isPartial: true, amountReceivedCents: 1000 } }));

@@ -1,6 +1,6 @@
 import { decidedRefundCreditId, returnCreditTakenBackId } from '#lib/trade/money/ledger-ids.ts';
 import { BY_PROVIDER } from '#lib/trade/money/payment-methods.ts';
-import { refundedCents, refundsOf } from '#lib/trade/money/refunds.ts';
+import { clearedDebtCents, refundedCents, refundsOf } from '#lib/trade/money/refunds.ts';
 import { CALLED_OFF, CANCELLED } from '#lib/trade/orders/called-off.ts';
 import { isShortRefund, shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, clamp, firstNumber, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
@@ -86,6 +86,12 @@ export function costliestOf(cloud: Cloud, saleId: string, lines: JsonRecord[]): 
   }
   const worth = [...quantitiesOf(cloud, lines, saleId)].map(([goods, quantity]) => quantity * (prices.get(goods) ?? 0));
   return Math.ceil(paidShare * sumBy(worth, (cents) => cents));
+}
+
+/** What a return took off its customer's debt: at most what its goods cost and was not paid out. */
+export function clearedByReturn(cloud: Cloud, saleId: string, refund: Row<'transactions'>): number {
+  const paidCents = sumBy(Object.values(refundsOf(refund)), (cents) => cents ?? 0);
+  return Math.min(clearedDebtCents(refund), costliestOf(cloud, saleId, linesOf(cloud, refund.id)) - paidCents);
 }
 
 /** Those that were taken, with the refund for goods that were packed short. */

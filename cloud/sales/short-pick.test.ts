@@ -3,6 +3,11 @@
 import { expect, test } from 'vitest';
 import { HOUR_MS } from '#lib/time.ts';
 import { packedLineId } from '#lib/trade/goods/movement-ids.ts';
+import {
+  codBookingDebitIdForSale,
+  codShortSupplyCreditIdForSale,
+  returnClearedDebtId,
+} from '#lib/trade/money/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import {
@@ -31,7 +36,9 @@ import {
   movement,
   ofSale,
   RICE,
+  returnOf,
   sale,
+  saleOnAccount,
   shortRefundOf,
 } from '../testing/operations.ts';
 
@@ -279,4 +286,53 @@ test('the store credit of a cancelled order stays, unless a till that had not he
   await pass(1);
   await rep.pull();
   expect(await paysOut('heard')).toEqual([-16_000, -32_000, 1]);
+});
+
+test.each(['before they pack', 'between them', 'after them', 'never'])(
+  'what one of two packers missed is not owed, and is for somebody to ask about: the debt comes %s',
+  async (when) => {
+    const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 3 }];
+    const packed = (quantity: number) => [
+      ofSale('order', -quantity, { adjustment_id: packedLineId('order', 'order-line') }),
+      change('order', { base_version: 1, fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }),
+    ];
+    const debt = (now: string) => (now === when ? [ledgerRow('debit', 16_000, { transaction_id: 'order' })] : []);
+    const missing = { id: codShortSupplyCreditIdForSale('order'), transaction_id: 'order' };
+    const credit = when === 'before they pack' ? [ledgerRow('adjustment', -6400, missing)] : [];
+    await cashier.push(saleOnAccount('order', 5, LATER), ...debt('before they pack'));
+    await rep.push(change('order', { metadata: { shortPick: { lines, decidedAt: ago(0) } } }), ...packed(3), ...credit);
+    await cashier.push(...debt('between them'));
+    await manager.push(...packed(5));
+    await cashier.push(...debt('after them'));
+    await cloud.advanceClock(HOUR_MS);
+    await cashier.push();
+    const { paidTwice = {} } = (await cloud.row('transactions', 'order')).metadata;
+    expect([await owed(), Object.values(paidTwice)]).toEqual([9600, [{ cents: 6400, packed: true, onAccount: true }]]);
+  },
+);
+
+test.each(['comes late', 'never comes'])('a debt that %s is without what was missing or came back', async (how) => {
+  const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 3 }];
+  const cleared = { type: 'return', outstandingReductionCents: 3200 };
+  const debt = ledgerRow('debit', 16_000, { transaction_id: 'order' });
+  await cashier.push(saleOnAccount('order', 5, LATER));
+  await rep.push(change('order', { metadata: { shortPick: { lines, decidedAt: ago(0) } } }), delivered('order'));
+  await manager.push(returnOf('order', 1, { id: 'back', ...AKUA, total_cents: 0, metadata: cleared }));
+  if (how === 'comes late') await cashier.push(debt);
+  await cloud.advanceClock(HOUR_MS);
+  await cashier.push();
+  // Whoever took it back may have heard of the debt, and says so too.
+  const own = { id: returnClearedDebtId('back'), transaction_id: 'order', cause: 'goods_returned', created_at: ago(0) };
+  expect(await areTaken(manager, ledgerRow('adjustment', -3200, own))).toEqual([true]);
+  expect(await owed()).toBe(6400);
+});
+
+test('of a delivery that was changed, all that is missing comes off the debt', async () => {
+  const debt = { id: codBookingDebitIdForSale('order'), transaction_id: 'order' };
+  await cashier.push(sale('order', 5, { ...AT_DOOR, ...AKUA }), ledgerRow('debit', 16_000, debt));
+  const edit = { items: [{ id: 'order-line', quantity: 8 }], customer_confirmed: true };
+  await manager.succeed('PATCH', '/orders/order/booking', edit);
+  const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 3 }];
+  await rep.push(change('order', { metadata: { shortPick: { lines, decidedAt: ago(0) } } }));
+  expect(await owed()).toBe(9600);
 });

@@ -6,17 +6,11 @@ import { newSyncUuid } from '#lib/ids.ts';
 import { allocateCents } from '#lib/money.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { codShortSupplyCreditIdForSale } from '#lib/trade/money/ledger-ids.ts';
-import { moneyBack, offAccountCents } from '#lib/trade/money/money-back.ts';
 import { paidTwiceOf } from '#lib/trade/money/paid-twice.ts';
 import { BY_PROVIDER, IN_CASH, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
 import { refundedCents } from '#lib/trade/money/refunds.ts';
 import { isAtOrPast, parseStage } from '#lib/trade/orders/fulfillment-stage.ts';
-import {
-  NOTHING_SUPPLIED,
-  REFUNDED_TWICE_NOTE,
-  SHORT_SUPPLY_NOTE,
-  voidedNotes,
-} from '#lib/trade/orders/order-notes.ts';
+import { NOTHING_SUPPLIED, REFUNDED_TWICE_NOTE, voidedNotes } from '#lib/trade/orders/order-notes.ts';
 import {
   missingTaxCents,
   planShortSupply,
@@ -28,15 +22,15 @@ import { asRecord, clamp, firstNumber } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit } from '../core/input.ts';
 import { save } from '../core/rows.ts';
-import type { Patch, Row } from '../core/tables.ts';
+import type { Row } from '../core/tables.ts';
 import { entryOf, saveLedgerRow } from '../customers/ledger.ts';
 import { refundUpTo } from './fitting-refund.ts';
 import { saveLines } from './lines.ts';
+import { adjustAccount, creditMissingGoods, creditOf } from './off-the-debt.ts';
 import { hasFoundAll } from './order-packers.ts';
 import { evenOutChangedStock, hasTakenGoods } from './order-stock.ts';
 import { notePaidTwice } from './paid-twice.ts';
 import { isVoided, linesOf, orderedLinesOf, soldOf, TOLERANCE } from './returns.ts';
-import { saleMoney } from './sale-money.ts';
 import { isCalledOff, refreshSale, type Sale } from './sale-state.ts';
 import { hasShortPickDecision } from './short-pick.ts';
 import { recountPurchases } from './transactions.ts';
@@ -70,26 +64,7 @@ function missingLines(cloud: Cloud, { id: saleId }: Sale) {
   });
 }
 
-function adjustAccount(cloud: Cloud, sale: Sale, entry: Patch<'credit_transactions'>): void {
-  if (!sale.customer_id) return;
-  const { customer_id, store_id } = sale;
-  saveLedgerRow(cloud, { transaction_id: sale.id, ...entry, customer_id, store_id, type: 'adjustment' });
-}
-
 const refundedTwiceId = (sale: Sale): string => seededUuid(`tavo:refunded-twice:${sale.id}`);
-
-/** What the account was credited with for missing goods. */
-const creditOf = (cloud: Cloud, { id, store_id }: Sale) =>
-  entryOf(cloud, { id: codShortSupplyCreditIdForSale(id), store_id, type: 'adjustment' });
-
-/** As much as a till would have credited, had it known of the change. */
-function creditMissingGoods(cloud: Cloud, sale: Sale): void {
-  const id = codShortSupplyCreditIdForSale(sale.id);
-  const money = saleMoney(cloud, sale, [id]);
-  const cents = offAccountCents(money, moneyBack(money, 'shortPick', sale.short_supply_goods_cents));
-  if (cents > 0 || creditOf(cloud, sale))
-    adjustAccount(cloud, sale, { id, amount_cents: 0 - cents, notes: SHORT_SUPPLY_NOTE });
-}
 
 /**
  * A provider has still to pay, and pays the right amount. Store credit has not left the account, and is put right there.

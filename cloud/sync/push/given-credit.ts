@@ -4,7 +4,6 @@ import { formatCurrency } from '#lib/money.ts';
 import { isCausedBy } from '#lib/trade/money/ledger-cause.ts';
 import { decidedRefundCreditId, returnCreditTakenBackId } from '#lib/trade/money/ledger-ids.ts';
 import { isDebit } from '#lib/trade/money/ledger-rows.ts';
-import { clearedDebtCents, refundsOf } from '#lib/trade/money/refunds.ts';
 import { undoingOf } from '#lib/trade/money/undoing.ts';
 import { clamp, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../../core/cloud.ts';
@@ -14,17 +13,10 @@ import { displayName } from '../../members/members.ts';
 import { gather, type News } from '../../messages/gathered.ts';
 import { tellOf } from '../../messages/send.ts';
 import { ROWS_COME_WITHIN_MS } from '../../sales/awaited-rows.ts';
-import { costliestOf, creditGivenBy, isReturn, linesOf, ROUNDING_CENTS, returnsOf } from '../../sales/returns.ts';
+import { clearedByReturn, creditGivenBy, isReturn, ROUNDING_CENTS, returnsOf } from '../../sales/returns.ts';
 import { moneyOf } from '../../sales/sale-state.ts';
 import { saleVoidedBy } from '../../sales/voided-account.ts';
 import type { AuthoredOperation } from './operation.ts';
-
-/** What the returns of a sale took off its customer's debt: at most what their goods cost and was not paid out. */
-const clearedByReturns = (cloud: Cloud, sale_id: string): number =>
-  sumBy(returnsOf(cloud, sale_id), (refund) => {
-    const paidCents = sumBy(Object.values(refundsOf(refund)), (cents) => cents ?? 0);
-    return Math.min(clearedDebtCents(refund), costliestOf(cloud, sale_id, linesOf(cloud, refund.id)) - paidCents);
-  });
 
 /**
  * The shop's own card terminal tells nobody here what it has taken. What it is said to have paid of an order beyond what
@@ -51,11 +43,12 @@ function explainedCents(cloud: Cloud, row: LedgerRow): number {
   if (isReturn(sale) || id === decidedRefundCreditId(sale.id)) return creditGivenBy(sale, id);
   if (row.cause !== 'goods_returned') return 0;
   const named = entriesNaming(cloud, sale.id).filter(({ customer_id }) => customer_id === row.customer_id);
+  const cleared = sumBy(returnsOf(cloud, sale.id), (refund) => clearedByReturn(cloud, sale.id, refund));
   const charged = sumBy(named.filter(isDebit), ({ amount_cents }) => amount_cents);
   const earlier = named.filter(
     (other) => other.id !== id && isCausedBy(other, 'goods_returned') && other.amount_cents < 0,
   );
-  return Math.min(charged, clearedByReturns(cloud, sale.id)) + sumBy(earlier, ({ amount_cents }) => amount_cents);
+  return Math.min(charged, cleared) + sumBy(earlier, ({ amount_cents }) => amount_cents);
 }
 
 /** Of a return that was refused, its till takes the credit back. */

@@ -152,7 +152,7 @@ const isSharedId = (id: string, saleId: string | null): boolean =>
 
 /** Ids that every device makes alike name one fact, at whatever time each device writes it down. */
 const isSharedFact = (row: LedgerRow): boolean =>
-  isCausedBy(row, 'sale_voided') || isSharedId(row.id, row.transaction_id);
+  isCausedBy(row, 'sale_voided', 'goods_returned') || isSharedId(row.id, row.transaction_id);
 
 /** By their type, the rows that a sale or a return has on an account under ids which follow from its own. */
 const OF_SALE: Record<string, (cloud: Cloud, id: string, saleId: string) => boolean> = {
@@ -400,8 +400,8 @@ function followEntry(authored: AuthoredOperation, row: LedgerRow, saleId: string
   }
   const givesCredit = row.amount_cents < 0 && !isPayment && !isForMissingGoods(authored, row.id);
   if (givesCredit || row.tender === 'card') awaitReason(authored, row);
-  if (isForShortSupply(row.id, saleId)) noteRefundOfPacked(cloud, saleId);
   if (row.type === 'debit') evenOutDebts(cloud, saleId);
+  noteRefundOfPacked(cloud, saleId);
   giveLateDebtBack(cloud, row);
   if (isBeyondSale(row)) letChangeGoBack(cloud, row);
   letRowsOfVoidCount(cloud, row);

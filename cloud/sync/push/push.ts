@@ -16,6 +16,7 @@ import { bookMissingDebts } from '../../sales/account-debts.ts';
 import { tellOfPackedAsItWas } from '../../sales/delivered-in-vain.ts';
 import { tellApprover } from '../../sales/low-prices.ts';
 import { bookMissingGoods } from '../../sales/missing-goods.ts';
+import { noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { tellOfTakenForOrders } from '../../sales/taken-for-orders.ts';
 import { bookMissingOfVoids } from '../../sales/voided-account.ts';
 import { assertKnowsPlace, noteSetBack, placeAt, sendRows } from '../feed.ts';
@@ -57,7 +58,8 @@ function sendStanding({ cloud, actor, caller }: WorkCall, operation: Operation):
 /** What tills have left out by now. Call last, as the same request may bring a debt and its payment. */
 function bookMissing(cloud: Cloud, operations: Operation[]): void {
   const paidByCredit = operations.filter(({ entityType }) => entityType === 'use_credit_allocations');
-  bookMissingDebts(cloud, new Set(paidByCredit.map(({ payload }) => String(payload.sale_id))));
+  const paidIds = new Set(paidByCredit.map(({ payload }) => String(payload.sale_id)));
+  for (const id of bookMissingDebts(cloud, paidIds)) noteRefundOfPacked(cloud, id);
   bookMissingOfVoids(cloud);
   bookMissingGoods(cloud);
 }

@@ -1,0 +1,57 @@
+// What comes off the debt of a sale: goods that it was packed without, and goods that came back.
+
+import { codShortSupplyCreditIdForSale, returnClearedDebtId } from '#lib/trade/money/ledger-ids.ts';
+import { RETURNED_GOODS_NOTE } from '#lib/trade/money/ledger-notes.ts';
+import { moneyBack, offAccountCents } from '#lib/trade/money/money-back.ts';
+import { isOnAccount, shortSupplyCredit } from '#lib/trade/orders/open-orders.ts';
+import { SHORT_SUPPLY_NOTE } from '#lib/trade/orders/order-notes.ts';
+import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
+import type { Cloud } from '../core/cloud.ts';
+import type { Patch } from '../core/tables.ts';
+import { entriesNaming, entryOf, saveLedgerRow } from '../customers/ledger.ts';
+import { clearedByReturn, returnsOf } from './returns.ts';
+import { saleMoney } from './sale-money.ts';
+import { isCalledOff, type Sale } from './sale-state.ts';
+
+export function adjustAccount(cloud: Cloud, sale: Sale, entry: Patch<'credit_transactions'>): void {
+  if (!sale.customer_id) return;
+  const { customer_id, store_id } = sale;
+  saveLedgerRow(cloud, { transaction_id: sale.id, ...entry, customer_id, store_id, type: 'adjustment' });
+}
+
+export const creditOf = (cloud: Cloud, { id, store_id }: Sale) =>
+  entryOf(cloud, { id: codShortSupplyCreditIdForSale(id), store_id, type: 'adjustment' });
+
+/** As much as a till would have credited, had it known all that is known here. `refundedCents` was handed back. */
+export function creditMissingGoods(cloud: Cloud, sale: Sale, refundedCents = 0): void {
+  const id = codShortSupplyCreditIdForSale(sale.id);
+  const missingCents = Math.max(0, sale.short_supply_goods_cents - refundedCents);
+  const money = saleMoney(cloud, sale, [id]);
+  // What is open on an order that is paid at the door is without its missing goods already.
+  const cents =
+    sale.payment_method === 'cod'
+      ? Math.min(missingCents, shortSupplyCredit(sale, entriesNaming(cloud, sale.id)).targetCents)
+      : offAccountCents(money, moneyBack(money, 'shortPick', missingCents));
+  if (cents !== 0 - (creditOf(cloud, sale)?.amount_cents ?? 0))
+    adjustAccount(cloud, sale, { id, amount_cents: 0 - cents, notes: SHORT_SUPPLY_NOTE });
+}
+
+/** What a return took off the debt is a row of its till. Where it knew of no debt, there is none. */
+function creditReturned(cloud: Cloud, sale: Sale): void {
+  for (const refund of returnsOf(cloud, sale.id)) {
+    const [id, cents] = [returnClearedDebtId(refund.id), clearedByReturn(cloud, sale.id, refund)];
+    if (cents <= 0 || entryOf(cloud, { id, store_id: sale.store_id, type: 'adjustment' })) continue;
+    const { cashier_id: recorded_by, created_at } = refund;
+    const facts = { cause: 'goods_returned', notes: RETURNED_GOODS_NOTE, recorded_by, created_at };
+    adjustAccount(cloud, sale, { id, amount_cents: -cents, ...facts });
+  }
+}
+
+/** Call when a debt of the sale is booked: some of its goods may have been missing, or have come back, before that. */
+export function takeOffDebt(cloud: Cloud, sale: Sale): void {
+  if (isCalledOff(sale) || !isOnAccount({ rows: entriesNaming(cloud, sale.id) })) return;
+  creditReturned(cloud, sale);
+  if (sale.short_supply_goods_cents === 0) return;
+  const refund = cloud.db.find('sale_returns', { id: shortRefundIdForSale(sale.id), status: 'completed' });
+  creditMissingGoods(cloud, sale, refund?.total_refund_cents);
+}
