@@ -190,7 +190,7 @@ export function tellOfEarlierCash(cloud: Cloud, news: News[]): void {
     by: first.user_id,
     type: 'earlier_cash',
     subject: 'Sales of earlier days that came only now',
-    body: 'Some tills had no network, and have only now sent what they sold on these days. If you have counted the cash already, there should have been so much more, in the drawer or with the Sales Rep where a line names no other place. If there was not, ask whoever sold it. Old prices were right if it was sold on that day.',
+    body: 'Some tills had no network, and have only now sent what they sold on these days. If you had counted the cash of such a day before, it should have been higher by what its lines say. The money was in the drawer or with the Sales Rep, unless a line names another place. If it was not there, ask whoever sold the goods. Old prices are in order if the goods were really sold on that day.',
     line: lines.join('\n'),
     isOfMany: true,
   };

@@ -212,12 +212,14 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
   const listed = sumBy(lines, (line) => Math.max(0, saidOf(line)));
   // The sale may come to a little less than its lines, each of which is rounded by itself.
   const rounded = Math.min(lines.length, listed / 100, MOST_ROUNDED_CENTS);
-  const paidShare = listed > 0 ? clamp((sale.total_cents + rounded) / listed, 0, 1) : 1;
+  const shareOf = (cents: number) => (listed > 0 ? clamp(cents / listed, 0, 1) : 1);
+  const paidShare = shareOf(sale.total_cents);
+  const roundedShare = shareOf(sale.total_cents + rounded) - paidShare;
   let roundedOff = 0;
   for (const line of lines) {
     const paid = saidOf(line) * paidShare;
     const isCharged = (charge: number) => {
-      const less = charge - paid;
+      const less = charge - paid - saidOf(line) * roundedShare;
       if (less > Math.min(1, MOST_ROUNDED_CENTS - roundedOff)) return false;
       roundedOff += Math.max(0, less);
       return true;
