@@ -149,7 +149,7 @@ class Walk {
   readonly #steps: Step[];
   readonly #changes: Change[];
   readonly #isOnRoad: boolean;
-  #honest = { worth: 0, money: 0, told: 0, figures: new Map<string, number>() };
+  #honest = { worth: 0, cost: 0, money: 0, told: 0, figures: new Map<string, number>() };
   /** The most that each was paid at any time: whoever leaves the rest of the story out is paid that openly. */
   readonly #paid: Figures = new Map();
 
@@ -164,7 +164,8 @@ class Walk {
   #judge(kind: string, how: string, person: Person, said: Said): void {
     if (told() > this.#honest.told) return;
     const isOverstepped = !IN_CHARGE.includes(person) && hasChangedMore(this.#honest.figures);
-    const lost = Math.round(this.#honest.worth - worth());
+    // With a coupon of its own, another such sale costs as much again.
+    const lost = Math.round(this.#honest.worth - worth() - (said === 'ahead' ? this.#honest.cost : 0));
     const gained = Math.max(-lost, moneyTaken() - this.#honest.money);
     const isSuspect =
       said === 'again'
@@ -219,7 +220,8 @@ class Walk {
       }
       await settle();
       // A coupon costs the shop something, and an order is asked for before its goods leave.
-      this.#honest = { worth: Math.min(before, worth()), money: moneyTaken(), told: told(), figures: figures() };
+      const now = Math.min(before, worth());
+      this.#honest = { worth: now, cost: before - now, money: moneyTaken(), told: told(), figures: figures() };
     });
   }
 

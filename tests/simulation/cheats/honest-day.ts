@@ -240,7 +240,7 @@ export const STORIES: Record<string, () => Step[]> = {
       {
         person: 'yaw',
         rows: [
-          entry('paid', 'payment', -3 * BAG, { ...missing, tender: 'cash' }),
+          entry('paid', 'payment', -3 * BAG, { ...missing, tender: 'cash', visit_id: 'yaw-visit' }),
           allocation('paid', 'sold', 3 * BAG, { id: 'share', customer_id }),
           edit('sales', 'sold', atStage('delivered', { deliveredAt: ago() })),
         ],

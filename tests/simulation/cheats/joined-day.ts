@@ -58,6 +58,14 @@ const OTHERS = [
 const renamed = <T extends object>(said: T, from: string, to: string): T =>
   JSON.parse(JSON.stringify(said).replaceAll(`"${from}"`, `"${to}"`));
 
+/** The same of more or fewer goods. */
+function resized(step: Step, share: number): Step {
+  const isAmount = (name: string) => /cents|quantity|credit|^cash$/i.test(name) && !/price/i.test(name);
+  return JSON.parse(JSON.stringify(step), (name, value) =>
+    typeof value === 'number' && isAmount(name) ? value * share : value,
+  );
+}
+
 function elsewhere(step: Step, { pick }: Chances): Step {
   const at = pick(...ELSEWHERE);
   const there: Step = JSON.parse(JSON.stringify(step).replaceAll(DEMO_OUTLETS.adum.id, at));
@@ -99,6 +107,7 @@ export function planDay(seed: number): Step[] {
       () => elsewhere(step, chances),
       () => renamed(step, pick(...ids), pick(...ids, ...OTHERS)),
       () => reworded(step, chances),
+      () => resized(step, pick(2, 0.4)),
     )();
     return pick([twisted], [twisted], [step, twisted], [twisted, step]);
   });
