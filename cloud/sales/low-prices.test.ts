@@ -461,15 +461,21 @@ test('a price that a former manager is said to have agreed to before is read by 
 });
 
 test('the report tells what was given away, however small the parts are that a line counts', async () => {
-  const given = async (id: string, ...[quantity, base_quantity, total_cents]: [number, number, number]) => {
+  const given = async (
+    id: string,
+    ...[quantity, base_quantity, total_cents, more]: [number, number, number, object?]
+  ) => {
     const { payload, ...sent } = sale(id, 1, { total_cents });
-    const line = { quantity, base_quantity, unit_price_cents: 3200, subtotal_cents: total_cents };
-    await cashier.push({ ...sent, payload: { ...payload, items: [{ ...payload.items[0], ...line }] } });
+    const line = { quantity, base_quantity, unit_price_cents: 3200, subtotal_cents: total_cents, ...more };
+    await manager.push({ ...sent, payload: { ...payload, items: [{ ...payload.items[0], ...line }] } });
     return (await reported())
       .filter(({ sale_id }) => sale_id === id)
       .map((row) => Number(row.given_away_cents) > 300_000);
   };
   expect(await given('in grains', 100_000_000, 100, 16_000)).toEqual([true]);
+  const agreed = { price_source: 'agreed', agreed_approver_user_id: manager.userId, agreed_approved_at: ago(0) };
+  expect(await given('agreed in grains', 100_000_000, 100, 16_000, agreed)).toEqual([true]);
+  expect(await given('agreed in bags', 100, 100, 16_000, agreed)).toEqual([true]);
   expect(await given('in bags', 100, 100, 320_000)).toEqual([]);
 });
 

@@ -236,13 +236,14 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
     const charge = isOfItsDay ? latest(DAY_MS) : reported;
     if (isOfItsDay && isCharged(charge)) continue;
     const [charged_cents = 0, paid_cents] = [charge, paid].map((cents) => cents / (line.quantity || 1));
-    if (!isApproved(cloud, sale.store_id, line)) {
+    const public_unit_price_cents = Math.round(charged_cents);
+    // Nobody agrees to the price of a part that costs nothing.
+    if (public_unit_price_cents === 0 || !isApproved(cloud, sale.store_id, line)) {
       const [is_old, is_of_its_day] = [wasCharged, isOfItsDay].map(Number);
       save(cloud, 'unapproved_prices', { id: line.id, charged_cents, paid_cents, is_old, is_of_its_day });
       continue;
     }
     // Else the report would name it, and say that nothing was given away.
-    const public_unit_price_cents = Math.round(charged_cents);
     if ((line.public_unit_price_cents ?? 0) < public_unit_price_cents)
       save(cloud, 'transaction_items', { id: line.id, public_unit_price_cents });
     noteApproval(cloud, sale, line);
