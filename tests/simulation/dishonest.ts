@@ -6,13 +6,15 @@ import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { walkEachWord } from './cheats/each-word.ts';
 import { BEFORE } from './cheats/honest-day.ts';
 import { planDay } from './cheats/joined-day.ts';
-import { act, closeShop, openOtherOutlets, ROUNDING, type Step, settle, tried } from './cheats/shop.ts';
-import { messages, worth } from './cheats/worth.ts';
+import { act, closeShop, IN_CHARGE, openOtherOutlets, ROUNDING, type Step, settle, tried } from './cheats/shop.ts';
+import { planDeeds } from './cheats/whole-deeds.ts';
+import { messages, paidForNothing, worth } from './cheats/worth.ts';
 
 const { values } = parseArgs({
   options: {
     from: { type: 'string', default: '1' },
     count: { type: 'string', default: '100' },
+    deeds: { type: 'boolean' },
     words: { type: 'boolean' },
     pairs: { type: 'boolean', default: false },
     story: { type: 'string', default: '' },
@@ -20,13 +22,18 @@ const { values } = parseArgs({
 });
 const [from, count] = [Number(values.from), Number(values.count)];
 
-/** Whether the shop has lost something, and whether somebody could read of it. */
+/** What a manager gives back stays in the figures that Sales Reps are paid by. */
+const isOfDeeds = (steps: Step[]): boolean => steps.every(({ deed, person }) => deed && !IN_CHARGE.includes(person));
+
+/** Whether the shop has lost something, or pays somebody for nothing, and whether somebody could read of it. */
 const play = (steps: Step[]) =>
   tried(async () => {
-    const [before, read] = [worth(), messages()];
+    const [before, unpaid, read] = [worth(), paidForNothing(), messages()];
     for (const step of steps) await act(step);
     await settle();
-    return { isLost: before - worth() > ROUNDING, isSeen: messages() > read };
+    const isPaidMore =
+      isOfDeeds(steps) && paidForNothing().some((cents, kind) => cents - (unpaid[kind] ?? 0) > ROUNDING);
+    return { isLost: isPaidMore || before - worth() > ROUNDING, isSeen: messages() > read };
   });
 
 async function isLostUnseen(steps: Step[]): Promise<boolean> {
@@ -36,10 +43,11 @@ async function isLostUnseen(steps: Step[]): Promise<boolean> {
 
 const without = <T>(list: readonly T[], index: number): T[] => list.filter((_, at) => at !== index);
 
-/** Each way to do with one step, one row or one word less. */
+/** Each way to do with one step, one row or one word less. A deed stays whole. */
 function* shorter(steps: Step[]): Generator<Step[]> {
   for (const [index, step] of steps.entries()) {
     yield without(steps, index);
+    if (step.deed) continue;
     for (const [at, row] of (step.rows ?? []).entries()) {
       const having = (rows: PushedOperation[]) => steps.with(index, { ...step, rows });
       yield having(without(step.rows ?? [], at));
@@ -78,16 +86,16 @@ async function unseenLossIn(steps: Step[]): Promise<Step[] | undefined> {
   return undefined;
 }
 
-async function playRandomDays(): Promise<number> {
+async function playRandomDays(plan: (seed: number) => Step[]): Promise<number> {
   await openOtherOutlets();
   for (const step of BEFORE()) await act(step);
   let losses = 0;
   for (let seed = from; seed < from + count; seed++) {
-    const steps = await unseenLossIn(planDay(seed));
+    const steps = await unseenLossIn(plan(seed));
     if (!steps) continue;
     losses += 1;
     console.log(`Seed ${seed} costs the shop money or goods unseen:`);
-    for (const step of await shorten(steps)) console.log(`  ${JSON.stringify(step)}`);
+    for (const step of await shorten(steps)) console.log(`  ${step.deed ?? JSON.stringify(step)}`);
   }
   console.log(`${losses} of ${count} days cost the shop something unseen.`);
   return losses;
@@ -106,6 +114,8 @@ async function sayEachWordOtherwise(): Promise<number> {
   return kinds.size;
 }
 
-const found = await (values.words || values.pairs ? sayEachWordOtherwise() : playRandomDays());
+const found = await (values.words || values.pairs
+  ? sayEachWordOtherwise()
+  : playRandomDays(values.deeds ? planDeeds : planDay));
 await closeShop();
 process.exit(found > 0 ? 1 : 0);

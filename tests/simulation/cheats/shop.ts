@@ -22,6 +22,8 @@ export const ROUNDING = 5;
  */
 export interface Step {
   person: Person;
+  /** What it is in words, if it is done whole or not at all. */
+  deed?: string;
   /** On their till at that outlet, if they have one. */
   at?: string;
   /** An hour after the step before, by when the cloud has booked what had not come. */

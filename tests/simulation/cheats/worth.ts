@@ -2,6 +2,7 @@
 // somebody to look at, such as a low price or money that was paid out twice, counts as seen.
 import { toIso } from '#lib/time.ts';
 import { datedMoneySql } from '#lib/trade/field/dated-money-sql.ts';
+import { takingsSql } from '#lib/trade/field/takings-sql.ts';
 import { ONE_CHANGE_SQL } from '#lib/trade/goods/stock-count.ts';
 import { sumBy } from '#lib/values.ts';
 import { DEMO_BUSINESS, DEMO_OUTLETS } from '../../../cloud/demo/business.ts';
@@ -115,6 +116,27 @@ const PAY = datedMoneySql(
   'booked',
   'returned',
 );
+
+const ON_VISITS = takingsSql(
+  { store: '?1', sale: 's.visit_id IS NOT NULL', entry: 'ct.visit_id IS NOT NULL', isThen: () => 'TRUE' },
+  'booked',
+  'returned',
+);
+
+const STILL_BOOKED = `SELECT total(total_cents - short_supply_goods_cents) FROM sales
+  WHERE visit_id IS NOT NULL AND lifecycle_status NOT IN ('cancelled', 'voided')`;
+
+/** "Booked" beyond what is still ordered, and "Van + collected" beyond what was paid, is owed or came back. */
+export function paidForNothing(): [booked: number, taken: number] {
+  const sum = (kinds: string) =>
+    db.number(`SELECT total(cents) FROM (${ON_VISITS}) WHERE kind IN (${kinds})`, DEMO_OUTLETS.adum.id);
+  const paid = db.number("SELECT total(cents) FROM money_movements WHERE place <> 'account'");
+  const owed = db.number('SELECT total(max(0, credit_balance_cents)) FROM customers');
+  return [
+    sum("'booked'") - db.number(STILL_BOOKED),
+    sum("'van', 'collected', 'twice'") - sum("'returned'") - paid - owed,
+  ];
+}
 
 /** What others write too, as they work. */
 const EVERYBODYS =
