@@ -624,6 +624,25 @@ test('goods on the account of nobody count as cash after a while, until the cust
   expect([(await cloud.row('customers', 'late')).credit_balance_cents, await issues()]).toEqual([16_000, []]);
 });
 
+test('what somebody has paid who never comes is in the drawer once, for as long as it pays that sale', async () => {
+  const customer_id = 'nobody';
+  const before = inDrawers();
+  const ofNobody = (id: string) => [
+    saleOnAccount(id, 5, { customer_id }),
+    ledgerRow('debit', 16_000, { customer_id, transaction_id: id }),
+  ];
+  await cashier.push(
+    ...ofNobody('sold'),
+    ledgerRow('payment', -16_000, { id: 'paid', customer_id, transaction_id: 'sold' }),
+  );
+  await pass(80);
+  await cashier.push();
+  expect(inDrawers() - before).toBe(16_000);
+  await cashier.push(...ofNobody('other'), allocation('paid', 'other', 16_000, { customer_id }));
+  await cashier.push();
+  expect(inDrawers() - before).toBe(32_000);
+});
+
 test('an order that was handed over to somebody who never comes counts as cash, also with its debt', async () => {
   const customer_id = 'nobody';
   await rep.push(

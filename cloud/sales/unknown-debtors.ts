@@ -10,7 +10,7 @@ import { omit, pick } from '../core/input.ts';
 import { remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { TENDER_KEYS } from './details.ts';
-import { refreshSale } from './sale-state.ts';
+import { moneyOf, refreshSale } from './sale-state.ts';
 
 /** `docs/cloud-contract.md` names it too. */
 const CUSTOMERS_COME_WITHIN_MS = 72 * HOUR_MS;
@@ -31,6 +31,9 @@ function setTender(cloud: Cloud, sale: Row<'transactions'>): void {
 export function countAsCash(cloud: Cloud, saleId: string): void {
   const sale = cloud.db.get('transactions', saleId);
   if (!sale || cloud.db.get('unknown_debtors', saleId)) return;
+  // They have paid since, and that money is expected already.
+  const money = moneyOf(cloud, saleId);
+  if (money.isSettled || money.paid >= sale.total_cents) return;
   const { payment_method, metadata } = sale;
   save(cloud, 'unknown_debtors', {
     id: saleId,
