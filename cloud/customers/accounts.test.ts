@@ -102,6 +102,34 @@ test('a debt is no older than its sale, and as old as it says from a till that h
   expect([await since('offline'), await since('dated back')]).toEqual([offline, now]);
 });
 
+test('a debt is spent store credit as far as its sale says so', async () => {
+  const spent = (id: string, cents: number, creditApplied: number) => [
+    saleOnAccount(id, 5, { metadata: { creditApplied } }),
+    ledgerRow('debit', cents, { id: `debt of ${id}`, transaction_id: id, cause: 'credit_spent' }),
+  ];
+  await cashier.push(ledgerRow('payment', -32_000), ...spent('said', 6000, 6000), ...spent('unsaid', 16_000, 1));
+  const causeOf = async (id: string) => (await cloud.row('credit_transactions', `debt of ${id}`)).cause;
+  expect([await causeOf('said'), await causeOf('unsaid')]).toEqual(['credit_spent', null]);
+});
+
+test("nobody gets a customer's store credit unread by way of an order that it has paid, or of a business with one phone", async () => {
+  const friend = (id: string, phone: string, party_type = 'person') =>
+    operation('customers', { id, name: 'Kofi', phone, party_type });
+  const owner = (id: string, phone: string) => operation('customers', { id, name: 'Ama', phone });
+  const credit = (customer_id: string) => ledgerRow('payment', -16_000, { customer_id });
+  await rep.push(owner('first', '0244777031'), friend('friend', '0244777032'), credit('first'));
+  await rep.push(
+    sale('order', 5, { customer_id: 'first', metadata: { ...LATER.metadata, creditApplied: 16_000 } }),
+    ledgerRow('debit', 16_000, { customer_id: 'first', transaction_id: 'order', cause: 'credit_spent' }),
+  );
+  await rep.push(owner('second', '0244777033'), friend('business', '0244777033', 'business'), credit('second'));
+  expect(await messages()).toEqual([]);
+  await edit(rep, 'customers', 'first', { phone: '0244777032' });
+  await edit(rep, 'customers', 'second', { party_type: 'business' });
+  const told = (await messages()).map(({ type }) => type);
+  expect(told.sort()).toEqual(['joined_accounts', 'other_phone']);
+});
+
 test.each(['0209999991', '0244812718'])(
   'what somebody has paid before they were known is spent then: %s',
   async (phone) => {

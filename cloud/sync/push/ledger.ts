@@ -9,8 +9,9 @@ import {
   returnClearedDebtId,
   returnCreditTakenBackId,
 } from '#lib/trade/money/ledger-ids.ts';
-import { CLEARING_ENDS, clearingOf } from '#lib/trade/money/ledger-rows.ts';
+import { CLEARING_ENDS, clearingOf, creditSpentAtTillCents } from '#lib/trade/money/ledger-rows.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
+import { tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
 import { undoingOf } from '#lib/trade/money/undoing.ts';
 import { isShortRefund, shortSupplyCents } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, asRecords, firstNumber, firstText, type JsonRecord, statusWord, sumBy } from '#lib/values.ts';
@@ -20,7 +21,7 @@ import { pick, requireNumber } from '../../core/input.ts';
 import { Refusal } from '../../core/refusal.ts';
 import { save, survivorId } from '../../core/rows.ts';
 import { wire } from '../../core/wire.ts';
-import { type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
+import { entriesNaming, type LedgerRow, saveLedgerRow } from '../../customers/ledger.ts';
 import { displayName } from '../../members/members.ts';
 import { tellOverruled } from '../../messages/overruled.ts';
 import { bookAccountPaymentAgain } from '../../payments/charges.ts';
@@ -350,6 +351,12 @@ function chargedAt(authored: AuthoredOperation, saleId: string | null, created_a
 const isPaidAtDoor = (cloud: Cloud, id: string, saleId: string | null): boolean =>
   id === codBookingDebitIdForSale(saleId ?? '') && cloud.db.get('sale_tenders', saleId)?.settled === 1;
 
+/** The report names what a sale says that it spent of store credit, and beside that what its debts were covered by. */
+function isSpentWithSale({ cloud }: AuthoredOperation, saleId: string | null, cents: number): boolean {
+  const sale = cloud.db.get('transactions', saleId);
+  return !sale || creditSpentAtTillCents(entriesNaming(cloud, sale.id)) + cents <= tenderAtTill(sale).creditCents;
+}
+
 function addEntry(authored: AuthoredOperation, id: string, saleId: string | null): JsonRecord | undefined {
   const { cloud, actor, payload } = authored;
   // The store credit of a refund has its id, and names it.
@@ -367,6 +374,7 @@ function addEntry(authored: AuthoredOperation, id: string, saleId: string | null
   const isAfterOldVoid = isPayment && undoingOf(cloud.db.get('transactions', saleId)) === 'old_void';
   const entry = {
     ...facts,
+    ...(isCausedBy(facts, 'credit_spent') && !isSpentWithSale(authored, saleId, amount_cents) && { cause: null }),
     ...(type === 'debit' && { created_at: chargedAt(authored, saleId, timed.created_at) }),
     ...(isAfterOldVoid && { transaction_id: null }),
     ...(clearing !== null && {

@@ -1,10 +1,11 @@
 // Who reads of an upload beside its sender: those who run the outlet, and whoever is named in it.
 
 import { formatCurrency } from '#lib/money.ts';
-import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
+import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
+import { DELIVERED, OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
-import { customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
+import { customerKindOf, customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import type { Row } from '../../core/tables.ts';
@@ -176,7 +177,15 @@ function tellAsTheirs(authored: AuthoredOperation, sellerId: string): void {
 }
 
 /** A customer with what they owe or have left here. */
-function accountText({ actor }: AuthoredOperation, { name, phone, credit_balance_cents: cents }: Row<'customers'>) {
+const IN_ORDERS = `SELECT total(total_cents) FROM sales WHERE customer_id = ? AND buyer_payment_status = 'paid'
+  AND fulfillment_status IN ${OPEN_STAGES.list} AND NOT ${CALLED_OFF.sql('lifecycle_status')}`;
+
+/** Below 0 is store credit, as what has paid an open order is again once that is called off. */
+const heldBy = ({ cloud }: AuthoredOperation, { id, credit_balance_cents }: Row<'customers'>): number =>
+  credit_balance_cents || 0 - cloud.db.number(IN_ORDERS, id);
+
+function accountText(authored: AuthoredOperation, customer: Row<'customers'>) {
+  const [{ actor }, { name, phone }, cents] = [authored, customer, heldBy(authored, customer)];
   const amount = formatCurrency(Math.abs(cents), actor.store.currency_code);
   return `${name} (${phone ?? 'no phone'}) ${cents > 0 ? `owed ${amount}` : `had ${amount} of store credit`}`;
 }
@@ -187,7 +196,7 @@ function accountText({ actor }: AuthoredOperation, { name, phone, credit_balance
  */
 export function tellOfOtherPhone(authored: AuthoredOperation, customer: Row<'customers'>, edited: JsonRecord): void {
   const { cloud, actor } = authored;
-  const [before, after, cents] = [customer.phone, firstText(edited.phone), customer.credit_balance_cents];
+  const [before, after, cents] = [customer.phone, firstText(edited.phone), heldBy(authored, customer)];
   const isSame = before ? customerPhonesMatch(before, after) : !after || cents > 0;
   if (isSame || cents === 0) return;
   const name = displayName(cloud, actor.userId);
@@ -202,10 +211,18 @@ export function tellOfOtherPhone(authored: AuthoredOperation, customer: Row<'cus
   tellOf(cloud, deed);
 }
 
-/** Whoever gives one customer another's phone pays the debt of one with the money of the other. */
-export function tellOfJoinedAccounts(authored: AuthoredOperation, ...customers: Row<'customers'>[]): void {
+/**
+ * Whoever gives one customer another's phone pays the debt of one with the money of the other. A business and a person may
+ * have one phone without being the same.
+ */
+export function tellOfJoinedAccounts(
+  authored: AuthoredOperation,
+  loser: Row<'customers'>,
+  winner: Row<'customers'>,
+): void {
   const { cloud, actor } = authored;
-  if (customers.some((customer) => customer.credit_balance_cents === 0)) return;
+  const isOtherKind = customerKindOf(loser.party_type) !== customerKindOf(winner.party_type);
+  if (heldBy(authored, loser) === 0 || !(isOtherKind || heldBy(authored, winner) !== 0)) return;
   const name = displayName(cloud, actor.userId);
   const deed = {
     store_id: actor.store.id,
@@ -213,7 +230,7 @@ export function tellOfJoinedAccounts(authored: AuthoredOperation, ...customers: 
     type: 'joined_accounts',
     subject: `Customers' accounts joined by ${name}`,
     body: `${name} gave a customer the phone number of another one, so the two are one customer now. Their accounts are one too. Please see whether they really are the same person.`,
-    line: customers.map((customer) => accountText(authored, customer)).join('; '),
+    line: [loser, winner].map((customer) => accountText(authored, customer)).join('; '),
   };
   tellOf(cloud, deed);
 }
