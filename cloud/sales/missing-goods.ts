@@ -10,6 +10,7 @@ import type { Row } from '../core/tables.ts';
 import { floorId, isolationId } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
 import { awaitGoods } from './awaited-rows.ts';
+import { takeOffDebt } from './off-the-debt.ts';
 import { evenOutCalledOffStock } from './order-stock.ts';
 import { tellOfMissing } from './packed-short.ts';
 import { baseOf, goodsOf, isExchange, isReturn, isVoided, linesOf, returnedSaleId } from './returns.ts';
@@ -107,6 +108,10 @@ export function bookMissingGoods(cloud: Cloud): void {
     evenOutReturn(cloud, id, true);
     evenOutCalledOffStock(cloud, id, { at, isDue: true });
     tellOfMissing(cloud, awaited);
+    // Whoever packed it short, or took goods back, may not have heard of the debt.
+    const sale =
+      cloud.db.get('sales', id) ?? cloud.db.get('sales', returnedSaleId(cloud.db.get('transactions', id) ?? {}));
+    if (sale) takeOffDebt(cloud, sale);
     save(cloud, 'awaited_goods', { id, due_at: null });
   }
 }

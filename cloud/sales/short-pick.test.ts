@@ -311,21 +311,29 @@ test.each(['before they pack', 'between them', 'after them', 'never'])(
   },
 );
 
-test.each(['comes late', 'never comes'])('a debt that %s is without what was missing or came back', async (how) => {
-  const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 3 }];
-  const cleared = { type: 'return', outstandingReductionCents: 3200 };
-  const debt = ledgerRow('debit', 16_000, { transaction_id: 'order' });
-  await cashier.push(saleOnAccount('order', 5, LATER));
-  await rep.push(change('order', { metadata: { shortPick: { lines, decidedAt: ago(0) } } }), delivered('order'));
-  await manager.push(returnOf('order', 1, { id: 'back', ...AKUA, total_cents: 0, metadata: cleared }));
-  if (how === 'comes late') await cashier.push(debt);
-  await cloud.advanceClock(HOUR_MS);
-  await cashier.push();
-  // Whoever took it back may have heard of the debt, and says so too.
-  const own = { id: returnClearedDebtId('back'), transaction_id: 'order', cause: 'goods_returned', created_at: ago(0) };
-  expect(await areTaken(manager, ledgerRow('adjustment', -3200, own))).toEqual([true]);
-  expect(await owed()).toBe(6400);
-});
+test.each(['was not heard of', 'comes late', 'never comes'])(
+  'a debt that %s is without what was missing or came back',
+  async (how) => {
+    const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 3 }];
+    const cleared = { type: 'return', outstandingReductionCents: 3200 };
+    const debt = ledgerRow('debit', 16_000, { transaction_id: 'order' });
+    await cashier.push(saleOnAccount('order', 5, LATER), ...(how === 'was not heard of' ? [debt] : []));
+    await rep.push(change('order', { metadata: { shortPick: { lines, decidedAt: ago(0) } } }), delivered('order'));
+    await manager.push(returnOf('order', 1, { id: 'back', ...AKUA, total_cents: 0, metadata: cleared }));
+    if (how === 'comes late') await cashier.push(debt);
+    await cloud.advanceClock(HOUR_MS);
+    await cashier.push();
+    // Whoever took it back may have heard of the debt, and says so too.
+    const own = {
+      id: returnClearedDebtId('back'),
+      transaction_id: 'order',
+      cause: 'goods_returned',
+      created_at: ago(0),
+    };
+    expect(await areTaken(manager, ledgerRow('adjustment', -3200, own))).toEqual([true]);
+    expect(await owed()).toBe(6400);
+  },
+);
 
 test('of a delivery that was changed, all that is missing comes off the debt', async () => {
   const debt = { id: codBookingDebitIdForSale('order'), transaction_id: 'order' };
