@@ -18,7 +18,7 @@ import { requireLocation } from '../stock/locations.ts';
 import { moveStock } from '../stock/movements.ts';
 import { mayHaveAccount } from './account-debts.ts';
 import { notePaidTwice } from './paid-twice.ts';
-import { isVoided } from './returns.ts';
+import { isVoided, takeReturnCreditsBack } from './returns.ts';
 import { coveredCents } from './sale-money.ts';
 import type { Sale } from './sale-state.ts';
 import { hasShortPickDecision } from './short-pick.ts';
@@ -59,6 +59,7 @@ export function letVoidReplaceCancellation(cloud: Cloud, saleId: string): void {
   const sale = cloud.db.get('sales', saleId);
   if (!sale || !CANCELLED.includes(sale.lifecycle_status) || cloud.db.get('transactions', saleId)?.outcome !== 'voided')
     return;
+  takeReturnCreditsBack(cloud, saleId);
   // None was given where the debt has yet to arrive.
   const credit = entryOf(cloud, { id: cancelCreditIdForSale(saleId), store_id: sale.store_id, type: 'adjustment' });
   if (credit)

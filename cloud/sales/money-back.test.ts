@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { HOUR_MS } from '#lib/time.ts';
 import { decidedRefundCreditId, returnCreditTakenBackId, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
 import { refundsOf } from '#lib/trade/money/refunds.ts';
+import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
 import {
   ago,
@@ -136,6 +137,21 @@ test.each(['cash', 'store_credit'])(
     expect([await owed(), inDrawer('sold')]).toEqual(way === 'cash' ? [0, 0] : [-6400, 6400]);
   },
 );
+
+test('whoever pays out all of a cancelled order takes back the store credit that it had given for missing goods', async () => {
+  const id = shortRefundIdForSale('order');
+  await cashier.push(sale('order', 5, { ...LATER, ...AKUA }));
+  await rep.push(
+    shortRefundOf('order', 2, { ...AKUA, payment_method: 'store_credit' }),
+    ledgerRow('credit', -6400, { id, transaction_id: id }),
+  );
+  await manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+  expect(await owed()).toBe(-16_000);
+  await manager.push(sale('order', 5, { ...AKUA, ...voided(ago(0), { cash: 16_000 }) }));
+  await pass(1);
+  await manager.push();
+  expect(await owed()).toBe(0);
+});
 
 test('what was voided stays so, and no sale becomes a return', async () => {
   await cashier.push(sale('voided', 5), sale('sold', 5));
