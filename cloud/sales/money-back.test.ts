@@ -2,7 +2,12 @@
 
 import { expect, test } from 'vitest';
 import { HOUR_MS } from '#lib/time.ts';
-import { decidedRefundCreditId, returnCreditTakenBackId, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import {
+  decidedRefundCreditId,
+  keptFromVoidIdForSale,
+  returnCreditTakenBackId,
+  voidReversalIdForSale,
+} from '#lib/trade/money/ledger-ids.ts';
 import { refundsOf } from '#lib/trade/money/refunds.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
@@ -25,6 +30,7 @@ import { demoCustomerId, demoId } from '#tests/cloud.ts';
 import {
   AKUA,
   AT_DOOR,
+  allocation,
   LATER,
   ledgerRow,
   movement,
@@ -211,6 +217,35 @@ test.each([
     expect([await owed(), inDrawers()]).toEqual(before);
   },
 );
+
+test.each([
+  ['', true],
+  [', though it is told of only then', false],
+])('an older debt that a voided sale had paid is owed again%s', async (_, isToldBefore) => {
+  const more = ledgerRow('payment', -3200, { transaction_id: 'sold', cause: 'debts_cleared' });
+  const share = allocation(more.payload.id, 'older', 3200);
+  const voids = sale('sold', 1, { ...AKUA, outcome: 'voided', ...voided(ago(0), { cash: 6400 }) });
+  await cashier.push(saleOnAccount('older', 1), ledgerRow('debit', 3200, { transaction_id: 'older' }));
+  await cashier.push(sale('sold', 1, AKUA), more);
+  await cashier.push(...(isToldBefore ? [share] : []));
+  await manager.push(voids);
+  expect(await areTaken(cashier, share)).toEqual([true]);
+  expect(await cloud.row('sales', 'older')).toMatchObject({ buyer_payment_status: 'pending', amount_paid_cents: 0 });
+});
+
+test('whoever may not void keeps nothing back from a void, and reopens no debt', async () => {
+  const before = [await owed(), inDrawers()];
+  const more = ledgerRow('payment', -3200, { transaction_id: 'sold', cause: 'debts_cleared' });
+  const share = allocation(more.payload.id, 'older', 3200);
+  const kept = ledgerRow('payment', -1800, { id: keptFromVoidIdForSale('sold'), cause: 'sale_voided' });
+  await cashier.push(saleOnAccount('older', 1), ledgerRow('debit', 3200, { transaction_id: 'older' }));
+  await cashier.push(sale('sold', 1, AKUA), more, share);
+  const reopened = { ...share, id: 'again', operation: 'update', payload: { ...share.payload, status: 'reversed' } };
+  const voids = sale('sold', 1, { ...AKUA, ...voided(ago(0), { cash: 6400 }) });
+  expect(await outcomes(cashier, voids, kept, reopened)).toEqual(['refused', 'refused', 'refused']);
+  expect([await owed(), inDrawers()]).toEqual([before[0], Number(before[1]) + 6400]);
+  expect(await outcomes(manager, voids, kept, reopened)).toEqual(['taken', 'taken', 'taken']);
+});
 
 test('a till that had heard of a deposit for what is still owed has handed back no less cash', async () => {
   const partPaid = {

@@ -20,9 +20,8 @@ export function moveShare(cloud: Cloud, table: ShareTable, id: string, status: s
   refreshSale(cloud, firstText((share as JsonRecord).sale_id));
 }
 
-/** Call once money that clears later has come that far, or has bounced. */
-export function moveSharesOf(cloud: Cloud, credit_transaction_id: string, clearing: string): void {
+/** Call once money that clears later has come that far, or when a payment has gone back. */
+export function moveSharesOf(cloud: Cloud, credit_transaction_id: string, status: string): void {
   for (const table of PAYMENT_SHARE_TABLES)
-    for (const { id } of cloud.db.where(table, { credit_transaction_id }))
-      moveShare(cloud, table, id, shareStatusOf(clearing));
+    for (const { id } of cloud.db.where(table, { credit_transaction_id })) moveShare(cloud, table, id, status);
 }

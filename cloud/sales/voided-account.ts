@@ -2,7 +2,7 @@
 // books, or the customer would keep what was handed back in cash. It gives way to the till's rows, however late.
 
 import { nonNegativeCents } from '#lib/money.ts';
-import { isCausedBy } from '#lib/trade/money/ledger-cause.ts';
+import { isBeyondSale, isCausedBy } from '#lib/trade/money/ledger-cause.ts';
 import {
   keptFromDecisionIdForSale,
   keptFromVoidIdForSale,
@@ -20,6 +20,7 @@ import type { Row } from '../core/tables.ts';
 import { entriesNaming, entryOf, type LedgerRow, saveLedgerRow } from '../customers/ledger.ts';
 import { accountHolderOf } from './account-debts.ts';
 import { rowsComeBy } from './awaited-rows.ts';
+import { moveSharesOf } from './payment-shares.ts';
 import { heardRefundCents } from './provider-refunds.ts';
 import { creditSinceVoidCents, ROUNDING_CENTS } from './returns.ts';
 import { returnedCents, saleMoney } from './sale-money.ts';
@@ -38,12 +39,20 @@ function freePayments(cloud: Cloud, saleId: string): void {
     if (PAYMENT_ENTRIES.includes(row.type)) save(cloud, 'credit_transactions', { id: row.id, transaction_id: null });
 }
 
+/** What was given beyond a sale's total paid older orders. It has gone back with the void, so these are owed again. */
+export const wentBackWithVoid = (cloud: Cloud, payment: LedgerRow): boolean =>
+  isBeyondSale(payment) && notedVoid(cloud.db.get('transactions', payment.transaction_id)) !== null;
+
 /** Call with a sale as it was before a till's upload. */
 export function awaitVoidOnAccount(cloud: Cloud, before: Row<'transactions'> | undefined, id: string): void {
   const after = cloud.db.get('transactions', id);
   if (before?.outcome === 'voided' || !after) return;
   if (undoingOf(after) === 'old_void') freePayments(cloud, id);
-  else if (notedVoid(after)) save(cloud, 'sale_tenders', { id, void_due_at: rowsComeBy(cloud) });
+  else if (notedVoid(after)) {
+    save(cloud, 'sale_tenders', { id, void_due_at: rowsComeBy(cloud) });
+    for (const payment of entriesNaming(cloud, id))
+      if (wentBackWithVoid(cloud, payment)) moveSharesOf(cloud, payment.id, 'reversed');
+  }
 }
 
 /**

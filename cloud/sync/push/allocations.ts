@@ -12,6 +12,7 @@ import { chargeBeforePayment, evenOutDebts } from '../../sales/account-debts.ts'
 import { wasChanged } from '../../sales/order-stock.ts';
 import { moveShare, SHARE_STEPS, type ShareTable, shareStatusOf } from '../../sales/payment-shares.ts';
 import { allocationsOf, isCalledOff, moneyOf, PAYMENT_SHARE_TABLES, refreshSale } from '../../sales/sale-state.ts';
+import { wentBackWithVoid } from '../../sales/voided-account.ts';
 import { workerOf } from './authors.ts';
 import { noteCardPayments } from './given-credit.ts';
 import {
@@ -86,7 +87,9 @@ function addAllocation(authored: AuthoredOperation, table: ShareTable, id: strin
     ? ownRow(authored, 'credit_transactions', requireText(payload, 'credit_transaction_id'))
     : undefined;
   const clearing = payment ? clearingOf(payment) : null;
-  const status = clearing === null || sentStatus === 'reversed' ? sentStatus : shareStatusOf(clearing);
+  const isGone = sentStatus === 'reversed' || (payment && wentBackWithVoid(cloud, payment));
+  const counted = clearing === null ? sentStatus : shareStatusOf(clearing);
+  const status = isGone ? 'reversed' : counted;
 
   if (status !== 'reversed') {
     if (needsPayment && !payment) throw parentMissing();

@@ -28,7 +28,7 @@ import { bookAccountPaymentAgain } from '../../payments/charges.ts';
 import { chargeBeforePayment, evenOutDebts, hasLeftOnAccount } from '../../sales/account-debts.ts';
 import { giveLateDebtBack } from '../../sales/cancellation.ts';
 import { assertNotKept } from '../../sales/kept-ids.ts';
-import { moveSharesOf } from '../../sales/payment-shares.ts';
+import { moveSharesOf, shareStatusOf } from '../../sales/payment-shares.ts';
 import { letChangeGoBack } from '../../sales/provider-refunds.ts';
 import { creditGivenBy, isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
 import { isCalledOff, refreshSale } from '../../sales/sale-state.ts';
@@ -140,7 +140,7 @@ function moveClearing(authored: AuthoredOperation, known: LedgerRow, clearing: s
     const { cleared_at } = asRecord(cheque_details);
     tellOfEarlierDay({ ...authored, payload: { ...known } }, firstText(cleared_at));
   }
-  moveSharesOf(authored.cloud, known.id, status);
+  moveSharesOf(authored.cloud, known.id, shareStatusOf(status));
   refreshSale(authored.cloud, known.transaction_id);
 }
 
@@ -228,6 +228,12 @@ const GIVE_BACK = ['sales:void', 'orders:refund'] as const;
 
 /** Whoever voids a sale keeps back from its cash what its customer owes for spent store credit. */
 const KEEP_FROM_VOID: NeededRight = ['record payments', 'payments:process', 'payments:refund', ...GIVE_BACK];
+
+/** Nothing is kept from the cash of a sale that stands. Whoever may void it is about to. */
+function rightToKeep({ cloud, payload }: AuthoredOperation, id: string): NeededRight {
+  const sale = keptBackFrom(cloud, { id, customer_id: survivorId(cloud, firstText(payload.customer_id)) ?? '' });
+  return sale && !isReturn(sale) && !isVoided(sale) ? ['void sales', 'sales:void'] : KEEP_FROM_VOID;
+}
 
 /** Of two tills that took the same goods back, or packed the order short, the first is right, also where the second gave more. */
 function mostCredit(cloud: Cloud, refundId: string | null, id: string): number {
@@ -433,7 +439,7 @@ export const credit_transactions: EntityHandler = {
       if (known) return CHARGE;
       return type === 'debit' ? rightToCharge(authored, id) : ['take payments back', ...GIVE_BACK];
     }
-    if (type === 'payment' && isCausedBy(payload, 'sale_voided')) return KEEP_FROM_VOID;
+    if (type === 'payment' && isCausedBy(payload, 'sale_voided')) return rightToKeep(authored, id);
     if (PAYMENT_ENTRIES.includes(type)) return TAKE_PAYMENTS;
     if (known || isForMissingGoods(authored, id)) return ['credit missing goods', ...SALE_RIGHTS];
     return ['credit accounts', ...GIVE_BACK];

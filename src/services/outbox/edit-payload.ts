@@ -9,7 +9,7 @@ export const LOCAL_BEFORE = 'local_before';
 /** The same of the details that an edit of an order names, null for those that it did not have. */
 export const DETAILS_BEFORE = 'details_before';
 
-/** On a row of an account: the sale whose void has written it. It stays on this device too. */
+/** On a row of an account, or a payment's share: the sale whose void has written it. It stays on this device too. */
 export const VOID_OF = 'void_of';
 
 /** What the author's form still showed of the fields that a colleague's change had reached before the save. */

@@ -19,7 +19,8 @@ export const SQL_SALE_ID = `CASE
   WHEN entity_type = 'inventory' AND ${PAYLOAD} ->> '$.reference_type' IN ('sale', 'void', 'return')
     THEN ${PAYLOAD} ->> '$.reference_id'
   WHEN entity_type = 'credit_transactions' AND NOT (operation = 'update' AND ${PAYLOAD} ->> '$.type' = 'cheque')
-    THEN COALESCE(${PAYLOAD} ->> '$.${VOID_OF}', ${PAYLOAD} ->> '$.transaction_id') END`;
+    THEN COALESCE(${PAYLOAD} ->> '$.${VOID_OF}', ${PAYLOAD} ->> '$.transaction_id')
+  ELSE ${PAYLOAD} ->> '$.${VOID_OF}' END`;
 
 /** What a person made as one change: a sale, or an edit of a product, whose units and volume prices have rows too. */
 export const SQL_CHANGE_ID = `COALESCE(${PAYLOAD} ->> '$.samples_of', ${SQL_SALE_ID}, CASE WHEN entity_type = 'products' THEN entity_id

@@ -3,6 +3,7 @@ import type { Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { statusWord } from '#lib/values.ts';
+import { VOID_OF } from '#services/outbox/edit-payload.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
 
 type AllocationStatus = 'applied' | 'pending' | 'reversed';
@@ -12,18 +13,20 @@ type ShareTable = 'payment_allocations' | 'payment_balance_allocations';
 const sharesOf = <T extends ShareTable>(table: T, paymentId: string, db: LocalDb) =>
   db.all<Row<T>>(`SELECT * FROM ${table} WHERE credit_transaction_id = ? AND deleted_at IS NULL`, [paymentId]);
 
-/** Gives the shares of a payment the status, and returns the sales that they pay. Needs a transaction. */
+/** Gives the shares of a payment the status, and returns the sales that they pay. `voidOf`: the sale whose void does it. */
 export async function setAllocationsStatusForCreditTransaction(
   paymentId: string,
   status: AllocationStatus,
   storeId: string,
   db: LocalDb,
+  voidOf?: string,
 ): Promise<string[]> {
   const updated_at = nowIso();
   async function save(table: ShareTable, share: Row<ShareTable>, version: number): Promise<void> {
     const changes = { status, updated_at, version };
     await updateRow(table, share.id, changes, db);
-    const payload = { ...share, ...changes, tenant_id: storeId, ...('sale_id' in share && { version: 2 }) };
+    const named = { tenant_id: storeId, [VOID_OF]: voidOf, ...('sale_id' in share && { version: 2 }) };
+    const payload = { ...share, ...changes, ...named };
     await enqueue({ entityType: table, entityId: share.id, operation: 'update', payload }, db);
   }
 

@@ -1,6 +1,6 @@
 // A customer's account. The balance on the customer's row moves in the same transaction as the row that explains it.
 import { withLocalDb } from '#db/connection.ts';
-import { insertRow } from '#db/rows.ts';
+import { deleteRow, getRow, insertRow } from '#db/rows.ts';
 import type { Row } from '#db/schema/index.ts';
 import { withDbTransaction } from '#db/transaction.ts';
 import type { LocalDb } from '#db/types.ts';
@@ -12,6 +12,9 @@ import type { PaymentMethodId } from '#lib/trade/money/payment-methods.ts';
 import { assertCanMutateOffline } from '#services/auth/session/offline-read-only.ts';
 import { VOID_OF } from '#services/outbox/edit-payload.ts';
 import { enqueue } from '#services/outbox/enqueue.ts';
+import { markServerWins } from '#services/outbox/marks.ts';
+import { selectOutboxRows } from '#services/outbox/queries.ts';
+import { isInDoubt, SQL_WAITING } from '#services/outbox/rules.ts';
 import { requestSync } from '#services/outbox/triggers.ts';
 import type { BookScope } from '../books/scope.ts';
 import { type ChequeDetails, serializeChequeDetails } from '../cheques/details.ts';
@@ -91,6 +94,17 @@ export function recordCreditTransaction(
     reason: 'credit-transaction',
     label: `recordCreditTransaction:${customerId}`,
   });
+}
+
+/** Takes back a row that the cloud never took. False where it may have it: then only another row makes up for it. */
+export async function takeBackUnsentEntry(id: string, db: LocalDb): Promise<boolean> {
+  const where = `entity_type = 'credit_transactions' AND entity_id = ? AND ${SQL_WAITING}`;
+  const [entry, [unsent]] = [await getRow('credit_transactions', id, db), await selectOutboxRows(where, [id], db)];
+  if (!entry || !unsent || isInDoubt(unsent)) return false;
+  await markServerWins(unsent.id, null, db);
+  await deleteRow('credit_transactions', id, db);
+  await moveBalance(entry.customer_id, 0 - creditRowBalanceAmount(entry), nowIso(), db);
+  return true;
 }
 
 /** Newest first. A null limit gives every row. */

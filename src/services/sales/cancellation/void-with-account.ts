@@ -114,9 +114,9 @@ function reversalOf(sale: Sale, back: MoneyBack): VoidLedgerReversal {
 }
 
 /** What was given beyond the sale's total paid older orders. It goes back too, so these are owed again. */
-async function reopenDebts(db: LocalDb, { store_id }: Sale, { rows }: SaleAccount): Promise<void> {
+async function reopenDebts(db: LocalDb, { id, store_id }: Sale, { rows }: SaleAccount): Promise<void> {
   for (const payment of rows.filter(isBeyondSale)) {
-    const saleIds = await setAllocationsStatusForCreditTransaction(payment.id, 'reversed', store_id, db);
+    const saleIds = await setAllocationsStatusForCreditTransaction(payment.id, 'reversed', store_id, db, id);
     await refreshSalePaidStateForAllocations(store_id, saleIds, db);
   }
 }

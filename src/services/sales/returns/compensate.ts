@@ -17,7 +17,7 @@ import { asRecord, firstNumber } from '#lib/values.ts';
 import { showInfo } from '#platform/alerts.ts';
 import { liftOfflineReadOnly } from '#services/auth/session/offline-read-only.ts';
 import { accountHolderId } from '#services/customers/account-holder.ts';
-import { recordCreditTransaction } from '#services/customers/ledger/ledger.ts';
+import { recordCreditTransaction, takeBackUnsentEntry } from '#services/customers/ledger/ledger.ts';
 import { getTransaction, readOrderNumber } from '../transactions/stored-sale.ts';
 import { queueTransaction } from '../transactions/upload.ts';
 import { moveReturnStock, returnedSaleIdOf } from './return-stock.ts';
@@ -31,7 +31,7 @@ interface Why {
 
 async function oweAgain(db: LocalDb, row: Row<'transactions'>, why: Why) {
   const credit = await getRow('credit_transactions', returnClearedDebtId(row.id), db);
-  if (!credit) return;
+  if (!credit || (await takeBackUnsentEntry(credit.id, db))) return;
   const options = { ...why, transactionId: credit.transaction_id ?? row.id, recordedBy: row.cashier_id };
   await recordCreditTransaction(credit.customer_id, row.store_id, Math.abs(credit.amount_cents), 'debit', options, db);
 }
@@ -80,7 +80,7 @@ export async function compensateRejectedReturn(returnId: string, code = 'OVER_RE
     if (!row || asRecord(row.metadata).type !== 'return' || CALLED_OFF.includes(row.payment_status)) return null;
     await moveReturnStock(db, row, 'undo');
     const why = { cause: 'return_refused', notes: `${REFUSED_RETURN_NOTE_PREFIX} ${row.id}` } as const;
-    for (const way of WAYS_IN_PLACE) await TAKE_BACK[way](db, row, why);
+    if (!(await takeBackUnsentEntry(row.id, db))) for (const way of WAYS_IN_PLACE) await TAKE_BACK[way](db, row, why);
     await oweAgain(db, row, why);
     const notes = `${row.notes ?? ''} [rejected: ${code}]`;
     const changes = { payment_status: 'cancelled', outcome: 'refused', notes, updated_at: nowIso() };

@@ -1,6 +1,7 @@
 // What becomes of a row that the cloud did not save: it is tried again, waits, goes to a person, or is settled here.
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
+import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { asRecord, firstNumber, firstText } from '#lib/values.ts';
 import { payloadStoreId, queueRecordId, saleMirrorEntityIds } from '#services/outbox/entity.ts';
 import { keepForAuthor, lacksItsAuthor, STORE_SESSION_MISMATCH_PARK_MESSAGE } from '#services/outbox/frozen-work.ts';
@@ -66,7 +67,9 @@ function waitOf(answer: Answered): Wait | null {
 
 function isReturnRefusedForGood({ row, result }: Answered): boolean {
   if (row.entity_type !== 'transactions' || !isTerminalReturnRejection(result.code)) return false;
-  return asRecord(asRecord(asRecord(row.payload).transaction).metadata).type === 'return';
+  const { metadata, payment_status } = asRecord(asRecord(row.payload).transaction);
+  // One that says it was undone here tells of cash that is gone, and waits for whoever may send it.
+  return asRecord(metadata).type === 'return' && !CALLED_OFF.includes(payment_status);
 }
 
 /** True while the sale or payment that the row belongs to is unsent itself. */

@@ -26,7 +26,7 @@ import {
   compareGoods,
   comparePayments,
   type Difference,
-  isMoneyIn,
+  isDone,
   isUndoneHere,
   nameOf,
   nameOrNull,
@@ -248,7 +248,7 @@ function choicesWithoutSavedVersion(item: NeedsReviewItem, { kind }: Story): Syn
   // Money that online has never heard of is not given up.
   if (item.operation === 'create' && isWholeSale(item.entityType)) return [SEND_AGAIN];
   const send = kind === 'permission' && !isRemoval(item) ? sendInOwnName(item) : SEND_AGAIN;
-  if (kind === 'permission' && isMoneyIn(item)) return [send];
+  if (kind === 'permission' && isDone(item)) return [send];
   if (STOCK_TYPES.includes(item.entityType)) return [send, UNDO_STOCK_CHANGE];
   if (!isRemoval(item) && isUndoneHere(item)) return [send, UNDO_HERE];
   const stopped = explainStoppedUpload({

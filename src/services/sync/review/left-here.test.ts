@@ -21,6 +21,8 @@ import {
 import { detailsOf, readOrderRows } from '#services/sales/fulfillment/orders/order-rows.ts';
 import { writeSaleTransition } from '#services/sales/fulfillment/stages/transition.ts';
 import { paymentService } from '#services/sales/payments/payment-service.ts';
+import { returnItems } from '#services/sales/returns/return-items.ts';
+import { loadReturnableSale } from '#services/sales/returns/returned-so-far.ts';
 import { assignTransaction } from '#services/sales/transactions/assign-sale.ts';
 import { voidTransaction } from '#services/sales/transactions/void-sale.ts';
 import { DEMO_PEOPLE, demoCustomerId, demoMemberId, demoProductId } from '#tests/cloud.ts';
@@ -214,6 +216,37 @@ const bounceCheque = async () =>
   );
 const removePhoto = async () => deleteProductImage(await idIn('SELECT id FROM product_images'));
 
+async function takeOneBack(refundMethod: string): Promise<void> {
+  const items = [{ itemId: (await loadReturnableSale(storeId, saleId))?.items[0]?.id, returnQuantity: 1 }];
+  await returnItems({ storeId, saleId, cashierId: actorId, items, refundMethod, reason: 'Other' });
+}
+
+test.each([
+  ['cash', ['refused']],
+  ['store_credit', []],
+])('a return by a manager who was made a cashier while he was offline, for %s', async (way, told) => {
+  wireReturns();
+  await newDevice('kwabena');
+  await ringUp('cash', 'take_now', akua);
+  await sync();
+  const balance = async () => (await getRow('customers', akua))?.credit_balance_cents;
+  const before = await balance();
+  await demoteWhileOffline();
+  await takeOneBack(way);
+  setOnline(true);
+  await triggerForegroundSync();
+  expect(await balance()).toBe(before);
+  const cards = await listReviewCards();
+  // The cash is gone from the drawer, which others must hear of.
+  expect(cards.map(({ explanation }) => explanation.choices.map(({ label }) => label))).toEqual(
+    told.map(() => ['Try sending again']),
+  );
+  await signInAs('abena');
+  for (const { item } of cards) await sendReviewedAgain([item.id]);
+  await sync();
+  expect((await cloud.rows('transactions', { payment_ref: saleId })).map(({ outcome }) => outcome)).toEqual(told);
+});
+
 test.each<[string, TableName, change: () => Promise<unknown>]>([
   ['a new price', 'products', () => productService.update({ id: rice, priceCents: 3300 })],
   ['its price for the unit', 'product_uom_stacks', () => productService.update({ id: rice, priceCents: 3300 })],
@@ -251,12 +284,35 @@ test.each<[string, TableName, change: () => Promise<unknown>]>([
   expect(await shown()).toEqual(before);
 });
 
-test.each([
-  ['cash', null],
-  ['on_account', akua],
-] as const)('a refused void of a sale by %s is undone whole', async (method, customerId) => {
+const sellTo = (id: string, cents: number, amount: number, more: JsonRecord = {}, method = 'cash') => {
+  const totals = { subtotal_cents: cents, tax_cents: 0, total_cents: cents };
+  const line = { product_id: rice, quantity: cents / 3200, unit_price_cents: 3200, subtotal_cents: cents };
+  const metadata = { store_id: storeId, customer_id: akua, ...totals, cartItems: [line], ...more };
+  return paymentService.processPayment(loosePayment({ saleId: id, method, amount, currency: 'GHS', metadata }));
+};
+
+test.each<[string, () => Promise<unknown>]>([
+  ['cash', () => ringUp('cash', 'take_now')],
+  ['on account', () => ringUp('on_account', 'take_now', akua)],
+  [
+    'that had paid an older debt too',
+    async () => {
+      await sellTo(crypto.randomUUID(), 3200, 3200, {}, 'on_account');
+      await sync();
+      await sellTo(saleId, 6400, 9600, { debtCleared: 3200 });
+    },
+  ],
+  [
+    'whose change has been spent',
+    async () => {
+      await sellTo(saleId, 6400, 9600, { changeToCredit: true, newCredit: 3200 });
+      await sync();
+      await sellTo(crypto.randomUUID(), 6400, 3200, { applyStoreCredit: true, creditApplied: 3200 });
+    },
+  ],
+])('a refused void of a sale %s is undone whole', async (_, arrange) => {
   await newDevice('kwabena');
-  await ringUp(method, 'take_now', customerId);
+  await arrange();
   await sync();
   const shown = () =>
     Promise.all([
@@ -265,8 +321,10 @@ test.each([
       db.all('SELECT product_id, quantity FROM inventory'),
       db.all('SELECT location_id, product_id, quantity_base FROM inventory_balances'),
       db.all('SELECT id, credit_balance_cents, total_purchases_cents, total_visits FROM customers'),
-      db.all('SELECT * FROM money_movements'),
+      db.all('SELECT * FROM money_movements ORDER BY at, sale_id, part'),
       db.all('SELECT * FROM paid_sales'),
+      db.all('SELECT id, sale_id, amount_cents, status FROM payment_allocations'),
+      db.all('SELECT id, amount_cents, status FROM payment_balance_allocations'),
     ]);
   const before = await shown();
   await demoteWhileOffline();

@@ -1,7 +1,7 @@
 // A void that the cloud has refused. What it did to the stock and the account went up beside it, and is undone with it.
 import { listOf, SQL_LIST } from '#db/json-sql.ts';
 import { updateRow } from '#db/rows.ts';
-import type { Row } from '#db/schema/index.ts';
+import { isTableName, type Row } from '#db/schema/index.ts';
 import type { LocalDb } from '#db/types.ts';
 import { nowIso } from '#lib/time.ts';
 import { keptFromVoidIdForSale, returnCreditTakenBackId, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
@@ -11,6 +11,7 @@ import { UserError } from '#lib/user-error.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import { countPurchaseAgain } from '#services/customers/ledger/purchases.ts';
 import { takeBackUnsentMovement } from '#services/inventory/unsent-stock.ts';
+import { VOID_OF } from '#services/outbox/edit-payload.ts';
 import { markServerWins } from '#services/outbox/marks.ts';
 import { selectOutboxRows } from '#services/outbox/queries.ts';
 import { SQL_OPEN } from '#services/outbox/rules.ts';
@@ -26,7 +27,8 @@ export function isVoid(entityType: string, payload: JsonRecord | null): boolean 
 }
 
 const PARTS = `${SQL_OPEN} AND ((entity_type = 'credit_transactions' AND entity_id IN ${SQL_LIST})
-  OR (entity_type = 'inventory' AND payload ->> '$.reference_type' = 'void' AND payload ->> '$.reference_id' = ?))`;
+  OR payload ->> '$.${VOID_OF}' = ?2
+  OR (entity_type = 'inventory' AND payload ->> '$.reference_type' = 'void' AND payload ->> '$.reference_id' = ?2))`;
 
 async function ledgerIdsOf(saleId: string, db: LocalDb): Promise<string[]> {
   const returns = await standingReturnsOf(saleId, db);
@@ -48,6 +50,10 @@ export async function undoVoid({ id, customer_id, total_cents }: Row<'transactio
     db,
   );
   for (const part of parts) if (part.entity_type === 'inventory') await takeBackUnsentMovement(part, db);
+  for (const { entity_type: table, entity_id } of parts) {
+    const share = isTableName(table) && table.endsWith('allocations') && (await findParkedRow(db, table, entity_id));
+    if (share) await writeServerRows(db, table, [share]);
+  }
   const entries = parts.filter((part) => part.entity_type === 'credit_transactions');
   const removed = entries.map(({ entity_id }) => ({ id: entity_id, deleted_at: nowIso() }));
   await applierOf('credit_transactions').remove(removed, await openApplyContext(db));

@@ -5,8 +5,9 @@ import { formatCurrency } from '#lib/money.ts';
 import { fieldWord } from '#lib/trade/field-words.ts';
 import { asRecord, dotted, firstNumber, firstText, isEqual, isRecord, type JsonRecord } from '#lib/values.ts';
 import { DETAILS_BEFORE, isEdit, LOCAL_BEFORE } from '#services/outbox/edit-payload.ts';
+import { SALE_ENTITY_TYPES } from '#services/outbox/entity.ts';
 import { isForbidden } from '#services/outbox/rules.ts';
-import { canTakeBack } from '#services/sales/fulfillment/orders/order-rows.ts';
+import { canTakeBack, isSettledWith } from '#services/sales/fulfillment/orders/order-rows.ts';
 import { fulfillmentStatusLabel } from '#services/sales/fulfillment/stages/status-words.ts';
 import type { NeedsReviewItem } from './review-list.ts';
 
@@ -162,10 +163,14 @@ const FOLLOW_ONLINE: readonly string[] = [
 type GivenUp = Pick<NeedsReviewItem, 'entityType' | 'operation' | 'localPayload' | 'lastError'>;
 
 /** It stays in the books, whoever wrote it down. */
-export const isMoneyIn = ({ entityType, operation, localPayload }: GivenUp): boolean =>
+const isMoneyIn = ({ entityType, operation, localPayload }: GivenUp): boolean =>
   entityType === 'credit_transactions' &&
   operation === 'create' &&
   ['payment', 'cheque'].includes(String(localPayload?.type));
+
+/** Goods or money have changed hands with it, so this device can't go on as if it had not been. */
+export const isDone = (item: GivenUp): boolean =>
+  isMoneyIn(item) || (SALE_ENTITY_TYPES.includes(item.entityType) && isSettledWith(item.localPayload ?? {}));
 
 /**
  * Given up, it can't stay on this device alone: a change of what an outlet sells, or of an order, and what its author may not

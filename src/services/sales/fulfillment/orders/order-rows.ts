@@ -130,9 +130,11 @@ const SETTLED_WITH = ['shortPick', 'card_paid_cents'];
 /** The goods that were packed have left the stock, whatever becomes of the stage. */
 const STOCK_STAMP = ['stockCapturedAt', 'stock_captured_at'];
 
+export const isSettledWith = (change: JsonRecord): boolean =>
+  SETTLED_WITH.some((name) => name in asRecord(change.metadata));
+
 /** Whether it says what stood there before, as earlier versions did not. */
-export const canTakeBack = (change: JsonRecord): boolean =>
-  DETAILS_BEFORE in change && !SETTLED_WITH.some((name) => name in asRecord(change.metadata));
+export const canTakeBack = (change: JsonRecord): boolean => DETAILS_BEFORE in change && !isSettledWith(change);
 
 /** The order stands here again as before this change, of which online never hears. */
 export async function takeBackOrderChange(db: LocalDb, id: string, change: JsonRecord): Promise<void> {
