@@ -67,10 +67,12 @@ function waitOf(answer: Answered): Wait | null {
 
 function isReturnRefusedForGood({ row, result }: Answered): boolean {
   if (row.entity_type !== 'transactions' || !isTerminalReturnRejection(result.code)) return false;
-  const { metadata, payment_status } = asRecord(asRecord(row.payload).transaction);
-  // One that says it was undone here tells of cash that is gone, and waits for whoever may send it.
-  return asRecord(metadata).type === 'return' && !CALLED_OFF.includes(payment_status);
+  return asRecord(asRecord(asRecord(row.payload).transaction).metadata).type === 'return';
 }
+
+/** A return that says so was undone here. It tells of cash that is gone, and waits for whoever may send it. */
+const isCalledOff = ({ row }: Answered): boolean =>
+  CALLED_OFF.includes(asRecord(asRecord(row.payload).transaction).payment_status);
 
 /** True while the sale or payment that the row belongs to is unsent itself. */
 function isParentUnsent({ row }: Answered, db: LocalDb): Promise<boolean> {
@@ -195,7 +197,7 @@ export async function recordRefusal(answer: Answered, fallbackError: string, db:
     return { excused: outcome === 'retry', error };
   }
 
-  if (isReturnRefusedForGood(answer) || isCancellationRefused(answer)) {
+  if ((isReturnRefusedForGood(answer) && !isCalledOff(answer)) || isCancellationRefused(answer)) {
     await patchOutboxRows(row.id, { push_attempts: row.push_attempts + 1 }, db);
     return { excused: false, error, followUp: () => undo(answer, error) };
   }
