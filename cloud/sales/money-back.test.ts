@@ -259,6 +259,19 @@ test('a till that had heard of a deposit for what is still owed has handed back 
   expect((await cloud.row('transactions', 'sold')).metadata.void.refundedBy).toEqual(refundedBy);
 });
 
+test('store credit of a return goes back with a void, also where the order was called off in between', async () => {
+  const before = [await owed(), inDrawers()];
+  const partPaid = { ...AKUA, metadata: { ...LATER.metadata, isPartial: true, amountReceivedCents: 10_000 } };
+  const refund = shortRefundOf('sold', 5, { ...AKUA, payment_method: 'store_credit' });
+  const { id } = refund.payload.transaction;
+  await manager.push(sale('sold', 5, partPaid), refund, ledgerRow('credit', -10_000, { id, transaction_id: id }));
+  await manager.push(operation('order_cancellations', { sale_id: 'sold', reason: 'Changed their mind' }));
+  await manager.push(sale('sold', 5, { ...AKUA, outcome: 'voided', ...voided(ago(0), { cash: 10_000 }) }));
+  await cloud.advanceClock(HOUR_MS);
+  await manager.push();
+  expect([await owed(), inDrawers()]).toEqual(before);
+});
+
 test.each([
   ['what returns had paid back before', 6400, -9600, () => [returnOf('sold', 2)]],
   [
