@@ -2,7 +2,12 @@
 // that has not heard of the others, or says so.
 import { MINUTE_MS } from '#lib/time.ts';
 import { voidRestockId } from '#lib/trade/goods/movement-ids.ts';
-import { decidedRefundCreditId, returnCreditTakenBackId, voidReversalIdForSale } from '#lib/trade/money/ledger-ids.ts';
+import {
+  decidedRefundCreditId,
+  returnClearedDebtId,
+  returnCreditTakenBackId,
+  voidReversalIdForSale,
+} from '#lib/trade/money/ledger-ids.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
@@ -195,7 +200,7 @@ const FURTHER: Record<string, Deed> = {
   'half returned off the debt': (at) =>
     manager(
       ...back('off', at, { total_cents: 0, metadata: { type: 'return', outstandingReductionCents: HALF } }),
-      entry('off-debt', 'adjustment', -HALF, { customer_id, ...FOR_IT, cause: 'goods_returned' }),
+      entry(returnClearedDebtId('off'), 'adjustment', -HALF, { customer_id, ...FOR_IT, cause: 'goods_returned' }),
     ),
   'half exchanged': (at) =>
     manager(
