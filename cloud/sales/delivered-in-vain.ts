@@ -1,13 +1,15 @@
 // An order may be called off or changed while somebody without a network packs it as it was, and delivers it. The books go
 // by what it has become, but its customer has what was packed: only who asks them can tell what is to be put right.
 
-import { quantityText } from '#lib/quantity.ts';
+import { quantityText, withoutDust } from '#lib/quantity.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
+import { sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { displayName, leadersOf } from '../members/members.ts';
 import { gather, type News } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { ROWS_COME_WITHIN_MS } from './awaited-rows.ts';
+import { takenBesides } from './order-packers.ts';
 import { packedBesides, wasChanged } from './order-stock.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 
@@ -44,8 +46,12 @@ export function awaitPacked(cloud: Cloud, sale: Sale, at: string): void {
 export function tellOfPackedAsItWas(cloud: Cloud, [news]: News[]): void {
   const sale = cloud.db.get('sales', news?.record_id);
   if (!news || !sale || isCalledOff(sale)) return;
-  const goods = packedBesides(cloud, sale).map(
-    ({ name, quantity }) => `${quantityText(Math.abs(quantity))} × ${name} ${quantity > 0 ? 'too much' : 'missing'}`,
-  );
+  const besides = [...packedBesides(cloud, sale), ...takenBesides(cloud, sale, news.user_id)];
+  const goods = [...Map.groupBy(besides, ({ name }) => name)].flatMap(([name, parts]) => {
+    const quantity = withoutDust(sumBy(parts, (part) => part.quantity));
+    return quantity === 0
+      ? []
+      : `${quantityText(Math.abs(quantity))} × ${name} ${quantity > 0 ? 'too much' : 'missing'}`;
+  });
   if (goods.length > 0) tellInVain(cloud, sale, news.user_id, news.at, goods.join(', '));
 }

@@ -89,6 +89,23 @@ test.each([
   expect(await readBy(manager, 'delivered_in_vain')).toEqual(line ? [expect.stringMatching(line)] : []);
 });
 
+test.each([
+  ['as it was', 5, / 3 × Perfumed rice 1 kg too much$/],
+  ['as it is now', 2, null],
+])('of two who pack a changed order, the second packs it %s', async (_, found, line) => {
+  const packed = (quantity: number) => ofSale('order', -quantity, { adjustment_id: 'order-goods' });
+  await cashier.push(sale('order', 5, { ...AKUA, ...LATER }));
+  await manager.succeed('PATCH', '/orders/order/booking', { items: [CUT], customer_confirmed: true });
+  await manager.push(
+    packed(2),
+    change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }),
+  );
+  await rep.push(packed(found), delivered('order', { stockCapturedAt: ago(0) }));
+  await cloud.advanceClock(HOUR_MS / 4);
+  for (const _ of 'ab') await rep.push();
+  expect(await readBy(manager, 'delivered_in_vain')).toEqual(line ? [expect.stringMatching(line)] : []);
+});
+
 test('who pays at the door for more than the order still holds has paid it, and keeps the rest', async () => {
   await cashier.push(saleOnAccount('order', 5, AT_DOOR), ledgerRow('debit', 16_000, { transaction_id: 'order' }));
   await manager.succeed('PATCH', '/orders/order/booking', { items: [CUT], customer_confirmed: true });

@@ -33,6 +33,16 @@ export function noteTakenByTill(cloud: Cloud, sale: Sale, movementId: string, qu
   save(cloud, 'order_packers', { id, sale_id: sale.id, user_id: cloud.userId, taken });
 }
 
+/** What this person took beyond what counts: of two who packed one order, that is what the first one took. */
+export const takenBesides = (cloud: Cloud, sale: Sale, user_id: string) =>
+  cloud.db.where('order_packers', { sale_id: sale.id, user_id }).flatMap(({ taken }) =>
+    Object.entries(asRecord(taken)).flatMap(([movementId, quantity]) => {
+      const counted = cloud.db.get('inventory_adjustments', movementId);
+      const name = cloud.db.get('products', counted?.product_id)?.name;
+      return counted && name ? { name, quantity: Number(quantity) + counted.quantity_change } : [];
+    }),
+  );
+
 /** Whether somebody has packed all that was ordered. */
 export function hasFoundAll(cloud: Cloud, sale: Sale): boolean {
   const ordered = sumBy(orderedLinesOf(cloud, sale.id), (line) => (line.product_id ? baseOf(line) : 0));

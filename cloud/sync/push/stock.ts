@@ -7,6 +7,7 @@ import type { Filter } from '../../core/database.ts';
 import { timeHere } from '../../core/device-clock.ts';
 import { pick, requireNumber, requireText } from '../../core/input.ts';
 import { tellOfEarlierStock } from '../../messages/earlier-work.ts';
+import { awaitPacked } from '../../sales/delivered-in-vain.ts';
 import { assertNotKept } from '../../sales/kept-ids.ts';
 import { evenOutReturn } from '../../sales/missing-goods.ts';
 import { isExplained } from '../../sales/moved-goods.ts';
@@ -215,7 +216,11 @@ function followMovement(authored: AuthoredOperation, movement: Movement, isRepea
   evenOutChangedStock(cloud, referenceId, change > 0);
   const order = cloud.db.get('sales', referenceId);
   if (order && !isTakenHome(cloud, order.id)) {
-    if (mayPack && changeOf(authored) < 0) noteTakenByTill(cloud, order, movement.id, 0 - changeOf(authored));
+    if (mayPack && changeOf(authored) < 0) {
+      noteTakenByTill(cloud, order, movement.id, 0 - changeOf(authored));
+      // Only what the first has packed counts, but the customer may have what the second one has.
+      if (changeOf(authored) !== change) awaitPacked(cloud, order, cloud.nowIso());
+    }
     noteRefundOfPacked(cloud, order.id);
   }
   const returnedSaleId = returnedSaleOf(authored);
