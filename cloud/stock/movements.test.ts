@@ -3,7 +3,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { newSyncUuid } from '#lib/ids.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
-import { HOUR_MS } from '#lib/time.ts';
+import { HOUR_MS, toIso } from '#lib/time.ts';
 import { listedStockId, missingLineId, voidRestockId } from '#lib/trade/goods/movement-ids.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import {
@@ -271,6 +271,24 @@ test('whoever counted yesterday has not seen what a manager takes back today, wh
   const [reference_id, timestamp] = [taken.payload.transaction.id, ago(30)];
   expect(await areTaken(manager, taken, returned(10, { reference_id, timestamp }))).toEqual([true, true]);
   expect(await stock()).toBe(left + 10);
+});
+
+test('a till whose clock runs ahead has its goods back before the count that has seen them', async () => {
+  const other = await cloud.signIn('kwabena');
+  await pass(2);
+  const clockAheadMs = HOUR_MS;
+  const timestamp = ago(40 / 60 - 1);
+  const taken = returnOf('sold', 4, { created_at: timestamp });
+  const { operations } = other.pushBody([
+    sale('sold', 4, { created_at: timestamp }),
+    ofSale('sold', -4, { timestamp }),
+    taken,
+    returned(4, { reference_id: taken.payload.transaction.id, timestamp }),
+  ]);
+  await count(24);
+  const device = { id: other.deviceId, sentAt: toIso(cloud.cloud.now() + clockAheadMs) };
+  await other.succeed('POST', '/sync/push', { device, operations });
+  expect(await stock()).toBe(24);
 });
 
 test('goods of a sale that was voided here and returned there were back before the count that follows', async () => {

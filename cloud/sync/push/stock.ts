@@ -180,7 +180,7 @@ function movedAt(authored: AuthoredOperation, time: unknown): string {
     const backAt = backSince(cloud, saleId, productIdOf(authored), returnedId !== null);
     return backAt && backAt < at ? backAt : at;
   }
-  const backAt = timeHere(cloud, undoneAt(authored) || at);
+  const backAt = timeHere(cloud, undoneAt(authored) || time, clockAheadMs);
   return noEarlierThanSent(cloud, authored, actor.store.id, at, backAt);
 }
 
