@@ -130,7 +130,7 @@ const STILL_BOOKED = `SELECT total(total_cents - short_supply_goods_cents) FROM 
 export function paidForNothing(): [booked: number, taken: number] {
   const sum = (kinds: string) =>
     db.number(`SELECT total(cents) FROM (${ON_VISITS}) WHERE kind IN (${kinds})`, DEMO_OUTLETS.adum.id);
-  const paid = db.number("SELECT total(cents) FROM money_movements WHERE place <> 'account'") + PARTS.twice();
+  const paid = PARTS.money() + PARTS.wallets() + PARTS.twice();
   const owed = db.number('SELECT total(max(0, credit_balance_cents)) FROM customers');
   return [
     sum("'booked'") - db.number(STILL_BOOKED),
