@@ -70,7 +70,6 @@ export function letVoidReplaceCancellation(cloud: Cloud, saleId: string): void {
       notes: 'Given back when the order was voided',
     });
   save(cloud, 'sales', { id: saleId, lifecycle_status: 'voided' });
-  takeReturnCreditsBack(cloud, saleId);
 }
 
 function giveStockBack(cloud: Cloud, actor: Actor, sale: Sale): void {
