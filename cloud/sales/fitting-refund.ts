@@ -3,15 +3,15 @@
 
 import { allocateCents, nonNegativeCents } from '#lib/money.ts';
 import { HANDS_BACK } from '#lib/trade/money/money-back.ts';
-import { IN_CASH, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
-import { type Refunds, refundedCents, refundsOf } from '#lib/trade/money/refunds.ts';
+import { BY_PROVIDER, IN_CASH, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
+import { type Refunds, refundedCents, refundsOf, UNDECIDED } from '#lib/trade/money/refunds.ts';
 import { isShortRefund, NOTHING_SHORT } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, firstNumber, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { survivorId } from '../core/rows.ts';
 import { entriesNaming } from '../customers/ledger.ts';
 import { accountHolderOf } from './account-debts.ts';
-import { costliestOf, isOutdatedRefund, isVoided, returnedSaleId } from './returns.ts';
+import { costliestOf, isOutdatedRefund, isVoided, returnedSaleId, returnsOf } from './returns.ts';
 import { saleMoney } from './sale-money.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
 
@@ -42,6 +42,8 @@ export function broughtCents(cloud: Cloud, saleId: string, { store_credit = 0 }:
   return Math.max(0, cents);
 }
 
+const sumOf = (refund: JsonRecord): number => sumBy(Object.values(refundsOf(refund)), nonNegativeCents);
+
 /**
  * Store credit goes back to the account: handed out in cash, it would be gone from there, and nobody but its owner would miss
  * it. Whoever packs hands out no payments on the account either, which a Sales Rep is paid by.
@@ -50,19 +52,29 @@ function mostWithCash(cloud: Cloud, sale: Sale, refund: JsonRecord): number {
   const money = saleMoney(cloud, { ...sale, ...NOTHING_SHORT });
   const isHandedBack = isShortRefund(refund) ? HANDS_BACK.shortPick : HANDS_BACK.return;
   const paid = sumBy(money.brought, (part) => (part.way === 'store_credit' || !isHandedBack(part) ? 0 : part.cents));
-  const asked = sumBy(Object.values(refundsOf(refund)), nonNegativeCents);
-  return asked - refundedCents(refund, IN_CASH) + paid + money.beyondCents;
+  return sumOf(refund) - refundedCents(refund, IN_CASH) + paid + money.beyondCents;
 }
+
+/** What is not cash has yet to go back, from here, where all is known that went back before. */
+const goneBeforeCents = (cloud: Cloud, saleId: string, refund: JsonRecord): number =>
+  Object.keys(refundsOf(refund)).every(isSentLater) ? sumBy(returnsOf(cloud, saleId), sumOf) : 0;
 
 function mostOf(cloud: Cloud, refund: JsonRecord, lines: JsonRecord[]): number {
   const sale = cloud.db.get('sales', returnedSaleId(refund));
   if (!sale) return Infinity;
-  const mostBack = () => Math.min(broughtCents(cloud, sale.id, refundsOf(refund)), mostWithCash(cloud, sale, refund));
+  const mostBack = () =>
+    Math.min(
+      Math.max(0, broughtCents(cloud, sale.id, refundsOf(refund)) - goneBeforeCents(cloud, sale.id, refund)),
+      mostWithCash(cloud, sale, refund),
+    );
   if (isOutdatedRefund(cloud, refund)) return mostBack();
   const worth = lines.length > 0 ? costliestOf(cloud, sale.id, lines) : sale.total_cents;
   // Its money may have gone back with the sale that was called off.
   return isCalledOff(sale) || isVoided(refund) ? worth : Math.min(worth, mostBack());
 }
+
+/** A provider sends it back, or somebody has yet to decide about it. */
+export const isSentLater = (way: string): boolean => BY_PROVIDER.includes(way) || way === UNDECIDED;
 
 const cashLast = ([a]: [string, unknown], [b]: [string, unknown]) =>
   Number(IN_CASH.includes(a)) - Number(IN_CASH.includes(b));

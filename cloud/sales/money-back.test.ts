@@ -86,6 +86,19 @@ test('a return gives the store credit that it says it gave, and its goods come b
   expect(await stock()).toBe(before - 9);
 });
 
+test.each([
+  ['all was paid', {}, 3200],
+  ['no more was paid', { metadata: { isPartial: true, amountReceivedCents: 3200 } }, 0],
+])(
+  'after a return as store credit, the next leaves no more to be sent back than is left: %s',
+  async (_, paid, cents) => {
+    await cashier.push(sale('sold', 5, { ...AKUA, ...paid }));
+    const back = (payment_method: string) => returnOf('sold', 1, { ...AKUA, id: payment_method, payment_method });
+    expect(await areTaken(manager, back('store_credit'), back('finance_review'))).toEqual([true, true]);
+    expect(refundsOf(await cloud.row('transactions', 'finance_review'))).toEqual({ finance_review: cents });
+  },
+);
+
 test('a return that was taken is undone by nobody', async () => {
   await cashier.push(sale('sold', 5));
   await manager.push(returnOf('sold', 2, { id: 'back' }));

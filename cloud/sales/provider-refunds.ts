@@ -8,7 +8,7 @@ import { omit, pick } from '../core/input.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { isWalletMoneyPaidOut } from '../payments/holds.ts';
-import { broughtCents, refundsWithin } from './fitting-refund.ts';
+import { broughtCents, isSentLater, refundsWithin } from './fitting-refund.ts';
 import { returnedSaleId, returnsOf } from './returns.ts';
 import { returnedCents } from './sale-money.ts';
 
@@ -117,8 +117,9 @@ export const heardRefundCents = (noted: JsonRecord, returnedCents: number): numb
  * Only the cash of a till that had not heard of that is out twice.
  */
 function notSentBefore(cloud: Cloud, saleId: string, refunds: Refunds): Refunds {
-  const isLater = ([way]: [string, unknown]) => BY_PROVIDER.includes(way) || way === UNDECIDED;
-  const { later = [], now = [] } = Object.groupBy(Object.entries(refunds), (each) => (isLater(each) ? 'later' : 'now'));
+  const { later = [], now = [] } = Object.groupBy(Object.entries(refunds), ([way]) =>
+    isSentLater(way) ? 'later' : 'now',
+  );
   const gone = returnedCents(cloud, saleId) + sumBy(now, ([, cents]) => nonNegativeCents(cents));
   const left = Math.max(0, broughtCents(cloud, saleId, refunds) - gone);
   return { ...Object.fromEntries(now), ...refundsWithin(Object.fromEntries(later), left) };
