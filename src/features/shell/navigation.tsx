@@ -2,7 +2,6 @@
 import { createContext, use, useCallback, useEffect } from 'react';
 import { type Href, type Path, pathOf, router, useAddress } from '#platform/navigation.ts';
 import { safeGoBack } from '#services/navigation/safe-back.ts';
-import { pageAbove } from './routing/pages.ts';
 import type { Route } from './routing/route-table.ts';
 
 export { type Href, type Path, pathOf, router } from '#platform/navigation.ts';
@@ -19,9 +18,22 @@ export function useRoute(): Route {
 /** The parameters of the path and of the query. */
 export const useRouteParams = (): Route['params'] => useRoute().params;
 
+/** What is asked only for a Back is no part of the script that the sign-in page waits for. */
+async function pageAboveThis(): Promise<Path | undefined> {
+  const { pageAbove } = await import('./routing/pages.ts');
+  return pageAbove(useAddress.getState().pathname);
+}
+
 /** Back; where there is nothing to go back to, to `fallback`, to the page above or else to the workspace's home. */
 export const useSafeBackHandler = (fallback?: Path): (() => void) =>
-  useCallback(() => safeGoBack({ fallback: fallback ?? pageAbove(useAddress.getState().pathname) }), [fallback]);
+  useCallback(() => {
+    if (fallback) safeGoBack({ fallback });
+    else
+      pageAboveThis().then(
+        (above) => safeGoBack({ fallback: above }),
+        () => safeGoBack(),
+      );
+  }, [fallback]);
 
 export function Redirect({ href }: { href: Href }): null {
   const path = pathOf(href);
