@@ -4,7 +4,7 @@
 import { allocateCents, nonNegativeCents } from '#lib/money.ts';
 import { HANDS_BACK } from '#lib/trade/money/money-back.ts';
 import { BY_PROVIDER, IN_CASH, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
-import { type Refunds, refundedCents, refundsOf, UNDECIDED } from '#lib/trade/money/refunds.ts';
+import { inAllCents, type Refunds, refundedCents, refundsOf, UNDECIDED } from '#lib/trade/money/refunds.ts';
 import { isShortRefund, NOTHING_SHORT } from '#lib/trade/orders/short-supply.ts';
 import { asRecord, firstNumber, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -42,8 +42,6 @@ export function broughtCents(cloud: Cloud, saleId: string, { store_credit = 0 }:
   return Math.max(0, cents);
 }
 
-const sumOf = (refund: JsonRecord): number => sumBy(Object.values(refundsOf(refund)), nonNegativeCents);
-
 /**
  * Store credit goes back to the account: handed out in cash, it would be gone from there, and nobody but its owner would miss
  * it. Whoever packs hands out no payments on the account either, which a Sales Rep is paid by.
@@ -52,12 +50,14 @@ function mostWithCash(cloud: Cloud, sale: Sale, refund: JsonRecord): number {
   const money = saleMoney(cloud, { ...sale, ...NOTHING_SHORT });
   const isHandedBack = isShortRefund(refund) ? HANDS_BACK.shortPick : HANDS_BACK.return;
   const paid = sumBy(money.brought, (part) => (part.way === 'store_credit' || !isHandedBack(part) ? 0 : part.cents));
-  return sumOf(refund) - refundedCents(refund, IN_CASH) + paid + money.beyondCents;
+  return inAllCents(refundsOf(refund)) - refundedCents(refund, IN_CASH) + paid + money.beyondCents;
 }
 
 /** What is not cash has yet to go back, from here, where all is known that went back before. */
 const goneBeforeCents = (cloud: Cloud, saleId: string, refund: JsonRecord): number =>
-  Object.keys(refundsOf(refund)).every(isSentLater) ? sumBy(returnsOf(cloud, saleId), sumOf) : 0;
+  Object.keys(refundsOf(refund)).every(isSentLater)
+    ? sumBy(returnsOf(cloud, saleId), (before) => inAllCents(refundsOf(before)))
+    : 0;
 
 function mostOf(cloud: Cloud, refund: JsonRecord, lines: JsonRecord[]): number {
   const sale = cloud.db.get('sales', returnedSaleId(refund));
@@ -80,7 +80,7 @@ const cashLast = ([a]: [string, unknown], [b]: [string, unknown]) =>
   Number(IN_CASH.includes(a)) - Number(IN_CASH.includes(b));
 
 export function refundsWithin(refunds: Refunds, most: number): Refunds {
-  if (sumBy(Object.values(refunds), nonNegativeCents) <= most) return refunds;
+  if (inAllCents(refunds) <= most) return refunds;
   let left = most;
   const paid = Object.entries(refunds)
     .sort(cashLast)
@@ -98,13 +98,13 @@ export function refundUpTo(refund: JsonRecord, most: number, lines: number): Jso
   const decided = asRecord(metadata.decidedRefund);
   const asked = Math.max(
     Math.abs(firstNumber(refund.total_cents) ?? 0),
-    sumBy(Object.values(ways), nonNegativeCents),
+    inAllCents(ways),
     nonNegativeCents(decided.cents),
   );
   if (asked <= most + lines) return refund;
 
   const refundedBy = refundsWithin(ways, most);
-  const total = sumBy(Object.values(refundedBy), nonNegativeCents);
+  const total = inAllCents(refundedBy);
   const tax = allocateCents(Math.abs(firstNumber(refund.tax_cents) ?? 0), total, asked);
   const decidedRefund = { ...decided, cents: Math.min(nonNegativeCents(decided.cents), total) };
   return {

@@ -83,13 +83,11 @@ export function backSince(cloud: Cloud, saleId: string | null, productId: string
   const sale = cloud.db.get('sales', saleId);
   if (!sale) return null;
   const awaitedAt = (id: string) => cloud.db.get('awaited_goods', id)?.at;
-  const restock = {
-    id: voidRestockId(sale.id, productId),
-    product_id: productId,
-    reference_type: 'void',
-    reference_id: sale.id,
+  const withVoid = () => {
+    const cause = { product_id: productId, reference_type: 'void', reference_id: sale.id };
+    const restock = knownMovement(cloud, { ...cause, id: voidRestockId(sale.id, productId) });
+    return restock?.created_at ?? awaitedAt(sale.id);
   };
-  const withVoid = () => knownMovement(cloud, restock)?.created_at ?? awaitedAt(sale.id);
   const times = [
     isCalledOff(sale) && (isOfReturn || isHandedOver(cloud, sale)) ? withVoid() : null,
     ...(isOfReturn ? [] : returnsOf(cloud, sale.id).map(({ id }) => awaitedAt(id))),

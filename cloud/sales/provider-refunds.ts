@@ -1,7 +1,14 @@
 // Money that a till sends back through its provider. What that can't do waits until a person decides.
 import { nonNegativeCents } from '#lib/money.ts';
 import { BY_PROVIDER, HELD_IN_ESCROW, IN_CASH } from '#lib/trade/money/payment-methods.ts';
-import { isInPlaceOfCash, type Refunds, refundedCents, refundsOf, UNDECIDED } from '#lib/trade/money/refunds.ts';
+import {
+  inAllCents,
+  isInPlaceOfCash,
+  type Refunds,
+  refundedCents,
+  refundsOf,
+  UNDECIDED,
+} from '#lib/trade/money/refunds.ts';
 import { asRecord, clamp, firstText, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { omit, pick } from '../core/input.ts';
@@ -125,8 +132,6 @@ function notSentBefore(cloud: Cloud, saleId: string, refunds: Refunds): Refunds 
   return { ...Object.fromEntries(now), ...refundsWithin(Object.fromEntries(later), left) };
 }
 
-const sumOf = (refunds: Refunds = {}): number => sumBy(Object.values(refunds), nonNegativeCents);
-
 /** Of a void, the money is in its metadata. */
 export function withVoidRefund(cloud: Cloud, before: Row<'transactions'> | undefined, sent: JsonRecord): JsonRecord {
   const { void: sentVoid, decidedRefund: _, ...metadata } = asRecord(sent.metadata);
@@ -150,8 +155,8 @@ export function withVoidRefund(cloud: Cloud, before: Row<'transactions'> | undef
   const handedBack = given.refundedBy ? refundsWithin(asked, most) : undefined;
   const paid = handedBack && before ? notSentBefore(cloud, before.id, handedBack) : handedBack;
   const refundedBy = otherRefunds(cloud, firstText(sent.id), { metadata: { ...given, refundedBy: paid } }) ?? paid;
-  const aheadCents = paid ? sumOf(asked) - most : 0;
-  const notSent = sumOf(handedBack) - sumOf(paid);
+  const aheadCents = paid ? inAllCents(asked) - most : 0;
+  const notSent = handedBack && paid ? inAllCents(handedBack) - inAllCents(paid) : 0;
   const refundedCents = notSent > 0 && { refundedCents: nonNegativeCents(given.refundedCents) + notSent };
   const noted = { ...given, refundedBy, ...refundedCents, ...(aheadCents > 0 && { aheadCents }) };
   return { ...sent, metadata: { ...metadata, void: noted } };

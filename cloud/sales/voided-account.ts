@@ -1,7 +1,6 @@
 // A void takes its sale off the customer's account. Its till says so by rows of their own. What these leave out the cloud
 // books, or the customer would keep what was handed back in cash. It gives way to the till's rows, however late.
 
-import { nonNegativeCents } from '#lib/money.ts';
 import { isBeyondSale, isCausedBy } from '#lib/trade/money/ledger-cause.ts';
 import {
   keptFromDecisionIdForSale,
@@ -11,7 +10,7 @@ import {
 } from '#lib/trade/money/ledger-ids.ts';
 import { creditRowBalanceAmount, VOID_PARTS } from '#lib/trade/money/ledger-rows.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
-import { paidOutCents, refundsOf } from '#lib/trade/money/refunds.ts';
+import { inAllCents, paidOutCents, refundsOf } from '#lib/trade/money/refunds.ts';
 import { undoingOf } from '#lib/trade/money/undoing.ts';
 import { asRecord, type JsonRecord, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -65,7 +64,7 @@ function missingCents(cloud: Cloud, sale: Sale, noted: JsonRecord): number {
   const refundedCents = paidOutBefore + creditSinceVoidCents(cloud, sale.id);
   const ways = refundsOf({ metadata: noted });
   // Where nothing at all went back, the drawer is expected to hold nothing of the sale either.
-  const isNothingBack = sumBy(Object.values(ways), nonNegativeCents) + refundedCents === 0;
+  const isNothingBack = inAllCents(ways) + refundedCents === 0;
   const atSaleCents = isNothingBack
     ? 0
     : sumBy(brought, ({ way, isLater, cents }) => (isLater || way === 'store_credit' ? 0 : cents));
@@ -91,8 +90,7 @@ function missingCents(cloud: Cloud, sale: Sale, noted: JsonRecord): number {
 function flagUnheard(cloud: Cloud, saleId: string, noted: JsonRecord): void {
   const charges = cloud.db.where('charges', { sale_id: saleId, status: 'success' });
   const paidCents = sumBy(charges, ({ amount_cents, over_cents }) => amount_cents - over_cents);
-  const backCents =
-    sumBy(Object.values(refundsOf({ metadata: noted })), nonNegativeCents) + returnedCents(cloud, saleId);
+  const backCents = inAllCents(refundsOf({ metadata: noted })) + returnedCents(cloud, saleId);
   let left = paidCents - backCents;
   if (left <= ROUNDING_CENTS) return;
   for (const { id, amount_cents, over_cents } of charges) {

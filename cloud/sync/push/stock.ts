@@ -168,10 +168,9 @@ function undoneAt({ cloud, payload }: AuthoredOperation): string {
  * By the cloud's clock. Whoever has counted has seen what was back by then, so goods come back with what brings them back,
  * and no earlier than their device can have kept that to itself. Nor do they leave after they came back.
  */
-function movedAt(authored: AuthoredOperation, time: unknown): string {
+function movedAt(authored: AuthoredOperation, time: unknown, known: Movement | undefined): string {
   const { cloud, actor, payload, clockAheadMs } = authored;
   const at = timeHere(cloud, time, clockAheadMs);
-  const known = knownOf(authored);
   const change = known?.quantity_change ?? changeOf(authored);
   if (change === 0 || isOfSale(authored) === false) return at;
   if (change < 0) {
@@ -277,7 +276,7 @@ export const inventory: EntityHandler = {
       location_id: isLegacyFloor && !isNamed ? null : location.id,
       quantity_change: changeOf(authored),
       counted: count?.quantity,
-      created_at: movedAt(authored, count?.at ?? payload.timestamp),
+      created_at: movedAt(authored, count?.at ?? payload.timestamp, known),
     });
     if (!known) assertNotKept(cloud, movement.id, movement.reference_id);
     if (!known && isOfSale(authored) === false)

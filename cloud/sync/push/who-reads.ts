@@ -176,7 +176,6 @@ function tellAsTheirs(authored: AuthoredOperation, sellerId: string): void {
   tellOf(cloud, deed, [seller]);
 }
 
-/** A customer with what they owe or have left here. */
 const IN_ORDERS = `SELECT total(total_cents) FROM sales WHERE customer_id = ? AND buyer_payment_status = 'paid'
   AND fulfillment_status IN ${OPEN_STAGES.list} AND NOT ${CALLED_OFF.sql('lifecycle_status')}`;
 
@@ -184,6 +183,7 @@ const IN_ORDERS = `SELECT total(total_cents) FROM sales WHERE customer_id = ? AN
 const heldBy = ({ cloud }: AuthoredOperation, { id, credit_balance_cents }: Row<'customers'>): number =>
   credit_balance_cents || 0 - cloud.db.number(IN_ORDERS, id);
 
+/** A customer with what they owe or have left here. */
 function accountText(authored: AuthoredOperation, customer: Row<'customers'>) {
   const [{ actor }, { name, phone }, cents] = [authored, customer, heldBy(authored, customer)];
   const amount = formatCurrency(Math.abs(cents), actor.store.currency_code);

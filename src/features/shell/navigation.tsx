@@ -26,14 +26,10 @@ async function pageAboveThis(): Promise<Path | undefined> {
 
 /** Back; where there is nothing to go back to, to `fallback`, to the page above or else to the workspace's home. */
 export const useSafeBackHandler = (fallback?: Path): (() => void) =>
-  useCallback(() => {
-    if (fallback) safeGoBack({ fallback });
-    else
-      pageAboveThis().then(
-        (above) => safeGoBack({ fallback: above }),
-        () => safeGoBack(),
-      );
-  }, [fallback]);
+  useCallback(
+    async () => safeGoBack({ fallback: fallback ?? (await pageAboveThis().catch(() => undefined)) }),
+    [fallback],
+  );
 
 export function Redirect({ href }: { href: Href }): null {
   const path = pathOf(href);

@@ -58,9 +58,12 @@ export const returnedTaxSql = (refund: string): string => `iif(
   (SELECT COALESCE(sum(value ->> '$.taxCents'), 0) FROM json_each(${refund}.metadata, '$.returnedItems')),
   abs(${refund}.tax_cents))`;
 
+/** By whichever ways it went back. */
+export const inAllCents = (refunds: Refunds): number => sumBy(Object.values(refunds), nonNegativeCents);
+
 /** What left the shop with returns. What went onto the customer's account, a void of the sale takes back there. */
 export const paidOutCents = (refunds: readonly Refunds[]): number =>
-  sumBy(refunds, ({ store_credit: _, ...paid }) => sumBy(Object.values(paid), nonNegativeCents));
+  sumBy(refunds, ({ store_credit: _, ...paid }) => inAllCents(paid));
 
 type Ways = Pick<ReturnType<typeof wordGroup>, 'includes' | 'list'>;
 
