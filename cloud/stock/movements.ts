@@ -154,20 +154,24 @@ export const hasMovedOtherGoods = (cloud: Cloud, id: string): boolean =>
     id,
   ) > 0;
 
-/** Another movement has taken the id that this one has by what it moves: anybody can work it out. */
-function isInPlaceOf(
-  cloud: Cloud,
-  known: Movement,
-  { id, product_id, reference_type, ...cause }: MovementCause,
-): boolean {
-  const reference_id = firstText(cause.reference_id);
+const isByHand = ({ reference_type: type }: Pick<MovementCause, 'reference_type'>): boolean =>
+  !OF_SALE.includes(type) && !SHIPPED.includes(type);
+
+/** Another movement has taken the id of this one: anybody can work it out, or read it on the till where this has waited. */
+function isInPlaceOf(cloud: Cloud, known: Movement, movement: MovementCause): boolean {
+  const { id, product_id, reference_type, adjusted_by } = movement;
+  const reference_id = firstText(movement.reference_id);
+  // Nobody else writes down what somebody has changed by hand, but several people may import one list.
+  if (isByHand(movement)) {
+    const isOthers = known.adjusted_by !== (adjusted_by ?? null) && id !== listedStockId(product_id);
+    return !isByHand(known) || known.product_id !== product_id || isOthers;
+  }
   const isSame =
     known.product_id === product_id &&
     known.reference_id === reference_id &&
     (known.reference_type === 'void') === (reference_type === 'void') &&
     SHIPPED.includes(known.reference_type) === SHIPPED.includes(reference_type);
-  if (isSame || !id) return false;
-  if (!reference_id) return id === listedStockId(product_id);
+  if (isSame || !id || !reference_id) return false;
   const lines = () => cloud.db.where('sale_items', { sale_id: reference_id, product_id });
   return (
     SHIPPED.includes(reference_type) ||

@@ -65,17 +65,24 @@ const wordedMsOf = ({ payload, clockAheadMs }: Operation): number | null => {
 };
 
 /** The row may name another than its upload does. */
-const recordIdOf = (operation: Operation): string =>
-  [operation.entityType, operation.entityId, firstText(sentRowOf(operation).id)].join(':');
-
-/** Whoever works on a till can read the ids of what waits there, and send something else under them. */
-function savedTry(cloud: Cloud, operation: Operation) {
-  const saved = cloud.db.get('saved_answers', answerId(operation));
-  return saved && (saved.record_id ?? recordIdOf(operation)) === recordIdOf(operation) ? saved : undefined;
+function recordIdOf(operation: Operation, authorId: string): string {
+  const { id, adjustment_id } = sentRowOf(operation);
+  return [authorId, operation.entityType, operation.entityId, firstText(id, adjustment_id)].join(':');
 }
 
-function firstAnswer(cloud: Cloud, operation: Operation): JsonRecord | undefined {
-  const saved = savedTry(cloud, operation);
+/**
+ * What its author has sent before under the same id. Whoever works on a till can read the ids of what waits there, and send
+ * something else under them.
+ */
+function savedTry(cloud: Cloud, caller: Actor, operation: Operation) {
+  const saved = cloud.db.get('saved_answers', answerId(operation));
+  if (!saved?.record_id || saved.request_hash === requestHash(operation)) return saved;
+  const { actor } = actorFor(cloud, caller, operation, handlerOf(operation.entityType)?.isShared);
+  return saved.record_id === recordIdOf(operation, actor.userId) ? saved : undefined;
+}
+
+function firstAnswer(cloud: Cloud, caller: Actor, operation: Operation): JsonRecord | undefined {
+  const saved = savedTry(cloud, caller, operation);
   if (!saved) return undefined;
   // An earlier try that was held up on the way says nothing new, although the device has reworded it since. Neither does
   // an earlier wording, which a device has after it lost its last writes.
@@ -169,7 +176,7 @@ function prepare(cloud: Cloud, caller: Actor, operation: Operation): Prepared {
   const isOfPastJob =
     authored.actor.member.status !== 'active' || !!(today && needed && !mayDo({ ...authored, actor: today }, needed));
   if (!handler.changedHands) assertOwnRecords(cloud, authored.actor.store, payload);
-  const isReworded = savedTry(cloud, operation) !== undefined;
+  const isReworded = savedTry(cloud, caller, operation) !== undefined;
   const worded = isReworded ? withLatestWording(authored) : authored;
   const inOrder = withoutLateFields(handler.changedHands ? withOwnLinks(authored) : worded);
   const clashes = findClashes(inOrder);
@@ -212,8 +219,9 @@ function applyAsMade(prepared: Prepared): JsonRecord | undefined {
 }
 
 export function conflictOf(cloud: Cloud, caller: Actor, operation: Operation): JsonRecord[] {
-  if (!handlerOf(operation.entityType)?.conflict || firstAnswer(cloud, operation)) return [];
+  if (!handlerOf(operation.entityType)?.conflict) return [];
   try {
+    if (firstAnswer(cloud, caller, operation)) return [];
     const { handler, authored } = prepare(cloud, caller, operation);
     const conflict = handler.conflict?.(authored);
     return conflict
@@ -267,7 +275,7 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
   save(cloud, 'saved_answers', {
     id: answerId(operation),
     request_hash: requestHash(operation),
-    record_id: recordIdOf(operation),
+    record_id: recordIdOf(operation, authored.actor.userId),
     retry_count: operation.retryCount,
     worded_ms: wordedMsOf(operation),
     answer,
@@ -278,7 +286,7 @@ function saveOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonR
 /** Saves or refuses one operation by itself. */
 export function applyOperation(cloud: Cloud, caller: Actor, operation: Operation): JsonRecord {
   try {
-    const answer = firstAnswer(cloud, operation) ?? cloud.write(() => saveOperation(cloud, caller, operation));
+    const answer = firstAnswer(cloud, caller, operation) ?? cloud.write(() => saveOperation(cloud, caller, operation));
     repeatRemoval(cloud, operation);
     return answer;
   } catch (error) {
@@ -295,7 +303,7 @@ export function applyTogether(cloud: Cloud, caller: Actor, operations: Operation
     return cloud.write(() =>
       operations.map((operation) => {
         cloud.logChanges();
-        const answer = firstAnswer(cloud, operation) ?? saveOperation(cloud, caller, operation);
+        const answer = firstAnswer(cloud, caller, operation) ?? saveOperation(cloud, caller, operation);
         cloud.logChanges();
         repeatRemoval(cloud, operation);
         return answer;

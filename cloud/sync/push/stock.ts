@@ -1,4 +1,5 @@
 import { withoutDust } from '#lib/quantity.ts';
+import { listedStockId } from '#lib/trade/goods/movement-ids.ts';
 import { LOSSES } from '#lib/trade/goods/movement-kinds.ts';
 import { readStockCount } from '#lib/trade/goods/stock-count.ts';
 import { asRecord, firstText, type JsonRecord, statusWord } from '#lib/values.ts';
@@ -51,6 +52,8 @@ const BY_HAND: NeededRight = [
   'products:delete',
 ];
 
+const LIST_PRODUCTS: NeededRight = ['add products', 'products:create'];
+
 const MOVE_SOLD: NeededRight = ['move the goods of sales', ...SALE_RIGHTS];
 
 const TAKE_BACK: NeededRight = ['take goods back', 'orders:refund'];
@@ -68,7 +71,12 @@ const productIdOf = ({ entityId, payload }: AuthoredOperation): string =>
 const changeOf = ({ payload }: AuthoredOperation): number =>
   requireNumber({ quantity_change: payload.delta, ...payload }, 'quantity_change');
 
-const movementIdOf = ({ payload, id }: AuthoredOperation): string => firstText(payload.adjustment_id) ?? id;
+/** The first stock of a listed product has an id that anybody can work out, and comes from whoever lists products. */
+function movementIdOf(authored: AuthoredOperation): string {
+  const { adjustment_id, reference_id } = authored.payload;
+  const isFirst = !reference_id && adjustment_id === listedStockId(productIdOf(authored));
+  return (isFirst && !mayDo(authored, LIST_PRODUCTS) ? null : firstText(adjustment_id)) ?? authored.id;
+}
 
 const knownOf = (authored: AuthoredOperation): Movement | undefined =>
   knownMovement(authored.cloud, {
@@ -76,6 +84,7 @@ const knownOf = (authored: AuthoredOperation): Movement | undefined =>
     product_id: productIdOf(authored),
     reference_type: causedBy(authored),
     reference_id: authored.payload.reference_id,
+    adjusted_by: authored.actor.userId,
   });
 
 /** A movement that names the sale itself is of no return. */
