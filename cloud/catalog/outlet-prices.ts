@@ -7,7 +7,7 @@ import {
   type SoldUnit,
 } from '#lib/trade/money/product-prices.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { pricedBetween } from '../core/past-prices.ts';
+import { pricedBetween, type Times } from '../core/past-prices.ts';
 import type { Row } from '../core/tables.ts';
 import type { Product } from './products.ts';
 
@@ -57,13 +57,11 @@ export function unitAtOutlet<U extends Unit>(cloud: Cloud, store_id: string, pro
 export const priceAtOutlet = (cloud: Cloud, store_id: string, product: Product, unit: Unit): number =>
   chargeOf(pricedAtOutlet(cloud, store_id, product, unit), cloud.now()).unitPriceCents;
 
-type Times = readonly [fromMs: number, toMs: number];
-
 /** Between the two times, an offer may have begun and ended again. */
-const momentsOf = (times: Times, ...offers: Discount[]): number[] => {
+const momentsOf = ([fromMs, toMs]: Times, ...offers: Discount[]): number[] => {
   const bounds = offers.flatMap((offer) => [offer.discount_start_date, offer.discount_end_date]);
-  const within = bounds.map((bound) => Date.parse(bound ?? '')).filter((ms) => ms > times[0] && ms < times[1]);
-  return [...times, ...within];
+  const within = bounds.map((bound) => Date.parse(bound ?? '')).filter((ms) => ms > fromMs && ms < toMs);
+  return [fromMs, toMs, ...within];
 };
 
 /**

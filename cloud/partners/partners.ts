@@ -1,8 +1,7 @@
 import { businessDateInTimezone, isCalendarDay } from '#lib/calendar/index.ts';
-import { parseTimeMs } from '#lib/time.ts';
 import { firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
-import { pricedBetween } from '../core/past-prices.ts';
+import { pricedBetween, type Times } from '../core/past-prices.ts';
 import { conflict, found, invalid } from '../core/refusal.ts';
 import { create, remove } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
@@ -52,40 +51,39 @@ function membershipOfCustomer(cloud: Cloud, { merchant_id }: Store, { id, profil
   );
 }
 
-/** Also of one that they have left after `sinceMs`, when their till had last heard of it. */
-function wasMemberOf(cloud: Cloud, partner_id: string | null, customerId: string | null, sinceMs: number): boolean {
+function wasMemberOf(cloud: Cloud, partner_id: string | null, customerId: string | null, times: Times): boolean {
   const { id, profile_id } = cloud.db.get('customers', customerId) ?? {};
   const ofPartner = partner_id && id ? cloud.db.where('partner_members', { partner_id }) : [];
-  return ofPartner.some(
-    (member) =>
-      (parseTimeMs(member.deleted_at) ?? Infinity) >= sinceMs &&
-      (member.customer_id === id || (profile_id && member.profile_id === profile_id)),
-  );
+  return ofPartner
+    .filter((member) => member.customer_id === id || (profile_id && member.profile_id === profile_id))
+    .some((member) =>
+      pricedBetween(cloud, 'partner_members', member, ...times).some((then) => then && !then.deleted_at),
+    );
 }
 
-/** Whether the outlet serves it, or did when a till had last heard of it. */
-function isServedSince(cloud: Cloud, store: Store, id: string | null, sinceMs: number): boolean {
+function wasServed(cloud: Cloud, store: Store, id: string | null, times: Times): boolean {
   const partner = cloud.db.get('partners', id);
-  if (!partner) return false;
-  const rows = [partner, outletSwitchOf(cloud, partner.id, store.id)];
-  const isServed = !partner.deleted_at && rows.every((row) => row?.is_active !== 0);
-  return isServed || rows.some((row) => (parseTimeMs(row?.updated_at) ?? 0) >= sinceMs);
+  const here = partner && outletSwitchOf(cloud, partner.id, store.id);
+  return (
+    pricedBetween(cloud, 'partners', partner, ...times).some((then) => then?.is_active && !then.deleted_at) &&
+    pricedBetween(cloud, 'partner_outlets', here, ...times).some((then) => then?.is_active !== 0)
+  );
 }
 
 type Sold = Pick<Row<'transactions'>, 'customer_id' | 'partner_id' | 'price_book_id' | 'created_at'>;
 
 /** Whether the sale's book was that of its customer's partner, or of the parent, at any time between the two. */
-export function wasServedBy(cloud: Cloud, store: Store, sale: Sold, fromMs: number, toMs: number): boolean {
+export function wasServedBy(cloud: Cloud, store: Store, sale: Sold, times: Times): boolean {
   const { partner_id, price_book_id, customer_id, created_at } = sale;
   const book = cloud.db.get('price_books', price_book_id);
-  if (!book || !isServedSince(cloud, store, partner_id, fromMs)) return false;
-  if (!wasMemberOf(cloud, partner_id, customer_id, fromMs)) return false;
+  if (!book || !wasServed(cloud, store, partner_id, times)) return false;
+  if (!wasMemberOf(cloud, partner_id, customer_id, times)) return false;
   const standing = (id?: string | null) =>
-    pricedBetween(cloud, 'partners', cloud.db.get('partners', id ?? null), fromMs, toMs);
+    pricedBetween(cloud, 'partners', cloud.db.get('partners', id ?? null), ...times);
   const isTheirs = standing(partner_id)
     .flatMap((partner) => [partner, ...standing(partner?.parent_partner_id)])
     .some((partner) => partner?.price_book_id === book.id);
-  const terms = pricedBetween(cloud, 'price_books', book, fromMs, toMs);
+  const terms = pricedBetween(cloud, 'price_books', book, ...times);
   return isTheirs && terms.some((then) => then?.is_active && isValidOn(store, then, created_at));
 }
 
@@ -97,19 +95,17 @@ export function servedPartnerOf(cloud: Cloud, store: Store, customerId: string |
   return partner?.is_active && partner.active_at_outlet ? partner : null;
 }
 
-/** What the coupon that a sale names takes off, if it is one of the customer's partner or of that one's parent. */
-export function couponPercentOf(cloud: Cloud, store: Store, code: string, sale: Sold, sinceMs: number): number {
-  const { merchant_id } = store;
-  const coupon = cloud.db.find('coupons', { merchant_id, code: code.toUpperCase() });
-  if (!coupon?.partner_id || !isValidOn(store, coupon, sale.created_at)) return 0;
-  const served = [
-    coupon.partner_id,
-    ...cloud.db.where('partners', { parent_partner_id: coupon.partner_id }).map(({ id }) => id),
-  ];
-  const isTheirs = served.some(
-    (id) => isServedSince(cloud, store, id, sinceMs) && wasMemberOf(cloud, id, sale.customer_id, sinceMs),
+/** What the coupon that a sale names took off, if it was one of the customer's partner or of that one's parent. */
+export function couponPercentOf(cloud: Cloud, store: Store, code: string, sale: Sold, times: Times): number {
+  const coupon = cloud.db.find('coupons', { merchant_id: store.merchant_id, code: code.toUpperCase() });
+  const isTheirs = (partnerId: string) =>
+    [partnerId, ...cloud.db.where('partners', { parent_partner_id: partnerId }).map(({ id }) => id)].some(
+      (id) => wasServed(cloud, store, id, times) && wasMemberOf(cloud, id, sale.customer_id, times),
+    );
+  const percents = pricedBetween(cloud, 'coupons', coupon, ...times).map((then) =>
+    then?.partner_id && isValidOn(store, then, sale.created_at) && isTheirs(then.partner_id) ? then.percent_off : 0,
   );
-  return isTheirs ? coupon.percent_off : 0;
+  return Math.max(...percents, 0);
 }
 
 function isValidOn(store: Store, dates: ReturnType<typeof readValidity>, time: string): boolean {

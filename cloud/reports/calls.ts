@@ -175,7 +175,7 @@ export const outletReportCalls = {
             approver_name: note(orNull(text), 'null: sold below the price without an approval'),
             is_old_price: note(
               flag,
-              'the outlet had charged it until more than a day before, or costs twice as much today',
+              'the outlet had charged it until more than a day before, or for less than a day, or costs twice as much today',
             ),
             cashier_name: orNull(text),
             given_away_cents: cents,

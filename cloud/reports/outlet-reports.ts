@@ -48,8 +48,8 @@ const STANDING = (lifecycle: string, status: string) =>
      WHEN ${status} = 'partially_refunded' THEN 'Partly returned' ELSE 'Sold' END`;
 
 /**
- * What the goods of a line cost today, piece by piece. Whoever sets the prices could make them cheap for an hour: by a pack,
- * a partner's book or an offer, whatever they are sold by.
+ * What the goods of a line cost today, piece by piece: somebody should look at a far lower price, by whatever pack, book or
+ * offer it came, and however long it stood.
  */
 const WORTH = '(coalesce(listing.price_cents, p.price_cents) * coalesce(l.base_quantity, l.quantity))';
 

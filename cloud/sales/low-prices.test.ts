@@ -333,6 +333,7 @@ test('an offer is no low price under the cap that the till knew, nor a fixed one
   await cap(20);
   await offer({ discount_percentage: 20 });
   await cashier.pull();
+  await cloud.advanceClock(9 * HOUR_MS);
   await cap(5);
   expect(await sold('before it heard of the cap')).toBe(0);
   await cashier.pull();
@@ -380,6 +381,7 @@ test("a partner's customer gets the book and the coupon of that partner, for as 
   expect(await named('with both', 2700, { ...by(own), metadata: { coupon_code: 'TERM10' } })).toBe(true);
   expect(await named('with one that has ended', 320, { metadata: { coupon_code: 'PAST90' } })).toBe(true);
 
+  await pass(25);
   await ask('PATCH', `/partners/${school.id}`, { price_book_id: others });
   await ask('DELETE', `/partners/${school.id}/members/${member.id}`);
   expect(await named('before the till has heard of that', 3000, by(own))).toBe(false);
@@ -493,7 +495,140 @@ test('goods that somebody made cheap for an hour are in the report, whatever the
   await edit(manager, 'product_uom_stacks', unit.payload.id, { ...pallet, allow_selling: false });
   await edit(manager, 'products', RICE, { discount_price_cents: null });
   const named = (await reported()).filter(({ sale_id }) => ['pallet', 'offer'].includes(String(sale_id)));
-  expect(named).toMatchObject([{ sale_id: 'pallet', given_away_cents: 99 * 3200, is_old_price: true }]);
+  expect(named).toMatchObject([
+    { sale_id: 'offer', given_away_cents: 600, is_old_price: true },
+    { sale_id: 'pallet', given_away_cents: 99 * 3200, is_old_price: true },
+  ]);
+});
+
+const CARTON = { id: 'carton', product_id: RICE, uom_id: demoUnitId('Carton'), allow_selling: true };
+
+const newCarton = (more: JsonRecord) =>
+  areTaken(manager, operation('product_uom_stacks', { ...CARTON, conversion_factor: 10, ...more }));
+
+/** Ten bags for the price of six, by the carton. */
+function buyCarton() {
+  const { payload, ...row } = sale('bought', 10, { total_cents: 19_200 });
+  const carton = { quantity: 1, base_quantity: 10, conversion_factor: 10, selected_uom_id: CARTON.uom_id };
+  const price = { unit_price_cents: 19_200, subtotal_cents: 19_200 };
+  return areTaken(cashier, { ...row, payload: { ...payload, items: [{ ...payload.items[0], ...carton, ...price }] } });
+}
+
+const partnersOf = (path: string, body: object = {}, method = 'POST') =>
+  manager.succeed(method, `/stores/${manager.storeId}${path}`, body).then(({ data }) => data);
+
+const bookPrice = async (bookId: string, sell_price_cents: number | null) => {
+  const { base_uom_id: uom_id } = await cloud.row('products', RICE);
+  const changes = [{ product_id: RICE, uom_id, sell_price_cents }];
+  await partnersOf(`/price-books/${bookId}/grid`, { changes }, 'PATCH');
+};
+
+/** Akua's, with a price book that is empty. */
+async function newPartner() {
+  const { id: price_book_id } = await partnersOf('/price-books', { name: 'Schools' });
+  const { id: partner_id } = await partnersOf('/partners', { name: 'Asafo Teachers', price_book_id });
+  const { id: memberId } = await partnersOf(`/partners/${partner_id}/members`, AKUA);
+  return { price_book_id, partner_id, memberId };
+}
+
+const buy = (more: JsonRecord = {}) => areTaken(cashier, sale('bought', 10, { total_cents: 19_200, ...more }));
+
+/** Each makes rice cheap, sells it, and gives back what ends that. By number of hours after which it was no trick. */
+const CHEAP: [how: string, hours: number, () => Promise<() => Promise<unknown>>][] = [
+  [
+    'by its price',
+    9,
+    async () => {
+      await edit(manager, 'products', RICE, { price_cents: 1920 });
+      await buy();
+      return () => edit(manager, 'products', RICE, { price_cents: 3200 });
+    },
+  ],
+  [
+    'by a new pack that calls itself old',
+    9,
+    async () => {
+      await newCarton({ sell_price_cents: 19_200, created_at: ago(9999) });
+      await buyCarton();
+      return () => edit(manager, 'product_uom_stacks', CARTON.id, { allow_selling: false });
+    },
+  ],
+  [
+    'by a pack that holds more',
+    9,
+    async () => {
+      await newCarton({ sell_price_cents: 19_200, conversion_factor: 6 });
+      await pass(25);
+      await edit(manager, 'product_uom_stacks', CARTON.id, { conversion_factor: 10 });
+      await buyCarton();
+      return () => edit(manager, 'product_uom_stacks', CARTON.id, { conversion_factor: 6 });
+    },
+  ],
+  [
+    'by a price in a book',
+    25,
+    async () => {
+      const { memberId, ...terms } = await newPartner();
+      await pass(25);
+      await bookPrice(terms.price_book_id, 1920);
+      await buy({ ...AKUA, ...terms });
+      return () => bookPrice(terms.price_book_id, null);
+    },
+  ],
+  [
+    "for a partner's new member",
+    25,
+    async () => {
+      const { memberId, ...terms } = await newPartner();
+      await bookPrice(terms.price_book_id, 1920);
+      await buy({ ...AKUA, ...terms });
+      return () => partnersOf(`/partners/${terms.partner_id}/members/${memberId}`, {}, 'DELETE');
+    },
+  ],
+  [
+    'by a coupon',
+    25,
+    async () => {
+      const coupons = `/partners/${(await newPartner()).partner_id}/benefits/coupons`;
+      const { id } = await partnersOf(coupons, { code: 'TERM40', percent_off: 40 });
+      await buy({ ...AKUA, metadata: { coupon_code: 'TERM40' } });
+      return () => partnersOf(`${coupons}/${id}/detach`);
+    },
+  ],
+];
+
+const givenAway = async () =>
+  (await reported()).flatMap((row) => (row.sale_id === 'bought' ? [row.is_old_price, row.given_away_cents] : []));
+
+test.each(CHEAP)(
+  'what was made cheap for an hour is in the report, and no offer of a day: %s',
+  async (_, hours, sell) => {
+    const takeBack = await sell();
+    await pass(1);
+    await manager.push();
+    expect(await givenAway()).toEqual([]);
+    await takeBack();
+    await manager.push();
+    expect(await givenAway()).toEqual([true, 12_800]);
+
+    await cloud.reset();
+    await pass(0);
+    const end = await sell();
+    await pass(hours);
+    await end();
+    await manager.push();
+    expect(await givenAway()).toEqual([]);
+  },
+);
+
+test('a sale that is kept back until its price has risen again is in the report', async () => {
+  await cashier.pull();
+  await edit(manager, 'products', RICE, { price_cents: 1920 });
+  await pass(1);
+  await edit(manager, 'products', RICE, { price_cents: 3200 });
+  await pass(1);
+  await buy({ created_at: ago(1.5) });
+  expect(await givenAway()).toEqual([true, 12_800]);
 });
 
 test('the owner reads which prices a manager has lowered for a short time', async () => {

@@ -11,7 +11,7 @@ import { clamp, firstText, sumBy } from '#lib/values.ts';
 import { leastPriceAtOutlet, priceAtOutlet } from '../catalog/outlet-prices.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { recordIn } from '../core/known-rows.ts';
-import { pricedBetween } from '../core/past-prices.ts';
+import { briefSinceMs, pricedBetween, type Times } from '../core/past-prices.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { heardSinceMs } from '../devices/syncs.ts';
@@ -22,7 +22,7 @@ import { hasSignedInOn } from '../members/sign-ins.ts';
 import { gather, type News } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { couponPercentOf, wasServedBy } from '../partners/partners.ts';
-import { linesOf, TOLERANCE } from './returns.ts';
+import { isReturn, linesOf, TOLERANCE } from './returns.ts';
 
 type Transaction = Row<'transactions'>;
 type Line = Row<'transaction_items'>;
@@ -92,12 +92,17 @@ export function tellApprover(cloud: Cloud, news: News[]): void {
 }
 
 /** What is not sold in this unit, or not in such parts of it, has no price by it, unless its till may not have heard of that. */
-function isSoldSince(cloud: Cloud, { store_id }: Transaction, unit: Unit, quantity: number, sinceMs: number): boolean {
+function wasSold(cloud: Cloud, { store_id }: Transaction, unit: Unit, quantity: number, times: Times): boolean {
   const { product_id, uom_id } = unit;
   const own = cloud.db.find('store_product_sell_options', { store_id, product_id, uom_id });
-  const isOffered = !unit.deleted_at && unit.allow_selling && unit.pos_enabled && own?.is_active !== 0;
-  if (isOffered && isEnoughOfUnit(unit, quantity)) return true;
-  return [unit, own].some((row) => (parseTimeMs(row?.updated_at) ?? 0) >= sinceMs);
+  const isOffered = (then: Unit | undefined) =>
+    Boolean(then && !then.deleted_at && then.allow_selling && then.pos_enabled) && isEnoughOfUnit(then, quantity);
+  const isHere = (then: typeof own) => then?.is_active !== 0;
+  if (isOffered(unit) && isHere(own)) return true;
+  return (
+    pricedBetween(cloud, 'product_uom_stacks', unit, ...times).some(isOffered) &&
+    pricedBetween(cloud, 'store_product_sell_options', own, ...times).some(isHere)
+  );
 }
 
 type PriceOf = (cloud: Cloud, sale: Transaction, product: Row<'products'>, unit?: Unit) => number;
@@ -131,28 +136,26 @@ function whenSold({ created_at }: Transaction, sinceMs: number): [fromMs: number
   return soldMs > sinceMs ? [Math.max(sinceMs, hourMs - HOUR_MS), hourMs + HOUR_MS] : undefined;
 }
 
-/** The least that the unit has cost since then. A coupon takes nothing off a book's price. */
-const leastPriceSince =
-  (sinceMs: number, couponShare: number): PriceOf =>
+/** The least that the unit has cost in that time. A coupon takes nothing off a book's price. */
+const leastPrice =
+  (times: Times, couponShare: number): PriceOf =>
   (cloud, sale, product, unit) => {
     const { store_id, price_book_id } = sale;
     const store = price_book_id ? cloud.db.get('stores', store_id) : undefined;
-    const times = [sinceMs, cloud.now()] as const;
-    const isServed = unit && store && wasServedBy(cloud, store, sale, ...times);
+    const isServed = unit && store && wasServedBy(cloud, store, sale, times);
     const entry = isServed && { price_book_id, product_id: product.id, uom_id: unit.uom_id };
     const ofBook = entry ? cloud.db.find('price_book_sell_options', entry) : undefined;
-    const isGone = (parseTimeMs(ofBook?.deleted_at) ?? Infinity) < sinceMs;
-    const sold = whenSold(sale, sinceMs) ?? times;
+    const bookPrices = pricedBetween(cloud, 'price_book_sell_options', ofBook, ...times);
+    const sold = whenSold(sale, times[0]) ?? times;
     const find = () => leastPriceAtOutlet(cloud, store_id, product, unit, times, sold);
-    const bookPrices = isGone ? [] : pricedBetween(cloud, 'price_book_sell_options', ofBook, ...times);
     return Math.min(
-      couponShare * once(product, `least ${store_id} ${unit?.id} ${sinceMs} ${sold[0]}`, find),
-      ...bookPrices.flatMap((price) => price?.sell_price_cents ?? []),
+      couponShare * once(product, `least ${store_id} ${unit?.id} ${times[0]} ${times[2]} ${sold[0]}`, find),
+      ...bookPrices.flatMap((price) => (price?.deleted_at ? [] : (price?.sell_price_cents ?? []))),
     );
   };
 
-/** By the prices `priceOf`, of units that were sold since `sinceMs`. */
-function chargeOf(cloud: Cloud, sale: Transaction, line: Line, sinceMs: number, priceOf: PriceOf): number {
+/** By the prices `priceOf`, of units that were sold in that time. */
+function chargeOf(cloud: Cloud, sale: Transaction, line: Line, times: Times, priceOf: PriceOf): number {
   const product = cloud.db.get('products', line.product_id);
   if (!product) return 0;
   // A unit that was taken away and given anew has two rows.
@@ -164,7 +167,7 @@ function chargeOf(cloud: Cloud, sale: Transaction, line: Line, sinceMs: number, 
   // By the pack only if as much left the shelf as such packs hold.
   const packs = unitsOf(line.selected_uom_id)
     .filter((pack) => Math.abs(line.quantity * pack.conversion_factor - baseQuantity) < TOLERANCE)
-    .filter((pack) => isSoldSince(cloud, sale, pack, line.quantity, sinceMs));
+    .filter((pack) => wasSold(cloud, sale, pack, line.quantity, times));
   if (packs.length > 0) return line.quantity * Math.min(...packs.map((pack) => priceOf(cloud, sale, product, pack)));
   const base = unitsOf(product.base_uom_id).find(({ deleted_at }) => !deleted_at);
   return baseQuantity * priceOf(cloud, sale, product, base);
@@ -191,21 +194,27 @@ interface Booked {
  * its own. Where goods had cost more for over a day when they were sold, or added, that was an old price: nobody's fault.
  * When that was only the till says. What was sold before yesterday at the price of its day is told, but not reported.
  */
-export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transaction, booked?: Booked): void {
-  const knownSinceMs = () => booked?.atMs ?? heardSinceMs(cloud, store.id);
+export function noteLowPrices(
+  cloud: Cloud,
+  store: Row<'stores'>,
+  sale: Transaction,
+  booked?: Booked,
+  isAgain = false,
+): void {
+  const knownSinceMs = () => (isAgain ? 0 : (booked?.atMs ?? heardSinceMs(cloud, store.id)));
   const soldMs = booked ? cloud.now() : (parseTimeMs(sale.created_at) ?? cloud.now());
   const addedShareOf = ({ id, quantity }: Line) => Math.max(0, 1 - (booked?.quantities.get(id) ?? 0) / (quantity || 1));
   const lines = linesOf(cloud, sale.id);
   const code = firstText(recordIn(sale, 'metadata').coupon_code);
-  const couponShareOf = (made: Transaction, sinceMs: number) =>
-    code ? 1 - couponPercentOf(cloud, store, code, made, sinceMs) / 100 : 1;
-  /** The sale as if it was made no longer ago than that, and since when prices count for it. */
-  const within = (longestMs: number): [Transaction, sinceMs: number] => {
+  const couponShareOf = (made: Transaction, times: Times) =>
+    code ? 1 - couponPercentOf(cloud, store, code, made, times) / 100 : 1;
+  /** The sale as if it was made no longer ago than that, and when the prices stood that count for it. */
+  const within = (longestMs: number): [Transaction, Times] => {
     const madeMs = Math.max(soldMs, cloud.now() - longestMs);
     // By the hour, so that one answer serves many sales.
     const dayBeforeMs = Math.floor((madeMs - DAY_MS) / HOUR_MS) * HOUR_MS;
     const made = booked ? sale : { ...sale, created_at: toIso(madeMs) };
-    return [made, Math.max(knownSinceMs(), dayBeforeMs)];
+    return [made, [Math.max(knownSinceMs(), dayBeforeMs), cloud.now(), true]];
   };
   const couponShare = code ? couponShareOf(...within(DAY_MS)) : 1;
   // A line below nothing would hide what another was sold for.
@@ -225,10 +234,10 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
       return true;
     };
     // Nearly every line costs what it costs today, and only for the others is the past asked.
-    if (isCharged(chargeOf(cloud, sale, line, cloud.now(), priceToday(couponShare)))) continue;
-    const chargeBy = (made: Transaction, sinceMs: number) =>
-      chargeOf(cloud, made, line, sinceMs, leastPriceSince(sinceMs, couponShareOf(made, sinceMs)));
-    const known = chargeBy(sale, knownSinceMs());
+    if (isCharged(chargeOf(cloud, sale, line, [cloud.now(), cloud.now(), true], priceToday(couponShare)))) continue;
+    const chargeBy = (made: Transaction, times: Times) =>
+      chargeOf(cloud, made, line, times, leastPrice(times, couponShareOf(made, times)));
+    const known = isAgain ? 0 : chargeBy(sale, [knownSinceMs(), cloud.now()]);
     const wasCharged = known <= 0 || isCharged(known);
     const latest = (longestMs: number) => paid + addedShareOf(line) * (chargeBy(...within(longestMs)) - paid);
     const reported = wasCharged ? latest(LONGEST_OFFLINE_MS) : known;
@@ -238,8 +247,11 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
     const [charged_cents = 0, paid_cents] = [charge, paid].map((cents) => cents / (line.quantity || 1));
     const public_unit_price_cents = Math.round(charged_cents);
     // Nobody agrees to the price of a part that costs nothing.
-    if (public_unit_price_cents === 0 || !isApproved(cloud, sale.store_id, line)) {
-      const [is_old, is_of_its_day] = [wasCharged, isOfItsDay].map(Number);
+    const isAgreed = isAgain ? line.price_source === 'agreed' : isApproved(cloud, sale.store_id, line);
+    if (public_unit_price_cents === 0 || !isAgreed) {
+      const noted = isAgain ? cloud.db.get('unapproved_prices', line.id) : undefined;
+      if (noted && noted.charged_cents >= charged_cents) continue;
+      const [is_old, is_of_its_day] = [noted?.is_old ?? wasCharged, isOfItsDay].map(Number);
       save(cloud, 'unapproved_prices', { id: line.id, charged_cents, paid_cents, is_old, is_of_its_day });
       continue;
     }
@@ -247,5 +259,22 @@ export function noteLowPrices(cloud: Cloud, store: Row<'stores'>, sale: Transact
     if ((line.public_unit_price_cents ?? 0) < public_unit_price_cents)
       save(cloud, 'transaction_items', { id: line.id, public_unit_price_cents });
     noteApproval(cloud, sale, line);
+  }
+}
+
+const SOLD_SINCE = `SELECT sale.id FROM stores CROSS JOIN transactions sale ON sale.store_id = stores.id
+  WHERE sale.created_at >= ? AND sale.updated_at >= ? AND sale.total_cents >= 0`;
+
+/**
+ * Call after each upload. Somebody who sets prices, packs or partners' terms could make goods cheap for an hour and sell them
+ * to a friend. Once that is taken back, what was sold meanwhile is judged by what holds for longer.
+ */
+export function noteSoldAtBriefPrices(cloud: Cloud): void {
+  const sinceMs = briefSinceMs(cloud);
+  if (sinceMs === Infinity) return;
+  for (const id of cloud.db.column<string>(SOLD_SINCE, toIso(sinceMs - LONGEST_OFFLINE_MS), toIso(sinceMs))) {
+    const sale = cloud.db.get('transactions', id);
+    const store = cloud.db.get('stores', sale?.store_id);
+    if (sale && store && !isReturn(sale)) noteLowPrices(cloud, store, sale, undefined, true);
   }
 }

@@ -14,7 +14,7 @@ import { tellOfEarlierCash } from '../../messages/earlier-work.ts';
 import { tellGathered } from '../../messages/gathered.ts';
 import { bookMissingDebts } from '../../sales/account-debts.ts';
 import { tellOfPackedAsItWas } from '../../sales/delivered-in-vain.ts';
-import { tellApprover } from '../../sales/low-prices.ts';
+import { noteSoldAtBriefPrices, tellApprover } from '../../sales/low-prices.ts';
 import { bookMissingGoods } from '../../sales/missing-goods.ts';
 import { noteRefundOfPacked } from '../../sales/short-refund.ts';
 import { tellOfTakenForOrders } from '../../sales/taken-for-orders.ts';
@@ -66,6 +66,7 @@ function bookMissing(cloud: Cloud, operations: Operation[]): void {
 
 function tellWhatIsDue(cloud: Cloud): void {
   tellOfTakenForOrders(cloud);
+  noteSoldAtBriefPrices(cloud);
   tellOfShortPrices(cloud);
   tellGathered(cloud, {
     earlier_cash: tellOfEarlierCash,

@@ -30,7 +30,7 @@ const isUnapproved = (line: AgreedLine) => !line.approver_name && !line.is_old_p
 const approvalOf = (line: AgreedLine) => line.approver_name ?? (line.is_old_price ? 'Old price' : 'No approver');
 
 const OLD_PRICE_HINT =
-  'From a till without a network or an order that was raised at the price of its day, or sold for less than half of today’s price';
+  'From a till without a network or an order that was raised at the price of its day, at a price that was taken back within a day, or sold for less than half of today’s price';
 
 const csvOf = (rows: readonly AgreedLine[]) =>
   buildCsv(
