@@ -181,6 +181,38 @@ test('goods that were sent off are lost, unless somebody receives them', async (
   expect(await lost()).toEqual([]);
 });
 
+test.each<[string, { to?: string; daysThere?: number; countedBy?: string }, number[]]>([
+  ['are only sent on and on', {}, [5]],
+  ['are counted by whoever sends them', { countedBy: DEMO_PEOPLE.kwabena.id }, [5]],
+  ['are counted by somebody else', { countedBy: DEMO_PEOPLE.abena.id }, []],
+  ['stay somewhere for days', { daysThere: 3 }, []],
+  ['go out with a Sales Rep and come back', { to: DEMO_BUSINESS.vanId }, []],
+])('goods that %s are lost, or not', async (_, { to = DEMO_BUSINESS.warehouseId, daysThere = 0, countedBy }, lost) => {
+  const product_id = demoProductId('NP-103');
+  const places = [floorId(DEMO_OUTLETS.adum.id), to];
+  for (let day = 0; day < 18; day += 2 + daysThere) {
+    const [source_location_id = '', destination_location_id = ''] = places;
+    const form = { source_location_id, destination_location_id, items: [{ product_id, quantity: 5 }] };
+    const sender = await cloud.signIn('kwabena');
+    const { id } = await sender.succeed('POST', '/transfers', form);
+    await sender.succeed('POST', `/transfers/${id}/ship`);
+    await cloud.advanceClock(2 * DAY_MS);
+    await (await cloud.signIn('kwabena')).succeed('POST', `/transfers/${id}/receive`);
+    const count = {
+      quantity_change: 0,
+      adjustment_type: 'correction',
+      reference_type: 'count',
+      adjusted_by: countedBy,
+    };
+    if (countedBy) moveDemoStock(cloud.cloud, destination_location_id, { ...count, product_id });
+    await cloud.advanceClock(daysThere * DAY_MS);
+    places.reverse();
+  }
+  const { rows } = await (await library()).read('shrinkage');
+  const { name } = await cloud.row('products', product_id);
+  expect(rows.flatMap(({ product, quantity }: JsonRecord) => (product === name ? [quantity] : []))).toEqual(lost);
+});
+
 test('what is taken away under the id of a count that found more is lost', async () => {
   const { till, read } = await library();
   const product_id = demoProductId('NP-103');

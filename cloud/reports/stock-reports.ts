@@ -6,6 +6,7 @@ import { stockReasonText } from '#lib/trade/goods/stock-reasons.ts';
 import { classifyStockStatus, LOW_STOCK_THRESHOLD_SQL } from '#lib/trade/goods/stock-status.ts';
 import { BASE_UNIT_SQL } from '#lib/trade/goods/unit-counts.ts';
 import { clamp, sumBy } from '#lib/values.ts';
+import { ARRIVED_BY, IS_SENT, movedOnAndOn, neverArrivedSql } from './never-arrived.ts';
 import { dayCount, groupsOf, type ReportReader, type ReportScope, readOutlets } from './scope.ts';
 import { CATEGORY_SQL, labelOf, linesOf, salesAmong, ticketsOf } from './tickets.ts';
 
@@ -135,6 +136,7 @@ const NOT_OF_DEPOTS = `coalesce(m.location_id, '') NOT IN
 const movementsOf = (scope: ReportScope, condition = 'TRUE', having = 'TRUE', at = 'm.created_at') =>
   newestFirst(
     readOutlets<{
+      movement_id: string;
       at: string;
       adjustment_type: string;
       reason: string | null;
@@ -191,20 +193,15 @@ const IS_OF_NO_SALE = `(m.reference_type IN ('sale', 'return', 'void')
 export const IS_LOSS = `(m.reference_type = 'count' OR m.adjustment_type IN ${LOSSES.list} OR ${IS_OF_NO_SALE})
   AND (m.reference_type IS NOT 'void' OR ${IS_OF_NO_SALE}) AND NOT ${IS_ISOLATED}`;
 
-/** Longer than goods take from one end of the country to the other. */
-const ARRIVED_BY = "strftime('%Y-%m-%dT%H:%M:%fZ', m.created_at, '+3 days')";
-
-const neverArrivedSql = ({
-  cloud,
-}: ReportScope) => `m.reference_type = 'transfer' AND ${ARRIVED_BY} < '${cloud.nowIso()}'
-  AND EXISTS (SELECT 1 FROM transfers sent WHERE sent.id = m.reference_id AND sent.status = 'shipped')`;
-
 /** What was sent off is lost from the day on which it should have arrived: nobody reads again of the month before. */
-const lossesOf = (scope: ReportScope) =>
-  newestFirst([
+function lossesOf(scope: ReportScope) {
+  const movedOn = movedOnAndOn(scope.cloud);
+  return newestFirst([
     ...movementsOf(scope, IS_LOSS, 'quantity < 0'),
-    ...movementsOf(scope, neverArrivedSql(scope), 'quantity < 0', ARRIVED_BY),
+    ...movementsOf(scope, neverArrivedSql(scope.cloud), 'quantity < 0', ARRIVED_BY),
+    ...movementsOf(scope, IS_SENT, 'quantity < 0').filter((row) => movedOn.includes(row.movement_id)),
   ]);
+}
 
 const costSql = (line: string) => `(SELECT round(total(${line}))
   FROM shipment_lines l LEFT JOIN products p ON p.id = l.product_id WHERE l.shipment_id = t.id) AS cost`;
@@ -258,7 +255,7 @@ export const STOCK_REPORTS = {
       estimated_cost_value_cents: Math.abs(row.estimated_cost_value_cents),
     })),
     basis:
-      "Losses and short counts, at today's cost. Isolated goods count once they are written off, and transfers that nobody has received after three days",
+      "Losses and short counts, at today's cost. Isolated goods count once they are written off. So do transfers that nobody has received after three days, and goods that were only sent on from place to place for two weeks",
   }),
 
   transfers: (scope) => ({
