@@ -291,6 +291,21 @@ test('a till whose clock runs ahead has its goods back before the count that has
   expect(await stock()).toBe(24);
 });
 
+test('goods of a void that a manager sends again from Review were back before the count that has seen them', async () => {
+  await cashier.push(sale('sold', 5), ofSale('sold', -5));
+  const left = await stock();
+  await pass(1);
+  const { undo, goods } = goodsBack.void('sold', ago(0.5));
+  const { outbox_author_token } = await cashier.snapshot();
+  const refused = [undo, goods].map((row) => ({ ...row, outbox_author_token }));
+  expect(await areTaken(cashier, ...refused)).toEqual([false, false]);
+  await count(left + 5);
+  await cashier.pull();
+  const sender = await cloud.signIn('kwabena', 'adum', cashier.deviceId);
+  expect(await areTaken(sender, undo, goods)).toEqual([true, true]);
+  expect(await stock()).toBe(left + 5);
+});
+
 test('goods of a sale that was voided here and returned there were back before the count that follows', async () => {
   const other = await cloud.signIn('kwabena');
   const sold = sale('sold', 3, { created_at: ago(1), updated_at: ago(1) });

@@ -2,7 +2,10 @@
 import type { Dice } from '#lib/dice.ts';
 import { asRecord, asRecords, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Fetch } from '#services/cloud/transport.ts';
+import { deviceKeyOf } from '../../cloud/devices/admission.ts';
 import type { RunningCloud } from '../../cloud/server.ts';
+import { noteSent } from '../../cloud/sync/push/made-at.ts';
+import { readOperations } from '../../cloud/sync/push/operation.ts';
 import type { Timeline } from './timeline.ts';
 
 /** Answers for the whole request. The cloud saves nothing. */
@@ -87,6 +90,15 @@ export class Line {
     return index < 0 ? null : (this.#faults.splice(index, 1)[0]?.fault ?? null);
   }
 
+  /** A cloud that refuses rows has seen them. */
+  #noteRefused(storeId: string, operations: JsonRecord[]): void {
+    const { cloud } = this.#ends.cloud;
+    cloud.write(() => {
+      cloud.deviceKey = this.deviceId && deviceKeyOf(this.deviceId);
+      noteSent(cloud, storeId, readOperations(operations), []);
+    });
+  }
+
   async #answer(url: string, { method, headers }: RequestInit, body: JsonRecord, fault: Fault | null) {
     const { cloud } = this.#ends;
     const ask = (sent: JsonRecord) =>
@@ -96,7 +108,9 @@ export class Line {
     const refusal = entryOf(ROW_REFUSALS, fault);
     if (!refusal) return entryOf(REFUSALS, fault)?.() ?? ask(body);
 
-    const passing = operations.filter(({ payload }) => !this.#isRefused(asRecord(payload)));
+    const refused = operations.filter(({ payload }) => this.#isRefused(asRecord(payload)));
+    const passing = operations.filter((operation) => !refused.includes(operation));
+    this.#noteRefused(String(new Headers(headers).get('X-Store-Id')), refused);
     const response = await ask({ ...body, operations: passing });
     if (!response.ok) return response;
     const answer = asRecord(await response.json());

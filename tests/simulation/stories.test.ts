@@ -728,6 +728,18 @@ test.each([
   },
 );
 
+test('a void waits in Review, and its goods were back before the count that has seen them', async () => {
+  await perform(a, 'cash sale');
+  await sync(a, b);
+  a.setOnline(false);
+  await perform(a, 'void');
+  await countShelves();
+  a.line.refuseForReview(({ reference_type }) => reference_type !== 'count');
+  a.setOnline(true);
+  await sync(a);
+  await expectAllToAgree();
+});
+
 test.each([
   ['takes them back too', 'return'],
   ['voids the sale', 'void beside returns'],

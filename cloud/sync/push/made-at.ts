@@ -70,10 +70,10 @@ export function noteSent(cloud: Cloud, callerStoreId: string, operations: Operat
   const newestMs = new Map([[callerStoreId, 0]]);
   for (const [index, operation] of operations.entries()) {
     const storeId = namedOutletId(operation) ?? callerStoreId;
-    const [id, result] = [heldUpId(operation), results[index]];
-    if (result?.retriable && operation.authorToken && !cloud.db.get('held_up_rows', id))
+    const [id, isTaken] = [heldUpId(operation), results[index]?.success];
+    if (!isTaken && operation.authorToken && !cloud.db.get('held_up_rows', id))
       save(cloud, 'held_up_rows', { id, made_after_ms: lastSyncOf(cloud, storeId).madeAfterMs });
-    if (!result?.success) continue;
+    if (!isTaken) continue;
     const madeMs = GO_FIRST.includes(operation.entityType) ? 0 : claimedMsOf(operation);
     newestMs.set(storeId, Math.max(newestMs.get(storeId) ?? 0, madeMs <= cloud.now() ? madeMs : 0));
   }
