@@ -35,10 +35,10 @@ export function patchOutboxRows(ids: Ids, patch: Partial<OutboxRow>, db?: LocalD
   return update(ids, assignments.join(', '), Object.values(patch), db);
 }
 
-/** The columns of a row that gets a fresh set of attempts. */
 /** For a row whose times are not all one clock's. */
 export const NO_CLOCK = { clock_ahead_ms: null, clock_set_ms: null };
 
+/** The columns of a row that gets a fresh set of attempts. */
 export const FRESH_START = {
   sync_status: 'pending',
   last_error: null,

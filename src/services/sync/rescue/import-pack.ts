@@ -26,6 +26,7 @@ import { resolveAndValidateCreditTransactionScope } from '#services/customers/le
 import { putBackUnsentMovements } from '#services/inventory/unsent-stock.ts';
 import { isEdit, LOCAL_BEFORE, replacedFields, toWire } from '#services/outbox/edit-payload.ts';
 import { queueRecordId } from '#services/outbox/entity.ts';
+import { markSuperseded, patchOutboxRows } from '#services/outbox/marks.ts';
 import { listOpenQueueItems } from '#services/outbox/queries.ts';
 import { isRemoval } from '#services/outbox/rules.ts';
 import type { OutboxRow } from '#services/outbox/types.ts';
@@ -292,25 +293,23 @@ async function showRestored(entries: QueueEntry[], isLater: boolean, db: LocalDb
 
 /**
  * What was changed here before the lost writes were back comes after them in the cloud too, though this database had an
- * older version of the record by then.
+ * older version of the record by then. What is open here again, and was not when the pack was made, had gone up or become
+ * part of the next step.
  */
-async function letFollow(lost: QueueEntry[], db: LocalDb): Promise<void> {
+async function letFollow({ queue }: RescuePack, lost: QueueEntry[], db: LocalDb): Promise<void> {
   const baseOf = ({ payload }: Pick<QueueEntry, 'payload'>) => firstNumber(asRecord(payload).base_version) ?? 0;
   const madeAt = (entry: QueueEntry | OutboxRow) => toLikelyCloudTime(entry.created_at ?? '', entry);
-  const lostOf = Map.groupBy(lost, recordOf);
+  const [packedIds, lostOf] = [new Set(queue.map(({ id }) => id)), Map.groupBy(lost, recordOf)];
   for (const row of await listOpenQueueItems(db)) {
     const ofRecord = lostOf.get(recordOf(row)) ?? [];
-    // An older one has been sent already, which this database no longer knows.
-    const earlier = ofRecord.filter((entry) => madeAt(entry) < madeAt(row));
-    const base_version = Math.max(0, ...earlier.map(baseOf));
-    const isLost = ofRecord.some(({ id }) => id === row.id);
-    if (!isLost && isEdit(asRecord(row.payload)) && baseOf(row) < base_version)
-      await updateRow(
-        'sync_queue',
-        row.id,
-        { payload: JSON.stringify({ ...asRecord(row.payload), base_version }) },
-        db,
-      );
+    if (packedIds.has(row.id) || ofRecord.length === 0 || !isEdit(asRecord(row.payload))) continue;
+    if (ofRecord.some((entry) => madeAt(entry) > madeAt(row))) {
+      await markSuperseded(row.id, 'Replaced by a change that was restored from a backup', db);
+      continue;
+    }
+    const base_version = Math.max(...ofRecord.map(baseOf));
+    if (baseOf(row) < base_version)
+      await patchOutboxRows(row.id, { payload: JSON.stringify({ ...asRecord(row.payload), base_version }) }, db);
   }
 }
 
@@ -342,7 +341,7 @@ export async function importRescuePack(
     async (db) => {
       const relatedInserted = await withBalancesInStep(pack, db, () => insertRelated(pack, isLater, db));
       const { inserted, overtaken } = await insertQueue(pack, isLater, db);
-      if (isLater) await letFollow(inserted, db);
+      if (isLater) await letFollow(pack, inserted, db);
       await showRestored(inserted, isLater, db);
       const queueInserted = inserted.length;
       return { queueInserted, queueSkipped: pack.queue.length - queueInserted, relatedInserted, overtaken };

@@ -184,6 +184,27 @@ describe('the silent backup', () => {
     expect(await cloud.row('customers', id)).toMatchObject({ notes: 'second', town: 'Adum' });
   });
 
+  test('a change that was taken back once the lost writes were there does not go up', async () => {
+    const id = demoCustomerId('adwoa');
+    till.device.setOnline(false);
+    await updateCustomer(id, { is_active: false });
+    const [older] = await listOpenQueueItems();
+    await afterCycle();
+    const note = await readCopiesNote();
+    await updateCustomer(id, { notes: 'lost' });
+    await afterCycle();
+    await db.run("DELETE FROM sync_queue WHERE sync_status <> 'synced'");
+    await updateRow('sync_queue', older!.id, older!);
+    await updateRow('customers', id, { notes: null });
+    await writeCopiesNote(note!);
+
+    await takeInLostWrites();
+    await updateCustomer(id, { is_active: true });
+    till.device.setOnline(true);
+    await triggerForegroundSync();
+    expect(await cloud.row('customers', id)).toMatchObject({ is_active: true, notes: 'lost' });
+  });
+
   test.each([
     ['was emptied after the upload', true],
     ['could not be emptied', false],
