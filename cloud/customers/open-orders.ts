@@ -2,12 +2,20 @@
 import { readBalance } from '#lib/trade/money/account-balance.ts';
 import { MAY_STAY_OPEN } from '#lib/trade/money/ledger-rows.ts';
 import { PAID_LATER } from '#lib/trade/money/payment-methods.ts';
-import { EARLIER_CHARGE, type OpenOrder, openCents, openOrdersOf, owingSince } from '#lib/trade/orders/open-orders.ts';
+import {
+  EARLIER_CHARGE,
+  isOnAccount,
+  type OpenOrder,
+  openCents,
+  openOrdersOf,
+  owingSince,
+} from '#lib/trade/orders/open-orders.ts';
 import { isWalkInCustomer } from '#lib/trade/people/walk-in.ts';
 import { asRecord, firstText, sumBy } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
 import { create } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
+import { clearedByReturns } from '../sales/returns.ts';
 import { balanceOf, entriesNaming, type LedgerRow } from './ledger.ts';
 
 type Sale = Row<'sales'>;
@@ -22,14 +30,18 @@ const EARLIEST_CHARGE = `SELECT min(created_at) AS since FROM credit_transaction
 
 const dueOf = (cloud: Cloud, customerId: string): number => readBalance(balanceOf(cloud, customerId)).dueCents;
 
-export const withAccount = (cloud: Cloud, sale: Sale) => ({
-  sale,
-  account: {
-    rows: entriesNaming(cloud, sale.id),
-    shares: cloud.db.where('payment_allocations', { sale_id: sale.id, deleted_at: null }),
-    credits: cloud.db.where('use_credit_allocations', { sale_id: sale.id, deleted_at: null }),
-  },
-});
+export function withAccount(cloud: Cloud, sale: Sale) {
+  const rows = entriesNaming(cloud, sale.id);
+  return {
+    sale,
+    account: {
+      rows,
+      shares: cloud.db.where('payment_allocations', { sale_id: sale.id, deleted_at: null }),
+      credits: cloud.db.where('use_credit_allocations', { sale_id: sale.id, deleted_at: null }),
+      clearedCents: isOnAccount({ rows }) ? 0 : clearedByReturns(cloud, sale.id),
+    },
+  };
+}
 
 /** The oldest first. */
 export const openOrdersOfCustomer = (cloud: Cloud, customerId: string): OpenOrder[] =>

@@ -405,6 +405,23 @@ test('an order is still asked for of which some came back unpaid', async () => {
   expect(orders.map((order) => order.buyer_payment_status)).toEqual(['unpaid', 'partially_refunded']);
 });
 
+test.each([
+  ['call', 7600],
+  ['row', 7600],
+  ['wallet', 0],
+])('what came back of an order that was let go is not paid for at the door: by %s', async (way, cents) => {
+  const letGo = { cod_delivery_override: { reason: 'Pays tomorrow', decided_by: manager.userId } };
+  const cleared = { type: 'return', outstandingReductionCents: 6400 };
+  await cashier.push(sale('order', 5, AT_DOOR));
+  await payByWallet('order', 2000);
+  await manager.push(delivered('order', letGo), returnOf('order', 2, { total_cents: 0, metadata: cleared }));
+  if (way === 'call') await cashier.succeed('POST', '/payments/sales/order/settle-cash', {});
+  else if (way === 'row') await cashier.push(sale('order', 5, { ...AT_DOOR, payment_status: 'completed' }));
+  else await payByWallet('order', 7600);
+  expect(inDrawer('order')).toBe(cents);
+  expect((await cloud.row('sales', 'order')).buyer_payment_status).toBe('partially_refunded');
+});
+
 test('whoever takes a delivery fee has it, also where it is raised, lowered or dropped since', async () => {
   const fee = (payload: JsonRecord) => change('order', { delivery_settlement: 'store_collect', ...payload });
   const held = () =>

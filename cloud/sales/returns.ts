@@ -91,7 +91,8 @@ export function costliestOf(cloud: Cloud, saleId: string, lines: JsonRecord[]): 
 /** What a return took off its customer's debt: at most what its goods cost and was not paid out. */
 export function clearedByReturn(cloud: Cloud, saleId: string, refund: Row<'transactions'>): number {
   const paidCents = sumBy(Object.values(refundsOf(refund)), (cents) => cents ?? 0);
-  return Math.min(clearedDebtCents(refund), costliestOf(cloud, saleId, linesOf(cloud, refund.id)) - paidCents);
+  const most = costliestOf(cloud, saleId, linesOf(cloud, refund.id)) - paidCents;
+  return clamp(clearedDebtCents(refund), 0, Math.max(0, most));
 }
 
 /** Those that were taken, with the refund for goods that were packed short. */
@@ -99,6 +100,10 @@ export const returnsOf = ({ db }: Cloud, saleId: string): Row<'transactions'>[] 
   db
     .where('sale_returns', { sale_id: saleId, status: 'completed' })
     .flatMap(({ id }) => db.get('transactions', id) ?? []);
+
+/** What came off a sale with goods that came back, whoever's debt it was. */
+export const clearedByReturns = (cloud: Cloud, saleId: string): number =>
+  sumBy(returnsOf(cloud, saleId), (refund) => clearedByReturn(cloud, saleId, refund));
 
 /** The refund for goods that were packed short brings none back. `isKept`: what was exchanged went out again. */
 const returnedOf = (cloud: Cloud, saleId: string, isKept = false) =>

@@ -3,7 +3,6 @@
 import { isBeyondSale } from '#lib/trade/money/ledger-cause.ts';
 import { creditRowBalanceAmount } from '#lib/trade/money/ledger-rows.ts';
 import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
-import { clearedDebtCents } from '#lib/trade/money/refunds.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { lifecycleOf } from '#lib/trade/orders/lifecycle.ts';
 import { isOnAccount } from '#lib/trade/orders/open-orders.ts';
@@ -12,7 +11,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { entriesNaming } from '../customers/ledger.ts';
-import { returnState, returnsOf } from './returns.ts';
+import { clearedByReturns, returnState } from './returns.ts';
 
 export type Sale = Row<'sales'>;
 
@@ -56,10 +55,11 @@ export function moneyOf(cloud: Cloud, saleId: string, exceptPaymentId?: string) 
   };
 }
 
-/** Also where some of it has gone back since. */
+/** Also where some of it has gone back since. Nobody pays for goods that came back before that. */
 export function isPaidFor(cloud: Cloud, sale: Sale): boolean {
   const { isSettled, received } = moneyOf(cloud, sale.id);
-  return isSettled || received >= payableCents(sale);
+  const left = payableCents(sale) - received;
+  return isSettled || left <= 0 || left <= clearedByReturns(cloud, sale.id);
 }
 
 function buyerStatus(sale: Sale, isPaid: boolean, received: number): string {
@@ -67,9 +67,6 @@ function buyerStatus(sale: Sale, isPaid: boolean, received: number): string {
   if (received > 0) return 'partially_paid';
   return sale.payment_method === 'cod' ? 'unpaid' : 'pending';
 }
-
-/** What came off the debt with goods that came back. */
-const clearedCents = (cloud: Cloud, saleId: string): number => sumBy(returnsOf(cloud, saleId), clearedDebtCents);
 
 /** Of a customer who is here. A debt of somebody who never came is asked of nobody. */
 function standsOnAccount(cloud: Cloud, saleId: string): boolean {
@@ -96,7 +93,7 @@ export function refreshSale(cloud: Cloud, id: string | null): void {
     buyer_paid_at: paidAt,
     lifecycle_status: lifecycleOf({
       isReturned: refund === 'refunded',
-      isOwed: !isPaid && received + clearedCents(cloud, sale.id) < payableCents(sale),
+      isOwed: !isPaid,
       stage: sale.fulfillment_status,
     }),
     ...(!isHeld && { store_funds_status: isPaid ? 'received' : 'not_received', store_funds_received_at: paidAt }),

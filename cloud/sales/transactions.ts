@@ -33,6 +33,7 @@ import { isDecision, withRefund, withVoidRefund } from './provider-refunds.ts';
 import {
   assertReturnable,
   assertSoldHere,
+  clearedByReturns,
   isReturn,
   isVoided,
   returnedSaleId,
@@ -267,11 +268,15 @@ function withOwnCard(cloud: Cloud, saleId: string, details: unknown): JsonRecord
   return omit(asRecord(details), by && by !== cloud.userId ? ['card_paid_cents'] : []);
 }
 
-/** With what is paid now. What came by wallet or card lies in no drawer, and goods that were missing are not paid for. */
+/**
+ * With what is paid now. What came by wallet or card lies in no drawer, and goods that were missing or came back are not paid
+ * for.
+ */
 function cashBroughtBy(cloud: Cloud, sale: Row<'sales'>, transaction: Transaction): number {
   const before = BY_PROVIDER.includes(transaction.payment_method) ? 0 : tenderAtTill(transaction).moneyCents;
   const byCard = byCardCents(withOwnCard(cloud, sale.id, transaction.metadata));
-  return Math.max(0, payableCents(sale) - moneyOf(cloud, sale.id).received + before - byCard);
+  const toPay = payableCents(sale) - clearedByReturns(cloud, sale.id);
+  return Math.max(0, toPay - moneyOf(cloud, sale.id).received + before - byCard);
 }
 
 /** Paid for at the door by somebody without an account: no row of its own tells the drawer of that cash, nor when it came. */

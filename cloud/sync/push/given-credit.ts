@@ -13,7 +13,7 @@ import { displayName } from '../../members/members.ts';
 import { gather, type News } from '../../messages/gathered.ts';
 import { tellOf } from '../../messages/send.ts';
 import { ROWS_COME_WITHIN_MS } from '../../sales/awaited-rows.ts';
-import { clearedByReturn, creditGivenBy, isReturn, ROUNDING_CENTS, returnsOf } from '../../sales/returns.ts';
+import { clearedByReturns, creditGivenBy, isReturn, ROUNDING_CENTS } from '../../sales/returns.ts';
 import { moneyOf } from '../../sales/sale-state.ts';
 import { saleVoidedBy } from '../../sales/voided-account.ts';
 import type { AuthoredOperation } from './operation.ts';
@@ -43,12 +43,11 @@ function explainedCents(cloud: Cloud, row: LedgerRow): number {
   if (isReturn(sale) || id === decidedRefundCreditId(sale.id)) return creditGivenBy(sale, id);
   if (row.cause !== 'goods_returned') return 0;
   const named = entriesNaming(cloud, sale.id).filter(({ customer_id }) => customer_id === row.customer_id);
-  const cleared = sumBy(returnsOf(cloud, sale.id), (refund) => clearedByReturn(cloud, sale.id, refund));
   const charged = sumBy(named.filter(isDebit), ({ amount_cents }) => amount_cents);
   const earlier = named.filter(
     (other) => other.id !== id && isCausedBy(other, 'goods_returned') && other.amount_cents < 0,
   );
-  return Math.min(charged, cleared) + sumBy(earlier, ({ amount_cents }) => amount_cents);
+  return Math.min(charged, clearedByReturns(cloud, sale.id)) + sumBy(earlier, ({ amount_cents }) => amount_cents);
 }
 
 /** Of a return that was refused, its till takes the credit back. */

@@ -205,7 +205,8 @@ function paidUnseen({ sale, account, order, refunds }: SaleFacts, seen: readonly
   }
   const refunded = sumBy(refunds, (refund) => sumBy(Object.values(refund), (cents) => cents ?? 0));
   const short = Math.max(0, shortSupplyCents(sale) - refunded);
-  const received = countsAsPaid(sale) ? sale.total_cents - short : sale.amount_paid_cents;
+  const payable = sale.total_cents - short - (account.clearedCents ?? 0);
+  const received = countsAsPaid(sale) ? payable : Math.min(payable, sale.amount_paid_cents);
   const way = sale.store_funds_status === 'in_escrow' ? 'mobile_money' : wayOfTender(sale.payment_method);
   return [{ way, isLater: false, cents: Math.max(0, received - sumBy(seen, ({ cents }) => cents)) }];
 }

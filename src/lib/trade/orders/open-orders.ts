@@ -42,6 +42,8 @@ export interface OrderAccount {
   shares: readonly (Share & { credit_transaction_id: string })[];
   /** Store credit that settled it later. */
   credits: readonly Share[];
+  /** What goods that came back took off the order. On an account, rows of its own say that. */
+  clearedCents?: number;
 }
 
 export interface OpenAmounts {
@@ -116,8 +118,8 @@ export function openByOwnMoney(sale: OrderFacts, account: OrderAccount): OpenAmo
     // What is on account has its debit there, or is owed to nobody.
     const owed = sale.payment_method === 'on_account' ? 0 : total - short;
     const received = Math.max(nonNegativeCents(sale.amount_paid_cents), paidCents(account));
-    const spent = creditSpentAtTillCents(account.rows);
-    return { pickableCents: Math.max(0, owed - spent - received), awaitingCents: 0, isOnAccount: false };
+    const off = creditSpentAtTillCents(account.rows) + (account.clearedCents ?? 0);
+    return { pickableCents: Math.max(0, owed - off - received), awaitingCents: 0, isOnAccount: false };
   }
   const open = Math.min(total, Math.max(0, accountNetCents(sale, account)));
   const awaiting = openChequeCents(rowsWithoutShares(account)) + centsWithStatus(account.shares, 'pending');

@@ -7,8 +7,19 @@ import type { LocalDb } from '#db/types.ts';
 import { readBalance } from '#lib/trade/money/account-balance.ts';
 import { MAY_STAY_OPEN } from '#lib/trade/money/ledger-rows.ts';
 import { PAID_LATER } from '#lib/trade/money/payment-methods.ts';
-import { NOTHING_OPEN, type OpenOrder, openCents, openOrdersOf } from '#lib/trade/orders/open-orders.ts';
+import { clearedDebtCents } from '#lib/trade/money/refunds.ts';
+import { DELIVERED } from '#lib/trade/orders/fulfillment-stage.ts';
+import {
+  countsAsPaid,
+  isOnAccount,
+  NOTHING_OPEN,
+  type OpenOrder,
+  openCents,
+  openOrdersOf,
+} from '#lib/trade/orders/open-orders.ts';
 import { isWalkInCustomer } from '#lib/trade/people/walk-in.ts';
+import { sumBy } from '#lib/values.ts';
+import { standingReturnsOf } from '../money-back/standing-returns.ts';
 import { distinctIds, readSaleAccounts, type SaleAccount } from './linked-ledger.ts';
 
 export type OpenSale = OpenOrder & { sale: Row<'sales'> & { payment_ref: string | null }; account: SaleAccount };
@@ -34,6 +45,13 @@ const CANDIDATES = `SELECT sales.*, (SELECT payment_ref FROM transactions WHERE 
     WHERE buyer_payment_status <> 'paid' OR payment_method NOT IN ${PAID_LATER.list}
       AND EXISTS (SELECT 1 FROM credit_transactions WHERE transaction_id = sales.id AND type IN ${MAY_STAY_OPEN.list}))`;
 
+/** Few orders are handed over unpaid without an account. Goods that came back are not asked for. */
+async function withReturns(order: Pick<OpenSale, 'sale' | 'account'>, db: LocalDb) {
+  const { sale, account } = order;
+  if (!DELIVERED.includes(sale.fulfillment_status) || countsAsPaid(sale) || isOnAccount(account)) return order;
+  return { sale, account: { ...account, clearedCents: sumBy(await standingReturnsOf(sale.id, db), clearedDebtCents) } };
+}
+
 async function readDues(customerIds: readonly string[], db: LocalDb): Promise<Map<string, number>> {
   const sql = `SELECT * FROM customers WHERE id IN ${SQL_LIST}`;
   const customers = await db.all<Row<'customers'>>(sql, [listOf(customerIds)]);
@@ -49,16 +67,15 @@ function readOrders(wanted: readonly OrdersSince[], saleIds: readonly string[], 
       sales.map(({ id }) => id),
       db,
     );
+    const orders = new Map<string, Pick<OpenSale, 'sale' | 'account'>>();
+    for (const sale of sales) orders.set(sale.id, await withReturns({ sale, account: accountOf(sale.id) }, db));
     // One that nobody's account covers stands for itself.
-    return [...Map.groupBy(sales, ({ id, customer_id }) => (dues.has(customer_id ?? '') ? customer_id : id))].flatMap(
-      ([holderId, own]) => {
-        const saleOf = new Map(own.map((sale) => [sale.id, sale]));
-        const orders = own.map((sale) => ({ sale, account: accountOf(sale.id) }));
-        return openOrdersOf(orders, dues.get(holderId ?? '') ?? null).flatMap((order) => {
-          const sale = saleOf.get(order.id);
-          return sale ? { ...order, sale, account: accountOf(sale.id) } : [];
-        });
-      },
+    const holderOf = ({ id, customer_id }: Row<'sales'>) => (dues.has(customer_id ?? '') ? customer_id : id);
+    return [...Map.groupBy(orders.values(), ({ sale }) => holderOf(sale))].flatMap(([holderId, own]) =>
+      openOrdersOf(own, dues.get(holderId ?? '') ?? null).flatMap((order) => {
+        const known = orders.get(order.id);
+        return known ? { ...order, ...known } : [];
+      }),
     );
   }, db);
 }

@@ -542,6 +542,25 @@ test('what is still owed after a part return reads alike on the account, the ord
   expect(await cloud.row('customers', customer.id)).toMatchObject({ credit_balance_cents: 0 });
 });
 
+test('goods that come back of an order on no account are not asked for at the door', async () => {
+  const walkIn = (await db.first<{ id: string }>('SELECT id FROM customers WHERE is_default'))!.id;
+  const saleId = await sell(walkIn, 'cod', 10000);
+  await payByWallet(2000, { saleId });
+  const letGo = { role: 'owner', overrideReason: 'Pays tomorrow' };
+  const step = { saleId, storeId, actorId: cashierId, push: { kind: 'outbox' } } as const;
+  await writeSaleTransition({ ...step, stage: 'delivered', cod: letGo });
+  await takeBack(saleId, 2);
+  for (const when of ['here', 'there']) {
+    expect(await loadDeskOrder(storeId, saleId), when).toMatchObject({ collectableCents: 4000 });
+    await sync();
+  }
+  const before = await drawer();
+  expect(await settleOutstandingSalePayment({ saleId, storeId })).toMatchObject({ amountCents: 4000 });
+  await sync();
+  expect((await drawer()) - before).toBe(4000);
+  expect(await readSaleMoney(saleId)).toMatchObject({ owedCents: 0, broughtCents: 6000 });
+});
+
 test('what a return leaves on an account that owes is said to come off that debt', async () => {
   const customer = await createCustomer({ store_id: storeId, name: 'Ama', created_by: cashierId });
   const saleId = await ORDERS['store credit']!.pay(customer.id);

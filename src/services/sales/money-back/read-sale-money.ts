@@ -7,6 +7,7 @@ import type { LocalDb } from '#db/types.ts';
 import { readBalance } from '#lib/trade/money/account-balance.ts';
 import { type MoneyOfSale, moneyOfSale } from '#lib/trade/money/money-back.ts';
 import { moneySoFar } from '#lib/trade/money/money-so-far.ts';
+import { clearedDebtCents } from '#lib/trade/money/refunds.ts';
 import { NOTHING_SHORT } from '#lib/trade/orders/short-supply.ts';
 import { personName } from '#lib/trade/people/person-name.ts';
 import { isWalkInCustomer } from '#lib/trade/people/walk-in.ts';
@@ -46,12 +47,12 @@ export function readSaleMoney(
 ): Promise<MoneyOfSale> {
   return withLocalDb(async (db) => {
     const { sale, rungUp } = await readSale(saleId, db);
-    const account = await readSaleAccount(saleId, db);
+    const returns = await standingReturnsOf(saleId, db);
+    const account = { ...(await readSaleAccount(saleId, db)), clearedCents: sumBy(returns, clearedDebtCents) };
     const payments = await db.all<Row<'credit_transactions'>>(
       `SELECT * FROM credit_transactions WHERE id IN ${SQL_LIST}`,
       [listOf(account.shares.map((share) => share.credit_transaction_id))],
     );
-    const returns = await standingReturnsOf(saleId, db);
     const { tender, refunds } = moneySoFar({ sale: rungUp, returns, entries: account.rows });
     const money = moneyOfSale({
       sale,

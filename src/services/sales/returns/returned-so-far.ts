@@ -13,7 +13,7 @@ import type { SaleMoney } from '#lib/trade/money/money-back.ts';
 import { HELD_IN_ESCROW } from '#lib/trade/money/payment-methods.ts';
 import { isSaleCalledOff } from '#lib/trade/orders/called-off.ts';
 import { lifecycleOf } from '#lib/trade/orders/lifecycle.ts';
-import { openCents } from '#lib/trade/orders/open-orders.ts';
+import { type OpenOrder, openCents } from '#lib/trade/orders/open-orders.ts';
 import { isShortRefund, taxesAsPaid } from '#lib/trade/orders/short-supply.ts';
 import { UserError } from '#lib/user-error.ts';
 import { asRecord, firstNumber, firstText, sumBy } from '#lib/values.ts';
@@ -130,9 +130,11 @@ export function assertReturnWithinLimits(
   }
 }
 
-function buyerStatusOf({ items }: ReturnableSale, isOwed: boolean) {
+/** What is still asked for at the door goes on saying so, until all of it is back. */
+function buyerStatusOf({ items }: ReturnableSale, isOwed: boolean, { isOnAccount }: OpenOrder) {
   if (items.every((item) => item.returnedQuantity === 0)) return isOwed ? 'partially_paid' : 'paid';
-  return items.every((item) => item.returnableQuantity === 0) ? 'refunded' : 'partially_refunded';
+  if (items.every((item) => item.returnableQuantity === 0)) return 'refunded';
+  return isOwed && !isOnAccount ? 'partially_paid' : 'partially_refunded';
 }
 
 /** Nothing is uploaded: the cloud works the same state out from the same returns. */
@@ -141,11 +143,14 @@ export function refreshOriginalReturnStatus(saleId: string, db?: LocalDb): Promi
     const row = await getRow('sales', saleId, db);
     const sale = row && !isSaleCalledOff(row) && (await loadReturnableSale(row.store_id, saleId, db));
     if (!sale) return;
-    const isOwed = openCents(await readOpenOrder(saleId, db)) > 0;
-    const [buyer_payment_status, updated_at] = [buyerStatusOf(sale, isOwed), nowIso()];
+    const order = await readOpenOrder(saleId, db);
+    const isOwed = openCents(order) > 0;
+    const [buyer_payment_status, updated_at] = [buyerStatusOf(sale, isOwed, order), nowIso()];
     const isReturned = buyer_payment_status === 'refunded';
     const lifecycle_status = lifecycleOf({ isReturned, isOwed, stage: row.fulfillment_status });
-    const payment_status = buyer_payment_status.endsWith('refunded') ? buyer_payment_status : 'completed';
+    const isStillAsked = isOwed && !order.isOnAccount;
+    const booked = isStillAsked ? undefined : 'completed';
+    const payment_status = buyer_payment_status.endsWith('refunded') ? buyer_payment_status : booked;
     await updateRow('sales', saleId, { buyer_payment_status, lifecycle_status, updated_at }, db);
     await updateRow('transactions', saleId, { payment_status, updated_at }, db);
   };
