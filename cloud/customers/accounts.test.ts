@@ -671,6 +671,30 @@ test('what somebody has paid who never comes is in the drawer once, for as long 
   expect(inDrawers() - before).toBe(32_000);
 });
 
+test.each([
+  ['before it counts as cash', 0, 80],
+  ['after that', 80, 0],
+])('a part that somebody pays who is still on the way is in the drawer once, %s', async (_, before, after) => {
+  const late = { customer_id: 'late' };
+  const opening = inDrawers();
+  const wait = async (hours: number) => {
+    await pass(hours);
+    await cashier.push();
+    return inDrawers() - opening;
+  };
+  const inPart = { isPartial: true, amountReceivedCents: 6000 };
+  await cashier.push(
+    sale('sold', 5, { ...late, metadata: inPart }),
+    ledgerRow('debit', 10_000, { ...late, transaction_id: 'sold' }),
+  );
+  await wait(before);
+  const payment = ledgerRow('payment', -2000, { ...late, id: 'paid', transaction_id: 'sold' });
+  expect(await areTaken(cashier, payment, allocation('paid', 'sold', 2000, late))).toEqual([true, true]);
+  expect(await wait(after)).toBe(16_000);
+  await cashier.push(operation('customers', { id: 'late', name: 'Late', phone: '0209998811' }));
+  expect([await wait(1), await owed('late')]).toEqual([8000, 8000]);
+});
+
 test('an order that was handed over to somebody who never comes counts as cash, also with its debt', async () => {
   const customer_id = 'nobody';
   await rep.push(

@@ -20,7 +20,7 @@ import { openOrder, partsPaidBy, shareOut } from '../customers/open-orders.ts';
 import { mayNameVisit } from '../field/awaited-visits.ts';
 import { bringBackVisits } from '../field/visits.ts';
 import type { Actor } from '../members/access.ts';
-import { chargeBeforePayment } from '../sales/account-debts.ts';
+import { chargeAwaited, chargeBeforePayment } from '../sales/account-debts.ts';
 import { linesOf } from '../sales/returns.ts';
 import { refreshSale, type Sale } from '../sales/sale-state.ts';
 import { saveTransaction } from '../sales/transactions.ts';
@@ -238,8 +238,10 @@ function book(cloud: Cloud, charge: Charge): void {
     return;
   }
   const order = cloud.db.get('sales', id);
-  if (order) payOrder(cloud, charge, order);
-  else makeSale(cloud, charge, id);
+  if (order) {
+    payOrder(cloud, charge, order);
+    chargeAwaited(cloud, id);
+  } else makeSale(cloud, charge, id);
   if (!HELD_IN_ESCROW.includes(charge.method)) return;
   holdFunds(cloud, id);
   const changes = { store_id, payment_ref: charge.id, storeFundsStatus: 'in_escrow' };

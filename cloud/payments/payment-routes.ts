@@ -14,6 +14,7 @@ import { ANY_MEMBER, atOutlet, type WorkCall } from '../members/entries.ts';
 import { chargeAwaited } from '../sales/account-debts.ts';
 import { isCalledOff, isPaidFor, refreshSale, type Sale } from '../sales/sale-state.ts';
 import { notePaidAtDoor } from '../sales/transactions.ts';
+import { countAsOwed } from '../sales/unknown-debtors.ts';
 import { paymentCalls } from './calls.ts';
 
 const POLICY: Record<'defaults' | 'global_enabled' | 'ledger_enabled', string[]> = {
@@ -99,6 +100,7 @@ export const paymentRoutes = described(paymentCalls, {
     const { id } = sale;
     if (isCalledOff(sale)) throw conflict('This sale was cancelled.', 'SALE_CANCELLED');
     chargeAwaited(cloud, id);
+    countAsOwed(cloud, id);
     if (payOffAccount(call, sale)) return { success: true };
     if (isPaidFor(cloud, sale)) {
       if (sale.payment_method === 'cash') return { success: true };

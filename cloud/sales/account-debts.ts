@@ -118,7 +118,7 @@ function evenOutStandIn(cloud: Cloud, saleId: string | null, isDue: boolean): vo
   if (missing > 0 && !standIn && !isDue) return;
   // Their customer may still be in Review at a till.
   if (sale.customer_id && !accountHolderOf(cloud, sale) && !isCalledOff(sale)) {
-    if (tender.debts_due_at && isOverdue(cloud, tender.debts_due_at)) countAsCash(cloud, sale.id);
+    if (tender.debts_due_at && isOverdue(cloud, tender.debts_due_at)) countAsCash(cloud, sale);
     return;
   }
   countAsOwed(cloud, sale.id);
@@ -150,6 +150,7 @@ function lacksDebt(cloud: Cloud, saleId: string | null): saleId is string {
  */
 export function chargeBeforePayment(cloud: Cloud, saleId: string | null): void {
   if (lacksDebt(cloud, saleId)) evenOutDebts(cloud, saleId, true);
+  if (saleId) countAsOwed(cloud, saleId);
 }
 
 /** Call before an order is changed, or paid by a call: its debts that are still coming are those of the order as it is. */

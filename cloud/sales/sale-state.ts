@@ -2,7 +2,8 @@
 
 import { isBeyondSale } from '#lib/trade/money/ledger-cause.ts';
 import { creditRowBalanceAmount } from '#lib/trade/money/ledger-rows.ts';
-import { PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
+import { BY_PROVIDER, PAYMENT_ENTRIES } from '#lib/trade/money/payment-methods.ts';
+import { tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
 import { lifecycleOf } from '#lib/trade/orders/lifecycle.ts';
 import { isOnAccount } from '#lib/trade/orders/open-orders.ts';
@@ -55,12 +56,21 @@ export function moneyOf(cloud: Cloud, saleId: string, exceptPaymentId?: string) 
   };
 }
 
-/** Also where some of it has gone back since. Nobody pays for goods that came back before that. */
+/** What is still to come in for it. Nobody pays for goods that came back before that. */
+export function leftToPay(cloud: Cloud, sale: Sale, receivedCents: number): number {
+  const left = payableCents(sale) - receivedCents;
+  return left > 0 ? left - clearedByReturns(cloud, sale.id) : left;
+}
+
+/** Also where some of it has gone back since. */
 export function isPaidFor(cloud: Cloud, sale: Sale): boolean {
   const { isSettled, received } = moneyOf(cloud, sale.id);
-  const left = payableCents(sale) - received;
-  return isSettled || left <= 0 || left <= clearedByReturns(cloud, sale.id);
+  return isSettled || leftToPay(cloud, sale, received) <= 0;
 }
+
+/** What came by wallet or card lies in no drawer. */
+export const cashAtTill = (sale: Row<'transactions'>): number =>
+  BY_PROVIDER.includes(sale.payment_method) ? 0 : tenderAtTill(sale).moneyCents;
 
 function buyerStatus(sale: Sale, isPaid: boolean, received: number): string {
   if (isPaid) return 'paid';

@@ -4,7 +4,7 @@
 import { nonNegativeCents } from '#lib/money.ts';
 import { toIso } from '#lib/time.ts';
 import { withFactsFromNotes } from '#lib/trade/money/facts-from-notes.ts';
-import { BY_PROVIDER, HELD_IN_ESCROW, IN_CASH, PAID_LATER } from '#lib/trade/money/payment-methods.ts';
+import { HELD_IN_ESCROW, IN_CASH, PAID_LATER } from '#lib/trade/money/payment-methods.ts';
 import { clearedDebtCents, refundedCents } from '#lib/trade/money/refunds.ts';
 import { tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
 import { CANCELLED } from '#lib/trade/orders/called-off.ts';
@@ -33,13 +33,12 @@ import { isDecision, withRefund, withVoidRefund } from './provider-refunds.ts';
 import {
   assertReturnable,
   assertSoldHere,
-  clearedByReturns,
   isReturn,
   isVoided,
   returnedSaleId,
   takeReturnCreditsBack,
 } from './returns.ts';
-import { moneyOf, payableCents, refreshSale } from './sale-state.ts';
+import { cashAtTill, leftToPay, moneyOf, refreshSale } from './sale-state.ts';
 import { deliveryTimes, laterStage, stageMetadata } from './stages.ts';
 
 type Transaction = Row<'transactions'>;
@@ -268,15 +267,10 @@ function withOwnCard(cloud: Cloud, saleId: string, details: unknown): JsonRecord
   return omit(asRecord(details), by && by !== cloud.userId ? ['card_paid_cents'] : []);
 }
 
-/**
- * With what is paid now. What came by wallet or card lies in no drawer, and goods that were missing or came back are not paid
- * for.
- */
+/** With what is paid now. */
 function cashBroughtBy(cloud: Cloud, sale: Row<'sales'>, transaction: Transaction): number {
-  const before = BY_PROVIDER.includes(transaction.payment_method) ? 0 : tenderAtTill(transaction).moneyCents;
   const byCard = byCardCents(withOwnCard(cloud, sale.id, transaction.metadata));
-  const toPay = payableCents(sale) - clearedByReturns(cloud, sale.id);
-  return Math.max(0, toPay - moneyOf(cloud, sale.id).received + before - byCard);
+  return Math.max(0, cashAtTill(transaction) + leftToPay(cloud, sale, moneyOf(cloud, sale.id).received) - byCard);
 }
 
 /** Paid for at the door by somebody without an account: no row of its own tells the drawer of that cash, nor when it came. */
