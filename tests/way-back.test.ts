@@ -1,7 +1,8 @@
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { press, sees, syncByKey } from '#tests/steps.ts';
+import { goTo, press, sees, syncByKey } from '#tests/steps.ts';
 import { goOffline, goOnline, useShop } from '#tests/till.ts';
+import { change } from '../cloud/testing/operations.ts';
 
 const shop = useShop({ abena: 'adum' });
 
@@ -13,6 +14,8 @@ async function choose(page: Page, item: string) {
 test('a booking is changed and then cancelled offline; another order is delivered and partly returned', async () => {
   const [booked] = await shop.cloud.rows('sales', { fulfillment_status: 'placed' });
   const [packed] = await shop.cloud.rows('sales', { fulfillment_status: 'packed' });
+  const fee = { shipping_cents: 1500, delivery_settlement: 'store_collect', delivery_payment_status: 'collected' };
+  await (await shop.cloud.signIn('yaw')).push(change(booked.id, fee));
   const page = await shop.openAs('abena', '/orders');
   const dialog = page.getByRole('dialog');
   const step = (name: string) =>
@@ -33,6 +36,8 @@ test('a booking is changed and then cancelled offline; another order is delivere
 
   await goOffline(page);
   await choose(page, 'Cancel order');
+  await press(page, 'Give it back');
+  await sees(page, 'Hand back ₵15.00 for the delivery.');
   await dialog.getByLabel('Reason').pressSequentially('Event called off');
   await dialog.getByLabel('Reason').press('Enter');
   await page.getByText(/^Order cancelled\..*It will sync when online\.$/).waitFor();
@@ -59,4 +64,6 @@ test('a booking is changed and then cancelled offline; another order is delivere
   await expect
     .poll(() => shop.cloud.row('sales', packed.id))
     .toMatchObject({ buyer_payment_status: 'partially_refunded' });
+  await goTo(page, '/day-close');
+  await sees(page, /^Fees given back, Abena/);
 });

@@ -9,9 +9,11 @@ import {
 } from '#services/sales/cancellation/cancel-words.ts';
 import { partOffDebt, thenOwes } from '#services/sales/money-back/words.ts';
 import { Banner, Button, FormError, Sheet, Spinner, Stack, Text, TextField, useForm } from '#ui/index.ts';
+import { FeeTaken } from './fee-taken.tsx';
 
 interface CancelOrderSheetProps {
   orderLabel: string;
+  storeId: string;
   saleId: string;
   customerName: string | null;
   formatMoney(cents: number): string;
@@ -60,6 +62,7 @@ export function CancelOrderSheet({ saleId, busy, onClose, ...props }: CancelOrde
             <p>No cash is handed back. Items go back into stock.</p>
           </Banner>
         )}
+        <FeeTaken storeId={props.storeId} saleId={saleId} formatMoney={props.formatMoney} />
         <Text as="p" tone="muted">
           {!headline && !preview.loading && 'The customer has not paid. '}
           The order leaves the open queue and stays under Cancelled. This cannot be undone.

@@ -42,6 +42,7 @@ export function useCancelOrder(currency: string) {
     dialog: order && (
       <CancelOrderSheet
         orderLabel={`order #${orderNumber(order.id, order.paymentRef)}`}
+        storeId={order.storeId}
         saleId={order.id}
         customerName={order.customerName}
         formatMoney={formatMoney}
