@@ -25,7 +25,7 @@ export function tellInVain(cloud: Cloud, { id, store_id }: Sale, by: string | nu
     by,
     type,
     subject: `Called off or changed, but packed by ${name}`,
-    body: `${name} had no network, and packed these orders as they were before they were called off or changed. Stock and accounts go by what they are now. Please ask the customers what they have. What is too much goes back on the shelf, or is rung up once more. What is missing is brought to them, or taken back with a return.`,
+    body: `${name} had no network, and packed these orders as they were before they were called off or changed. Stock and accounts go by what they are now. Please ask the customers what they have. What is too much or still lies packed goes back on the shelf, or is rung up once more. What is missing is brought to them, or taken back with a return.`,
     at,
     line,
   };
@@ -33,18 +33,18 @@ export function tellInVain(cloud: Cloud, { id, store_id }: Sale, by: string | nu
   tellOf(cloud, deed, leadersOf(cloud, store_id));
 }
 
-/** Call when an order is packed. Its goods may come behind that. */
+/** Call when an order is packed, by each who does. The goods may come behind that. */
 export function awaitPacked(cloud: Cloud, sale: Sale, at: string): void {
   const user_id = cloud.userId;
   if (!user_id || !wasChanged(cloud, sale)) return;
   const { id, store_id } = sale;
-  const news = { kind: type, record_id: id, store_id, user_id, about: id, at };
+  const news = { kind: type, record_id: `${id}:${user_id}`, store_id, user_id, about: id, at };
   gather(cloud, news, ROWS_COME_WITHIN_MS);
 }
 
 /** Each waits for its own goods, and so comes alone. */
 export function tellOfPackedAsItWas(cloud: Cloud, [news]: News[]): void {
-  const sale = cloud.db.get('sales', news?.record_id);
+  const sale = cloud.db.get('sales', news?.about);
   if (!news || !sale || isCalledOff(sale)) return;
   const besides = [...packedBesides(cloud, sale), ...takenBesides(cloud, sale, news.user_id)];
   const goods = [...Map.groupBy(besides, ({ name }) => name)].flatMap(([name, parts]) => {

@@ -57,6 +57,17 @@ test('whoever runs the outlet reads that a called off order was delivered all th
   expect(await readBy(manager)).toEqual([expect.stringMatching(/: order #ORDER, called off, ₵64.00$/)]);
 });
 
+test('whoever runs the outlet reads that a called off order lies packed, unless that was known', async () => {
+  const pack = (id: string) => change(id, { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } });
+  await cashier.push(...['early', 'late'].map((id) => sale(id, 2, { ...AKUA, ...LATER })));
+  await rep.push(ofSale('early', -2), pack('early'));
+  await manager.push(
+    ...['early', 'late'].map((sale_id) => operation('order_cancellations', { sale_id, reason: 'Off' })),
+  );
+  await rep.push(ofSale('late', -2), pack('late'), pack('early'));
+  expect(await readBy(manager)).toEqual([expect.stringMatching(/: order #LATE, called off, ₵64.00$/)]);
+});
+
 test('an owner who has delivered a called off order reads of it too, as nobody else may run the outlet', async () => {
   const owner = await cloud.signIn('abena', 'adum');
   await cashier.push(sale('order', 2, { ...AKUA, ...LATER }));
@@ -104,6 +115,20 @@ test.each([
   await cloud.advanceClock(HOUR_MS / 4);
   for (const _ of 'ab') await rep.push();
   expect(await readBy(manager, 'delivered_in_vain')).toEqual(line ? [expect.stringMatching(line)] : []);
+});
+
+test('of two who pack an order as it was before a change, each reads as one who has too much', async () => {
+  await cashier.push(sale('order', 5, { ...AKUA, ...LATER }));
+  await manager.succeed('PATCH', '/orders/order/booking', { items: [CUT], customer_confirmed: true });
+  const packed = (quantity: number) => [
+    ofSale('order', -quantity, { adjustment_id: 'order-goods' }),
+    change('order', { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } }),
+  ];
+  await manager.push(...packed(5));
+  await rep.push(...packed(4));
+  await cloud.advanceClock(HOUR_MS / 4);
+  await rep.push();
+  expect((await readBy(manager, 'delivered_in_vain')).join()).toMatch(/ 2 × .* too much,.* 3 × .* too much/s);
 });
 
 test('who pays at the door for more than the order still holds has paid it, and keeps the rest', async () => {

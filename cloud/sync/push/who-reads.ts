@@ -2,7 +2,7 @@
 
 import { formatCurrency } from '#lib/money.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
-import { DELIVERED, OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
+import { DELIVERED, isAtOrPast, knownStage, OPEN_STAGES } from '#lib/trade/orders/fulfillment-stage.ts';
 import { orderNumber } from '#lib/trade/orders/order-reference.ts';
 import { COD_DELIVERY_OVERRIDE_METADATA_KEY } from '#lib/trade/orders/unpaid-handover.ts';
 import { customerKindOf, customerPhonesMatch } from '#lib/trade/people/phone-keys.ts';
@@ -120,13 +120,16 @@ export function tellOfRefusedWork(authored: AuthoredOperation): void {
 }
 
 /**
- * Call with a stage that came too late. Whoever delivers without a network can't hear that the order was called off: its
- * goods are back on record, and its customer has them.
+ * Call with a stage that came too late. Whoever packs or delivers without a network can't hear that the order was called off:
+ * its goods are back on record, but lie packed, or its customer has them. Who cancels a packed order knows of those.
  */
 export function tellOfDeliveredInVain(authored: AuthoredOperation): void {
   const { cloud, actor, payload, madeAt, clockAheadMs } = authored;
   const order = cloud.db.get('sales', saleIdOf(authored));
-  if (!order || !isCalledOff(order) || !DELIVERED.includes(statusWord(payload.fulfillment_status))) return;
+  if (!order || !isCalledOff(order)) return;
+  const stage = knownStage(firstText(payload.fulfillment_status)) ?? 'placed';
+  const wasPacked = Boolean(asRecord(cloud.db.get('transactions', order.id)?.metadata).stockCapturedAt);
+  if (!DELIVERED.includes(stage) && (wasPacked || !isAtOrPast(stage, 'packed'))) return;
   const what = `called off, ${formatCurrency(order.total_cents, actor.store.currency_code)}`;
   tellInVain(cloud, order, actor.userId, timeHere(cloud, madeAt, clockAheadMs), what);
 }

@@ -442,6 +442,17 @@ test('whoever is paid for an order that another till has cancelled, or hands it 
   expect(await figures()).toEqual([0, -10000]);
 });
 
+test('whoever packs an order that another till has cancelled is told to put its goods back', async () => {
+  const told = vi.spyOn(alerts, 'showInfo').mockImplementation(() => {});
+  const saleId = await sell('on_account', 10000, { fulfillmentMode: 'deliver_later' });
+  await sync();
+  await apiClient.post(`/orders/${saleId}/cancel`, { store_id: storeId, reason: 'Moved away' });
+  await writeSaleTransition({ saleId, storeId, actorId: cashierId, stage: 'packed', push: { kind: 'outbox' } });
+  await sync();
+  expect(told.mock.calls.map(([, message]) => message)).toEqual([expect.stringContaining('back on the shelf')]);
+  expect(await figures()).toEqual([0, 0]);
+});
+
 test('an order that another till changed while it was packed here is billed and taken from stock alike', async () => {
   const told = vi.spyOn(alerts, 'showInfo').mockImplementation((_title, _message, onOk) => onOk?.());
   const pack = (saleId: string) =>

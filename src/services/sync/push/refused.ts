@@ -2,6 +2,7 @@
 import type { LocalDb } from '#db/types.ts';
 import { attempt } from '#lib/attempt.ts';
 import { CALLED_OFF } from '#lib/trade/orders/called-off.ts';
+import { isAtOrPast } from '#lib/trade/orders/fulfillment-stage.ts';
 import { asRecord, firstNumber, firstText } from '#lib/values.ts';
 import { payloadStoreId, queueRecordId, saleMirrorEntityIds } from '#services/outbox/entity.ts';
 import { keepForAuthor, lacksItsAuthor, STORE_SESSION_MISMATCH_PARK_MESSAGE } from '#services/outbox/frozen-work.ts';
@@ -98,11 +99,12 @@ async function isAheadOfItsSale(answer: Answered, db: LocalDb): Promise<boolean>
   return mayBeAhead && (await isParentUnsent(answer, db));
 }
 
-/** The order that this device was paid for or handed over, and that the cloud knows otherwise. */
+/** The order that this device was paid for, packed or handed over, and that the cloud knows otherwise. */
 function refusedOrderOf({ row, result }: Answered): string | null {
   const payload = asRecord(row.payload);
   if (result.code === 'ALLOCATION_ORDER_CANCELLED') return firstText(payload.sale_id);
-  return payload.fulfillment_status === 'delivered' ? queueRecordId(row.entity_type, row.entity_id) : null;
+  const stage = firstText(payload.fulfillment_status) ?? '';
+  return isAtOrPast(stage, 'packed') ? queueRecordId(row.entity_type, row.entity_id) : null;
 }
 
 async function undoReturn(row: OutboxRow, code: string, error: string): Promise<void> {

@@ -90,7 +90,7 @@ async function refusalNotice(saleId: string): Promise<Notice | null> {
   return {
     title: `Order #${await readOrderNumber(saleId)} was cancelled at another till`,
     message:
-      'Any money taken for it here is now the customer’s store credit, and its goods count as back in stock. If the customer has the goods, ring them up again and pay with the store credit.',
+      'Any money taken for it here is now the customer’s store credit, and its goods count as back in stock. If they lie packed here, put them back on the shelf. If the customer has the goods, ring them up again and pay with the store credit.',
   };
 }
 
