@@ -405,7 +405,10 @@ test.each([
 
     const takeUp = layAside();
     await newDevice('kwabena');
+    const decidedAfter = nowIso();
     await decideWaitingRefund(storeId, waiting!.id, 'cash');
+    const [sent] = await db.all<{ at: string }>('SELECT client_timestamp AS at FROM sync_queue ORDER BY 1 DESC');
+    expect(sent!.at >= decidedAfter).toBe(true);
     await sync();
     expect((await drawer()) - morning).toBe(-10000);
     await takeUp();

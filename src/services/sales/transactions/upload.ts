@@ -63,9 +63,10 @@ export async function queueTransaction(db: LocalDb, sale: TransactionWithItems, 
 /** Queues a change of a sale that is booked. What is not named stays as colleagues have left it. */
 export async function queueTransactionChange(
   db: LocalDb,
-  { id, store_id, version, updated_at }: Row<'transactions'>,
+  { id, store_id, version, ...before }: Row<'transactions'>,
   changes: Partial<Row<'transactions'>>,
 ): Promise<void> {
+  const { updated_at = before.updated_at } = changes;
   const transaction = { id, store_id, ...changes, updated_at };
   const payload = { type: 'transaction', transaction, items: [], adjustments: [], base_version: version };
   const entry = { entityType: 'transactions', entityId: `${store_id}:${id}`, operation: 'update', payload } as const;
