@@ -3,7 +3,7 @@
 import { expect, test } from 'vitest';
 import { HOUR_MS } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
-import { ago, cashier, cloud, manager, messages, pass, readBy, rep, stock, visit } from '#tests/adum.ts';
+import { ago, areTaken, cashier, cloud, manager, messages, pass, readBy, rep, stock, visit } from '#tests/adum.ts';
 import { DEMO_OUTLETS, DEMO_PEOPLE, type TestTill } from '#tests/cloud.ts';
 import {
   AKUA,
@@ -245,6 +245,19 @@ test('who runs the outlet reads what a phone without a network takes off a month
   await pass(hoursUntilNextMonth());
   await called('b', then);
   expect(await told()).toEqual([expect.stringMatching(/\n\n[^\n]+: cancellation of #B, ₵160.00$/)]);
+});
+
+test('who runs the outlet reads what a phone without a network has lost in a month that is over', async () => {
+  const lost = (hours: number) =>
+    movement(-2, { adjustment_type: 'damage', reference_type: null, timestamp: ago(hours) });
+  await pass(24 * 40);
+  expect(await areTaken(manager, lost(24 * 35), lost(0))).toEqual([true, true]);
+  await pass(24);
+  await manager.push();
+  const owner = await cloud.signIn('abena', 'adum');
+  expect(await readBy(owner)).toEqual([
+    expect.stringMatching(/\n\n[^\n]+: lost goods that had cost ₵[1-9][\d.]+ \(Kwabena[^\n]+$/),
+  ]);
 });
 
 test('cash that was paid at the door on an earlier day is for somebody to look at', async () => {

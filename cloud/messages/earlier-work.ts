@@ -16,6 +16,7 @@ import { findDevice } from '../devices/admission.ts';
 import { sentUntilMs } from '../devices/syncs.ts';
 import type { Actor } from '../members/access.ts';
 import { displayName } from '../members/members.ts';
+import { IS_LOSS } from '../reports/stock-reports.ts';
 import { gather, type News } from './gathered.ts';
 import { tellOf } from './send.ts';
 
@@ -40,7 +41,7 @@ const isOfEarlierDay = (cloud: Cloud, store: Row<'stores'>, time: string | null)
 /** Sales Reps have been paid by it, and a phone that was kept off the network could take something off it unseen. */
 function isOfPaidMonth(cloud: Cloud, { timezone }: Row<'stores'>, time: string | null): boolean {
   const monthOf = (ms: number) => businessDateInTimezone(ms, timezone).slice(0, 7);
-  return monthOf(parseTimeMs(time) ?? cloud.now()) < monthOf(cloud.now());
+  return monthOf(parseTimeMs(time) ?? cloud.now()) < monthOf(countedUntilMs(cloud));
 }
 
 /**
@@ -70,6 +71,19 @@ export function tellOfEarlierWork(
   return true;
 }
 
+/** `record_id` is named with its table: devices choose the ids, and a payment may have that of a sale. */
+function gatherEarlier(
+  cloud: Cloud,
+  { store, userId }: Pick<Actor, 'store' | 'userId'>,
+  record_id: string,
+  at: string,
+) {
+  const about = cloud.deviceKey ?? '';
+  gather(cloud, { kind: 'earlier_cash', record_id, store_id: store.id, user_id: userId, about, at });
+}
+
+const STOCK = 'inventory_adjustments';
+
 /**
  * The report of losses names goods on the day on which they were taken away, or missed by a count. `difference`: how much
  * more the place holds by it. Most lines of a long count find what was on record.
@@ -81,8 +95,11 @@ export function tellOfEarlierStock(
   difference: number,
 ): void {
   const product = cloud.db.get('products', change.product_id);
-  if (product && (change.quantity_change !== 0 || difference !== 0))
-    tellOfEarlierWork(cloud, actor, change.created_at, () => `change of the stock of ${product.name}`);
+  if (!product || (change.quantity_change === 0 && difference === 0)) return;
+  const { id, created_at } = change;
+  const isTold = tellOfEarlierWork(cloud, actor, created_at, () => `change of the stock of ${product.name}`);
+  if (!isTold && isOfPaidMonth(cloud, actor.store, created_at))
+    gatherEarlier(cloud, actor, `${STOCK}:${id}`, created_at);
 }
 
 /** What became of an order, if a Sales Rep is paid more or less by it, and when that counts. */
@@ -111,9 +128,7 @@ export function tellOfEarlierOrder(cloud: Cloud, actor: Actor, before: Row<'sale
  * payment, or of an order whose delivery fee came in.
  */
 export function noteEarlierCash(cloud: Cloud, { store, userId }: Actor, record_id: string, at: string | null): void {
-  if (!at || !isOnDayBefore(countedUntilMs(cloud), store, at)) return;
-  const [user_id, about] = [userId, cloud.deviceKey ?? ''];
-  gather(cloud, { kind: 'earlier_cash', record_id, store_id: store.id, user_id, about, at });
+  if (at && isOnDayBefore(countedUntilMs(cloud), store, at)) gatherEarlier(cloud, { store, userId }, record_id, at);
 }
 
 /** What somebody counts when the day is over, beside the cash. */
@@ -127,16 +142,17 @@ type Counted = Pick<Movement, 'at' | 'cents' | 'place'>;
 const COUNTED = `SELECT at, cents, place FROM money_movements
   WHERE (place IN ('drawer', 'rep', 'fees') OR ${ON_TERMINAL_SLIP}) AND sale_id = @sale AND entry_id IS @entry`;
 
-/** Named with its table: devices choose the ids, and a payment may have that of a sale. */
-function recordOf({ record_id }: News): { sale?: string; entry?: string; feeOf?: string } {
+function recordOf({ record_id }: News): { sale?: string; entry?: string; feeOf?: string; change?: string } {
   const [table] = record_id.split(':', 1);
   const id = record_id.slice(record_id.indexOf(':') + 1);
   if (table === 'credit_transactions') return { entry: id };
+  if (table === STOCK) return { change: id };
   return table === 'transactions' ? { sale: id } : { feeOf: id };
 }
 
 function countedOf({ db }: Cloud, news: News): Counted[] {
-  const { sale, entry = null, feeOf } = recordOf(news);
+  const { sale, entry = null, feeOf, change } = recordOf(news);
+  if (change) return [];
   const saleId = sale ?? feeOf ?? db.get('credit_transactions', entry)?.transaction_id ?? entry;
   return db
     .all<Counted>(COUNTED, { sale: saleId, entry })
@@ -151,6 +167,9 @@ function lessCents(cloud: Cloud, news: News, is_old: 0 | 1): number {
   const { sale } = recordOf(news);
   return sale ? Math.round(cloud.db.number(sql, sale, is_old)) : 0;
 }
+
+const LOST = `SELECT 0 - m.quantity_change * coalesce(p.cost_cents, 0) AS cents
+  FROM inventory_adjustments m JOIN products p ON p.id = m.product_id WHERE m.id = ? AND m.quantity_change < 0 AND ${IS_LOSS}`;
 
 /** What a till without a network has sold on earlier days raises their "Cash to count", which may be counted already. */
 export function tellOfEarlierCash(cloud: Cloud, news: News[]): void {
@@ -183,14 +202,21 @@ export function tellOfEarlierCash(cloud: Cloud, news: News[]): void {
       ? [`${day}: sold at old prices, which were ${formatCurrency(cents, store.currency_code)} lower (${from})`]
       : [];
   });
-  lines.push(...cheap, ...atOldPrices);
+  const losses = [...Map.groupBy(news, ({ at }) => dayOf(at))].flatMap(([day, sent]) => {
+    const lost = sent.flatMap((each) => cloud.db.column<number>(LOST, recordOf(each).change ?? null));
+    const cents = Math.round(sumBy(lost, (value) => value));
+    return lost.length > 0
+      ? [`${day}: lost goods that had cost ${formatCurrency(cents, store.currency_code)} (${from})`]
+      : [];
+  });
+  lines.push(...cheap, ...atOldPrices, ...losses);
   if (lines.length === 0) return;
   const deed = {
     store_id: store.id,
     by: first.user_id,
     type: 'earlier_cash',
     subject: 'Sales of earlier days that came only now',
-    body: 'Some tills had no network, and have only now sent what they sold on these days. If you had counted the cash of such a day before, it should have been higher by what its lines say. The money was in the drawer or with the Sales Rep, unless a line names another place. If it was not there, ask whoever sold the goods. Old prices are in order if the goods were really sold on that day.',
+    body: 'Some tills had no network, and have only now sent what they sold on these days. If you had counted the cash of such a day before, it should have been higher by what its lines say. The money was in the drawer or with the Sales Rep, unless a line names another place. If it was not there, ask whoever sold the goods. Old prices are in order if the goods were really sold on that day. Lost goods are in the report of their month, which you may have read.',
     line: lines.join('\n'),
     isOfMany: true,
   };
