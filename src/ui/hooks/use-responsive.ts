@@ -1,4 +1,4 @@
-import { useCallback, useSyncExternalStore } from 'react';
+import { createContext, use, useCallback, useSyncExternalStore } from 'react';
 import { type DeviceType, getDeviceType, getWindowWidth } from '../theme/breakpoints.ts';
 
 export function onResize(listener: () => void) {
@@ -21,6 +21,12 @@ function useMediaQuery(query: string): boolean {
 export const usePrefersReducedMotion = (): boolean => useMediaQuery('(prefers-reduced-motion: reduce)');
 
 export const useMinWidth = (width: number): boolean => useSyncExternalStore(onResize, () => getWindowWidth() >= width);
+
+/** By how much an open menu narrows the page beside it. */
+export const MenuWidth = createContext(0);
+
+/** For what needs room in the page itself: a window is no wider for it with the menu open. */
+export const useMinPageWidth = (width: number): boolean => useMinWidth(width + use(MenuWidth));
 
 const describe = (deviceType: DeviceType, columns: number, gridGap: number) => ({
   deviceType,

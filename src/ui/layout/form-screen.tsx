@@ -1,7 +1,7 @@
-import type { CSSProperties, ReactNode, SyntheticEvent } from 'react';
+import type { ReactNode, SyntheticEvent } from 'react';
 import { cx } from '../cx.ts';
 import styles from './form-screen.module.css';
-import { ScreenWrapper, StickyFooter } from './page.tsx';
+import { columnWidth, ScreenWrapper, StickyFooter } from './page.tsx';
 import { PageHeader, type PageHeaderProps } from './page-header.tsx';
 import { ScrollArea } from './scroll-area.tsx';
 import { Grid } from './stack.tsx';
@@ -40,7 +40,7 @@ export function FormScreenLayout(props: FormScreenProps) {
   const form = (
     <Tag
       className={styles.fill}
-      style={{ '--content-width': `${maxWidth}px` } as CSSProperties}
+      style={columnWidth(maxWidth)}
       {...(onSubmit && { onSubmit: submit, noValidate: true })}
     >
       {!embedded && <div className={styles.column}>{header ?? <PageHeader keepSubtitle {...heading} />}</div>}

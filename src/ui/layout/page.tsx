@@ -38,6 +38,10 @@ export interface PageProps extends PageHeaderProps, ScreenWrapperProps {
   maxWidth?: number;
 }
 
+/** A tablet has no room to leave beside a narrow column: there the workspace sets a least width. */
+export const columnWidth = (maxWidth: number) =>
+  ({ '--content-width': `max(${maxWidth}px, var(--least-width, 0px))` }) as CSSProperties;
+
 /**
  * Looking something up, seeing how it goes: a header and a column that scroll together.
  * With `scrollable={false}` the children get the free height instead, as two panes need it.
@@ -49,7 +53,7 @@ export function Page(props: PageProps) {
       scrollable={scrollable}
       onRefresh={onRefresh}
       className={className}
-      style={maxWidth ? ({ '--content-width': `${maxWidth}px`, ...style } as CSSProperties) : style}
+      style={maxWidth ? { ...columnWidth(maxWidth), ...style } : style}
       footer={footer && <StickyFooter>{footer}</StickyFooter>}
     >
       <div className={cx(styles.page, !scrollable && styles.filled)}>

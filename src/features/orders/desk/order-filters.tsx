@@ -16,7 +16,7 @@ import {
   SearchField,
   Segmented,
   Stack,
-  useMinWidth,
+  useMinPageWidth,
 } from '#ui/index.ts';
 import { STAGE_STEPS } from './order-words.ts';
 import { DATE_PRESETS, type OrderFilters } from './use-order-list.ts';
@@ -73,7 +73,7 @@ export const OrderSearch = memo((props: FilterProps) => {
           onChange={(search) => props.onChange({ search })}
         />
       </Stack>
-      {useMinWidth(ONE_LINE_MIN) && <OriginAndDates {...props} />}
+      {useMinPageWidth(ONE_LINE_MIN) && <OriginAndDates {...props} />}
     </Row>
   );
 });
@@ -86,7 +86,7 @@ export const StageFilters = memo(({ countAt, ...props }: StageFiltersProps) => {
   const { filters, onChange } = props;
   return (
     <Stack gap="sm">
-      {!useMinWidth(ONE_LINE_MIN) && (
+      {!useMinPageWidth(ONE_LINE_MIN) && (
         <Row gap="sm" justify="space-between" wrap>
           <OriginAndDates {...props} />
         </Row>

@@ -21,7 +21,7 @@ import {
   Panel,
   PhoneAction,
   Stack,
-  useMinWidth,
+  useMinPageWidth,
   useOnShown,
   useOpenFirst,
   useResponsive,
@@ -59,7 +59,7 @@ export function OrdersScreen() {
   const { storeId } = viewer;
   const { mode } = useFulfilmentMode();
   const { isMobile } = useResponsive();
-  const wide = useMinWidth(WIDE_ROWS_MIN);
+  const wide = useMinPageWidth(WIDE_ROWS_MIN);
   const place = { currency: useTillCurrency(), timeZone: useStoreTimezone(storeId) };
   const [filters, setFilters] = useState(NO_FILTERS);
   const [tickedIds, setTickedIds] = useState<ReadonlySet<string>>(new Set());

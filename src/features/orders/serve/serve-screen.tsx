@@ -20,7 +20,7 @@ import {
   moneyFigure,
   Stack,
   Text,
-  useMinWidth,
+  useMinPageWidth,
   VirtualList,
 } from '#ui/index.ts';
 import { QueueFrame, useQueueSplit } from '../queue-frame.tsx';
@@ -51,7 +51,7 @@ export function ServeScreen() {
   const commands = useTicketCommands(selected, queue.run, currency);
   const drafts = useSupplyDrafts();
   const isSplit = useQueueSplit();
-  const isWide = useMinWidth(ONE_LINE_MIN);
+  const isWide = useMinPageWidth(ONE_LINE_MIN);
   // On a phone. When that ticket goes away the list comes back, not another customer's ticket.
   const [openedId, setOpenedId] = useState<string | null>(null);
   /** It was opened on another page, to which Back leads. */

@@ -1,8 +1,10 @@
 import {
   BarChart,
+  hasChartData,
   PieChart,
   type PieChartProps,
   type PointChartProps,
+  RankedBars,
   StackedMixChart,
   type StackedMixChartProps,
   TimeSeriesChart,
@@ -16,6 +18,12 @@ export type ReportChartSpec =
   | ({ kind: 'stacked' } & StackedMixChartProps)
   | ({ kind: 'treemap' } & TreemapChartProps);
 
+/** Longer names would be cut short under their bars, until two of them look alike. */
+const LONGEST_UNDER_A_BAR = 8;
+
+const fitsUnderBars = ({ points }: PointChartProps) =>
+  !hasChartData(points.map(({ value }) => value)) || points.every(({ label }) => label.length <= LONGEST_UNDER_A_BAR);
+
 interface ReportChartProps {
   spec: ReportChartSpec;
   /** For the charts with axes, which gain from more room. */
@@ -28,7 +36,7 @@ export function ReportChart({ spec, height, money }: ReportChartProps) {
   const axes = { height, formatValue: isMoney ? money : undefined };
   switch (spec.kind) {
     case 'bar':
-      return <BarChart {...axes} {...spec} />;
+      return fitsUnderBars(spec) ? <BarChart {...axes} {...spec} /> : <RankedBars {...axes} {...spec} />;
     case 'line':
       return <TimeSeriesChart {...axes} {...spec} />;
     case 'stacked':

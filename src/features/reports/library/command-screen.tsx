@@ -3,7 +3,7 @@ import { formatDayOfMonth, listBusinessDates } from '#lib/calendar/index.ts';
 import { counted } from '#lib/quantity.ts';
 import { asRecord, asRecords, type JsonRecord } from '#lib/values.ts';
 import type { ReportData } from '#services/reports/library/api.ts';
-import { buildPieCells, chartColorAt, StackedMixChart, TreemapChart } from '#ui/charts/index.ts';
+import { buildPieCells, chartColorAt, MixTrack, RankedBars, StackedMixChart, TreemapChart } from '#ui/charts/index.ts';
 import { Card, Grid, Icon, ListRow, moneyFigure, Section, useThemeStore } from '#ui/index.ts';
 import type { KpiItem } from '../frame/kpi-row.tsx';
 import { periodParams } from '../frame/linked-period.ts';
@@ -13,7 +13,6 @@ import { numberOf, textOf } from './library-cells.ts';
 import { libraryColumns } from './library-columns.tsx';
 import { libraryFrame } from './library-frame.tsx';
 import { aboutReport } from './library-reports.ts';
-import { MixTrack, RankedBars } from './ranked-bars.tsx';
 import { type LibraryReportState, useMerchantCcReport } from './use-library-report.ts';
 
 const NEXT_REPORTS = ['product_sales', 'low_stock', 'credit_aging', 'pivot_builder'];
@@ -122,7 +121,7 @@ export function MerchantCommandScreen() {
       {rows.length > 0 && (
         <div className={styles.charts}>
           <Section title="Outlets" hint="After returns">
-            <RankedBars items={items('outlets', 'store_name')} currency={currency} />
+            <RankedBars points={items('outlets', 'store_name')} formatValue={money} />
             {outlets.length > 1 && days.length > 1 && (
               <StackedMixChart
                 formatValue={money}
@@ -144,7 +143,7 @@ export function MerchantCommandScreen() {
           {channels.length > 0 && (
             <>
               <Section title="Top products" hint="Before coupons and returns">
-                <RankedBars items={items('products', 'product')} currency={currency} />
+                <RankedBars points={items('products', 'product')} formatValue={money} />
               </Section>
               <Section title="Categories" hint="Before coupons and returns">
                 <TreemapChart cells={buildPieCells(items('categories', 'category'), money, mode)} />

@@ -7,7 +7,7 @@ import { TILL_HOME_HREF } from '#services/navigation/paths.ts';
 import { tabsWorkspaceRestoreAction } from '#services/navigation/workspace-mode.ts';
 import { useAuthStore } from '#state/auth-store.ts';
 import { useWorkspaceModeStore } from '#state/workspace-mode-store.ts';
-import { cx, PageMenuContext, useHasFooter, useResponsive } from '#ui/index.ts';
+import { cx, MenuWidth, PageMenuContext, useHasFooter, useResponsive } from '#ui/index.ts';
 import { later, useIsAtWork } from '#ui/later.tsx';
 import { useAnnounceWorkspace } from '../boot/page-ready.ts';
 import { Redirect, useRoute } from '../navigation.tsx';
@@ -21,7 +21,7 @@ import { restingPlace, useRestingMenu } from './resting-menu.ts';
 import { bareTeamMemberMustLeavePath } from './retail-menu.ts';
 import { CustomTabBar } from './tab-bar.tsx';
 import styles from './tabs-layout.module.css';
-import { WorkspaceFrame } from './workspace-frame.tsx';
+import { WorkspaceFrame, type WorkspaceFrameProps } from './workspace-frame.tsx';
 
 const MenuCounts = later(async () => (await import('./menu-counts.tsx')).MenuCounts);
 
@@ -41,10 +41,23 @@ function useWorkspaceOfJob(userId?: string, storeId?: string): void {
   }, [action, userId, storeId]);
 }
 
-function RestingNavigation({ onOpenProfile }: { onOpenProfile(): void }) {
+interface OutletFrameProps extends Omit<WorkspaceFrameProps, 'menu'> {
+  hasMenu: boolean;
+  onOpenProfile(): void;
+}
+
+/** What the open menu is wider than its rail. */
+const OPEN_MENU_PX = 176;
+
+function OutletFrame({ hasMenu, onOpenProfile, ...frame }: OutletFrameProps) {
   const { wide, toggleWide } = useRestingMenu();
-  return (
+  const menu = hasMenu && (
     <OutletNavigation collapsed={!wide} place={restingPlace} onToggle={toggleWide} onOpenProfile={onOpenProfile} />
+  );
+  return (
+    <MenuWidth value={hasMenu && wide ? OPEN_MENU_PX : 0}>
+      <WorkspaceFrame {...frame} menu={menu} />
+    </MenuWidth>
   );
 }
 
@@ -59,9 +72,9 @@ export function RailLayout({ children }: { children?: ReactNode }) {
   return (
     <>
       {hasRail && isAtWork && <MenuCounts />}
-      <WorkspaceFrame menu={hasRail && <RestingNavigation onOpenProfile={() => setShowsProfile(true)} />}>
+      <OutletFrame hasMenu={hasRail} onOpenProfile={() => setShowsProfile(true)}>
         {children}
-      </WorkspaceFrame>
+      </OutletFrame>
       <ProfileModal visible={showsProfile} onClose={() => setShowsProfile(false)} />
     </>
   );
@@ -94,9 +107,10 @@ export function TabsLayout({ children }: { children?: ReactNode }) {
     return <Redirect href={TILL_HOME_HREF} />;
   return (
     <DrawerProvider value={drawer}>
-      <WorkspaceFrame
+      <OutletFrame
         className={cx(hasTabs && (isTablet ? styles.aboveBar : styles.underBar), hasFooter && styles.withFooter)}
-        menu={hasSideNavigation && <RestingNavigation onOpenProfile={openProfile} />}
+        hasMenu={hasSideNavigation}
+        onOpenProfile={openProfile}
         bar={hasTabs && <CustomTabBar withoutTill={withoutTill} docked={isTablet} />}
       >
         <Fragment key={`${userId}:${storeId}`}>
@@ -106,7 +120,7 @@ export function TabsLayout({ children }: { children?: ReactNode }) {
           {isAtWork && <SyncAnomalyBanner />}
           <PageMenuContext value={DRAWER_BUTTON}>{children}</PageMenuContext>
         </Fragment>
-      </WorkspaceFrame>
+      </OutletFrame>
       <MenuLayers open={open} onOpen={setOpen} navigation={OutletNavigation} />
     </DrawerProvider>
   );

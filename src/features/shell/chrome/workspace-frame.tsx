@@ -2,7 +2,7 @@ import { type ReactNode, useRef } from 'react';
 import { Button, cx } from '#ui/index.ts';
 import styles from './workspace-frame.module.css';
 
-interface WorkspaceFrameProps {
+export interface WorkspaceFrameProps {
   /** At the side, where there is room for it. */
   menu?: ReactNode;
   /** At the foot, where there is none. */
