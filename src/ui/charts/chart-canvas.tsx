@@ -182,13 +182,16 @@ export function ChartCanvas(props: ChartCanvasProps) {
       )}
     </div>
   );
-  if (tellsAll || labels[told] === undefined) return plot;
+  const toldName = labels[told];
+  if (tellsAll || toldName === undefined) return plot;
+  // The figure stands over its point, and here its name below. The line stays, or the next press would move the page.
+  const isNamed = told % step === 0 && (!namesEveryBar || toldName.length <= room);
   return (
     <>
       {plot}
       {/* Each point says the same to a screen reader. */}
-      <p aria-hidden="true" className={styles.told}>
-        {labels[told]} <b>{fullValueOf(props, values[told] ?? 0)}</b>
+      <p aria-hidden="true" className={styles.told} style={{ visibility: isNamed ? 'hidden' : undefined }}>
+        {toldName} <b>{fullValueOf(props, values[told] ?? 0)}</b>
       </p>
     </>
   );

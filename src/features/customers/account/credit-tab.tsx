@@ -23,7 +23,7 @@ import {
   NoResults,
   SearchField,
   Text,
-  useMinWidth,
+  useMinPageWidth,
   VirtualList,
 } from '#ui/index.ts';
 import styles from './account.module.css';
@@ -49,7 +49,7 @@ export function CreditTab(props: CreditTabProps) {
   const { customer, currencyCode } = props;
   const [filter, setFilter] = useState('all');
   const [query, setQuery] = useState('');
-  const isWide = useMinWidth(TABLE_MIN_WIDTH);
+  const isWide = useMinPageWidth(TABLE_MIN_WIDTH);
   const history = useLocalQuery((db) => readHistory(customer.id, db), [customer.id]);
   const lines = useMemo((): Line[] => {
     const { transactions = [], useCreditGroups = [], balanceCents = 0 } = history.data ?? {};

@@ -22,7 +22,7 @@ import {
   Row,
   Tabs,
   useAction,
-  useMinWidth,
+  useMinPageWidth,
   useResponsive,
   WorkPage,
 } from '#ui/index.ts';
@@ -100,7 +100,7 @@ function Account(props: CustomerDetailScreenProps & { profile: CustomerProfile; 
   const { customer } = profile;
   const { can } = usePermission();
   const { isMobile } = useResponsive();
-  const hasButtons = useMinWidth(BUTTONS_MIN_WIDTH);
+  const hasButtons = useMinPageWidth(BUTTONS_MIN_WIDTH);
   const [tab, setTab] = useState(props.initialTab ?? 'details');
   const [sheet, setSheet] = useState<'edit' | 'payment' | 'recommend'>();
   const onClose = () => setSheet(undefined);

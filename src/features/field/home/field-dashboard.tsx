@@ -18,7 +18,7 @@ import {
   ScreenWrapper,
   ScrollArea,
   Skeleton,
-  useMinWidth,
+  useMinPageWidth,
   useModalDismissControls,
   useResponsive,
 } from '#ui/index.ts';
@@ -69,7 +69,7 @@ function Dashboard(props: DashboardProps) {
   const currency = useTillCurrency();
   const { role, loading: rightsLoading } = usePermission(storeId);
   const { isMobile } = useResponsive();
-  const wide = useMinWidth(WIDE_STATS_FROM);
+  const wide = useMinPageWidth(WIDE_STATS_FROM);
   const today = useToday();
   const [preset, setPreset] = useState<FieldHomePreset>('thisWeek');
   // Whose figures these are depends on the rights: read before those are known, they would have to be read again.

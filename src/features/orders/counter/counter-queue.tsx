@@ -41,7 +41,7 @@ export const CounterQueue = ({ tickets, currency, onSelect }: QueueProps & { cur
             <Text weight="bold" lines={1} tone={isTicketClosed(ticket) ? 'muted' : undefined}>
               {ticket.customerName}
             </Text>
-            <Text variant="sm" tone="muted" lines={1}>
+            <Text variant="sm" tone="muted">
               {dotted(ticket.number, ticket.placedLabel, ticket.dueLabel)}
             </Text>
           </Stack>

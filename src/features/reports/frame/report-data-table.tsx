@@ -14,7 +14,7 @@ import {
   Row,
   Stack,
   Text,
-  useMinWidth,
+  useMinPageWidth,
   useResponsive,
 } from '#ui/index.ts';
 import { paginateReportRows, REPORT_TABLE_PAGE_SIZE } from './layout-rules.ts';
@@ -63,7 +63,7 @@ export function ReportDataTable<Item>(props: ReportDataTableProps<Item>) {
   const { title, hint, columns, rows, keyExtractor, onRowPress, footerText, groupBy, layout = 'auto' } = props;
   const { emptyTitle = 'No matching records', pageSize = REPORT_TABLE_PAGE_SIZE } = props;
   const { isMobile } = useResponsive();
-  const isTight = !useMinWidth(ROOMY_FROM_PX);
+  const isTight = !useMinPageWidth(ROOMY_FROM_PX);
   const asCards = layout === 'cards' || (layout === 'auto' && isMobile);
 
   // A refresh that brings the same rows keeps the page.

@@ -26,11 +26,11 @@ import { customerLabelOf, referenceOf } from '#services/reports/orders/ticket-wo
 import type { OrderTicket } from '#services/reports/orders/tickets.ts';
 import { standingOf } from '#services/sales/fulfillment/stages/status-words.ts';
 import {
-  Button,
   type Column,
   DATE_TIME_PX,
   DataTable,
   IconButton,
+  LinkButton,
   ListRow,
   Money,
   PageStats,
@@ -59,13 +59,13 @@ const OrderLink = ({ row }: { row: OrderTicket }) =>
   isCollectEscrowRow(row) ? (
     row.id
   ) : (
-    <Button
-      size="sm"
-      variant="ghost"
-      title={`${referenceOf(row)} ›`}
+    <LinkButton
       aria-label={`Open order ${referenceOf(row)}`}
+      style={{ whiteSpace: 'nowrap' }}
       onPress={() => openInOrders(row.id)}
-    />
+    >
+      {referenceOf(row)} ›
+    </LinkButton>
   );
 
 function EscrowCell({ row }: { row: OrderTicket }) {
@@ -85,7 +85,7 @@ function EscrowCell({ row }: { row: OrderTicket }) {
 // The table makes its first cell the row's button, so the link cannot stand there.
 const escrowColumns = ({ currency, timeZone }: Place): Column<OrderTicket>[] => [
   { key: 'customer', label: 'Customer', flex: 2, render: customerLabelOf },
-  { key: 'orderId', label: 'Order', width: 160, render: (row) => <OrderLink row={row} /> },
+  { key: 'orderId', label: 'Order', width: 184, render: (row) => <OrderLink row={row} /> },
   { key: 'date', label: 'Date', width: DATE_TIME_PX, render: (row) => formatStoreDateTime(row.orderDate, timeZone) },
   { key: 'escrow', label: 'Escrow', flex: 1.3, render: (row) => <EscrowCell row={row} /> },
   {

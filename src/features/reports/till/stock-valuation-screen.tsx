@@ -31,6 +31,7 @@ export function StockValuationScreen() {
     <ReportFrame
       {...report.frame}
       columnPrefsId="stock-valuation"
+      keepSubtitle
       subtitle={`This outlet · floor stock ${seesCost ? 'at cost and ' : ''}at selling price`}
       kpis={[
         ...(seesCost ? [kpi('At cost', value)] : []),

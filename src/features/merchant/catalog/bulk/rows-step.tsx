@@ -18,7 +18,7 @@ import {
   SpreadsheetGrid,
   Stack,
   Text,
-  useMinWidth,
+  useMinPageWidth,
 } from '#ui/index.ts';
 
 type Look = Pick<GridColumn<BulkRow>, 'label' | 'align' | 'flex' | 'width'>;
@@ -119,7 +119,7 @@ export function RowsStep({ merchantId, rows, addedAt, onChange, onRemove }: Rows
     </Grid>
   );
 
-  const asCards = !useMinWidth(BULK_TABLE_BREAK);
+  const asCards = !useMinPageWidth(BULK_TABLE_BREAK);
   return (
     <>
       <SpreadsheetGrid
