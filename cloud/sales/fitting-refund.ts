@@ -11,6 +11,7 @@ import type { Cloud } from '../core/cloud.ts';
 import { survivorId } from '../core/rows.ts';
 import { entriesNaming } from '../customers/ledger.ts';
 import { accountHolderOf } from './account-debts.ts';
+import { MOST_ROUNDED_CENTS } from './lines.ts';
 import { costliestOf, isOutdatedRefund, isVoided, returnedSaleId, returnsOf } from './returns.ts';
 import { saleMoney } from './sale-money.ts';
 import { isCalledOff, type Sale } from './sale-state.ts';
@@ -101,7 +102,7 @@ export function refundUpTo(refund: JsonRecord, most: number, lines: number): Jso
     inAllCents(ways),
     nonNegativeCents(decided.cents),
   );
-  if (asked <= most + lines) return refund;
+  if (asked <= most + Math.min(lines, MOST_ROUNDED_CENTS)) return refund;
 
   const refundedBy = refundsWithin(ways, most);
   const total = inAllCents(refundedBy);

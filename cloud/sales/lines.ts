@@ -1,3 +1,4 @@
+import { nonNegativeCents } from '#lib/money.ts';
 import { seededUuid } from '#lib/seeded-ids.ts';
 import { asRecord, firstNumber, firstText, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -7,18 +8,25 @@ import { remove, save } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { linesOf } from './returns.ts';
 
-const QUANTITIES = ['quantity', 'selected_quantity', 'base_quantity', 'conversion_factor'];
+/** More than rounding takes off all the lines of a sale: cut into thousands of them, its goods would cost nothing. */
+export const MOST_ROUNDED_CENTS = 10;
 
-/** Nobody sells less than nothing: such a line would hide what the goods were sold for. */
-const asSold = (sent: JsonRecord): JsonRecord => ({
-  ...sent,
-  ...Object.fromEntries(
-    QUANTITIES.flatMap((field) => {
-      const quantity = firstNumber(sent[field]);
-      return quantity === null ? [] : [[field, Math.abs(quantity)]];
-    }),
-  ),
-});
+const QUANTITIES = ['quantity', 'selected_quantity', 'base_quantity', 'conversion_factor'];
+const AMOUNTS = ['unit_price_cents', 'subtotal_cents', 'tax_cents'];
+
+/** Nobody sells less than nothing, or for less: such a line would hide what the goods were sold for. */
+function asSold(sent: JsonRecord): JsonRecord {
+  const sold = { ...sent };
+  for (const [fields, bound] of [
+    [QUANTITIES, Math.abs],
+    [AMOUNTS, nonNegativeCents],
+  ] as const)
+    for (const field of fields) {
+      const figure = firstNumber(sent[field]);
+      if (figure !== null) sold[field] = bound(figure);
+    }
+  return sold;
+}
 
 function unitQuantities(sent: JsonRecord): JsonRecord {
   const quantity = firstNumber(sent.quantity) ?? 0;
@@ -36,11 +44,12 @@ const NEARLY = 0.001;
  * more than the line says would bring the rest for nothing.
  */
 function inOneUnit(line: JsonRecord): JsonRecord {
-  const [quantity, base] = [Number(line.quantity ?? 0), Number(line.base_quantity)];
+  const base = Number(line.base_quantity);
+  const quantity = Number(line.quantity ?? 0) || base;
   const said = firstNumber(line.conversion_factor) ?? 1;
   const holds = quantity > 0 && base > 0 ? base / quantity : 1;
   const conversion_factor = Math.abs(said - holds) <= holds * NEARLY ? said : holds;
-  return { ...line, selected_quantity: quantity, conversion_factor };
+  return { ...line, quantity, selected_quantity: quantity, conversion_factor };
 }
 
 /** Makes the stored lines those that were sent; none sent leaves them alone. */

@@ -22,6 +22,7 @@ import { hasSignedInOn } from '../members/sign-ins.ts';
 import { gather, type News } from '../messages/gathered.ts';
 import { tellOf } from '../messages/send.ts';
 import { couponPercentOf, wasServedBy } from '../partners/partners.ts';
+import { MOST_ROUNDED_CENTS } from './lines.ts';
 import { isReturn, linesOf, TOLERANCE } from './returns.ts';
 
 type Transaction = Row<'transactions'>;
@@ -173,13 +174,6 @@ function chargeOf(cloud: Cloud, sale: Transaction, line: Line, times: Times, pri
   return baseQuantity * priceOf(cloud, sale, product, base);
 }
 
-/** An agreed total need not come to a price of so many cents for each: 1,000 sachets for 204.00. */
-const saidOf = ({ price_source, subtotal_cents, unit_price_cents, quantity }: Line): number =>
-  price_source === 'agreed' ? subtotal_cents : unit_price_cents * quantity;
-
-/** More than rounding takes off one sale, however many lines it has: cut into thousands, its goods would cost nothing. */
-const MOST_ROUNDED_CENTS = 10;
-
 /** A till is seldom without a network for longer. Whoever dates a sale back further would choose the price of any day. */
 const LONGEST_OFFLINE_MS = 6 * DAY_MS;
 
@@ -218,18 +212,14 @@ export function noteLowPrices(
   };
   const couponShare = code ? couponShareOf(...within(DAY_MS)) : 1;
   // A line below nothing would hide what another was sold for.
-  const listed = sumBy(lines, (line) => Math.max(0, saidOf(line)));
-  // The sale may come to a little less than its lines, each of which is rounded by itself.
-  const rounded = Math.min(lines.length, listed / 100, MOST_ROUNDED_CENTS);
-  const shareOf = (cents: number) => (listed > 0 ? clamp(cents / listed, 0, 1) : 1);
-  const paidShare = shareOf(sale.total_cents);
-  const roundedShare = shareOf(sale.total_cents + rounded) - paidShare;
+  const listed = sumBy(lines, (line) => Math.max(0, line.subtotal_cents));
+  const paidShare = listed > 0 ? clamp(sale.total_cents / listed, 0, 1) : 1;
   let roundedOff = 0;
   for (const line of lines) {
-    const paid = saidOf(line) * paidShare;
+    const paid = line.subtotal_cents * paidShare;
     const isCharged = (charge: number) => {
-      const less = charge - paid - saidOf(line) * roundedShare;
-      if (less > Math.min(1, MOST_ROUNDED_CENTS - roundedOff)) return false;
+      const less = charge - paid;
+      if (less >= Math.min(1, MOST_ROUNDED_CENTS - roundedOff)) return false;
       roundedOff += Math.max(0, less);
       return true;
     };

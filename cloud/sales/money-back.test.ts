@@ -8,6 +8,7 @@ import {
   returnCreditTakenBackId,
   voidReversalIdForSale,
 } from '#lib/trade/money/ledger-ids.ts';
+import { moneyBack } from '#lib/trade/money/money-back.ts';
 import { refundsOf } from '#lib/trade/money/refunds.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import { type JsonRecord, sumBy } from '#lib/values.ts';
@@ -42,6 +43,7 @@ import {
   shortRefundOf,
   voided,
 } from '../testing/operations.ts';
+import { saleMoney } from './sale-money.ts';
 
 test.each<[string, { sold?: object; claims: JsonRecord; short?: boolean; paid: object }]>([
   ['what the goods cost', { claims: {}, paid: { cash: 3200 } }],
@@ -351,6 +353,17 @@ test.each([
   const { metadata } = await cloud.row('transactions', 'sold');
   expect(Object.values(metadata.paidTwice ?? {})).toEqual(again.map((cents) => ({ cents })));
   expect(drawer('sold').map(([, cents]) => cents)).toEqual(again.flatMap((cents) => [cents, -cents, -cents]));
+});
+
+test.each([
+  ['a cheque that has yet to clear', 'cheque', 16_000],
+  ['cash', 'payment', 26_000],
+])('a void hands back what was paid beyond the sale once it has come in: %s', async (_, type, cents) => {
+  const customer_id = demoCustomerId('walkin');
+  const beyond = ledgerRow(type, -10_000, { customer_id, transaction_id: 'sold', cause: 'change_kept' });
+  await cashier.push(sale('sold', 5, { customer_id }), beyond);
+  const sold = cloud.cloud.db.get('sales', 'sold');
+  expect(sold && moneyBack(saleMoney(cloud.cloud, sold), 'void').cash).toBe(cents);
 });
 
 test('a void that says nothing of its money leaves what customers have paid besides in the drawer', async () => {

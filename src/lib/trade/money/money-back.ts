@@ -268,9 +268,10 @@ export function moneyOfSale(facts: SaleFacts): MoneyOfSale {
     for (const [way, cents = 0] of Object.entries(refund))
       paid = without(paid, cents, ...(way === UNDECIDED ? BY_PROVIDER.words : [way]));
   }
-  const beyondCents = sumBy(account.rows.filter(isBeyondSale), (row) => Math.abs(Number(row.amount_cents)));
+  const centsOf = (row: LedgerEntry) => Math.abs(creditRowBalanceAmount(row));
+  const beyondCents = sumBy(account.rows.filter(isBeyondSale), centsOf);
   const keptChange = account.rows.filter((row) => isCausedBy(row, 'change_kept'));
-  const creditedCents = sumBy(keptChange, (row) => Math.abs(Number(row.amount_cents)));
+  const creditedCents = sumBy(keptChange, centsOf);
   return {
     paid: paid.filter(({ cents }) => cents > 0),
     broughtCents: sumBy(brought, ({ cents }) => cents),

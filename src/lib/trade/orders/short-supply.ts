@@ -172,7 +172,7 @@ export function planShortSupply(
   return {
     lines: lines.map(({ columns }) => columns),
     short: {
-      short_supply_goods_cents: Math.round(sale.total_cents * share),
+      short_supply_goods_cents: Math.round(sale.total_cents * clamp(share, 0, 1)),
       // Some lines come without their tax. Then it is not known which of it is missing.
       short_supply_tax_cents: taxes.some(Boolean) ? sumBy(lines, (line) => line.missingTaxCents) : null,
     },

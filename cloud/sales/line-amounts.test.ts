@@ -1,0 +1,114 @@
+// What a line is said to cost is what comes off the order when its goods are missing, so its price is judged by that.
+
+import { expect, test } from 'vitest';
+import type { JsonRecord } from '#lib/values.ts';
+import { ago, areTaken, cashier, inDrawer, manager, outcomes, owed, pass, rep, stock, visit } from '#tests/adum.ts';
+import { demoProductId } from '#tests/cloud.ts';
+import {
+  AKUA,
+  change,
+  LATER,
+  ledgerRow,
+  ofSale,
+  RICE,
+  sale,
+  saleOnAccount,
+  shortRefundOf,
+} from '../testing/operations.ts';
+
+const SCARCE = { id: 'scarce', product_id: demoProductId('NP-102'), quantity: 1, unit_price_cents: 15_500 };
+const BAGS = { id: 'bags', product_id: RICE, quantity: 10, unit_price_cents: 3200 };
+
+const withLines = (row: ReturnType<typeof sale>, items: JsonRecord[]) => ({
+  ...row,
+  payload: { ...row.payload, items },
+});
+
+/** The report of agreed prices. */
+const report = async () =>
+  (await manager.succeed('GET', `/stores/${manager.storeId}/agreed-prices/report?from=2020-01-01&to=2099-01-01`)).data;
+
+const isNamed = async (saleId: string) => (await report()).rows.some((row: JsonRecord) => row.sale_id === saleId);
+
+test.each([
+  ['honestly', [32_000, 15_500], 32_000, false],
+  ['for half, and the rest for what will be missing', [16_000, 31_500], 16_000, true],
+  ['beside something that costs less than nothing', [32_000, 15_500, -40_000], 32_000, false],
+])('ten bags that were sold %s', async (_, [bags, scarce, gift], owedCents, seen) => {
+  const before = await owed();
+  const total_cents = 47_500;
+  const items = [
+    { ...BAGS, subtotal_cents: bags },
+    { ...SCARCE, subtotal_cents: scarce },
+    ...(gift ? [{ id: 'gift', product_name: 'Wrapping', quantity: 1, unit_price_cents: 0, subtotal_cents: gift }] : []),
+  ];
+  await cashier.push(
+    withLines(saleOnAccount('order', 1, { ...LATER, total_cents }), items),
+    ledgerRow('debit', total_cents, { transaction_id: 'order' }),
+  );
+  const lines = [{ itemId: 'scarce', fulfilledSelectedQuantity: 0 }];
+  await manager.succeed('POST', '/orders/order/short-pick', { lines });
+  const packed = { fulfillment_status: 'packed', metadata: { stockCapturedAt: ago(0) } };
+  await manager.push(ofSale('order', -10), change('order', packed));
+  await pass(1);
+  await manager.push();
+  expect([(await owed()) - before, await isNamed('order')]).toEqual([owedCents, seen]);
+});
+
+test('what one line is said to cost too much, the others cost too little', async () => {
+  const items = [
+    { ...BAGS, id: 'dear', quantity: 2, subtotal_cents: 12_800 },
+    { ...BAGS, id: 'cheap', quantity: 12, subtotal_cents: 38_400 - 6400 },
+  ];
+  await cashier.push(withLines(sale('sold', 14), items), ofSale('sold', -14));
+  expect(await isNamed('sold')).toBe(true);
+});
+
+test('bags that leave for nothing are given away, also where their line names none', async () => {
+  const [held, { totals }] = [await stock(), await report()];
+  const items = [{ ...BAGS, quantity: 0, base_quantity: 5, subtotal_cents: 0, unit_price_cents: 0 }];
+  await outcomes(cashier, withLines(sale('sold', 5, { total_cents: 0 }), items), ofSale('sold', -5));
+  const given = (await report()).totals.given_away_cents - totals.given_away_cents;
+  expect([await stock(), given]).toEqual([held - 5, 16_000]);
+});
+
+test.each<[string, number[], total: number, seen: boolean]>([
+  ['rounded by the till, thirds of a bag', [1067, 1067, 1066], 3200, false],
+  ['cut into lines that are each a pesewa too cheap', Array(10).fill(319), 3190, true],
+  ['a few pesewas below its lines', Array(10).fill(320), 3190, true],
+])('a sale %s', async (_, cents, total_cents, seen) => {
+  const quantity = 1 / cents.length;
+  const lineOf = (subtotal_cents: number, index: number) => ({
+    ...BAGS,
+    id: `line ${index}`,
+    quantity,
+    unit_price_cents: subtotal_cents / quantity,
+    subtotal_cents,
+  });
+  await cashier.push(withLines(sale('sold', 1, { total_cents }), cents.map(lineOf)));
+  expect(await isNamed('sold')).toBe(seen);
+});
+
+test('a refund is not worth more for having been cut into two thousand lines', async () => {
+  await pass(50);
+  const crumb = { product_id: demoProductId('NP-139'), quantity: 0.02, unit_price_cents: 850, subtotal_cents: 17 };
+  const items = Array.from({ length: 2001 }, (_, index) => ({ ...crumb, id: `line ${index}` }));
+  const missing = items.slice(1);
+  const shortPick = { lines: missing.map(({ id }) => ({ itemId: id, fulfilledSelectedQuantity: 0 })) };
+  const back = missing.map(({ id }) => ({
+    ...crumb,
+    id: `${id} back`,
+    quantity: -0.02,
+    subtotal_cents: -18,
+    metadata: { originalItemId: id },
+  }));
+  const taken = await areTaken(
+    rep,
+    visit('visit'),
+    withLines(sale('order', 1, { ...LATER, ...AKUA, visit_id: 'visit', total_cents: 17 * 2001 }), items),
+    change('order', { metadata: { shortPick } }),
+    withLines(shortRefundOf('order', 1, { ...AKUA, total_cents: -18 * 2000 }), back),
+  );
+  expect(taken).toEqual([true, true, true, true]);
+  expect(inDrawer('order')).toBeGreaterThan(-17 * 2000 - 10);
+});
