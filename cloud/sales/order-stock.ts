@@ -84,7 +84,7 @@ export function backSince(cloud: Cloud, saleId: string | null, productId: string
   if (!sale) return null;
   const awaitedAt = (id: string) => cloud.db.get('awaited_goods', id)?.at;
   const withVoid = () => {
-    const cause = { product_id: productId, reference_type: 'void', reference_id: sale.id };
+    const cause = { product_id: productId, reference_type: 'void', reference_id: sale.id, quantity_change: 1 };
     const restock = knownMovement(cloud, { ...cause, id: voidRestockId(sale.id, productId) });
     return restock?.created_at ?? awaitedAt(sale.id);
   };
@@ -181,7 +181,7 @@ export function evenOutCalledOffStock(
     sale: sale.id,
   });
   for (const { product_id, location, change, back_at } of uneven) {
-    const cause = { product_id, reference_type: 'void', reference_id: sale.id };
+    const cause = { product_id, reference_type: 'void', reference_id: sale.id, quantity_change: 1 };
     const restockId = voidRestockId(sale.id, product_id);
     const shelf = cloud.db.get('inventory_locations', location);
     if (!shelf) continue;

@@ -81,6 +81,8 @@ const count = async (counted_quantity: number) => {
   expect(await areTaken(manager, movement(0, { adjustment_type: 'recount', metadata }))).toEqual([true]);
 };
 
+const RESTOCK = { adjustment_id: voidRestockId('sold', RICE), reference_type: 'void' };
+
 const goodsBack = {
   void: (id: string, timestamp: string) => ({
     undo: sale(id, 5, { payment_status: 'cancelled', updated_at: timestamp }),
@@ -484,6 +486,31 @@ test('goods that a till keeps to itself are missed, and damaged ones don’t go 
   // An earlier till comes late, and has put them on the floor.
   await manager.push(goods);
   expect([await isolated(), await stock()]).toEqual([0, before]);
+});
+
+test.each<[string, { left?: JsonRecord; later?: () => PushedOperation }]>([
+  ['by the till that has voided it', {}],
+  ['though they had left under the id that this has', { left: RESTOCK }],
+  [
+    'though the same comes again in the name of another return, dated before a count',
+    { later: () => ofReturn(5, { ...RESTOCK, reference_type: 'return', reference_id: 'never', timestamp: ago(40) }) },
+  ],
+  [
+    'though somebody restocks by hand under its id, dated before a count',
+    { later: () => movement(1, { ...RESTOCK, reference_type: undefined, timestamp: ago(40) }) },
+  ],
+])('goods of a voided sale are back in stock %s', async (_, { left, later }) => {
+  const before = await stock();
+  await cashier.push(sale('sold', 5), ofSale('sold', -5, left));
+  await pass(24);
+  await count(before - 5);
+  await pass(24);
+  const { undo, goods } = goodsBack.void('sold', ago(0));
+  await manager.push(undo, goods);
+  if (later) await (await cloud.signIn('esi')).push(later());
+  await pass(1);
+  await manager.push();
+  expect(await stock()).toBeGreaterThanOrEqual(before);
 });
 
 test('a delivery is in stock once, whatever stands under the id of its movement', async () => {

@@ -157,33 +157,48 @@ export const hasMovedOtherGoods = (cloud: Cloud, id: string): boolean =>
 const isByHand = ({ reference_type: type }: Pick<MovementCause, 'reference_type'>): boolean =>
   !OF_SALE.includes(type) && !SHIPPED.includes(type);
 
-/** Another movement has taken the id of this one: anybody can work it out, or read it on the till where this has waited. */
-function isInPlaceOf(cloud: Cloud, known: Movement, movement: MovementCause): boolean {
-  const { id, product_id, reference_type, adjusted_by } = movement;
-  const reference_id = firstText(movement.reference_id);
-  // Nobody else writes down what somebody has changed by hand, but several people may import one list.
-  if (isByHand(movement)) {
-    const isOthers = known.adjusted_by !== (adjusted_by ?? null) && id !== listedStockId(product_id);
-    return !isByHand(known) || known.product_id !== product_id || isOthers;
-  }
-  const isSame =
-    known.product_id === product_id &&
-    known.reference_id === reference_id &&
-    (known.reference_type === 'void') === (reference_type === 'void') &&
-    SHIPPED.includes(known.reference_type) === SHIPPED.includes(reference_type);
-  if (isSame || !id || !reference_id) return false;
+/** The id follows from what is moved, and for what: anybody can work it out. */
+function hasOwnId(cloud: Cloud, { id, product_id, ...cause }: MovementCause): boolean {
+  const reference_id = firstText(cause.reference_id);
+  if (SHIPPED.includes(cause.reference_type)) return true;
+  if (!id || !reference_id) return id === listedStockId(product_id);
   const lines = () => cloud.db.where('sale_items', { sale_id: reference_id, product_id });
   return (
-    SHIPPED.includes(reference_type) ||
     id === voidRestockId(reference_id, product_id) ||
     lines().some((line) => [packedLineId(reference_id, line.id), missingLineId(line.id)].includes(id))
   );
 }
 
-/** The movement that comes again, unless somebody has used its id for another. */
+/** Two people may write the same down: whoever packs or voids, and whoever imports a list. By hand nobody writes another's. */
+function isSame(known: Movement, movement: MovementCause): boolean {
+  const { id, product_id, reference_type, adjusted_by } = movement;
+  const isOpposite = known.quantity_change * Number(movement.quantity_change ?? known.quantity_change) < 0;
+  if (known.product_id !== product_id || isOpposite || isByHand(known) !== isByHand(movement)) return false;
+  if (isByHand(movement)) return known.adjusted_by === (adjusted_by ?? null) || id === listedStockId(product_id);
+  return (
+    known.reference_id === firstText(movement.reference_id) &&
+    (known.reference_type === 'void') === (reference_type === 'void') &&
+    SHIPPED.includes(known.reference_type) === SHIPPED.includes(reference_type)
+  );
+}
+
+/**
+ * What stands under an id may be another movement: whoever works on a till can read the ids of what waits there. The one
+ * whose own id it is gets the place, and any other stands beside it.
+ */
+function freeId(cloud: Cloud, movement: MovementCause): string | undefined {
+  const { id, product_id, reference_type, reference_id, quantity_change = 1, adjusted_by } = movement;
+  const known = cloud.db.get('inventory_adjustments', id);
+  if (!known || isSame(known, movement) || (hasOwnId(cloud, movement) && !hasOwnId(cloud, known))) return id;
+  const cause = isByHand(movement) ? [adjusted_by] : [reference_type, reference_id, Math.sign(Number(quantity_change))];
+  const what = [id, product_id, ...cause];
+  return seededUuid(`movement:${what.join(':')}`);
+}
+
+/** The movement that comes again. */
 export function knownMovement(cloud: Cloud, movement: MovementCause): Movement | undefined {
-  const known = cloud.db.get('inventory_adjustments', movement.id);
-  return known && !isInPlaceOf(cloud, known, movement) ? known : undefined;
+  const known = cloud.db.get('inventory_adjustments', freeId(cloud, movement));
+  return known && isSame(known, movement) ? known : undefined;
 }
 
 /** Call with a record whose id follows from another's: whatever was moved by hand in its name before stands by itself. */
@@ -204,14 +219,14 @@ export function moveStock(cloud: Cloud, location: Location, { counted, ...moveme
     moveEarlier(cloud, location, known, firstText(movement.created_at) ?? known.created_at);
     return known;
   }
-  const strangers = cloud.db.get('inventory_adjustments', movement.id);
+  const id = freeId(cloud, movement) ?? newSyncUuid();
+  const strangers = cloud.db.get('inventory_adjustments', id);
   if (strangers) {
-    const id = moveAside(cloud, 'inventory_adjustments', strangers);
-    for (const count of cloud.db.where('stock_counts', { movement_id: strangers.id }))
-      save(cloud, 'stock_counts', { ...count, movement_id: id });
+    const movement_id = moveAside(cloud, 'inventory_adjustments', strangers);
+    for (const count of cloud.db.where('stock_counts', { movement_id: id }))
+      save(cloud, 'stock_counts', { ...count, movement_id });
   }
 
-  const { id = newSyncUuid() } = movement;
   const ofItself = counted === undefined ? null : id;
   const reference_type = firstText(movement.reference_type, ofItself && 'count');
   const named = firstText(movement.reference_id, ofItself);

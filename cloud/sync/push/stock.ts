@@ -78,14 +78,19 @@ function movementIdOf(authored: AuthoredOperation): string {
   return (isFirst && !mayDo(authored, LIST_PRODUCTS) ? null : firstText(adjustment_id)) ?? authored.id;
 }
 
-const knownOf = (authored: AuthoredOperation): Movement | undefined =>
-  knownMovement(authored.cloud, {
+function knownOf(authored: AuthoredOperation): Movement | undefined {
+  const { cloud, actor, payload } = authored;
+  const [said, reference_id] = [causedBy(authored), firstText(payload.reference_id)];
+  const isOfSale = OF_SALE.includes(said) || cloud.db.get('transactions', reference_id);
+  return knownMovement(cloud, {
     id: movementIdOf(authored),
     product_id: productIdOf(authored),
-    reference_type: causedBy(authored),
-    reference_id: authored.payload.reference_id,
-    adjusted_by: authored.actor.userId,
+    reference_type: isOfSale && !OF_SALE.includes(said) ? 'sale' : said,
+    reference_id,
+    quantity_change: changeOf(authored),
+    adjusted_by: actor.userId,
   });
+}
 
 /** A movement that names the sale itself is of no return. */
 const returnedSaleOf = ({ cloud, payload }: AuthoredOperation): string | null =>
