@@ -82,5 +82,5 @@ export function tellOfShortPrices(cloud: Cloud): void {
   const changes = cloud.db.all<Past>('SELECT * FROM past_prices WHERE is_news ORDER BY rowid');
   if (changes.length === 0) return;
   cloud.db.run('UPDATE past_prices SET is_news = 0 WHERE is_news');
-  for (const past of changes) tellOfChange(cloud, past);
+  cloud.each(changes, (past) => tellOfChange(cloud, past));
 }

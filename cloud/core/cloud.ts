@@ -165,6 +165,17 @@ export class Cloud {
     }
   }
 
+  /** For what is due by now, of whomever: a record that can't be saved keeps nobody else from sending theirs. */
+  each<T>(due: Iterable<T>, work: (item: T) => void): void {
+    for (const item of due) {
+      try {
+        this.write(() => work(item));
+      } catch (error) {
+        console.error('[cloud] What was due could not be done:', item, error);
+      }
+    }
+  }
+
   #tellListeners(): void {
     const commit = { changes: this.#changes, announcements: this.#announcements, deviceKey: this.deviceKey };
     this.#changes = [];

@@ -31,17 +31,26 @@ const MOST: Partial<Record<ColumnSpec['kind'], number>> = {
   real: MOST_QUANTITY,
 };
 
-function assertReadable(name: string, value: Stored, most = Infinity): void {
-  if (typeof value === 'number' && Math.abs(value) > most)
-    throw invalid(name, `The ${name.replaceAll('_', ' ')} is too large.`);
+/** What is added up here stops at the limit: refused would be the next row, which is right. */
+const SUMS = [
+  'customers.total_purchases_cents',
+  'customers.credit_balance_cents',
+  'inventory.quantity',
+  'inventory_balances.quantity_base',
+  'inventory_adjustments.quantity_before',
+  'inventory_adjustments.quantity_after',
+];
+
+function readable(table: TableName, name: string, value: Stored, most = Infinity): Stored {
+  if (typeof value !== 'number' || Math.abs(value) <= most) return value;
+  if (SUMS.includes(`${table}.${name}`)) return Math.sign(value) * most;
+  throw invalid(name, `The ${name.replaceAll('_', ' ')} is too large.`);
 }
 
-function toStored(name: string, { kind }: ColumnSpec, value: unknown): Stored {
+function toStored(table: TableName, name: string, { kind }: ColumnSpec, value: unknown): Stored {
   if (kind === 'json' && value !== null)
     return JSON.stringify(typeof value === 'string' ? (parseJson(value) ?? value) : value);
-  const stored = coerceValue(kind, value);
-  assertReadable(name, stored, MOST[kind]);
-  return stored;
+  return readable(table, name, coerceValue(kind, value), MOST[kind]);
 }
 
 const specsOf = oncePerTable((table) =>
@@ -81,7 +90,7 @@ function storedValue(table: TableName, patch: object, name: string): Stored | un
   const value = (patch as JsonRecord)[name];
   const spec = value === undefined ? undefined : patchable(table).get(name);
   if (!spec) return undefined;
-  const stored = toStored(name, spec, value);
+  const stored = toStored(table, name, spec, value);
   return stored === null && !spec.nullable ? undefined : stored;
 }
 
@@ -127,7 +136,7 @@ export function save<T extends TableName>(cloud: Cloud, table: T, patch: Patch<T
     // Writes that are logged as one change are one version.
     const next = Number(before?.version ?? 0) + (before && cloud.hasUnloggedChange(table, row) ? 0 : 1);
     row.version = Math.max(next, Math.trunc(options.above ?? 0) + 1);
-    assertReadable('version', row.version, MOST.cents);
+    readable(table, 'version', row.version, MOST.cents);
   }
   cloud.db.put(table, row, before);
   noteFieldChanges(cloud, table, row, before);

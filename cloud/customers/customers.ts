@@ -163,11 +163,11 @@ export function restoreAccountHolders(cloud: Cloud): void {
   const sql = `SELECT * FROM customers c WHERE deleted_at IS NOT NULL AND (credit_balance_cents > 0
     OR credit_balance_cents < 0 AND EXISTS (SELECT 1 FROM credit_transactions
       WHERE customer_id = c.id AND deleted_at IS NULL AND updated_at > c.deleted_at))`;
-  for (const customer of cloud.db.all<Customer>(sql)) {
+  cloud.each(cloud.db.all<Customer>(sql), (customer) => {
     const { id, store_id, phone, party_type } = customer;
     tellOfOldCredit(cloud, customer);
     const successor = sameCustomer(cloud, store_id, phone, customerKindOf(party_type), id);
     if (successor) mergeCustomer(cloud, id, successor.id);
     else save(cloud, 'customers', { id, is_active: true, deleted_at: null });
-  }
+  });
 }

@@ -42,8 +42,8 @@ type Tell = (cloud: Cloud, news: News[]) => void;
 export function tellGathered(cloud: Cloud, tellers: Record<string, Tell>): void {
   const due = cloud.db.all<News>('SELECT * FROM gathered_news WHERE due_at <= ? ORDER BY at', cloud.nowIso());
   const lists = Map.groupBy(due, ({ kind, store_id, user_id, about }) => [kind, store_id, user_id, about].join('\n'));
-  for (const news of lists.values()) {
+  cloud.each(lists.values(), (news) => {
     tellers[news[0]?.kind ?? '']?.(cloud, news);
     for (const { id } of news) remove(cloud, 'gathered_news', { id });
-  }
+  });
 }

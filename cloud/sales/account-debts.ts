@@ -196,6 +196,6 @@ export function bookMissingDebts(cloud: Cloud, settledByCredit: ReadonlySet<stri
     ({ id, store_credit_cents, debts_due_at }) =>
       store_credit_cents > 0 || debts_due_at <= cloud.nowIso() || settledByCredit.has(id),
   );
-  for (const { id } of due) evenOutDebts(cloud, id, true);
+  cloud.each(due, ({ id }) => evenOutDebts(cloud, id, true));
   return due.map(({ id }) => id);
 }

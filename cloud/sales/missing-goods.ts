@@ -103,7 +103,7 @@ export function awaitReturned(cloud: Cloud, refund: Return | undefined, at: stri
 /** Call after each upload. */
 export function bookMissingGoods(cloud: Cloud): void {
   const due = cloud.db.all<Row<'awaited_goods'>>('SELECT * FROM awaited_goods WHERE due_at <= ?', cloud.nowIso());
-  for (const awaited of due) {
+  cloud.each(due, (awaited) => {
     const { id, at } = awaited;
     evenOutReturn(cloud, id, true);
     evenOutCalledOffStock(cloud, id, { at, isDue: true });
@@ -113,5 +113,5 @@ export function bookMissingGoods(cloud: Cloud): void {
       cloud.db.get('sales', id) ?? cloud.db.get('sales', returnedSaleId(cloud.db.get('transactions', id) ?? {}));
     if (sale) takeOffDebt(cloud, sale);
     save(cloud, 'awaited_goods', { id, due_at: null });
-  }
+  });
 }

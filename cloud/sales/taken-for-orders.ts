@@ -142,8 +142,8 @@ function tellOfTaken(cloud: Cloud, { sale_id, user_id, taken_at }: Taken): void 
 /** Call after each upload. */
 export function tellOfTakenForOrders(cloud: Cloud): void {
   const due = 'SELECT * FROM taken_for_orders WHERE due_at <= ? ORDER BY rowid';
-  for (const taken of cloud.db.all<Taken>(due, cloud.nowIso())) {
+  cloud.each(cloud.db.all<Taken>(due, cloud.nowIso()), (taken) => {
     if (isUnexplained(cloud, taken)) tellOfTaken(cloud, taken);
     remove(cloud, 'taken_for_orders', { id: taken.id });
-  }
+  });
 }

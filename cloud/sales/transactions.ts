@@ -336,6 +336,7 @@ function outcomeOf(sent: JsonRecord, isSale: boolean): Transaction['outcome'] | 
 /** What is new is nobody else's, and something that this outlet can have sold or taken back. */
 function assertNew(cloud: Cloud, store: Row<'stores'>, { transaction: given, lines }: Upload): void {
   assertNotKept(cloud, given.id, isReturn(given) ? returnedSaleId(given) : null);
+  if (isShortRefund(given) && !isReturn(given)) throw conflict('This id belongs to another record.');
   if (isShortRefund(given)) freeMovedGoods(cloud, given.id);
   else if (hasMovedOtherGoods(cloud, given.id)) throw conflict('This id belongs to another record.');
   if (isReturn(given)) {

@@ -154,8 +154,8 @@ export function letRowsOfVoidCount(cloud: Cloud, row: LedgerRow): void {
 /** Call after each upload. */
 export function bookMissingOfVoids(cloud: Cloud): void {
   const due = cloud.db.column<string>('SELECT id FROM sale_tenders WHERE void_due_at <= ?', cloud.nowIso());
-  for (const id of due) {
+  cloud.each(due, (id) => {
     evenOutVoid(cloud, id);
     save(cloud, 'sale_tenders', { id, void_due_at: null });
-  }
+  });
 }

@@ -6,6 +6,7 @@ import { omit } from '../core/input.ts';
 import { conflict, Refusal } from '../core/refusal.ts';
 import { save } from '../core/rows.ts';
 import { hasColumn, type Row, type TableName } from '../core/tables.ts';
+import { isReturn } from '../sales/returns.ts';
 
 /** The fields by which rows from outside name other records. */
 const NAMED = Object.entries<TableName>({
@@ -92,7 +93,9 @@ export function freeOthersRows(
   for (const field of fields) {
     const other = field === 'customer_id' ? newSyncUuid() : null;
     for (const table of NAMING[field])
+      // What has paid a sale stands there too, and pays for no other.
       for (const row of cloud.db.where(table, { [field]: id }))
-        if ('store_id' in row && row.store_id !== store_id) save(cloud, table, { id: row.id, [field]: other });
+        if ('store_id' in row && row.store_id !== store_id && (field !== 'payment_ref' || isReturn(row)))
+          save(cloud, table, { id: row.id, [field]: other });
   }
 }

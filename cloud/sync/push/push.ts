@@ -59,7 +59,7 @@ function sendStanding({ cloud, actor, caller }: WorkCall, operation: Operation):
 function bookMissing(cloud: Cloud, operations: Operation[]): void {
   const paidByCredit = operations.filter(({ entityType }) => entityType === 'use_credit_allocations');
   const paidIds = new Set(paidByCredit.map(({ payload }) => String(payload.sale_id)));
-  for (const id of bookMissingDebts(cloud, paidIds)) noteRefundOfPacked(cloud, id);
+  cloud.each(bookMissingDebts(cloud, paidIds), (id) => noteRefundOfPacked(cloud, id));
   bookMissingOfVoids(cloud);
   bookMissingGoods(cloud);
 }
