@@ -153,6 +153,23 @@ test('a card payment pays for one sale, whatever reference that one names later'
   expect([inDrawer('first'), inDrawer('second')]).toEqual([0, 3200]);
 });
 
+test('a card payment pays for one sale, also where a sale of another outlet has taken its reference', async () => {
+  const payment_ref = await cloud.approveCharge('card', 3200);
+  const byCard = (id: string) => sale(id, 1, { payment_method: 'card', payment_ref });
+  await cashier.push(byCard('first'));
+  const elsewhere = await cloud.signIn('kwabena', 'tafo');
+  expect(await outcomes(elsewhere, sale(payment_ref, 1, { store_id: elsewhere.storeId }))).toEqual(['taken']);
+  await cashier.push(byCard('second'));
+  expect([inDrawer('first'), inDrawer('second')]).toEqual([0, 3200]);
+});
+
+test('after the largest sale that there is, its customer can go on buying', async () => {
+  const walkIn = { customer_id: demoCustomerId('walkin') };
+  await cashier.push(sale('barcode', 1, { ...walkIn, total_cents: 1e13 }));
+  expect(await areTaken(manager, sale('next', 1, walkIn))).toEqual([true]);
+  expect(inDrawer('next')).toBe(3200);
+});
+
 test('a card payment pays for one sale, however its reference is written', async () => {
   const payment_ref = await cloud.approveCharge('card', 3200);
   const by = (id: string, ref: string) => sale(id, 1, { payment_method: 'card', payment_ref: ref });

@@ -344,3 +344,13 @@ test('of a delivery that was changed, all that is missing comes off the debt', a
   await rep.push(change('order', { metadata: { shortPick: { lines, decidedAt: ago(0) } } }));
   expect(await owed()).toBe(9600);
 });
+
+test('no sale stands under the id of the refund for an order’s missing goods', async () => {
+  expect(await areTaken(cashier, sale(shortRefundIdForSale('order'), 1, { payment_ref: 'order' }))).toEqual([false]);
+  await cashier.push(saleOnAccount('order', 5, LATER));
+  const lines = [{ itemId: 'order-line', fulfilledSelectedQuantity: 4 }];
+  await manager.succeed('POST', '/orders/order/short-pick', { lines });
+  await manager.succeed('PATCH', '/orders/order/status', { fulfillment_status: 'packed' });
+  await pass(1);
+  expect(await areTaken(manager, ofSale('order', -4), sale('next', 1))).toEqual([true, true]);
+});

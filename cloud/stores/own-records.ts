@@ -92,8 +92,8 @@ export function freeOthersRows(
 ): void {
   for (const field of fields) {
     const other = field === 'customer_id' ? newSyncUuid() : null;
+    // What has paid a sale stands there too, and pays for no other.
     for (const table of NAMING[field])
-      // What has paid a sale stands there too, and pays for no other.
       for (const row of cloud.db.where(table, { [field]: id }))
         if ('store_id' in row && row.store_id !== store_id && (field !== 'payment_ref' || isReturn(row)))
           save(cloud, table, { id: row.id, [field]: other });
