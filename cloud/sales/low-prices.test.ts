@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { HOUR_MS, toIso } from '#lib/time.ts';
 import type { JsonRecord } from '#lib/values.ts';
 import { ago, areTaken, cashier, cloud, edit, manager, pass, readBy, rep, visit } from '#tests/adum.ts';
-import { DEMO_PEOPLE, demoCustomerId, demoUnitId, type TestTill } from '#tests/cloud.ts';
+import { DEMO_PEOPLE, demoCustomerId, demoProductId, demoUnitId, type TestTill } from '#tests/cloud.ts';
 import { AKUA, AT_DOOR, LATER, operation, RICE, sale, saleOnAccount } from '../testing/operations.ts';
 
 const reported = async (): Promise<JsonRecord[]> => {
@@ -174,6 +174,7 @@ test('a coupon that has ended is for no sale that is dated back to its last day,
 test.each([
   ['no longer there', () => ({ deleted_at: ago(0) })],
   ['sold online alone', () => ({ pos_enabled: false })],
+  ['of another size', () => ({ conversion_factor: 12 })],
 ])('a unit that is %s has no price at a till that has heard of that', async (_, changed) => {
   const [{ id: uom_id }] = await cloud.rows('global_units', { name: 'Carton' });
   const packs = { id: 'packs', product_id: RICE, uom_id, conversion_factor: 10, sell_price_cents: 10_000 };
@@ -620,6 +621,22 @@ test.each(CHEAP)(
     expect(await givenAway()).toEqual([]);
   },
 );
+
+test('what is added at a price of one hour to an order of last week is in the report', async () => {
+  const product_id = demoProductId('NP-102');
+  const { price_cents } = await cloud.row('products', product_id);
+  await manager.push(sale('bought', 1, { ...AT_DOOR, ...AKUA }));
+  await pass(8 * 24);
+  await edit(manager, 'products', product_id, { price_cents: 1 });
+  const items = [
+    { id: 'bought-line', quantity: 1 },
+    { id: 'added', product_id, quantity: 10 },
+  ];
+  await manager.succeed('PATCH', '/orders/bought/booking', { customer_confirmed: true, items });
+  await pass(1);
+  await edit(manager, 'products', product_id, { price_cents });
+  expect(await givenAway()).toEqual([true, 10 * (price_cents - 1)]);
+});
 
 test('a sale that is kept back until its price has risen again is in the report', async () => {
   await cashier.pull();

@@ -6,6 +6,7 @@ import { formatCurrency } from '#lib/money.ts';
 import { quantityText } from '#lib/quantity.ts';
 import { DAY_MS, HOUR_MS, parseTimeMs, toIso } from '#lib/time.ts';
 import { isEnoughOfUnit } from '#lib/trade/goods/sell-quantity.ts';
+import { bookingWasChangedSql } from '#lib/trade/orders/booking-changes.ts';
 import { ALL_RIGHTS } from '#lib/trade/people/rights.ts';
 import { clamp, firstText, sumBy } from '#lib/values.ts';
 import { leastPriceAtOutlet, priceAtOutlet } from '../catalog/outlet-prices.ts';
@@ -92,12 +93,19 @@ export function tellApprover(cloud: Cloud, news: News[]): void {
   tellOf(cloud, { store_id: store.id, by: first.user_id, line: lines.join('\n'), ...words }, approver && [approver]);
 }
 
-/** What is not sold in this unit, or not in such parts of it, has no price by it, unless its till may not have heard of that. */
-function wasSold(cloud: Cloud, { store_id }: Transaction, unit: Unit, quantity: number, times: Times): boolean {
+const baseQuantityOf = ({ base_quantity, quantity }: Line): number => base_quantity ?? quantity;
+
+/**
+ * What is not sold in this unit, or not in such parts of it, has no price by it, nor if less left the shelf than such packs
+ * hold. Its till may not have heard of that.
+ */
+function wasSold(cloud: Cloud, { store_id }: Transaction, unit: Unit, line: Line, times: Times): boolean {
   const { product_id, uom_id } = unit;
   const own = cloud.db.find('store_product_sell_options', { store_id, product_id, uom_id });
   const isOffered = (then: Unit | undefined) =>
-    Boolean(then && !then.deleted_at && then.allow_selling && then.pos_enabled) && isEnoughOfUnit(then, quantity);
+    Boolean(then && !then.deleted_at && then.allow_selling && then.pos_enabled) &&
+    isEnoughOfUnit(then, line.quantity) &&
+    Math.abs(line.quantity * (then?.conversion_factor ?? 1) - baseQuantityOf(line)) < TOLERANCE;
   const isHere = (then: typeof own) => then?.is_active !== 0;
   if (isOffered(unit) && isHere(own)) return true;
   return (
@@ -164,14 +172,10 @@ function chargeOf(cloud: Cloud, sale: Transaction, line: Line, times: Times, pri
     uom_id
       ? once(product, `units ${uom_id}`, () => cloud.db.where('product_uom_stacks', { product_id: product.id, uom_id }))
       : [];
-  const baseQuantity = line.base_quantity ?? line.quantity;
-  // By the pack only if as much left the shelf as such packs hold.
-  const packs = unitsOf(line.selected_uom_id)
-    .filter((pack) => Math.abs(line.quantity * pack.conversion_factor - baseQuantity) < TOLERANCE)
-    .filter((pack) => wasSold(cloud, sale, pack, line.quantity, times));
+  const packs = unitsOf(line.selected_uom_id).filter((pack) => wasSold(cloud, sale, pack, line, times));
   if (packs.length > 0) return line.quantity * Math.min(...packs.map((pack) => priceOf(cloud, sale, product, pack)));
   const base = unitsOf(product.base_uom_id).find(({ deleted_at }) => !deleted_at);
-  return baseQuantity * priceOf(cloud, sale, product, base);
+  return baseQuantityOf(line) * priceOf(cloud, sale, product, base);
 }
 
 /** A till is seldom without a network for longer. Whoever dates a sale back further would choose the price of any day. */
@@ -187,15 +191,16 @@ interface Booked {
  * Call once the lines of a sale are stored. Its till may have known any price since it last heard, and what was booked keeps
  * its own. Where goods had cost more for over a day when they were sold, or added, that was an old price: nobody's fault.
  * When that was only the till says. What was sold before yesterday at the price of its day is told, but not reported.
+ * `againSince`: judge the lines that are newer once more, whoever has sent them.
  */
 export function noteLowPrices(
   cloud: Cloud,
   store: Row<'stores'>,
   sale: Transaction,
   booked?: Booked,
-  isAgain = false,
+  againSince?: string,
 ): void {
-  const knownSinceMs = () => (isAgain ? 0 : (booked?.atMs ?? heardSinceMs(cloud, store.id)));
+  const knownSinceMs = () => (againSince ? 0 : (booked?.atMs ?? heardSinceMs(cloud, store.id)));
   const soldMs = booked ? cloud.now() : (parseTimeMs(sale.created_at) ?? cloud.now());
   const addedShareOf = ({ id, quantity }: Line) => Math.max(0, 1 - (booked?.quantities.get(id) ?? 0) / (quantity || 1));
   const lines = linesOf(cloud, sale.id);
@@ -216,6 +221,7 @@ export function noteLowPrices(
   const paidShare = listed > 0 ? clamp(sale.total_cents / listed, 0, 1) : 1;
   let roundedOff = 0;
   for (const line of lines) {
+    if (againSince && line.updated_at && line.updated_at < againSince) continue;
     const paid = line.subtotal_cents * paidShare;
     const isCharged = (charge: number) => {
       const less = charge - paid;
@@ -227,7 +233,7 @@ export function noteLowPrices(
     if (isCharged(chargeOf(cloud, sale, line, [cloud.now(), cloud.now(), true], priceToday(couponShare)))) continue;
     const chargeBy = (made: Transaction, times: Times) =>
       chargeOf(cloud, made, line, times, leastPrice(times, couponShareOf(made, times)));
-    const known = isAgain ? 0 : chargeBy(sale, [knownSinceMs(), cloud.now()]);
+    const known = againSince ? 0 : chargeBy(sale, [knownSinceMs(), cloud.now()]);
     const wasCharged = known <= 0 || isCharged(known);
     const latest = (longestMs: number) => paid + addedShareOf(line) * (chargeBy(...within(longestMs)) - paid);
     const reported = wasCharged ? latest(LONGEST_OFFLINE_MS) : known;
@@ -237,9 +243,9 @@ export function noteLowPrices(
     const [charged_cents = 0, paid_cents] = [charge, paid].map((cents) => cents / (line.quantity || 1));
     const public_unit_price_cents = Math.round(charged_cents);
     // Nobody agrees to the price of a part that costs nothing.
-    const isAgreed = isAgain ? line.price_source === 'agreed' : isApproved(cloud, sale.store_id, line);
+    const isAgreed = againSince ? line.price_source === 'agreed' : isApproved(cloud, sale.store_id, line);
     if (public_unit_price_cents === 0 || !isAgreed) {
-      const noted = isAgain ? cloud.db.get('unapproved_prices', line.id) : undefined;
+      const noted = againSince ? cloud.db.get('unapproved_prices', line.id) : undefined;
       if (noted && noted.charged_cents >= charged_cents) continue;
       const [is_old, is_of_its_day] = [noted?.is_old ?? wasCharged, isOfItsDay].map(Number);
       save(cloud, 'unapproved_prices', { id: line.id, charged_cents, paid_cents, is_old, is_of_its_day });
@@ -252,8 +258,10 @@ export function noteLowPrices(
   }
 }
 
-const SOLD_SINCE = `SELECT sale.id FROM stores CROSS JOIN transactions sale ON sale.store_id = stores.id
-  WHERE sale.created_at >= ? AND sale.updated_at >= ? AND sale.total_cents >= 0`;
+/** Whatever time their tills name. A line may have been added to an older order. */
+const SOLD_SINCE = `SELECT id FROM transactions WHERE rowid > coalesce(
+    (SELECT rowid FROM transactions WHERE updated_at < @since ORDER BY rowid DESC LIMIT 1), 0)
+  UNION SELECT id FROM sales WHERE ${bookingWasChangedSql()} AND updated_at >= @since`;
 
 /**
  * Call after each upload. Somebody who sets prices, packs or partners' terms could make goods cheap for an hour and sell them
@@ -262,9 +270,10 @@ const SOLD_SINCE = `SELECT sale.id FROM stores CROSS JOIN transactions sale ON s
 export function noteSoldAtBriefPrices(cloud: Cloud): void {
   const sinceMs = briefSinceMs(cloud);
   if (sinceMs === Infinity) return;
-  for (const id of cloud.db.column<string>(SOLD_SINCE, toIso(sinceMs - LONGEST_OFFLINE_MS), toIso(sinceMs))) {
+  const since = toIso(sinceMs);
+  for (const id of cloud.db.column<string>(SOLD_SINCE, { since })) {
     const sale = cloud.db.get('transactions', id);
     const store = cloud.db.get('stores', sale?.store_id);
-    if (sale && store && !isReturn(sale)) noteLowPrices(cloud, store, sale, undefined, true);
+    if (sale && store && !isReturn(sale)) noteLowPrices(cloud, store, sale, undefined, since);
   }
 }

@@ -22,7 +22,7 @@ test.each([
   ['products', { id: RICE }, { price_cents: 990 }, { price_cents: 950 }],
   ['products', { id: RICE }, { discount_price_cents: 500 }, { discount_percentage: 10 }],
   ['customers', KOFI, { town: 'Ejisu' }, { town: 'Tafo' }],
-  ['store_settings', { id: store_id }, { timezone: 'UTC' }, { timezone: 'Africa/Lagos' }],
+  ['store_settings', { id: store_id }, { auto_lock_minutes: 5 }, { auto_lock_minutes: 10 }],
 ])('%s: of two changes to one field the later stands, whichever arrives first', async (type, key, older, newer) => {
   for (const order of [
     [0, 1],

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { REFUNDED_TWICE_NOTE } from '#lib/trade/orders/order-notes.ts';
 import { type Right, rightsOfJob } from '#lib/trade/people/rights.ts';
+import { pick } from '#lib/values.ts';
 import { DEMO_PEOPLE, demoCustomerId, demoMemberId, demoUnitId, type TestTill, useTestCloud } from '#tests/cloud.ts';
 import type { PushedOperation } from '#tests/cloud-calls.ts';
 import { signInElsewhere, signInEverybody } from '#tests/people.ts';
@@ -214,6 +215,7 @@ test('of a row that somebody may send, only what they may change is taken', asyn
     version: settings.version + 1,
     auto_lock_minutes: 5,
     max_product_discount_percent: 100,
+    timezone: 'Pacific/Midway',
   };
   const moved = saleOnAccount('order', 2, {
     metadata: { fulfillmentStatus: 'delivered' },
@@ -229,7 +231,7 @@ test('of a row that somebody may send, only what they may change is taken', asyn
 
   expect([(await cloud.row('customers', business)).notes, await limit()]).toEqual(['Call first', limitBefore]);
   expect(await cloud.rows('store_settings', { store_id: people.owner.storeId })).toMatchObject([
-    { auto_lock_minutes: 5, max_product_discount_percent: settings.max_product_discount_percent },
+    { ...pick(settings, ['max_product_discount_percent', 'timezone']), auto_lock_minutes: 5 },
   ]);
   expect(await cloud.row('sales', 'order')).toMatchObject({
     fulfillment_status: 'placed',

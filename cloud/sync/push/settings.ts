@@ -8,7 +8,7 @@ import { can } from '../../members/access.ts';
 import { editOf } from './merging.ts';
 import { type EntityHandler, sentVersionOf } from './operation.ts';
 
-/** Each has a call of its own, and takes the same right here. A till's copy counts only while it is current. */
+/** They take the right that their calls take. A till's copy counts only while it is current. */
 const GUARDED_FIELDS = [
   'tax_configuration',
   'payment_methods',
@@ -16,6 +16,8 @@ const GUARDED_FIELDS = [
   'max_product_discount_percent',
   'block_partner_minimum_order',
   'block_business_credit_limit',
+  // The days of the tills' reports go by it: in another zone, some of today's cash would be yesterday's.
+  'timezone',
 ];
 
 export const store_settings: EntityHandler = {

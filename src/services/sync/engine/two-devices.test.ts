@@ -124,7 +124,7 @@ const KINDS: Kind[] = [
       await updateRow('store_settings', id, changes as object);
       await enqueueStoreSettingsSync(id, undefined, before);
     },
-    // Each of the others has a call of its own.
+    // The others are not for a manager to set.
     special: {
       receipt_template: (round) => ({ receipt_template: `{"footer":"Come again ${round}"}` }),
       business_hours: (round) => ({ business_hours: `{"monday":"08:00 - 1${round}:00"}` }),
@@ -134,6 +134,7 @@ const KINDS: Kind[] = [
       max_product_discount_percent: null,
       block_partner_minimum_order: null,
       block_business_credit_limit: null,
+      timezone: null,
     },
   },
 ];
