@@ -271,9 +271,9 @@ export function noteSoldAtBriefPrices(cloud: Cloud): void {
   const sinceMs = briefSinceMs(cloud);
   if (sinceMs === Infinity) return;
   const since = toIso(sinceMs);
-  for (const id of cloud.db.column<string>(SOLD_SINCE, { since })) {
+  cloud.each(cloud.db.column<string>(SOLD_SINCE, { since }), (id) => {
     const sale = cloud.db.get('transactions', id);
     const store = cloud.db.get('stores', sale?.store_id);
     if (sale && store && !isReturn(sale)) noteLowPrices(cloud, store, sale, undefined, since);
-  }
+  });
 }
