@@ -51,12 +51,12 @@ export function FormScreenLayout(props: FormScreenProps) {
   return embedded ? form : <ScreenWrapper>{form}</ScreenWrapper>;
 }
 
-/** Fields that belong together, side by side where they fit. */
+/** Fields that belong together, two side by side where they fit. */
 export function FormGroup({ title, children }: { title?: string; children: ReactNode }) {
   return (
     <fieldset className={styles.group}>
       {title && <legend className="eyebrow">{title}</legend>}
-      <Grid align="start">{children}</Grid>
+      <Grid min={290} align="start">{children}</Grid>
     </fieldset>
   );
 }

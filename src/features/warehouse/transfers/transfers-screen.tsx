@@ -105,7 +105,7 @@ export function WarehouseTransfersScreen() {
       rowOf={(row) => ({
         sign: 'swap-horizontal-outline',
         title: row.reference_number ?? 'Transfer',
-        subtitle: dotted(dayOf(row.created_at), routeOf(row)),
+        subtitle: dotted(routeOf(row), dayOf(row.created_at)),
         trailingValue: counted(row.item_count ?? 0, 'item'),
         trailingLabel: transferStatusLabel(row.status),
         trailingTone: shipmentTone(row.status),
