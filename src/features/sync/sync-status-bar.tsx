@@ -32,7 +32,7 @@ export function SyncStatusBar({ showSyncAction = true, ...props }: FreshnessProp
   return (
     <Row wrap justify="end">
       <span className={styles.dot} style={{ background: toneColor(isStale ? 'warning' : 'primary') }} />
-      <Text role="status" variant="sm" tone="muted" lines={2} className={styles.grow}>
+      <Text role="status" variant="sm" tone="muted" className={styles.grow}>
         {text}
       </Text>
       {showSyncAction && (

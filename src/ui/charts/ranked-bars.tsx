@@ -23,7 +23,7 @@ export function RankedBars({ points, ...units }: Pick<PointChartProps, 'points' 
                 {index + 1}
               </Text>
             )}
-            <Text lines={1}>{label}</Text>
+            <Text lines={2}>{label}</Text>
             <Text weight="semiBold" numeric>
               {text}
             </Text>
