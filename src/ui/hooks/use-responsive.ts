@@ -1,5 +1,6 @@
 import { createContext, use, useCallback, useSyncExternalStore } from 'react';
 import { type DeviceType, getDeviceType, getWindowWidth } from '../theme/breakpoints.ts';
+import { useTypeScale } from '../theme/text-size.ts';
 
 export function onResize(listener: () => void) {
   window.addEventListener('resize', listener);
@@ -25,8 +26,9 @@ export const useMinWidth = (width: number): boolean => useSyncExternalStore(onRe
 /** By how much an open menu narrows the page beside it. */
 export const MenuWidth = createContext(0);
 
-/** For what needs room in the page itself: a window is no wider for it with the menu open. */
-export const useMinPageWidth = (width: number): boolean => useMinWidth(width + use(MenuWidth));
+/** For what is full of words: large text and an open menu leave it less of the same window. */
+export const useMinPageWidth = (width: number): boolean =>
+  useMinWidth((width * Math.max(16, useTypeScale().md)) / 16 + use(MenuWidth));
 
 const describe = (deviceType: DeviceType, columns: number, gridGap: number) => ({
   deviceType,
