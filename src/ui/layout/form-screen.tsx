@@ -56,7 +56,9 @@ export function FormGroup({ title, children }: { title?: string; children: React
   return (
     <fieldset className={styles.group}>
       {title && <legend className="eyebrow">{title}</legend>}
-      <Grid min={290} align="start">{children}</Grid>
+      <Grid min={290} align="start">
+        {children}
+      </Grid>
     </fieldset>
   );
 }
