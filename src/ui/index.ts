@@ -54,6 +54,7 @@ export * from './hooks/reading-time.ts';
 export * from './hooks/use-box-size.ts';
 export * from './hooks/use-long-press.ts';
 export * from './hooks/use-now.ts';
+export * from './hooks/use-page-width.ts';
 export * from './hooks/use-responsive.ts';
 export * from './hooks/use-reveal.ts';
 export * from './hooks/use-shown.ts';

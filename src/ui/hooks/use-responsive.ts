@@ -1,6 +1,5 @@
-import { createContext, use, useCallback, useSyncExternalStore } from 'react';
+import { useCallback, useSyncExternalStore } from 'react';
 import { type DeviceType, getDeviceType, getWindowWidth } from '../theme/breakpoints.ts';
-import { useTypeScale } from '../theme/text-size.ts';
 
 export function onResize(listener: () => void) {
   window.addEventListener('resize', listener);
@@ -22,13 +21,6 @@ function useMediaQuery(query: string): boolean {
 export const usePrefersReducedMotion = (): boolean => useMediaQuery('(prefers-reduced-motion: reduce)');
 
 export const useMinWidth = (width: number): boolean => useSyncExternalStore(onResize, () => getWindowWidth() >= width);
-
-/** By how much an open menu narrows the page beside it. */
-export const MenuWidth = createContext(0);
-
-/** For what is full of words: large text and an open menu leave it less of the same window. */
-export const useMinPageWidth = (width: number): boolean =>
-  useMinWidth((width * Math.max(16, useTypeScale().md)) / 16 + use(MenuWidth));
 
 const describe = (deviceType: DeviceType, columns: number, gridGap: number) => ({
   deviceType,
