@@ -389,6 +389,19 @@ test('money on an account is expected in the drawer, unless a card paid an order
   expect(tenders).toEqual([null, 'card', 'cash', 'cash', 'cash']);
 });
 
+test('a card payment that pays several orders is in no drawer, though only the first of them tells of the card', async () => {
+  const before = inDrawers();
+  for (const id of ['first', 'second'])
+    await cashier.push(saleOnAccount(id, 1, LATER), ledgerRow('debit', 3200, { transaction_id: id }));
+  await cashier.push(
+    ledgerRow('payment', -5000, { id: 'paid', tender: 'card', notes: 'Paid by card' }),
+    allocation('paid', 'first', 3200),
+    allocation('paid', 'second', 1800),
+    operation('sales', { id: 'first', metadata: { card_paid_cents: 3200 } }, 'update'),
+  );
+  expect(inDrawers()).toBe(before);
+});
+
 test.each([
   ['what it has paid of an order', 3200, 'card'],
   ['more than that', 50_000, null],

@@ -73,14 +73,14 @@ const BY_UNKNOWN_CARD = `iif(json_valid(sale.metadata), sale.metadata ->> '$.car
     JOIN credit_transactions card ON card.id = known.credit_transaction_id WHERE known.sale_id = sale.id AND card.tender = 'card')`;
 
 /**
- * SQL over a ledger row `payment`. People type the words for a card on a cash payment as well, but only for a card its
- * sale holds how much the card has paid.
+ * SQL over a ledger row `payment` that has paid nothing but sales. People type the words for a card on a cash payment as well,
+ * but only for a card one of its sales holds how much the card has paid.
  */
 export const IS_UNKNOWN_CARD_PAYMENT = `payment.type = 'payment' AND payment.tender IS NULL
   AND payment.notes = '${CARD_PAYMENT_NOTES}' AND EXISTS (SELECT 1 FROM payment_allocations share
     JOIN transactions sale ON sale.id = share.sale_id
-    WHERE share.credit_transaction_id = payment.id AND share.amount_cents = 0 - payment.amount_cents
-      AND share.amount_cents = ${BY_UNKNOWN_CARD})`;
+    WHERE share.credit_transaction_id = payment.id AND share.amount_cents = ${BY_UNKNOWN_CARD})
+  AND 0 - payment.amount_cents = (SELECT total(amount_cents) FROM payment_allocations WHERE credit_transaction_id = payment.id)`;
 
 /** Runs once the shares and sales of such payments are here too. */
 export const CONFIRM_CARD_PAYMENTS = `UPDATE credit_transactions AS payment SET tender = 'card'
