@@ -256,6 +256,9 @@ async function settle(db: LocalDb, input: Settlement) {
     throw new UserError("This order was paid by a cheque that hasn't cleared yet.");
   if (input.settlementMethod === 'on_account' && !onAccount) throw new UserError(COD_ON_ACCOUNT_NOT_AVAILABLE_MESSAGE);
   if (openCents(order) === 0 && isSaleSettled(sale)) throw new UserError('This sale is already marked as paid');
+  // Marked as paid, it would seem to have brought cash, which a return would hand out.
+  if (openCents(order) === 0 && order.coveredCents > 0)
+    throw new UserError('Nothing is owed for this sale. What its customer had paid before covers it.');
 
   const amount = Math.round(input.amountCents ?? outstanding);
   if (!onAccount && outstanding <= 0) {
