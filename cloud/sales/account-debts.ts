@@ -67,14 +67,14 @@ export function mayHaveAccount(cloud: Cloud, customerId: string | null): boolean
 
 /** `isDone`: a till tells of it afterwards. */
 export function owedAtHandover(cloud: Cloud, sale: Sale, isDone = false): number {
-  const wasPaidThen = isDone && moneyOf(cloud, sale.id).received > 0;
-  const isAtDoor = sale.payment_method === 'cod' && !wasPaidThen;
-  const atDoorCents = isAtDoor ? openCents(openOrder(cloud, sale)) : null;
+  const order = sale.payment_method === 'cod' ? openOrder(cloud, sale) : null;
+  // Or a deposit had covered it.
+  const paidCents = moneyOf(cloud, sale.id).received + (order?.coveredCents ?? 0);
   return owedAtHandoverCents({
     sale,
     hasAccount: mayHaveAccount(cloud, sale.customer_id),
-    atDoorCents,
-    wasPaidThen,
+    atDoorCents: order && openCents(order),
+    wasPaidThen: isDone && paidCents > 0,
   });
 }
 

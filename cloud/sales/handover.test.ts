@@ -131,6 +131,17 @@ test('of two who pack an order as it was before a change, each reads as one who 
   expect((await readBy(manager, 'delivered_in_vain')).join()).toMatch(/ 2 × .* too much,.* 3 × .* too much/s);
 });
 
+test('an order that a deposit had covered is handed over, though it has grown meanwhile, and its customer owes the rest', async () => {
+  await cashier.push(
+    ledgerRow('payment', -16_000),
+    saleOnAccount('order', 5, AT_DOOR),
+    ledgerRow('debit', 16_000, { transaction_id: 'order' }),
+  );
+  await manager.succeed('PATCH', '/orders/order/booking', { items: [GROWN], customer_confirmed: true });
+  expect(await areTaken(rep, delivered('order'))).toEqual([true]);
+  expect(await owed()).toBe(9600);
+});
+
 test('who pays at the door for more than the order still holds has paid it, and keeps the rest', async () => {
   await cashier.push(saleOnAccount('order', 5, AT_DOOR), ledgerRow('debit', 16_000, { transaction_id: 'order' }));
   await manager.succeed('PATCH', '/orders/order/booking', { items: [CUT], customer_confirmed: true });
