@@ -80,10 +80,16 @@ test('cash that is taken for an order ahead of its debt pays that debt', async (
   expect([await owed(), inDrawer('order')]).toEqual([0, 16_000]);
 });
 
-test('what was paid in part is all paid at the door', async () => {
-  await cashier.push(sale('order', 5, { metadata: { ...LATER.metadata, isPartial: true, amountReceivedCents: 1000 } }));
+test('what was paid in part is all paid at the door, and each day has the cash that came in then', async () => {
+  const metadata = { ...LATER.metadata, isPartial: true, amountReceivedCents: 6000 };
+  await cashier.push(sale('order', 5, { metadata }));
+  const friday = ago(0).slice(0, 10);
+  await pass(26);
   await cashier.succeed('POST', '/payments/sales/order/settle-cash', {});
-  expect(drawer('order')).toEqual([[ago(0).slice(0, 10), 16_000]]);
+  expect(drawer('order').sort()).toEqual([
+    [friday, 6000],
+    [ago(0).slice(0, 10), 10_000],
+  ]);
 });
 
 test('goods that were taken home are paid for, whatever blanks stand around a word', async () => {

@@ -284,6 +284,7 @@ export function notePaidAtDoor(cloud: Cloud, id: string, paidAt: string, payment
     ...omit(withOwnCard(cloud, id, transaction.metadata), ['isPartial']),
     ...(splitCashReceivedCents < transaction.total_cents && { isPartial: true, splitCashReceivedCents }),
     paidAt,
+    paidBefore: { cents: cashAtTill(transaction), visit_id: transaction.visit_id },
   };
   // The charge that has paid a part of it would be free to pay for another sale.
   const ref = transaction.payment_ref ?? payment_ref;

@@ -52,6 +52,13 @@ test.each<[string, TradeFacts | null, TradeFacts[], EntryFacts[], string[]]>([
     ['sale drawer 1000 Mon'],
   ],
   ['an order that was paid on its day', sale({ paidAt: FRIDAY }), [], [], ['sale drawer 1000 Fri']],
+  [
+    'an order that a rep was paid 400 for, and the shop the rest, and that was then not found',
+    sale({ paidAt: TUESDAY, paidBefore: { cents: 400, visit_id: 'visit' }, shortPick: { decidedAt: FRIDAY } }, VOIDED),
+    [],
+    [],
+    ['sale rep 400 Mon', 'sale drawer 600 Tue', 'void drawer -1000 Fri'],
+  ],
   ['paid in part', sale({ isPartial: true, amountReceivedCents: 400 }), [], [], ['sale drawer 400 Mon']],
   [
     'paid in part with store credit',

@@ -167,6 +167,14 @@ function ofSale(sale: TradeFacts, entries: readonly EntryFacts[], returned: read
   return [rowOf(sale, { part: 'sale', kind: 'sale', tender, cents, at, by: rungUpBy(sale) })];
 }
 
+/** What came with an order stays in the cash of its own day, wherever the rest was paid since. */
+function byDay(sale: TradeFacts, brought: Movement): Movement[] {
+  const { cents, visit_id } = asRecord(asRecord(sale.metadata).paidBefore);
+  const before = Math.min(nonNegativeCents(cents), brought.cents);
+  const first = { part: 'before', kind: 'sale', tender: 'cash', cents: before, by: brought.made_by } as const;
+  return [rowOf({ ...sale, visit_id: firstText(visit_id) }, first), { ...brought, cents: brought.cents - before }];
+}
+
 /** Paid by the shop's card terminal, for an order that stands on no account: on one, such a payment has a row. */
 function ofTerminal(sale: TradeFacts, entries: readonly EntryFacts[]): Movement[] {
   const { card_paid_cents, paidAt } = asRecord(sale.metadata);
@@ -337,7 +345,7 @@ export function movementsOf({ sale, returns, entries }: MoneyFacts): Movement[] 
   const refunds = returned.flatMap((row) => ofReturn(row, sale));
   return [
     ...sold.flatMap((row) => [
-      ...ofSale(row, standing, refunds),
+      ...ofSale(row, standing, refunds).flatMap((brought) => byDay(row, brought)),
       ...ofTerminal(row, standing),
       ...ofSpentCredit(row, standing),
       ...ofFees(row),
