@@ -102,8 +102,9 @@ export function ReportDataTable<Item>(props: ReportDataTableProps<Item>) {
         groups={groupBy && statusGroups(groupBy)}
         keyExtractor={keyExtractor}
         onRowPress={onRowPress}
-        // The last column is the answer. Where a small window has no room for it, the table makes cards by itself.
-        asCards={asCards || (isTight ? undefined : false)}
+        // The last column is the answer. Where a small window has no room for it, the table makes cards by itself, as it
+        // does where the heads of an empty one would be cut off.
+        asCards={asCards || (isTight || rows.length === 0 ? undefined : false)}
         renderCard={
           props.renderMobileRow ?? ((row) => <DefaultCard row={row} columns={columns} onRowPress={onRowPress} />)
         }
