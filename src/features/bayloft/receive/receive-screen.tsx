@@ -112,7 +112,9 @@ function Delivery({ onSaved }: { onSaved(receipt: ReceiveReceipt): void }) {
               currency={currency}
             />
           ) : (
-            <p className="muted">{lineCount}</p>
+            <p className="muted" style={{ flex: 'none' }}>
+              {lineCount}
+            </p>
           )}
           <PrimaryButton
             label="Accept Delivery & Stock In"
