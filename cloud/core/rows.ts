@@ -31,6 +31,9 @@ const MOST: Partial<Record<ColumnSpec['kind'], number>> = {
   real: MOST_QUANTITY,
 };
 
+/** By how many versions a device can be ahead with its own changes. */
+const MOST_AHEAD = 1e6;
+
 /** What is added up here stops at the limit: refused would be the next row, which is right. */
 const SUMS = [
   'customers.total_purchases_cents',
@@ -135,8 +138,8 @@ export function save<T extends TableName>(cloud: Cloud, table: T, patch: Patch<T
   if ('version' in row) {
     // Writes that are logged as one change are one version.
     const next = Number(before?.version ?? 0) + (before && cloud.hasUnloggedChange(table, row) ? 0 : 1);
-    row.version = Math.max(next, Math.trunc(options.above ?? 0) + 1);
-    readable(table, 'version', row.version, MOST.cents);
+    const above = Math.trunc(options.above ?? 0);
+    row.version = above < next + MOST_AHEAD ? Math.max(next, above + 1) : next;
   }
   cloud.db.put(table, row, before);
   noteFieldChanges(cloud, table, row, before);

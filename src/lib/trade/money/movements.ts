@@ -232,14 +232,14 @@ function ofDecision(row: TradeFacts): Movement[] {
   const decided = decisionOf(row);
   if (!decided?.at) return [];
   const { at, way, cents } = decided;
-  return [rowOf(inTheShop(row), { part: `${row.id} decided`, kind: 'refund', tender: way, cents: 0 - cents, at })];
+  return [rowOf(inTheShop(row), { part: `decided ${row.id}`, kind: 'refund', tender: way, cents: 0 - cents, at })];
 }
 
 /** Cash that was handed over again by a till that had not heard of the refund. */
 const ofPaidTwice = (row: TradeFacts): Movement[] =>
   paidTwiceOf(row).flatMap(({ at, cents, apart, onAccount, closed }) => {
     if (onAccount) return [];
-    const part = `${row.id} again ${at}`;
+    const part = `again ${row.id} ${at}`;
     const again = { kind: 'refund', tender: 'cash', isAgain: true } as const;
     return [
       ...(apart ? [rowOf(inTheShop(row), { ...again, part, cents: 0 - cents, at })] : []),
@@ -256,7 +256,7 @@ const ofPaidTwice = (row: TradeFacts): Movement[] =>
 function ofReturn(row: TradeFacts, sale: TradeFacts | null): Movement[] {
   const isRefused = row.outcome === 'refused';
   if (!isRefused && (CALLED_OFF.includes(row.payment_status) || isGoneUnnoted(sale))) return [];
-  const back = waysBack(row, row, { part: row.id, kind: 'refund', by: row.cashier_id });
+  const back = waysBack(row, row, { part: `returned ${row.id}`, kind: 'refund', by: row.cashier_id });
   // Of goods that were packed after all, the customer has paid again for what went back, whichever way that was.
   const isTakenBack = isRefused && !paidTwiceOf(row).some(({ packed }) => packed);
   return isTakenBack ? back.filter(({ tender }) => IN_CASH.includes(tender)) : back;
@@ -305,7 +305,7 @@ const noted = (row: EntryFacts, key: string): string | null => firstText(asRecor
 
 const paymentOf = (row: EntryFacts) =>
   ({
-    part: row.id,
+    part: `paid ${row.id}`,
     kind: 'payment',
     tender: row.type === 'payment' ? (row.tender ?? 'cash') : row.type,
     cents: 0 - row.amount_cents,
@@ -314,7 +314,7 @@ const paymentOf = (row: EntryFacts) =>
   }) satisfies Moved;
 
 const goneAgain = (row: EntryFacts) =>
-  ({ part: `${row.id} back`, kind: 'payment_back', cents: row.amount_cents }) as const;
+  ({ part: `back ${row.id}`, kind: 'payment_back', cents: row.amount_cents }) as const;
 
 /** Two tills may settle a cheque differently, and then it came in before it bounced. */
 function ofClearing(row: EntryFacts): Movement[] {
@@ -328,7 +328,13 @@ function ofClearing(row: EntryFacts): Movement[] {
 function ofEntry(row: EntryFacts, sale: TradeFacts | null): Movement[] {
   if (isCausedBy(row, 'refunded_twice'))
     return [
-      rowOf(row, { part: row.id, kind: 'refund', tender: 'cash', cents: 0 - row.amount_cents, by: row.recorded_by }),
+      rowOf(row, {
+        part: `refunded ${row.id}`,
+        kind: 'refund',
+        tender: 'cash',
+        cents: 0 - row.amount_cents,
+        by: row.recorded_by,
+      }),
     ];
   if (!PAYMENT_ENTRIES.includes(row.type)) return [];
   if (CLEARS_LATER.includes(row.type)) return ofClearing(row);
