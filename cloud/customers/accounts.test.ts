@@ -679,7 +679,9 @@ test('what somebody has paid who never comes is in the drawer once, for as long 
   await pass(80);
   await cashier.push();
   expect(inDrawers() - before).toBe(16_000);
-  await cashier.push(...ofNobody('other'), allocation('paid', 'other', 16_000, { customer_id }));
+  const share = allocation('paid', 'other', 16_000, { customer_id });
+  expect(await outcomes(cashier, ...ofNobody('other'), share)).toEqual(['taken', 'taken', 'waits']);
+  await pass(80);
   await cashier.push();
   expect(inDrawers() - before).toBe(32_000);
 });

@@ -20,7 +20,7 @@ import { rowsComeBy } from './awaited-rows.ts';
 import { takeOffDebt } from './off-the-debt.ts';
 import { isReturn, isVoided } from './returns.ts';
 import { isCalledOff, moneyOf, payableCents, refreshSale, type Sale } from './sale-state.ts';
-import { countAsCash, countAsOwed, isOverdue } from './unknown-debtors.ts';
+import { countAsCash, countAsOwed, hasGoneAsCash, isOverdue } from './unknown-debtors.ts';
 
 /** Call when a till has sent a new sale. */
 export function awaitDebts(cloud: Cloud, saleId: string): void {
@@ -39,7 +39,9 @@ export function awaitDebts(cloud: Cloud, saleId: string): void {
   const account_cents = isOwed || isAskedLater ? total_cents - moneyCents : creditCents;
   // A payment on the account may come ahead of its order, and would else still be there to be spent.
   const isPaidAhead = moneyOf(cloud, saleId).paid > moneyCents;
-  const debts_due_at = account_cents > 0 && (!isAskedLater || isPaidAhead) ? rowsComeBy(cloud) : null;
+  const isAwaited = account_cents > 0 && (!isAskedLater || isPaidAhead);
+  const isSettled = cloud.db.get('sale_tenders', saleId)?.settled === 1;
+  const debts_due_at = isAwaited ? (isSettled ? cloud.nowIso() : rowsComeBy(cloud)) : null;
   save(cloud, 'sale_tenders', { id: saleId, account_cents, debts_due_at });
 }
 
@@ -54,10 +56,18 @@ const debtsOf = (cloud: Cloud, saleId: string): LedgerRow[] =>
 const bookedCents = (debts: LedgerRow[]): number =>
   sumBy(debts, ({ amount_cents }) => amount_cents) - changedCents(debts);
 
+/**
+ * What the sale leaves on the account in all. Once it was paid at the door, that is only what payments on the account had
+ * paid before: they would else still be there to be spent.
+ */
+function leftCents(cloud: Cloud, { id, total_cents }: Sale): number {
+  const tender = cloud.db.get('sale_tenders', id);
+  return tender?.settled ? moneyOf(cloud, id).paid - tender.tender_cents : (tender?.account_cents ?? total_cents);
+}
+
 /** Whether the sale has left so much on the account that is not there yet. */
 export const hasLeftOnAccount = (cloud: Cloud, sale: Sale, cents: number): boolean =>
-  bookedCents(debtsOf(cloud, sale.id)) + cents <=
-  (cloud.db.get('sale_tenders', sale.id)?.account_cents ?? sale.total_cents);
+  bookedCents(debtsOf(cloud, sale.id)) + cents <= leftCents(cloud, sale);
 
 /** A customer who is named but not here may still be in Review at a till. */
 export function mayHaveAccount(cloud: Cloud, customerId: string | null): boolean {
@@ -114,18 +124,19 @@ function evenOutStandIn(cloud: Cloud, saleId: string | null, isDue: boolean): vo
   if (!sale || !tender?.account_cents) return;
   const standIn = entryOf(cloud, { id: missingDebtIdForSale(sale.id), store_id: sale.store_id });
   const debts = debtsOf(cloud, sale.id);
-  const missing = Math.max(0, tender.account_cents - bookedCents(debts));
+  const missing = Math.max(0, leftCents(cloud, sale) - bookedCents(debts));
   if (missing > 0 && !standIn && !isDue) return;
   // Their customer may still be in Review at a till.
-  if (sale.customer_id && !accountHolderOf(cloud, sale) && !isCalledOff(sale)) {
-    if (tender.debts_due_at && isOverdue(cloud, tender.debts_due_at)) countAsCash(cloud, sale);
-    return;
+  if (sale.customer_id && !accountHolderOf(cloud, sale)) {
+    const isLate = tender.debts_due_at && isOverdue(cloud, tender.debts_due_at) && !isCalledOff(sale);
+    if (isLate) countAsCash(cloud, sale);
+    if (!isCalledOff(sale) || hasGoneAsCash(cloud, sale.id)) return;
   }
   countAsOwed(cloud, sale.id);
 
   const { settled, tender_cents, ...paid } = save(cloud, 'sale_tenders', { id: sale.id, debts_due_at: null });
   // It was paid at the door after all.
-  const isPaid = settled || tender_cents >= payableCents(sale);
+  const isPaid = settled ? missing === 0 : tender_cents >= payableCents(sale);
   if (isPaid && !paid.store_credit_cents && !standIn && debts.length === 0) return;
   if (!standIn && (missing === 0 || isCalledOff(sale))) return;
   bookStandIn(cloud, sale, missing);

@@ -22,6 +22,13 @@ export function adjustAccount(cloud: Cloud, sale: Sale, entry: Patch<'credit_tra
 export const creditOf = (cloud: Cloud, { id, store_id }: Sale) =>
   entryOf(cloud, { id: codShortSupplyCreditIdForSale(id), store_id, type: 'adjustment' });
 
+/** Call when a till has credited what the sale was packed without: it may have known less of the sale's money. */
+export function evenOutMissingCredit(cloud: Cloud, sale: Sale): void {
+  if (isCalledOff(sale) || sale.short_supply_goods_cents === 0) return;
+  const refund = cloud.db.find('sale_returns', { id: shortRefundIdForSale(sale.id), status: 'completed' });
+  creditMissingGoods(cloud, sale, refund?.total_refund_cents);
+}
+
 /** As much as a till would have credited, had it known all that is known here. `refundedCents` was handed back. */
 export function creditMissingGoods(cloud: Cloud, sale: Sale, refundedCents = 0): void {
   const id = codShortSupplyCreditIdForSale(sale.id);
@@ -51,7 +58,5 @@ function creditReturned(cloud: Cloud, sale: Sale): void {
 export function takeOffDebt(cloud: Cloud, sale: Sale): void {
   if (isCalledOff(sale) || !isOnAccount({ rows: entriesNaming(cloud, sale.id) })) return;
   creditReturned(cloud, sale);
-  if (sale.short_supply_goods_cents === 0) return;
-  const refund = cloud.db.find('sale_returns', { id: shortRefundIdForSale(sale.id), status: 'completed' });
-  creditMissingGoods(cloud, sale, refund?.total_refund_cents);
+  evenOutMissingCredit(cloud, sale);
 }

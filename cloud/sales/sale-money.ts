@@ -5,10 +5,12 @@ import { paidOutCents } from '#lib/trade/money/refunds.ts';
 import { type OpenOrder, openOrdersOf } from '#lib/trade/orders/open-orders.ts';
 import { shortRefundIdForSale } from '#lib/trade/orders/short-supply.ts';
 import type { Cloud } from '../core/cloud.ts';
+import { survivorId } from '../core/rows.ts';
 import type { Row } from '../core/tables.ts';
 import { entriesNaming } from '../customers/ledger.ts';
 import { withAccount } from '../customers/open-orders.ts';
 import { returnsOf } from './returns.ts';
+import { isCountedAsCash } from './unknown-debtors.ts';
 
 type Sale = Row<'sales'>;
 
@@ -49,5 +51,12 @@ export function coveredCents(cloud: Cloud, sale: Sale, without?: string[]): numb
   // The till has refunded what was packed short, and may report it later.
   const refund = cloud.db.find('sale_returns', { id: shortRefundIdForSale(sale.id), status: 'completed' });
   const settled = Math.max(sale.short_supply_goods_cents, refund?.total_refund_cents ?? 0);
-  return Math.min(sale.total_cents - settled, offAccountCents(money, moneyBack(money, 'cancel')));
+  // Somebody who has yet to come has had no store credit to spend, and what only counts as cash until then is no credit.
+  const isHere = cloud.db.get('customers', survivorId(cloud, sale.customer_id)) !== undefined;
+  const credit = cloud.db.get('sale_tenders', sale.id)?.store_credit_cents ?? 0;
+  const ofNobody = isHere ? 0 : isCountedAsCash(cloud, sale.id) ? sale.total_cents : credit;
+  return Math.max(
+    0,
+    Math.min(sale.total_cents - settled, offAccountCents(money, moneyBack(money, 'cancel')) - ofNobody),
+  );
 }

@@ -299,7 +299,8 @@ function followSale(cloud: Cloud, before: Transaction | undefined, after: Transa
   const { id } = after;
   if (!before) recordTender(cloud, after);
   const isPaidSince = before?.payment_status === 'pending' && sentStatus === 'completed' && isPaidOnWord(cloud, after);
-  if (isPaidSince) save(cloud, 'sale_tenders', { id, settled: true });
+  // What payments on the account have paid before is charged to it at once.
+  if (isPaidSince) save(cloud, 'sale_tenders', { id, settled: true, debts_due_at: cloud.nowIso() });
   const isPaidAhead = PAID_LATER.includes(after.payment_method) && cloud.db.get('sale_tenders', id)?.settled;
   if (isPaidSince || isPaidAhead) {
     const paidMs = cloud.madeMsOf?.('payment_status') ?? cloud.now();

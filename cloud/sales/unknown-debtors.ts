@@ -3,6 +3,8 @@
 // somebody decides.
 
 import { HOUR_MS, parseTimeMs } from '#lib/time.ts';
+import { IN_CASH } from '#lib/trade/money/payment-methods.ts';
+import { refundedCents } from '#lib/trade/money/refunds.ts';
 import { tenderAtTill } from '#lib/trade/money/tender-at-till.ts';
 import { asRecord, type JsonRecord } from '#lib/values.ts';
 import type { Cloud } from '../core/cloud.ts';
@@ -29,13 +31,23 @@ function setTender(cloud: Cloud, sale: Row<'transactions'>, tender: JsonRecord, 
   refreshSale(cloud, id);
 }
 
+/** A void has handed out what the sale had brought as cash, so far as anybody knew. */
+export const hasGoneAsCash = (cloud: Cloud, saleId: string): boolean =>
+  isCountedAsCash(cloud, saleId) &&
+  refundedCents({ metadata: asRecord(cloud.db.get('transactions', saleId)?.metadata).void }, IN_CASH) > 0;
+
+export const isCountedAsCash = (cloud: Cloud, saleId: string): boolean =>
+  cloud.db.get('unknown_debtors', saleId) !== undefined;
+
 /** But for what they have paid since, which is expected already. */
 export function countAsCash(cloud: Cloud, order: Sale): void {
   const { id, store_id } = order;
   const sale = cloud.db.get('transactions', id);
-  const { isSettled, paid } = moneyOf(cloud, id);
+  const { isSettled, paid, received } = moneyOf(cloud, id);
   const left = leftToPay(cloud, order, paid);
-  if (!sale || cloud.db.get('unknown_debtors', id) || isSettled || left <= 0) return;
+  if (!sale || isCountedAsCash(cloud, id) || left <= 0) return;
+  // Nobody who is here has had the store credit.
+  if (isSettled && received === paid) return;
   const { payment_method, metadata } = sale;
   const till_status = cloud.db.get('sale_tenders', id)?.till_status;
   const tender = pick(asRecord(metadata), TENDER_KEYS);

@@ -8,7 +8,7 @@ import { save } from '../../core/rows.ts';
 import { wire } from '../../core/wire.ts';
 import type { LedgerRow } from '../../customers/ledger.ts';
 import { openOrdersOfCustomer } from '../../customers/open-orders.ts';
-import { chargeBeforePayment, evenOutDebts } from '../../sales/account-debts.ts';
+import { accountHolderOf, chargeBeforePayment, evenOutDebts, mayHaveAccount } from '../../sales/account-debts.ts';
 import { wasChanged } from '../../sales/order-stock.ts';
 import { moveShare, SHARE_STEPS, type ShareTable, shareStatusOf } from '../../sales/payment-shares.ts';
 import { allocationsOf, isCalledOff, moneyOf, PAYMENT_SHARE_TABLES, refreshSale } from '../../sales/sale-state.ts';
@@ -45,6 +45,11 @@ function centsForSale(authored: AuthoredOperation, saleId: string, amount: numbe
   if (!sale) throw parentMissing();
   if (!isCustomerOf(authored, sale)) throw rejected('ALLOCATION_OVER_ORDER', "This order is another customer's");
   if (isCalledOff(sale)) throw rejected('ALLOCATION_ORDER_CANCELLED', 'Order is cancelled or voided');
+  // Without an account there is nothing to spend but what was paid for this very order.
+  if (payment?.transaction_id !== saleId && !accountHolderOf(authored.cloud, sale)) {
+    if (mayHaveAccount(authored.cloud, sale.customer_id)) throw parentMissing();
+    throw rejected('ALLOCATION_OVER_PAYMENT', 'This customer has no account');
+  }
   chargeBeforePayment(authored.cloud, saleId);
   const promised = heldCents(allocationsOf(authored.cloud, saleId), 'pending');
   const leftCents = sale.total_cents - moneyOf(authored.cloud, saleId, payment?.id).received - promised;

@@ -28,6 +28,7 @@ import { bookAccountPaymentAgain } from '../../payments/charges.ts';
 import { chargeBeforePayment, evenOutDebts, hasLeftOnAccount } from '../../sales/account-debts.ts';
 import { giveLateDebtBack } from '../../sales/cancellation.ts';
 import { assertNotKept } from '../../sales/kept-ids.ts';
+import { evenOutMissingCredit } from '../../sales/off-the-debt.ts';
 import { moveSharesOf, shareStatusOf } from '../../sales/payment-shares.ts';
 import { letChangeGoBack } from '../../sales/provider-refunds.ts';
 import { creditGivenBy, isReturn, isVoided, returnedSaleId } from '../../sales/returns.ts';
@@ -251,9 +252,12 @@ function isForMissingGoods(authored: AuthoredOperation, id: string): boolean {
   const saleId = firstText(payload.transaction_id) ?? '';
   const cents = Math.abs(firstNumber(payload.amount_cents) ?? 0);
   const refund = cloud.db.get('transactions', saleId);
-  if (refund && isShortRefund(refund)) return creditGivenBy(refund, id) > 0 && isCustomerOf(authored, refund);
+  // Under another word the same would count once more.
+  const type = typeOf(authored);
+  if (refund && isShortRefund(refund))
+    return type === 'credit' && creditGivenBy(refund, id) > 0 && isCustomerOf(authored, refund);
   const sale = cloud.db.get('sales', saleId);
-  if (id !== codShortSupplyCreditIdForSale(saleId)) return false;
+  if (type !== 'adjustment' || id !== codShortSupplyCreditIdForSale(saleId)) return false;
   return !sale || (isCustomerOf(authored, sale) && cents <= shortSupplyCents(sale));
 }
 
@@ -281,7 +285,8 @@ function rightToCharge(authored: AuthoredOperation, id: string): NeededRight {
   const reason = given ?? sale;
   if (!reason && !mayDo(authored, CHARGE_BY_HAND) && mayDo(authored, CHARGE))
     throw waitFor('sale_missing', 'Waiting for the sale to sync.');
-  const fits = (given && cents <= -given.amount_cents) || (sale && hasLeftOnAccount(cloud, sale, cents));
+  const isOfSale = sale && (isPaidAtDoor(cloud, id, saleId) || hasLeftOnAccount(cloud, sale, cents));
+  const fits = (given && cents <= -given.amount_cents) || isOfSale;
   return reason && fits && isCustomerOf(authored, reason) ? CHARGE : CHARGE_BY_HAND;
 }
 
@@ -415,6 +420,8 @@ function followEntry(authored: AuthoredOperation, row: LedgerRow, saleId: string
   const givesCredit = row.amount_cents < 0 && !isPayment && !isForMissingGoods(authored, row.id);
   if (givesCredit || row.tender === 'card') awaitReason(authored, row);
   if (row.type === 'debit') evenOutDebts(cloud, saleId);
+  const packed = isForShortSupply(row.id, saleId) && cloud.db.get('sales', saleId);
+  if (packed) evenOutMissingCredit(cloud, packed);
   noteRefundOfPacked(cloud, saleId);
   giveLateDebtBack(cloud, row);
   if (isBeyondSale(row)) letChangeGoBack(cloud, row);

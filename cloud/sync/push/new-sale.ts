@@ -64,6 +64,10 @@ const isPutOff = ({ payment_method: method, payment_status }: JsonRecord): boole
 const withPartPaid = (sent: JsonRecord): JsonRecord =>
   isPutOff(sent) && isFlagOn(asRecord(sent.metadata).isPartial) ? { ...sent, payment_status: 'completed' } : sent;
 
+/** What a provider has to bring for a sale that it is to pay. Only an account holds store credit. */
+const toBeChargedCents = ({ cloud }: AuthoredOperation, sent: Row<'transactions'>): number =>
+  sent.total_cents - (mayHaveAccount(cloud, firstText(sent.customer_id)) ? tenderAtTill(sent).creditCents : 0);
+
 /** Goods that somebody took home unpaid, with no account to hold the debt: nobody would ever be asked for it. */
 function isTakenUnpaid(authored: AuthoredOperation, id: string, sent: Row<'transactions'>): boolean {
   const [method, metadata] = [sent.payment_method, asRecord(sent.metadata)];
@@ -72,7 +76,7 @@ function isTakenUnpaid(authored: AuthoredOperation, id: string, sent: Row<'trans
   const hasAccount = mayHaveAccount(authored.cloud, firstText(sent.customer_id));
   const isShort = !hasAccount && tenderAtTill(sent).moneyCents < sent.total_cents;
   if (!BY_PROVIDER.includes(method) || !(isPutOff(sent) || isShort)) return isPutOff(sent) || isShort;
-  return chargedCents(authored, id, sent) < (isShort ? sent.total_cents : 1);
+  return chargedCents(authored, id, sent) < toBeChargedCents(authored, sent);
 }
 
 /** What was handed over counts only where less was paid than the sale came to, for the rest is then owed. */
@@ -120,7 +124,8 @@ export function addSale(authored: AuthoredOperation, id: string, said: JsonRecor
   const isUnowed = isTakenUnpaid(authored, id, own);
   const isInCash = isUnowed || isPaidUnseen(authored, id, own);
   // Whatever else brings its money, it is asked for as at the door.
-  const isAtDoor = !isUnowed && !isReturn(own) && isPutOff(own) && chargedCents(authored, id, own) === 0;
+  const isCharged = () => chargedCents(authored, id, own) >= toBeChargedCents(authored, own);
+  const isAtDoor = !isUnowed && !isReturn(own) && isPutOff(own) && !isCharged();
   const lines = linesIn(authored, sent);
   const fitting = asItFits(authored, sent, lines);
   const made = withOwnSeller(authored, withoutCardTerminal(withWholeTender(fitting)));

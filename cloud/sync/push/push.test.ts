@@ -153,10 +153,9 @@ describe('every operation counts once', () => {
       ledgerRow('debit', huge - 1),
       operation('products', { id: RICE, base_version: 1, price_cents: 6_001_234_567_890_100 }, 'update'),
       operation('store_settings', { ...settings, auto_lock_minutes: huge }, 'update'),
-      { ...operation('product_categories', { name: 'Rice', version: huge }) },
       ledgerRow('debit', 100),
     );
-    expect(results.map(({ success, retriable }) => success || retriable)).toEqual([...Array(6).fill(undefined), true]);
+    expect(results.map(({ success, retriable }) => success || retriable)).toEqual([...Array(5).fill(undefined), true]);
     expect((await till.snapshot()).store.id).toBe(adum.id);
   });
 

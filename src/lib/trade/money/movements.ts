@@ -175,10 +175,11 @@ function byDay(sale: TradeFacts, brought: Movement): Movement[] {
   return [rowOf({ ...sale, visit_id: firstText(visit_id) }, first), { ...brought, cents: brought.cents - before }];
 }
 
-/** Paid by the shop's card terminal, for an order that stands on no account: on one, such a payment has a row. */
+/** Paid by the shop's card terminal, for an order that stood on no account then: on one, such a payment has a row. */
 function ofTerminal(sale: TradeFacts, entries: readonly EntryFacts[]): Movement[] {
   const { card_paid_cents, paidAt } = asRecord(sale.metadata);
-  if (entries.some(isBookingDebit) || isGoneUnnoted(sale) || UNPAID.includes(sale.payment_status ?? '')) return [];
+  const hasRow = !paidAt && entries.some(isBookingDebit);
+  if (hasRow || isGoneUnnoted(sale) || UNPAID.includes(sale.payment_status ?? '')) return [];
   const { creditCents, moneyCents } = tenderAtTill(sale);
   const cents = Math.min(nonNegativeCents(card_paid_cents), Math.max(0, sale.total_cents - creditCents - moneyCents));
   const paid = { part: 'terminal', kind: 'payment', tender: 'card', cents, by: rungUpBy(sale) } as const;

@@ -1,0 +1,282 @@
+// Sales that name a customer who has yet to come, or who has no account: nothing that an account holds pays for them.
+
+import { describe, expect, test } from 'vitest';
+import { newSyncUuid } from '#lib/ids.ts';
+import { moneyBack } from '#lib/trade/money/money-back.ts';
+import { ON_TERMINAL_SLIP } from '#lib/trade/money/movements.ts';
+import { ago, cashier, cloud, inDrawer, inDrawers, manager, messages, outcomes, owed, pass, rep } from '#tests/adum.ts';
+import { demoCustomerId } from '#tests/cloud.ts';
+import {
+  AKUA,
+  AT_DOOR,
+  allocation,
+  change,
+  delivered,
+  LATER,
+  ledgerRow,
+  ofSale,
+  operation,
+  sale,
+  saleOnAccount,
+  voided,
+} from '../testing/operations.ts';
+import { saleMoney } from './sale-money.ts';
+
+describe('payments', () => {
+  test.each([
+    ['by a payment of theirs', 16_000, false],
+    ['by the call', 0, true],
+    ['by a payment of theirs, and the rest by the call', 15_900, true],
+  ])('a customer who comes after their order was paid %s has no store credit of that', async (_, cents, isCalled) => {
+    const customer_id = newSyncUuid();
+    await outcomes(cashier, sale('order', 5, { ...AT_DOOR, customer_id }));
+    if (cents > 0) await outcomes(cashier, ledgerRow('payment', -cents, { customer_id, transaction_id: 'order' }));
+    if (isCalled) await cashier.succeed('POST', '/payments/sales/order/settle-cash', {});
+    const customer = operation('customers', { id: customer_id, name: 'Efua', phone: '+233244000111' });
+    expect(await outcomes(cashier, customer)).toEqual(['taken']);
+    expect([await owed(customer_id), inDrawer('order')]).toEqual([0, 16_000]);
+  });
+});
+
+describe('store credit', () => {
+  test.each([
+    ['of goods taken home', { metadata: { creditApplied: 15_900, isPartial: true, amountReceivedCents: 0 } }],
+    ['of an order', { ...AT_DOOR, metadata: { ...LATER.metadata, creditApplied: 15_900 } }],
+    ['of a part payment', { metadata: { isPartial: true, amountReceivedCents: 6000 } }],
+  ])('store credit of a customer who never comes has paid nothing %s', async (_, said) => {
+    await cashier.push(sale('sold', 5, { customer_id: newSyncUuid(), ...said }));
+    await cashier.succeed('POST', '/payments/sales/sold/settle-cash', {});
+    await pass(80);
+    await cashier.push(operation('customers', { ...AKUA, name: 'Somebody else', phone: '+233244000119' }));
+    expect(inDrawer('sold')).toBe(16_000);
+  });
+});
+
+describe('a payment for several orders', () => {
+  const handOver = (id: string) =>
+    outcomes(rep, change(id, { fulfillment_status: 'packed' }), ofSale(id, -5), delivered(id));
+
+  test.each([
+    ['one payment of a customer who never comes', newSyncUuid(), 1],
+    ['one payment of the walk-in customer', demoCustomerId('walkin'), 1],
+    ['a payment for each', newSyncUuid(), 2],
+    ['a payment of the walk-in customer for each', demoCustomerId('walkin'), 2],
+  ])('what was delivered is expected in the drawer, for %s', async (_, customer_id, payments) => {
+    const before = inDrawers();
+    const pay = (order: string) => ledgerRow('payment', -16_000, { customer_id, transaction_id: order });
+    const first = pay('a');
+    await cashier.push(sale('a', 5, { ...AT_DOOR, customer_id }), first);
+    expect(await handOver('a')).toEqual(['taken', 'taken', 'taken']);
+    const second = payments === 2 ? pay('b') : allocation(first.payload.id, 'b', 16_000, { customer_id });
+    await cashier.push(sale('b', 5, { ...AT_DOOR, customer_id }), second);
+    await handOver('b');
+    await pass(80);
+    await cashier.push(operation('customers', { name: 'Somebody else', phone: '+233244000119' }));
+    // Either the second order is not handed over, or its cash is expected too.
+    const orders = await Promise.all(['a', 'b'].map((id) => cloud.row('sales', id)));
+    const isOut = orders.filter(({ fulfillment_status }) => fulfillment_status === 'delivered');
+    expect(inDrawers() - before).toBe(isOut.length * 16_000);
+  });
+});
+
+describe('a cancelled order', () => {
+  const BY_CREDIT = { metadata: { ...LATER.metadata, creditApplied: 16_000 } };
+
+  test.each([
+    ['at the door', AT_DOOR],
+    ['at once', {}],
+  ])('a cancelled order gives back no store credit that its customer never had, to be paid %s', async (_, how) => {
+    const customer_id = newSyncUuid();
+    await cashier.push(sale('order', 5, { ...how, ...BY_CREDIT, customer_id }));
+    await manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+    const customer = operation('customers', { id: customer_id, name: 'Efua', phone: '+233244000111' });
+    expect(await outcomes(cashier, customer)).toEqual(['taken']);
+    await pass(1);
+    await cashier.push(operation('customers', { name: 'Somebody else' }));
+    expect(await owed(customer_id)).toBe(0);
+  });
+
+  test('a cancelled order gives back the store credit that has paid it', async () => {
+    await cashier.push(ledgerRow('payment', -16_000));
+    const spent = ledgerRow('debit', 16_000, { transaction_id: 'order', cause: 'credit_spent' });
+    await cashier.push(sale('order', 5, { ...BY_CREDIT, ...AKUA }), spent);
+    expect(await owed()).toBe(0);
+    await manager.succeed('POST', '/orders/order/cancel', { reason: 'Changed their mind' });
+    expect(await owed()).toBe(-16_000);
+  });
+});
+
+describe('a payment ahead of its sale', () => {
+  const PAID = { ...AKUA, payment_method: 'cod', payment_status: 'completed' };
+  const payment = () => ledgerRow('payment', -16_000, { transaction_id: 'sold' });
+
+  test.each([
+    ['goods taken home, whose payment came first', [payment, () => sale('sold', 5, PAID)]],
+    ['an order whose payment came first', [payment, () => sale('sold', 5, { ...PAID, ...LATER })]],
+    [
+      'an order whose payment came first, and the rest by a row',
+      [
+        () => ledgerRow('payment', -15_900, { transaction_id: 'sold' }),
+        () => sale('sold', 5, { ...AT_DOOR, ...AKUA }),
+        () => sale('sold', 5, { ...AT_DOOR, ...AKUA, payment_status: 'completed' }),
+      ],
+    ],
+    ['an order whose payment came after it', [() => sale('sold', 5, { ...AT_DOOR, ...AKUA }), payment]],
+    ['goods taken home and paid at once', [() => sale('sold', 5, PAID)]],
+  ])('a payment that has paid for %s is no store credit besides', async (_, rows) => {
+    for (const row of rows) expect(await outcomes(cashier, row())).toEqual(['taken']);
+    await cashier.push(ofSale('sold', -5));
+    expect([await owed(), inDrawer('sold')]).toEqual([0, 16_000]);
+  });
+});
+
+describe('credit of the walk-in customer', () => {
+  const handOver = (id: string) =>
+    outcomes(rep, change(id, { fulfillment_status: 'packed' }), ofSale(id, -5), delivered(id));
+
+  test.each([
+    ['the walk-in customer', demoCustomerId('walkin'), 'credit'],
+    ['a customer who never comes', newSyncUuid(), 'credit'],
+    ['the walk-in customer, who pays again', demoCustomerId('walkin'), 'payment'],
+    ['Akua, who has paid ahead', demoCustomerId('akua'), 'paid ahead'],
+  ])('money that has paid one order pays no other, of %s', async (_, customer_id, way) => {
+    const before = inDrawers();
+    const pay = (transaction_id: string | null) => ledgerRow('payment', -16_000, { customer_id, transaction_id });
+    await cashier.push(sale('a', 5, { ...AT_DOOR, customer_id }), pay('a'));
+    expect(await handOver('a')).toEqual(['taken', 'taken', 'taken']);
+    if (way === 'paid ahead') await cashier.push(pay(null));
+    await cashier.push(sale('b', 5, { ...AT_DOOR, customer_id }));
+    if (way === 'payment') await cashier.push(pay('b'));
+    else {
+      const use = operation('use_credit_allocations', { customer_id, sale_id: 'b', amount_cents: 16_000 });
+      if (way === 'credit') await cashier.push(ledgerRow('debit', 16_000, { customer_id, transaction_id: 'b' }));
+      await cashier.push({ ...use, retry_count: 2 });
+    }
+    await handOver('b');
+    const orders = await Promise.all(['a', 'b'].map((id) => cloud.row('sales', id)));
+    const isOut = orders.filter(({ fulfillment_status }) => fulfillment_status === 'delivered');
+    expect(isOut.length).toBe(way === 'credit' ? 1 : 2);
+    expect(inDrawers() - before).toBe(isOut.length * 16_000);
+  });
+});
+
+describe('change that a walk-in left', () => {
+  // The walk-in customer has no account, so nothing is left on it for others to spend.
+
+  const WALK_IN = { customer_id: demoCustomerId('walkin') };
+
+  test('change that a walk-in left with a sale goes back with its void, and pays for nothing else', async () => {
+    const before = inDrawers();
+    const change = ledgerRow('payment', -16_000, { ...WALK_IN, transaction_id: 'sold', cause: 'change_kept' });
+    await cashier.push(sale('sold', 5, WALK_IN), change);
+    // As the manager's till tells him.
+    await manager.push(sale('sold', 5, { ...WALK_IN, outcome: 'voided', ...voided(ago(0), { cash: 32_000 }) }));
+    await pass(1);
+    await manager.push();
+    expect(inDrawers()).toBe(before);
+
+    await cashier.push(sale('order', 5, { ...AT_DOOR, ...WALK_IN }));
+    const spent = { ...allocation('', 'order', 16_000, WALK_IN), entity_type: 'use_credit_allocations' };
+    await outcomes(cashier, ledgerRow('debit', 16_000, { ...WALK_IN, transaction_id: 'order' }), spent);
+    const { status } = await manager.call('PATCH', '/orders/order/status', { fulfillment_status: 'delivered' });
+    expect([status, inDrawers()]).toEqual([409, before]);
+  });
+});
+
+describe('what counts as cash meanwhile', () => {
+  const cashBack = (): number => {
+    const sold = cloud.cloud.db.get('sales', 'sold');
+    return sold ? moneyBack(saleMoney(cloud.cloud, sold), 'void').cash : 0;
+  };
+
+  const somebody = () => operation('customers', { name: 'Somebody else' });
+
+  test.each([
+    ['on account of a customer who never came', (customer_id: string) => saleOnAccount('sold', 5, { customer_id })],
+    ['for cash', (customer_id: string) => sale('sold', 5, { customer_id })],
+  ])('a void hands back no more cash than goods %s had brought', async (_, made) => {
+    await cashier.push(made(newSyncUuid()));
+    await pass(80);
+    await cashier.push(somebody());
+    await manager.push(sale('sold', 5, voided(ago(0), { cash: cashBack() })));
+    await pass(1);
+    await cashier.push(somebody());
+    expect(inDrawer('sold')).toBe(0);
+  });
+
+  test('an order on account of a customer who comes after it was cancelled leaves no more store credit than it had brought', async () => {
+    const customer_id = newSyncUuid();
+    await cashier.push(saleOnAccount('sold', 5, { ...LATER, customer_id }));
+    await pass(80);
+    await cashier.push(somebody());
+    await manager.succeed('POST', '/orders/sold/cancel', { reason: 'Changed their mind' });
+    await cashier.push(operation('customers', { id: customer_id, name: 'Efua' }));
+    await pass(1);
+    await cashier.push(somebody());
+    expect(0 - (await owed(customer_id))).toBe(inDrawer('sold'));
+  });
+});
+
+describe('a wallet that pays a part', () => {
+  test.each([
+    ['a pesewa', 1, AKUA.customer_id],
+    ['a pesewa, of nobody known', 1, newSyncUuid()],
+    ['all of it', 16_000, AKUA.customer_id],
+  ])('goods taken home, of which a wallet has paid %s, are paid for or owed', async (_, cents, customer_id) => {
+    const payment_ref = await cloud.approveCharge('mobile_money', cents);
+    const waiting = { payment_method: 'mobile_money', payment_status: 'pending', payment_ref, customer_id };
+    await cashier.push(sale('sold', 5, waiting));
+    await pass(80);
+    await cashier.push(operation('customers', { name: 'Somebody else' }));
+    const debt = customer_id === AKUA.customer_id ? await owed() : 0;
+    expect(cents + inDrawer('sold') + debt).toBeGreaterThanOrEqual(16_000);
+  });
+
+  test.each([
+    ['a pesewa and a little store credit', 1],
+    ['all but a little store credit', 15_900],
+  ])('an order that is delivered against %s is paid for or owed', async (_, cents) => {
+    const payment_ref = await cloud.approveCharge('mobile_money', cents);
+    const metadata = { ...LATER.metadata, creditApplied: 100 };
+    const waiting = { payment_method: 'mobile_money', payment_status: 'pending', payment_ref, metadata };
+    await cashier.push(sale('order', 5, { ...AKUA, ...waiting }));
+    const out = await outcomes(
+      rep,
+      change('order', { fulfillment_status: 'packed' }),
+      ofSale('order', -5),
+      delivered('order'),
+    );
+    await pass(80);
+    await cashier.push(operation('customers', { name: 'Somebody else' }));
+    const isOut = out.at(-1) === 'taken';
+    expect(cents + inDrawer('order') + (await owed())).toBeGreaterThanOrEqual(isOut ? 16_000 : 0);
+  });
+});
+
+describe('the card terminal', () => {
+  const TO_COUNT = `SELECT total(cents) FROM money_movements WHERE sale_id = 'sold' AND (place = 'drawer' OR ${ON_TERMINAL_SLIP})`;
+
+  test.each([
+    ['goods taken home by nobody known', newSyncUuid(), { ...AT_DOOR, metadata: {} }, 16_000],
+    ['an order of nobody known', newSyncUuid(), AT_DOOR, 16_000],
+    ['an order of the walk-in customer', demoCustomerId('walkin'), AT_DOOR, 16_000],
+    ['an order without any debt', demoCustomerId('walkin'), AT_DOOR, 0],
+  ])('what the card terminal has paid stays on its slip, or is told: %s', async (_, customer_id, how, debt) => {
+    await cashier.push(sale('sold', 5, { ...how, customer_id }));
+    await cashier.push(change('sold', { metadata: { card_paid_cents: 16_000 } }));
+    await cashier.succeed('POST', '/payments/sales/sold/settle-cash', {});
+    expect(cloud.cloud.db.number(TO_COUNT)).toBe(16_000);
+    if (debt > 0) await cashier.push(ledgerRow('debit', debt, { customer_id, transaction_id: 'sold' }));
+    const isTold = (await messages()).some(({ type }) => type === 'lost_money');
+    expect(isTold || cloud.cloud.db.number(TO_COUNT) === 16_000).toBe(true);
+  });
+
+  test('what the card terminal has paid stays on its slip, also where the order grows on its customer account', async () => {
+    await cashier.push(sale('sold', 5, { ...AT_DOOR, ...AKUA }));
+    await cashier.push(change('sold', { metadata: { card_paid_cents: 16_000 } }));
+    await cashier.succeed('POST', '/payments/sales/sold/settle-cash', {});
+    const edit = { items: [{ id: 'sold-line', quantity: 10 }], customer_confirmed: true };
+    await manager.succeed('PATCH', '/orders/sold/booking', edit);
+    expect(cloud.cloud.db.number(TO_COUNT)).toBe(16_000);
+  });
+});
